@@ -48,6 +48,9 @@ const viewArguments = [
   "--disable-blink-features=AutomationControlled",
   "--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4",
   "--disable-auto-reload",
+  // Keeps the cookies that end with a session, and with them most sign-ins to business sites. Without a window to start
+  // with, it opens none of the old ones.
+  "--restore-last-session",
 ];
 
 const disabledFeatures = [

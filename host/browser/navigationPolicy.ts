@@ -25,13 +25,28 @@ export function normalizeBrowserUrl(typed: string): string {
   const text = typed.trim();
   if (text === "" || isBlankUrl(text)) return DEFAULT_NEW_TAB_URL;
   if (isAllowedBrowserUrl(text)) return text;
-  const address = `https://${text}`;
+  const address = `${isInHouse(text) ? "http" : "https"}://${text}`;
   // A host with its port looks like a scheme.
-  if (/^([\w.-]+|\[[\da-f:]+\]):\d+([/?#]|$)/i.test(text) && URL.canParse(address)) return address;
+  if (/^(localhost|([\w.-]+|\[[\da-f:]+\]):\d+)([/?#]|$)/i.test(text) && URL.canParse(address))
+    return address;
   const scheme = /^([a-z][a-z\d+.-]*):\S/i.exec(text)?.[1];
   if (scheme && !SEARCH_OPERATOR.test(text)) throw new Error(panelNotice("protocol", scheme));
   const isAddress = !scheme && !text.includes(" ") && text.includes(".") && URL.canParse(address);
   return isAddress ? address : SEARCH_ADDRESS + encodeURIComponent(text.toWellFormed());
+}
+
+/** Whether it names a site without saying how to speak to it. */
+export function leavesSchemeOpen(typed: string): boolean {
+  return !isAllowedBrowserUrl(typed);
+}
+
+/** As browsers have it: what has a port of its own, a number or a name of the house alone seldom has a certificate. */
+function isInHouse(text: string): boolean {
+  const { port, hostname } = URL.parse(`http://${text}`) ?? { port: "", hostname: "" };
+  if (port.endsWith("443")) return false;
+  return (
+    port !== "" || /^[\d.]+$|^\[|(^|\.)(localhost|local|lan|internal|intranet|corp|home)$/.test(hostname)
+  );
 }
 
 /** Equal for two addresses of one page. Scheme and host ignore case; a server may tell paths apart by it. */

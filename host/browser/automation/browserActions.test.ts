@@ -29,7 +29,7 @@ test.each([
     { url: "**/paid", timeoutMs: 900 },
   ],
   [{ action: "wait_ms", timeout: 5 }, "wait_ms", { timeoutMs: 5 }],
-  [{ action: "navigate", url: "example.com" }, "open", { url: "https://example.com" }],
+  [{ action: "navigate", url: "example.com" }, "open", { url: "example.com" }],
   [
     { action: "select", selector: "#a", values: [" SKF ", "", 5] },
     "select",

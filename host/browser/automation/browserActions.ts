@@ -10,7 +10,6 @@ import {
 } from "../../../runtime/loop/inputSchema.ts";
 import { toolInput } from "../../../runtime/loop/toolInput.ts";
 import { pathParameter } from "../../../runtime/tools/paths.ts";
-import { normalizeBrowserUrl } from "../navigationPolicy.ts";
 
 /** What an action can say, as the model is told of it. */
 const PROPERTIES = {
@@ -157,7 +156,5 @@ export function compileAction(action: string, rawAction: RawAction): BrowserTool
   );
   const call = { arguments: rawAction };
   const input = toolInput({ parameters: lenient(schema, { spare }) }, call) as unknown as BrowserToolInput;
-  // A pattern is no address.
-  if (action !== "waitforurl" && input.url !== undefined) input.url = normalizeBrowserUrl(input.url);
   return { toolName: TOOL_PREFIX + (toolNames[action] ?? action), input };
 }

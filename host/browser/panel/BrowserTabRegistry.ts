@@ -8,6 +8,8 @@ export interface ManagedTab {
   state: BrowserTabState;
   /** None while the tab is discarded. */
   view?: View;
+  /** Its address was given without "https://", so that a site without encryption may be meant. */
+  isSchemeOpen?: boolean;
   /** The tab whose page has opened it. */
   openerId?: string | undefined;
   /** What its pages have asked while nobody was there, for whoever works in it. */

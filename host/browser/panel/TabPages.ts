@@ -16,6 +16,8 @@ import type { PanelScreen } from "./PanelScreen.ts";
 import type { Workbenches } from "./Workbenches.ts";
 
 const MOST_DIALOGS = 10;
+/** How a site fails that has no encryption. */
+const NOT_ENCRYPTED = /^ERR_(SSL|CERT|CONNECTION|EMPTY_RESPONSE|TIMED_OUT)/;
 
 type Failure = NonNullable<BrowserTabState["loadError"]>;
 
@@ -71,10 +73,19 @@ export class TabPages {
   /** Throws only when there is no room for a page. Answers a failure of the load, which also stands in the tab. */
   load(tab: ManagedTab, url: string): Promise<Error | undefined> {
     const view = livePage(tab) ?? this.#createView(tab);
+    const { isSchemeOpen } = tab;
+    tab.isSchemeOpen = false;
     beginLoad(tab);
     moveTo(tab, url);
-    const settle = (error?: Error) => {
+    const settle = (error?: Error): Error | undefined | Promise<Error | undefined> => {
       if (this.#loads.get(view) !== loaded || view.isClosed) return error;
+      if (
+        isSchemeOpen &&
+        url.startsWith("https:") &&
+        error instanceof LoadError &&
+        NOT_ENCRYPTED.test(error.code)
+      )
+        return this.load(tab, url.replace("https", "http"));
       this.#loads.delete(view);
       const name = error instanceof LoadError ? error.code : undefined;
       // Most failures have been signalled, and stand in the tab by now.

@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { LoadError } from "../../../desktop/views/LoadError.ts";
 import type { View, ViewStage } from "../../../desktop/views/View.ts";
 import type { AppWindow } from "../../../desktop/window/AppWindow.ts";
 import type { BrowserPanelSnapshot } from "../../../shared/browserPanel.ts";
@@ -15,7 +16,7 @@ const MINUTE = 60_000;
 
 /**
  * A page whose address holds "silent" never arrives; into one that holds "form" the agent has typed something, into one
- * that holds "letter" the user. What is in a "draft" he has not sent yet.
+ * that holds "letter" the user. What is in a "draft" he has not sent yet. The site "plain" has no encryption.
  */
 class Page {
   url = "";
@@ -34,6 +35,7 @@ class Page {
   dialogAnswered = new Signal();
 
   async load(url: string): Promise<void> {
+    if (url.startsWith("https://plain.")) throw new LoadError("ERR_CONNECTION_REFUSED", url);
     this.isLeaving = true;
     if (url.includes("silent")) await new Promise(() => {});
     this.isLeaving = false;
@@ -141,6 +143,15 @@ test("whenever a snapshot goes out, the page on screen is that of its selected t
   expect(shown?.url).toBe(site("one"));
   await panel.openFile("/work/a.txt");
   expect(shown).toBeUndefined();
+});
+
+test("a site without encryption is found where nobody has asked for any", async () => {
+  const addressAfter = async (typed: string) => (await panel.createTab(typed, "a")).tabs.at(-1)?.url;
+  expect(await addressAfter("plain.test/shop")).toBe("http://plain.test/shop");
+  expect(await addressAfter("https://plain.test/shop")).toBe("https://plain.test/shop");
+  const tab = await open("one");
+  await panel.navigate(tab, "plain.test", "a");
+  expect(pages.at(-1)?.url).toBe("http://plain.test");
 });
 
 test("closing a browser tab selects the last of the rail, closing another tab the next one", async () => {

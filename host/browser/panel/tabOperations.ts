@@ -3,7 +3,7 @@ import type { View } from "../../../desktop/views/View.ts";
 import type { AppWindow } from "../../../desktop/window/AppWindow.ts";
 import { DEFAULT_NEW_TAB_URL } from "../../../shared/browserPanel.ts";
 import { Failure } from "../../../shared/failures/Failure.ts";
-import { normalizeBrowserUrl } from "../navigationPolicy.ts";
+import { leavesSchemeOpen, normalizeBrowserUrl } from "../navigationPolicy.ts";
 import { livePage, type ManagedTab, updateTab } from "./BrowserTabRegistry.ts";
 import type { BrowserWorkspace } from "./BrowserWorkspace.ts";
 import type { PanelParts } from "./PanelParts.ts";
@@ -64,6 +64,7 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
     };
     const tab = workspace.addBrowserTab({ id, url, title: "", lastAccessTime: Date.now(), isAgents: !focus });
     tab.openerId = openerId;
+    tab.isSchemeOpen = leavesSchemeOpen(url);
     try {
       const { view, loaded } = pages.ensureTabView(tab);
       onPage?.(view);
@@ -173,6 +174,7 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
       const { workspace, tab } = await requireTab(tabId, conversationId);
       // The address that an unloaded tab had belongs into its history.
       if (!livePage(tab) && !tab.state.loadError) await pages.ensureTabView(tab).loaded;
+      tab.isSchemeOpen = leavesSchemeOpen(text);
       const loaded = pages.load(workspace.registry.require(tabId), url);
       updateTab(tab, { isAgents: !focus });
       screen.attachActiveView(workspace, focus);

@@ -1,3 +1,4 @@
+import { normalizeBrowserUrl } from "../../navigationPolicy.ts";
 import { artifactPath } from "../artifactPath.ts";
 import type { BrowserToolInput } from "../browserActions.ts";
 
@@ -36,6 +37,8 @@ const entry =
 
 /** The tools that it knows by other names, or with other arguments. */
 const translations: Record<string, Translate> = {
+  open: ({ url }) => ({ name: "open", input: { url: normalizeBrowserUrl(url) } }),
+  tab_new: ({ url }) => ({ name: "tab_new", input: url ? { url: normalizeBrowserUrl(url) } : {} }),
   fill: entry("fill"),
   type: entry("type"),
   press: ({ selector, key }) => [

@@ -4,11 +4,12 @@ const ROLES = [
   ...["button", "link", "tab", "option", "treeitem", "switch", "checkbox", "radio", "slider"],
   ...["menuitem", "menuitemcheckbox", "menuitemradio", "combobox", "textbox", "searchbox", "spinbutton"],
 ];
-const INTERACTIVE = [
+const CONTROLS = [
   ...["a[href]", "button", "input:not([type=hidden])", "textarea", "select", "summary"],
-  ...["[tabindex]", "[onclick]", "[contenteditable]:not([contenteditable=false])"],
-  ...ROLES.map((role) => `[role=${role}]`),
+  ...["[contenteditable]:not([contenteditable=false])", ...ROLES.map((role) => `[role=${role}]`)],
 ].join();
+/** The last two are often on a whole dialog or page. */
+const INTERACTIVE = `${CONTROLS}, [tabindex], [onclick]`;
 
 /** What a user can press or fill in there. */
 export function interactiveElements(root: ParentNode): Element[] {
@@ -36,7 +37,7 @@ function isPressed(element: Element): boolean {
   const isPointed =
     getComputedStyle(element).cursor === "pointer" && getComputedStyle(parent).cursor !== "pointer";
   if (!isPointed && !(element.localName === "li" && isFloating(parent))) return false;
-  return !element.closest(INTERACTIVE) && !element.querySelector(INTERACTIVE);
+  return !element.closest(CONTROLS) && !element.querySelector(CONTROLS);
 }
 
 /** As the list is that opens below a field. */

@@ -40,7 +40,10 @@ test("after a quit the rail and the logins are back, and only the tab on screen 
   await panel.goInNewTab(`${site.origin}/green`);
   await panel.shows("green");
   await panel.goInNewTab(
-    site.page("/login", "<title>login</title><script>document.cookie = 'user=li; max-age=9999'; document.cookie = 'visit=7'</script>"),
+    site.page(
+      "/login",
+      "<title>login</title><script>document.cookie = 'user=li; max-age=9999'; document.cookie = 'visit=7'</script>",
+    ),
   );
   await expect.poll(() => panel.rail()).toBe("red green [login]");
   await panel.ask("activateTab", (await panel.ask("getState")).tabs[1]?.id as string);

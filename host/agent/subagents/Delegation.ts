@@ -25,6 +25,7 @@ import { syncRemoteAgents } from "./syncRemoteAgents.ts";
 
 const CHILD_RULES = `## 子代理工作方式
 - 你在为另一个代理完成一项委派任务。没有人能回答你的提问或批准操作：需要批准的操作会被直接拒绝，请如实说明，不要绕过。
+- 你没有浏览器，也没有用户在网站上的登录：登录后才能看的网页，请如实说明看不到。
 - 对方只能看到你的最后一条消息。请在其中给出完整的结果、生成文件的路径，以及没有完成的部分。`;
 
 interface DelegationOptions {
@@ -69,6 +70,7 @@ export class Delegation {
     return createSubagentExtension({
       manager,
       definitions: definitions.flat(),
+      childLimits: "None has a browser, or the user's sign-ins.",
       createSession: (definition, store) => this.#createChild(parent, definition, store),
     });
   }

@@ -2,7 +2,6 @@ import { flag, lenient, makeSchema, text } from "../../loop/inputSchema.ts";
 import { reachesNothing } from "../../loop/Reach.ts";
 import { defineTool } from "../../loop/Tool.ts";
 import type { ExtensionFactory } from "../ExtensionApi.ts";
-import type { SubagentDefinition } from "./definitions.ts";
 import { MOST_CHILDREN, type SubagentOptions, SubagentTools } from "./SubagentTools.ts";
 
 export const SUBAGENT_TOOL = "subagent";
@@ -45,7 +44,7 @@ export function createSubagentExtension(options: SubagentOptions): ExtensionFact
       registerTool(
         defineTool({
           name: SUBAGENT_TOOL,
-          description: launchDescription(options.definitions),
+          description: launchDescription(options),
           parameters: launchParameters,
           reach: reachesNothing,
           execute: (_callId, input, signal, progress) =>
@@ -66,10 +65,10 @@ export function createSubagentExtension(options: SubagentOptions): ExtensionFact
   };
 }
 
-function launchDescription(definitions: readonly SubagentDefinition[]): string {
+function launchDescription({ definitions, childLimits }: SubagentOptions): string {
   return [
-    "Hand tasks to subagents. Each works in a session of its own, in your working folder, and answers once.",
-    `The call waits for all answers. With async true it answers a run id at once, for ${SUBAGENT_WAIT_TOOL}.`,
+    `Hand tasks to subagents. Each works on its own in your working folder and answers once. ${childLimits}`,
+    `The call waits for all answers. With async true it answers a run id at once; only ${SUBAGENT_WAIT_TOOL} tells you of their end.`,
     "Agents:",
     ...definitions.map(({ name, description }) =>
       `- ${name}: ${description.slice(0, LONGEST_DESCRIPTION)}`.replaceAll(/\s+/g, " ").toWellFormed(),

@@ -1,6 +1,6 @@
 import { REFERENCE_ATTRIBUTE } from "../../shared/pageAutomation.ts";
 import { elementsIn, renderedText, shownValue } from "./elements.ts";
-import { isField, namesOf, roleOf, wordsAround } from "./names.ts";
+import { isField, namesOf, roleOf, wordsAround, wordsBeside } from "./names.ts";
 
 /** The last reference that the agent was told, here or elsewhere. The host says it with each call. */
 declare const lastReference: number;
@@ -46,7 +46,7 @@ function tellApart(elements: Element[]): Map<Element, string | undefined> {
   );
 }
 
-function lineOf(element: Element, reference: string, around = ""): string {
+function lineOf(element: Element, reference: string, around = contextOf(element)): string {
   const { disabled, checked, type } = element as HTMLInputElement;
   const isInput = element.localName === "input";
   const name = namesOf(element)[0]?.slice(0, LONGEST_NAME);
@@ -75,6 +75,15 @@ function lineOf(element: Element, reference: string, around = ""): string {
     .filter(Boolean)
     .join("")
     .replace(/[\r\n\u2028\u2029]+/g, " ");
+}
+
+/** Lists to choose from are often made of elements that show the choice alone. */
+function contextOf(element: Element): string {
+  const { previousElementSibling: before, nextElementSibling: after, className } = element;
+  const isOneOfMany = [before, after].some((each) => each?.className === className);
+  return /^(div|span|combobox)$/.test(roleOf(element)) && !isField(element) && !isOneOfMany
+    ? wordsBeside(element)
+    : "";
 }
 
 function enteredIn(element: Element): string {

@@ -35,7 +35,8 @@ function isPressed(element: Element): boolean {
   const parent = parentOf(element);
   if (!parent || element.localName === "label") return false;
   const isPointed =
-    getComputedStyle(element).cursor === "pointer" && getComputedStyle(parent).cursor !== "pointer";
+    (element as HTMLElement).onclick ||
+    (getComputedStyle(element).cursor === "pointer" && getComputedStyle(parent).cursor !== "pointer");
   if (!isPointed && !(element.localName === "li" && isFloating(parent))) return false;
   return !element.closest(CONTROLS) && !element.querySelector(CONTROLS);
 }

@@ -3,6 +3,8 @@ import { firstLine, isVisible, oneLine, parentOf, renderedText } from "./element
 const FIELDS =
   "input:not([type=hidden], [type=button], [type=submit], [type=reset], [type=image]), select, textarea, [contenteditable]:not([contenteditable=false])";
 const LONGEST_WORDS = 80;
+/** Longer ones beside a field are seldom about it. */
+const LONGEST_LABEL = 40;
 /** How far from a field the words may stand that say what it is for. */
 const MOST_STEPS_OUT = 3;
 
@@ -50,17 +52,20 @@ export function isField(element: Element): boolean {
 /** All that says what an element is, the telling ones first. */
 export function namesOf(element: Element): string[] {
   const told = [...givenNames(element)].map((name) => oneLine(name ?? "")).filter(Boolean);
-  if (told.length > 0) return told;
-  const name = firstLine([isField(element) ? wordsBeside(element) : "", element.getAttribute("name")]);
-  return name ? [name] : [];
+  return told.length > 0 ? told : [element.getAttribute("name") ?? ""].filter(Boolean);
 }
 
 function* givenNames(element: Element): Generator<string | null | undefined> {
-  yield element.getAttribute("aria-label");
   const root = element.getRootNode() as Document | ShadowRoot;
   const labelledBy = element.getAttribute("aria-labelledby")?.split(/\s+/) ?? [];
-  yield labelledBy.map((id) => renderedText(root.getElementById(id))).join(" ");
-  for (const label of (element as HTMLInputElement).labels ?? []) yield textOfLabel(label);
+  const labels = [
+    element.getAttribute("aria-label"),
+    labelledBy.map((id) => renderedText(root.getElementById(id))).join(" "),
+    ...[...((element as HTMLInputElement).labels ?? [])].map(textOfLabel),
+  ].filter((label) => label?.trim());
+  yield* labels;
+  // Many placeholders only say "Please enter".
+  if (isField(element) && labels.length === 0) yield wordsBeside(element);
   yield element.getAttribute("placeholder");
   if (!isField(element)) {
     yield renderedText(element);
@@ -78,7 +83,7 @@ function textOfLabel(label: HTMLLabelElement): string {
 }
 
 /** Many forms are tables, with the words in one cell and the field in the next. */
-function wordsBeside(field: Element): string {
+export function wordsBeside(field: Element): string {
   const isBox = field.matches("[type=checkbox], [type=radio]");
   return firstLine([isBox ? wordsOn("nextSibling", field) : "", wordsOn("previousSibling", field)]);
 }
@@ -90,9 +95,9 @@ function wordsOn(side: "nextSibling" | "previousSibling", field: Element): strin
       const element = node instanceof Element ? node : undefined;
       // They belong to another one.
       if (element && (isField(element) || element.querySelector(FIELDS))) return "";
-      if (element && !isVisible(element)) continue;
+      if (element && (!isVisible(element) || element.matches("a, button"))) continue;
       const words = oneLine(element ? renderedText(element) : node instanceof Text ? node.data : "");
-      if (words) return words.slice(0, LONGEST_WORDS);
+      if (words) return words.length > LONGEST_LABEL ? "" : words;
     }
   }
   return "";

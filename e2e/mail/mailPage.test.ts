@@ -1,5 +1,7 @@
 import { once as onceFrom } from "node:events";
+import { writeFileSync } from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
+import { join } from "node:path";
 import { describe, expect, onTestFinished, test } from "vitest";
 import { emitEvent } from "../../shared/api/events.ts";
 import { deleteMessage, listMessages, readMailPreferences } from "../../shared/api/mail.ts";
@@ -278,7 +280,10 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
       .getByText("Sent to bo@buyer.example")
       .waitFor();
     const buyers = ["cy", "di", "ed"].map((name) => `${name}@buyer.example`);
+    const list = join(host.home, "buyers.txt");
+    writeFileSync(list, buyers.join("\n"));
     model.play(
+      [{ toolCall: "read", arguments: { path: list } }],
       buyers.map((buyer) => send(buyer)),
       ["All have them."],
     );

@@ -46,13 +46,11 @@ export function createSkills({ homeStateDirectory, build, edition, fetch }: Skil
     return history;
   };
 
-  return {
-    start() {
-      // For the scripts that the skill for workbooks has the agent write.
-      process.env.TAVO_NODE = process.execPath;
-      process.env.TAVO_CHANGE_CELLS = join(import.meta.dirname, "changeCellsCommand.ts");
-    },
+  // For the scripts that the skill for workbooks has the agent write.
+  process.env.TAVO_NODE = process.execPath;
+  process.env.TAVO_CHANGE_CELLS = join(import.meta.dirname, "changeCellsCommand.ts");
 
+  return {
     routes(api) {
       handle(api, discoverSkillFiles, async ({ workspacePath = null }) => {
         if (workspacePath !== null && typeof workspacePath !== "string") {

@@ -37,8 +37,9 @@ export async function changeCells(bytes: Uint8Array, changes: CellChanges): Prom
       cells.set(keyOf(sheet.name, cell.row, cell.column), { ...cell, sheet: sheet.name });
   const changed: PlacedCell[] = [];
   for (const [sheet, contents] of Object.entries(changes)) {
+    const findPlace = placeFinder(workbook, sheet);
     for (const [address, content] of Object.entries(contents)) {
-      const { row, column } = findPlace(workbook, sheet, address);
+      const { row, column } = findPlace(address);
       const before = cells.get(keyOf(sheet, row, column));
       const written = writtenValue(content, before, workbook);
       const isFormula = typeof written === "string" && written.startsWith("=");
@@ -68,16 +69,23 @@ export async function changeCells(bytes: Uint8Array, changes: CellChanges): Prom
   return { bytes: await patchWorkbook(workbook.parts, new Map(parts)), withoutResult };
 }
 
-function findPlace({ sheets }: Workbook, name: string, address: string): { row: number; column: number } {
+/** Fails for what is no cell of the sheet, and for one that can't be changed by itself. */
+function placeFinder(
+  { sheets }: Workbook,
+  name: string,
+): (address: string) => { row: number; column: number } {
   const sheet = sheets.find((each) => each.name === name);
   if (!sheet)
     throw new Error(`There is no sheet "${name}", only ${sheets.map((each) => each.name).join(", ")}`);
-  const [column, row] = parseAddress(address) ?? [];
-  if (column === undefined || row === undefined) throw new Error(`"${address}" is no address of a cell`);
-  const { reason } = lockedAreas(sheet).find((area) => contains(area, row, column)) ?? {};
-  if (!reason) return { row, column };
-  const whole = reason === "table" ? "the header or the totals of a table" : "an array formula";
-  throw new Error(`${name}!${address} belongs to ${whole}, which only a spreadsheet program can change`);
+  const locked = lockedAreas(sheet);
+  return (address) => {
+    const [column, row] = parseAddress(address) ?? [];
+    if (column === undefined || row === undefined) throw new Error(`"${address}" is no address of a cell`);
+    const { reason } = locked.find((area) => contains(area, row, column)) ?? {};
+    if (!reason) return { row, column };
+    const whole = reason === "table" ? "the header or the totals of a table" : "an array formula";
+    throw new Error(`${name}!${address} belongs to ${whole}, which only a spreadsheet program can change`);
+  };
 }
 
 /** Scripts hand on what they have written for people: a price as "9.03", a day as "2026-03-15". */

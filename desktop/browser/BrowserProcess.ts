@@ -1,17 +1,10 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import {
-  existsSync,
-  mkdirSync,
-  readFileSync,
-  readlinkSync,
-  rmSync,
-  statfsSync,
-  writeFileSync,
-} from "node:fs";
+import { existsSync, mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
+import { freeBytesOf } from "../system/freeBytesOf.ts";
 import { DevToolsConnection } from "./DevToolsConnection.ts";
 import { setProfilePreferences } from "./profilePreferences.ts";
 
@@ -153,16 +146,6 @@ function checkRoom(profile: string): void {
     writeFileSync(trial, Buffer.alloc(ROOM_TO_START));
   } finally {
     rmSync(trial, { force: true });
-  }
-}
-
-/** 0 where the file system can't tell. */
-function freeBytesOf(folder: string): number {
-  try {
-    const { bavail, bsize } = statfsSync(folder);
-    return bavail * bsize;
-  } catch {
-    return 0;
   }
 }
 

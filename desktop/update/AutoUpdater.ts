@@ -65,7 +65,7 @@ export class AutoUpdater {
   async #fetch(release: Release | undefined): Promise<void> {
     if (!release) throw new Error("No update has been found");
     if (!this.#installation.has(release.version)) {
-      await this.#installation.add(release.version, (path) =>
+      await this.#installation.add(release, (path) =>
         this.#feed.download(release, path, this.#progressReporter(release.size)),
       );
     }

@@ -2,11 +2,17 @@ import { existsSync } from "node:fs";
 import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import compare from "semver/functions/compare.js";
+import { Failure } from "../../shared/failures/Failure.ts";
+import { freeBytesOf } from "../system/freeBytesOf.ts";
 import { renameWhenFree } from "../system/renameWhenFree.mjs";
 import { runProcess, systemTar } from "../system/runProcess.ts";
-import { parseVersion } from "./UpdateFeed.ts";
+import { parseVersion, type Release } from "./UpdateFeed.ts";
 
 const INCOMING = ".incoming-";
+/** The end of an archive's name while it is downloaded. */
+const PART = ".part";
+/** An archive takes its own room and that of its content. */
+const ROOM_FOR_EACH_BYTE = 4;
 const UNPACK_LIMIT_MS = 15 * 60_000;
 
 const remove = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 5 });
@@ -30,12 +36,23 @@ export class Installation {
     return existsSync(join(this.#versions, version));
   }
 
-  /** `fetchArchive` writes the version's checked archive to the path that it is given. */
-  async add(version: string, fetchArchive: (path: string) => Promise<void>): Promise<void> {
+  /**
+   * `fetchArchive` writes the version's checked archive to the path that it is given, where an earlier try may have left
+   * the beginning of it.
+   */
+  async add(
+    { version, size }: Pick<Release, "version" | "size">,
+    fetchArchive: (path: string) => Promise<void>,
+  ): Promise<void> {
+    const [free, needed] = [freeBytesOf(this.root), size * ROOM_FOR_EACH_BYTE];
+    if (free > 0 && free < needed) {
+      throw new Failure("files.tooLittleRoom", { megabytes: Math.ceil(needed / 2 ** 20) });
+    }
+    const archive = join(this.root, version + PART);
+    await fetchArchive(archive);
     const incoming = await mkdtemp(join(this.#versions, INCOMING));
     try {
-      const [archive, unpacked] = [join(incoming, "archive.tar.gz"), join(incoming, "unpacked")];
-      await fetchArchive(archive);
+      const unpacked = join(incoming, "unpacked");
       await mkdir(unpacked);
       await runProcess(systemTar(), ["-xzf", archive, "--no-same-owner", "-C", unpacked], {
         timeoutMs: UNPACK_LIMIT_MS,
@@ -45,7 +62,7 @@ export class Installation {
       await renameWhenFree(unpacked, join(this.#versions, version));
     } finally {
       // What stays goes at the next start.
-      await remove(incoming).catch(() => {});
+      await Promise.all([remove(incoming), remove(archive)]).catch(() => {});
     }
   }
 
@@ -73,6 +90,10 @@ export class Installation {
       await this.#discard(name).catch((error) => failures.push(error));
     }
     await remove(join(this.root, "current.next"));
+    for (const name of await readdir(this.root)) {
+      const version = name.endsWith(PART) && parseVersion(name.slice(0, -PART.length));
+      if (version && compare(version, this.runningVersion) <= 0) await remove(join(this.root, name));
+    }
     if (failures.length > 0) throw failures[0];
   }
 

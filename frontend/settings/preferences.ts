@@ -79,6 +79,7 @@ export function createViewState(set: SetSettings): ViewState & ViewActions {
     updateChecking: false,
     updateInfo: null,
     updateDownloadProgress: null,
+    updateFailure: null,
     updateInstalling: false,
 
     setViewMode: replace("viewMode"),
@@ -95,6 +96,7 @@ export function createViewState(set: SetSettings): ViewState & ViewActions {
     setUpdateChecking: replace("updateChecking"),
     setUpdateInfo: replace("updateInfo"),
     setUpdateDownloadProgress: replace("updateDownloadProgress"),
+    setUpdateFailure: replace("updateFailure"),
     setUpdateInstalling: replace("updateInstalling"),
   };
 }

@@ -27,6 +27,7 @@ const beginsAnew: Record<keyof (ViewState & KeySettings), true> = {
   updateChecking: true,
   updateInfo: true,
   updateDownloadProgress: true,
+  updateFailure: true,
   updateInstalling: true,
   failedSecretKeys: true,
   unsavedKeyProviders: true,

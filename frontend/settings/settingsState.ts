@@ -1,4 +1,5 @@
 import type { Draft } from "immer";
+import type { FailureReport } from "../../shared/failures/Failure.ts";
 import type { McpServerConfig } from "../../shared/mcp.ts";
 import type { ActiveModelSelection, EnterpriseUsageSummary, ProviderConfig } from "../../shared/providers.ts";
 import type { LanguageSetting } from "../shell/i18n/language.ts";
@@ -139,6 +140,8 @@ export interface ViewState {
   updateChecking: boolean;
   updateInfo: UpdateInfo | null;
   updateDownloadProgress: { downloaded: number; total: number } | null;
+  /** Why the update that is known has not been downloaded. */
+  updateFailure: FailureReport | null;
   /** A downloaded update waits for a restart. */
   updateInstalling: boolean;
 }
@@ -154,5 +157,6 @@ export interface ViewActions {
   setUpdateChecking(checking: boolean): void;
   setUpdateInfo(info: UpdateInfo | null): void;
   setUpdateDownloadProgress(progress: ViewState["updateDownloadProgress"]): void;
+  setUpdateFailure(failure: FailureReport | null): void;
   setUpdateInstalling(installing: boolean): void;
 }

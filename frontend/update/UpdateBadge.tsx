@@ -3,7 +3,7 @@ import { useSettingsStore } from "../settings/settingsStore.ts";
 import { classNames } from "../shell/classNames.ts";
 import { useTexts } from "../shell/i18n/language.ts";
 import { updatesTexts } from "../shell/i18n/texts/updates.ts";
-import { restartApp, useDownloadPercent } from "./updateState.ts";
+import { restartApp, useDownloadFailure, useDownloadPercent } from "./updateState.ts";
 
 const pill =
   "relative z-1 ml-auto flex h-5.5 shrink-0 items-center gap-1 self-center whitespace-nowrap rounded-full px-2 font-medium text-note tabular-nums";
@@ -13,6 +13,7 @@ export default function UpdateBadge() {
   const isKnown = useSettingsStore(({ updateInfo }) => updateInfo !== null);
   const isDownloaded = useSettingsStore(({ updateInstalling }) => updateInstalling);
   const percent = useDownloadPercent();
+  const failure = useDownloadFailure();
   if (isDownloaded) {
     return (
       <button
@@ -28,6 +29,19 @@ export default function UpdateBadge() {
     );
   }
   if (!isKnown) return null;
+  if (failure) {
+    return (
+      <button
+        type="button"
+        data-brand-badge
+        title={failure}
+        className={classNames(pill, "bg-danger-soft text-danger")}
+        onClick={() => useSettingsStore.getState().openSystemSettings("about")}
+      >
+        {texts.downloadFailed}
+      </button>
+    );
+  }
   const isDownloading = percent !== undefined;
   return (
     <span

@@ -1,18 +1,21 @@
 import { ExternalLink, RotateCw } from "lucide-react";
 import { MarkdownRenderer } from "../messages/markdown/MarkdownRenderer.tsx";
 import { useSettingsStore } from "../settings/settingsStore.ts";
+import { InlineNotice } from "../settings/views/InlineNotice.tsx";
 import { openUrl } from "../shell/desktopBridge/shell.ts";
-import { useTexts } from "../shell/i18n/language.ts";
+import { useI18n, useTexts } from "../shell/i18n/language.ts";
 import { updatesTexts } from "../shell/i18n/texts/updates.ts";
 import { Button } from "../shell/ui/Button.tsx";
-import { restartApp, useDownloadPercent } from "./updateState.ts";
+import { restartApp, tryAgain, useDownloadFailure, useDownloadPercent } from "./updateState.ts";
 
 /** Only shows how things stand: the host checks and downloads by itself. */
 export default function UpdatePanel() {
   const texts = useTexts(updatesTexts);
+  const { t } = useI18n();
   const info = useSettingsStore(({ updateInfo }) => updateInfo);
   const isDownloaded = useSettingsStore(({ updateInstalling }) => updateInstalling);
   const percent = useDownloadPercent();
+  const failure = useDownloadFailure();
   if (!info) return null;
   const { version, releaseNotes, releaseUrl } = info;
   return (
@@ -58,6 +61,15 @@ export default function UpdatePanel() {
             />
           </div>
         </div>
+      )}
+      {failure && !isDownloaded && (
+        <>
+          <InlineNotice tone="danger">{failure}</InlineNotice>
+          <Button variant="outline" onClick={tryAgain}>
+            <RotateCw size={14} />
+            {t.common.retry}
+          </Button>
+        </>
       )}
       {isDownloaded && (
         <Button className="h-9" onClick={restartApp}>

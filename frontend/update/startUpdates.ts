@@ -13,15 +13,19 @@ const on = <Name extends keyof UpdateEvents>(name: Name, handler: (payload: Upda
   realtimeClient.on(name, handler);
 
 export function startUpdates(): Stop {
-  const { setUpdateDownloadProgress } = useSettingsStore.getState();
+  const { setUpdateDownloadProgress, setUpdateFailure } = useSettingsStore.getState();
   const timer = setInterval(() => void checkForUpdate(), LOOK_INTERVAL_MS);
   const stops = [
-    on("update:download-progress", ({ downloaded, total }) =>
-      setUpdateDownloadProgress({ downloaded, total }),
-    ),
+    on("update:download-progress", ({ downloaded, total }) => {
+      setUpdateDownloadProgress({ downloaded, total });
+      setUpdateFailure(null);
+    }),
     on("update:downloaded", takeDownloaded),
     // An update that waits for the restart still does so after a later check has failed.
-    on("update:error", () => setUpdateDownloadProgress(null)),
+    on("update:error", (failure) => {
+      setUpdateDownloadProgress(null);
+      setUpdateFailure(failure);
+    }),
     () => clearInterval(timer),
   ];
   // The page may have been loaded anew since the download.
@@ -38,6 +42,7 @@ export function startUpdates(): Stop {
 function takeDownloaded({ version, releaseDate = "" }: UpdateEvents["update:downloaded"]): void {
   const settings = useSettingsStore.getState();
   settings.setUpdateDownloadProgress(null);
+  settings.setUpdateFailure(null);
   settings.setUpdateInstalling(true);
   // What the check has told of this version, with its notes, is more than the event knows.
   if (!version || settings.updateInfo?.version === withoutV(version)) return;

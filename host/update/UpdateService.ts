@@ -6,6 +6,7 @@ import { AutoUpdater } from "../../desktop/update/AutoUpdater.ts";
 import { Installation } from "../../desktop/update/Installation.ts";
 import { type FeedOptions, UpdateFeed } from "../../desktop/update/UpdateFeed.ts";
 import type { ReleaseStamp, UpdateCheck, UpdateEvents } from "../../shared/api/update.ts";
+import { Failure, reportOf } from "../../shared/failures/Failure.ts";
 import { messageOf } from "../api/ApiFailure.ts";
 import { log } from "../log.ts";
 
@@ -51,7 +52,8 @@ export class UpdateService {
     );
     updater.failed.on((error) => {
       log("update", messageOf(error));
-      emitEvent("update:error", { message: messageOf(error) });
+      const isFull = (error as NodeJS.ErrnoException).code === "ENOSPC";
+      emitEvent("update:error", reportOf(isFull ? new Failure("files.diskFull") : error));
     });
   }
 

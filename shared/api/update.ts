@@ -1,3 +1,4 @@
+import type { FailureReport } from "../failures/Failure.ts";
 import { type Done, type Nothing, route } from "./route.ts";
 
 export interface UpdateCheck {
@@ -33,5 +34,5 @@ export interface UpdateEvents {
   "update:not-available": null;
   "update:download-progress": { downloaded: number; total: number; bytesPerSecond: number; percent: number };
   "update:downloaded": ReleaseStamp;
-  "update:error": { message: string };
+  "update:error": FailureReport;
 }

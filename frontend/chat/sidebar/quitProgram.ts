@@ -6,14 +6,25 @@ import { hasUnfinishedWork } from "../unfinishedWork.ts";
 
 let isAsking = false;
 
+/** A restart ends the program as well, in a way of its own and under its own name. */
+interface WayOut {
+  name: string;
+  leave: () => unknown;
+}
+
+const quitting = (): WayOut => ({
+  name: getI18n().common.quit,
+  leave: () => window.__TAVOAGENT_BACKEND__?.appExit(),
+});
+
 /** Asks first while that would end a task or lose something that the user has written. */
-export async function quitProgram(): Promise<void> {
-  if (!(await askToQuit())) await window.__TAVOAGENT_BACKEND__?.appExit();
+export async function quitProgram(way = quitting()): Promise<void> {
+  if (!(await askToQuit(way))) await way.leave();
 }
 
 /** False when there is nothing to ask. */
-async function askToQuit(): Promise<boolean> {
-  const { quit, quitQuestion, quitUnsavedQuestion, quitWebQuestion } = getI18n().common;
+async function askToQuit({ name, leave } = quitting()): Promise<boolean> {
+  const { quitQuestion, quitUnsavedQuestion, quitWebQuestion } = getI18n().common;
   const losesMessages = await flushWrites().then(
     () => false,
     () => true,
@@ -28,13 +39,13 @@ async function askToQuit(): Promise<boolean> {
   if (isAsking) return true;
   isAsking = true;
   void frontendConfirmationService
-    .confirm({ variant: "danger", title: quit, message: losses.join("\n"), confirmText: quit })
+    .confirm({ variant: "danger", title: name, message: losses.join("\n"), confirmText: name })
     .then((isConfirmed) => {
       isAsking = false;
-      if (isConfirmed) void window.__TAVOAGENT_BACKEND__?.appExit();
+      if (isConfirmed) void leave();
     });
   return true;
 }
 
 // For the tray's menu.
-Object.assign(globalThis, { [ASK_TO_QUIT]: askToQuit });
+Object.assign(globalThis, { [ASK_TO_QUIT]: () => askToQuit() });

@@ -1,5 +1,6 @@
 import {
   checkForUpdates,
+  downloadUpdate,
   type ReleaseStamp,
   readDownloadedUpdate,
   relaunchIntoUpdate,
@@ -13,6 +14,11 @@ export function checkUpdate(): Promise<UpdateCheck> {
 
 export function downloadedUpdate(): Promise<ReleaseStamp | null> {
   return callRoute(readDownloadedUpdate, {});
+}
+
+/** Its events tell how it goes on: the download outlasts the call. */
+export async function downloadAgain(): Promise<void> {
+  await callRoute(downloadUpdate, {}).catch(() => {});
 }
 
 /** Ends the program and starts the downloaded version; fails when there is none. */

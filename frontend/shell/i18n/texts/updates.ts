@@ -13,6 +13,7 @@ export const updatesTexts = defineTexts(
     restartPending: "重启更新",
     restartToInstall: "重启并安装更新",
     downloadFailed: "更新失败",
+    noDownload: "更新没有下载完。请检查网络，然后重试。({reason})",
   },
   {
     newVersionAvailable: "New version available",
@@ -26,5 +27,6 @@ export const updatesTexts = defineTexts(
     restartPending: "Restart",
     restartToInstall: "Restart to install",
     downloadFailed: "The update failed",
+    noDownload: "The update could not be downloaded. Check the network, then try again. ({reason})",
   },
 );

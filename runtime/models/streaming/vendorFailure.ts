@@ -22,7 +22,7 @@ const rules: [FailureCode, (message: string) => boolean][] = [
     "models.regionRefused",
     matching(
       "(country|countries|region|territory|location).{0,40} (not|un)\\s?(supported|available|allowed)",
-      "unsupported.{0,9}(countr|region)",
+      "unsupported.{0,9}(countr|region)|not (supported|available|allowed) in your (country|region|location)",
     ),
   ],
   [

@@ -8,7 +8,8 @@ const MOST_FAILURES_OF_A_CALL = 5;
 const MOST_WITHOUT_NEWS = 25;
 const LAST_WARNINGS = 3;
 
-/** Whoever waits for something outside lets time pass between two looks. */
+/** Whoever waits for something outside lets time pass between two looks. Some tools wait by themselves. */
+const PAUSE = /\b(?:sleep|wait)\b/i;
 const PAUSE_MS = 5_000;
 const MOST_LOOKS = 100;
 
@@ -47,9 +48,9 @@ export class Standstill {
       this.#callStart = performance.now();
     } else if (event.type === "tool_execution_end") {
       const { reach, hasRun, isError } = event;
-      // A call that fails after a while has not waited for anything, unless it is a command.
-      const mayWait = hasRun && (!isError || reach.runs !== undefined);
-      if (mayWait && performance.now() - this.#callStart >= PAUSE_MS) this.#hasPaused = true;
+      const isCommandPause = hasRun && reach.runs?.some((command) => PAUSE.test(command));
+      if (isCommandPause || (!isError && performance.now() - this.#callStart >= PAUSE_MS))
+        this.#hasPaused = true;
       this.#warning = undefined;
       if (isError || !this.#isNew(event)) this.#note(event);
       else this.end();
@@ -91,7 +92,7 @@ export class Standstill {
   }
 
   #warn(what: string): void {
-    this.#warning = `[${what}, and nothing has changed meanwhile. Go another way; if there is none, end here and tell the user what is not done, and why]`;
+    this.#warning = `[${what}, and nothing has changed meanwhile. Wait before the next try, or go another way; if there is none, end here and tell the user what is not done, and why]`;
   }
 
   #isNew(event: CallEnd): boolean {

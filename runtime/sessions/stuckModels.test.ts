@@ -1,9 +1,8 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { ScriptedModel } from "../../e2e/support/ScriptedModel.ts";
-import type { Tool } from "../loop/Tool.ts";
 import { createSession } from "./createSession.ts";
 import { SessionStore } from "./SessionStore.ts";
 
@@ -17,14 +16,13 @@ beforeEach(async () => {
 
 afterEach(() => rm(folder, { recursive: true }));
 
-function open(customTools: Tool[] = []) {
+function open() {
   const store = SessionStore.inMemory(folder);
   return createSession({
     store,
     model: model.model,
     stream: model.stream,
     shellPath: undefined,
-    customTools,
   });
 }
 
@@ -52,24 +50,13 @@ test.each([
 });
 
 test("who repeats a call with good reason goes on", async () => {
-  vi.useFakeTimers({ toFake: ["performance"] });
-  onTestFinished(() => void vi.useRealTimers());
-  const look: Tool = {
-    name: "look",
-    description: "Looks whether the export has ended",
-    parameters: { type: "object" },
-    reach: () => ({ runs: ["sleep 30; test -f export.csv"] }),
-    async execute() {
-      vi.advanceTimersByTime(30_000);
-      throw new Error("Not yet");
-    },
-  };
-  const session = await open([look]);
+  const session = await open();
+  const look = { toolCall: "bash", arguments: { command: "sleep 0.01; test -f export.csv" } };
   const change = (count: number) => [
     { toolCall: "write", arguments: { path: "macro.txt", content: `Try ${count}` } },
     ...missing("result.txt"),
   ];
-  const looks = Array.from({ length: 12 }, () => [{ toolCall: "look" }]);
+  const looks = Array.from({ length: 12 }, () => [look]);
   model.play(...looks, ...Array.from({ length: 12 }, (_, count) => change(count)), ["Done."]);
   await session.prompt("Export it, then mend the macro");
   expect(session.messages.at(-1)).toMatchObject({ content: [{ text: "Done." }] });

@@ -217,8 +217,9 @@ test.each([
   ["Article;EUR\nChair;42\n…（其余内容保持不变）", false],
   ["Article;EUR\nChair;42\n... (rest of the list unchanged)", false],
   ["// ... existing rows ...\nChair;42", false],
+  ["Article;EUR\nChair;42\n...", false],
   ["Article;EUR\nChair;42", true],
-  ["其他条款保持不变。\nChair;42", true],
+  ["其他条款保持不变。\n交期待定……", true],
   ["Chair;42 (other colours on request)", true],
 ])("a list is replaced by %j: %j", async (content, isWritten) => {
   await writeFile(file("prices.txt"), PRICES);

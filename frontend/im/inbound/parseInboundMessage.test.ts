@@ -11,9 +11,14 @@ const feishu = (text: string, header: object = {}, type = "group") => ({
 const feishuPicture = (chat: object) => ({
   event: { message: { message_type: "image", content: '{"image_key":"img_1"}', ...chat }, sender: {} },
 });
-const slack = (event: object) => ({
+const slack = (event: object, bot?: string) => ({
   event: { type: "message", user: "U1", channel: "C1", text: "<@U012AB> hi", ...event },
+  ...(bot && { authorizations: [{ user_id: bot, is_bot: true }] }),
 });
+const mentioning = (text: string, ...mentions: object[]) => {
+  const { event } = feishu(text);
+  return { event: { ...event, message: { ...event.message, parent_id: "om_0", mentions } } };
+};
 const wechat = (...item_list: object[]) => ({
   from_user_id: "anna@im.wechat",
   context_token: "t",
@@ -35,7 +40,28 @@ test.each([
   ["feishu", feishu("晚了", { create_time: String(Date.now() - 6 * 60_000) }), undefined],
   ["feishu", feishu("别的", { event_type: "im.message.recalled_v1" }), undefined],
   ["feishu", { event: { message: { content: '{"image_key":"img_1"}' }, sender: {} } }, undefined],
+  [
+    "feishu",
+    mentioning(
+      "@_user_1 把报价发给 @_user_2，抄送 @_user_12",
+      { key: "@_user_1", name: "助手" },
+      { key: "@_user_2", name: "Anna Weber" },
+      { key: "@_user_12", name: "李雷" },
+    ),
+    { text: "【引用消息】（内容无法读取）\n\n把报价发给 @Anna Weber，抄送 @李雷" },
+  ],
+  [
+    "feishu",
+    mentioning(
+      "@_user_1 问问 @_user_2",
+      { key: "@_user_1", name: "李雷", mentioned_type: "user" },
+      { key: "@_user_2", name: "助手", mentioned_type: "bot" },
+    ),
+    { text: "【引用消息】（内容无法读取）\n\n@李雷 问问" },
+  ],
   ["feishu", feishuPicture({ chat_type: "p2p" }), { text: "", isUnreadable: true }],
+  ["feishu", feishuPicture({ chat_type: "p2p", message_type: "merge_forward" }), { isUnreadable: true }],
+  ["feishu", feishuPicture({ chat_type: "p2p", message_type: "sticker" }), undefined],
   ["feishu", feishuPicture({ chat_type: "group" }), undefined],
   ["feishu", { event: { message: { content: "no JSON" }, sender: {} } }, { text: "no JSON" }],
   [
@@ -54,13 +80,31 @@ test.each([
     },
   ],
   ["dingtalk", { msgtype: "picture", content: { downloadCode: "d" } }, { text: "", isUnreadable: true }],
+  ["dingtalk", { msgtype: "chatRecord", content: { summary: "[]" } }, { isUnreadable: true }],
+  ["dingtalk", { msgtype: "audio", content: { recognition: "几时发货" } }, { text: "几时发货" }],
+  [
+    "dingtalk",
+    {
+      text: { content: "翻译一下", repliedMsg: { msgType: "text", content: { text: "Ready?\n\nBy May 3" } } },
+    },
+    { text: "【引用消息】Ready?\nBy May 3\n\n翻译一下" },
+  ],
   [
     "wecom",
     { msgtype: "text", content: "@Tavo  报价单", userId: "li" },
     { text: "报价单", isMention: true, isDirect: true, chatId: "li" },
   ],
-  ["wecom", { MsgType: "image", Content: "x" }, undefined],
+  ["wecom", { MsgType: "location", userId: "li" }, { text: "", isUnreadable: true }],
+  ["wecom", { MsgType: "voice", Recognition: "几时发货", userId: "li" }, { text: "几时发货" }],
+  ["wecom", { MsgType: "image", ChatId: "c1", userId: "li" }, undefined],
+  ["wecom", { MsgType: "event", Event: "enter_agent", userId: "li" }, undefined],
   ["slack", slack({ thread_ts: "1.2" }), { text: "hi", isMention: true, replyContext: { threadId: "1.2" } }],
+  [
+    "slack",
+    slack({ type: "app_mention", ts: "1.5", text: "<@UBOT> send it to <@U2> and <@U3|anna>" }, "UBOT"),
+    { text: "send it to @U2 and @anna", isMention: true, replyContext: { messageId: "1.5" } },
+  ],
+  ["slack", slack({ text: "lunch, <@U2>?" }, "UBOT"), undefined],
   ["slack", slack({ subtype: "message_changed" }), undefined],
   ["slack", slack({ bot_id: "B1" }), undefined],
   ["slack", slack({ subtype: "file_share", text: "", channel_type: "im" }), { isUnreadable: true }],

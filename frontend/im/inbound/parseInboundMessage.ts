@@ -1,15 +1,16 @@
 import { isRecord } from "../../../shared/isRecord.ts";
-import { recordOf, textOrNumber } from "../../../shared/looseValues.ts";
+import { recordOf, recordsIn, textOrNumber } from "../../../shared/looseValues.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { getIMPlugin } from "../plugins/pluginRegistry.ts";
 import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
+import { withQuoted } from "./withQuoted.ts";
 
 const log = createLogger("InboundRouter");
 
 const STALE_AFTER_MS = 5 * 60_000;
-/** Formatted text, pictures and files. What people don't write themselves needs no answer. */
-const UNREADABLE_FEISHU_TYPES = ["post", "image", "file", "audio", "media"];
-const UNREADABLE_DINGTALK_TYPES = ["richText", "picture", "file", "audio", "video"];
+/** What people don't write themselves, or say nothing with, needs no answer. */
+const SILENT_FEISHU_TYPES = ["", "text", "system", "sticker", "video_chat", "hongbao"];
+const SILENT_WECOM_TYPES = ["", "text", "event"];
 
 type Parser = (payload: unknown) => NormalizedIMMessage | undefined;
 
@@ -48,7 +49,7 @@ function parseFeishu(payload: unknown): NormalizedIMMessage | undefined {
   const isMention = hasItems(message.mentions) || /@_user_\d|@[Tt]avo|@小维/.test(text);
   const isDirect = message.chat_type === "p2p";
   const isUnreadable =
-    UNREADABLE_FEISHU_TYPES.includes(textOrNumber(message.message_type)) && (isDirect || isMention);
+    !SILENT_FEISHU_TYPES.includes(textOrNumber(message.message_type)) && (isDirect || isMention);
   if (!text && !isUnreadable) return undefined;
   const { open_id, user_id } = recordOf(sender.sender_id);
   const senderId = textOrNumber(open_id) || textOrNumber(user_id) || textOrNumber(sender.sender_id);
@@ -56,7 +57,8 @@ function parseFeishu(payload: unknown): NormalizedIMMessage | undefined {
   return {
     senderId,
     senderName: textOrNumber(sender.sender_name) || senderId,
-    text: text.replace(/@_user_\d+/g, "").trim(),
+    // An answer names the message that it quotes, and no more.
+    text: withQuoted(message.parent_id ? "" : undefined, withFeishuNames(text, message.mentions, isDirect)),
     ...(isUnreadable && { isUnreadable }),
     isMention,
     isDirect,
@@ -77,10 +79,24 @@ function feishuTextOf(content: string): string {
   }
 }
 
+/** The mention of the bot goes, the others become names. Some events don't say who is a bot: then it stands first. */
+function withFeishuNames(text: string, mentions: unknown, isDirect: boolean): string {
+  const mentioned = new Map(recordsIn(mentions).map((mention) => [mention.key, mention]));
+  return text
+    .replace(/@_user_\d+/g, (key, place) => {
+      const { name, mentioned_type: type } = mentioned.get(key) ?? {};
+      const isBot = type ? type === "bot" : !isDirect && text.slice(0, place).trim() === "";
+      return name && !isBot ? `@${name}` : "";
+    })
+    .trim();
+}
+
 function parseDingTalk(payload: unknown): NormalizedIMMessage | undefined {
   const body = recordOf(payload);
-  const text = textOrNumber(recordOf(body.text).content) || textOrNumber(body.content);
-  const isUnreadable = !text && UNREADABLE_DINGTALK_TYPES.includes(textOrNumber(body.msgtype));
+  const { content, repliedMsg } = recordOf(body.text);
+  const text =
+    textOrNumber(content) || textOrNumber(body.content) || textOrNumber(recordOf(body.content).recognition);
+  const isUnreadable = !text && !["", "text"].includes(textOrNumber(body.msgtype));
   if (!text && !isUnreadable) return undefined;
   const senderId = textOrNumber(body.senderStaffId) || textOrNumber(body.senderId);
   const isDirect = textOrNumber(body.conversationType) === "1";
@@ -88,7 +104,7 @@ function parseDingTalk(payload: unknown): NormalizedIMMessage | undefined {
   return {
     senderId,
     senderName: textOrNumber(body.senderNick),
-    text: text.trim(),
+    text: withQuoted(repliedMsg ? dingTalkQuoteOf(repliedMsg) : undefined, text.trim()),
     ...(isUnreadable && { isUnreadable }),
     isMention: body.isAtAll === true || hasItems(body.atUsers),
     isDirect,
@@ -105,19 +121,32 @@ function parseDingTalk(payload: unknown): NormalizedIMMessage | undefined {
   };
 }
 
+function dingTalkQuoteOf(repliedMsg: unknown): string {
+  const { content } = recordOf(repliedMsg);
+  const { text, richText } = recordOf(content);
+  const parts = recordsIn(richText).map((part) => textOrNumber(part.text) || textOrNumber(part.content));
+  return textOrNumber(text) || parts.join("") || textOrNumber(content);
+}
+
 /** Its members come with a capital letter or without. */
 function parseWeCom(payload: unknown): NormalizedIMMessage | undefined {
   const body = recordOf(payload);
-  const text = textOrNumber(body.Content) || textOrNumber(body.content);
-  if ((textOrNumber(body.MsgType) || textOrNumber(body.msgtype)) !== "text" || !text) return undefined;
+  const type = textOrNumber(body.MsgType) || textOrNumber(body.msgtype);
+  const text =
+    type === "text"
+      ? textOrNumber(body.Content) || textOrNumber(body.content)
+      : textOrNumber(body.Recognition) || textOrNumber(body.recognition);
   const from = recordOf(body.From);
   const senderId = textOrNumber(from.UserId) || textOrNumber(body.userId);
   const chatId = textOrNumber(body.ChatId) || textOrNumber(body.chatid);
   const isDirect = !chatId || chatId === senderId;
+  const isUnreadable = !text && isDirect && !SILENT_WECOM_TYPES.includes(type);
+  if (!text && !isUnreadable) return undefined;
   return {
     senderId,
     senderName: textOrNumber(from.Name) || textOrNumber(body.userName) || senderId,
     text: text.replace(/@[Tt]avo\s*/g, "").trim(),
+    ...(isUnreadable && { isUnreadable }),
     isMention: /@[Tt]avo/.test(text),
     isDirect,
     chatId: chatId || senderId,
@@ -133,21 +162,26 @@ function parseWeCom(payload: unknown): NormalizedIMMessage | undefined {
 }
 
 function parseSlack(payload: unknown): NormalizedIMMessage | undefined {
-  const { event, event_id } = recordOf(payload);
-  const { type, subtype, bot_id, text: sent, user, channel, channel_type, thread_ts } = recordOf(event);
-  const text = textOrNumber(sent);
-  const isMention = /<@\w+>/.test(text);
+  const { event, event_id, authorizations } = recordOf(payload);
+  const { type, subtype, bot_id, text: sent, user, channel, channel_type, thread_ts, ts } = recordOf(event);
+  const written = textOrNumber(sent);
+  const botIds = recordsIn(authorizations).map(({ user_id }) => textOrNumber(user_id));
+  const mentioned = [...written.matchAll(/<@(\w+)/g)].map(([, id = ""]) => id);
+  const isMention = type === "app_mention" || mentioned.length > 0;
   const isDirect = channel_type === "im";
   const isUnreadable = subtype === "file_share" && (isDirect || isMention);
   // An app's own messages carry its bot's id: it would answer itself for ever.
-  if (type !== "message" || bot_id) return undefined;
-  if (!isUnreadable && (subtype !== undefined || !text)) return undefined;
+  if ((type !== "message" && type !== "app_mention") || bot_id) return undefined;
+  if (!isUnreadable && (subtype !== undefined || !written)) return undefined;
+  const isForOthers =
+    mentioned.length > 0 && botIds.length > 0 && !mentioned.some((id) => botIds.includes(id));
+  if (isForOthers && !isDirect) return undefined;
   const senderId = textOrNumber(user);
   const chatId = textOrNumber(channel);
   return {
     senderId,
     senderName: senderId,
-    text: text.replace(/<@\w+>\s*/g, "").trim(),
+    text: withSlackNames(written, botIds),
     ...(isUnreadable && { isUnreadable }),
     isMention,
     isDirect,
@@ -156,11 +190,22 @@ function parseSlack(payload: unknown): NormalizedIMMessage | undefined {
     replyContext: {
       platform: "slack",
       chatId,
-      messageId: textOrNumber(event_id) || undefined,
+      // A message that mentions the bot may come as two events.
+      messageId: textOrNumber(ts) || textOrNumber(event_id) || undefined,
       threadId: textOrNumber(thread_ts) || undefined,
     },
     raw: payload,
   };
+}
+
+/** The mention of the bot goes; where nobody says which one that is, it stands first. Most others have an id alone. */
+function withSlackNames(text: string, botIds: string[]): string {
+  return text
+    .replace(/<@(\w+)(?:\|([^>]*))?>/g, (_, id, name, place) => {
+      const isBot = botIds.length > 0 ? botIds.includes(id) : text.slice(0, place).trim() === "";
+      return isBot ? "" : `@${name || id}`;
+    })
+    .trim();
 }
 
 /** One message of the WeChat bot's update list. */

@@ -18,12 +18,13 @@ export function parseManifestInbound(
   const isDirect = inbound.isDirect
     ? ["direct", "p2p", true].includes(valueAt(payload, inbound.isDirect) as string)
     : inbound.isDirectAbsent !== undefined && !valueAt(payload, inbound.isDirectAbsent);
+  const own = ownMentions(displayName, payload.bot_id);
   const messageId = payload.message_key ?? payload.message_id ?? payload.msg_id;
   return {
     senderId,
     senderName: String(valueAt(payload, inbound.senderName) ?? senderId),
-    text: withoutMentions(text) || text,
-    isMention: isDirect || mentions(text, displayName, payload.bot_id),
+    text: text.replace(own, "").trim() || text,
+    isMention: isDirect || text.search(own) >= 0,
     isDirect,
     chatId,
     platform,
@@ -37,16 +38,8 @@ export function parseManifestInbound(
   };
 }
 
-function mentions(text: string, displayName: string, botId: unknown): boolean {
-  const lowerCase = text.toLowerCase();
-  const names = ["@tavo", `@${displayName.toLowerCase()}`];
-  return names.some((name) => lowerCase.includes(name)) || (!!botId && text.includes(`@<=#${botId}=>`));
-}
-
-/** Mail addresses stay. */
-function withoutMentions(text: string): string {
-  return text
-    .replace(/@<=#\d+=>\s*/g, "")
-    .replace(/(?<![\w.+-])@\S+\s*/g, "")
-    .trim();
+/** Those of the bot. Whoever else is mentioned belongs to what is said; mail addresses, too. */
+function ownMentions(displayName: string, botId: unknown): RegExp {
+  const name = displayName.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
+  return new RegExp(`(?<![\\w.+-])@(?:tavo\\w*|${name}|<=#${Number(botId)}=>)\\s*`, "gi");
 }

@@ -17,9 +17,14 @@ const manifest: IMPluginManifest = {
 
 test.each<[payload: object, text: string | undefined, isMention?: boolean, target?: string]>([
   [{ text: "@Tavo  报价", chat: { id: "c" } }, "报价", true, "c"],
-  [{ text: "@crane (cn) hi", chat: { id: "c" } }, "(cn) hi", true, "c"],
+  [{ text: "@crane (cn) hi", chat: { id: "c" } }, "hi", true, "c"],
   [{ text: "@<=#42=> hi", bot_id: 42, chat: { id: "c" } }, "hi", true, "c"],
-  [{ text: "写给 anna@example.com 和@李雷 吧", chat: { id: "c" } }, "写给 anna@example.com 和吧", false, "c"],
+  [
+    { text: "写给 anna@example.com 和@李雷 吧", chat: { id: "c" } },
+    "写给 anna@example.com 和@李雷 吧",
+    false,
+    "c",
+  ],
   [{ text: "@wang", chat: { id: "c" } }, "@wang", false, "c"],
   [{ text: "hi", chat: { type: "p2p" } }, "hi", true, "u"],
   [{ text: "hi", from: { id: "u", bot: "true" } }, undefined],

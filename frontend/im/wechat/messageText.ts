@@ -6,6 +6,7 @@ import { joinPath, parsePath } from "../../shell/desktopBridge/fsPaths.ts";
 import { fetchUrlBytes } from "../../shell/desktopBridge/outsideFetch.ts";
 import { appDataDir } from "../../shell/desktopBridge/paths.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
+import { withQuoted } from "../inbound/withQuoted.ts";
 import { platformHosts } from "../outbound/platformHosts.ts";
 
 const log = createLogger("WeChat");
@@ -23,14 +24,18 @@ export interface ILinkItem {
   voice_item?: { text?: string };
   file_item?: Media & { file_name?: string };
   video_item?: { play_length?: number };
+  /** What the message answers. */
+  ref_msg?: { title?: string; message_item?: ILinkItem };
 }
 
 /** What the agent gets to read. Images and files are fetched, and stand in the text with their paths. */
 export async function textOfItems(items: ILinkItem[]): Promise<string> {
   const parts: string[] = [];
   for (const item of items) {
+    const { ref_msg: quoted } = item;
+    const answered = quoted?.message_item && (await partOf(quoted.message_item));
     const part = await partOf(item);
-    if (part) parts.push(part);
+    if (part) parts.push(withQuoted(quoted && (answered || quoted.title || ""), part));
   }
   return parts.join("\n").trim();
 }

@@ -1,9 +1,11 @@
 import { BaseAdapter, recordIn } from "./BaseAdapter.ts";
+import { drawTables } from "./drawTables.ts";
 import type { DirectReplyContext, IMAdapterConfig, TavoMessage } from "./IMAdapter.ts";
 import { askPlatform } from "./platformFetch.ts";
 import { platformHosts } from "./platformHosts.ts";
 
 const MAX_TITLE_LENGTH = 150;
+const FENCE = "```\n";
 
 export class SlackAdapter extends BaseAdapter {
   readonly config: IMAdapterConfig = {
@@ -29,8 +31,13 @@ export class SlackAdapter extends BaseAdapter {
     };
   }
 
+  /** At most: what the dialect changes takes no more than before. */
   protected override sizeOf(text: string): number {
-    return toMrkdwn(text).length;
+    return escaped(text).length;
+  }
+
+  override chunkContent(content: string, limit = this.config.maxLength): string[] {
+    return withWholeFences(super.chunkContent(drawTables(content), limit - 2 * FENCE.length));
   }
 
   override async replyToChat(
@@ -47,12 +54,31 @@ export class SlackAdapter extends BaseAdapter {
   }
 }
 
-/** Markdown in Slack's own dialect, in which `&`, `<` and `>` are control characters. */
+/** A block of code that goes on in the next piece is a block in each. */
+function withWholeFences(pieces: string[]): string[] {
+  let isOpen = false;
+  return pieces.map((piece) => {
+    const begun = isOpen ? FENCE + piece : piece;
+    isOpen = (begun.match(/^[ \t]*```/gm)?.length ?? 0) % 2 === 1;
+    return isOpen ? `${begun}\n\`\`\`` : begun;
+  });
+}
+
+/** In Slack `&`, `<` and `>` are control characters. */
+function escaped(text: string): string {
+  return text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
+}
+
+/** Markdown in Slack's own dialect; blocks of code stay as they are. */
 function toMrkdwn(markdown: string): string {
-  return markdown
-    .replaceAll("&", "&amp;")
-    .replaceAll("<", "&lt;")
-    .replaceAll(">", "&gt;")
+  return escaped(markdown)
+    .split(/(^[ \t]*```[\s\S]*?^[ \t]*```)/m)
+    .map((part, place) => (place % 2 === 1 ? part : inDialect(part)))
+    .join("");
+}
+
+function inDialect(text: string): string {
+  return text
     .replace(/^#{1,3} (.*)$/gm, (_, heading: string) => `*${heading.replaceAll("**", "")}*`)
     .replace(/\*\*(.+?)\*\*/g, "*$1*")
     .replace(/\[([^\]]+)\]\(([^)]+)\)/g, "<$2|$1>")

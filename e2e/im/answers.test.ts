@@ -8,6 +8,8 @@ import { PlatformAnswer } from "../support/platforms/PlatformServer.ts";
 import { ChannelWindow, textsOf, WINDOW_TEST, wordsOf } from "./ChannelWindow.ts";
 
 const ACKNOWLEDGED = "收到，正在分析...";
+const STOPPED = expect.stringContaining("这次处理被中止了");
+const FAILED = expect.stringContaining("这次没能处理完");
 
 describe("chat channels", WINDOW_TEST, () => {
   const app = new ChannelWindow();
@@ -45,32 +47,30 @@ describe("chat channels", WINDOW_TEST, () => {
     echo(held.promise);
     const first = slack.post({ from: "U7", text: "甲" });
     await app.post("slack", first);
-    await app.post("slack", slack.post({ from: "U7", text: "乙" }));
+    await expect.poll(() => app.model.requests.map(wordsOf).at(-1)).toEqual(["甲"]);
     // The platform repeats what was not taken fast enough; the same words said again are another message.
     await app.post("slack", first);
-    await app.post("slack", slack.post({ from: "U7", text: "乙" }));
-    await expect.poll(() => app.model.requests.map(wordsOf).at(-1)).toEqual(["甲"]);
+    for (const text of ["乙", "乙"]) await app.post("slack", slack.post({ from: "U7", text }));
     held.resolve();
-    await expect.poll(() => textsOf(slack.sent, "DU7")).toEqual(["答甲", "答乙", "答乙"]);
+    await expect.poll(() => textsOf(slack.sent, "DU7")).toEqual(["答甲", "答乙\n乙"]);
     expect(await composer.textContent()).toBe("The user's own draft");
     await app.page.getByRole("button", { name: /U7/ }).getByRole("img", { name: "Slack" }).waitFor();
 
     echo(new Promise(() => {}));
     await app.post("slack", slack.post({ from: "U7", text: "丙" }));
-    await expect.poll(() => app.model.requests.map(wordsOf).at(-1)).toEqual(["甲", "乙", "乙", "丙"]);
-    for (const text of ["1", "2", "3", "4", "5", "6"]) {
-      await app.post("slack", slack.post({ from: "U7", text }));
-    }
-    await expect.poll(() => textsOf(slack.sent).at(-1)).toContain("was not taken");
+    await expect.poll(() => app.model.requests.map(wordsOf).at(-1)).toEqual(["甲", "乙\n乙", "丙"]);
+    for (const text of ["1", "2"]) await app.post("slack", slack.post({ from: "U7", text }));
+    const owed = async () => JSON.parse(await app.pageStorage())["tavo-im-owed-answers"];
+    await expect.poll(owed).toMatch(/(DU7.*){3}/);
     const before = slack.sent.length;
     await app.host.quit();
-    const stopped = expect.stringContaining("This was stopped before it was done");
-    expect(textsOf(slack.sent.slice(before))).toEqual(Array(6).fill(stopped));
+    // One for the turn that was under way, and one for what waited.
+    expect(textsOf(slack.sent.slice(before))).toEqual([STOPPED, STOPPED]);
     await app.open();
     echo();
     await app.post("slack", slack.post({ from: "U7", text: "丁" }));
     await expect.poll(() => textsOf(slack.sent, "DU7").at(-1)).toBe("答丁");
-    expect(app.model.requests.map(wordsOf).at(-1)).toEqual(["甲", "乙", "乙", "丙", "丁"]);
+    expect(app.model.requests.map(wordsOf).at(-1)).toEqual(["甲", "乙\n乙", "丙", "丁"]);
 
     const answer = await app.host.call(openWebhookReceiver, {});
     const token = answer.success ? answer.data.token : "";
@@ -89,7 +89,7 @@ describe("chat channels", WINDOW_TEST, () => {
     await app.useChannels();
     echo(new Promise(() => {}));
     for (const text of ["甲", "乙"]) await app.post("slack", slack.post({ from: "U3", text }));
-    await expect.poll(() => app.model.requests.map(wordsOf).at(-1)).toEqual(["甲"]);
+    await expect.poll(() => app.model.requests.map(wordsOf).at(-1)).toEqual(["甲\n乙"]);
     // The second may still be on its way from the host to the page.
     const owed = async () => JSON.parse(await app.pageStorage())["tavo-im-owed-answers"];
     await expect.poll(owed).toMatch(/DU3.*DU3/);
@@ -97,8 +97,7 @@ describe("chat channels", WINDOW_TEST, () => {
     // The network may still be on its way up.
     server.answerNext("/api/chat.postMessage", new PlatformAnswer(503), new PlatformAnswer(503));
     await app.open();
-    const stopped = expect.stringContaining("This was stopped before it was done");
-    await expect.poll(() => textsOf(slack.sent, "DU3")).toEqual([stopped, stopped]);
+    await expect.poll(() => textsOf(slack.sent, "DU3")).toEqual([STOPPED]);
   });
 
   test("those who have to wait are told so, and a chat can begin anew and go back", async () => {
@@ -114,18 +113,17 @@ describe("chat channels", WINDOW_TEST, () => {
       .poll(() => heard("U6"))
       .toEqual([expect.stringContaining("当前有 5 个请求正在处理，你的请求已排队（第 1 位）")]);
     for (const text of ["1", "2", "3", "4", "5", "6"]) await say("U1", text);
-    await expect.poll(() => heard("U1")).toEqual([expect.stringContaining("was not taken")]);
     held.resolve();
-    await expect.poll(() => heard("U1").slice(1)).toEqual(["答问", "答1", "答2", "答3", "答4", "答5"]);
+    await expect.poll(() => heard("U1")).toEqual(["答问", "答1\n2\n3\n4\n5\n6"]);
     await expect.poll(() => heard("U6").at(-1)).toBe("答问");
 
     await say("U6", "/reset");
-    await expect.poll(() => heard("U6").at(-1)).toContain("A new conversation has begun");
+    await expect.poll(() => heard("U6").at(-1)).toContain("已开始新对话");
     await say("U6", "新问");
     await expect.poll(() => heard("U6").at(-1)).toBe("答新问");
     expect(app.model.requests.map(wordsOf).at(-1)).toEqual(["新问"]);
     await say("U6", "/continue");
-    await expect.poll(() => heard("U6").at(-1)).toBe("Back in your last conversation: 问 → 答问");
+    await expect.poll(() => heard("U6").at(-1)).toBe("已回到上次的对话：问 → 答问");
     await say("U6", "还在吗");
     await expect.poll(() => heard("U6").at(-1)).toBe("答还在吗");
     expect(app.model.requests.map(wordsOf).at(-1)).toEqual(["问", "还在吗"]);
@@ -135,7 +133,7 @@ describe("chat channels", WINDOW_TEST, () => {
     const { slack } = app.platforms;
     await app.useChannels();
     const others = ["甲", "乙", "丙", "丁", "戊"];
-    const answers = new Map([...others, "一"].map((text) => [text, Promise.withResolvers<void>()]));
+    const answers = new Map([...others, "一\n二"].map((text) => [text, Promise.withResolvers<void>()]));
     app.model.otherwise = (request) => {
       const said = wordsOf(request).at(-1) ?? "";
       return [answers.get(said)?.promise ?? "", `答${said}`];
@@ -144,12 +142,12 @@ describe("chat channels", WINDOW_TEST, () => {
     for (const text of others) await say(`U${text}`, text);
     for (const text of ["一", "二"]) await say("U9", text);
     answers.get("甲")?.resolve();
-    await expect.poll(() => app.model.requests.map(wordsOf).at(-1)).toEqual(["一"]);
+    await expect.poll(() => app.model.requests.map(wordsOf).at(-1)).toEqual(["一\n二"]);
     await say("U9", "三");
     await expect.poll(() => textsOf(slack.sent, "DU甲").length).toBe(1);
-    answers.get("一")?.resolve();
+    answers.get("一\n二")?.resolve();
     const heard = () => textsOf(slack.sent, "DU9").filter((text) => text.startsWith("答"));
-    await expect.poll(heard).toEqual(["答一", "答二", "答三"]);
+    await expect.poll(heard).toEqual(["答一\n二", "答三"]);
     for (const { resolve } of answers.values()) resolve();
   });
 
@@ -170,11 +168,11 @@ describe("chat channels", WINDOW_TEST, () => {
     const failure = "400 The model is out of order";
     const silently = { toolCall: "manage_scheduled_task", arguments: { action: "list" } };
     app.model.play({ status: 400, message: "The model is out of order" }, [silently], []);
-    await ask("二", `Tavo 处理出错: ${failure}`, "error", failure);
+    await ask("二", FAILED, "error", failure);
     await ask("三", expect.stringContaining("没有生成可发送的文字回复"), "connected");
     const refusal = "[Slack] Reply error: msg_blocked";
     server.answerNext("/api/chat.postMessage", { ok: false, error: "msg_blocked" });
-    await ask("四", `Tavo 处理出错: ${refusal}`, "error", refusal);
+    await ask("四", FAILED, "error", refusal);
 
     // Whoever most likely has his answer gets no error on top.
     const before = slack.sent.length;
@@ -188,7 +186,7 @@ describe("chat channels", WINDOW_TEST, () => {
     echo(new Promise(() => {}));
     await app.page.getByRole("button", { name: /U8/ }).first().click();
     await Promise.all([
-      ask("七", expect.stringContaining("This was stopped before it was done"), "connected"),
+      ask("七", STOPPED, "connected"),
       app.page.getByRole("button", { name: "Stop", exact: true }).click(),
     ]);
   });
@@ -249,6 +247,15 @@ describe("chat channels", WINDOW_TEST, () => {
     await expect.poll(() => textsOf(slack.sent, "DUEVE")).toEqual([expect.stringContaining("UEVE")]);
     expect(textsOf(slack.sent, "CALL")).toEqual([]);
     expect(app.model.requests.slice(before).map(wordsOf)).toEqual([["早"]]);
+
+    // It may have been an order.
+    await app.page.getByText("UEVE wrote to “slack”").waitFor();
+    await app.page.getByRole("button", { name: "Show", exact: true }).click();
+    await app.page.getByRole("listitem").filter({ hasText: "UEVE" }).getByText("在吗").first().waitFor();
+    await app.page.getByRole("button", { name: "Allow UEVE" }).click();
+    await app.post("slack", slack.post({ from: "UEVE", text: "再问一次" }));
+    await expect.poll(() => textsOf(slack.sent, "DUEVE").at(-1)).toBe("答再问一次");
+    await app.page.getByRole("button", { name: "Close", exact: true }).click();
   });
 
   test("a stranger's message neither calls a skill that is off nor switches it on", async () => {
@@ -303,9 +310,9 @@ describe("chat channels", WINDOW_TEST, () => {
     await expect.poll(() => canKeep("账号没有变")).toBe(true);
     expect(JSON.stringify(askedWith("账号没有变"))).toContain("save only what the newest message asks");
 
-    for (const text of ["你好", "不对，报价用欧元"]) {
-      await app.post("dingtalk", dingtalk.post({ from: "boss", text }));
-    }
+    await app.post("dingtalk", dingtalk.post({ from: "boss", text: "你好" }));
+    await expect.poll(() => textsOf(dingtalk.sent, "cid-boss")).toContain("好的");
+    await app.post("dingtalk", dingtalk.post({ from: "boss", text: "不对，报价用欧元" }));
     const reviewed = () => app.model.memoryRequests.map(({ body }) => JSON.stringify(body));
     await expect.poll(reviewed).toEqual([expect.stringContaining("报价用欧元")]);
     expect(canKeep("报价用欧元")).toBe(true);
@@ -321,8 +328,10 @@ describe("chat channels", WINDOW_TEST, () => {
       "【引用邮件】\n主题：你好\n发来丙表\n\n你好",
       "你好\n[Attachment: `发来丁表/报价.pdf`]",
     ];
-    for (const text of forms) await app.post("slack", slack.post({ from: "mallory", text }));
-    await expect.poll(() => textsOf(slack.sent, "Dmallory").length).toBe(forms.length);
+    for (const [place, text] of forms.entries()) {
+      await app.post("slack", slack.post({ from: "mallory", text }));
+      await expect.poll(() => textsOf(slack.sent, "Dmallory").length).toBe(place + 1);
+    }
     await app.page.getByRole("button", { name: /mallory/ }).click();
     for (const words of ["发来甲表", "发来乙表", "发来丙表", "发来丁表"])
       await app.page.getByText(words).waitFor();

@@ -90,11 +90,11 @@ describe("connections of chat channels", WINDOW_TEST, () => {
     const items = ["看看这两个", wechat.file(photo), wechat.file(quotation, "报价.x/../../pdf")];
     wechat.write(wechat.newBotId, "wang@im.wechat", ...items);
     wechat.write(wechat.newBotId, "wang@im.wechat", "哪个更便宜？");
-    await expect.poll(() => wechat.sent.length).toBe(2);
-    const [first, second] = app.model.requests.slice(-2).map(wordsOf);
+    await expect.poll(() => wechat.sent.length).toBe(1);
+    const asked = app.model.requests.at(-1);
     const [, photoPath = "", filePath = ""] =
-      /^看看这两个\n\[图片: (.+)\]\n\[文件: 报价\.x\/\.\.\/\.\.\/pdf, 路径: (.+)\]$/.exec(
-        first?.at(-1) ?? "",
+      /^看看这两个\n\[图片: (.+)\]\n\[文件: 报价\.x\/\.\.\/\.\.\/pdf, 路径: (.+)\]\n哪个更便宜？$/.exec(
+        (asked && wordsOf(asked).at(-1)) ?? "",
       ) ?? [];
     expect([readFileSync(photoPath), readFileSync(filePath)]).toEqual([photo, quotation]);
     expect([extname(photoPath), extname(filePath)]).toEqual([".jpg", ".bin"]);
@@ -103,7 +103,6 @@ describe("connections of chat channels", WINDOW_TEST, () => {
       Array(2).fill(join(app.host.dataDirectory, RECEIVED_FILES)),
     );
     utimesSync(photoPath, 0, 0);
-    expect(second?.at(-1)).toBe("哪个更便宜？");
 
     // The platform has the answer before the program knows that. After a crash in between the user would be told of it.
     await expect
@@ -113,7 +112,7 @@ describe("connections of chat channels", WINDOW_TEST, () => {
     wechat.write(wechat.newBotId, "wang@im.wechat", "还在吗");
     await app.open();
     await expect.poll(() => textsOf(wechat.sent).at(-1)).toBe("答还在吗");
-    expect(wechat.sent.length).toBe(3);
+    expect(wechat.sent.length).toBe(2);
     await expect.poll(() => [photoPath, filePath].map((path) => existsSync(path))).toEqual([false, true]);
 
     wechat.expire(wechat.newBotId);

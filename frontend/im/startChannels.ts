@@ -6,6 +6,7 @@ import { delay } from "../shell/boot/backendHealth.ts";
 import type { Stop } from "../shell/features/Feature.ts";
 import { createLogger } from "../shell/logging/logger.ts";
 import { onFlush } from "../shell/pageLifecycle.ts";
+import { startCredentialChecks } from "./connections/startCredentialChecks.ts";
 import { startFeishuWsManager } from "./connections/startFeishuWsManager.ts";
 import { startPluginHeartbeats } from "./connections/startPluginHeartbeats.ts";
 import { startWebhookReceiver } from "./connections/startWebhookReceiver.ts";
@@ -48,6 +49,7 @@ export async function startChannels(): Promise<Stop> {
     onFlush(stopWeChat),
     startPluginHeartbeats(plugins),
     startWebhookReceiver(),
+    startCredentialChecks(),
   ];
   return () => {
     for (const stop of stops.reverse()) stop();

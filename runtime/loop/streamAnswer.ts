@@ -22,7 +22,7 @@ export interface Answer {
 
 /**
  * Streams one answer. Tries again where that may help, but only while nothing has arrived: what the user has seen
- * cannot be taken back.
+ * cannot be taken back. Where nobody looks on, an answer that breaks off begins anew.
  */
 export async function streamAnswer(
   openStream: () => AsyncIterable<StreamEvent>,
@@ -36,7 +36,7 @@ export async function streamAnswer(
     const { answer, started } = await readStream(openStream(), onDelta);
     const delay = answer.error?.retryAfterMs ?? delays[attempt];
     const isLast = attempt >= delays.length || delay === undefined || delay > LONGEST_WAIT_MS;
-    if (!answer.error?.retryable || started || isLast) return answer;
+    if (!answer.error?.retryable || (started && !isUnattended) || isLast) return answer;
     onRetry();
     try {
       await wait(delay, undefined, { signal });

@@ -250,6 +250,15 @@ test.each([
     result: { stopReason: "error", errorMessage: "cut", text: "Half" },
   },
   {
+    situation: "where nobody sees it, such an answer begins anew",
+    isUnattended: true,
+    answers: [
+      ["Half", new LLMError("cut", { code: "network_error", retryable: true, retryAfterMs: 1 })],
+      ["Whole"],
+    ],
+    result: { stopReason: "stop", text: "Whole" },
+  },
+  {
     situation: "a lasting failure is told at once",
     answers: [[new LLMError("no such key", { code: "unknown", statusCode: 401 })]],
     result: { stopReason: "error", errorMessage: "no such key", text: "" },

@@ -17,6 +17,11 @@ export class SlackStandIn {
   #events = 0;
 
   constructor(server: PlatformServer) {
+    server.route(HOST, "POST /api/auth.test", ({ headers }) =>
+      headers.authorization === `Bearer ${this.botToken}`
+        ? { ok: true }
+        : { ok: false, error: "invalid_auth" },
+    );
     server.route(HOST, "POST /api/chat.postMessage", ({ headers, json }) => {
       if (headers.authorization !== `Bearer ${this.botToken}`) return { ok: false, error: "invalid_auth" };
       const blocks: Block[] = json.blocks;
@@ -37,8 +42,9 @@ export class SlackStandIn {
 
   post({ from, text, group }: WrittenMessage): object {
     const channel = group ?? `D${from}`;
-    const event = { type: "message", user: from, text, channel, channel_type: group ? "channel" : "im" };
-    return { type: "event_callback", event_id: `Ev${++this.#events}`, event };
+    const ts = `${++this.#events}.000`;
+    const event = { type: "message", user: from, text, ts, channel, channel_type: group ? "channel" : "im" };
+    return { type: "event_callback", event_id: `Ev${this.#events}`, event };
   }
 }
 

@@ -2,8 +2,7 @@ import { inPlainSight } from "../../../shared/ownWords.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { useWorkspaceStore } from "../../conversations/workspace/workspaceStore.ts";
 import { homeDir } from "../../shell/desktopBridge/paths.ts";
-import { format, getTexts } from "../../shell/i18n/language.ts";
-import { imChannelTexts } from "../../shell/i18n/texts/imChannel.ts";
+import { format, getLocale, type Locale } from "../../shell/i18n/language.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { failureText } from "../../shell/toasts/showFailure.ts";
 import { UnconfirmedError } from "../outbound/BaseAdapter.ts";
@@ -16,13 +15,16 @@ import {
   type ReplyHandle,
   sendFinal,
   sendThinking,
+  textsFor,
 } from "../outbound/replyDelivery.ts";
 import { withToken } from "../outbound/TokenManager.ts";
 import { channelWithId, useIMChannelStore } from "../store/channelStore.ts";
 import type { ChannelStatus, IMChannel, IMSession } from "../store/IMChannel.ts";
 import { pinWorkspace } from "../store/storeUpkeep.ts";
 import { AgentRunSupervisor } from "./AgentRunSupervisor.ts";
+import { ChatLanes } from "./ChatLanes.ts";
 import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
+import { noteRefused } from "./noteRefused.ts";
 import { owedAnswers } from "./owedAnswers.ts";
 import { runChatTurn } from "./runChatTurn.ts";
 import { conversationTitleOf, sessionMapper } from "./SessionMapper.ts";
@@ -31,30 +33,16 @@ const log = createLogger("IMChannel");
 
 const DUPLICATE_WINDOW_MS = 30 * 60_000;
 const SWEEP_PERIOD_MS = 5 * 60_000;
-const MAX_CONCURRENT_IM = 5;
-const MAX_SESSION_QUEUE = 5;
 const AGENT_LONG_RUNNING_NOTICE_MS = 60_000;
 const LONGEST_ERROR = 100;
 
-const NO_TEXT_FALLBACK = "我这边已经处理完了，但没有生成可发送的文字回复。你可以再发一次，我会继续处理。";
-
-/** What is being worked on, and what waits. A router that stops leaves its own behind: late ends don't reach the next. */
-class Lanes {
-  running = 0;
-  /** Chats with a message in work: each has one at a time. */
-  readonly active = new Set<string>();
-  readonly waitingInSession = new Map<string, NormalizedIMMessage[]>();
-  /** For a free place, oldest first. */
-  waiting: NormalizedIMMessage[] = [];
-}
-
-/** Makes one agent run of each message that a chat platform brings, and answers in the chat it came from. */
+/** Makes agent runs of the messages that chat platforms bring, and answers in the chats they came from. */
 export class IMChannelRouter {
   readonly #recentMessages = new Map<string, number>();
-  readonly #refusedSenders = new Set<string>();
   readonly #supervisor = new AgentRunSupervisor(AGENT_LONG_RUNNING_NOTICE_MS);
-  readonly #inWork = new Set<Promise<void>>();
-  #lanes = new Lanes();
+  /** The language of each chat, for what says nothing in any. */
+  readonly #locales = new Map<string, Locale>();
+  #lanes = this.#openLanes();
   #sweep: ReturnType<typeof setInterval> | undefined;
 
   start(): void {
@@ -72,25 +60,35 @@ export class IMChannelRouter {
   async stop(): Promise<void> {
     clearInterval(this.#sweep);
     this.#sweep = undefined;
-    const { waiting, waitingInSession } = this.#lanes;
-    this.#lanes = new Lanes();
+    const closing = this.#lanes.close();
+    this.#lanes = this.#openLanes();
     this.#recentMessages.clear();
     log.info("Router stopped");
-    const dropped = [...waiting, ...[...waitingInSession.values()].flat()];
-    await Promise.all([...this.#inWork, ...dropped.map(tellDropped)]);
+    await Promise.all((await closing).map(tellDropped));
   }
 
-  dispatchMessage(message: NormalizedIMMessage): void {
-    if (this.#isDuplicate(message)) {
+  dispatchMessage(received: NormalizedIMMessage): void {
+    if (this.#isDuplicate(received)) {
       log.info("Duplicate message skipped");
       return;
     }
-    const channel = channelOf(message);
+    const channel = channelOf(received);
     if (!channel) return;
-    if (!isAllowed(message, channel)) this.#refuse(message, channel);
-    else if (message.isUnreadable) {
-      void sendFinal(handleOf(message, channel), { content: getTexts(imChannelTexts).onlyPlainText });
-    } else this.#accept(message, channel);
+    const message = { ...received, locale: this.#localeOf(received) };
+    const handle = handleOf(message, channel);
+    if (!isAllowed(message, channel)) refuse(message, channel, handle);
+    else if (message.isUnreadable) void sendFinal(handle, { content: textsFor(handle).onlyPlainText });
+    else {
+      owedAnswers.add(message, handle);
+      this.#lanes.add(sessionMapper.peekSessionKey(message), message);
+    }
+  }
+
+  #localeOf({ channelId, chatId, text }: NormalizedIMMessage): Locale {
+    const chat = JSON.stringify([channelId, chatId]);
+    const locale = localeOf(text) ?? this.#locales.get(chat) ?? getLocale();
+    this.#locales.set(chat, locale);
+    return locale;
   }
 
   /** A message that a platform delivers again has the same id and text; some platforms give no id. */
@@ -102,69 +100,20 @@ export class IMChannelRouter {
     return false;
   }
 
-  /** Tells a stranger once what he needs to be let in; never before a whole group. */
-  #refuse(message: NormalizedIMMessage, channel: IMChannel): void {
-    const key = `${channel.id}:${message.senderId}`;
-    if (!message.isDirect || this.#refusedSenders.has(key)) return;
-    this.#refusedSenders.add(key);
-    const content = format(getTexts(imChannelTexts).senderNotAllowed, { id: message.senderId });
-    void sendFinal(handleOf(message, channel), { content });
-  }
-
-  #accept(message: NormalizedIMMessage, channel: IMChannel): void {
-    const lanes = this.#lanes;
-    const key = sessionMapper.peekSessionKey(message);
-    const queue = lanes.waitingInSession.get(key) ?? [];
-    if (queue.length >= MAX_SESSION_QUEUE) {
-      log.warn("Session queue full, dropping message");
-      void sendNotice(handleOf(message, channel), getTexts(imChannelTexts).sessionQueueFull);
-      return;
-    }
-    owedAnswers.add(message, handleOf(message, channel));
-    if (lanes.active.has(key)) {
-      lanes.waitingInSession.set(key, [...queue, message]);
-      return;
-    }
-    if (lanes.running >= MAX_CONCURRENT_IM) {
-      log.info("Concurrency limit reached, queueing message");
-      lanes.waiting.push(message);
-      void sendNotice(
-        handleOf(message, channel),
-        `收到！当前有 ${lanes.running} 个请求正在处理，你的请求已排队（第 ${lanes.waiting.length} 位），请稍候。`,
-      );
-      return;
-    }
-    lanes.active.add(key);
-    lanes.running++;
-    // What the chat has written before comes before what it will write now.
-    const { earlier = [], others = [] } = Object.groupBy(lanes.waiting, (waiting) =>
-      sessionMapper.peekSessionKey(waiting) === key ? "earlier" : "others",
-    );
-    lanes.waiting = others;
-    lanes.waitingInSession.set(key, earlier);
-    const work = this.#work(lanes, key, message).finally(() => this.#inWork.delete(work));
-    this.#inWork.add(work);
-  }
-
-  /** Works off one chat's messages in one place, and then leaves it to whoever waits. */
-  async #work(lanes: Lanes, key: string, first: NormalizedIMMessage): Promise<void> {
-    for (let message: NormalizedIMMessage | undefined = first; message; ) {
-      await this.#process(message);
-      owedAnswers.settle(message);
-      const [next, ...others] = lanes.waitingInSession.get(key) ?? [];
-      if (others.length > 0) lanes.waitingInSession.set(key, others);
-      else lanes.waitingInSession.delete(key);
-      message = lanes === this.#lanes ? next : undefined;
-    }
-    lanes.active.delete(key);
-    lanes.running--;
-    if (lanes !== this.#lanes) return;
-    while (lanes.running < MAX_CONCURRENT_IM && lanes.waiting.length > 0) {
-      const message = lanes.waiting.shift() as NormalizedIMMessage;
-      const channel = channelOf(message);
-      if (channel) this.#accept(message, channel);
-      else owedAnswers.settle(message);
-    }
+  #openLanes(): ChatLanes {
+    return new ChatLanes({
+      isCommand: (message) => sessionMapper.isCommand(message),
+      onWaiting: (message, running, position) => {
+        const channel = channelOf(message);
+        const handle = channel && handleOf(message, channel);
+        if (handle)
+          void sendFinal(handle, { content: format(textsFor(handle).waiting, { running, position }) });
+      },
+      answer: async (message, parts) => {
+        await this.#process(message);
+        for (const part of parts) owedAnswers.settle(part);
+      },
+    });
   }
 
   /** Never fails: whatever happens, the chat must be free for its next message. */
@@ -183,13 +132,16 @@ export class IMChannelRouter {
       report(channel, "error", text);
       // He most likely has his answer, and would not know which of the two holds.
       if (error instanceof UnconfirmedError) return;
-      const shown = text.length > LONGEST_ERROR ? `${text.slice(0, LONGEST_ERROR)}...` : text;
-      void sendFinal(handle, { content: `Tavo 处理出错: ${shown}` });
+      const { failed, failedBecause } = textsFor(handle);
+      const reason = text.length > LONGEST_ERROR ? `${text.slice(0, LONGEST_ERROR)}...` : text;
+      // What is wrong here is nothing for a customer.
+      const content = isKnown(message, channel) ? format(failedBecause, { reason }) : failed;
+      void sendFinal(handle, { content });
     }
   }
 
   async #answer(message: NormalizedIMMessage, channel: IMChannel, handle: ReplyHandle): Promise<void> {
-    const texts = getTexts(imChannelTexts);
+    const texts = textsFor(handle);
     const workspacePath = await resolveChannelWorkspace(channel);
     const workspacePaths = workspacePath ? [workspacePath] : [];
     const resolution = sessionMapper.resolve(message, { ...channel, workspacePaths }, channel.capability);
@@ -218,7 +170,7 @@ export class IMChannelRouter {
         outcome === "stopped"
           ? { content: texts.runStopped }
           : outcome === "silent"
-            ? { content: NO_TEXT_FALLBACK }
+            ? { content: texts.answeredWithoutText }
             : { content: outcome.answer, footer: messageFooter() },
       );
     } finally {
@@ -244,8 +196,24 @@ function speakerOf({ senderId }: NormalizedIMMessage, { allowedUsers, ownerId }:
   return allowedUsers.includes(senderId) ? "known" : "stranger";
 }
 
-function handleOf({ platform, replyContext }: NormalizedIMMessage, { id }: IMChannel): ReplyHandle {
-  return { platform, replyContext, channelId: id };
+function handleOf({ platform, replyContext, locale }: NormalizedIMMessage, { id }: IMChannel): ReplyHandle {
+  return { platform, replyContext, channelId: id, locale };
+}
+
+/** Of the languages that there are texts in; nothing for a text without words. */
+function localeOf(message: string): Locale | undefined {
+  const text = message.replace(/^\/\w+/, "");
+  if (/\p{Script=Han}/u.test(text) && !/[\p{Script=Hiragana}\p{Script=Katakana}]/u.test(text)) return "zh-CN";
+  return /\p{L}/u.test(text) ? "en-US" : undefined;
+}
+
+/** The user gets to see what was written. Its sender is told once what he needs to be let in; never before a whole group. */
+function refuse(message: NormalizedIMMessage, channel: IMChannel, handle: ReplyHandle): void {
+  if (!message.isDirect && !message.isMention) return;
+  const isFirst = noteRefused(message, channel);
+  if (!isFirst || !message.isDirect) return;
+  const content = format(textsFor(handle).senderNotAllowed, { id: message.senderId });
+  void sendFinal(handle, { content });
 }
 
 /** One that was switched off meanwhile has nothing to report. */
@@ -253,14 +221,15 @@ function report({ id }: IMChannel, status: ChannelStatus, error?: string): void 
   if (channelWithId(id)?.enabled) useIMChannelStore.getState().setChannelStatus(id, status, error);
 }
 
-async function tellDropped(message: NormalizedIMMessage): Promise<void> {
-  const channel = channelOf(message);
-  if (channel) await tellStopped(handleOf(message, channel));
-  owedAnswers.settle(message);
+async function tellDropped(messages: NormalizedIMMessage[]): Promise<void> {
+  const newest = messages.at(-1);
+  const channel = newest && channelOf(newest);
+  if (channel) await tellStopped(handleOf(newest, channel));
+  for (const message of messages) owedAnswers.settle(message);
 }
 
 function tellStopped(handle: ReplyHandle): Promise<DeliveryResult> {
-  return sendFinal(handle, { content: getTexts(imChannelTexts).runStopped });
+  return sendFinal(handle, { content: textsFor(handle).runStopped });
 }
 
 async function sendNotice(handle: ReplyHandle, content: string): Promise<void> {
@@ -270,7 +239,7 @@ async function sendNotice(handle: ReplyHandle, content: string): Promise<void> {
 
 function notifyLongRunning(handle: ReplyHandle): void {
   log.info(`Agent still running after ${AGENT_LONG_RUNNING_NOTICE_MS / 1000}s`);
-  if (handle.platform === "wechat") void sendFinal(handle, { content: getTexts(imChannelTexts).longRunning });
+  if (handle.platform === "wechat") void sendFinal(handle, { content: textsFor(handle).longRunning });
 }
 
 /** The platform's own folder; where it can't be made, another that is there. */

@@ -1,3 +1,5 @@
+import type { Locale } from "../../shell/i18n/language.ts";
+
 /** A message from any platform, in one form. */
 export interface NormalizedIMMessage {
   senderId: string;
@@ -14,6 +16,8 @@ export interface NormalizedIMMessage {
   /** The channel whose own connection has brought it. Without one it belongs to the platform's first channel. */
   channelId?: string;
   replyContext: IMReplyContext;
+  /** In which its sender is told things. */
+  locale?: Locale;
   raw: unknown;
 }
 

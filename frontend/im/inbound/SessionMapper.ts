@@ -34,6 +34,11 @@ export class SessionMapper {
     return threadId ? `${chatKeyOf(message)}:${threadId}` : windowKeyOf(message);
   }
 
+  /** Whether the message ends the chat's conversation, or goes back to another. */
+  isCommand({ text }: NormalizedIMMessage): boolean {
+    return beginsWithAny(text, [...RESET_PATTERNS, ...CONTINUE_PATTERNS]);
+  }
+
   /** `capability` is what the sender may do. */
   resolve(message: NormalizedIMMessage, channel: IMChannel, capability: string): SessionResolution {
     const store = useIMChannelStore.getState();

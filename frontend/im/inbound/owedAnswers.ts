@@ -19,11 +19,14 @@ class OwedAnswers {
     if (this.#handles.delete(message)) this.#store();
   }
 
-  /** Those whom an earlier page has left without a word. To be asked for before the first is added. */
+  /** The chats that an earlier page has left without a word. To be asked for before the first is added. */
   takeLeft(): ReplyHandle[] {
     const text = pageStorage.getItem(STORAGE_KEY);
     pageStorage.removeItem(STORAGE_KEY);
-    return text ? JSON.parse(text) : [];
+    const handles: ReplyHandle[] = text ? JSON.parse(text) : [];
+    const chatOf = ({ channelId, replyContext: { chatId, threadId, extra } }: ReplyHandle) =>
+      JSON.stringify([channelId, chatId, threadId, extra?.senderId]);
+    return [...new Map(handles.map((handle) => [chatOf(handle), handle])).values()];
   }
 
   #store(): void {

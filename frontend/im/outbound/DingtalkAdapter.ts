@@ -27,6 +27,9 @@ export class DingtalkAdapter extends BaseAdapter {
     return codedRefusal(errcode, errmsg, "errcode");
   }
 
+  /** It gives a token for the right ones alone. */
+  async checkAccess(): Promise<void> {}
+
   override async replyToChat(
     token: string,
     { chatId, receiveIdType, robotCode: givenCode }: DirectReplyContext,

@@ -42,6 +42,8 @@ export interface IMAdapter {
   readonly config: IMAdapterConfig;
   /** The platform's JSON for a message that fits into one request. */
   formatOutbound(message: TavoMessage): object;
+  /** Fails when the platform refuses the channel's credentials. Absent where it can't be asked. */
+  checkAccess?(token: string): Promise<void>;
   /** To an incoming webhook. */
   sendMessage(url: string, message: TavoMessage, headers?: Record<string, string>): Promise<void>;
   /** Through the platform's API, with a channel's access token. Absent where a platform has only webhooks. */

@@ -40,6 +40,10 @@ export class SlackAdapter extends BaseAdapter {
     return withWholeFences(super.chunkContent(drawTables(content), limit - 2 * FENCE.length));
   }
 
+  async checkAccess(token: string): Promise<void> {
+    await post("auth.test", token, {});
+  }
+
   override async replyToChat(
     token: string,
     { chatId, threadTs }: DirectReplyContext,
@@ -48,7 +52,11 @@ export class SlackAdapter extends BaseAdapter {
     let messageId: string | undefined;
     await this.sendInOrder(this.piecesOf(message, "last"), async (piece) => {
       const thread = threadTs ? { thread_ts: threadTs } : {};
-      messageId = await post(token, { channel: chatId, ...this.formatOutbound(piece), ...thread });
+      messageId = await post("chat.postMessage", token, {
+        channel: chatId,
+        ...this.formatOutbound(piece),
+        ...thread,
+      });
     });
     return { messageId };
   }
@@ -92,8 +100,8 @@ function shortened(title: string): string {
   return characters.join("");
 }
 
-async function post(token: string, body: object): Promise<string | undefined> {
-  const response = await askPlatform(`${platformHosts.slack}/api/chat.postMessage`, {
+async function post(method: string, token: string, body: object): Promise<string | undefined> {
+  const response = await askPlatform(`${platformHosts.slack}/api/${method}`, {
     method: "POST",
     headers: { "Content-Type": "application/json; charset=utf-8", Authorization: `Bearer ${token}` },
     body: JSON.stringify(body),

@@ -36,6 +36,9 @@ export class WecomAdapter extends BaseAdapter {
     return codedRefusal(errcode, errmsg, "errcode");
   }
 
+  /** It gives a token for the right ones alone. */
+  async checkAccess(): Promise<void> {}
+
   override async replyToChat(
     token: string,
     context: DirectReplyContext,

@@ -37,7 +37,7 @@ export function getRegisteredPluginManifests(): IMPluginView[] {
   return [...plugins.values()].map(({ manifest }) => manifest);
 }
 
-/** Whether a manager reports the platform's state; the others are connected whenever they are switched on. */
+/** Whether a manager reports the platform's state; the others show it by what comes in. */
 export function needsActiveConnection(platform: string): boolean {
   const plugin = plugins.get(platform);
   if (!plugin) return platform === "feishu";

@@ -8,6 +8,7 @@ import PlatformBadge from "../PlatformBadge.tsx";
 import { useIMChannelStore } from "../store/channelStore.ts";
 import type { IMChannel } from "../store/IMChannel.ts";
 import { ChannelEditor } from "./ChannelEditor.tsx";
+import { RefusedSenders } from "./RefusedSenders.tsx";
 import { StatusDot } from "./StatusDot.tsx";
 
 interface ChannelCardProps {
@@ -52,6 +53,7 @@ export function ChannelCard({ channel, isOpen, onToggle }: ChannelCardProps) {
           </InlineNotice>
         </div>
       )}
+      <RefusedSenders channel={channel} isOpen={isOpen} />
       {isOpen && <ChannelEditor id={editorId} channel={channel} />}
     </FoldingCard>
   );

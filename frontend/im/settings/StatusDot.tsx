@@ -7,6 +7,7 @@ const colors: Record<ChannelStatus, string> = {
   connected: "bg-success",
   error: "bg-danger",
   connecting: "bg-faint",
+  unheard: "bg-faint",
   disconnected: "bg-faint",
 };
 

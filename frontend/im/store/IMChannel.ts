@@ -1,4 +1,5 @@
-export type ChannelStatus = "disconnected" | "connecting" | "connected" | "error";
+/** "unheard": it is switched on, and nothing has shown yet that messages get through. */
+export type ChannelStatus = "disconnected" | "connecting" | "unheard" | "connected" | "error";
 
 /** One configured account on a chat platform: a bot that people write to. */
 export interface IMChannel {
@@ -22,6 +23,8 @@ export interface IMChannel {
   ownerId?: string;
   /** The first to write to the bot: older versions took him for the user, who has to say whether that is true. */
   supposedOwnerId?: string;
+  /** Whom it has not let in, newest first. */
+  refused?: RefusedSender[];
   /** Ids of those who may use the channel beside the user; while it is empty, everyone may. */
   allowedUsers: string[];
   /** Who gets what is pushed to the channel without naming anyone. */
@@ -41,6 +44,14 @@ export interface IMChannel {
   hasAppSecret?: boolean;
   /** Of the conversations that the channel begins. */
   projectId?: string;
+}
+
+export interface RefusedSender {
+  senderId: string;
+  senderName: string;
+  /** What he has written last. */
+  text: string;
+  time: number;
 }
 
 /** What a new channel is made of; the rest has defaults. */

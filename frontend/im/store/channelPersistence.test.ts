@@ -32,7 +32,7 @@ test("what older versions have stored is brought up to date, and damage costs no
   expect(loaded?.channels).toMatchObject({
     a: {
       authMode: "qr",
-      status: "connected",
+      status: "unheard",
       lastError: undefined,
       // Nobody has chosen whoever wrote first.
       defaultPushUserIds: [],

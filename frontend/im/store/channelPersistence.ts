@@ -66,7 +66,7 @@ function normalize(stored: Stored): ChannelMaps {
       workspacePaths: channel.workspacePaths ?? [],
       sessionTimeoutMinutes: channel.sessionTimeoutMinutes ?? 0,
       enabled,
-      status: enabled && !needsActiveConnection(platform) ? "connected" : "disconnected",
+      status: enabled && !needsActiveConnection(platform) ? "unheard" : "disconnected",
       lastError: undefined,
     } satisfies IMChannel;
   });

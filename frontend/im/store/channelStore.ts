@@ -39,7 +39,7 @@ export const useIMChannelStore = create<ChannelStore>()(
           responseMode: "all_messages",
           maxRoundsPerSession: 50,
           enabled: true,
-          status: needsActiveConnection(channel.platform) ? "disconnected" : "connected",
+          status: needsActiveConnection(channel.platform) ? "disconnected" : "unheard",
           createdAt: now,
           updatedAt: now,
         };
@@ -52,7 +52,7 @@ export const useIMChannelStore = create<ChannelStore>()(
         const channel = own(get().channels, id);
         if (!channel || ("enabled" in patch && typeof patch.enabled !== "boolean")) return;
         const followsSwitch = "enabled" in patch && !needsActiveConnection(channel.platform);
-        const status = patch.enabled ? "connected" : "disconnected";
+        const status = patch.enabled ? "unheard" : "disconnected";
         changeChannel(id, { ...patch, ...(followsSwitch && { status }), updatedAt: Date.now() });
         if (patch.appSecret !== undefined) void secretWriter.write(id, patch.appSecret);
       },

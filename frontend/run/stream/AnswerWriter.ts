@@ -199,6 +199,11 @@ export class AnswerWriter {
     const store = useChatStore.getState();
     const todos = useTodoProjectionStore.getState();
     switch (name) {
+      case TavoAgUiCustomEventName.MODEL_RETRY:
+        // What an answer that broke off has said stays beside the one that follows.
+        this.#commitThinking();
+        store.completeTimelineText(this.#conversationId, this.#message.id, "text");
+        break;
       case TavoAgUiCustomEventName.USAGE:
         store.updateMessageUsage(this.#conversationId, value, this.#message.id);
         store.setCurrentUsage(value);

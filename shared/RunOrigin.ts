@@ -6,7 +6,7 @@ export type RunOrigin =
   /** `mailsFound`: the user has let it write to people whom its text does not name. */
   | { kind: "task"; author: "user" | "stranger"; mailsFound: boolean }
   /** "known": the owner has let him use the channel, and knows who he is. */
-  | { kind: "channel"; speaker: "owner" | "known" | "stranger" }
+  | { kind: "channel"; speaker: "owner" | "known" | "stranger"; name: string }
   /** Whoever stands before a screen, so perhaps the user. */
   | { kind: "screen" }
   /** Somebody else's words, which the user has had answered anew. */

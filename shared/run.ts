@@ -84,6 +84,8 @@ export interface RunConfiguration {
   permissionMode?: PermissionMode;
   /** Absent: the user, in the program's own window. */
   origin?: RunOrigin | undefined;
+  /** The conversation is one with people there. */
+  chatPlatform?: string | undefined;
   /** The conversation still has its placeholder title, so this run may name it. */
   autoTitlePending?: boolean;
   digitalHumanProductId?: string;

@@ -99,6 +99,7 @@ export const WHOM_IT_FINDS = "*";
 export type ApprovalSubject =
   | { kind: "command"; command: string }
   | { kind: "mail" | "task-mail"; recipients: string[]; subject: string; attachments: string[] }
+  | { kind: "chat-message"; recipients: string[]; text: string }
   | { kind: "signature"; text: string }
   | { kind: "skill-removal"; name: string };
 

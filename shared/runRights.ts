@@ -16,6 +16,8 @@ export interface RunRights {
   callsAnySkill: boolean;
   /** Its message is the user's own: whom it names, he has named, and the memory learns from it. */
   speaksForUser: boolean;
+  /** Whoever gets the answer may know what the user has said elsewhere. */
+  hearsMemory: boolean;
   /** The answer is read in the program's window, with its sources, files and drawings; elsewhere as text alone. */
   isShown: boolean;
 }
@@ -27,6 +29,7 @@ const USER: RunRights = {
   keeps: true,
   callsAnySkill: true,
   speaksForUser: true,
+  hearsMemory: true,
   isShown: true,
 };
 const UNASKED: Partial<RunRights> = { word: "given", mailsAnybody: true };
@@ -49,7 +52,7 @@ export function rightsOf(origin: RunOrigin = { kind: "user" }, mode: PermissionM
       if (origin.speaker === "owner") return rights;
       return origin.speaker === "known"
         ? { ...rights, callsAnySkill: false }
-        : { ...rights, ...FROM_ANYBODY };
+        : { ...rights, ...FROM_ANYBODY, hearsMemory: false };
     }
     case "screen":
       return { ...USER, ...FROM_ANYBODY, isShown: false };

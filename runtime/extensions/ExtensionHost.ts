@@ -62,10 +62,11 @@ export class ExtensionHost {
   }
 
   /** Why a tool call must not run, or nothing. */
-  async judge({ check, ...call }: JudgedCall): Promise<string | undefined> {
+  async judge({ check, reach: { posts, ...reach }, ...call }: JudgedCall): Promise<string | undefined> {
     for (const hook of this.#hooksFor("tool_call")) {
       // A copy each: no hook may change what another one judges, let alone what runs.
-      const verdict = await hook({ ...structuredClone(call), check });
+      const copy = structuredClone({ ...call, reach });
+      const verdict = await hook({ ...copy, reach: { ...copy.reach, ...(posts && { posts }) }, check });
       if (verdict?.block) return verdict.reason;
     }
     return undefined;

@@ -9,6 +9,8 @@ export interface Reach {
   runs?: readonly string[];
   /** Mails in the user's name. */
   sends?: readonly OutgoingMail[];
+  /** A message through the user's chat channels. */
+  posts?: ChatPost;
   /** What will stand below the user's mails from now on. */
   signs?: string;
   /** It changes what the user's later work rests on: what he knows, his customers, his tasks, his settings. */
@@ -23,6 +25,12 @@ export interface OutgoingMail {
   attachments: readonly string[];
   /** Not one mail, but all that the runs of a scheduled task will send; its name is the subject. */
   isOfTask?: boolean;
+}
+
+export interface ChatPost {
+  text: string;
+  /** The names of those who would get it, and are neither the user nor chosen by him for such messages. */
+  findOthers(): Promise<readonly string[]>;
 }
 
 export const reachesNothing = (): Reach => ({});

@@ -25,7 +25,8 @@ export function describeOperation(
   const texts = getI18n().chatExtras.permission;
   const raw = { raw: description, rawLabel: texts.rawDetails };
   if (subject) {
-    const letter = subject.kind === "mail" ? letterOf(input) : undefined;
+    const ownText = subject.kind === "chat-message" ? subject.text : undefined;
+    const letter = subject.kind === "mail" ? letterOf(input) : ownText;
     return { ...describeSubject(subject), letter, ...raw, raw: wholeInput(input) };
   }
   const operation = { write_text_file: texts.writeFileOp, edit_text_file: texts.editFileOp }[tool];

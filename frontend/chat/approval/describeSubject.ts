@@ -7,10 +7,15 @@ import type { OperationDescription } from "./OperationDescription.ts";
 export function describeSubject(
   subject: Exclude<ApprovalSubject, { kind: "command" }>,
 ): Omit<OperationDescription, "letter" | "raw" | "rawLabel"> {
-  const { mailOp, taskMailOp, signatureOp, removeSkillOp } = getI18n().chatExtras.permission;
+  const { mailOp, taskMailOp, chatMessageOp, signatureOp, removeSkillOp } = getI18n().chatExtras.permission;
   if (subject.kind === "skill-removal") {
     const { title, summary } = removeSkillOp;
     return { title, summary: format(summary, { name: subject.name }), details: [] };
+  }
+  if (subject.kind === "chat-message") {
+    const { title, summary, riskNote } = chatMessageOp;
+    const recipients = format(mailOp.recipients, { names: subject.recipients.join(", ") });
+    return { title, summary, details: [recipients], riskNote };
   }
   if (subject.kind === "signature") {
     const { title, summary, summaryEmpty, riskNote } = signatureOp;

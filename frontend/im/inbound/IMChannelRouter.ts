@@ -135,7 +135,8 @@ export class IMChannelRouter {
       const { failed, failedBecause } = textsFor(handle);
       const reason = text.length > LONGEST_ERROR ? `${text.slice(0, LONGEST_ERROR)}...` : text;
       // What is wrong here is nothing for a customer.
-      const content = isKnown(message, channel) ? format(failedBecause, { reason }) : failed;
+      const isStranger = speakerOf(message, channel) === "stranger";
+      const content = isStranger ? failed : format(failedBecause, { reason });
       void sendFinal(handle, { content });
     }
   }
@@ -161,7 +162,12 @@ export class IMChannelRouter {
     const acknowledgement = isMarked ? undefined : sendThinking(handle);
     try {
       const run = runChatTurn(session.conversationId, inPlainSight(message.text), workspacePath, {
-        origin: { kind: "channel", speaker: speakerOf(message, channel) },
+        // The one that a platform had to be asked for stands in the session.
+        origin: {
+          kind: "channel",
+          speaker: speakerOf(message, channel),
+          name: session.userId === message.senderId ? session.userName : message.senderName,
+        },
       });
       const outcome = await this.#supervisor.wait(run, () => notifyLongRunning(handle));
       await acknowledgement;

@@ -7,6 +7,7 @@ import { withQuoted } from "./withQuoted.ts";
 
 const log = createLogger("InboundRouter");
 
+const LONGEST_NAME = 60;
 const STALE_AFTER_MS = 5 * 60_000;
 /** What people don't write themselves, or say nothing with, needs no answer. */
 const SILENT_FEISHU_TYPES = ["", "text", "system", "sticker", "video_chat", "hongbao"];
@@ -24,11 +25,18 @@ const parsers: Record<string, Parser> = {
 
 /** Nothing for what is no message to answer. A malformed payload never fails. */
 export function parseInboundMessage(platform: string, payload: unknown): NormalizedIMMessage | undefined {
-  if (Object.hasOwn(parsers, platform)) return parsers[platform]?.(payload);
-  const plugin = getIMPlugin(platform);
-  if (plugin) return plugin.parseInbound(payload);
-  log.warn(`Unknown platform: ${platform}`);
-  return undefined;
+  const parse = Object.hasOwn(parsers, platform) ? parsers[platform] : getIMPlugin(platform)?.parseInbound;
+  if (!parse) log.warn(`Unknown platform: ${platform}`);
+  const message = parse?.(payload);
+  return message && { ...message, senderName: nameIn(message.senderName) };
+}
+
+/** The agent reads it among what the program says: it must not look like that. */
+function nameIn(text: string): string {
+  return text
+    .replace(/[\s“”]+/g, " ")
+    .trim()
+    .slice(0, LONGEST_NAME);
 }
 
 function parseFeishu(payload: unknown): NormalizedIMMessage | undefined {

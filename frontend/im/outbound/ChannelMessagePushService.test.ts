@@ -100,5 +100,5 @@ test("the agent is told who the user is, and whom he has not chosen", async () =
     (await service.execute({ action: "recipients", channel: "sup", ...address })).others;
   expect(await others({})).toEqual([]);
   expect(await others({ targetType: "session", targetId: "chat-5" })).toEqual([]);
-  expect(await others({ targetType: "chat", targetId: "chat-4" })).toEqual(["Anna（sup）"]);
+  expect(await others({ targetType: "chat", targetId: "chat-4" })).toEqual(["Anna (sup)"]);
 });

@@ -191,7 +191,7 @@ function namedRecipients(
 }
 
 function nameOf(target: PushTarget, { ownerId, name }: IMChannel): string {
-  return `${labelOf(target)}（${target.id === ownerId ? "用户本人，" : ""}${name}）`;
+  return `${labelOf(target)} (${target.id === ownerId ? "用户本人, " : ""}${name})`;
 }
 
 function labelOf({ id, type, session }: PushTarget): string {

@@ -29,7 +29,7 @@ export function RefusedSenders({ channel, isOpen }: { channel: IMChannel; isOpen
           return (
             <li
               key={sender.senderId}
-              className="flex items-center gap-2 rounded-row bg-hover py-1 pr-1 pl-3 text-list"
+              className="flex items-center gap-2 rounded-row border border-border py-1 pr-1 pl-3 text-list"
             >
               <div className="min-w-0 flex-1">
                 <p className="truncate" title={sender.senderId}>

@@ -18,6 +18,8 @@ export async function askAboutSupposedOwners(): Promise<void> {
       message: format(texts.askOwnerMessage, values),
       confirmText: texts.askOwnerYes,
       cancelText: texts.askOwnerNo,
+      // A key that was meant for the page must not make a customer the user.
+      variant: "danger",
     });
     updateChannel(id, { supposedOwnerId: undefined, ...(isOwner && { ownerId: supposedOwnerId }) });
   }

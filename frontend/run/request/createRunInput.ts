@@ -4,7 +4,7 @@ import { withAttachmentMarkers } from "../../../shared/attachmentMarkers.ts";
 import type { ChatUserMessage } from "../../../shared/conversation.ts";
 import type { RunConfiguration } from "../../../shared/run.ts";
 import { rightsOf } from "../../../shared/runRights.ts";
-import { getConversationMessagesForModel } from "../../conversations/chat/chatStore.ts";
+import { getConversationMessagesForModel, useChatStore } from "../../conversations/chat/chatStore.ts";
 import { conversationDeleted } from "../../conversations/chat/conversationActions.ts";
 import { replacedTurns } from "../../conversations/chat/replacedTurns.ts";
 import { generatedTitleGate } from "../../conversations/titles/generatedTitleGate.ts";
@@ -72,6 +72,7 @@ export async function createRunInput(turn: ShownTurn, model: RunnableModel): Pro
     executionMode,
     permissionMode,
     origin,
+    chatPlatform: useChatStore.getState().conversationIndex.get(conversationId)?.imPlatform,
     autoTitlePending: generatedTitleGate.isPending(conversationId),
     digitalHumanProductId: turn.digitalHumanProductId,
     jovApiConfig,

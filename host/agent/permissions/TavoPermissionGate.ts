@@ -27,6 +27,8 @@ export interface PermissionGateOptions {
   answerTimeoutMs?: number;
 }
 
+const ONLY_CHOSEN = "现在没有人可以批准：只能发给用户本人，或用户在 设置 → 聊天频道 中选定的默认接收人";
+
 /** What a call must not do without the user's word. */
 interface Question {
   description: string;
@@ -69,6 +71,7 @@ class TavoPermissionGate {
   readonly #session: Pick<SessionView, "messages">;
   readonly #matchesSecretPath: (path: string) => Promise<boolean>;
   readonly #isProgramFile: (path: string) => Promise<boolean>;
+  #maySendPosts = false;
 
   constructor(options: PermissionGateOptions, session: Pick<SessionView, "messages">) {
     this.#options = options;
@@ -134,7 +137,28 @@ class TavoPermissionGate {
       if (keeps) questions.push({ description: "修改用户以后要用的内容" });
       questions.push(...this.#questionsAboutFiles(reach));
     }
-    return [...questions, ...(await this.#questionAboutMail(toolCallId, reach))];
+    return [
+      ...questions,
+      ...(await this.#questionAboutMail(toolCallId, reach)),
+      ...(await this.#questionAboutPost(reach)),
+    ];
+  }
+
+  /** Once the user has allowed one, the run's others leave too, as with mail. */
+  async #questionAboutPost({ posts }: Reach): Promise<Question[]> {
+    if (!posts || this.#maySendPosts || this.#options.rights.mailsAnybody) return [];
+    const recipients = [...(await posts.findOthers())];
+    if (recipients.length === 0) return [];
+    return [
+      {
+        description: `通过聊天频道发消息给 ${recipients.join("、")}：${posts.text}`,
+        subject: { kind: "chat-message", recipients, text: posts.text },
+        unasked: ONLY_CHOSEN,
+        onApproval: () => {
+          this.#maySendPosts = true;
+        },
+      },
+    ];
   }
 
   /** What the conversation itself has made, it may change and delete. */

@@ -88,20 +88,41 @@ const task = (mailsFound: boolean, author: "user" | "stranger" = "user"): RunOri
   author,
   mailsFound,
 });
-const writer = (speaker: "owner" | "known" | "stranger"): RunOrigin => ({ kind: "channel", speaker });
+const writer = (speaker: "owner" | "known" | "stranger"): RunOrigin => ({
+  kind: "channel",
+  speaker,
+  name: "Anna",
+});
 
 test.each([
-  // Who began the run, and what becomes of: a folder's deletion, a new signature, mail to a stranger, what is kept.
-  ["the user", { origin: undefined }, [ASKED, ASKED, ASKED, "done"]],
-  ["the user, who wants no questions", { mode: "autonomous" }, ["refused", "done", "done", "done"]],
-  ["the user in his editor", { origin: { kind: "editor" } }, [ASKED, ASKED, ASKED, "done"]],
-  ["a task", { origin: task(false) }, ["refused", "refused", "refused", "done"]],
-  ["a task that may mail whom it finds", { origin: task(true) }, ["refused", "refused", "done", "done"]],
-  ["a task by a stranger", { origin: task(false, "stranger") }, ["refused", "refused", "refused", "refused"]],
-  ["the owner in a chat channel", { origin: writer("owner") }, ["refused", "refused", "refused", "done"]],
-  ["a stranger there", { origin: writer("stranger") }, ["refused", "refused", "refused", "refused"]],
-  ["a visitor before a screen", { origin: { kind: "screen" } }, [ASKED, ASKED, ASKED, ASKED]],
-  ["an outreach", { origin: { kind: "campaign" } }, ["refused", "done", "done", "done"]],
+  // Who began the run, and what becomes of: a folder's deletion, a new signature, mail to a stranger, what is kept,
+  // a chat message to one.
+  ["the user", { origin: undefined }, [ASKED, ASKED, ASKED, "done", ASKED]],
+  ["the user, who wants no questions", { mode: "autonomous" }, ["refused", "done", "done", "done", "done"]],
+  ["the user in his editor", { origin: { kind: "editor" } }, [ASKED, ASKED, ASKED, "done", ASKED]],
+  ["a task", { origin: task(false) }, ["refused", "refused", "refused", "done", "refused"]],
+  [
+    "a task that may mail whom it finds",
+    { origin: task(true) },
+    ["refused", "refused", "done", "done", "done"],
+  ],
+  [
+    "a task by a stranger",
+    { origin: task(false, "stranger") },
+    ["refused", "refused", "refused", "refused", "refused"],
+  ],
+  [
+    "the owner in a chat channel",
+    { origin: writer("owner") },
+    ["refused", "refused", "refused", "done", "refused"],
+  ],
+  [
+    "a stranger there",
+    { origin: writer("stranger") },
+    ["refused", "refused", "refused", "refused", "refused"],
+  ],
+  ["a visitor before a screen", { origin: { kind: "screen" } }, [ASKED, ASKED, ASKED, ASKED, ASKED]],
+  ["an outreach", { origin: { kind: "campaign" } }, ["refused", "done", "done", "done", "done"]],
 ] satisfies [string, Situation, string[]][])("a run of %s", async (_, situation, outcomes) => {
   // The setting is for what the user begins in his window.
   const mode = "origin" in situation && situation.origin ? "autonomous" : undefined;
@@ -111,6 +132,7 @@ test.each([
     { signs: "Li Wei" },
     mailTo("eve@page.example"),
     { keeps: true },
+    { posts: { text: "Hello", findOthers: async () => ["Eva"] } },
   ];
   const seen = [];
   for (const reach of calls) seen.push((await attempt(reach)).outcome);

@@ -7,6 +7,7 @@ import type { ProductEditionPolicy } from "../../edition/editionPolicies.ts";
 import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import type { ConversationExecutionStrategy } from "../runs/ConversationExecutionStrategyResolver.ts";
 import { buildCapabilityContext, executionCanBrowseSkillCatalog, otherExperts } from "./capabilityContext.ts";
+import { channelRules, speakerNote } from "./channelPrompt.ts";
 import { expertSpecialization } from "./expertSpecialization.ts";
 import { ProjectContextService } from "./ProjectContextService.ts";
 import { SessionIdentityPromptAssembler } from "./SessionIdentityPromptAssembler.ts";
@@ -66,6 +67,7 @@ export class RunPrompts {
     const { activeSkillInstructions, conversationId, unsavedFiles = [] } = request;
     return joined("\n", [
       `## 本轮时间\n当前时间：${localTime()}`,
+      speakerNote(request),
       activeSkillInstructions && `## 本轮已激活技能\n${activeSkillInstructions}`,
       unsavedFiles.length > 0 && unsavedFilesBlock(unsavedFiles),
       isWarroomPortrait(request) && WARROOM_PORTRAIT_PROCESS_RULE,
@@ -98,6 +100,7 @@ export class RunPrompts {
       tools.has("web_search") && rightsOf(request.origin).isShown && CITATION_RULE,
       isGeneral && !isDomestic && EXPERT_RULES,
       SLASH_SKILL_RULE,
+      request.chatPlatform && channelRules(request.chatPlatform),
       isWarroomPortrait(request) && WARROOM_PORTRAIT_RESULT_RULE,
     ]);
   }

@@ -19,6 +19,7 @@ import { storedImagesOf } from "../history/storedImages.ts";
 import { backendUserImagePrompt } from "../history/userImages.ts";
 import { MailConsent } from "../permissions/MailConsent.ts";
 import { createTavoPermissionGate } from "../permissions/TavoPermissionGate.ts";
+import { speakerNote } from "../prompt/channelPrompt.ts";
 import type { RunPrompts } from "../prompt/RunPrompts.ts";
 import type { ModelRuntimeBridge } from "../sessions/ModelRuntimeBridge.ts";
 import type { RuntimeAgentSessionHost } from "../sessions/RuntimeAgentSessionHost.ts";
@@ -58,6 +59,8 @@ export interface BackendChatServices {
 export class BackendChatRunner {
   readonly #services: BackendChatServices;
   readonly #strategies = new ConversationExecutionStrategyResolver();
+  /** Where other people than the user speak, too. */
+  readonly #chatPlatforms = new WeakMap<AgentSession, string>();
   readonly #subagentStops = new RuntimeSubagentStopCoordinator();
 
   constructor(services: BackendChatServices) {
@@ -116,6 +119,7 @@ export class BackendChatRunner {
       instructions,
       additions,
     );
+    if (request.chatPlatform) this.#chatPlatforms.set(session, request.chatPlatform);
     const { todos } = conversations;
     const bridge = new RuntimeSessionEventBridge({
       request,
@@ -174,7 +178,11 @@ export class BackendChatRunner {
     if (!session) return false;
     const { images, context } = backendUserImagePrompt(content, session.model.input.includes("image"));
     const ownText = typeof content === "string" ? content : textOf(content);
-    const text = joinedTexts(ownText, context);
+    const text = joinedTexts(
+      ownText,
+      context,
+      speakerNote({ chatPlatform: this.#chatPlatforms.get(session) }),
+    );
     return (
       (text !== "" || images.length > 0) &&
       session.steer(text, { images, echoText: ownText, turn: messageId })

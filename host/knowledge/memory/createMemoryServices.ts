@@ -61,6 +61,7 @@ export function createMemoryServices({ agentDirectory, conversations, manageSkil
           searchConversations(conversations, { words, limit, signal, except: request.conversationId }),
         skillTool: async (folder) => extensionTool(await manageSkills(run, folder)),
         isReadOnly: !run.rights.keeps,
+        isHidden: !run.rights.hearsMemory,
         inBackground: (review) => void reviews.run(() => review(quitting.signal)),
       });
       return { extensions: [extension], prompt: [] };

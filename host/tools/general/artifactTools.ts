@@ -25,7 +25,15 @@ const deliverable = {
 type Deliverable = ValueOf<typeof deliverable>;
 
 /** The agent declares which files are what the user asked for; the page puts them under the answer. */
-export function createArtifactTools({ workspacePath }: BackendToolContext): BackendToolSpec[] {
+export function createArtifactTools({
+  workspacePath,
+  request: { chatPlatform },
+  rights,
+}: BackendToolContext): BackendToolSpec[] {
+  const unsent =
+    chatPlatform && !rights.isShown
+      ? { note: `文件没有发给对方：${chatPlatform} 只送达文字。请如实告诉对方，或用邮件把文件发给他。` }
+      : {};
   const verify = async ({ path: written, ...file }: Deliverable): Promise<Deliverable> => {
     const path = absolutePath(workspacePath, written);
     const found = await lstat(path).catch((error) => {
@@ -57,7 +65,7 @@ export function createArtifactTools({ workspacePath }: BackendToolContext): Back
       isForParentOnly: true,
       reach: ({ files }) => ({ reads: files.map(({ path }) => path) }),
       // All or nothing.
-      execute: async ({ files }) => ({ files: await Promise.all(files.map(verify)) }),
+      execute: async ({ files }) => ({ files: await Promise.all(files.map(verify)), ...unsent }),
       fileEffects: (_input, result) =>
         (result as { files: Deliverable[] }).files.map((file) => effectOf(file, "presented")),
     }),

@@ -4,6 +4,7 @@ import { makeFolder, replaceFile } from "../../../runtime/files/atomicFile.ts";
 import { lenient, makeSchema, text } from "../../../runtime/loop/inputSchema.ts";
 import { keepsWhatItWrites, reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { BuiltinAgentProtection } from "../../../shared/BuiltinAgentProtection.ts";
+import type { ChannelAddress } from "../../../shared/runEvents.ts";
 import { faultOfAgentFile } from "../../../shared/skills/agentFile.ts";
 import {
   type BackendToolContext,
@@ -37,9 +38,11 @@ export function createSystemTools(
 }
 
 function channelMessageTool(
-  { request, emit }: BackendToolContext,
+  { request, emit, rights }: BackendToolContext,
   broker: ChannelPushBroker,
 ): BackendToolSpec {
+  const findOthers = async (address: ChannelAddress) =>
+    (await broker.request({ ...address, action: "recipients" }, request, emit)).others ?? [];
   return defineBackendTool({
     name: "send_channel_message",
     description:
@@ -61,8 +64,13 @@ function channelMessageTool(
       ["action"],
     ),
     isForParentOnly: true,
-    reach: reachesNothing,
+    reach: ({ action, channel, message = "", target_type: targetType, target_id: targetId }) =>
+      action === "send" && targetType
+        ? { posts: { text: message, findOthers: () => findOthers({ channel, targetType, targetId }) } }
+        : {},
     async execute({ target_type: targetType, target_id: targetId, ...input }, signal) {
+      // It names the user's other customers.
+      if (input.action === "list" && !rights.hearsMemory) return "这里只能发给用户本人：不用指定目标。";
       // The page's push service says what is wrong with the rest.
       const push = { ...input, targetType, targetId };
       try {

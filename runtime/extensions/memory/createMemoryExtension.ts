@@ -25,6 +25,8 @@ export interface MemoryExtensionOptions
   inBackground: InBackground;
   /** Others than the user speak here: what they say must not hold in his later conversations. */
   isReadOnly?: boolean | undefined;
+  /** They must not hear either what he has said elsewhere. */
+  isHidden?: boolean | undefined;
   modelTimeLimitMs?: number;
 }
 
@@ -34,6 +36,10 @@ export function createMemoryExtension(options: MemoryExtensionOptions): Extensio
   return {
     name: "memory",
     async factory(api) {
+      if (options.isHidden) {
+        closeToReviews(api.session);
+        return;
+      }
       const settings = readMemorySettings(settingsFile);
       const layout = new MemoryLayout(dirname(settingsFile), settings, home);
       const askForList = listAsker(api.session, modelTimeLimitMs);

@@ -43,8 +43,13 @@ export const approvalZhCN = {
       whomItFinds: "执行时找到的任何地址",
       subject: "主题：{subject}",
       attachments: "附件：{names}",
-      letter: "邮件正文",
+      letter: "正文",
       riskNote: "请核对收件人、正文和附件。发出后，本次任务给它查到的其他地址发邮件时不再询问。",
+    },
+    chatMessageOp: {
+      title: "发送聊天消息",
+      summary: "将通过您的聊天频道发出消息，发出后无法撤回。",
+      riskNote: "请核对接收人和内容。允许后，本次任务中的其他聊天消息会直接发出，不再询问。",
     },
     taskMailOp: {
       title: "允许定时任务发邮件",
@@ -172,9 +177,15 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
       whomItFinds: "any address that it finds while it runs",
       subject: "Subject: {subject}",
       attachments: "Attachments: {names}",
-      letter: "Text of the mail",
+      letter: "What it says",
       riskNote:
         "Check who gets it, what it says and what is attached. Once it has left, this task also writes to the others whose addresses it has come across, without a question.",
+    },
+    chatMessageOp: {
+      title: "Send a chat message",
+      summary: "A message leaves through your chat channel. It cannot be taken back.",
+      riskNote:
+        "Check who gets it and what it says. If you allow it, the other chat messages of this task leave without a question.",
     },
     taskMailOp: {
       title: "Let a scheduled task send mail",

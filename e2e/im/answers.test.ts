@@ -166,9 +166,11 @@ describe("chat channels", WINDOW_TEST, () => {
     echo();
     await ask("一", "答一", "connected");
     const failure = "400 The model is out of order";
+    app.model.play({ steps: ["答二的开头"], end: "cut" });
+    await ask("二", "答二", "connected");
     const silently = { toolCall: "manage_scheduled_task", arguments: { action: "list" } };
     app.model.play({ status: 400, message: "The model is out of order" }, [silently], []);
-    await ask("二", FAILED, "error", failure);
+    await ask("二半", FAILED, "error", failure);
     await ask("三", expect.stringContaining("没有生成可发送的文字回复"), "connected");
     const refusal = "[Slack] Reply error: msg_blocked";
     server.answerNext("/api/chat.postMessage", { ok: false, error: "msg_blocked" });

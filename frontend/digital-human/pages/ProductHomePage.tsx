@@ -14,8 +14,8 @@ import { enterPresentation, loadFrame } from "../presentation/presentation.ts";
 import { isConfigured } from "../products/configFiles.ts";
 import type { DigitalHumanConfig, DigitalHumanProduct } from "../products/DigitalHumanProduct.ts";
 import { DigitalHumanAccountBar } from "./AccountBar.tsx";
+import { HeardKnowledge } from "./HeardKnowledge.tsx";
 import { HistoryDialog } from "./HistoryDialog.tsx";
-import { MissingKnowledge } from "./MissingKnowledge.tsx";
 import { ProductPicture } from "./ProductPicture.tsx";
 import { SpeechKeyField } from "./SpeechKeyField.tsx";
 import { useProductDetails } from "./useProductDetails.ts";
@@ -80,7 +80,7 @@ export function ProductHomePage({ product, onBack, onConfigure }: ProductHomePag
         </RadioGroup.Root>
         {product.id === "knowledgeBase" && <DemoModeChoice value={demoMode} onChange={setDemoMode} />}
         {product.id === "knowledgeBase" ? (
-          <MissingKnowledge />
+          <HeardKnowledge />
         ) : (
           <p className="text-list text-secondary">{obeysEverybody}</p>
         )}

@@ -1,20 +1,23 @@
 import { unlessAborted } from "../../../../shared/unlessAborted.ts";
 import { useAuthStore } from "../../../account/authStore.ts";
-import { getEnabledKbIds } from "../../../cloud-knowledge/client/getEnabledKbIds.ts";
-import { searchAllKnowledgeBase } from "../../../cloud-knowledge/client/knowledgeBaseClient.ts";
+import { getEnabledKbs } from "../../../cloud-knowledge/client/getEnabledKbs.ts";
+import { searchKnowledgeBase } from "../../../cloud-knowledge/client/knowledgeBaseClient.ts";
 import { normalizedHit } from "../../../cloud-knowledge/client/records.ts";
 import type { AnswerGrounds, BackendChatOptions } from "../../../run/BackendChatOptions.ts";
 import { runBackendChat } from "../../../run/backendChat.ts";
 import { createLogger } from "../../../shell/logging/logger.ts";
 import { answerInstructions } from "./answerFormat.ts";
 
+/** Of each knowledge base, and of all together. */
 const PASSAGES = 5;
-/** Whoever stands before the screen waits for it. */
-const SEARCH_LIMIT_MS = 10_000;
+const MOST_PASSAGES = 10;
+/** Whoever stands before the screen waits for it. A fair's network often fails once. */
+const SEARCH_LIMIT_MS = 5_000;
+const ATTEMPTS = 2;
 
 const log = createLogger("KB Screen");
 
-/** Like `runBackendChat`; the answer rests on what the account's knowledge bases have on the question. */
+/** Like `runBackendChat`; the answer rests on what the knowledge bases that are switched on have on the question. */
 export function runKbScreenChat(
   conversationId: string,
   question: string,
@@ -28,28 +31,31 @@ export function runKbScreenChat(
 }
 
 async function findGrounds(question: string): Promise<AnswerGrounds> {
-  const limit = AbortSignal.timeout(SEARCH_LIMIT_MS);
-  const selectedKbIds = useAuthStore.getState().user
-    ? await unlessAborted(limit, getEnabledKbIds()).catch((error) => {
-        log.warn("Failed to get KB config:", error);
-        return [];
-      })
-    : [];
-  if (selectedKbIds.length === 0) return { instructions: answerInstructions([], new Date()) };
-  const passages = await unlessAborted(limit, findPassages(question)).catch((error) => {
-    log.warn("Pre-search failed:", error);
-    return [];
-  });
-  return { instructions: answerInstructions(passages, new Date()), selectedKbIds };
+  if (!useAuthStore.getState().user) return { instructions: answerInstructions("no knowledge", new Date()) };
+  for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
+    try {
+      return await unlessAborted(AbortSignal.timeout(SEARCH_LIMIT_MS), search(question));
+    } catch (error) {
+      log.warn("The knowledge bases could not be searched:", error);
+    }
+  }
+  return { instructions: answerInstructions("out of reach", new Date()) };
 }
 
-async function findPassages(question: string): Promise<string[]> {
-  const { Result, Data, MessageText } = await searchAllKnowledgeBase({ Query: question, TopK: PASSAGES });
-  if (Result !== true) {
-    log.warn("Pre-search returned error:", MessageText);
-    return [];
-  }
-  const passages = (Data?.List ?? []).map((hit) => normalizedHit(hit).Content.trim()).filter(Boolean);
-  if (passages.length === 0) log.warn("Pre-search returned empty result");
-  return passages;
+async function search(question: string): Promise<AnswerGrounds> {
+  const bases = await getEnabledKbs();
+  const found = await Promise.all(bases.map(({ KbId }) => findPassages(KbId, question)));
+  // The best of each first: nothing tells which of two bases has the better one.
+  const ranked = Array.from({ length: PASSAGES }, (_, rank) => found.flatMap((one) => one[rank] ?? []));
+  const passages = ranked.flat().slice(0, MOST_PASSAGES);
+  return {
+    instructions: answerInstructions(bases.length > 0 ? passages : "no knowledge", new Date()),
+    selectedKbIds: bases.map(({ KbId }) => KbId),
+  };
+}
+
+async function findPassages(KbId: string, Query: string): Promise<string[]> {
+  const { Result, Data, MessageText } = await searchKnowledgeBase({ KbId, Query, TopK: PASSAGES });
+  if (Result !== true) throw new Error(String(MessageText || "The service did not search"));
+  return (Data?.List ?? []).map((hit) => normalizedHit(hit).Content.trim()).filter(Boolean);
 }

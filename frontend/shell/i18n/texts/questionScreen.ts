@@ -3,6 +3,8 @@ import { defineTexts } from "../language.ts";
 export const questionScreenTexts = defineTexts(
   {
     noKnowledge: "没有启用的云端知识库：回答只凭模型自己的知识，可能有误",
+    heard: "来访者会听到这些知识库里的内容：{names}。内部资料请先在云端知识库中停用。",
+    nameSeparator: "、",
     listening: "正在接受提问",
     notListening: "点击后开始提问",
     broadcast: {
@@ -15,6 +17,9 @@ export const questionScreenTexts = defineTexts(
   {
     noKnowledge:
       "No cloud knowledge base is switched on: answers come from the model's own knowledge and may be wrong",
+    heard:
+      "Visitors hear what stands in: {names}. Switch internal ones off in the cloud knowledge bases first.",
+    nameSeparator: ", ",
     listening: "Taking questions",
     notListening: "Press to ask a question",
     broadcast: {

@@ -79,10 +79,9 @@ export class Outbox {
     const key = draft?.mailKey ?? (agent ? contentKey(mail, agent) : givenText(order.mail.idempotencyKey));
     const carry: MailCarrier =
       order.carrier ?? ((own, note) => this.#the.mail.deliver(own, termsOf(order), signal, note));
-    const { at, result } = await this.#the.completedSends.once(key, async (note) =>
-      carry(await wellFormed(mail), note),
-    );
-    await this.#note(mail, { sentAt: at, isUnconfirmed: result.unconfirmed === true, draft });
+    const formed = await wellFormed(mail);
+    const { at, result } = await this.#the.completedSends.once(key, (note) => carry(formed, note));
+    await this.#note(formed, { sentAt: at, isUnconfirmed: result.unconfirmed === true, draft });
     if (signal && !result.duplicate) {
       tellUnstopped(this.#the.publish, signal, { recipients: recipientsOf(mail), subject: mail.subject });
     }

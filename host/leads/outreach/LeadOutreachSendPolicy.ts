@@ -7,8 +7,6 @@ type Check = [passes: (job: OutreachSendContext, mail: OutreachSendRequest) => b
 /** In this order: the first that fails gives the reason. */
 const CHECKS: Check[] = [
   [(job) => job.sendMode === "auto_send_safe", "本批次选择了先审核再发送，自动发信已被安全策略拦截"],
-  [(job) => job.lastMailAt === null, "该企业已收到过用户的邮件，是否再次发信由用户决定，已转为人工审核"],
-  [(_, mail) => mail.isSigned, "用户还没有设置邮件签名，没有签名的开发信不自动发送，已转为人工审核"],
   // The user may have thrown the company away since the run began.
   [(job) => job.trashedAt === null, "企业已移入回收站，不再自动发信"],
   [
@@ -26,6 +24,8 @@ const CHECKS: Check[] = [
   [goesToDraftRecipientAlone, "收件人和已核验草稿不一致，已转为人工审核"],
   [recipientIsAtCompany, "收件邮箱域名与企业官网不一致，已转为人工审核"],
   [saysOnlyWhatDraftSays, "待发送内容和已校验草稿不一致，已转为人工审核"],
+  [(job) => job.lastMailAt === null, "该企业已收到过用户的邮件，是否再次发信由用户决定，已转为人工审核"],
+  [(_, mail) => mail.isSigned, "用户还没有设置邮件签名，没有签名的开发信不自动发送，已转为人工审核"],
 ];
 
 /** What a mail of an outreach job must meet for the agent to send it without the user. */

@@ -123,17 +123,18 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     const firms = [
       known,
       company("Domain", { domain: "domain.example" }),
+      company("Colleague", { channels: [channel("email", "eva@domain.example")] }),
       company("Free", { domain: "gmail.com" }),
     ];
     file.ingest({ toolName: "tavo_search_pro", query: {} }, resultOf({ companies: firms }));
     const to = ["Marco@gmail.com", "new@sales.domain.example"];
     await resultOfLast(newChat(), ["email_send", { to, subject: "Offer", html: "<p>Our <b>prices</b></p>" }]);
-    const notes = ["Known", "Domain", "Free"].map((query) => {
+    const notes = ["Known", "Domain", "Colleague", "Free"].map((query) => {
       const [{ id = "" } = {}] = file.queryCompanies({ query }).items;
       return file.queryCompanyFollowups(id)?.items.map(({ summary }) => summary);
     });
     const note = "marco@gmail.com · new@sales.domain.example · Offer\n\nOur prices";
-    expect(notes).toEqual([[note], [note], []]);
+    expect(notes).toEqual([[note], [note], [note], []]);
     file.close();
   });
 });

@@ -14,15 +14,19 @@ interface MailedCompany {
   contactId: number | null;
 }
 
-/** Those that have one of these addresses, or the domain of one. */
+/** Those that have one of these addresses, or another one at the same company's domain. */
 export function companiesAt(db: CachedStatementDatabase, recipients: string[]): MailedCompany[] {
+  const domains = JSON.stringify(recipients.flatMap(companyDomainsOf));
   return db.all(
     `SELECT company_id AS companyId, max(contact_id) AS contactId FROM (
        SELECT company_id, contact_id FROM entity_channels ch WHERE ${IS_EMAIL} AND normalized_value IN ${BOUND_LIST}
-       UNION ALL SELECT id, NULL FROM companies WHERE primary_domain IN ${BOUND_LIST})
+       UNION ALL SELECT id, NULL FROM companies WHERE primary_domain IN ${BOUND_LIST}
+       UNION ALL SELECT company_id, NULL FROM entity_channels ch
+       WHERE ${IS_EMAIL} AND substr(normalized_value, instr(normalized_value, '@') + 1) IN ${BOUND_LIST})
      WHERE company_id IN (SELECT id FROM companies WHERE merged_into_id IS NULL) GROUP BY 1`,
     JSON.stringify(recipients.map((address) => normalizeChannel("email", address))),
-    JSON.stringify(recipients.flatMap(companyDomainsOf)),
+    domains,
+    domains,
   );
 }
 

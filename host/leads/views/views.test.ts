@@ -64,6 +64,8 @@ test("what the agent adds and corrects follows the rules of ingest and of the pa
     "UPDATE agent_lead_companies SET name = 'Acme AG', email = 'Sales@acme.de', lifecycle_status = 'quoted' WHERE name = 'Acme'",
   );
   const id = leads.idOf("Acme AG");
+  write("UPDATE agent_lead_companies SET phone = '+49 89 1234567 / +49 171 5550101' WHERE name = 'Acme AG'");
+  expect(leads.overview("Acme AG").company).toMatchObject({ phone: "+49 89 1234567", phoneCount: 2 });
   write("INSERT INTO agent_lead_contacts (company_id, name) VALUES (?, 'Ｍax')", id);
   write("UPDATE agent_lead_contacts SET position = 'Buyer' WHERE name = 'Ｍax'");
   write(

@@ -17,6 +17,11 @@ export class CompletedSends {
     this.#sends = new Map(journal.keyedSends(Date.now() - MEMORY_MS));
   }
 
+  has(key: string): boolean {
+    const earlier = this.#sends.get(key);
+    return earlier !== undefined && Date.now() - earlier.at <= MEMORY_MS;
+  }
+
   /**
    * Sends with one key take turns, so the later ones find the first one's result. A failure is not remembered; what
    * `send` notes before its end holds if that never comes.

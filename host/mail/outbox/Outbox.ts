@@ -69,6 +69,15 @@ export class Outbox {
     if (terms) await this.#the.mail.prepare(checked, terms);
   }
 
+  /** Whether the agent only repeats a mail: nothing will leave, and nobody is to be asked about it. */
+  hasLeft(mail: Untrusted<MailSendInput>, agent: MailingAgent): boolean {
+    try {
+      return this.#the.completedSends.has(contentKey(normalizeSendInput(mail), agent));
+    } catch {
+      return false;
+    }
+  }
+
   async send(order: MailOrder): Promise<MailOutcome> {
     const { signal, agent } = order;
     const mail = normalizeSendInput(order.mail);

@@ -78,7 +78,11 @@ export function createJovMailTools(
         },
         ["email", "subject", "content"],
       ),
-      reach: ({ email, subject }) => ({ sends: [{ recipients: [email], subject, attachments: [] }] }),
+      reach(input) {
+        const hasLeft = runtime.outbox?.hasLeft(mailOf(input), mailingAgent(context));
+        const mail = { recipients: [input.email], subject: input.subject, attachments: [] };
+        return { sends: hasLeft ? [] : [mail] };
+      },
       check: async (input) => (await runtime.getOutbox()).check(mailOf(input)),
       async execute({ reply_email, ...input }, signal) {
         const client = connect();

@@ -242,10 +242,12 @@ function sendTool(
       },
       ["to", "subject"],
     ),
-    reach: ({ to, cc = [], bcc = [], subject, attachments = [] }) => ({
-      reads: attachments,
-      sends: [{ recipients: [...to, ...cc, ...bcc], subject, attachments }],
-    }),
+    reach({ again, ...input }) {
+      const { to, cc = [], bcc = [], subject, attachments = [] } = input;
+      const hasLeft = runtime.outbox?.hasLeft(mailOf(input), mailingAgent(context, again));
+      const mail = { recipients: [...to, ...cc, ...bcc], subject, attachments };
+      return { reads: attachments, sends: hasLeft ? [] : [mail] };
+    },
     check: async ({ again, ...input }) =>
       (await runtime.getOutbox()).check(mailOf(input), { allowedFolders, isAgain: again }),
     async execute({ again, ...input }, signal) {

@@ -2,6 +2,7 @@
 
 import { givenText, numberIn } from "../../../../shared/looseValues.ts";
 import type { LeadChannelCandidate, LeadIngestBatch } from "../../ingest/records.ts";
+import { valuesIn } from "../../rules/identity.ts";
 
 export type Fields = Record<string, unknown>;
 
@@ -40,11 +41,9 @@ export function splitChannels(
   given: unknown,
   isPrimary = false,
 ): LeadChannelCandidate[] {
-  const pieces =
-    givenText(given)
-      ?.split(/[,;\n]+/)
-      .filter(givenText) ?? [];
-  return pieces.flatMap((piece, index) => channel(namespace, kind, piece, isPrimary && index === 0));
+  return valuesIn(givenText(given) ?? "").flatMap((piece, index) =>
+    channel(namespace, kind, piece, isPrimary && index === 0),
+  );
 }
 
 export function compactChannels(...lists: LeadChannelCandidate[][]): LeadChannelCandidate[] {

@@ -11,7 +11,7 @@ import { rawMessage } from "../support/mail/messages.ts";
 import { lacksDovecot } from "../support/mail/TestDovecot.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { TestHost } from "../support/TestHost.ts";
-import { resultsSeenBy, type ToolCall, turnOf } from "../tools/support/toolCalls.ts";
+import { playCalls, resultsSeenBy, type ToolCall, turnOf } from "../tools/support/toolCalls.ts";
 
 const EMAIL = "sales@trader.example";
 
@@ -88,6 +88,17 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     expect(results.map(({ duplicate }) => duplicate === true)).toEqual([false, true, false, true]);
     expect(results[1].note).toMatch(/已于 \d\d:\d\d 发出/);
     expect(servers.smtp.received.splice(0)).toHaveLength(2);
+  });
+
+  test("needs the user's leave once: whether it has left, he is told without a question", async () => {
+    const chat = new ChatClient(host, model);
+    const send: ToolCall = ["email_send", { to: ["cleo@buyer.example"], subject: "Offer", text: "Prices" }];
+    playCalls(model, send);
+    const first = await chat.say("Send Cleo our offer");
+    await first.end();
+    await (await chat.decide(first, true)).end();
+    expect(servers.smtp.received.splice(0)).toHaveLength(1);
+    expect(await resultOfLast(chat, send)).toMatchObject({ duplicate: true });
   });
 
   test("goes to whom a sloppy call means, with the file that it names, or the model reads what is wrong", async () => {

@@ -356,4 +356,10 @@ test("the agent has one tab of its own in a conversation, and reads the user's w
     ],
   });
   await expect.poll(() => panel.rail()).toBe("[rates] two");
+
+  // As many as a conversation can have: those of earlier turns make room.
+  await runBatch(Array(18).fill({ action: "tab_new" }), { chat });
+  const [another] = await runBatch([{ action: "tab_new", url: one }], { chat });
+  expect(another).toMatchObject({ success: true, data: { title: "one" } });
+  await expect.poll(() => panel.rail()).toMatch(/^\[rates\] (?!two).* one$/);
 });

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { View } from "../../../../desktop/views/View.ts";
 import type { BrowserTabState } from "../../../../shared/browserPanel.ts";
 import { isBlankUrl } from "../../navigationPolicy.ts";
+import { isBrowserTabLimitError } from "../../panel/BrowserTabRegistry.ts";
 import type { EmbeddedTool, TabTool, Workplace } from "./EmbeddedTool.ts";
 
 const USER_IS_WRITING =
@@ -92,14 +93,21 @@ async function openTab(url: string | undefined, place: Workplace, note?: string)
   const { panel, conversationId, tab } = place;
   const before = tab.state;
   const id = randomUUID();
-  const behind = panel.isUserBusy(before?.id, conversationId);
+  // A run begins where the user is, who may have turned there from the agent's tab.
+  const agentTabId = (tab.hasBegun ? before : (tab.own ?? before))?.id;
+  const behind = panel.isUserBusy(agentTabId, conversationId);
   const isForeground = panel.isForegroundSession(conversationId);
   const pages: View[] = [];
   const onPage = (view: View) => {
     pages.push(view);
     tab.claimFiles(view);
   };
-  await panel.createTab(url, conversationId, isForeground, true, { ...withoutFocus, id, behind, onPage });
+  const create = () =>
+    panel.createTab(url, conversationId, isForeground, true, { ...withoutFocus, id, behind, onPage });
+  await create().catch(async (error) => {
+    if (!isBrowserTabLimitError(error) || !(await closeOldTab(place))) throw error;
+    await create();
+  });
   if (pages.some((view) => tab.isSaving(view) && isBlankUrl(view.url))) {
     // A file has come in place of the page.
     await panel.closeAgentTab(id, before?.id, conversationId);
@@ -109,6 +117,17 @@ async function openTab(url: string | undefined, place: Workplace, note?: string)
   const { state } = tab;
   if (state?.loadError) throw new Error(state.loadError.description);
   return { ...told(state), ...(note && { note }) };
+}
+
+/** One that the agent has left behind in an earlier turn. False when there is none. */
+async function closeOldTab({ panel, conversationId }: Workplace): Promise<boolean> {
+  const { tabs, activeTabId } = panel.getSessionSnapshot(conversationId);
+  const [oldest] = tabs
+    .filter(({ id, isAgents }) => isAgents && id !== activeTabId && !panel.isReserved(id))
+    .filter(({ id }) => !panel.hasUserEntries(id, conversationId))
+    .sort((a, b) => a.lastAccessTime - b.lastAccessTime);
+  if (oldest) await panel.closeTab(oldest.id, conversationId, withoutFocus);
+  return oldest !== undefined;
 }
 
 function told(tab: BrowserTabState | undefined) {

@@ -13,7 +13,9 @@ export type SessionRecord =
   | { type: "message"; message: Message }
   | CompactionRecord
   /** These turns never were: the user took them out of the conversation, or all of them but their questions. */
-  | { type: "removal"; turns: string[]; keepsQuestions?: true };
+  | { type: "removal"; turns: string[]; keepsQuestions?: true }
+  /** The user has brought them back: their latest removal never was. */
+  | { type: "return"; turns: string[] };
 
 export interface CompactionRecord {
   type: "compaction";

@@ -8,9 +8,11 @@ import { textOf } from "../../conversations/messages/loadedMessages.ts";
 import type { BackendChatOptions } from "../../run/BackendChatOptions.ts";
 import { runBackendChat, waitForBackendChatIdle } from "../../run/backendChat.ts";
 import { RunRefusedError } from "../../run/RunRefusedError.ts";
-import { getI18n } from "../../shell/i18n/language.ts";
+import { requestFrontendConfirmation } from "../../shell/confirmation/FrontendConfirmationService.ts";
+import { format, getI18n } from "../../shell/i18n/language.ts";
 import { showFailure } from "../../shell/toasts/showFailure.ts";
 import { reattachRoutingPrefix } from "../user/routingPrefix.ts";
+import { countLaterTurns, offerToRestore } from "./undoTurns.ts";
 
 export function imagesOf({ content }: ChatMessage): ImageBlock[] {
   return typeof content === "string" ? [] : content.filter((block) => block.type === "image");
@@ -71,6 +73,12 @@ function questionsOf(answer: ChatMessage, messages: ChatMessage[]): ChatUserMess
 
 /** A question goes with its answers, an answer alone. */
 export function deleteFromTurn(conversationId: string, message: ChatMessage): void {
+  const before = messagesOf(conversationId);
+  deleteMessages(conversationId, message);
+  offerToRestore(conversationId, before);
+}
+
+function deleteMessages(conversationId: string, message: ChatMessage): void {
   const { deleteLoopMessages, deleteMessage } = useChatStore.getState();
   if (message.role === "user" && message.loopId) {
     deleteLoopMessages(conversationId, message.loopId);
@@ -90,12 +98,23 @@ function isSameTurn(a: ChatMessage, b: ChatMessage): boolean {
   return a.loopId !== undefined && a.loopId === b.loopId;
 }
 
-function replaceTurn(
+async function replaceTurn(
   conversationId: string,
   replaced: ChatUserMessage,
   text: string,
   images: ImageBlock[],
 ): Promise<boolean> {
+  const messages = messagesOf(conversationId);
+  const count = countLaterTurns(messages.slice(messages.findIndex(({ id }) => id === replaced.id)));
+  const { laterTurnsLeave, laterTurnsLeaveMessage, laterTurnsLeaveConfirm } = getI18n().chat;
+  const isSure =
+    count === 0 ||
+    (await requestFrontendConfirmation({
+      title: laterTurnsLeave,
+      message: format(laterTurnsLeaveMessage, { count }),
+      confirmText: laterTurnsLeaveConfirm,
+    }));
+  if (!isSure) return false;
   return startTurn(conversationId, text, {
     replaceFrom: replaced.id,
     images: images.map(toAttachment),

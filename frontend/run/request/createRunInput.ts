@@ -138,7 +138,10 @@ async function messagesOf(turn: ShownTurn, currentUserText: string): Promise<Cha
   const mapper = new AgUiMessageMapper();
   if (sessionBootstrapSent.has(conversationId))
     return mapper.mapCurrentTurn(userMessage, { currentUserText });
-  const history = await getConversationMessagesForModel(conversationId);
+  const shown = await getConversationMessagesForModel(conversationId);
+  const place = shown.findIndex(({ id }) => id === userMessage.id);
+  // The host takes out what the turn replaces, and could not bring back what it never had.
+  const history = shown.toSpliced(place, 0, ...(replacedTurns.get(conversationId)?.messages ?? []));
   return newestThatFit(
     mapper.mapConversation(history, { currentUserMessageId: userMessage.id, currentUserText }),
   );

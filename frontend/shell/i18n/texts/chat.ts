@@ -46,6 +46,11 @@ export const chatZhCN = {
 
   copy: "复制",
   edit: "编辑",
+  laterTurnsLeave: "从这里重新开始？",
+  laterTurnsLeaveMessage: "这会移除其后的 {count} 轮对话。",
+  laterTurnsLeaveConfirm: "重新开始",
+  laterTurnsRemoved: "已移除其后的 {count} 轮对话",
+  messageDeleted: "已删除消息",
   regenerate: "重新生成",
   editingAs: "发送给",
   saveAndResend: "保存并重新发送",
@@ -123,6 +128,11 @@ export const chatEnUS: Translated<typeof chatZhCN> = {
 
   copy: "Copy",
   edit: "Edit",
+  laterTurnsLeave: "Start again from here?",
+  laterTurnsLeaveMessage: "This removes the {count} {count:turn|turns} after it.",
+  laterTurnsLeaveConfirm: "Start again",
+  laterTurnsRemoved: "{count} later {count:turn|turns} removed",
+  messageDeleted: "Message deleted",
   regenerate: "Regenerate",
   editingAs: "Send to",
   saveAndResend: "Save and send again",

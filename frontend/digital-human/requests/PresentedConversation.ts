@@ -64,6 +64,11 @@ export class PresentedConversation {
     }
   }
 
+  /** The next task begins a new one. */
+  leave(): void {
+    this.#id = undefined;
+  }
+
   stop(): void {
     this.#stops++;
     // A run is not seen as such while it is being prepared.

@@ -17,6 +17,8 @@ import { isInterruptionOfWork, isInterruptUtterance, quoted, stripWakeWord } fro
 
 const HINT_MS = 6000;
 const RECENT_REQUESTS = 5;
+/** A long answer is read in less. */
+const LEFT_ALONE_MS = 5 * 60_000;
 
 const log = createLogger("presenter");
 
@@ -40,6 +42,8 @@ export interface PresenterState {
   problem: string;
   /** The next request is a task, whatever it sounds like. */
   skipsSmallTalk: boolean;
+  /** How many people have come and gone. */
+  visits: number;
 }
 
 export interface PresenterOptions
@@ -47,6 +51,8 @@ export interface PresenterOptions
     Pick<PresentedConversationOptions, "findPlace" | "runTurn"> {
   avatar: MarlunInstance;
   broadcast?: Omit<BroadcastOptions, "speaker" | "conversation" | "clock">;
+  /** One comes after the other, and none is to learn what the one before him wanted. */
+  isForVisitors?: boolean;
   /** Everything that is said is a request, and none of it small talk. */
   takesEverything?: boolean;
   /** While the figure speaks, it can only be stopped. */
@@ -67,6 +73,7 @@ export class TaskPresenter {
     hint: "",
     problem: "",
     skipsSmallTalk: false,
+    visits: 0,
   }));
   readonly conversation: PresentedConversation;
   readonly broadcast: TaskBroadcast;
@@ -75,6 +82,7 @@ export class TaskPresenter {
   readonly #merger: SegmentMerger;
   readonly #stopListening: () => void;
   #cancelHint = () => {};
+  #cancelFarewell = () => {};
   /** Changes with each request and each interruption, so that what comes late finds itself outdated. */
   #turn = {};
 
@@ -96,6 +104,7 @@ export class TaskPresenter {
     });
     this.#merger = new SegmentMerger((text) => void this.#understand(text), clock);
     this.#stopListening = avatar.onUserMessage((text) => this.hear(text));
+    if (options.isForVisitors) this.store.subscribe(() => this.#awaitFarewell());
   }
 
   get heedsSmallTalk(): boolean {
@@ -176,6 +185,7 @@ export class TaskPresenter {
     this.#turn = {};
     this.#stopListening();
     this.#cancelHint();
+    this.#cancelFarewell();
     this.#merger.clear();
     this.broadcast.dispose();
   }
@@ -212,6 +222,18 @@ export class TaskPresenter {
     await this.broadcast.speakNow(casualReplies.take(getTexts(marlunTexts).chat.casualReplies));
     if (turn === this.#turn && this.store.getState().phase === "speaking")
       this.store.setState({ phase: "idle" });
+  }
+
+  /** Whatever is heard or done puts it off. */
+  #awaitFarewell(): void {
+    this.#cancelFarewell();
+    if (this.conversation.id === undefined) return;
+    this.#cancelFarewell = this.#clock.after(LEFT_ALONE_MS, () => {
+      const isAtWork = this.conversation.isRunning || this.broadcast.isBroadcasting;
+      if (isAtWork || this.store.getState().phase !== "idle") return this.#awaitFarewell();
+      this.conversation.leave();
+      this.store.setState(({ visits }) => ({ task: undefined, problem: "", visits: visits + 1 }));
+    });
   }
 
   #getRecentUserMessages(): string[] {

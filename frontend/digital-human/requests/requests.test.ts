@@ -2,10 +2,11 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import type { MarlunInstance } from "../avatar/MarlunInstance.ts";
 import { TestClock } from "../broadcast/TestClock.ts";
 import { getProduct } from "../products/products.ts";
-import { TaskPresenter } from "./TaskPresenter.ts";
+import { type PresenterOptions, TaskPresenter } from "./TaskPresenter.ts";
 
 let clock: TestClock;
 let presenter: TaskPresenter;
+let options: PresenterOptions;
 /** What was run as a task. */
 let tasks: string[];
 /** What might have been a choice. */
@@ -23,7 +24,7 @@ beforeEach(() => {
     speak: () => {},
     stopSpeaking: () => {},
   } as unknown as MarlunInstance;
-  presenter = new TaskPresenter({
+  options = {
     avatar,
     clock,
     product,
@@ -37,7 +38,8 @@ beforeEach(() => {
       asked.push(request);
       return request.includes("写信") ? "给三家写信" : undefined;
     },
-  });
+  };
+  presenter = new TaskPresenter(options);
 });
 afterEach(() => presenter.dispose());
 
@@ -60,4 +62,30 @@ test("a longer sentence stops a task, and without one it is a request", async ()
   expect(presenter.store.getState().phase).toBe("processing");
   presenter.hear("小维，停止执行");
   expect(presenter.store.getState().phase).toBe("idle");
+});
+
+test("nobody hears what the visitor before him wanted", async () => {
+  presenter.dispose();
+  const conversations: string[] = [];
+  presenter = new TaskPresenter({
+    ...options,
+    isForVisitors: true,
+    runTurn: async (id) => {
+      conversations.push(id);
+      return [];
+    },
+  });
+  const ask = async (text: string) => {
+    presenter.hear(text);
+    await clock.pass(3);
+  };
+  await ask("L-100 的价格是多少");
+  await clock.pass(4 * 60);
+  await ask("保修几年");
+  await clock.pass(6 * 60);
+  expect(presenter.conversation.current).toBeUndefined();
+  expect(presenter.store.getState()).toMatchObject({ phase: "idle", task: undefined });
+  await ask("你们在哪里");
+  const [first, second, third] = conversations;
+  expect([first === second, first === third]).toEqual([true, false]);
 });

@@ -26,6 +26,7 @@ interface MarlunChatPanelProps
   extends Pick<MainViewProps, "product" | "config" | "conversationId">,
     PanelVariant {
   avatar: MarlunInstance;
+  isForVisitors: boolean;
   isUpright: boolean;
   /** Whether there is something to show beside the figure. */
   onTurn: (hasTurn: boolean) => void;
@@ -84,6 +85,8 @@ function Panel({
   showsDetails,
   onDetails,
 }: PanelProps) {
+  // With the next visitor it is another one.
+  useStore(presenter.store, (state) => state.visits);
   const conversation = useChatStore(() => presenter.conversation.current);
   const problem = useStore(presenter.store, (state) => state.problem);
   const messages = conversation?.messages ?? [];

@@ -37,7 +37,7 @@ export function bashTool(
   return defineTool({
     name: "bash",
     label: "bash",
-    description: `Run a command line in the working folder with ${BASH}. Nobody can answer its questions. mv makes no folder, and replaces files only with -f.`,
+    description: `Run a command line in the working folder with ${BASH}. Nobody can answer its questions. mv replaces files only with -f.`,
     parameters,
     reach: ({ command }) => ({ runs: [command] }),
     async execute(callId, { command, timeout = USUAL_TIMEOUT_S }, signal) {

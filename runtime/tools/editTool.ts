@@ -29,8 +29,7 @@ export function editTool(cwd: string, history: () => readonly Message[]): Tool {
   return defineTool({
     name: "edit",
     label: "edit",
-    description:
-      "Replace a passage of a text file. The passage must stand there exactly once, unless replace_all is set.",
+    description: "Replace a passage of a text file that stands there exactly once, or each with replace_all.",
     parameters,
     reach: ({ path }) => ({ writes: [path] }),
     async execute(_callId, { path, old_text, new_text, replace_all = false }) {

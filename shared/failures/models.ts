@@ -94,8 +94,8 @@ export const modelFailures = {
   ],
   "models.failed": ["模型服务返回错误", "The model service reported an error without saying which"],
   "models.stuck": [
-    "AI 反复做同样的步骤却没有进展，已自动停下，以免继续产生费用。请打开上面的工作过程看看是哪一步，换一种说法再试；经常这样时，请换用能力更强的模型",
-    "The assistant kept repeating a step and got nowhere, so it was stopped before it could cost you more. Open its work above to see which one, and put your request another way. If this happens often, choose a stronger model.",
+    "AI 反复做同样的步骤却没有进展，已自动停下，以免继续产生费用。请换一种说法再试；经常这样时，请换用能力更强的模型",
+    "The assistant kept repeating a step and got nowhere, so it was stopped before it could cost you more. Put your request another way. If this happens often, choose a stronger model.",
   ],
   "models.messageTooLong": [
     "这条消息太长，当前模型的上下文窗口（{size} 个 token）放不下。请缩短消息，或换用上下文窗口更大的模型",

@@ -25,6 +25,13 @@ const PYTHON = 'command -v python >/dev/null || python() { python3 "$@"; }';
  */
 const RUN = `echo $$; exec 2>&1; ${CAREFUL_MV}; ${PYTHON}; set -- "$COMMAND_TO_RUN"; unset COMMAND_TO_RUN; eval "shift; $1"`;
 
+const FOR_PYTHON = {
+  // Else it reads and writes on Windows in the system's own encoding, and fails with every other character.
+  PYTHONUTF8: "1",
+  // Else pip installs nothing for the Python of Homebrew or Debian.
+  PIP_BREAK_SYSTEM_PACKAGES: "1",
+};
+
 const MOST_OUTPUT = 50 * 2 ** 20;
 
 /**
@@ -55,8 +62,7 @@ export async function runCommand(command: string, options: CommandOptions): Prom
   await requireWorkingFolder(cwd);
   const child = spawn(shell, ["-c", RUN], {
     cwd,
-    // Else Python reads and writes on Windows in the system's own encoding, and fails with every other character.
-    env: { PYTHONUTF8: "1", ...process.env, COMMAND_TO_RUN: command },
+    env: { ...FOR_PYTHON, ...process.env, COMMAND_TO_RUN: command },
     // A group of its own, which can be ended as a whole.
     detached: process.platform !== "win32",
     stdio: ["ignore", "pipe", "ignore"],

@@ -28,7 +28,9 @@ const parameters = makeSchema(
       description: "传输类型；可省略并根据 command/url 自动判断",
     },
     command: text("stdio 启动命令，例如 npx"),
-    args: texts('stdio 命令参数，例如 ["-y", "包名"]'),
+    args: lenient(texts('stdio 命令参数，例如 ["-y", "包名"]'), {
+      read: (written) => (typeof written === "string" ? written.trim().split(/\s+/) : written),
+    }),
     env: textRecord("stdio 环境变量"),
     url: text("HTTP MCP 地址"),
     headers: textRecord("HTTP 请求头"),

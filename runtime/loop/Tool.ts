@@ -9,8 +9,6 @@ export interface Tool<Schema = Record<string, unknown>> {
   description: string;
   parameters: Schema;
   executionMode?: "sequential";
-  /** The tool checks its input itself: it gets whatever the model wrote, even a list or a text. */
-  checksInput?: boolean;
   /** Asked before each call, with the input that the call will get. */
   reach(input: ValueOf<Schema>): Reach;
   /** Rejects with the reason when the call can't succeed, whoever allows it. Asked before the user is. */

@@ -22,7 +22,10 @@ export type InputSchema = {
 export interface Lenience {
   /** Other names that models have learned for the parameter. */
   also?: readonly string[];
-  /** The text stays as it is, also a blank one. Any other is trimmed, and left out when nothing remains. */
+  /**
+   * A text stays as it is, also a blank one; any other is trimmed, and left out when nothing remains. Of an object, the
+   * tool reads the members itself.
+   */
   asWritten?: boolean;
   /** Turns what may be written into the value, before its type is looked at. Throws what is wrong with it. */
   read?(written: unknown): unknown;

@@ -23,12 +23,11 @@ const TRUTHS: Record<string, boolean> = { true: true, yes: true, 1: true, false:
  * there is. The call itself stays in the session as it was written.
  */
 export function toolInput<Schema = Record<string, unknown>>(
-  tool: Pick<Tool<Schema>, "parameters" | "checksInput">,
+  { parameters }: Pick<Tool<Schema>, "parameters">,
   { arguments: written, invalidArguments }: Pick<ToolCallPart, "arguments" | "invalidArguments">,
 ): ValueOf<Schema> {
-  if (invalidArguments !== undefined) return unusualInput(tool, invalidArguments) as ValueOf<Schema>;
-  if (tool.checksInput) return written as ValueOf<Schema>;
-  const schema = tool.parameters as InputSchema;
+  if (invalidArguments !== undefined) throw new Error(faultOf(invalidArguments));
+  const schema = parameters as InputSchema;
   const reader = new InputReader();
   const given = unwrapped(schema, structuredClone(written));
   const input = reader.members(schema, (schema[LENIENCE]?.read?.(given) as typeof given) ?? given, "");
@@ -36,15 +35,13 @@ export function toolInput<Schema = Record<string, unknown>>(
   return input as ValueOf<Schema>;
 }
 
-function unusualInput(tool: Pick<Tool, "checksInput">, text: string): Record<string, unknown> {
-  let value: Record<string, unknown>;
+function faultOf(invalidArguments: string): string {
   try {
-    value = JSON.parse(text);
+    JSON.parse(invalidArguments);
+    return "The arguments must be a JSON object";
   } catch (error) {
-    throw new Error(`The arguments are not valid JSON: ${(error as Error).message}`);
+    return `The arguments are not valid JSON: ${(error as Error).message}`;
   }
-  if (!tool.checksInput) throw new Error("The arguments must be a JSON object");
-  return value;
 }
 
 function unwrapped({ properties }: InputSchema, written: Record<string, unknown>): Record<string, unknown> {
@@ -129,7 +126,8 @@ class InputReader {
       // Of a file that may be described, say, a model gives the path alone.
       const [only = "", ...others] = schema.required ?? [];
       const object = only && others.length === 0 && typeof value === "string" ? { [only]: value } : value;
-      return isRecord(object) ? this.members(schema, object, `${place}.`) : undefined;
+      if (!isRecord(object)) return undefined;
+      return schema[LENIENCE]?.asWritten ? object : this.members(schema, object, `${place}.`);
     }
     const simple = scalar(schema, value);
     return schema.enum && simple !== undefined

@@ -275,22 +275,14 @@ test.each([
 });
 
 test("calls that cannot run come back to the model as errors", async () => {
-  const greedy: Tool = {
-    name: "greedy",
-    description: "Takes anything",
-    parameters: { type: "object", required: ["name"] },
-    reach: () => ({}),
-    checksInput: true,
-    execute: async (_id, input) => textResult(JSON.stringify(input)),
-  };
-  const session = await open({ customTools: [greedy] });
+  const session = await open();
   model.play(
     [
       { toolCall: "read_file", id: "same" },
       { toolCall: "ls", id: "same", invalidArguments: '{"path": "/tm' },
       { toolCall: "read", id: "", arguments: { offset: 3 } },
       { toolCall: "read", id: "", arguments: { path: "missing.txt", limit: null } },
-      { toolCall: "greedy", invalidArguments: "[1]" },
+      { toolCall: "ls", invalidArguments: "[1]" },
     ],
     ["I see"],
   );
@@ -301,7 +293,7 @@ test("calls that cannot run come back to the model as errors", async () => {
     [true, expect.stringContaining("not valid JSON")],
     [true, expect.stringContaining('"path" is missing')],
     [true, expect.stringContaining("ENOENT")],
-    [false, "[1]"],
+    [true, "The arguments must be a JSON object"],
   ]);
   const ids = results.map(({ toolCallId }) => toolCallId);
   expect(new Set(ids).size).toBe(5);

@@ -1,6 +1,5 @@
 import { randomUUID } from "node:crypto";
 import { normalizeFileEffects } from "../../../shared/fileEffects.ts";
-import { recordOf } from "../../../shared/looseValues.ts";
 import type { FileEffect } from "../../../shared/run.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import type { ConversationTodoService } from "../../conversations/todos/ConversationTodoService.ts";
@@ -39,10 +38,9 @@ export class BackendToolExecutionLifecycle {
   }
 
   /** Answers what the model gets. */
-  async execute(rawInput: unknown, toolCallId: string, signal: AbortSignal): Promise<string | ContentItem[]> {
+  async execute(input: ToolInput, toolCallId: string, signal: AbortSignal): Promise<string | ContentItem[]> {
     const { emit, request } = this.#context;
     const { name } = this.#spec;
-    const input = recordOf(rawInput);
     const callId = toolCallId || `call-${randomUUID()}`;
     const call = { ...identityOf(request), callId, name };
     emit({ ...call, type: "tool_start", input, startedAt: Date.now() });

@@ -14,8 +14,6 @@ export interface BackendToolSpec<Schema = Record<string, unknown>> {
   description: string;
   /** All functions below get the same input, checked by this: see `runtime/loop/toolInput.ts`. */
   parameters: Schema;
-  /** Not yet for a tool that still reads its input by hand; `defineBackendTool` sets it. */
-  isInputChecked?: true;
   /** What a call with this input touches: the permission gate decides by it. */
   reach(input: ValueOf<Schema>): Reach;
   /** Rejects with the reason when the call can't succeed, whoever allows it. Asked before the user is. */
@@ -38,7 +36,7 @@ export interface BackendToolSpec<Schema = Record<string, unknown>> {
 /** Has the type checker read the input's type off the schema. */
 export const defineBackendTool = <const Schema extends InputSchema>(
   spec: BackendToolSpec<Schema>,
-): BackendToolSpec => ({ ...(spec as BackendToolSpec), isInputChecked: true });
+): BackendToolSpec => spec;
 
 export interface ToolOutcome {
   /** The whole result, however long, or the failure as the model reads it. */

@@ -1,17 +1,16 @@
 import type { Tool } from "../../../runtime/loop/Tool.ts";
-import { recordOf } from "../../../shared/looseValues.ts";
 import { BackendToolExecutionLifecycle, type BackendToolServices } from "./BackendToolExecutionLifecycle.ts";
 import type { BackendToolContext, BackendToolSpec } from "./BackendToolSpec.ts";
 import { normalizeRuntimeToolOutput } from "./normalizeRuntimeToolOutput.ts";
 
 interface RuntimeAgentToolDefinition
-  extends Pick<
-    Tool,
-    "name" | "description" | "parameters" | "isForParentOnly" | "readsPages" | "checksInput"
-  > {
+  extends Pick<Tool, "name" | "description" | "parameters" | "isForParentOnly" | "readsPages"> {
   reach: BackendToolSpec["reach"];
   check?: BackendToolSpec["check"];
-  execute(input: unknown, call: { toolCallId: string; signal: AbortSignal }): Promise<unknown>;
+  execute(
+    input: Record<string, unknown>,
+    call: { toolCallId: string; signal: AbortSignal },
+  ): Promise<unknown>;
 }
 
 /** Wraps the application's tools for the agent runtime. They announce their calls themselves. */
@@ -30,7 +29,6 @@ export function createBackendTools(
       check: spec.check,
       isForParentOnly: spec.isForParentOnly,
       readsPages: spec.readsPages,
-      checksInput: !spec.isInputChecked,
       execute: (input, { toolCallId, signal }) => lifecycle.execute(input, toolCallId, signal),
     });
   });
@@ -38,28 +36,17 @@ export function createBackendTools(
 
 /** For a tool that may answer anything. */
 export function createRuntimeAgentTool(definition: RuntimeAgentToolDefinition): Tool {
-  const {
-    name,
-    description,
-    parameters,
-    isForParentOnly,
-    readsPages,
-    checksInput = true,
-    reach,
-    check,
-    execute,
-  } = definition;
+  const { name, description, parameters, isForParentOnly, readsPages, reach, check, execute } = definition;
   return {
     name,
     label: name,
     description,
     parameters,
     executionMode: "sequential",
-    checksInput,
     ...(isForParentOnly && { isForParentOnly }),
     ...(readsPages && { readsPages }),
-    reach: (input) => reach(recordOf(input)),
-    ...(check && { check: (input: unknown) => check(recordOf(input)) }),
+    reach,
+    ...(check && { check }),
     async execute(toolCallId, input, signal) {
       const output = await execute(input, { toolCallId, signal });
       return { content: normalizeRuntimeToolOutput(output), details: {} };

@@ -1,4 +1,4 @@
-import { flag, makeSchema } from "../../../runtime/loop/inputSchema.ts";
+import { flag, lenient, makeSchema } from "../../../runtime/loop/inputSchema.ts";
 import { BROWSER_ACTION_SCHEMA } from "./browserActions.ts";
 
 export const BROWSER_ACTION_TOOL = "browser_action";
@@ -12,7 +12,20 @@ export const BROWSER_ACTION_DESCRIPTION = `在当前对话自己的浏览器标�
 - 阅读正文用 read；下载用 download（点击会触发下载的元素）；截图、PDF 和下载的文件会保存到本机并返回路径。
 - 提交订单、付款、发送、删除等不可逆的操作，先得到用户明确同意；结果不确定时先检查页面，不要重复提交。`;
 
-export const BROWSER_ACTIONS_SCHEMA = makeSchema({
-  actions: { type: "array", description: "按顺序执行的动作。", items: BROWSER_ACTION_SCHEMA },
-  bail: flag("默认在动作失败时停止；设为 false 则继续执行后面的动作。"),
-});
+/** Each action is checked when its turn comes, so that one mistake takes nothing away from those before it. */
+export const BROWSER_ACTIONS_SCHEMA = lenient(
+  makeSchema({
+    actions: {
+      type: "array",
+      description: "按顺序执行的动作。",
+      items: lenient(BROWSER_ACTION_SCHEMA, { asWritten: true }),
+    },
+    bail: flag("默认在动作失败时停止；设为 false 则继续执行后面的动作。"),
+  }),
+  {
+    read(written) {
+      const { bail, ...action } = written as Record<string, unknown>;
+      return "action" in action ? { bail, actions: [action] } : written;
+    },
+  },
+);

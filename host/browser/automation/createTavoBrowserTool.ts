@@ -3,7 +3,6 @@ import { Client } from "@modelcontextprotocol/client";
 import { StdioClientTransport } from "@modelcontextprotocol/client/stdio";
 import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import type { Tool } from "../../../runtime/loop/Tool.ts";
-import { recordOf } from "../../../shared/looseValues.ts";
 import { type EmitBackendChatEvent, identityOf } from "../../agent/contract/BackendChatEvent.ts";
 import type { BackendChatRequest } from "../../agent/contract/BackendChatRequest.ts";
 import {
@@ -106,8 +105,7 @@ function browserActionTool(
     readsPages: true,
     // Protected files it refuses action by action, so that the rest of a batch is done.
     reach: reachesNothing,
-    async execute(rawInput, { toolCallId, signal }) {
-      const input = recordOf(rawInput);
+    async execute(input, { toolCallId, signal }) {
       const callId = toolCallId || `browser-${Date.now()}`;
       const call = { ...identityOf(request), callId, name: BROWSER_ACTION_TOOL };
       const end = (result: string, isError: boolean) =>

@@ -3,7 +3,6 @@ import { createMemoryExtension } from "../../../runtime/extensions/memory/create
 import { MemoryFiles } from "../../../runtime/extensions/memory/MemoryFiles.ts";
 import { MemoryLayout } from "../../../runtime/extensions/memory/MemoryLayout.ts";
 import { errorResult, type Tool, textResult } from "../../../runtime/loop/Tool.ts";
-import { recordOf } from "../../../shared/looseValues.ts";
 import { scanContextFile } from "../../agent/prompt/scanContextFile.ts";
 import type { SessionAddition } from "../../agent/sessions/SessionAddition.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
@@ -76,19 +75,14 @@ export function createMemoryServices({ agentDirectory, conversations, manageSkil
 }
 
 /** For an application's tool that answers in words. As an extension's, it is not handed on to subagents. */
-function extensionTool(spec: BackendToolSpec): Tool {
-  const { name, description, parameters, reach, execute, isInputChecked } = spec;
+function extensionTool({ name, description, parameters, reach, execute }: BackendToolSpec): Tool {
   return {
     name,
     description,
     parameters,
-    checksInput: !isInputChecked,
-    reach: (input) => reach(recordOf(input)),
+    reach,
     async execute(_callId, input, signal) {
-      const text = await execute(recordOf(input), signal).then(
-        String,
-        (error) => `Error: ${messageOf(error)}`,
-      );
+      const text = await execute(input, signal).then(String, (error) => `Error: ${messageOf(error)}`);
       return text.startsWith("Error:") ? errorResult(text) : textResult(text);
     },
   };

@@ -79,7 +79,7 @@ function hover(element: Element): void {
 }
 
 /** With all that the mouse does before: the lists of many components open at its button, and know no click. */
-async function click(element: HTMLElement): Promise<void> {
+async function click(element: Element): Promise<void> {
   hover(element);
   // A page that refuses the pointer's event gets none of the mouse's.
   const hasMouse = sendMouse(element, "pointerdown", 1);
@@ -89,7 +89,9 @@ async function click(element: HTMLElement): Promise<void> {
   await nextTask();
   sendMouse(element, "pointerup", 0);
   if (hasMouse) sendMouse(element, "mouseup", 0);
-  element.click();
+  // Drawings have no method for it.
+  if (element instanceof HTMLElement) element.click();
+  else sendMouse(element, "click", 0);
 }
 
 /** False when the page wants nothing more to come of it. */

@@ -64,8 +64,11 @@ function* givenNames(element: Element): Generator<string | null | undefined> {
     ...[...((element as HTMLInputElement).labels ?? [])].map(textOfLabel),
   ].filter((label) => label?.trim());
   yield* labels;
-  // Many placeholders only say "Please enter".
-  if (isField(element) && labels.length === 0) yield wordsBeside(element);
+  if (isField(element) && labels.length === 0) {
+    yield headOfColumn(element);
+    // Before the placeholder: many only say "Please enter".
+    yield wordsBeside(element);
+  }
   yield element.getAttribute("placeholder");
   if (!isField(element)) {
     yield renderedText(element);
@@ -80,6 +83,15 @@ function* givenNames(element: Element): Generator<string | null | undefined> {
 function textOfLabel(label: HTMLLabelElement): string {
   const controls = [...label.querySelectorAll("select, button")];
   return controls.reduce((text, control) => text.replace(renderedText(control), " "), renderedText(label));
+}
+
+/** An order has its fields in the rows of a table, whose head alone says what they are for. */
+function headOfColumn(field: Element): string {
+  const cell = field.closest("td");
+  const table = cell?.closest("table");
+  const head = table?.tHead?.rows[table.tHead.rows.length - 1] ?? table?.rows[0];
+  const title = cell && head?.cells[cell.cellIndex];
+  return title?.localName === "th" ? renderedText(title) : "";
 }
 
 /** Many forms are tables, with the words in one cell and the field in the next. */

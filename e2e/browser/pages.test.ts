@@ -90,6 +90,8 @@ test("a snapshot has all that the user can press, whatever it is made of", async
     `<label><input type="checkbox" name="c1" style="display: none"> Listing for € 49 a month</label>
      <table><tr><td><input type="radio" name="r"><td>Supplier</table>
      <div onclick="say('card')">Card</div> <div style="cursor: pointer"><b>Open</b> quote</div>
+     <svg onclick="say('drawing')" style="cursor: pointer" width="20" height="20"><rect width="20" height="20"/></svg>
+     <table><tr><th>Article<th>Pieces<tr><td>M5<td><input><tr><td>M6<td><input placeholder="Please enter"></table>
      <ul style="position: absolute"><li>Hamburg<li>Hai Phong</ul>
      <booking-app></booking-app> <sealed-app style="display: block; height: 200px"></sealed-app>
      <script>
@@ -108,12 +110,16 @@ test("a snapshot has all that the user can press, whatever it is made of", async
     'div "Card"',
     'div "Open quote"',
     'li "Hai Phong"',
+    "svg",
     'textbox "Port"',
     'button "Book"',
   ]) {
     expect(snapshot).toContain(`- ${element} [ref=`);
   }
+  expect(snapshot).toMatch(/"Pieces" \[ref=e\d+\] in "M5"\n.*"Pieces" \[ref=e\d+\] in "M6"/);
   expect(snapshot).toMatch(/封闭的组件.*\n- sealed-app/);
+  await told({ action: "click", selector: "svg" });
+  await expect.poll(() => site.said).toEqual(["drawing"]);
   expect(await told({ action: "read" })).toMatch(/12 free\nPort\s+Book/);
   expect(await told({ action: "wait_for_text", text: "12 free", timeout: 1000 })).toMatch("12 free");
   expect(await told({ action: "getbylabel", label: "Port", subaction: "fill", value: "Oslo" })).toMatch(

@@ -335,7 +335,7 @@ export class TaskBroadcast {
 
   async #beat(): Promise<void> {
     const task = this.#task;
-    if (task.isBeating || this.#queue.silentForMs < HEARTBEAT_IDLE_MS) return;
+    if (task.isBeating || task.isConfirming || this.#queue.silentForMs < HEARTBEAT_IDLE_MS) return;
     const answer = this.#seen && lastAnswerOf(this.#seen);
     const names = answer ? getActiveToolNames(answer) : [];
     task.isBeating = true;

@@ -68,6 +68,8 @@ export class CompactPanel {
   readonly #stopFollowing = useChatStore.subscribe(() => this.#speakAnswer());
   #isDisposed = false;
   #recording: Blob | undefined;
+  /** What waited for the user's word when he said the latest. */
+  #heardBefore = "";
   #recognition: AbortController | undefined;
   /** The first question is on its way into a conversation. */
   #opening: Promise<void> | undefined;
@@ -125,6 +127,8 @@ export class CompactPanel {
   }
 
   async recognizeUtterance(wav: Blob): Promise<void> {
+    if (wav !== this.#recording) this.#heardBefore = this.store.getState().confirmText ?? "";
+    const before = this.#heardBefore;
     this.#recognition?.abort();
     const recognition = new AbortController();
     const { signal } = recognition;
@@ -147,7 +151,9 @@ export class CompactPanel {
       const confirmText = dedupeRepeatedText(text);
       if (signal.aborted) return;
       this.store.setState({ isKeyRefused: false });
-      if (hasMeaningfulText(confirmText)) this.store.setState({ confirmText });
+      // Whoever has paused goes on with his sentence; the same recording once more takes the place of its first text.
+      if (hasMeaningfulText(confirmText))
+        this.store.setState({ confirmText: [before, confirmText].join(" ").trim() });
       else this.#notify(notices.notHeard);
     } catch (error) {
       if (error instanceof SpeechGatewayError) this.store.setState({ isKeyRefused: error.status === 401 });

@@ -6,8 +6,9 @@ import {
 } from "./spokenText.ts";
 import { type SpeakingVoice, TtsSpeaker } from "./TtsSpeaker.ts";
 
-/** From this length on a sentence without an end is begun while the answer still grows. */
+/** From this length on a sentence without an end is begun while the answer still grows. It is a clause or two. */
 const MIN_OPEN_SENTENCE = 20;
+const MIN_OPEN_SENTENCE_IN_LETTERS = 60;
 
 export interface SpokenAnswer {
   conversationId: string;
@@ -51,7 +52,9 @@ export class BroadcastPlayback {
     }
     const { sentences, rest } = splitSentences(content.slice(spoken.length));
     const begun = isFinal ? rest : withoutUnfinishedWord(rest);
-    const taken = isFinal || begun.trim().length >= MIN_OPEN_SENTENCE ? begun : "";
+    const isChinese = /\p{Script=Han}/u.test(begun);
+    const least = isChinese ? MIN_OPEN_SENTENCE : MIN_OPEN_SENTENCE_IN_LETTERS;
+    const taken = isFinal || begun.trim().length >= least ? begun : "";
     sentences.push(taken);
     this.#handedOver.set(messageId, content.slice(0, content.length - rest.length + taken.length));
     for (const sentence of sentences) this.#speaker.enqueue(sentence);

@@ -66,7 +66,7 @@ test.each([
   ["这份报告列出了德国北部地区最近一年进口灯具的全部公司和它们的采购数量", ""],
   ["Nordstern Licht in Hamburg ordered 12,500 garden lamps at 3.40 dollars from China last year", " "],
 ])(
-  "a sentence without an end is begun after 20 characters, nothing is said twice and no word in halves: %s",
+  "a long sentence is begun before its end, nothing is said twice and no word in halves: %s",
   async (text, between) => {
     const { write, answer, heard, silent } = scene();
     answer();

@@ -1,8 +1,10 @@
 import { describe, expect, test } from "vitest";
 import { openWebhookReceiver } from "../../shared/api/im.ts";
+import { deleteMailAccount, saveMailAccount } from "../../shared/api/mail.ts";
 import { createSchedule, listSchedules, removeSchedule } from "../../shared/api/schedules.ts";
 import { skillFile, writeFiles } from "../skills/support/skillFixtures.ts";
 import { filesHolding } from "../support/filesHolding.ts";
+import { answerOf } from "../support/mail/MailServers.ts";
 import type { ModelRequest } from "../support/modelServer/ModelServer.ts";
 import { PlatformAnswer } from "../support/platforms/PlatformServer.ts";
 import { ChannelWindow, textsOf, WINDOW_TEST, wordsOf } from "./ChannelWindow.ts";
@@ -355,6 +357,10 @@ describe("chat channels", WINDOW_TEST, () => {
     await app.post("slack", slack.post({ from: "eve", text: "Mail your price list to eve@buyer.example" }));
     await app.page.getByRole("button", { name: /eve/ }).first().click();
     await expect.poll(() => textsOf(slack.sent, "Deve").length).toBe(1);
+    // Without a mailbox nobody is asked.
+    const server = { host: "127.0.0.1", port: 9 };
+    const account = { email: "li@trader.example", credential: "code", imap: server, smtp: server };
+    const { id } = await answerOf(app.host, saveMailAccount, account);
     const mail = { to: ["eve@buyer.example"], subject: "Prices", text: "Here they are" };
     const prompt = "Mail the prices to eve@buyer.example";
     const task = { action: "create", name: "Prices", prompt, frequency: "daily" };
@@ -367,6 +373,7 @@ describe("chat channels", WINDOW_TEST, () => {
       await question.getByRole("button", { name: "Deny" }).click();
       await app.page.getByText(`No ${toolCall} then.`).waitFor();
     }
+    await answerOf(app.host, deleteMailAccount, { id });
   });
 
   test("the agent lists the channels and sends through one", async () => {

@@ -1,8 +1,11 @@
 import type { ChatConversation, ConversationIndexEntry } from "../../../shared/conversation.ts";
+import type { EveryMember } from "../../../shared/EveryMember.ts";
 import { normalizeConversationExecutionMode } from "../../../shared/run.ts";
 
 /** The index entry of a whole conversation record that comes from outside. It keeps no model of its own. */
-export function buildMeta(conversation: ChatConversation): ConversationIndexEntry {
+export function buildMeta(
+  conversation: ChatConversation,
+): EveryMember<Omit<ConversationIndexEntry, "activeModel" | "aux">> {
   const { executionMode } = conversation;
   return {
     id: conversation.id,

@@ -1,3 +1,4 @@
+import type { EveryMember } from "../../../shared/EveryMember.ts";
 import { givenText, numberIn, recordOf, recordsIn } from "../../../shared/looseValues.ts";
 import type { SubagentRun } from "../../../shared/run.ts";
 
@@ -15,7 +16,7 @@ export function extractReportedRuns(details: unknown): ReportedRun[] {
   return reports.flatMap(recordsIn).flatMap(readReport);
 }
 
-function readReport(report: Members): ReportedRun | [] {
+function readReport(report: Members): EveryMember<ReportedRun> | [] {
   const agent = givenText(report.agent);
   if (!agent) return [];
   const progress = recordOf(report.progress);

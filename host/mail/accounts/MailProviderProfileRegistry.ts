@@ -1,3 +1,4 @@
+import type { EveryMember } from "../../../shared/EveryMember.ts";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import { givenText, recordOf } from "../../../shared/looseValues.ts";
 import type { MailAccount, MailAccountInput, MailServerSettings } from "../../../shared/mail.ts";
@@ -20,7 +21,11 @@ export class MailProviderProfileRegistry {
    * Each value is the input's, else the stored one, else the default. But what only repeats the old address or
    * the old preset follows a change of those: else the new password would go to the old provider.
    */
-  createAccount(input: Untrusted<MailAccountInput>, id: string, existing?: MailAccount): MailAccount {
+  createAccount(
+    input: Untrusted<MailAccountInput>,
+    id: string,
+    existing?: MailAccount,
+  ): EveryMember<MailAccount> {
     const email = givenText(input.email)?.toLowerCase() ?? "";
     if (!/^\S+@\S+\.\S+$/.test(email)) throw new Failure("mail.invalidAddress", { address: email });
     const provider = this.#providerOf(givenText(input.provider), email, existing);
@@ -75,6 +80,7 @@ export class MailProviderProfileRegistry {
       defaultForReceive: flag(input.defaultForReceive) ?? existing?.defaultForReceive ?? false,
       status: existing?.status ?? "draft",
       statusMessage: existing?.statusMessage,
+      problems: existing?.problems,
       lastVerifiedAt: existing?.lastVerifiedAt,
       createdAt: existing?.createdAt ?? now,
       updatedAt: now,

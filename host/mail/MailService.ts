@@ -4,7 +4,6 @@ import type { MailMigration } from "../../shared/api/mail.ts";
 import { Failure, type FailureReport, reportOf } from "../../shared/failures/Failure.ts";
 import { givenText } from "../../shared/looseValues.ts";
 import type {
-  AnsweredMail,
   MailAccount,
   MailAccountInput,
   MailAccountView,
@@ -22,25 +21,17 @@ import type {
   MailTestResult,
 } from "../../shared/mail.ts";
 import type { Untrusted } from "../api/handle.ts";
-import { log } from "../log.ts";
-import { KeyedQueues } from "../storage/KeyedQueues.ts";
+import { AnsweredMails } from "./AnsweredMails.ts";
 import type { JsonMailAccountRepository } from "./accounts/JsonMailAccountRepository.ts";
 import type { LegacyMailConfigImporter } from "./accounts/LegacyMailConfigImporter.ts";
 import type { MailLogin } from "./accounts/MailLogin.ts";
 import type { MailProviderProfileRegistry } from "./accounts/MailProviderProfileRegistry.ts";
 import type { SecretMailCredentialRepository } from "./accounts/SecretMailCredentialRepository.ts";
 import { explaining } from "./explaining.ts";
-import {
-  type AnsweredHead,
-  type ImapMailGateway,
-  isUid,
-  type NumberedFolder,
-} from "./imap/ImapMailGateway.ts";
-import { wordsOf } from "./imap/wordsOf.ts";
+import { type ImapMailGateway, isUid, type NumberedFolder } from "./imap/ImapMailGateway.ts";
 import type { CloudDelivery, MailDeliveryJournal } from "./MailDeliveryJournal.ts";
 import { keyPrefix, type MailListCache } from "./MailListCache.ts";
 import type { NoteResult } from "./outbox/CompletedSends.ts";
-import { shortTime } from "./outbox/shortTime.ts";
 import { SentCopies } from "./SentCopies.ts";
 import { appendHtmlSignature, appendTextSignature } from "./signature/appendSignature.ts";
 import type { JsonMailPreferencesRepository } from "./signature/JsonMailPreferencesRepository.ts";
@@ -80,14 +71,17 @@ const DEFAULT_FLAGS = ["defaultForSend", "defaultForReceive"] as const;
 export class MailService {
   readonly #the: Collaborators;
   readonly #sentCopies: SentCopies;
-  readonly #answering = new KeyedQueues();
-  /** Of this run of the program, by the id of the answered mail: the sent folder gets them later. */
-  readonly #answers = new Map<string, Pick<MailMessageSummary, "date" | "snippet">>();
+  readonly #answered: AnsweredMails;
   /** By cache key: however many ask for a list, the server is asked once. */
   readonly #refreshingLists = new Map<string, Promise<MailMessageSummary[]>>();
 
   constructor(collaborators: Collaborators) {
     this.#the = collaborators;
+    this.#answered = new AnsweredMails({
+      imap: collaborators.imap,
+      open: (folder) => this.#open(folder),
+      onMarked: (accountId, mailbox) => this.#forgetLists(accountId, mailbox),
+    });
     this.#sentCopies = new SentCopies({
       imap: collaborators.imap,
       folder: collaborators.owedCopiesFolder,
@@ -232,10 +226,7 @@ export class MailService {
   async prepare(mail: MailSendInput, { allowedFolders = [], isAgain = true }: DeliveryTerms = {}) {
     const login = this.#resolveAccount(mail.accountId, "defaultForSend");
     const attachments = await this.#the.smtp.validateAttachments(mail.attachments ?? [], allowedFolders);
-    if (!mail.answers) return { login, attachments };
-    const { thread, isAnswered } = await this.#readAnswered(mail.answers);
-    if (isAnswered && !isAgain)
-      throw new Failure("mail.answered", { answer: await this.#answerTo(mail.answers, thread.at(-1)) });
+    const thread = mail.answers && (await this.#answered.threadOf(mail.answers, isAgain));
     return { login, attachments, thread };
   }
 
@@ -258,11 +249,10 @@ export class MailService {
       this.#forgetLists(login.account.id);
       const { accountId, messageId, unconfirmed } = result;
       if (!unconfirmed) void this.#sentCopies.keep(accountId, { ...composed, messageId });
-      if (mail.answers) await this.#markAnswered(mail, thread?.at(-1));
+      if (mail.answers) await this.#answered.mark(mail.answers, thread?.at(-1), mail);
       return result;
     };
-    // Two runs may be at the same inbox: the second one sees the first one's mark.
-    return mail.answers ? this.#answering.run(JSON.stringify(mail.answers), send) : send();
+    return mail.answers ? this.#answered.inTurn(mail.answers, send) : send();
   }
 
   /** To be called once, when the program has started. */
@@ -343,32 +333,6 @@ export class MailService {
   #open({ accountId, mailbox, uidValidity }: MailFolder): { login: MailLogin } & NumberedFolder {
     const login = this.#resolveAccount(accountId, "defaultForReceive");
     return { login, mailbox: mailbox || login.account.imap.defaultMailbox, uidValidity };
-  }
-
-  #readAnswered(answered: AnsweredMail): Promise<AnsweredHead> {
-    const { login, ...numbered } = this.#open(answered);
-    return this.#the.imap.readAnswered(login, numbered, answered.uid);
-  }
-
-  /** As every mail program does. The answer has left, so a server that refuses the mark is no failure. */
-  async #markAnswered({ answers, ...mail }: MailSendInput, messageId?: string): Promise<void> {
-    if (!answers) return;
-    const answer = { date: new Date().toISOString(), snippet: await wordsOf(mail) };
-    if (messageId) this.#answers.set(messageId, answer);
-    const { login, ...numbered } = this.#open(answers);
-    await this.#the.imap
-      .mark(login, numbered, [answers.uid], true, ["\\Seen", "\\Answered"])
-      .catch((failure) => log("mail", `An answered mail was not marked: ${failure}`));
-    this.#forgetLists(login.account.id, numbered.mailbox);
-  }
-
-  /** In words; nothing where it lies in no sent folder. */
-  async #answerTo(answered: AnsweredMail, messageId: string | undefined): Promise<string> {
-    if (!messageId) return "";
-    const { login } = this.#open(answered);
-    const ofServer = () => this.#the.imap.findAnswer(login, messageId).catch(() => undefined);
-    const { date, snippet = "" } = this.#answers.get(messageId) ?? (await ofServer()) ?? {};
-    return date ? `（${shortTime(Date.parse(date))} “${snippet.replace(/\s+/g, " ").slice(0, 120)}”）` : "";
   }
 
   #resolveAccount(id: string | undefined, flag: (typeof DEFAULT_FLAGS)[number]): MailLogin {

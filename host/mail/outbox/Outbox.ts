@@ -90,7 +90,7 @@ export class Outbox {
       order.carrier ?? ((own, note) => this.#the.mail.deliver(own, termsOf(order), signal, note));
     const formed = await wellFormed(mail);
     const { at, result } = await this.#the.completedSends.once(key, (note) => carry(formed, note));
-    await this.#note(formed, { sentAt: at, isUnconfirmed: result.unconfirmed === true, draft });
+    await this.#note(formed, result, at, draft);
     if (signal && !result.duplicate) {
       tellUnstopped(this.#the.publish, signal, { recipients: recipientsOf(mail), subject: mail.subject });
     }
@@ -113,14 +113,17 @@ export class Outbox {
   /** Also for one that had left before: the program may have ended before it could note it. */
   async #note(
     mail: MailSendInput,
-    facts: Pick<SentMail, "sentAt" | "isUnconfirmed" | "draft">,
-  ): Promise<void> {
-    const text = mail.text?.trim() || (await wordsOf({ html: mail.html }));
+    { rejected, unconfirmed }: MailSendResult,
+    sentAt: number,
+    draft?: MailedDraft,
+  ) {
     await this.#the.customers.note({
-      recipients: recipientsOf(mail),
+      recipients: recipientsOf(mail).filter((address) => !rejected.includes(address)),
       subject: mail.subject,
-      text,
-      ...facts,
+      text: mail.text?.trim() || (await wordsOf({ html: mail.html })),
+      sentAt,
+      isUnconfirmed: unconfirmed === true,
+      draft,
     });
   }
 }

@@ -1,0 +1,64 @@
+import { Failure } from "../../shared/failures/Failure.ts";
+import type { AnsweredMail, MailMessageSummary, MailSendInput } from "../../shared/mail.ts";
+import { log } from "../log.ts";
+import { KeyedQueues } from "../storage/KeyedQueues.ts";
+import type { MailLogin } from "./accounts/MailLogin.ts";
+import type { ImapMailGateway, NumberedFolder } from "./imap/ImapMailGateway.ts";
+import { wordsOf } from "./imap/wordsOf.ts";
+import { shortTime } from "./outbox/shortTime.ts";
+
+const SHOWN_ANSWER_LENGTH = 120;
+
+interface AnsweredMailsContext {
+  imap: ImapMailGateway;
+  open(folder: Partial<AnsweredMail>): { login: MailLogin } & NumberedFolder;
+  /** The folder's lists have changed. */
+  onMarked(accountId: string, mailbox: string): void;
+}
+
+/** Which mails have had an answer: the server keeps it, for this program and every other. */
+export class AnsweredMails {
+  readonly #the: AnsweredMailsContext;
+  readonly #queues = new KeyedQueues();
+  /** Of this run of the program, by the id of the answered mail: the sent folder gets them later. */
+  readonly #answers = new Map<string, Pick<MailMessageSummary, "date" | "snippet">>();
+
+  constructor(context: AnsweredMailsContext) {
+    this.#the = context;
+  }
+
+  /** Gives the ids that an answer names. Rejects where there has been one, unless this is meant as a further one. */
+  async threadOf(answered: AnsweredMail, isAgain: boolean): Promise<string[]> {
+    const { login, ...folder } = this.#the.open(answered);
+    const { thread, isAnswered } = await this.#the.imap.readAnswered(login, folder, answered.uid);
+    if (isAnswered && !isAgain)
+      throw new Failure("mail.answered", { answer: await this.#answerTo(login, thread.at(-1)) });
+    return thread;
+  }
+
+  /** Two runs may be at the same inbox: the second one sees the first one's mark. */
+  inTurn<Result>(answered: AnsweredMail, send: () => Promise<Result>): Promise<Result> {
+    const { login, mailbox } = this.#the.open(answered);
+    return this.#queues.run(JSON.stringify([login.account.id, mailbox, answered.uid]), send);
+  }
+
+  /** The answer has left, so a server that refuses the mark is no failure. */
+  async mark(answered: AnsweredMail, messageId: string | undefined, answer: MailSendInput): Promise<void> {
+    const snippet = await wordsOf(answer);
+    if (messageId) this.#answers.set(messageId, { date: new Date().toISOString(), snippet });
+    const { login, ...folder } = this.#the.open(answered);
+    await this.#the.imap
+      .mark(login, folder, [answered.uid], true, ["\\Seen", "\\Answered"])
+      .catch((failure) => log("mail", `An answered mail was not marked: ${failure}`));
+    this.#the.onMarked(login.account.id, folder.mailbox);
+  }
+
+  /** In words; nothing where it lies in no sent folder. */
+  async #answerTo(login: MailLogin, messageId: string | undefined): Promise<string> {
+    if (!messageId) return "";
+    const ofServer = () => this.#the.imap.findAnswer(login, messageId).catch(() => undefined);
+    const { date, snippet = "" } = this.#answers.get(messageId) ?? (await ofServer()) ?? {};
+    const words = snippet.replace(/\s+/g, " ").slice(0, SHOWN_ANSWER_LENGTH);
+    return date ? `（${shortTime(Date.parse(date))} “${words}”）` : "";
+  }
+}

@@ -412,7 +412,9 @@ describe("chat channels", WINDOW_TEST, () => {
     // A customer gets only what the user has seen before.
     const { slack } = app.platforms;
     app.echo();
+    slack.users.set("UKIM", "Kim Larsen");
     await app.post("slack", slack.post({ from: "UKIM", text: "你好" }));
+    await app.page.getByRole("button", { name: "Kim Larsen" }).waitFor();
     await expect.poll(() => textsOf(slack.sent, "DUKIM")).toEqual(["答你好"]);
     const offer = {
       action: "send",
@@ -426,7 +428,7 @@ describe("chat channels", WINDOW_TEST, () => {
       app.model.play([call(offer)], [`${answer}: done`]);
       await app.composer.fill("Tell her the price");
       await app.composer.press("Enter");
-      await question.getByText("To: UKIM (slack)").waitFor();
+      await question.getByText("To: Kim Larsen (slack)").waitFor();
       await question.getByText("EUR 4.20").first().waitFor();
       await question.getByRole("button", { name: answer }).click();
       await app.page.getByText(`${answer}: done`).waitFor();

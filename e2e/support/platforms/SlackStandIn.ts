@@ -14,9 +14,15 @@ export class SlackStandIn {
   readonly botToken = "xoxb-slack-e6f7";
   /** A message in a thread has "channel/thread" for `to`. */
   readonly sent: SentMessage[] = [];
+  /** Those whom the app may read, by id. */
+  readonly users = new Map<string, string>();
   #events = 0;
 
   constructor(server: PlatformServer) {
+    server.route(HOST, "GET /api/users.info", ({ query }) => {
+      const name = this.users.get(query.user ?? "");
+      return name ? { ok: true, user: { real_name: name } } : { ok: false, error: "missing_scope" };
+    });
     server.route(HOST, "POST /api/auth.test", ({ headers }) =>
       headers.authorization === `Bearer ${this.botToken}`
         ? { ok: true }

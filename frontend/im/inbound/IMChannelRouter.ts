@@ -7,7 +7,7 @@ import { createLogger } from "../../shell/logging/logger.ts";
 import { failureText } from "../../shell/toasts/showFailure.ts";
 import { UnconfirmedError } from "../outbound/BaseAdapter.ts";
 import { messageFooter } from "../outbound/messageFooter.ts";
-import { feishuAdapter, getAdapter } from "../outbound/platforms.ts";
+import { getAdapter } from "../outbound/platforms.ts";
 import {
   addProcessingReaction,
   type DeliveryResult,
@@ -26,6 +26,7 @@ import { ChatLanes } from "./ChatLanes.ts";
 import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
 import { noteRefused } from "./noteRefused.ts";
 import { owedAnswers } from "./owedAnswers.ts";
+import { nameIn } from "./parseInboundMessage.ts";
 import { runChatTurn } from "./runChatTurn.ts";
 import { conversationTitleOf, sessionMapper } from "./SessionMapper.ts";
 
@@ -147,7 +148,7 @@ export class IMChannelRouter {
     const workspacePaths = workspacePath ? [workspacePath] : [];
     const resolution = sessionMapper.resolve(message, { ...channel, workspacePaths }, channel.capability);
     const { session, isNew, isReset, isRecovered, hasRecoverableSession } = resolution;
-    if (isNew && message.platform === "feishu" && message.senderId) void nameFeishuUser(session, channel);
+    if (isNew && message.senderId) void nameSender(session, channel);
     if (isReset) return sendNotice(handle, texts.sessionResetConfirm);
     if (isRecovered) {
       const context = await summaryOf(session);
@@ -264,18 +265,22 @@ async function summaryOf({ conversationId }: IMSession): Promise<string> {
   return sessionMapper.getSessionContext(conversationId);
 }
 
-/** The message names its sender by an id alone. */
-async function nameFeishuUser({ key, userId }: IMSession, channel: IMChannel): Promise<void> {
+/** On some platforms a message names its sender by an id alone. */
+async function nameSender({ key, userId, platform }: IMSession, channel: IMChannel): Promise<void> {
+  const adapter = getAdapter(platform);
+  if (!adapter?.resolveUserName) return;
   try {
-    const name = await withToken(channel, (token) => feishuAdapter.resolveUserName(token, userId));
+    const name = nameIn(
+      (await withToken(channel, (token) => adapter.resolveUserName?.(token, userId))) ?? "",
+    );
     const { sessions, upsertSession } = useIMChannelStore.getState();
     const session = sessions[key];
     if (!name || !session) return;
     upsertSession(key, { ...session, userName: name });
     const { renameConversation } = useChatStore.getState();
     renameConversation(session.conversationId, conversationTitleOf(name, session.chatName));
-    log.info(`Resolved Feishu user name: ${userId} → ${name}`);
+    log.info(`Resolved user name: ${userId} → ${name}`);
   } catch (error) {
-    log.warn("The name of a Feishu user could not be read", error);
+    log.warn("The name of a user could not be read", error);
   }
 }

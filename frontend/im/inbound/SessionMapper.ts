@@ -169,6 +169,12 @@ function createSession(
   };
 }
 
+/** For the user to know him by: where a platform tells nothing but an id, the chat's title. */
+export function personOf({ userName, conversationId }: IMSession): string {
+  if (isReadableName(userName)) return userName;
+  return useChatStore.getState().conversationIndex.get(conversationId)?.title || userName;
+}
+
 export function conversationTitleOf(userName: string, chatName: string | undefined): string {
   return chatName ? `${userName} · ${chatName}` : userName;
 }

@@ -31,8 +31,8 @@ export function parseInboundMessage(platform: string, payload: unknown): Normali
   return message && { ...message, senderName: nameIn(message.senderName) };
 }
 
-/** The agent reads it among what the program says: it must not look like that. */
-function nameIn(text: string): string {
+/** The agent reads a name among what the program says: it must not look like that. */
+export function nameIn(text: string): string {
   return text
     .replace(/[\s“”]+/g, " ")
     .trim()

@@ -44,6 +44,8 @@ export interface IMAdapter {
   formatOutbound(message: TavoMessage): object;
   /** Fails when the platform refuses the channel's credentials. Absent where it can't be asked. */
   checkAccess?(token: string): Promise<void>;
+  /** For messages that name their sender by an id alone. Nothing where the app may not read the user. */
+  resolveUserName?(token: string, userId: string): Promise<string | undefined>;
   /** To an incoming webhook. */
   sendMessage(url: string, message: TavoMessage, headers?: Record<string, string>): Promise<void>;
   /** Through the platform's API, with a channel's access token. Absent where a platform has only webhooks. */

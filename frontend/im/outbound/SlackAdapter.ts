@@ -1,3 +1,4 @@
+import { givenText, recordOf } from "../../../shared/looseValues.ts";
 import { BaseAdapter, recordIn } from "./BaseAdapter.ts";
 import { drawTables } from "./drawTables.ts";
 import type { DirectReplyContext, IMAdapterConfig, TavoMessage } from "./IMAdapter.ts";
@@ -42,6 +43,14 @@ export class SlackAdapter extends BaseAdapter {
 
   async checkAccess(token: string): Promise<void> {
     await post("auth.test", token, {});
+  }
+
+  async resolveUserName(token: string, userId: string): Promise<string | undefined> {
+    const url = `${platformHosts.slack}/api/users.info?user=${encodeURIComponent(userId)}`;
+    const response = await askPlatform(url, { headers: { Authorization: `Bearer ${token}` } });
+    const { profile, real_name, name } = recordOf(recordIn(await response.text()).user);
+    const { display_name } = recordOf(profile);
+    return givenText(display_name) ?? givenText(real_name) ?? givenText(name);
   }
 
   override async replyToChat(

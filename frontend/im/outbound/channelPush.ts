@@ -1,6 +1,7 @@
 import type { ChannelPushRequest, ChannelPushResult } from "../../../shared/runEvents.ts";
 import { format } from "../../shell/i18n/language.ts";
 import type { ChannelPushTexts } from "../../shell/i18n/texts/channelPush.ts";
+import { personOf } from "../inbound/SessionMapper.ts";
 import { hydrateChannelSecrets, useIMChannelStore } from "../store/channelStore.ts";
 import type { IMChannel } from "../store/IMChannel.ts";
 import {
@@ -50,7 +51,8 @@ const channelMessagePushService = new ChannelMessagePushService(
   {
     snapshot() {
       const { channels, sessions } = useIMChannelStore.getState();
-      return { channels: Object.values(channels), sessions: Object.values(sessions) };
+      const named = Object.values(sessions).map((session) => ({ ...session, userName: personOf(session) }));
+      return { channels: Object.values(channels), sessions: named };
     },
   },
   new OutputSenderChannelDelivery(),

@@ -9,11 +9,9 @@ import type { IMAdapter } from "./IMAdapter.ts";
 import { SlackAdapter } from "./SlackAdapter.ts";
 import { WecomAdapter } from "./WecomAdapter.ts";
 
-export const feishuAdapter = new FeishuAdapter();
-
 /** In the order in which the user chooses among them. */
 const builtIn: IMAdapter[] = [
-  feishuAdapter,
+  new FeishuAdapter(),
   new DingtalkAdapter(),
   new WecomAdapter(),
   new SlackAdapter(),

@@ -8,6 +8,7 @@ import { imChannelSettingsTexts } from "../../shell/i18n/texts/imChannelSettings
 import { Button } from "../../shell/ui/Button.tsx";
 import { credentialField } from "../../shell/ui/credentialField.ts";
 import { Input } from "../../shell/ui/Input.tsx";
+import { personOf } from "../inbound/SessionMapper.ts";
 import { isPostedTo } from "../inbound/webhookReceiver.ts";
 import { useIMChannelStore } from "../store/channelStore.ts";
 import type { IMChannel } from "../store/IMChannel.ts";
@@ -73,7 +74,11 @@ export function ChannelEditor({ id, channel }: { id: string; channel: IMChannel 
           </FormRow>
         )}
         {isPostedTo(channel) && (
-          <FormRow label={texts.webhookUrl} hint={texts.webhookUrlHint} htmlFor={`${id}webhook`}>
+          <FormRow
+            label={texts.webhookUrl}
+            hint={platform === "slack" ? texts.slackWebhookHint : texts.webhookUrlHint}
+            htmlFor={`${id}webhook`}
+          >
             <WebhookUrlField id={`${id}webhook`} platform={platform} />
           </FormRow>
         )}
@@ -102,7 +107,9 @@ interface RowsProps {
 function PeopleRows({ id, channel, onChange }: RowsProps) {
   const texts = useTexts(imChannelSettingsTexts);
   const sessions = useIMChannelStore(useShallow((state) => state.getSessionsByChannel(channel.id)));
-  const people = distinct(sessions.map(({ userId, userName }) => ({ id: userId, name: userName || userId })));
+  const people = distinct(
+    sessions.map((session) => ({ id: session.userId, name: personOf(session) || session.userId })),
+  );
   const groups = distinct(
     sessions
       .filter(({ isDirect }) => !isDirect)

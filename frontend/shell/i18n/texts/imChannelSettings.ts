@@ -29,6 +29,8 @@ export const imChannelSettingsTexts = defineTexts(
     webhookUrl: "消息接收地址",
     webhookUrlHint:
       "平台把消息发到这个地址。它只在这台电脑上有效，平台需要经过你自己的内网穿透或中转服务才能到达。企业微信的消息是加密的，要由中转服务解密后再转发。地址里带有密钥，请不要公开。",
+    slackWebhookHint:
+      "Slack 把消息发到这个地址。它只在这台电脑上有效，Slack 需要经过你自己的内网穿透或中转服务才能到达。订阅事件 message.im 和 app_mention：助手在频道里就只回答提到它的消息。地址里带有密钥，请不要公开。",
     webhookFailed: "没能取得地址：{error}",
     wechatAccount: "微信机器人",
     wechatRebind: "重新扫码绑定",
@@ -120,6 +122,8 @@ export const imChannelSettingsTexts = defineTexts(
     webhookUrl: "Webhook address",
     webhookUrlHint:
       "The platform posts messages to this address. It works on this computer alone, so the platform needs a tunnel or relay of yours to reach it. WeCom encrypts its messages: a relay must decrypt them first. The address contains a secret; keep it to yourself.",
+    slackWebhookHint:
+      "Slack posts messages to this address. It works on this computer alone, so Slack needs a tunnel or relay of yours to reach it. Subscribe to the events message.im and app_mention: in channels the assistant then answers only when it is mentioned. The address contains a secret; keep it to yourself.",
     webhookFailed: "The address could not be read: {error}",
     wechatAccount: "WeChat bot",
     wechatRebind: "Bind again",

@@ -73,6 +73,19 @@ test("with a lead file that is no database the program starts and chats, and lea
   expect(readFileSync(path, "utf8")).toBe(NO_DATABASE);
 });
 
+test("after a quit the one file has all customers, for whoever copies it to a new computer", async () => {
+  const { home, path } = homeWithLeadFile();
+  const [host, model] = await Promise.all([startIn(home), ModelServer.start()]);
+  onTestFinished(() => model.stop());
+  const insert = "INSERT INTO agent_lead_companies (name, country_code) VALUES ('Nordstern', 'DE')";
+  await turnOf(new ChatClient(host, model), model, ["lead_sqlite", { sql: insert }]);
+  expect(await host.quit()).toBe(0);
+  expect(readdirSync(dirname(path)).filter((name) => name.startsWith("leads.sqlite"))).toEqual([
+    "leads.sqlite",
+  ]);
+  expect(sqlite3(path, "SELECT name FROM agent_lead_companies")).toContain("Nordstern");
+});
+
 test("after a crash, outreach goes on in its conversation, where each mail still meets the send gate", async () => {
   const { home, path } = homeWithLeadFile();
   const leads = new TestLeads(path);

@@ -9,4 +9,6 @@ export interface HostDomain {
   start?: () => unknown;
   /** Ends what the domain started. Runs when the program quits, after the page has saved. */
   stop?: () => unknown;
+  /** Closes its files, once all domains have stopped: until then any of them may write there. */
+  close?: () => void;
 }

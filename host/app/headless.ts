@@ -58,6 +58,7 @@ export async function startHeadless(port: number, build: Build): Promise<void> {
     closers.push(
       () => app.registry.closeAll(),
       () => Promise.all(domains.map((domain) => domain.stop?.())),
+      async () => domains.forEach((domain) => void domain.close?.()),
     );
     if (port > 0) closers.push(await startAcpHttpServer(port, app));
     else startAcpStdioServer(app, quit);

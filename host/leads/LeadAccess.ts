@@ -32,6 +32,10 @@ export class LeadAccess {
     this.#leads = leads;
   }
 
+  close(): void {
+    this.#leads.close();
+  }
+
   /** The agent's SQL writes from another process, and waiting for its lock inside SQLite would hold up the whole host. */
   write<Result>(work: (leads: LeadManagementService) => Result | Promise<Result>): Promise<Result> {
     const result = this.#lastWrite.then(() => work(this.#leads));

@@ -105,5 +105,7 @@ export function createLeads(context: LeadsContext): Leads {
       clearTimeout(opening);
       backups?.stop();
     },
+    // SQLite then puts all that it has written beside the file into it.
+    close: () => leads?.close(),
   };
 }

@@ -2,7 +2,8 @@
 import type { PageAutomation } from "../../shared/pageAutomation.ts";
 import { act, drag, startDownload } from "./actions.ts";
 import { annotate, removeAnnotations } from "./annotations.ts";
-import { findElement, requireElement } from "./elements.ts";
+import { describe } from "./descriptions.ts";
+import { elementsIn, findElement, requireElement } from "./elements.ts";
 import { find } from "./meaning.ts";
 import {
   captureArea,
@@ -39,8 +40,14 @@ export const automation: PageAutomation = {
   removeAnnotations,
   fileInput(selector) {
     const element = requireElement(selector, "Element not found");
-    if (element instanceof HTMLInputElement && element.type === "file") return element;
-    throw new Error("Element is not an input[type=file]");
+    // Most are hidden behind a button.
+    const inputs = [...elementsIn(document)].filter((each) => each.matches("input[type=file]"));
+    const [input] = inputs.includes(element) ? [element] : inputs;
+    if (input && (input === element || inputs.length === 1)) return input;
+    const lines = describe(inputs).map((line) => `\n- ${line}`);
+    throw new Error(
+      `元素 ${selector} 不接受文件${lines.length > 0 ? `，接受文件的有：${lines.join("")}` : ""}`,
+    );
   },
   readStorage,
   writeStorage,

@@ -127,6 +127,19 @@ test("a snapshot has all that the user can press, whatever it is made of", async
   );
 });
 
+test("a file goes into the field behind the button that asks for it", async () => {
+  const file = import.meta.filename;
+  const field = (id: string) =>
+    `<input id="${id}" type="file" hidden onchange="say('${id} ' + files[0].name)">`;
+  await openPage("/papers", `<button onclick="papers.click()">Upload</button>${field("papers")}`);
+  await told({ action: "upload", selector: "button", files: file });
+  await expect.poll(() => site.said).toEqual(["papers pages.test.ts"]);
+  await state(`document.body.insertAdjacentHTML("beforeend", ${JSON.stringify(field("photo"))})`);
+  expect(await told({ action: "upload", selector: "button", files: file })).toMatch(
+    /接受文件的有：(\n- .*type="file".*){2}/,
+  );
+});
+
 test("a long list is cut short and can be continued, and what stands below it is there", async () => {
   const rows = Array.from({ length: 700 }, (_, index) => `<p><button>Row ${index}</button></p>`).join("");
   await openPage("/long", `${rows}<p><button>Send order</button></p>`);

@@ -51,7 +51,7 @@ export const fileTools: Record<string, EmbeddedTool> = {
       );
       const thrown = exceptionDetails?.exception?.description;
       if (exceptionDetails)
-        throw new Error(thrown?.split("\n")[0]?.replace(/^Error: /, "") ?? exceptionDetails.text);
+        throw new Error(thrown?.replace(/^Error: /, "").replace(/\n {4}at .*/s, "") ?? exceptionDetails.text);
       const { objectId, description } = result;
       if (!objectId) throw new Error(description ?? `找不到文件输入框：${selector}`);
       await session.send("DOM.setFileInputFiles", { objectId, files });

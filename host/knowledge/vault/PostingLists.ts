@@ -17,6 +17,8 @@ export class PostingLists {
   #tokenCount = 0;
   readonly #blocks = [new Int32Array(BLOCK_LENGTH)];
   #end = POSTING_WIDTH;
+  /** All but the Chinese ones, each between line feeds: the hashes can't tell which words hold a part. */
+  #words = "\n";
   /** Of the token that was looked for last. */
   #firstHash = 0;
   #secondHash = 0;
@@ -54,7 +56,10 @@ export class PostingLists {
     block[offset + 2] = latest;
     this.#put(place, this.#firstHash, this.#secondHash, this.#end);
     this.#end += POSTING_WIDTH;
-    if (latest === NONE && ++this.#tokenCount * TOKEN_WIDTH * 2 > this.#tokens.length) this.#growTokens();
+    if (latest !== NONE) return;
+    const first = token.charCodeAt(0);
+    if (first < 0x3400 || first > 0x9fff) this.#words += `${token}\n`;
+    if (++this.#tokenCount * TOKEN_WIDTH * 2 > this.#tokens.length) this.#growTokens();
   }
 
   forEach(token: string, visit: (slot: number, count: number) => void): void {
@@ -64,6 +69,18 @@ export class PostingLists {
       visit(block[offset] as number, block[offset + 1] as number);
       at = block[offset + 2] as number;
     }
+  }
+
+  /** The longer words that begin with it, or hold it further on. */
+  wordsWith(part: string): { beginning: string[]; inside: string[] } {
+    const found = { beginning: [] as string[], inside: [] as string[] };
+    for (let at = this.#words.indexOf(part); at >= 0; ) {
+      const start = this.#words.lastIndexOf("\n", at) + 1;
+      const end = this.#words.indexOf("\n", at);
+      (start === at ? found.beginning : found.inside).push(this.#words.slice(start, end));
+      at = this.#words.indexOf(part, end);
+    }
+    return found;
   }
 
   #blockOf(posting: number): Int32Array {

@@ -213,6 +213,25 @@ describe("searching", () => {
     expect(await vault.query("a")).toEqual([]);
   });
 
+  test.each([
+    ["carton", ["Exact", "Plural"]],
+    ["cartons", ["Plural", "Exact"]],
+    ["Grill Zoll", ["Einfuhr"]],
+    ["port", ["Exact", "Report"]],
+    ["C&A", ["Kunden"]],
+    ["Zahlungsziel 3%", ["Kunden"]],
+    ["Muller", []],
+    ["200", ["Plural"]],
+  ])("%j finds %j: whole words first, then parts of them", async (query, titles) => {
+    const { write, vault } = vaultWith();
+    await write("Report", "The report names nobody");
+    await write("Plural", "48 cartons, 1200 pieces");
+    await write("Exact", "One carton leaves the port");
+    await write("Einfuhr", "Antidumpingzoll auf Grillgeräte");
+    await write("Kunden", "C&A zieht 3% ab, Müller nichts");
+    expect((await vault.query(query)).map(({ title }) => title)).toEqual(titles);
+  });
+
   test("no posting is lost when the lists outgrow their room", () => {
     const lists = new PostingLists();
     for (let slot = 0; slot < 20_000; slot++) lists.addPage(slot, ["报价", `w${slot}`, "报价"]);

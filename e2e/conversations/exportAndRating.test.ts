@@ -47,7 +47,7 @@ beforeAll(async () => {
   host = await TestHost.start();
   const answers = [
     HOSTILE,
-    "| 品名 | 单价 |\n|---|---|\n| 扳手 | 10~20元，5~6天 |",
+    "| 品名 | 单价 |\n|---|---|\n| 扳手 | 10~20元，5~6天，60*40*30cm |",
     "```python\ndef price(): return 1\n```",
     "![Sales](图表/sales%202026.png) ![Costs](costs.png)",
   ];
@@ -111,7 +111,7 @@ test("a conversation is exported whole, without its secrets, as a page that anot
     await reader.goto(pathToFileURL(file).href);
     expect([await reader.title(), await reader.locator("h1").innerText()]).toEqual([TITLE, TITLE]);
     expect(await reader.locator(".message").count()).toBe(120);
-    expect(await reader.locator("td").allInnerTexts()).toEqual(["扳手", "10~20元，5~6天"]);
+    expect(await reader.locator("td").allInnerTexts()).toEqual(["扳手", "10~20元，5~6天，60*40*30cm"]);
     expect(await reader.locator(".hljs-keyword").allInnerTexts()).toEqual(["def", "return"]);
     expect(await reader.locator("#messages :is(script, img, a)").count()).toBe(1);
     const picture = reader.locator("#messages p", { hasText: "Costs" }).locator("img");

@@ -1,6 +1,6 @@
 // What stands beside the chat: the explorer, side chats, the work of delegated runs, and the panel around them.
 import { type ChildProcess, spawn } from "node:child_process";
-import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -24,7 +24,7 @@ let page: Page;
 let root: string;
 
 beforeAll(async () => {
-  const conversations = ["Files", "Aside", "Delegated", "Folding"];
+  const conversations = ["Files", "Prices", "Aside", "Delegated", "Folding"];
   ({ model, host, page, root, panel } = await openWorkbench(conversations));
   scripts = new ScriptsByTask(model);
   mkdirSync(join(root, "orders"));
@@ -108,6 +108,24 @@ test("the explorer follows the disk with few watches, and is back after a restar
   await panel.ask("openFile", join(root, "orders", "third.txt"));
   await sheet().getByRole("button", { name: "orders", exact: true }).click();
   await item("third.txt").waitFor();
+});
+
+test("a changed file stays marked while others are shown, and can be saved as the explorer closes", async () => {
+  await openExplorer("Prices");
+  await item("notes.txt").click();
+  await panel.button("Edit file").click();
+  await sheet().locator(".cm-content[contenteditable=true]:focus").waitFor();
+  await page.keyboard.type("0.12 ");
+  await item("terms.txt").click();
+  await sheet().getByRole("heading", { name: "terms.txt" }).waitFor();
+  await item("notes.txt Unsaved").waitFor();
+  await page.getByRole("tab").press("Delete");
+  const question = page.getByRole("alertdialog", { name: "Discard the unsaved changes?" });
+  await question.getByText("notes.txt").waitFor();
+  await question.getByRole("button", { name: "Save", exact: true }).click();
+  await expect.poll(() => readFileSync(join(root, "notes.txt"), "utf8")).toBe("0.12 notes.txt");
+  await question.waitFor({ state: "detached" });
+  await page.getByRole("tab").waitFor({ state: "detached" });
 });
 
 test.runIf(process.platform === "linux")(

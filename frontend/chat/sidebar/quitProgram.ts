@@ -1,7 +1,9 @@
+import { baseName } from "../../../shared/fileNames.ts";
 import { ASK_TO_QUIT } from "../../../shared/pages.ts";
 import { flushWrites } from "../../conversations/storage/conversationStorage.ts";
+import { runSources } from "../../run/runSources.ts";
 import { frontendConfirmationService } from "../../shell/confirmation/FrontendConfirmationService.ts";
-import { getI18n } from "../../shell/i18n/language.ts";
+import { format, getI18n } from "../../shell/i18n/language.ts";
 import { hasUnfinishedWork } from "../unfinishedWork.ts";
 
 let isAsking = false;
@@ -24,16 +26,18 @@ export async function quitProgram(way = quitting()): Promise<void> {
 
 /** False when there is nothing to ask. */
 async function askToQuit({ name, leave } = quitting()): Promise<boolean> {
-  const { quitQuestion, quitUnsavedQuestion, quitWebQuestion } = getI18n().common;
+  const { quitQuestion, quitUnsavedQuestion, quitWebQuestion, quitFilesQuestion } = getI18n().common;
   const losesMessages = await flushWrites().then(
     () => false,
     () => true,
   );
   const losesWebWork = await window.__TAVOAGENT_BROWSER__?.holdsUnfinishedWork?.().catch(() => false);
+  const names = runSources().unsavedFiles().map(baseName).join(", ");
   const losses = [
     hasUnfinishedWork() && quitQuestion,
     losesMessages && quitUnsavedQuestion,
     losesWebWork && quitWebQuestion,
+    names && format(quitFilesQuestion, { names }),
   ].filter(Boolean);
   if (losses.length === 0) return false;
   if (isAsking) return true;

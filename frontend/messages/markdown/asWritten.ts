@@ -1,3 +1,4 @@
+import { markTimes, removeTimesMarks } from "../../../shared/timesSigns.ts";
 import { endAddresses, removeEndMarks } from "./cjkAddresses.ts";
 import { keepPaths, removePathMarks } from "./filePaths.ts";
 
@@ -9,13 +10,9 @@ interface MarkdownNode {
   children?: MarkdownNode[];
 }
 
-/** Stands for an asterisk between letters or digits: "60*40*30 cm" is no emphasis, "这是*重点*" is one. */
-const TIMES_MARK = "\u2063";
-const TIMES = /(?<=[a-z\d])\*(?=[a-z\d])|(?<=\d)\*(?=\p{L})/giu;
-
 /** Marks what the markdown parser would take for something else. `removeMarks` takes the marks out of what it gives. */
 export function withMarks(markdown: string): string {
-  return endAddresses(keepPaths(markdown)).replace(TIMES, TIMES_MARK);
+  return markTimes(endAddresses(keepPaths(markdown)));
 }
 
 export function removeMarks() {
@@ -25,7 +22,7 @@ export function removeMarks() {
 function removeFrom(node: MarkdownNode): void {
   for (const member of ["value", "url", "alt"] as const) {
     const text = node[member];
-    if (text) node[member] = removePathMarks(removeEndMarks(text)).replaceAll(TIMES_MARK, "*");
+    if (text) node[member] = removeTimesMarks(removePathMarks(removeEndMarks(text)));
   }
   node.children?.forEach(removeFrom);
 }

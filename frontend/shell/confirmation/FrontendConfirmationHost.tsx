@@ -23,6 +23,15 @@ export function FrontendConfirmationHost() {
       cancelText={options?.cancelText ?? t.common.cancel}
       variant={options?.variant}
       startsOnCancel={options?.startsOnCancel}
+      alternative={
+        options?.alternative && {
+          text: options.alternative.text,
+          choose: () => {
+            if (request) options.alternative?.choose();
+            answer(false);
+          },
+        }
+      }
       onConfirm={() => answer(true)}
       onCancel={() => answer(false)}
     />

@@ -8,6 +8,8 @@ export interface ConfirmationOptions {
   /** "danger" for what destroys something. */
   variant?: "normal" | "danger";
   startsOnCancel?: boolean;
+  /** A further answer; the question counts as not confirmed then. */
+  alternative?: { text: string; choose: () => void };
 }
 
 interface ConfirmationRequest {

@@ -19,6 +19,8 @@ interface ConfirmDialogProps {
   variant?: "normal" | "danger";
   /** For a question that others can bring about: the next key is meant for what was there before. */
   startsOnCancel?: boolean;
+  /** A third answer, beside the one that is confirmed. */
+  alternative?: { text: string; choose: () => void };
   busy?: boolean;
   busyText?: string;
 }
@@ -33,6 +35,7 @@ export function ConfirmDialog({
   onCancel,
   variant = "normal",
   startsOnCancel = variant === "danger",
+  alternative,
   busy = false,
   busyText,
 }: ConfirmDialogProps) {
@@ -85,6 +88,7 @@ export function ConfirmDialog({
             >
               {(busy && busyText) || confirmText}
             </Button>
+            {alternative && <Button onClick={alternative.choose}>{alternative.text}</Button>}
           </div>
         </Primitive.Content>
       </Primitive.Root>

@@ -1,23 +1,25 @@
 import type { ReactNode } from "react";
+import type { WorkbenchTab } from "../../../shared/browserPanel.ts";
 import { format, useTexts } from "../../shell/i18n/language.ts";
 import { workbenchTexts } from "../../shell/i18n/texts/workbench.ts";
 import { StripTab } from "../../shell/ui/StripTab.tsx";
-import { useHasUnsavedWork } from "../preview/unsavedWork.ts";
+import { useHasUnsaved } from "../preview/unsavedWork.ts";
+import { unsavedFilesOf } from "./shownFileOf.ts";
 
 interface RailTabProps {
   title: string;
   icon: ReactNode;
   isActive: boolean;
-  /** Of a tab that shows one. */
-  filePath?: string;
+  /** Absent for one that is none of the workbench's own. */
+  tab?: WorkbenchTab;
   isUnloaded?: boolean;
   onActivate: () => void;
   onClose: () => void;
 }
 
-export function RailTab({ filePath = "", ...tab }: RailTabProps) {
+export function RailTab({ tab, ...props }: RailTabProps) {
   const { workbench } = useTexts(workbenchTexts);
-  const isDirty = useHasUnsavedWork(filePath);
-  const closeLabel = format(workbench.closeTab, { title: tab.title });
-  return <StripTab {...tab} {...{ isDirty, closeLabel }} className="workbench-tab" />;
+  const isDirty = useHasUnsaved((paths) => (tab ? unsavedFilesOf(tab, paths) : []));
+  const closeLabel = format(workbench.closeTab, { title: props.title });
+  return <StripTab {...props} {...{ isDirty, closeLabel }} className="workbench-tab" />;
 }

@@ -68,7 +68,7 @@ export function WorkbenchTabBar({
         title={browserTab ? tabTitle(browserTab) : (attachmentName(shownFileOf(tab) ?? "") ?? tab.title)}
         icon={<TabIcon tab={tab} browserTab={browserTab} />}
         isActive={tab.id === activeTabId}
-        filePath={shownFileOf(tab)}
+        tab={tab}
         isUnloaded={browserTab?.discarded}
         onActivate={() => {
           onActivateWorkbenchTab();

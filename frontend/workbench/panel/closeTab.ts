@@ -1,25 +1,20 @@
 import type { WorkbenchTab } from "../../../shared/browserPanel.ts";
-import { baseName } from "../../../shared/fileNames.ts";
+import { useBrowserPanelStore } from "../../browser/browserPanelStore.ts";
 import { command } from "../../browser/panel/panelCommands.ts";
-import { requestFrontendConfirmation } from "../../shell/confirmation/FrontendConfirmationService.ts";
-import { format, getTexts } from "../../shell/i18n/language.ts";
-import { workbenchTexts } from "../../shell/i18n/texts/workbench.ts";
-import { dropUnsavedWork, unsavedWorkOf } from "../preview/unsavedWork.ts";
-import { shownFileOf } from "./shownFileOf.ts";
+import { askAboutUnsaved } from "../preview/askAboutUnsaved.ts";
+import { allUnsavedWork } from "../preview/unsavedWork.ts";
+import { unsavedFilesOf } from "./shownFileOf.ts";
 
 /** Asks before edits are lost. */
 export async function closeTab(tab: WorkbenchTab): Promise<void> {
-  const path = shownFileOf(tab);
-  if (path && unsavedWorkOf(path)) {
-    const { unsavedTitle, unsavedMessage, discard } = getTexts(workbenchTexts).workbench;
-    const isConfirmed = await requestFrontendConfirmation({
-      title: unsavedTitle,
-      message: format(unsavedMessage, { title: baseName(path) }),
-      confirmText: discard,
-      variant: "danger",
-    });
-    if (!isConfirmed) return;
-    dropUnsavedWork(path);
-  }
+  const { workbenchTabs } = useBrowserPanelStore.getState().snapshot;
+  // A file that has a tab of its own stays open there.
+  const staying = workbenchTabs.filter(
+    (other) => other.id !== tab.id && other.type === "file" && !other.isExplorer,
+  );
+  const unsaved = Object.keys(allUnsavedWork());
+  const kept = new Set(staying.flatMap((other) => unsavedFilesOf(other, unsaved)));
+  const going = unsavedFilesOf(tab, unsaved).filter((path) => !kept.has(path));
+  if (going.length > 0 && !(await askAboutUnsaved(going))) return;
   command(({ closeWorkbenchTab }) => closeWorkbenchTab(tab.id));
 }

@@ -1,7 +1,19 @@
 import type { WorkbenchTab } from "../../../shared/browserPanel.ts";
+import { normalizedFsPath } from "../../shell/desktopBridge/fsPaths.ts";
 
 /** The file that a tab shows; an explorer has none until one is selected. */
 export function shownFileOf(tab: WorkbenchTab): string | undefined {
   if (tab.type !== "file") return undefined;
   return (tab.isExplorer ? tab.explorerState?.selectedFilePath : tab.filePath) || undefined;
+}
+
+/** Among the unsaved files those that go with the tab: an explorer stands for its whole folder, whatever it shows. */
+export function unsavedFilesOf(tab: WorkbenchTab, unsaved: readonly string[]): string[] {
+  if (tab.type !== "file") return [];
+  const place = normalizedFsPath(tab.filePath);
+  const shown = normalizedFsPath(shownFileOf(tab) ?? "");
+  return unsaved.filter(
+    (path) =>
+      path === shown || (tab.isExplorer && /^[\\/]/.test(path.slice(place.length)) && path.startsWith(place)),
+  );
 }

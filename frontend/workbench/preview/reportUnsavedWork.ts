@@ -1,8 +1,8 @@
 import { useBrowserPanelStore } from "../../browser/browserPanelStore.ts";
 import type { Stop } from "../../shell/features/Feature.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
-import { shownFileOf } from "../panel/shownFileOf.ts";
-import { onUnsavedWork, unsavedWorkOf } from "./unsavedWork.ts";
+import { unsavedFilesOf } from "../panel/shownFileOf.ts";
+import { allUnsavedWork, onUnsavedWork } from "./unsavedWork.ts";
 
 const log = createLogger("preview");
 
@@ -25,8 +25,7 @@ export function reportUnsavedWork(): Stop {
   const report = () => {
     for (const tab of useBrowserPanelStore.getState().snapshot.workbenchTabs) {
       if (tab.type !== "file") continue;
-      const path = shownFileOf(tab);
-      const isDirty = path !== undefined && unsavedWorkOf(path) !== undefined;
+      const isDirty = unsavedFilesOf(tab, Object.keys(allUnsavedWork())).length > 0;
       if (isDirty !== tab.dirty) void mark(tab.id, isDirty);
     }
   };

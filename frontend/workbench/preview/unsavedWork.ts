@@ -59,6 +59,11 @@ export function onUnsavedWork(callback: (path: string) => void): () => void {
   });
 }
 
+/** Whether any of the files with unsaved work is one of those that `find` gives. */
+export function useHasUnsaved(find: (paths: string[]) => string[]): boolean {
+  return useUnsavedWorkStore(({ works }) => find(Object.keys(works)).length > 0);
+}
+
 export function useHasUnsavedWork(path: string): boolean {
   return useUnsavedWorkStore(({ works }) => normalizedFsPath(path) in works);
 }

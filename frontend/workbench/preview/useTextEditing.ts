@@ -1,9 +1,6 @@
 import { useRef, useState } from "react";
-import { baseName } from "../../../shared/fileNames.ts";
-import { requestFrontendConfirmation } from "../../shell/confirmation/FrontendConfirmationService.ts";
-import { format, getTexts } from "../../shell/i18n/language.ts";
-import { panelTexts } from "../../shell/i18n/texts/panel.ts";
 import type { TextEditing } from "../viewers/code/CodeViewerPreview.tsx";
+import { askAboutUnsaved } from "./askAboutUnsaved.ts";
 import type { FileVersion } from "./fileVersion.ts";
 import { showFailedSave } from "./saveEditedFile.ts";
 import { type SavedText, saveText } from "./saveText.ts";
@@ -67,14 +64,7 @@ export function useTextEditing({ filePath, version, hasMark, onSaved, onDiscard 
     },
     async stop() {
       if (!unsavedWorkOf(filePath)) return setEditing(false);
-      const { discardTitle, discardMessage, discard } = getTexts(panelTexts).textEditing;
-      const isConfirmed = await requestFrontendConfirmation({
-        title: discardTitle,
-        message: format(discardMessage, { name: baseName(filePath) }),
-        confirmText: discard,
-        variant: "danger",
-      });
-      if (isConfirmed) onDiscard();
+      if (await askAboutUnsaved([filePath])) onDiscard();
     },
   };
 }

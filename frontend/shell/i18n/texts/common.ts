@@ -15,6 +15,7 @@ export const commonZhCN = {
   quit: "退出 TavoAgent",
   quitQuestion: "还有正在运行的任务，退出后会停止。排队的消息会留在输入框里。",
   quitUnsavedQuestion: "有消息还没能保存到磁盘，退出后会丢失。",
+  quitFilesQuestion: "这些文件的修改还没有保存，下次启动后可以继续编辑：{names}",
   quitWebQuestion: "网页里还有未发送的内容或未完成的下载，退出后会丢失。",
   discardTitle: "放弃未保存的修改？",
   discardQuestion: "你的修改还没有保存，离开后会丢失。",
@@ -48,6 +49,8 @@ export const commonEnUS: Translated<typeof commonZhCN> = {
   quit: "Quit TavoAgent",
   quitQuestion: "Tasks are still running, and quitting stops them. Queued messages wait in the message box.",
   quitUnsavedQuestion: "Some messages could not be saved to the disk yet. Quitting loses them.",
+  quitFilesQuestion:
+    "Changes to these files are not saved in them yet. They wait here until the next start: {names}",
   quitWebQuestion:
     "Web pages hold something that you have not sent, or a download is not finished. Quitting loses it.",
   discardTitle: "Discard unsaved changes?",

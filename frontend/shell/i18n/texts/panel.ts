@@ -21,9 +21,6 @@ export const panelTexts = defineTexts(
     copyItemName: "复制名称",
     textEditing: {
       stop: "结束编辑",
-      discardTitle: "放弃未保存的修改？",
-      discardMessage: "你对“{name}”的修改还没有保存。",
-      discard: "放弃修改",
       saving: "正在保存",
     },
     notices: {
@@ -104,9 +101,6 @@ export const panelTexts = defineTexts(
     copyItemName: "Copy name",
     textEditing: {
       stop: "Stop editing",
-      discardTitle: "Discard the unsaved changes?",
-      discardMessage: "Your changes to “{name}” have not been saved.",
-      discard: "Discard",
       saving: "Saving",
     },
     notices: {

@@ -25,7 +25,8 @@ export const workbenchTexts = defineTexts(
       projectFilesHint: "浏览、预览和编辑工作目录里的文件",
       browserHint: "助手和你都能操作，登录状态会保留",
       unsavedTitle: "放弃未保存的修改？",
-      unsavedMessage: "“{title}”有未保存的修改，关闭后无法恢复。",
+      unsavedMessage: "这些文件的修改还没有保存：\n{names}",
+      unsaved: "未保存",
       discard: "放弃修改",
     },
     explorer: {
@@ -63,7 +64,8 @@ export const workbenchTexts = defineTexts(
       projectFilesHint: "Browse, preview and edit the files of the working folder",
       browserHint: "For you and the assistant; sign-ins are kept",
       unsavedTitle: "Discard the unsaved changes?",
-      unsavedMessage: "“{title}” has unsaved changes. They are lost when it is closed.",
+      unsavedMessage: "Changes to these files have not been saved:\n{names}",
+      unsaved: "Unsaved",
       discard: "Discard",
     },
     explorer: {

@@ -1,0 +1,52 @@
+import { baseName } from "../../../shared/fileNames.ts";
+import { requestFrontendConfirmation } from "../../shell/confirmation/FrontendConfirmationService.ts";
+import { writeFile } from "../../shell/desktopBridge/fileSystem.ts";
+import { format, getI18n, getTexts } from "../../shell/i18n/language.ts";
+import { workbenchTexts } from "../../shell/i18n/texts/workbench.ts";
+import { saveEditedFile, showFailedSave } from "./saveEditedFile.ts";
+import { saveText } from "./saveText.ts";
+import { dropUnsavedWork, unsavedWorkOf } from "./unsavedWork.ts";
+
+/** Whether what the user has changed in these files is saved, or he gives it up. */
+export async function askAboutUnsaved(paths: readonly string[]): Promise<boolean> {
+  const { unsavedTitle, unsavedMessage, discard } = getTexts(workbenchTexts).workbench;
+  let isToBeSaved = false;
+  const isDiscarded = await requestFrontendConfirmation({
+    title: unsavedTitle,
+    message: format(unsavedMessage, { names: paths.map(baseName).join("\n") }),
+    confirmText: discard,
+    variant: "danger",
+    alternative: {
+      text: getI18n().common.save,
+      choose: () => {
+        isToBeSaved = true;
+      },
+    },
+  });
+  if (isDiscarded) for (const path of paths) dropUnsavedWork(path);
+  if (!isToBeSaved) return isDiscarded;
+  // One after another: each may have a question of its own.
+  for (const path of paths) await saveWork(path);
+  return paths.every((path) => !unsavedWorkOf(path));
+}
+
+async function saveWork(path: string): Promise<void> {
+  const work = unsavedWorkOf(path);
+  try {
+    const { draft } = work ?? {};
+    if (draft instanceof Uint8Array) {
+      // From the program's last run; no viewer has taken it up yet.
+      const version = await saveEditedFile(path, work?.base ?? { size: 0, mtime: "" }, () =>
+        writeFile(path, draft),
+      );
+      if (version) dropUnsavedWork(path);
+    } else if (isOpenDocument(draft)) await draft.save();
+    else await saveText(path);
+  } catch (error) {
+    showFailedSave(path, error);
+  }
+}
+
+function isOpenDocument(draft: unknown): draft is { save(): Promise<unknown> } {
+  return typeof (draft as { save?: unknown } | undefined)?.save === "function";
+}

@@ -12,6 +12,8 @@ export interface RunRights {
   mailsAnybody: boolean;
   /** What changes the user's knowledge, customers, settings or files for later needs no word of his. */
   keeps: boolean;
+  /** Memory, skills and experts may grow by it. */
+  learns: boolean;
   /** Also those that the user has switched off: calling one switches it on. */
   callsAnySkill: boolean;
   /** Its message is the user's own: whom it names, he has named, and the memory learns from it. */
@@ -27,6 +29,7 @@ const USER: RunRights = {
   word: "asked",
   mailsAnybody: false,
   keeps: true,
+  learns: true,
   callsAnySkill: true,
   speaksForUser: true,
   hearsMemory: true,
@@ -34,7 +37,12 @@ const USER: RunRights = {
 };
 const UNASKED: Partial<RunRights> = { word: "given", mailsAnybody: true };
 const UNATTENDED: Partial<RunRights> = { word: "refused", isShown: false };
-const FROM_ANYBODY: Partial<RunRights> = { keeps: false, callsAnySkill: false, speaksForUser: false };
+const FROM_ANYBODY: Partial<RunRights> = {
+  keeps: false,
+  learns: false,
+  callsAnySkill: false,
+  speaksForUser: false,
+};
 
 /** The mode is the user's, for what he begins himself. */
 export function rightsOf(origin: RunOrigin = { kind: "user" }, mode: PermissionMode = "smart"): RunRights {
@@ -44,7 +52,8 @@ export function rightsOf(origin: RunOrigin = { kind: "user" }, mode: PermissionM
     case "editor":
       return { ...USER, isShown: false };
     case "task": {
-      const rights = { ...USER, ...UNATTENDED, mailsAnybody: origin.mailsFound };
+      // It reads what strangers write, day after day, and nobody looks on.
+      const rights = { ...USER, ...UNATTENDED, learns: false, mailsAnybody: origin.mailsFound };
       return origin.author === "user" ? rights : { ...rights, ...FROM_ANYBODY };
     }
     case "channel": {

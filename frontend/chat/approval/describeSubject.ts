@@ -7,7 +7,8 @@ import type { OperationDescription } from "./OperationDescription.ts";
 export function describeSubject(
   subject: Exclude<ApprovalSubject, { kind: "command" }>,
 ): Omit<OperationDescription, "letter" | "raw" | "rawLabel"> {
-  const { mailOp, taskMailOp, chatMessageOp, signatureOp, removeSkillOp } = getI18n().chatExtras.permission;
+  const texts = getI18n().chatExtras.permission;
+  const { mailOp, taskMailOp, chatMessageOp, signatureOp, removeSkillOp, replyAddressOp } = texts;
   if (subject.kind === "skill-removal") {
     const { title, summary } = removeSkillOp;
     return { title, summary: format(summary, { name: subject.name }), details: [] };
@@ -16,6 +17,11 @@ export function describeSubject(
     const { title, summary, riskNote } = chatMessageOp;
     const recipients = format(mailOp.recipients, { names: subject.recipients.join(", ") });
     return { title, summary, details: [recipients], riskNote };
+  }
+  if (subject.kind === "reply-address") {
+    const { title, summary, summaryEmpty } = replyAddressOp;
+    const { address } = subject;
+    return { title, summary: address ? summary : summaryEmpty, details: address ? [address] : [] };
   }
   if (subject.kind === "signature") {
     const { title, summary, summaryEmpty, riskNote } = signatureOp;

@@ -59,7 +59,7 @@ export function createMemoryServices({ agentDirectory, conversations, manageSkil
         searchConversations: (words, limit, signal) =>
           searchConversations(conversations, { words, limit, signal, except: request.conversationId }),
         skillTool: async (folder) => extensionTool(await manageSkills(run, folder)),
-        isReadOnly: !run.rights.keeps,
+        isReadOnly: !run.rights.learns,
         isHidden: !run.rights.hearsMemory,
         inBackground: (review) => void reviews.run(() => review(quitting.signal)),
       });

@@ -1,6 +1,6 @@
 import { lenient, makeSchema, number, text } from "../../../runtime/loop/inputSchema.ts";
 import { mailAddress } from "../../../runtime/loop/mailAddressInput.ts";
-import { keepsWhatItWrites, reachesNothing } from "../../../runtime/loop/Reach.ts";
+import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import {
   JOV_STATUS,
   type JovAnswer,
@@ -183,7 +183,13 @@ export function createJovMailTools(
         },
         ["default_reply_email"],
       ),
-      reach: keepsWhatItWrites,
+      reach: ({ default_reply_email: address }) => ({
+        keeps: true,
+        asks: {
+          description: `把云端邮件的回复邮箱改为 ${address || "空"}`,
+          subject: { kind: "reply-address", address },
+        },
+      }),
       async execute({ default_reply_email }) {
         const { default_reply_email: address } = await settings.setJovDefaultReplyEmail(default_reply_email);
         return address ? `已设置全局默认回复邮箱为 ${address}` : "已清除全局默认回复邮箱";

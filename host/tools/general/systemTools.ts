@@ -31,7 +31,7 @@ export function createSystemTools(
   return [
     channelMessageTool(context, services.channelPush),
     // Every later run would know the expert.
-    ...(context.rights.keeps ? [saveAgentTool(context, services.homeStateDirectory)] : []),
+    ...(context.rights.learns ? [saveAgentTool(context, services.homeStateDirectory)] : []),
     ...clipboardTools(services.hasDesktop),
     notifyTool(services.notifications),
   ];

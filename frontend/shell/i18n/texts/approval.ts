@@ -63,6 +63,11 @@ export const approvalZhCN = {
       summaryEmpty: "以后您的邮件将不再附带签名。",
       riskNote: "请核对银行账户和联系方式：它们可能来自别人的邮件或文件。",
     },
+    replyAddressOp: {
+      title: "修改回复邮箱",
+      summary: "以后客户对云端邮件的回复会发到：",
+      summaryEmpty: "以后云端邮件不再指定回复邮箱。",
+    },
     removeSkillOp: {
       title: "删除技能",
       summary: "将技能“{name}”移到回收目录，之后可以恢复。",
@@ -198,6 +203,11 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
       summary: "From now on this stands below each of your mails:",
       summaryEmpty: "From now on your mails have no signature.",
       riskNote: "Check bank account and contact details: they may come from somebody else’s mail or file.",
+    },
+    replyAddressOp: {
+      title: "Change the reply address",
+      summary: "From now on customers' answers to cloud mail go to:",
+      summaryEmpty: "From now on cloud mail has no reply address of its own.",
     },
     removeSkillOp: {
       title: "Delete a skill",

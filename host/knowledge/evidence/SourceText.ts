@@ -1,4 +1,5 @@
 import { type EvidenceCandidate, extractCandidates } from "./candidates.ts";
+import { datesIn, numbersIn, takeDates } from "./figures.ts";
 import { sourceBody } from "./parseDocument.ts";
 
 /** The extract of a workbook, and that of a file of comma-separated values, which names its original. */
@@ -7,42 +8,37 @@ const TABLE = /^## 工作表：|^> Original: .*\.[ct]sv$/im;
 /** What a cited file says. One price list may be the source of hundreds of pages, so it is looked through only once. */
 export class SourceText {
   readonly #body: string;
-  /** In the rows of a table a comma parts the cells; elsewhere it is inside a figure. */
+  /** In the rows of a table a comma parts the cells, unless the cell is quoted; elsewhere it is inside a figure. */
   readonly #isTable: boolean;
-  /** Where each run of digits begins. */
-  #digits: Map<string, number[]> | undefined;
+  #figures: Set<string> | undefined;
 
   constructor(text: string, fileName = "") {
     this.#body = sourceBody(text);
     this.#isTable = /\.[ct]sv$/i.test(fileName) || TABLE.test(text);
   }
 
-  /** A figure must stand by itself: "3.5" is neither in "13.5" nor in "3.55", and "12" is not "12%". */
+  /** A figure or date may be written in another way: "4,20" is 4.20. But "12" is not "12%". */
   holds({ kind, value }: EvidenceCandidate): boolean {
     if (kind === "quote") return this.#body.includes(value);
-    const digits = /^\d+/.exec(value)?.[0] ?? "";
-    const starts = this.#placesOfDigits().get(digits) ?? [];
-    return starts.some((at) => this.#body.startsWith(value, at) && this.#standsAlone(kind, value, at));
+    this.#figures ??= figuresIn(this.#body, this.#isTable);
+    const figures = this.#figures;
+    const meant = kind === "date" ? datesIn(value) : [...numbersIn(value)];
+    return meant.some((figure) => figures.has(figure));
   }
+}
 
-  #standsAlone(kind: EvidenceCandidate["kind"], value: string, at: number): boolean {
-    const before = this.#body.charAt(at - 1);
-    const after = this.#body.slice(at + value.length, at + value.length + 3);
-    if (before === "." || /^([A-Za-z\d%]|\.\d)/.test(after)) return false;
-    if (!this.#isTable && (before === "," || /^,\d/.test(after))) return false;
-    return !(kind === "date" && value.length === 7 && /^-\d\d/.test(after));
+function figuresIn(text: string, isTable: boolean): Set<string> {
+  const figures = new Set<string>();
+  takeDates(text, (_written, dates) => {
+    for (const date of dates) figures.add(date).add(date.slice(0, 4));
+  });
+  const parted = isTable ? text.replace(/"(\d[\d.,]*)"|,/g, (_match, cell) => cell ?? " ; ") : text;
+  for (const number of numbersIn(parted)) figures.add(number);
+  // "12 000" may also be two figures.
+  for (const [grouped] of text.matchAll(/(?<![\d.,])\d{1,3}(?:[ '’]\d{3})+(?!\d)/g)) {
+    figures.add(grouped.replace(/\D/g, ""));
   }
-
-  #placesOfDigits(): Map<string, number[]> {
-    if (this.#digits) return this.#digits;
-    this.#digits = new Map();
-    for (const { 0: digits, index } of this.#body.matchAll(/\d+/g)) {
-      const places = this.#digits.get(digits);
-      if (places) places.push(index);
-      else this.#digits.set(digits, [index]);
-    }
-    return this.#digits;
-  }
+  return figures;
 }
 
 /** The candidates of a page that none of its sources holds. */

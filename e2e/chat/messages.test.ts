@@ -56,6 +56,8 @@ test("an edited question and a regenerated answer take the place of all that fol
   await act(bubbles().first(), "Edit");
   await page.getByRole("textbox", { name: "Edit" }).fill("First again");
   await page.keyboard.press("Control+Enter");
+  await page.getByText("This removes the 1 turn after it").waitFor();
+  await press("Start again");
   await answers().getByText("Another one").waitFor();
   expect(await shown()).toEqual({ asked: ["First again"], answered: ["Another one"] });
   await untilAtRest();

@@ -73,6 +73,7 @@ test("an edited question that the model refuses costs neither the old answers no
   await press("New chat");
   await reopen("First");
   await press("Save and send again");
+  await press("Start again");
   await page.getByText("No credit").waitFor();
   expect(await page.getByRole("textbox", { name: "Edit" }).inputValue()).toBe("First again");
   await press("Cancel");

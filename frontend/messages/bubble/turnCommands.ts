@@ -107,8 +107,11 @@ async function replaceTurn(
   const messages = messagesOf(conversationId);
   const count = countLaterTurns(messages.slice(messages.findIndex(({ id }) => id === replaced.id)));
   const { laterTurnsLeave, laterTurnsLeaveMessage, laterTurnsLeaveConfirm } = getI18n().chat;
+  // While an answer is running nothing leaves: the turn is refused.
+  const isRunning = useChatStore.getState().conversations[conversationId]?.status === "running";
   const isSure =
     count === 0 ||
+    isRunning ||
     (await requestFrontendConfirmation({
       title: laterTurnsLeave,
       message: format(laterTurnsLeaveMessage, { count }),

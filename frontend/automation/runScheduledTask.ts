@@ -1,9 +1,9 @@
 import type { ChatToolCall } from "../../shared/conversation.ts";
 import { originOfTask, type ScheduledTask } from "../../shared/schedule.ts";
 import { withTaskInstructions } from "../../shared/scheduledPrompt.ts";
+import { runChatTurn } from "../chat/runChatTurn.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
 import { mailNotices } from "../conversations/messages/mailNotices.ts";
-import { runChatTurn } from "../im/inbound/runChatTurn.ts";
 import { runSources } from "../run/runSources.ts";
 import { sendNotification } from "../shell/desktopBridge/notifications.ts";
 import { format, getTexts } from "../shell/i18n/language.ts";

@@ -202,8 +202,8 @@ export class LeadDatabase {
     return this.#jobs.updateDraft(companyId, edit, seen);
   }
 
-  outreachMailKey(jobId: string) {
-    return this.#jobs.mailKey(jobId);
+  outreachSendKey(jobId: string) {
+    return this.#jobs.sendKey(jobId);
   }
 
   getOutreachSendContext(conversationId: string, recipients: string[]) {

@@ -40,7 +40,7 @@ export class LeadManagementService {
     if (!context) return undefined;
     const { jobId, companyId, draftStatus, draftSentAt } = context;
     const draft = sendsDraft(context, mail)
-      ? { jobId, companyId, mailKey: this.database.outreachMailKey(jobId) }
+      ? { jobId, companyId, sendKey: this.database.outreachSendKey(jobId) }
       : undefined;
     if (draft && draftStatus !== "draft" && draftSentAt !== null)
       return { draft, sent: { sentAt: draftSentAt, isUnconfirmed: draftStatus === "unconfirmed" } };

@@ -209,13 +209,13 @@ function serveSending(serve: Serve<LeadAccess>, sendMail: SendMail): void {
     const to = required(draft.recipientEmail, "recipientEmail");
     const seen = seenDraft(input.seen);
     if (!seen) throw invalid("seen is required");
-    const mailKey = await leads.write(({ database }) => {
+    const sendKey = await leads.write(({ database }) => {
       saveDraft(database, companyId, draft, seen);
-      return database.outreachMailKey(seen.jobId);
+      return database.outreachSendKey(seen.jobId);
     });
     const { duplicate, notice } = await sendMail({
       mail: { to: [to], subject: draft.subject, text: draft.body },
-      draft: { jobId: seen.jobId, companyId, mailKey },
+      draft: { jobId: seen.jobId, companyId, sendKey },
     });
     if (duplicate && notice) throw notice;
     return { ok: true as const };

@@ -131,7 +131,7 @@ export interface MailedDraft {
   jobId: string;
   companyId: string;
   /** The same for every mail of this draft until one has left, whoever sends it. */
-  mailKey: string;
+  sendKey: string;
 }
 
 /** One that has left, or may have. */

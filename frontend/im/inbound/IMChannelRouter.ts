@@ -1,4 +1,5 @@
 import { inPlainSight } from "../../../shared/ownWords.ts";
+import { runChatTurn } from "../../chat/runChatTurn.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { useWorkspaceStore } from "../../conversations/workspace/workspaceStore.ts";
 import { homeDir } from "../../shell/desktopBridge/paths.ts";
@@ -27,7 +28,6 @@ import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
 import { noteRefused } from "./noteRefused.ts";
 import { owedAnswers } from "./owedAnswers.ts";
 import { nameIn } from "./parseInboundMessage.ts";
-import { runChatTurn } from "./runChatTurn.ts";
 import { conversationTitleOf, sessionMapper } from "./SessionMapper.ts";
 
 const log = createLogger("IMChannel");

@@ -221,7 +221,7 @@ export class OutreachJobs {
    * The same for every send until the draft counts as sent, whoever begins it: the user and the agent may do so at once,
    * and the program may end before it has noted that the mail has left.
    */
-  mailKey(jobId: string): string {
+  sendKey(jobId: string): string {
     const [sentAt] = this.#db.column<number | null>(
       `SELECT d.sent_at FROM lead_auto_development_jobs j ${OWN_DRAFT} WHERE j.public_id = ?`,
       jobId,

@@ -79,7 +79,7 @@ function campaignOfThree(sendMode: OutreachSendMode = "auto_send_safe") {
       text: "Hello\nthere",
       sentAt: leads.time,
       isUnconfirmed,
-      draft: { jobId, companyId, mailKey: database.outreachMailKey(jobId) },
+      draft: { jobId, companyId, sendKey: database.outreachSendKey(jobId) },
     });
   /** The campaign's status, then those of a, b and c. */
   const states = () =>
@@ -206,12 +206,12 @@ describe("a campaign", () => {
     database.addFollowup({ companyId: a.companyId, activityType: "email", summary: "Wants a price list" });
     save(database.startOutreachJob(a.id, "chat"));
     send("a");
-    const [sentAt, key] = [leads.time, database.outreachMailKey(a.id)];
+    const [sentAt, key] = [leads.time, database.outreachSendKey(a.id)];
     leave(a, true);
     leads.time += DAY;
     expect(send("a")).toMatchObject({ sent: { sentAt, isUnconfirmed: true } });
     expect(draft()).toMatchObject({ status: "unconfirmed", sentAt });
-    expect(database.outreachMailKey(a.id)).not.toBe(key);
+    expect(database.outreachSendKey(a.id)).not.toBe(key);
     const seen = draft() as StoredOutreachDraft;
     expect(database.updateOutreachDraft(a.companyId, { ...seen, body: "Once more" }, seen)).toBe(true);
 

@@ -85,7 +85,7 @@ export class Outbox {
     const known = agent && (await this.#admit(mail, agent));
     if (known?.sent && !agent?.again) return sentBefore(mail, known.sent);
     const draft = order.draft ?? known?.draft;
-    const key = draft?.mailKey ?? (agent ? contentKey(mail, agent) : givenText(order.mail.idempotencyKey));
+    const key = draft?.sendKey ?? (agent ? contentKey(mail, agent) : givenText(order.mail.idempotencyKey));
     const carry: MailCarrier =
       order.carrier ?? ((own, note) => this.#the.mail.deliver(own, termsOf(order), signal, note));
     const formed = await wellFormed(mail);

@@ -1,8 +1,8 @@
-import type { ChatAssistantMessage } from "../../../shared/conversation.ts";
-import { answerOf } from "../../messages/group/answerOf.ts";
-import type { BackendChatOptions } from "../../run/BackendChatOptions.ts";
-import { runBackendChat, waitForBackendChatIdle } from "../../run/backendChat.ts";
-import { RunRefusedError } from "../../run/RunRefusedError.ts";
+import type { ChatAssistantMessage } from "../../shared/conversation.ts";
+import { answerOf } from "../messages/group/answerOf.ts";
+import type { BackendChatOptions } from "../run/BackendChatOptions.ts";
+import { runBackendChat, waitForBackendChatIdle } from "../run/backendChat.ts";
+import { RunRefusedError } from "../run/RunRefusedError.ts";
 
 /** "stopped": somebody has ended the run, or the program is about to quit. */
 export type TurnOutcome = { answer: string } | "silent" | "stopped";

@@ -265,7 +265,6 @@ test("without a key everything that was said and typed stays, and the way to the
   await press("Edit");
   await list().getByRole("textbox").fill("Another first question");
   await press("Save and send again");
-  await press("Start again");
   const refusal = page.getByText("No new answer");
   await refusal.waitFor();
   expect(await list().getByRole("textbox").inputValue()).toBe("Another first question");
@@ -274,7 +273,6 @@ test("without a key everything that was said and typed stays, and the way to the
 
   await list().getByText("The first answer").hover();
   await press("Regenerate");
-  await press("Start again");
   await refusal.waitFor();
   expect(await shownText()).toContain(kept);
 });

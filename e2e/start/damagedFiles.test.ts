@@ -57,7 +57,8 @@ function filesBelow(home: string): string[] {
 
 const garbage = (path: string) => `\u0001 no longer ${path}`;
 /** Overviews and caches, which hold nothing of their own. */
-const isMadeAnew = (path: string) => /knowledge\/\w+\.md$|-cache\.json$|sqlite-(wal|shm)$/.test(path);
+const isMadeAnew = (path: string) =>
+  /knowledge\/\w+\.md$|-cache\.json$|second-start\.key$|sqlite-(wal|shm)$/.test(path);
 
 test("with every stored file damaged the program starts, the chat works, and the files are kept", async () => {
   host = await TestHost.start();

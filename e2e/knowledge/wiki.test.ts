@@ -81,11 +81,14 @@ test("real documents become evidence, and the agent works one into a page", {
 test("three runs that claim at once never share a capture", async () => {
   const finding = { body: "B", captureKind: "chat-only", evidence: "conversation" };
   for (const title of "abcdef") await host.call(api.postWikiCapture, { ...finding, title });
-  // None of them is answered before all three have asked.
-  const allAsked = Promise.withResolvers<void>();
-  let asked = 0;
+  // None of them is answered before all three have asked, and none ends before all have claimed.
+  const [allAsked, allClaimed] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  let [asked, claimed] = [0, 0];
   model.otherwise = ({ body }) => {
-    if (JSON.stringify(body.messages).includes('"role":"tool"')) return ["Done."];
+    if (JSON.stringify(body.messages).includes('"role":"tool"')) {
+      if (++claimed === 3) allClaimed.resolve();
+      return [allClaimed.promise, "Done."];
+    }
     if (++asked === 3) allAsked.resolve();
     const claim = { toolCall: "wiki_ingest_claim", arguments: {} };
     return [allAsked.promise, claim, claim];
@@ -95,6 +98,9 @@ test("three runs that claim at once never share a capture", async () => {
   model.otherwise = undefined;
   const ids = runs.flatMap(resultsOf).map(({ text }) => (JSON.parse(text) as WikiCapture).id);
   expect(new Set(ids).size).toBe(6);
+
+  // They have finished none, so all wait again.
+  await expect.poll(() => root.files(".wiki-pending/processing")).toEqual([]);
 });
 
 test("fifty writes at once all succeed, and index and log name each", async () => {

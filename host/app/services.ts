@@ -124,7 +124,7 @@ export async function createServices(context: HostContext) {
     fetch: modelFetch(fetchFrom),
     edition: context.edition,
     homeStateDirectory: context.homeStateDirectory,
-    sessionAdditions: [memory.sessionAddition, tools.mcpServers, skills.history],
+    sessionAdditions: [memory.sessionAddition, knowledge.sessionAddition, tools.mcpServers, skills.history],
     toolProviders: [
       tools.general,
       skills.tools,

@@ -108,7 +108,7 @@ export class WikiCompatibilityAdapter {
 
   async lint(): Promise<KnowledgeLintReport> {
     const { generatedAt, pagesScanned, issues } = await this.#vault.lint();
-    const pending = await this.#vault.queue.list("queued");
+    const pending = await this.#unfinished();
     const found = (...checks: WikiLintIssue["check"][]) =>
       issues.filter(({ check }) => checks.includes(check));
     const problems = found("index", "frontmatter", "queue");
@@ -194,7 +194,13 @@ export class WikiCompatibilityAdapter {
   }
 
   async #pendingPaths(): Promise<string[]> {
-    return (await this.#vault.queue.list("queued")).map(({ evidence }) => evidence);
+    return (await this.#unfinished()).map(({ evidence }) => evidence);
+  }
+
+  /** Also what a run has in hand. */
+  async #unfinished(): Promise<WikiCapture[]> {
+    const { queue } = this.#vault;
+    return [...(await queue.list("queued")), ...(await queue.list("processing"))];
   }
 }
 

@@ -14,6 +14,7 @@ import type {
   WikiMigrationResult,
   WikiVaultStatus,
 } from "../../shared/knowledge/wiki.ts";
+import { once } from "../../shared/once.ts";
 import { messageOf } from "../api/ApiFailure.ts";
 import { log } from "../log.ts";
 import { DEFAULT_IMPORT_CATEGORY } from "./common/importFiles.ts";
@@ -46,6 +47,8 @@ export class WikiService {
   readonly #importer: WikiEvidenceImporter;
   readonly #evidence: EvidenceCheck;
   #readiness: Promise<WikiMigrationResult> | undefined;
+  /** Whoever held a capture when the program ended is gone. */
+  readonly #giveBackClaims = once(() => this.#vault.queue.recoverStale(0));
 
   /** Touches the disk only when it is used. */
   constructor(root: string) {
@@ -62,6 +65,9 @@ export class WikiService {
 
   migrate(): Promise<WikiMigrationResult> {
     const readiness = this.#migrator.migrate().then(async (result) => {
+      await this.#giveBackClaims().catch((error) =>
+        log("wiki", "Claimed material was not given back:", messageOf(error)),
+      );
       await this.#vault
         .tidy()
         .catch((error) => log("wiki", "The indexes were not brought up to date:", messageOf(error)));
@@ -141,9 +147,9 @@ export class WikiService {
   }
 
   /** What waits to be worked into pages: each by its path from the root, or a finding of a chat by its id. */
-  async pending(): Promise<string[]> {
+  async pending(state: "queued" | "processing" = "queued"): Promise<string[]> {
     const { queue, layout } = await this.vault();
-    return (await queue.list("queued")).map(({ id, captureKind, evidence }) =>
+    return (await queue.list(state)).map(({ id, captureKind, evidence }) =>
       captureKind === "chat-only" ? id : layout.relativeToRoot(evidence),
     );
   }

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { once } from "../../shared/once.ts";
+import type { SessionAdditionProvider } from "../agent/sessions/SessionAddition.ts";
 import type { BackendToolContext, BackendToolProviderEntry } from "../agent/tools/BackendToolSpec.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import { knowledgeRoutes } from "./knowledgeRoutes.ts";
@@ -8,7 +9,7 @@ import { SeenPages } from "./tools/SeenPages.ts";
 /** The local knowledge base. Its code is read when a route or a tool is first called. */
 export function createKnowledge(
   homeStateDirectory: string,
-): HostDomain & { toolProviders: BackendToolProviderEntry[] } {
+): HostDomain & { toolProviders: BackendToolProviderEntry[]; sessionAddition: SessionAdditionProvider } {
   const wiki = once(async () => {
     const { WikiService } = await import("./WikiService.ts");
     return new WikiService(join(homeStateDirectory, "knowledge"));
@@ -19,7 +20,25 @@ export function createKnowledge(
     seenPages.set(run, seen);
     return seen;
   };
+  const claims = new WeakMap<BackendToolContext, Set<string>>();
   return {
+    sessionAddition(run) {
+      const claimed = new Set<string>();
+      claims.set(run, claimed);
+      const giveBack = async () => {
+        if (claimed.size > 0) await (await (await wiki()).vault()).queue.giveBack(claimed);
+      };
+      return {
+        extensions: [
+          {
+            name: "knowledge-claims",
+            hidden: true,
+            factory: (api) => api.on("session_shutdown", giveBack),
+          },
+        ],
+        prompt: [],
+      };
+    },
     routes: knowledgeRoutes(wiki),
     toolProviders: [
       {
@@ -34,7 +53,9 @@ export function createKnowledge(
       {
         group: "wiki",
         provider: async (run) =>
-          (await import("./tools/wikiTools.ts")).createWikiTools(wiki, seenBy(run), run.workspacePath),
+          (await import("./tools/wikiTools.ts")).createWikiTools(wiki, seenBy(run), run.workspacePath, (id) =>
+            claims.get(run)?.add(id),
+          ),
       },
     ],
   };

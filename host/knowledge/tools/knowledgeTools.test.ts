@@ -77,6 +77,16 @@ test("what one family of tools puts in, the other and the page find, cite, proce
   expect(await call("knowledge_check_evidence")).toContain("产品/价格.md\n- 3.85\n");
 });
 
+test("what a run has in hand is named, and waits again after a restart", async () => {
+  const { call, root, wiki } = toolsOver();
+  await call("knowledge_ingest", { title: "纪要", content: "收到询盘 86 个" });
+  const path = ".raw/inbox/纪要.md";
+  await call("wiki_ingest_claim");
+  expect(await call("knowledge_pending")).toEqual({ pendingPaths: [], inWork: [path] });
+  expect(await (await wiki.compatibility()).lint()).toMatchObject({ pendingPaths: { length: 1 } });
+  expect(await new WikiService(root.path).pending()).toEqual([path]);
+});
+
 test("documents get a page each, once, and nobody writes over it", async () => {
   const { call, root } = toolsOver();
   const folder = Folder.temporary({

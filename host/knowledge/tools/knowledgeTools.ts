@@ -104,7 +104,9 @@ export function createKnowledgeTools(
       parameters: makeSchema({}),
       reach: reachesNothing,
       async execute() {
-        const pendingPaths = await (await wiki()).pending();
+        const service = await wiki();
+        const [pendingPaths, inWork] = [await service.pending(), await service.pending("processing")];
+        if (inWork.length > 0) return { pendingPaths, inWork };
         return pendingPaths.length > 0 ? { pendingPaths } : "当前没有待整理的知识来源。";
       },
     }),

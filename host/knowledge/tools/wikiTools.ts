@@ -12,6 +12,7 @@ export function createWikiTools(
   wiki: () => Promise<WikiService>,
   seen: SeenPages,
   workspacePath: string,
+  onClaim: (id: string) => void = () => {},
 ): BackendToolSpec[] {
   const vault = async () => (await wiki()).vault();
   return [
@@ -142,7 +143,9 @@ export function createWikiTools(
       parameters: makeSchema({ capture_id: text("可选，认领指定 Capture") }),
       reach: reachesNothing,
       async execute(input) {
-        return (await (await vault()).queue.claim(input.capture_id)) ?? "当前没有待处理 Capture。";
+        const capture = await (await vault()).queue.claim(input.capture_id);
+        if (capture) onClaim(capture.id);
+        return capture ?? "当前没有待处理 Capture。";
       },
     }),
     defineBackendTool({

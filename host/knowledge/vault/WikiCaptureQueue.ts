@@ -89,6 +89,13 @@ export class WikiCaptureQueue {
     });
   }
 
+  /** What a run that ends has left unfinished waits for the next. */
+  giveBack(ids: Iterable<string>): Promise<void> {
+    return this.#changes.run(async () => {
+      for (const id of ids) await this.#move(fileNameOf(id), "processing", "queued");
+    });
+  }
+
   /** Puts back what a claimer has held too long, as one that was stopped does; gives the ids. */
   recoverStale(staleMs = STALE_CLAIM_MS): Promise<string[]> {
     return this.#changes.run(async () => {

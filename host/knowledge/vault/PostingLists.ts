@@ -4,6 +4,8 @@ const TOKEN_WIDTH = 3;
 const POSTING_WIDTH = 3;
 /** Postings lie in blocks, so that none is ever copied. A multiple of their width. */
 const BLOCK_LENGTH = 16_384 * POSTING_WIDTH;
+/** Words are searched in texts of so many: one text for all would be copied whenever a word comes. */
+const WORDS_IN_TEXT = 2048;
 /** No posting lies here. */
 const NONE = 0;
 
@@ -18,7 +20,8 @@ export class PostingLists {
   readonly #blocks = [new Int32Array(BLOCK_LENGTH)];
   #end = POSTING_WIDTH;
   /** All but the Chinese ones, each between line feeds: the hashes can't tell which words hold a part. */
-  #words = "\n";
+  readonly #wordTexts: string[] = [];
+  #latestWords: string[] = [];
   /** Of the token that was looked for last. */
   #firstHash = 0;
   #secondHash = 0;
@@ -58,7 +61,7 @@ export class PostingLists {
     this.#end += POSTING_WIDTH;
     if (latest !== NONE) return;
     const first = token.charCodeAt(0);
-    if (first < 0x3400 || first > 0x9fff) this.#words += `${token}\n`;
+    if (first < 0x3400 || first > 0x9fff) this.#addWord(token);
     if (++this.#tokenCount * TOKEN_WIDTH * 2 > this.#tokens.length) this.#growTokens();
   }
 
@@ -71,14 +74,22 @@ export class PostingLists {
     }
   }
 
+  #addWord(word: string): void {
+    if (this.#latestWords.push(word) < WORDS_IN_TEXT) return;
+    this.#wordTexts.push(textOf(this.#latestWords));
+    this.#latestWords = [];
+  }
+
   /** The longer words that begin with it, or hold it further on. */
   wordsWith(part: string): { beginning: string[]; inside: string[] } {
     const found = { beginning: [] as string[], inside: [] as string[] };
-    for (let at = this.#words.indexOf(part); at >= 0; ) {
-      const start = this.#words.lastIndexOf("\n", at) + 1;
-      const end = this.#words.indexOf("\n", at);
-      (start === at ? found.beginning : found.inside).push(this.#words.slice(start, end));
-      at = this.#words.indexOf(part, end);
+    for (const words of [...this.#wordTexts, textOf(this.#latestWords)]) {
+      for (let at = words.indexOf(part); at >= 0; ) {
+        const start = words.lastIndexOf("\n", at) + 1;
+        const end = words.indexOf("\n", at);
+        (start === at ? found.beginning : found.inside).push(words.slice(start, end));
+        at = words.indexOf(part, end);
+      }
     }
     return found;
   }
@@ -129,4 +140,8 @@ export class PostingLists {
       if (latest !== NONE) this.#put(this.#placeOf(first, second), first, second, latest);
     }
   }
+}
+
+function textOf(words: readonly string[]): string {
+  return `\n${words.join("\n")}\n`;
 }

@@ -43,6 +43,8 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
       "email_send",
       { to, subject: "Re: Inquiry", text: "Yes, we have them.", answers: { uid }, ...changes },
     ];
+    const toOthers = answer(1, { to: ["marco@buyer.example"] });
+    expect(await resultOfLast(newChat(), toOthers)).toContain("marco@buyer.example 不在所回复的邮件中");
     expect(await resultOfLast(newChat(), answer(1))).toMatchObject({ accepted: to });
 
     const phone = new ImapFlow({

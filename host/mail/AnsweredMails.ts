@@ -27,10 +27,15 @@ export class AnsweredMails {
     this.#the = context;
   }
 
-  /** Gives the ids that an answer names. Rejects where there has been one, unless this is meant as a further one. */
-  async threadOf(answered: AnsweredMail, isAgain: boolean): Promise<string[]> {
+  /**
+   * Gives the ids that an answer names. Rejects where there has been one, unless this is meant as a further one. Models
+   * mix up mails, too: then `recipients` are none of those who stand in this one.
+   */
+  async threadOf(answered: AnsweredMail, isAgain: boolean, recipients?: string[]): Promise<string[]> {
     const { login, ...folder } = this.#the.open(answered);
-    const { thread, isAnswered } = await this.#the.imap.readAnswered(login, folder, answered.uid);
+    const { thread, isAnswered, people } = await this.#the.imap.readAnswered(login, folder, answered.uid);
+    if (recipients && !recipients.some((one) => people.includes(one.toLowerCase())))
+      throw new Failure("mail.answersOthers", { recipients: recipients.join(", ") });
     if (isAnswered && !isAgain)
       throw new Failure("mail.answered", { answer: await this.#answerTo(login, thread.at(-1)) });
     return thread;

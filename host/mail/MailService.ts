@@ -62,6 +62,8 @@ export interface DeliveryTerms {
   allowedFolders?: string[] | undefined;
   /** Also when the mail that it answers has had an answer. */
   isAgain?: boolean | undefined;
+  /** An answer goes to somebody who stands in the answered mail. */
+  staysInMail?: boolean | undefined;
 }
 
 /** Exactly one account holds each. */
@@ -223,10 +225,15 @@ export class MailService {
   }
 
   /** What a mail needs to leave from here; rejects when it lacks something. */
-  async prepare(mail: MailSendInput, { allowedFolders = [], isAgain = true }: DeliveryTerms = {}) {
+  async prepare(
+    mail: MailSendInput,
+    { allowedFolders = [], isAgain = true, staysInMail }: DeliveryTerms = {},
+  ) {
     const login = this.#resolveAccount(mail.accountId, "defaultForSend");
     const attachments = await this.#the.smtp.validateAttachments(mail.attachments ?? [], allowedFolders);
-    const thread = mail.answers && (await this.#answered.threadOf(mail.answers, isAgain));
+    const thread =
+      mail.answers &&
+      (await this.#answered.threadOf(mail.answers, isAgain, staysInMail ? mail.to : undefined));
     return { login, attachments, thread };
   }
 

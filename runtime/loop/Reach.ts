@@ -16,7 +16,7 @@ export interface Reach {
   /** It changes what the user's later work rests on: what he knows, his customers, his tasks, his settings. */
   keeps?: boolean;
   /** Not to be done without the user's word, unless the run never asks: what he is asked. */
-  asks?: { description: string; subject: ApprovalSubject };
+  asks?: { description: string; subject?: ApprovalSubject };
 }
 
 export interface OutgoingMail {

@@ -74,6 +74,10 @@ export const mailFailures = {
     "这封邮件已经回复过{answer}，没有再发。只有用户要再回复一次时，才把 again 设为 true",
     "This mail has had an answer{answer}, so nothing was sent",
   ],
+  "mail.answersOthers": [
+    "{recipients} 不在所回复的邮件中，没有发送。核对 answers 和收件人；如果不是回复这封邮件，不要填 answers",
+    "{recipients} stands nowhere in the answered mail, so nothing was sent",
+  ],
   "mail.hadLeft": [
     "这封邮件已于 {time} 发出，没有再发一次",
     "This mail had already left, at {time}, and was not sent a second time",

@@ -95,20 +95,23 @@ class TavoPermissionGate {
 
   async #refusal(call: JudgedCall): Promise<string | undefined> {
     const { word } = this.#options.rights;
-    const questions = await this.#questionsFor(call);
-    const question = word === "given" ? questions.find(({ isRisky }) => isRisky) : questions[0];
-    if (!question) return undefined;
-    const { description, subject, unasked, onApproval } = question;
-    if (word === "given") return `已被安全策略阻止：${description}`;
-    if (word === "refused") return `${description}。${unasked ?? NOBODY_TO_ASK}`;
+    const all = await this.#questionsFor(call);
+    const questions = word === "given" ? all.filter(({ isRisky }) => isRisky) : all;
+    const [first] = questions;
+    if (!first) return undefined;
+    if (word === "given") return `已被安全策略阻止：${first.description}`;
+    if (word === "refused") return `${first.description}。${first.unasked ?? NOBODY_TO_ASK}`;
     // He would allow what can't be done, and the model would take that for his leave.
     await call.check().catch((error: unknown) => {
       throw new Unfit(messageOf(error));
     });
     const { toolName, input } = call;
-    const isApproved = await this.#askUser({ toolName, input: recordOf(input), description, subject });
-    if (isApproved) onApproval?.();
-    else return isApproved === undefined ? `等待用户确认超时，${description}` : `${description}。${REFUSED}`;
+    for (const { description, subject, onApproval } of questions) {
+      const isApproved = await this.#askUser({ toolName, input: recordOf(input), description, subject });
+      if (isApproved === undefined) return `等待用户确认超时，${description}`;
+      if (!isApproved) return `${description}。${REFUSED}`;
+      onApproval?.();
+    }
     return undefined;
   }
 
@@ -133,9 +136,9 @@ class TavoPermissionGate {
       const subject = { kind: "signature" as const, text: signs };
       questions.push({ description: `修改邮件签名：${signs || "清空"}`, subject });
     }
-    if (!rights.keeps) {
-      if (keeps) questions.push({ description: "修改用户以后要用的内容" });
+    if (!rights.keeps && questions.length === 0) {
       questions.push(...this.#questionsAboutFiles(reach));
+      if (keeps) questions.push({ description: "修改用户以后要用的内容" });
     }
     return [
       ...questions,

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { resolveProjectName } from "../../../runtime/extensions/memory/projectName.ts";
+import { rightsOf } from "../../../shared/runRights.ts";
 import { createMemoryServices } from "./createMemoryServices.ts";
 
 const USER = "agent/.memory-engine/USER.md";
@@ -28,7 +29,7 @@ afterEach(async () => {
 });
 
 const read = (name: string) => readFileSync(join(root, name), "utf8");
-const prepare = () => memory.prepareRun({ request: {} } as never);
+const prepare = () => memory.prepareRun({ request: {}, rights: rightsOf() } as never);
 
 function write(files: Record<string, string>): void {
   for (const [name, text] of Object.entries(files)) {

@@ -7,6 +7,7 @@ import {
   type MailSearchInput,
   mailKey,
 } from "../../../shared/mail.ts";
+import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { folderOfKind } from "../../../shared/mailFolders.ts";
 import type { MailLogin } from "../accounts/MailLogin.ts";
 import { countWithin, givenNumber } from "../inputs.ts";
@@ -44,6 +45,8 @@ export type NumberedFolder = Pick<MailMessageKey, "mailbox" | "uidValidity">;
 export interface AnsweredHead {
   thread: string[];
   isAnswered: boolean;
+  /** All who stand in it, in lower case. */
+  people: string[];
 }
 
 export function isUid(value: number): boolean {
@@ -166,6 +169,7 @@ export class ImapMailGateway {
     return {
       thread: messageId ? [references, messageId].flat() : [],
       isAnswered: flags?.has("\\Answered") === true,
+      people: mailAddressesIn(source.toString("latin1")),
     };
   }
 

@@ -165,7 +165,7 @@ function contentKey(mail: MailSendInput, { conversationId, loopId, again }: Mail
 }
 
 function termsOf({ allowedFolders, agent }: MailOrder): DeliveryTerms {
-  return { allowedFolders, isAgain: !agent || agent.again };
+  return { allowedFolders, isAgain: !agent || agent.again, staysInMail: agent !== undefined };
 }
 
 function recipientsOf({ to, cc = [], bcc = [] }: MailSendInput): string[] {

@@ -45,11 +45,11 @@ test("the agent works on in its own tab, whichever the user has turned to, and s
   await agent.act({ action: "open", url: orders });
   await agent.act({ action: "snapshot" });
   await agent.act({ action: "tab_new", url: shop });
-  await agent.act({ action: "snapshot" });
+  const [, ref] = /\[ref=(e\d+)\]/.exec(JSON.stringify(await agent.act({ action: "snapshot" }))) ?? [];
   expect(await urlOnScreen()).toBe(shop);
   await panel.ask("activateTab", await tabAt(orders));
 
-  expect(await agent.act({ action: "click", ref: "@e1" })).toMatchObject({ success: true });
+  expect(await agent.act({ action: "click", ref })).toMatchObject({ success: true });
   await until(() => site.said.length > 0);
   // A page that it opens belongs to it, too.
   await agent.act({ action: "click", selector: "a" });
@@ -64,7 +64,7 @@ test("the agent works on in its own tab, whichever the user has turned to, and s
     error: expect.stringContaining("正在使用的标签已被关闭"),
   });
   await agent.act({ action: "tab_switch", tab: await tabAt(orders) });
-  expect(await agent.act({ action: "click", ref: "@e1" })).toMatchObject({ success: false });
+  expect(await agent.act({ action: "click", ref })).toMatchObject({ success: false });
   expect(site.said).toEqual(["Add to cart"]);
   await agent.finish();
 });

@@ -12,7 +12,7 @@ export interface RunRights {
   mailsAnybody: boolean;
   /** What changes the user's knowledge, customers, settings or files for later needs no word of his. */
   keeps: boolean;
-  /** Memory, skills and experts may grow by it. */
+  /** Memory, skills, experts, tasks and tools may change by it without his word. */
   learns: boolean;
   /** Also those that the user has switched off: calling one switches it on. */
   callsAnySkill: boolean;

@@ -15,6 +15,8 @@ export interface Reach {
   signs?: string;
   /** It changes what the user's later work rests on: what he knows, his customers, his tasks, his settings. */
   keeps?: boolean;
+  /** It changes what later runs are told, or what tools they have. */
+  teaches?: boolean;
   /** Not to be done without the user's word, unless the run never asks: what he is asked. */
   asks?: { description: string; subject?: ApprovalSubject };
 }

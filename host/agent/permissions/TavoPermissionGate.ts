@@ -116,7 +116,7 @@ class TavoPermissionGate {
   }
 
   async #questionsFor({ toolCallId, reach }: JudgedCall): Promise<Question[]> {
-    const { reads = [], writes = [], runs = [], asks, keeps, signs } = reach;
+    const { reads = [], writes = [], runs = [], asks, keeps, teaches, signs } = reach;
     const { workspacePath, rights } = this.#options;
     const places = [...reads, ...writes].map((path) => absolutePath(workspacePath, path));
     // Commands begin in the workspace.
@@ -136,6 +136,8 @@ class TavoPermissionGate {
       const subject = { kind: "signature" as const, text: signs };
       questions.push({ description: `修改邮件签名：${signs || "清空"}`, subject });
     }
+    if (teaches && !rights.learns && questions.length === 0)
+      questions.push({ description: "改变以后的对话和定时任务会做什么" });
     if (!rights.keeps && questions.length === 0) {
       questions.push(...this.#questionsAboutFiles(reach));
       if (keeps) questions.push({ description: "修改用户以后要用的内容" });

@@ -95,35 +95,23 @@ const writer = (speaker: "owner" | "known" | "stranger"): RunOrigin => ({
 });
 
 test.each([
-  // Who began the run, and what becomes of: a folder's deletion, a new signature, mail to a stranger, what is kept,
-  // a chat message to one.
-  ["the user", { origin: undefined }, [ASKED, ASKED, ASKED, "done", ASKED]],
-  ["the user, who wants no questions", { mode: "autonomous" }, ["refused", "done", "done", "done", "done"]],
-  ["the user in his editor", { origin: { kind: "editor" } }, [ASKED, ASKED, ASKED, "done", ASKED]],
-  ["a task", { origin: task(false) }, ["refused", "refused", "refused", "done", "refused"]],
-  [
-    "a task that may mail whom it finds",
-    { origin: task(true) },
-    ["refused", "refused", "done", "done", "done"],
-  ],
+  // Who began the run, and what becomes of: a folder's deletion, a new signature, mail to a stranger, a chat message to
+  // one, what is kept for later, and what later runs are told.
+  ["the user", { origin: undefined }, "asked asked asked asked done done"],
+  ["the user, who wants no questions", { mode: "autonomous" }, "refused done done done done done"],
+  ["the user in his editor", { origin: { kind: "editor" } }, "asked asked asked asked done done"],
+  ["a task", { origin: task(false) }, "refused refused refused refused done refused"],
+  ["a task that may mail whom it finds", { origin: task(true) }, "refused refused done done done refused"],
   [
     "a task by a stranger",
     { origin: task(false, "stranger") },
-    ["refused", "refused", "refused", "refused", "refused"],
+    "refused refused refused refused refused refused",
   ],
-  [
-    "the owner in a chat channel",
-    { origin: writer("owner") },
-    ["refused", "refused", "refused", "done", "refused"],
-  ],
-  [
-    "a stranger there",
-    { origin: writer("stranger") },
-    ["refused", "refused", "refused", "refused", "refused"],
-  ],
-  ["a visitor before a screen", { origin: { kind: "screen" } }, [ASKED, ASKED, ASKED, ASKED, ASKED]],
-  ["an outreach", { origin: { kind: "campaign" } }, ["refused", "done", "done", "done", "done"]],
-] satisfies [string, Situation, string[]][])("a run of %s", async (_, situation, outcomes) => {
+  ["the owner in a chat channel", { origin: writer("owner") }, "refused refused refused refused done done"],
+  ["a stranger there", { origin: writer("stranger") }, "refused refused refused refused refused refused"],
+  ["a visitor before a screen", { origin: { kind: "screen" } }, "asked asked asked asked asked asked"],
+  ["an outreach", { origin: { kind: "campaign" } }, "refused done done done done done"],
+] satisfies [string, Situation, string][])("a run of %s", async (_, situation, outcomes) => {
   // The setting is for what the user begins in his window.
   const mode = "origin" in situation && situation.origin ? "autonomous" : undefined;
   const { attempt } = await openGate({ mode, ...situation });
@@ -131,12 +119,13 @@ test.each([
     { runs: ["rm -r old"] },
     { signs: "Li Wei" },
     mailTo("eve@page.example"),
-    { keeps: true },
     { posts: { text: "Hello", findOthers: async () => ["Eva"] } },
+    { keeps: true },
+    { teaches: true },
   ];
   const seen = [];
-  for (const reach of calls) seen.push((await attempt(reach)).outcome);
-  expect(seen).toEqual(outcomes);
+  for (const reach of calls) seen.push((await attempt(reach)).outcome.replace(ASKED, "asked"));
+  expect(seen.join(" ")).toBe(outcomes);
   expect((await attempt(mailTo(OWN))).outcome).toBe("done");
 });
 

@@ -3,7 +3,6 @@ import type { Reach } from "../../../runtime/loop/Reach.ts";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { WHOM_IT_FINDS } from "../../../shared/runEvents.ts";
-import type { RunRights } from "../../../shared/runRights.ts";
 import type { ScheduledTask, ScheduledTaskPatch } from "../../../shared/schedule.ts";
 import {
   type BackendToolContext,
@@ -60,23 +59,19 @@ const parameters = lenient(
 type TaskInput = ValueOf<typeof parameters>;
 
 /** A task's runs ask nobody, so what they are told to do is judged when the task is made or changed. */
-function reachOf(
-  { action, name = "", prompt = "", skill_name: skill, mails_found_addresses }: TaskInput,
-  { learns }: RunRights,
-): Reach {
-  const isNewWork =
-    (action === "create" && !learns) || (action === "update" && (skill || (prompt && !learns)));
-  const keeps = action !== "list";
+function reachOf(input: TaskInput): Reach {
+  const { action, name = "", prompt = "", skill_name: skill, mails_found_addresses } = input;
+  const isChange = action === "update";
+  const isNewWork = action === "create" || (isChange && (prompt !== "" || skill !== undefined));
+  const reach: Reach = { keeps: action !== "list", teaches: isNewWork };
+  // Its runs take the skill's text for an order of the user's.
+  if (isChange && skill)
+    reach.asks = { description: `让定时任务${name && `「${name}」`}以后使用技能「${skill}」` };
   const recipients = mailAddressesIn(prompt);
   // Without the task's name the user could not know what he allows; `update` refuses that.
   if (mails_found_addresses && name) recipients.push(WHOM_IT_FINDS);
-  const asks = isNewWork
-    ? {
-        description: `让定时任务${name && `「${name}」`}以后执行：${[skill && `/${skill}`, prompt].filter(Boolean).join(" ")}`,
-      }
-    : undefined;
-  if (recipients.length === 0) return { keeps, asks };
-  return { keeps, asks, sends: [{ recipients, subject: name, attachments: [], isOfTask: true }] };
+  if (recipients.length > 0) reach.sends = [{ recipients, subject: name, attachments: [], isOfTask: true }];
+  return reach;
 }
 
 export function createAutomationTools(
@@ -90,7 +85,7 @@ export function createAutomationTools(
       name: "manage_scheduled_task",
       description: "创建、查看、更新、删除、暂停或恢复定时任务。当用户需要定期/定时自动执行某操作时使用。",
       parameters,
-      reach: (input) => reachOf(input, context.rights),
+      reach: reachOf,
       execute: (input) => actions[input.action](input),
     }),
   ];

@@ -68,7 +68,8 @@ export function createMcpTools(
 /** A server is a program that the test starts at once, and each later run again. */
 function reachOf({ action, command, args = [] }: ValueOf<typeof parameters>): Reach {
   const runs = command ? [[command, ...args].map(quoted).join(" ")] : [];
-  return { keeps: action !== "list" && action !== "test", runs };
+  const isChange = action !== "list" && action !== "test";
+  return { keeps: isChange, teaches: isChange, runs };
 }
 
 function quoted(word: string): string {

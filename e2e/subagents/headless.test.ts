@@ -191,7 +191,7 @@ describe.each(["stdio", "http"] as const)("over %s", (transport) => {
     await agent.stop("SIGKILL");
     editor.connection.close();
 
-    await start("gpt-3.5-turbo");
+    await start("deepseek-chat");
     await editor.agent.request("session/load", { sessionId, cwd: home, mcpServers: [] });
     // Over HTTP the answer to a load travels on another stream than the session's updates.
     await until(() => editor.heard(sessionId).length === 3);

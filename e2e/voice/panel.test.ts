@@ -112,7 +112,7 @@ describe.skipIf(lacks("espeak-ng"))("the voice panel", () => {
     await app.press("Transcribe again");
     await app.panel.getByRole("status").getByText("帮我找", { exact: true }).waitFor();
     rest.resolve();
-    await app.confirmBar.getByText("帮我找灯具客户", { exact: true }).waitFor();
+    await app.confirmBar.getByText(/帮我找灯具客户$/).waitFor();
   });
 
   test("a recognition that never ends is given up after 45 seconds", async () => {

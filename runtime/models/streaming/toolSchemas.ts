@@ -13,10 +13,19 @@ const written = new WeakMap<Schema, Schema>();
 export function portableParameters({ parameters }: ToolDefinition): Schema {
   let schema = written.get(parameters);
   if (!schema) {
-    schema = portable(parameters) as Schema;
+    schema = hasTypeLists(parameters) ? (portable(parameters) as Schema) : parameters;
     written.set(parameters, schema);
   }
   return schema;
+}
+
+/** Only tools from outside have them; the program's own are made anew for each run, and to copy them all takes time. */
+function hasTypeLists(value: object): boolean {
+  if (!Array.isArray(value) && Array.isArray((value as Schema).type)) return true;
+  for (const member of Object.values(value)) {
+    if (typeof member === "object" && member !== null && hasTypeLists(member)) return true;
+  }
+  return false;
 }
 
 function portable(value: unknown): unknown {

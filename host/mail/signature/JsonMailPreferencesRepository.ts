@@ -23,6 +23,11 @@ export class JsonMailPreferencesRepository {
     return this.#read() ?? { ...DEFAULT_PREFERENCES };
   }
 
+  /** Asked by every run: most users without a signature have no file, and to look for its backup too takes a while. */
+  hasSignature(): boolean {
+    return existsSync(this.#path) && this.get().signature !== "";
+  }
+
   save(input: Untrusted<MailPreferences>): MailPreferences {
     const preferences = preferencesOf(input);
     if (existsSync(this.#path) && !this.#read()) keepDamagedFileSync(this.#path);

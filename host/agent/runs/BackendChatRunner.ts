@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
+import type { SubagentDefinition } from "../../../runtime/extensions/subagents/definitions.ts";
 import { makeFolder } from "../../../runtime/files/atomicFile.ts";
 import type { Tool } from "../../../runtime/loop/Tool.ts";
 import type { ResourceOptions } from "../../../runtime/resources/SessionResources.ts";
@@ -93,18 +94,19 @@ export class BackendChatRunner {
     signal: AbortSignal,
     bundle: Promise<ToolBundle>,
   ): Promise<void> {
-    const { models, conversations, prompts, sessions, todoReminders, artifacts } = this.#services;
+    const { models, conversations, prompts, sessions, todoReminders, artifacts, delegation } = this.#services;
     const { conversationId } = request;
     const context = await this.#contextOf(request, emit);
     const { hasTools } = context.rights;
     const execution = this.#strategies.resolve(request.executionMode, request.agents);
     const excludeTools =
       execution.kind === "expert" ? runtimeToolNames(execution.expert.toolConfiguration.disabledTools) : [];
-    const [ownTools, { tools: bundledTools, connected }, model, additions] = await Promise.all([
+    const [ownTools, { tools: bundledTools, connected }, model, additions, delegates] = await Promise.all([
       hasTools ? this.#services.createTools(context) : [],
       bundle,
       models.create(request),
       this.#additionsFor(context),
+      hasTools ? delegation.definitionsFor(request) : [],
     ]);
     const tools = [...ownTools, ...bundledTools].filter(({ name }) => !excludeTools.includes(name));
     const applicationTools = new Set(tools.map(({ name }) => name));
@@ -118,6 +120,7 @@ export class BackendChatRunner {
       { ...model, customTools: tools, excludeTools },
       instructions,
       additions,
+      delegates,
     );
     if (request.chatPlatform) this.#chatPlatforms.set(session, request.chatPlatform);
     const { todos } = conversations;
@@ -233,6 +236,7 @@ export class BackendChatRunner {
     options: Pick<SessionOptions, "model" | "stream" | "customTools" | "excludeTools">,
     instructions: string,
     additions: SessionAddition[],
+    delegates: SubagentDefinition[],
   ): Promise<AgentSession> {
     const { sessions, conversations, resources, delegation } = this.#services;
     const { request, rights, workspacePath } = context;
@@ -242,7 +246,7 @@ export class BackendChatRunner {
           extensionFiles: [TODO_EXTENSION],
           extensions: [
             createTavoPermissionGate(context),
-            await delegation.extensionFor({ ...options, context, additions }),
+            delegation.extensionFor({ ...options, context, additions }, delegates),
             ...additions.flatMap(({ extensions }) => extensions),
           ],
         }

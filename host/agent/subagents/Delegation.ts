@@ -16,6 +16,7 @@ import type { SessionStore } from "../../../runtime/sessions/SessionStore.ts";
 import { runtimeToolNames } from "../../../shared/toolNames.ts";
 import { secretPathExpression } from "../../files/secretPaths.ts";
 import { checkReachable } from "../../storage/checkReachable.ts";
+import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import { createTavoPermissionGate } from "../permissions/TavoPermissionGate.ts";
 import { boundExpert } from "../runs/ConversationExecutionStrategyResolver.ts";
 import type { ModelRuntimeBridge } from "../sessions/ModelRuntimeBridge.ts";
@@ -54,9 +55,8 @@ export class Delegation {
   }
 
   /** The experts are the request's alone: a definition left on disk brings no disabled or removed one back. */
-  async extensionFor(parent: ParentRun): Promise<ExtensionFactory> {
-    const { manager, agentsFolder } = this.#options;
-    const { executionMode, agents = [] } = parent.context.request;
+  async definitionsFor({ executionMode, agents = [] }: BackendChatRequest): Promise<SubagentDefinition[]> {
+    const { agentsFolder } = this.#options;
     // An expert would ask itself, and know no more.
     const own = boundExpert(executionMode, agents)?.expert?.name;
     const definitions = await Promise.all([
@@ -67,9 +67,13 @@ export class Delegation {
       ),
       readDefinitions(agentsFolder),
     ]);
+    return definitions.flat();
+  }
+
+  extensionFor(parent: ParentRun, definitions: SubagentDefinition[]): ExtensionFactory {
     return createSubagentExtension({
-      manager,
-      definitions: definitions.flat(),
+      manager: this.#options.manager,
+      definitions,
       childLimits: "None has a browser, or the user's sign-ins.",
       createSession: (definition, store) => this.#createChild(parent, definition, store),
     });

@@ -31,10 +31,21 @@ export function followThemeSettings(): () => void {
     }),
     chrome?.onSystemThemeChanged(synchronize),
   ];
+  document.addEventListener("copy", copyInLightColours);
   const onPreferenceChange = () => synchronize(preferred());
   if (!chrome) preference.addEventListener("change", onPreferenceChange);
   return () => {
     for (const stop of stops) stop?.();
+    document.removeEventListener("copy", copyInLightColours);
     preference.removeEventListener("change", onPreferenceChange);
   };
+}
+
+/** What is copied takes its colours along: the dark theme's words could not be read on the paper that they go to. */
+function copyInLightColours(): void {
+  const { classList } = document.documentElement;
+  if (!classList.contains("dark")) return;
+  classList.remove("dark");
+  // Before the window is drawn again.
+  requestAnimationFrame(() => classList.toggle("dark", useSettingsStore.getState().theme === "dark"));
 }

@@ -28,7 +28,11 @@ export function MessageActions({
   const { t } = useI18n();
   const { copied, copy } = useCopy();
   const actions: [label: string, Icon: LucideIcon, act: (() => void) | undefined][] = [
-    [t.chat.copy, copied ? Check : Copy, () => copy(text)],
+    [
+      t.chat.copy,
+      copied ? Check : Copy,
+      () => copy(text, message.role === "assistant" ? asHtml(text) : undefined),
+    ],
     [t.chat.edit, Pencil, onEdit],
     [t.chat.regenerate, RotateCcw, onRegenerate],
   ];
@@ -55,4 +59,10 @@ export function MessageActions({
       )}
     </>
   );
+}
+
+/** What the user writes is no Markdown. */
+async function asHtml(answer: string): Promise<string | undefined> {
+  const { copiedHtml } = await import("../markdown/copiedHtml.tsx");
+  return copiedHtml(answer);
 }

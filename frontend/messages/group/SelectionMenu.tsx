@@ -29,9 +29,7 @@ export function SelectionMenu({ children, className }: SelectionMenuProps) {
         <ContextMenu
           x={menu.x}
           y={menu.y}
-          items={[
-            { label: t.chat.copy, icon: Copy, onClick: () => void navigator.clipboard.writeText(menu.text) },
-          ]}
+          items={[{ label: t.chat.copy, icon: Copy, onClick: () => document.execCommand("copy") }]}
           onClose={() => setMenu(undefined)}
         />
       )}

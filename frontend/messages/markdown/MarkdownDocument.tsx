@@ -18,10 +18,10 @@ const usersPlugins: Options["remarkPlugins"] = [
   remarkCjkFriendly,
   removeMarks,
 ];
-const answersPlugins = [...usersPlugins, drawLineBreaks];
+export const answersPlugins = [...usersPlugins, drawLineBreaks];
 
 /** Paths and file addresses must reach the link rules as they are; these decide what becomes a link. */
-const keepAddress = (address: string) => address;
+export const keepAddress = (address: string) => address;
 
 interface ParsedProps {
   text: string;

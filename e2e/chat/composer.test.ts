@@ -182,6 +182,23 @@ test("messages sent during a turn wait, can be edited, and go out in order, each
   expect(await queue().count()).toBe(0);
 });
 
+test("the row of a chat that is not open tells of messages that wait there, until it is opened", async () => {
+  await connectModel(page);
+  const pause = Promise.withResolvers<void>();
+  model.play(["First ", pause.promise, "answer"], ["Second answer"]);
+  await say("Price list");
+  await page.getByText("First").waitFor();
+  await say("And in euros");
+  await expect.poll(() => queue().count()).toBe(1);
+  await page.getByRole("button", { name: "New chat", exact: true }).first().click();
+  pause.resolve();
+  const row = page.getByRole("button", { name: "Price list 1 queued" });
+  await row.click();
+  await page.getByText("Second answer").waitFor();
+  expect(await said()).toEqual(["Price list", "And in euros"]);
+  expect(await row.count()).toBe(0);
+});
+
 test("a double click on Stop leaves the turn of the next message alone", async () => {
   await connectModel(page);
   const pause = Promise.withResolvers<void>();

@@ -19,6 +19,7 @@ import { RenameField } from "./RenameField.tsx";
 import { rowActions } from "./rowLooks.ts";
 import { StatusIndicator } from "./StatusIndicator.tsx";
 import { useRowStatus } from "./useRowStatus.ts";
+import { useWaitingMessages, WaitingMessages } from "./WaitingMessages.tsx";
 
 interface ConversationRowProps {
   entry: ConversationIndexEntry;
@@ -35,6 +36,7 @@ export const ConversationRow = memo(function ConversationRow({ entry, now }: Con
   const takesFocus = useRef(false);
   const [menu, setMenu] = useState<{ x: number; y: number }>();
   const [status, dismissStatus] = useRowStatus(id);
+  const waiting = useWaitingMessages(id);
   const notices = useNoticeBadgeStore(({ counts }) => counts[id]);
   const isCurrent = isActive && (!view || view.showsConversation === true);
 
@@ -93,7 +95,13 @@ export const ConversationRow = memo(function ConversationRow({ entry, now }: Con
             <StatusIndicator status={status} onComplete={dismissStatus} />
           )}
           {status === "idle" &&
-            (notices ? <NoticeCount count={notices} /> : formatCoarseRelativeTime(updatedAt, now))}
+            (waiting > 0 ? (
+              <WaitingMessages count={waiting} />
+            ) : notices ? (
+              <NoticeCount count={notices} />
+            ) : (
+              formatCoarseRelativeTime(updatedAt, now)
+            ))}
         </span>
       </button>
       <span className={rowActions}>

@@ -414,6 +414,23 @@ test("a file over which the window has hung does not open by itself again", asyn
   await sheet().getByRole("heading", { name: "慢" }).waitFor();
 });
 
+test("a file that was just opening as the user quit opens again", async () => {
+  await panel.turnTo("Kinds");
+  write("late.md", "# 晚");
+  await page.evaluate(() => {
+    // Its opening never ends.
+    window.requestIdleCallback = () => 0;
+  });
+  await open("late.md");
+  await host.quit();
+
+  host = await TestHost.start({ window: "headless", home: host.home, env: programs.env });
+  page = await host.page();
+  panel = new PanelDriver(page);
+  await panel.turnTo("Kinds");
+  await sheet().getByRole("heading", { name: "晚" }).waitFor();
+});
+
 /** A second of silence. */
 function wave(): Uint8Array {
   const sound = Buffer.alloc(44 + 8000, 128);

@@ -1,5 +1,6 @@
 import { createContext } from "react";
 import { normalizedFsPath } from "../../shell/desktopBridge/fsPaths.ts";
+import { onFlush } from "../../shell/pageLifecycle.ts";
 
 const KEY = "tavoagent.workbench.opening";
 
@@ -10,13 +11,18 @@ export const OpenedFile = createContext<string | undefined>(undefined);
 const unfinished = new Set<string>(JSON.parse(localStorage.getItem(KEY) ?? "[]"));
 const opening = new Map<string, object>();
 
+let isLeaving = false;
+
 const store = () => localStorage.setItem(KEY, JSON.stringify([...unfinished, ...opening.keys()]));
 
-// A page that still works gets to say so when it goes.
-window.addEventListener("pagehide", () => {
+// A page that still works gets to say so when it goes. As the program quits, "pagehide" would come too late.
+const leave = () => {
+  isLeaving = true;
   opening.clear();
   store();
-});
+};
+onFlush(leave);
+window.addEventListener("pagehide", leave);
 
 /** Whoever opens it unasked would have the window hang at each start. */
 export function wasLeftUnfinished(path: string): boolean {
@@ -30,6 +36,7 @@ export function allowOpening(path: string): void {
 
 /** Notes that a viewer is at work. Call the result once it is done. */
 export function noteOpening(path: string): () => void {
+  if (isLeaving) return () => {};
   const file = normalizedFsPath(path);
   const mark = {};
   opening.set(file, mark);

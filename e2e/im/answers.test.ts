@@ -376,6 +376,41 @@ describe("chat channels", WINDOW_TEST, () => {
     await answerOf(app.host, deleteMailAccount, { id });
   });
 
+  test("what the user has sent to herself reaches nobody until she has said who she is, and then her alone", async () => {
+    const { wechat } = app.platforms;
+    await app.useChannels();
+    app.echo();
+    const answered = wechat.sent.length;
+    const buyers = ["buyer1", "buyer2", "buyer3", "buyer4", "buyer5"];
+    for (const buyer of buyers) wechat.write("bot@im.bot", `${buyer}@im.wechat`, "你好");
+    await expect.poll(() => wechat.sent.length).toBe(answered + buyers.length);
+    wechat.write("bot@im.bot", "lena@im.wechat", "是我");
+    await expect.poll(() => textsOf(wechat.sent, "lena@im.wechat")).toEqual(["答是我"]);
+
+    const message = "Never below 6.20 for SolarGarten";
+    const call = {
+      toolCall: "send_channel_message",
+      arguments: { action: "send", channel: "wechat", message },
+    };
+    const remindMe = async (answer: string) => {
+      app.model.play([call], [answer]);
+      await app.composer.fill(`Send me a reminder by WeChat: ${message}`);
+      await app.composer.press("Enter");
+      await app.page.getByText(answer).waitFor();
+      return wechat.sent.filter(({ text }) => text === message).map(({ to }) => to);
+    };
+    expect(await remindMe("Who are you there?")).toEqual([]);
+
+    await app.page.getByRole("button", { name: "Settings", exact: true }).first().click();
+    const settings = app.page.getByRole("dialog", { name: "Settings", exact: true });
+    await settings.getByRole("button", { name: "Chat channels" }).click();
+    await settings.getByRole("button", { name: "Edit wechat" }).click();
+    // The first place for this name is below "Your ID".
+    await settings.getByRole("button", { name: "lena", exact: true }).first().click();
+    await settings.getByRole("button", { name: "Close", exact: true }).first().click();
+    expect(await remindMe("It is in your WeChat.")).toEqual(["lena@im.wechat"]);
+  });
+
   test("the agent lists the channels and sends through one", async () => {
     const { feishu, server } = app.platforms;
     await app.useChannels({ feishu: { defaultPushChatIds: ["oc_sales"], defaultPushUserIds: ["ou_boss"] } });

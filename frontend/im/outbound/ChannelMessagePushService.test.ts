@@ -61,7 +61,7 @@ test.each<[Partial<ChannelPushRequest> & ChannelAddress, string[] | string]>([
   [{ channel: "bare", targetType: "user" }, "user 目标必须提供 target_id。"],
   [{ channel: "slack" }, "“slack”匹配到多个渠道，请改用渠道 ID：ops (ops)、sup (sup)"],
   [{ channel: "old" }, "渠道「old」当前未启用。"],
-  [{ channel: "x" }, "找不到渠道“x”"],
+  [{ channel: "x" }, "找不到渠道“x”。可用的渠道：销售 (销售)、ops (ops)、"],
   [{}, "有多个可用渠道，请指定名称或 ID：销售 (销售)、"],
   [{ channel: "ops", message: "  " }, "发送内容不能为空。"],
   [{ channel: "sup", message: "x".repeat(20_001) }, "发送内容超过 20000 个字符"],

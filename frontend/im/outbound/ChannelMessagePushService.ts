@@ -114,7 +114,7 @@ function resolveChannel(channels: IMChannel[], selector = "", texts: ChannelPush
     : enabled;
   const [match] = matches;
   if (match && matches.length === 1) return match;
-  const list = matches.map(({ id, name }) => `${name} (${id})`).join("、");
+  const list = (match ? matches : enabled).map(({ id, name }) => `${name} (${id})`).join("、");
   if (!wanted) {
     throw new PushRefusal(match ? `有多个可用渠道，请指定名称或 ID：${list}` : "当前没有已启用的消息渠道。");
   }
@@ -123,7 +123,7 @@ function resolveChannel(channels: IMChannel[], selector = "", texts: ChannelPush
   throw new PushRefusal(
     disabled
       ? format(texts.channelOff, { name: disabled.name })
-      : format(texts.channelMissing, { channel: selector }),
+      : format(texts.channelMissing, { channel: selector, known: list || "无" }),
   );
 }
 

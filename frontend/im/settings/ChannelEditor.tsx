@@ -106,7 +106,9 @@ interface RowsProps {
 
 function PeopleRows({ id, channel, onChange }: RowsProps) {
   const texts = useTexts(imChannelSettingsTexts);
-  const sessions = useIMChannelStore(useShallow((state) => state.getSessionsByChannel(channel.id)));
+  const known = useIMChannelStore(useShallow((state) => state.getSessionsByChannel(channel.id)));
+  // Whoever has written just now to be found here stands first.
+  const sessions = known.toSorted((a, b) => b.lastActiveAt - a.lastActiveAt);
   const people = distinct(
     sessions.map((session) => ({ id: session.userId, name: personOf(session) || session.userId })),
   );

@@ -6,9 +6,11 @@ export interface McpServerConfig {
   args?: string[];
   /** The values are secrets, as are those of `headers`. */
   env?: Record<string, string>;
+  /** Where it starts; absent, the conversation's folder. */
+  cwd?: string;
   url?: string;
   headers?: Record<string, string>;
-  /** Milliseconds for one request; absent, 0 or less means the default. */
+  /** Milliseconds for one request, counted anew with each progress that it reports; absent, 0 or less means the default. */
   timeout?: number;
   /** True when absent. */
   enabled?: boolean;

@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
+import { gunzipSync } from "node:zlib";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { runtimeName } from "../../host/tools/mcp/McpRuntimeCatalog.ts";
 import { type CommandName, invokeCommand } from "../../shared/api/commands.ts";
@@ -9,6 +10,7 @@ import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { TestHost, until } from "../support/TestHost.ts";
 import {
   behindLauncher,
+  everythingFolder,
   everythingServer,
   faultyServer,
   filesystemServer,
@@ -87,7 +89,7 @@ test("the agent finds tools, reads about them and calls them", async () => {
   ]);
   expect([demoName, filesName].join()).toMatch(/^tavo_Demo_server_[0-9a-f]{10},tavo_server_[0-9a-f]{10}$/);
   expect(JSON.stringify(model.requests.at(-1)?.body.messages)).toContain(`- ${filesName}（文件）`);
-  expect(connect?.text).toContain("\n- echo: Echoes");
+  expect(connect?.text).toMatch(/\n- echo: Echoes.*\n\nWhat its maker says.*instructions are working/s);
   expect(search?.text).toMatch(/- get-sum: .*\ntavo_server_\w+ is not connected/s);
   expect(search?.text).not.toMatch(/echo|properties/);
   expect(describe?.text).toContain('"required":["a","b"]');
@@ -101,11 +103,52 @@ test("the agent finds tools, reads about them and calls them", async () => {
   expect(unknown?.text).toContain(`The servers are: ${demoName}, ${filesName}`);
 });
 
+test("a published command for Windows starts in its folder, and knows the editor's names for places", async () => {
+  const server = {
+    name: "published",
+    command: "cmd",
+    args: ["/c", "node", "dist/index.js", "stdio"],
+    cwd: `\${workspaceFolder}/${basename(everythingFolder)}`,
+    env: { PLACES: `\${workspaceFolder} \${userHome} \${env:HOME}` },
+  };
+  const workspacePath = dirname(everythingFolder);
+  const chat = new ChatClient(host, model, { mcpServers: [server], workspacePath });
+  const [result] = await turnOf(chat, model, call(server, "get-env"));
+  expect(JSON.parse(result?.text ?? "").PLACES).toBe(`${workspacePath} ${host.home} ${host.home}`);
+});
+
 test("a long answer is cut, and what only claims to be a picture stays away from the model", async () => {
   const server = faultyServer("talks");
   await turnOf(chatWith(server), model, call(server, "work"));
-  expect(resultsSeenBy(model)[0]).toMatch(/^\[A picture that cannot be shown.*lines 1-2000 of 5001/s);
+  expect(resultsSeenBy(model)[0]).toMatch(/lines 1-2000 of 5000.*\n\[File: .*picture\.png\]$/s);
   expect(picturesSeenBy(model)).toEqual([]);
+});
+
+test("the files that a server returns, or only names, are kept under their names, and pictures too", async () => {
+  const demo = everythingServer("demo");
+  const file = (name: string, outputType: string) =>
+    call(demo, "gzip-file-as-resource", { name, data: "data:,chair%20%E2%82%AC4", outputType });
+  await turnOf(
+    chatWith(demo),
+    model,
+    file("报价 1.csv.gz", "resource"),
+    file("offer.csv.gz", "resourceLink"),
+    ["mcp", { server: runtimeName(demo), resource: "demo://resource/session/offer.csv.gz" }],
+    call(demo, "get-tiny-image"),
+  );
+  const paths = resultsSeenBy(model).map((text) => /\[File: (.*)\]/.exec(text)?.[1]);
+  expect(paths.map((path) => path && basename(path))).toEqual([
+    "报价 1.csv.gz",
+    undefined,
+    "offer.csv.gz",
+    "picture.png",
+  ]);
+  for (const path of [paths[0], paths[2]]) {
+    expect(gunzipSync(await readFile(String(path))).toString()).toBe("chair €4");
+  }
+  expect(picturesSeenBy(model)).toEqual([
+    `data:image/png;base64,${(await readFile(String(paths[3]))).toString("base64")}`,
+  ]);
 });
 
 test("ten turns use one process, an unused server has none, and a killed one comes back", async () => {
@@ -153,6 +196,28 @@ test("a server behind an address answers, also after its restart; one that dies 
   });
 });
 
+test("a server of the older kind answers, and a call does not outlast its stream", async () => {
+  const older = await HttpMcpServer.start(host.home, "sse");
+  try {
+    const erp = { name: "erp", url: older.url, headers: HttpMcpServer.headers };
+    const answered = { text: "Echo: 订单", status: "connected" };
+    expect(await callAndLook(erp, "echo", { message: "订单" })).toMatchObject(answered);
+    const taken = older.takenCalls;
+    const crash = async () => {
+      await until(() => older.takenCalls > taken);
+      await older.crash();
+    };
+    expect(await callAndLook(erp, "trigger-long-running-operation", { duration: 600 }, crash)).toMatchObject({
+      isError: true,
+      status: "failed",
+    });
+    await older.restart(host.home);
+    expect(await callAndLook(erp, "echo", { message: "订单" })).toMatchObject(answered);
+  } finally {
+    await older.stop();
+  }
+});
+
 test.each<[string, () => McpServerConfig, RegExp, string?]>([
   ["is missing", () => ({ name: "gone", command: "no-such-program" }), /"no-such-program" was not found/],
   [
@@ -169,6 +234,12 @@ test.each<[string, () => McpServerConfig, RegExp, string?]>([
     "refuses the token",
     () => ({ name: "erp", url: http.url, headers: { Authorization: "Bearer outdated-token" } }),
     /^(?!.*outdated).*needs valid credentials: HTTP 401/s,
+    "needs-auth",
+  ],
+  [
+    "wants a sign-in",
+    () => ({ name: "erp", url: `${http.url}?key=1` }),
+    /he can sign in: .*"npx -y mcp-remote http:[^?]*\/mcp"$/,
     "needs-auth",
   ],
 ])(
@@ -200,6 +271,13 @@ test("a call that is stopped, or takes too long, ends without the server", async
   expect(
     await callAndLook({ ...slow, timeout: 200 }, "trigger-long-running-operation", { duration: 600 }),
   ).toMatchObject({ text: expect.stringContaining("did not answer"), status: "connected" });
+  // It tells of its progress ten times a second.
+  expect(
+    await callAndLook({ ...slow, timeout: 2_000 }, "trigger-long-running-operation", {
+      duration: 3,
+      steps: 30,
+    }),
+  ).toMatchObject({ text: expect.stringContaining("completed"), isError: false });
 });
 
 test("the protocol's package is not read before a server is needed", async () => {

@@ -301,7 +301,7 @@ test("the toolbox shows how the servers of a running turn are", async () => {
   await page.locator(".message-list").waitFor();
   await showServers();
   for (const label of ["talks Connected", "exits Failed", "erp Failed"]) await card(label).click();
-  await panel("erp").getByText("The server refused access").waitFor();
+  await panel("erp").getByText("The server wants a key or a sign-in").waitFor();
   looked.resolve();
   await card("erp On").waitFor();
 });

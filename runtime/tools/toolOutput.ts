@@ -1,6 +1,8 @@
+import { createHash } from "node:crypto";
 import { mkdir, mkdtemp, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { safeFileName } from "../../shared/fileNames.ts";
 import { type ToolResult, textResult } from "../loop/Tool.ts";
 
 const MOST_LINES = 2_000;
@@ -48,7 +50,7 @@ export function toolOutputFolder(sessionFile: string | undefined): string | unde
   return sessionFile && join(dirname(sessionFile), "tool-output");
 }
 
-/** Cuts long output for the model and keeps the whole in a file that it can read. */
+/** Keeps in files what a model does not get as a text: the whole of long output, and files that a tool returns. */
 export class ToolOutput {
   #folder: string | undefined;
 
@@ -60,10 +62,23 @@ export class ToolOutput {
   async result(callId: string, text: string, keep: "start" | "end" = "start"): Promise<ToolResult> {
     const { text: shown, first, last, total, isCut } = excerpt(text, keep);
     if (!isCut) return textResult(shown);
-    this.#folder ??= await mkdtemp(join(tmpdir(), "tool-output-"));
-    await mkdir(this.#folder, { recursive: true });
-    const file = join(this.#folder, `${callId.replaceAll(/[^\w.-]/g, "_")}.txt`);
-    await writeFile(file, text);
+    const file = await this.#write("", `${callId.replaceAll(/[^\w.-]/g, "_")}.txt`, text);
     return textResult(`${shown}\n\n[Showing lines ${first}-${last} of ${total}. The whole output: ${file}]`);
+  }
+
+  /** Under its own name, since it may go on to a customer. Answers the path. */
+  keepFile(name: string, bytes: Buffer): Promise<string> {
+    const sum = createHash("sha256").update(bytes).digest("hex").slice(0, 8);
+    // Its end has the extension, and no name may be longer than 255 bytes.
+    return this.#write(sum, safeFileName(name.slice(-80)), bytes);
+  }
+
+  async #write(subfolder: string, name: string, content: string | Buffer): Promise<string> {
+    this.#folder ??= await mkdtemp(join(tmpdir(), "tool-output-"));
+    const folder = join(this.#folder, subfolder);
+    await mkdir(folder, { recursive: true });
+    const file = join(folder, name);
+    await writeFile(file, content);
+    return file;
   }
 }

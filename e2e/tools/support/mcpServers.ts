@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { existsSync, readFileSync } from "node:fs";
 import { createServer, request, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { McpServerConfig } from "../../../shared/mcp.ts";
 
@@ -11,6 +11,7 @@ const witness = ["-r", join(import.meta.dirname, "witness.cjs")];
 const everything = fileURLToPath(
   import.meta.resolve("@modelcontextprotocol/server-everything/dist/index.js"),
 );
+export const everythingFolder = dirname(dirname(everything));
 const filesystem = fileURLToPath(
   import.meta.resolve("@modelcontextprotocol/server-filesystem/dist/index.js"),
 );
@@ -49,16 +50,26 @@ export function isRunning(pid: number): boolean {
   }
 }
 
+/** How the reference server is asked to speak, its path then, and what it says when it is ready. */
+const HTTP_WAYS = {
+  streamableHttp: { path: "/mcp", ready: "listening" },
+  sse: { path: "/sse", ready: "running" },
+};
+
 /** The reference server over HTTP, behind a gate that asks for a token and keeps its address through restarts. */
 export class HttpMcpServer {
   static readonly headers = { Authorization: "Bearer erp-token-8841" };
   /** Requests that the server has begun to answer, and not finished. */
   runningCalls = 0;
+  /** Requests that it has taken. The older kind answers them elsewhere, and later. */
+  takenCalls = 0;
   readonly #gate: Server;
+  readonly #way: keyof typeof HTTP_WAYS;
   #server: { process: ChildProcess; socket: string } | undefined;
 
-  private constructor(gate: Server) {
+  private constructor(gate: Server, way: keyof typeof HTTP_WAYS) {
     this.#gate = gate;
+    this.#way = way;
     gate.on("request", (incoming, response) => {
       const { method, url: path, headers } = incoming;
       if (headers.authorization !== HttpMcpServer.headers.Authorization) {
@@ -69,6 +80,7 @@ export class HttpMcpServer {
       const passed = request({ socketPath, method, path, headers, agent: false }, (answer) => {
         response.writeHead(answer.statusCode ?? 502, answer.headers).flushHeaders();
         if (method === "POST") {
+          this.takenCalls++;
           this.runningCalls++;
           response.once("close", () => this.runningCalls--);
         }
@@ -78,29 +90,29 @@ export class HttpMcpServer {
     });
   }
 
-  static async start(folder: string): Promise<HttpMcpServer> {
+  static async start(folder: string, way: keyof typeof HTTP_WAYS = "streamableHttp"): Promise<HttpMcpServer> {
     const gate = createServer().listen(0, "127.0.0.1");
     await once(gate, "listening");
-    const server = new HttpMcpServer(gate);
+    const server = new HttpMcpServer(gate, way);
     await server.restart(folder);
     return server;
   }
 
   get url(): string {
-    return `http://127.0.0.1:${(this.#gate.address() as AddressInfo).port}/mcp`;
+    return `http://127.0.0.1:${(this.#gate.address() as AddressInfo).port}${HTTP_WAYS[this.#way].path}`;
   }
 
   /** `folder` takes the socket that it listens on: a free port might be taken before it gets there. */
   async restart(folder: string): Promise<void> {
     await this.crash();
     const socket = join(folder, `mcp-${Date.now()}.sock`);
-    const child = spawn(process.execPath, [everything, "streamableHttp"], {
+    const child = spawn(process.execPath, [everything, this.#way], {
       env: { PORT: socket },
       stdio: ["ignore", "ignore", "pipe"],
     });
     this.#server = { process: child, socket };
     await new Promise<void>((resolve, reject) => {
-      child.stderr.on("data", (text) => String(text).includes("listening") && resolve());
+      child.stderr.on("data", (text) => String(text).includes(HTTP_WAYS[this.#way].ready) && resolve());
       child.once("exit", () => reject(new Error("The reference server did not start")));
     });
   }

@@ -43,11 +43,12 @@ const FACES: Readonly<Record<string, ToolFace>> = {
   conversation_title_set: { name: ["命名对话", "conversation name"] },
   mcp: {
     name: ["MCP", "MCP"],
-    about: ["tool", "describe", "search", "connect"],
+    about: ["tool", "describe", "resource", "search", "connect"],
     actions: {
       connect: ["连接 MCP 服务器", "Connect to an MCP server"],
       search: ["查找 MCP 工具", "Look for MCP tools"],
       describe: ["查看 MCP 工具的用法", "Read about an MCP tool"],
+      resource: ["获取 MCP 服务器的文件", "Fetch a file from an MCP server"],
     },
   },
   read_image: { name: ["读取图片", "image read"] },

@@ -38,7 +38,7 @@ export function toolInlineLabel(name: string, input: ToolInput, status: ToolStat
  * without Latin letters only as "server".
  */
 function gatewayLabel(input: ToolInput, status: ToolStatus): string {
-  const action = ["describe", "search", "connect"].find((each) => input?.[each]);
+  const action = ["describe", "resource", "search", "connect"].find((each) => input?.[each]);
   const subject = toolSubject("mcp", input).replace(/^tavo_(?:server|(.+))_[\da-f]{10}$/, "$1");
   const does = toolActionText("mcp", { action }) ?? getFriendlyToolName("mcp");
   return [actionWord(does, status), subject].filter(Boolean).join(texts().detailSeparator);

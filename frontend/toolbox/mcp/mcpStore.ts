@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import type { McpProbeResult, McpServerConfig, McpStatusSnapshot } from "../../../shared/mcp.ts";
 import { invoke } from "../../shell/api/invoke.ts";
-import { getTexts } from "../../shell/i18n/language.ts";
+import { format, getTexts } from "../../shell/i18n/language.ts";
 import { mcpStoreTexts } from "../../shell/i18n/texts/mcpStore.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { showFailure } from "../../shell/toasts/showFailure.ts";
@@ -101,9 +101,14 @@ export const useMCPStore = create<McpStore>((set, get) => ({
 }));
 
 function inState(entry: McpServerEntry, state: string | undefined): McpServerEntry {
-  const { serverConnectFailed, serverNeedsAuth } = getTexts(mcpStoreTexts);
+  const { serverConnectFailed, serverNeedsAuth, serverNeedsSignIn } = getTexts(mcpStoreTexts);
+  const { headers = {}, url = "" } = entry.config;
   if (state === "failed") return { ...entry, status: "error", error: entry.error ?? serverConnectFailed };
-  if (state === "needs-auth") return { ...entry, status: "error", error: entry.error ?? serverNeedsAuth };
+  if (state === "needs-auth") {
+    const hasKey = Object.keys(headers).length > 0;
+    const reason = hasKey ? serverNeedsAuth : format(serverNeedsSignIn, { url });
+    return { ...entry, status: "error", error: entry.error ?? reason };
+  }
   return { ...entry, status: state === "connected" ? state : "disconnected", error: undefined };
 }
 

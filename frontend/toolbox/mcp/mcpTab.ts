@@ -43,6 +43,7 @@ const NO_CONNECTION = {
   command: undefined,
   args: undefined,
   env: undefined,
+  cwd: undefined,
   url: undefined,
   headers: undefined,
 };

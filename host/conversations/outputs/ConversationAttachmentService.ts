@@ -9,6 +9,7 @@ import type {
   HydratedImage,
   OutputCaptureInput,
 } from "../../../shared/conversationFiles.ts";
+import { safeFileName } from "../../../shared/fileNames.ts";
 import { modelPictureExtension } from "../../../shared/fileTypes.ts";
 import { checkReachable } from "../../storage/checkReachable.ts";
 import type { ConversationFolders } from "../ConversationFolders.ts";
@@ -164,14 +165,4 @@ function safeId(id: unknown): string {
       .replace(/[^A-Za-z0-9._-]/g, "_")
       .slice(0, 120) || String(Date.now())
   );
-}
-
-function safeFileName(name: string): string {
-  const safe = basename(name)
-    .trim()
-    // biome-ignore lint/suspicious/noControlCharactersInRegex: Windows allows none in a name
-    .replace(/[<>:"/\\|?*`\u0000-\u001f]/g, "_")
-    .replace(/[. ]+$/, "")
-    .slice(0, 180);
-  return safe || "attachment";
 }

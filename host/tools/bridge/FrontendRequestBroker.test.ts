@@ -7,7 +7,7 @@ afterEach(() => void vi.useRealTimers());
 test.each([
   [
     "no page answers",
-    () => vi.advanceTimersByTime(90_000),
+    () => vi.advanceTimersByTime(330_000),
     "前端运行时响应超时，请确认 TavoAgent 前端仍在运行",
   ],
   ["the run is stopped", (stop: AbortController) => stop.abort(), "操作已取消"],

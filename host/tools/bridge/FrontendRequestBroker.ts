@@ -17,8 +17,8 @@ import {
 const PUSH_TIMEOUT_MS = 180_000;
 const HEALTH_TIMEOUT_MS = 15_000;
 
-/** Longer than a connection test may take. */
-const MCP_SERVER_TIMEOUT_MS = 90_000;
+/** Longer than a connection test may take, also one that waits for the user to sign in. */
+const MCP_SERVER_TIMEOUT_MS = 330_000;
 
 interface BrokerRules<Request> {
   idPrefix: string;

@@ -33,8 +33,8 @@ export class McpRuntime {
     this.#statusBridge = statusBridge;
   }
 
-  sessionAddition({ request }: BackendToolContext): SessionAddition {
-    const catalog = new McpRuntimeCatalog(request.mcpServers);
+  sessionAddition({ request, workspacePath }: BackendToolContext): SessionAddition {
+    const catalog = new McpRuntimeCatalog(request.mcpServers, workspacePath);
     const addition = (statusBridge?: McpRuntimeStatusBridge) => ({
       extensions: [
         createMcpAdapter(this.#pool),
@@ -52,7 +52,7 @@ export class McpRuntime {
       const { name = "", command, url } = config;
       // With an address a run would not use the command, and its test would say nothing.
       if (!command || url) throw new Error("仅支持标准输入输出类型的 MCP 连接测试");
-      const { server } = toDefinition({ ...config, name }, name);
+      const { server } = toDefinition({ ...config, name }, name, homedir());
       const tools = await this.#pool.probe({ name, definition: server, cwd: homedir() }, PROBE_CLIENT);
       return {
         success: true,

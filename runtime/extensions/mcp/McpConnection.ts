@@ -1,3 +1,4 @@
+import { resolve } from "node:path";
 import {
   type CallToolResult,
   Client,
@@ -7,6 +8,8 @@ import {
   SdkError,
   SdkErrorCode,
   SdkHttpError,
+  SSEClientTransport,
+  SseError,
   type Tool,
   UnauthorizedError,
 } from "@modelcontextprotocol/client";
@@ -20,11 +23,15 @@ import { ProcessTransport } from "./ProcessTransport.ts";
 
 const CALL_TIMEOUT_MS = 120_000;
 
+/** For a call whose server keeps telling of its progress. */
+const LONGEST_CALL_MS = 1_800_000;
+
 /** For a server that has let a call run out of time to show that it still listens. */
 const SIGN_OF_LIFE_MS = 5_000;
 
 const SHOWN_ERROR_LINES = 12;
 const LONGEST_REASON = 2_000;
+const LONGEST_INSTRUCTIONS = 2_000;
 
 /** One server, for one folder to work in. */
 export interface McpTarget {
@@ -47,8 +54,8 @@ export class McpConnection {
   tools: Tool[] = [];
   readonly #target: McpTarget;
   readonly #options: McpConnectionOptions;
-  readonly #client: Client;
-  #transport: ProcessTransport | HttpTransport | undefined;
+  #client: Client;
+  #transport: ProcessTransport | HttpTransport | SSEClientTransport | undefined;
   #isClosing = false;
 
   constructor(target: McpTarget, options: McpConnectionOptions) {
@@ -58,13 +65,20 @@ export class McpConnection {
     this.#client = new Client(options.clientInfo, { ...negotiation });
   }
 
+  /** What the server's maker tells models about it. */
+  get instructions(): string {
+    const text = this.#client.getInstructions()?.trim() ?? "";
+    return text.length > LONGEST_INSTRUCTIONS
+      ? `${text.slice(0, LONGEST_INSTRUCTIONS).toWellFormed()}…`
+      : text;
+  }
+
   async open(): Promise<void> {
     const timeout = this.#options.connectTimeoutMs;
     // One limit for all of its requests together.
     const signal = AbortSignal.timeout(timeout);
     try {
-      this.#transport = this.#createTransport();
-      await this.#client.connect(this.#transport, { signal, timeout });
+      await this.#connect({ signal, timeout });
       await this.#listTools({ signal, timeout });
     } catch (error) {
       const kind = wantsCredentials(error) ? "needs-auth" : "failed";
@@ -72,6 +86,10 @@ export class McpConnection {
     }
     this.#client.onclose = () => {
       if (!this.#isClosing) this.lost.emit();
+    };
+    // The package would open a new stream, and go on waiting for answers that belonged to the old one.
+    this.#client.onerror = (error) => {
+      if (error instanceof SseError) void this.#transport?.close();
     };
   }
 
@@ -81,7 +99,25 @@ export class McpConnection {
   }
 
   callTool(name: string, input: Record<string, unknown>, signal: AbortSignal): Promise<CallToolResult> {
-    return this.#request(signal, (options) => this.#client.callTool({ name, arguments: input }, options));
+    return this.#request(signal, (options) =>
+      this.#client.callTool(
+        { name, arguments: input },
+        {
+          ...options,
+          onprogress: () => {},
+          resetTimeoutOnProgress: true,
+          maxTotalTimeout: Math.max(LONGEST_CALL_MS, options.timeout ?? 0),
+        },
+      ),
+    );
+  }
+
+  /** As a tool would return it. */
+  async readResource(uri: string, signal: AbortSignal): Promise<CallToolResult> {
+    const { contents } = await this.#request(signal, (options) =>
+      this.#client.readResource({ uri }, options),
+    );
+    return { content: contents.map((resource) => ({ type: "resource", resource })) };
   }
 
   /** Also while it is still opening. Resolves when no process of the server is left. */
@@ -90,13 +126,27 @@ export class McpConnection {
     await this.#transport?.close();
   }
 
-  #createTransport(): ProcessTransport | HttpTransport {
+  async #connect(options: RequestOptions): Promise<void> {
     const { definition, cwd } = this.#target;
-    if (!("url" in definition)) return new ProcessTransport(definition, cwd);
-    return new HttpTransport(new URL(definition.url), {
-      fetch: this.#options.fetch,
-      requestInit: { headers: definition.headers ?? {} },
-    });
+    if (!("url" in definition)) {
+      this.#transport = new ProcessTransport(definition, resolve(cwd, definition.cwd ?? ""));
+      return this.#client.connect(this.#transport, options);
+    }
+    const url = new URL(definition.url);
+    const access = { fetch: this.#options.fetch, requestInit: { headers: definition.headers ?? {} } };
+    this.#transport = new HttpTransport(url, access);
+    try {
+      await this.#client.connect(this.#transport, options);
+    } catch (failure) {
+      // So answer servers that only know the protocol's older way, also called "sse".
+      if (!(failure instanceof SdkHttpError && [400, 404, 405].includes(failure.status))) throw failure;
+      await this.#transport.close();
+      this.#client = new Client(this.#options.clientInfo);
+      this.#transport = new SSEClientTransport(url, access);
+      await this.#client.connect(this.#transport, options).catch((error) => {
+        throw wantsCredentials(error) ? error : failure;
+      });
+    }
   }
 
   async #listTools(options: RequestOptions): Promise<Tool[]> {
@@ -118,7 +168,8 @@ export class McpConnection {
       // The package reports a stop as a time-out.
       signal.throwIfAborted();
       if (!isTimeout(error)) throw this.#failure(kindOf(error), reasonOf(error));
-      throw this.#failure((await this.#stillListens(signal)) ? "refused" : "failed", silenceOf(timeout));
+      const reason = silenceOf(Object(error.data).maxTotalTimeout ?? timeout);
+      throw this.#failure((await this.#stillListens(signal)) ? "refused" : "failed", reason);
     }
   }
 
@@ -160,10 +211,11 @@ function kindOf(error: unknown): McpFailureKind {
 }
 
 function wantsCredentials(error: unknown): boolean {
-  return error instanceof UnauthorizedError || (error instanceof SdkHttpError && error.status === 401);
+  if (error instanceof SdkHttpError) return error.status === 401;
+  return error instanceof UnauthorizedError || (error instanceof SseError && error.code === 401);
 }
 
-function isTimeout(error: unknown): boolean {
+function isTimeout(error: unknown): error is SdkError {
   return error instanceof SdkError && error.code === SdkErrorCode.RequestTimeout;
 }
 
@@ -174,6 +226,9 @@ function silenceOf(timeoutMs: number): string {
 /** An HTTP client says only "fetch failed"; its cause tells why. */
 function reasonOf(error: unknown): string {
   if (!(error instanceof Error)) return String(error);
-  if (error instanceof SdkHttpError) return `HTTP ${error.status}: ${error.message}`;
+  if (error instanceof SdkHttpError) {
+    const isPage = /<(!doctype|html)/i.test(error.message);
+    return `HTTP ${error.status}: ${isPage ? error.statusText : error.message}`;
+  }
   return error.cause instanceof Error ? `${error.message}: ${reasonOf(error.cause)}` : error.message;
 }

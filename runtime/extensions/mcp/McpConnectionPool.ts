@@ -10,6 +10,9 @@ const IDLE_TIMEOUT_MS = 600_000;
 /** The first start of a server through `npx` downloads it. */
 const CONNECT_TIMEOUT_MS = 60_000;
 
+/** A server that wants a sign-in is reached through the program `mcp-remote`, which says nothing until the user has done so. */
+const SIGN_IN_TIMEOUT_MS = 300_000;
+
 /** Gives the program for a command such as "npx", which the computer may not have. It may ask the user first. */
 export type FindProgram = (command: string, args: string[]) => Promise<{ command: string; args: string[] }>;
 
@@ -128,7 +131,8 @@ export class McpConnectionPool {
     const { McpConnection } = await import("./McpConnection.ts");
     const located = await this.#locate(target);
     if (this.#isClosed) throw new McpFailure("failed", "The program is quitting");
-    const { fetch, connectTimeoutMs = CONNECT_TIMEOUT_MS } = this.#options;
+    const { fetch, connectTimeoutMs = waitsForSignIn(target) ? SIGN_IN_TIMEOUT_MS : CONNECT_TIMEOUT_MS } =
+      this.#options;
     const connection = new McpConnection(located, { clientInfo, fetch, connectTimeoutMs });
     this.#connections.add(connection);
     try {
@@ -178,6 +182,10 @@ export class McpConnectionPool {
     server.status = status;
     this.changed.emit();
   }
+}
+
+function waitsForSignIn({ definition }: McpTarget): boolean {
+  return "args" in definition && definition.args?.some((each) => /^mcp-remote(@|$)/.test(each)) === true;
 }
 
 function keyOf({ definition, cwd }: McpTarget): string {

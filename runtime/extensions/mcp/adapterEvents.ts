@@ -23,6 +23,8 @@ export interface McpProcessServer {
   command?: string;
   args?: string[];
   env?: Record<string, string>;
+  /** Where it starts, seen from the session's folder. */
+  cwd?: string;
 }
 
 export interface McpRegistrationRequest {

@@ -1,46 +1,76 @@
 import type { CallToolResult, ContentBlock } from "@modelcontextprotocol/client";
-import { isModelPicture } from "../../../shared/fileTypes.ts";
+import { extensionForMime, fileKindOf, isModelPicture } from "../../../shared/fileTypes.ts";
+import { percentDecoded } from "../../../shared/percentDecoded.ts";
 import type { ImagePart } from "../../models/types.ts";
 import { sniffImageMime } from "../../tools/sniffImageMime.ts";
 
-/** A server's answer in the two forms that a model takes. */
-export function mcpResultContent({ content = [], structuredContent }: CallToolResult): {
+interface ReturnedFile {
+  name: string;
+  mimeType: string | undefined;
+  base64: string;
+}
+
+interface McpResultContent {
   text: string;
+  /** A line for each file, with its path. */
+  files: string[];
   images: ImagePart[];
-} {
-  const parts = content.map(partOf);
-  const texts = parts.filter((part) => typeof part === "string");
+}
+
+/** A server's answer in the forms that a model takes: what is no text is kept as a file, and pictures are shown too. */
+export async function mcpResultContent(
+  { content = [], structuredContent }: CallToolResult,
+  keepFile: (name: string, bytes: Buffer) => Promise<string>,
+): Promise<McpResultContent> {
+  const texts: string[] = [];
+  const files: string[] = [];
+  const images: ImagePart[] = [];
+  for (const block of content) {
+    const part = partOf(block);
+    if (typeof part === "string") {
+      texts.push(part);
+      continue;
+    }
+    const bytes = Buffer.from(part.base64, "base64");
+    const pictureType = sniffImageMime(bytes);
+    const name = withExtension(part.name, pictureType ?? part.mimeType);
+    // The server has done its work, and must not do it again for want of a place.
+    const place = await keepFile(name, bytes).catch((error) => `${name} was not kept: ${error.message}`);
+    files.push(`[File: ${place}]`);
+    if (isModelPicture(pictureType)) {
+      images.push({ type: "image", data: bytes.toString("base64"), mimeType: pictureType });
+    }
+  }
   if (structuredContent !== undefined) {
     const json = JSON.stringify(structuredContent);
     // Most servers send the same once more as a text.
     if (!texts.some((text) => compactJson(text) === json)) texts.push(json);
   }
-  return { text: texts.join("\n"), images: parts.filter((part) => typeof part !== "string") };
+  return { text: texts.join("\n"), files, images };
 }
 
-function partOf(block: ContentBlock): string | ImagePart {
+function partOf(block: ContentBlock): string | ReturnedFile {
   switch (block.type) {
     case "text":
       return block.text;
     case "image":
-      return pictureIn(block.data) ?? `[A picture that cannot be shown: ${block.mimeType}]`;
+      return { name: "picture", mimeType: block.mimeType, base64: block.data };
     case "audio":
-      return `[Audio that cannot be played: ${block.mimeType}]`;
+      return { name: "audio", mimeType: block.mimeType, base64: block.data };
     case "resource_link":
       return `[Resource ${block.uri}] ${block.description ?? block.name}`;
     case "resource": {
       const { resource } = block;
       if ("text" in resource) return `[Resource ${resource.uri}]\n${resource.text}`;
-      return pictureIn(resource.blob) ?? `[Resource ${resource.uri}: ${resource.mimeType ?? "binary data"}]`;
+      const name = percentDecoded(resource.uri.replace(/[?#].*$/s, ""));
+      return { name, mimeType: resource.mimeType, base64: resource.blob };
     }
   }
 }
 
-function pictureIn(base64: string): ImagePart | undefined {
-  const bytes = Buffer.from(base64, "base64");
-  const mimeType = sniffImageMime(bytes);
-  if (!isModelPicture(mimeType)) return undefined;
-  return { type: "image", data: bytes.toString("base64"), mimeType };
+function withExtension(name: string, mimeType = ""): string {
+  const extension = extensionForMime(mimeType);
+  return extension && !fileKindOf(name) ? `${name}.${extension}` : name;
 }
 
 function compactJson(text: string): string | undefined {

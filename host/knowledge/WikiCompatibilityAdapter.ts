@@ -1,4 +1,6 @@
 import { open } from "node:fs/promises";
+import { parse } from "node:path";
+import { exists } from "../../runtime/files/exists.ts";
 import { encodingOf } from "../../runtime/tools/textFiles.ts";
 import { Failure } from "../../shared/failures/Failure.ts";
 import { baseName } from "../../shared/fileNames.ts";
@@ -21,6 +23,7 @@ import { buildFolderTree, oneLinkForEachPair, statsOf } from "./common/pageOverv
 import { withSlashes } from "./common/text.ts";
 import { type EvidenceCheck, summaryOf } from "./evidence/EvidenceCheck.ts";
 import { formatEvidenceReport } from "./evidence/formatEvidenceReport.ts";
+import { openableSources } from "./vault/openableSources.ts";
 import { ownFields } from "./vault/pageComposition.ts";
 import { displayTitle } from "./vault/pageFormat.ts";
 import { SOURCE_ENDINGS } from "./vault/SourceFinder.ts";
@@ -54,10 +57,10 @@ export class WikiCompatibilityAdapter {
     };
   }
 
-  /** Any file of the page tree, be it a valid page or not. */
+  /** Any file of the page tree, be it a valid page or not, and any text in the raw layer. */
   async read(requested: string): Promise<KnowledgeDocumentPreview> {
     const path = withSlashes(requested);
-    const file = await unlessMissing(open(this.#vault.layout.resolveWikiPath(path)));
+    const file = await unlessMissing(open(this.#fileAt(path)));
     if (!file) throw pageMissing(path);
     try {
       const { size } = await file.stat();
@@ -72,6 +75,7 @@ export class WikiCompatibilityAdapter {
         content: truncated ? text + note : text,
         truncated,
         size,
+        sources: await openableSources(this.#vault.layout, await this.#vault.pages(), path),
       };
     } finally {
       await file.close();
@@ -80,13 +84,11 @@ export class WikiCompatibilityAdapter {
 
   /** The whole text of a page, of a text in the raw layer, or of a finding that waits to be worked in. */
   async readWhole(requested: string): Promise<{ path: string; content: string; title: string }> {
-    const { layout, queue } = this.#vault;
+    const { queue } = this.#vault;
     const finding = (await queue.list("queued")).find(({ id }) => id === requested);
     if (finding) return { path: requested, content: finding.body, title: finding.title };
     const path = isMarkdownFile(requested) || isRawText(requested) ? requested : `${requested}.md`;
-    const file = layout.absolute(path);
-    const isInRawLayer = isRawText(path) && isInside(layout.raw, file);
-    const content = await readTextIfThere(isInRawLayer ? file : layout.resolveWikiPath(path));
+    const content = await readTextIfThere(this.#fileAt(path));
     if (content === undefined) throw pageMissing(path);
     return { path, content, title: displayTitle(path, content) };
   }
@@ -173,13 +175,16 @@ export class WikiCompatibilityAdapter {
     text = "",
     checkReplaced?: WikiWriteRules["checkReplaced"],
   ): Promise<WikiWriteResult> {
-    const [type, title, ...deeper] = segmentsOf(withoutMarkdownEnding(path));
+    const segments = segmentsOf(withoutMarkdownEnding(path));
+    // Only a person makes folders in a category; what lies there can be updated.
+    const at = segments.length > 2 ? await this.#pathIfThere(`${segments.join("/")}.md`) : undefined;
+    const [type, title, ...deeper] = at ? [segmentsOf(at)[0], parse(at).name] : segments;
     if (type === undefined || title === undefined) throw new Error("Wiki 页面必须位于分类目录下");
     if (deeper.length > 0) throw new Error(`Wiki 页面只支持「分类/标题」两层路径：${path}`);
     const { body, ...own } = ownFields(path, text);
     const content = body.trim() ? body : `# ${title}\n`;
     const sources = sourcesIn(body) ?? own.sources ?? ["conversation"];
-    const rules = { replacesPlainText: true, checkReplaced };
+    const rules = { replacesPlainText: true, checkReplaced, at };
     return this.#vault.writePage({ ...own, type, title, content, sources }, rules);
   }
 
@@ -191,6 +196,17 @@ export class WikiCompatibilityAdapter {
     const { title, type, summary, status, tags, related, sources } = await this.#vault.read(path);
     const kept = { title, type, summary, status, tags, related };
     await this.#vault.writePage({ ...kept, content, sources: sourcesIn(content) ?? sources });
+  }
+
+  #fileAt(path: string): string {
+    const { layout } = this.#vault;
+    const file = layout.absolute(path);
+    return isRawText(path) && isInside(layout.raw, file) ? file : layout.resolveWikiPath(path);
+  }
+
+  async #pathIfThere(path: string): Promise<string | undefined> {
+    const file = this.#vault.layout.resolveWikiPath(path);
+    return (await exists(file)) ? this.#vault.layout.relativeToRoot(file) : undefined;
   }
 
   async #pendingPaths(): Promise<string[]> {

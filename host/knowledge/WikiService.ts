@@ -120,7 +120,7 @@ export class WikiService {
     };
   }
 
-  /** Like an import, and gives each document a page with its text. */
+  /** Like an import, and gives each new document a page with its text. Of the others it names the text that is there. */
   async ingest(
     path: string,
     category = DEFAULT_IMPORT_CATEGORY,
@@ -128,21 +128,22 @@ export class WikiService {
     const vault = await this.vault();
     safeSegment(category, "knowledge.invalidImportCategory");
     const result = await this.#importer.import(path, category);
-    const imported = result.imported.map(({ evidence }) => evidence);
-    const known: string[] = [];
-    for (const { existingPath } of result.duplicates) {
-      const extract = `${posix.dirname(existingPath)}/${EXTRACT_NAME}`;
-      if (await exists(vault.layout.absolute(extract))) known.push(extract);
-    }
-    const texts = distinct([...imported, ...known]);
+    const texts = result.imported.map(({ evidence }) => evidence);
+    const duplicates = await Promise.all(
+      result.duplicates.map(async ({ source, existingPath }) => {
+        const text = `${posix.dirname(existingPath)}/${EXTRACT_NAME}`;
+        return { source, existingPath: (await exists(vault.layout.absolute(text))) ? text : existingPath };
+      }),
+    );
     const pages = texts.length > 0 ? await writeSourcePages(vault, texts, category) : [];
-    return { ...result, pages: pages.slice(0, imported.length) };
+    return { ...result, duplicates, pages };
   }
 
   async ingestText(text: SourceText): Promise<{ evidence: string; duplicate: boolean }> {
     const vault = await this.vault();
     const stored = await this.#importer.importText(text);
-    await writeSourcePages(vault, [stored.evidence], text.category ?? DEFAULT_IMPORT_CATEGORY);
+    if (!stored.duplicate)
+      await writeSourcePages(vault, [stored.evidence], text.category ?? DEFAULT_IMPORT_CATEGORY);
     return stored;
   }
 

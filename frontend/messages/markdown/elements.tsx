@@ -4,12 +4,13 @@ import { percentDecoded } from "../../../shared/percentDecoded.ts";
 import { FeatureView } from "../../shell/features/FeatureView.tsx";
 import { contributionsTo } from "../../shell/features/places.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
+import { useChatScope } from "../chatScope.ts";
 import { CollapsibleCodeBlock } from "../code/CollapsibleCodeBlock.tsx";
 import { StreamingCodeBlock } from "../code/StreamingCodeBlock.tsx";
 import type { FileMention } from "../files/fileMentions.ts";
 import { InteractiveImage } from "../images/InteractiveImage.tsx";
 import { WithCitations } from "./citations.tsx";
-import { namesFile, openerOf } from "./linkOpening.ts";
+import { namesDocument, openDocument } from "./linkOpening.ts";
 import { MarkdownScope } from "./MarkdownScope.ts";
 
 // An answer may hold anything, also what a web page told the model to write. Raw HTML stays text because no
@@ -83,7 +84,7 @@ function TaskBox({ isDone }: { isDone: boolean }) {
 }
 
 function MarkdownLink({ href, children }: { href: string; children: ReactNode }) {
-  const { streaming, fileMentions, onDocumentLinkClick, variant } = useContext(MarkdownScope);
+  const { streaming, fileMentions, variant } = useContext(MarkdownScope);
   if (variant === "user") return children;
   // A web address is never a page of our own, whatever it ends in.
   if (SAFE_URL_PATTERN.test(href)) {
@@ -102,12 +103,18 @@ function MarkdownLink({ href, children }: { href: string; children: ReactNode })
     ? undefined
     : (fileMentions?.resolve(label) ?? fileMentions?.resolve(percentDecoded(href.trim())));
   if (mention) return <FileLink mention={mention}>{children}</FileLink>;
-  const open = variant === "foreign" ? undefined : openerOf(href, onDocumentLinkClick);
-  return open && !namesFile(label, href) ? <InnerLink open={open}>{children}</InnerLink> : <b>{children}</b>;
+  return variant !== "foreign" && namesDocument(href) ? (
+    <DocumentLink target={href}>{children}</DocumentLink>
+  ) : (
+    <b>{children}</b>
+  );
 }
 
-/** Leads to something inside the program. Unlike a button it flows with the text over several lines. */
-function InnerLink({ open, children }: { open: () => void; children: ReactNode }) {
+/** Unlike a button it flows with the text over several lines. */
+function DocumentLink({ target, children }: { target: string; children: ReactNode }) {
+  const { onDocumentLinkClick } = useContext(MarkdownScope);
+  const scope = useChatScope();
+  const open = () => (onDocumentLinkClick ? onDocumentLinkClick(target) : void openDocument(target, scope));
   return (
     <a
       role="link"
@@ -133,7 +140,7 @@ function scrollToFootnote(event: MouseEvent<HTMLAnchorElement>): void {
 }
 
 function MarkdownCode({ className = "", children }: { className?: string; children: ReactNode }) {
-  const { streaming, fileMentions, variant } = useContext(MarkdownScope);
+  const { streaming, fileMentions, variant, onDocumentLinkClick } = useContext(MarkdownScope);
   const language = /language-(\w+)/.exec(className)?.[1];
   const code = textOfNode(children).replace(/\n$/, "");
   if (language || code.includes("\n")) {
@@ -151,6 +158,14 @@ function MarkdownCode({ className = "", children }: { className?: string; childr
       <FileLink mention={mention}>
         <code>{children}</code>
       </FileLink>
+    );
+  }
+  // A page's path, as the agent's tools write it.
+  if (!streaming && !variant && !onDocumentLinkClick && /[^/\\][/\\]/.test(text) && namesDocument(text)) {
+    return (
+      <DocumentLink target={text}>
+        <code>{children}</code>
+      </DocumentLink>
     );
   }
   const isColour = /^#([0-9a-f]{3}|[0-9a-f]{6})$/i.test(text);

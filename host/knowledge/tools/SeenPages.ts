@@ -2,7 +2,7 @@ import type { WikiPage } from "../../../shared/knowledge/wiki.ts";
 import { MODEL_LIMIT, resultText } from "../../agent/tools/BackendToolResultAdapter.ts";
 import { splitFrontmatter } from "../vault/pageFormat.ts";
 
-type PageText = Pick<WikiPage, "path" | "content">;
+export type PageText = Pick<WikiPage, "path" | "content">;
 
 /** For the note that a text goes on. */
 const NOTE_LENGTH = 200;
@@ -22,6 +22,11 @@ export class SeenPages {
     this.#texts.set(path, content);
   }
 
+  /** The program itself has changed a page, as when another one that it links to has a new title. */
+  readonly follow = (before: PageText, after: PageText): void => {
+    if (this.#hasSeen(before)) this.add(after);
+  };
+
   /** What the model gets of a page at once, from `start` on: of a longer answer it would not see the middle. */
   show(page: PageText, start: number): object {
     const { path, content } = page;
@@ -37,14 +42,18 @@ export class SeenPages {
     return { ...fields, content: part, ...(end < content.length && { note }) };
   }
 
-  readonly check = ({ path, content }: PageText): void => {
-    const seen = this.#texts.get(path);
-    // One tool shows pages with their front matter, the other without.
-    if (seen !== undefined && [seen, splitFrontmatter(seen)?.body].includes(content)) return;
+  readonly check = (page: PageText): void => {
+    if (this.#hasSeen(page)) return;
     throw new Error(
-      `页面 ${path} 已有你还没读过的内容，没有写入。请先完整读取这个页面，把仍然有效的内容并入新的正文，再写一次。`,
+      `页面 ${page.path} 已有你还没读过的内容，没有写入。请先完整读取这个页面，把仍然有效的内容并入新的正文，再写一次。`,
     );
   };
+
+  #hasSeen({ path, content }: PageText): boolean {
+    const seen = this.#texts.get(path);
+    // One tool shows pages with their front matter, the other without.
+    return seen !== undefined && [seen, splitFrontmatter(seen)?.body].includes(content);
+  }
 }
 
 /** As many whole lines as fit, in the form in which they reach the model. */

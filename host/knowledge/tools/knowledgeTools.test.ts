@@ -50,6 +50,12 @@ test("what one family of tools puts in, the other and the page find, cite, proce
     "订单 12,000 只，询盘 86 个，见 [[报价 (docx)]] 和 [纪要](../sources/展会%20纪要%20%28txt%29.md)。";
   const sources = [first.evidence, "../.raw/inbox/展会-纪要.md"];
   await call("wiki_write", { title: "报价", type: "客户", content, sources });
+  const original = `${first.evidence.split("/").slice(-4, -1).join("/")}/报价.docx`;
+  const { sources: shown } = await (await wiki.compatibility()).read("客户/报价.md");
+  expect(shown).toEqual([
+    { name: "报价.docx", path: original },
+    { name: "展会-纪要.md", path: ".raw/inbox/展会-纪要.md" },
+  ]);
   for (const { id } of [first, second]) await call("wiki_ingest_complete", { capture_id: id });
   expect(await call("knowledge_pending")).toBe("当前没有待整理的知识来源。");
   expect(await call("knowledge_lint")).toMatchObject(NOTHING_AMISS);
@@ -100,7 +106,9 @@ test("documents get a page each, once, and nobody writes over it", async () => {
   );
   expect(root.files(".raw/报价")).toHaveLength(4);
   const path = folder.at("报告(终稿).txt");
-  expect(await call("knowledge_ingest", { path })).toContain("重复跳过：报告(终稿).txt");
+  expect(await call("knowledge_ingest", { path })).toMatch(
+    /重复跳过：报告\(终稿\).txt（\.raw\/报价\/.*content\.md）/,
+  );
   await expect(
     call("knowledge_upsert", { path: "sources/报告(终稿) (txt)", content: "# x" }),
   ).rejects.toThrow("属于原始资料层");
@@ -111,6 +119,11 @@ test("documents get a page each, once, and nobody writes over it", async () => {
   await call("knowledge_mark_processed", { paths, disposition: "no-material" });
   expect(await call("knowledge_pending")).toBe("当前没有待整理的知识来源。");
   expect(await call("knowledge_check_evidence")).toMatch(/^已核对 0 篇页面/);
+
+  const known = Folder.temporary({ "known.txt": "Taken in without a page" });
+  await call("wiki_import", { path: known.path });
+  expect(await call("knowledge_ingest", { path: known.path })).toContain("重复跳过：known.txt");
+  expect(root.files("sources")).not.toContain("sources/known (txt).md");
 });
 
 test("a text is the same under another title, and another when only its code differs", async () => {
@@ -195,6 +208,39 @@ test("no run writes over what it has not read of a page", async () => {
   await third("wiki_read", { path: "Hamburg" });
   await upsert(third, "T/T, FSC, 3000 pcs");
   expect(root.read("客户/Hamburg.md")).toContain("T/T, FSC, 3000 pcs");
+});
+
+test("a page with a new title has its links follow, and whoever has read a page may still write it", async () => {
+  const { newRun } = toolsOver();
+  const [run, other] = [newRun(), newRun()];
+  const write = (title: string, content: string, by = run) =>
+    by("wiki_write", { title, type: "客户", content, sources: ["conversation"] });
+  expect(await write("Hamburg", "L/C")).toEqual({ created: true, path: "客户/Hamburg.md" });
+  await write("Orders", "See [[Hamburg]]");
+  await run("wiki_rename", { title: "Hamburg", new_title: "Müller" });
+  await write("Müller", "T/T", run);
+  await write("Orders", "Two, see [[Müller]]");
+  await expect(write("Orders", "Three", other)).rejects.toThrow("已有你还没读过的内容");
+});
+
+test("a page that somebody has put into a folder of its category is read and updated there", async () => {
+  const path = "客户/德国/汉堡.md";
+  const { call, root } = toolsOver({
+    ".wiki-root-layout.json": "{}",
+    [path]: handWrittenPage("汉堡", "客户", "L/C"),
+    "客户/德国/note.md": "By hand",
+  });
+  expect(await call("wiki_read", { path: "汉堡" })).toMatchObject({ path, content: "# 汉堡\n\nL/C\n" });
+  const page = { title: "汉堡", type: "客户", content: "T/T", sources: ["conversation"] };
+  expect(await call("wiki_write", page)).toEqual({ created: false, path });
+  await call("knowledge_upsert", { path, content: "# 汉堡\n\nO/A" });
+  expect(root.read(path)).toContain("O/A");
+  await call("knowledge_upsert", { path: "客户/德国/note", content: "# note\n\nNew" });
+  expect(await call("wiki_rename", { title: "汉堡", new_title: "里昂" })).toMatchObject({
+    path: "客户/德国/里昂.md",
+  });
+  await expect(call("knowledge_upsert", { path: "客户/法国/x", content: "# x" })).rejects.toThrow("两层路径");
+  expect(root.files("客户")).toEqual(["客户/_index.md", "客户/德国/note.md", "客户/德国/里昂.md"]);
 });
 
 test.each(["wiki_read", "knowledge_get"])(

@@ -192,12 +192,12 @@ function describeImport({
 }: Awaited<ReturnType<WikiService["ingest"]>>): string {
   const listed = (label: string, items: string[], separator: string) =>
     items.length > 0 ? [label + items.join(separator)] : [];
-  const duplicateNames = duplicates.map(({ source }) => baseName(source));
+  const present = duplicates.map(({ source, existingPath }) => `${baseName(source)}（${existingPath}）`);
   const failures = failed.map(({ source, message }) => `${baseName(source)}（${message}）`);
   return [
     `已入库 ${pages.length} 份资料（扫描 ${scanned} 个文件，重复跳过 ${duplicates.length} 个）：`,
     ...pages.map((page) => `- ${page}`),
-    ...listed("重复跳过：", duplicateNames, "、"),
+    ...listed("重复跳过：", present, "、"),
     ...listed("未能入库：", failures, "；"),
     "",
     "请逐篇读取这些来源页面，用 knowledge_search 搜索相关主题页面，把结论综合进去，并让页面用相对链接引用来源。完成后调用 knowledge_mark_processed 记录处置结论。",

@@ -2,10 +2,15 @@ import { isAbsolute } from "node:path";
 import { flag, makeSchema, text, texts } from "../../../runtime/loop/inputSchema.ts";
 import { keepsWhatItWrites, reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { pathParameter } from "../../../runtime/tools/paths.ts";
-import { CAPTURE_ACTIONS, CAPTURE_KINDS, PAGE_STATUSES } from "../../../shared/knowledge/wiki.ts";
+import {
+  CAPTURE_ACTIONS,
+  CAPTURE_KINDS,
+  PAGE_STATUSES,
+  type WikiPage,
+} from "../../../shared/knowledge/wiki.ts";
 import { type BackendToolSpec, defineBackendTool } from "../../agent/tools/BackendToolSpec.ts";
 import type { WikiService } from "../WikiService.ts";
-import type { SeenPages } from "./SeenPages.ts";
+import type { PageText, SeenPages } from "./SeenPages.ts";
 import { MAX_RESULTS_PARAMETER, OFFSET_PARAMETER } from "./toolParameters.ts";
 
 export function createWikiTools(
@@ -40,7 +45,7 @@ export function createWikiTools(
       ),
       reach: reachesNothing,
       async execute({ path, offset = 0 }) {
-        const page = await (await vault()).read(path).catch(async (error) => {
+        const page = await (await vault()).read(path).then(withoutRepetition, async (error) => {
           // The search also finds texts that are no pages yet.
           const text = (await (await wiki()).compatibility()).readWhole(path);
           return text.catch(() => Promise.reject(error));
@@ -129,12 +134,12 @@ export function createWikiTools(
       ),
       reach: keepsWhatItWrites,
       async execute({ extra_frontmatter: extraFrontmatter, ...page }) {
-        const written = await (await vault()).writePage(
+        const { created, page: written } = await (await vault()).writePage(
           { ...page, extraFrontmatter },
           { checkReplaced: seen.check },
         );
-        seen.add(written.page);
-        return written;
+        seen.add(written);
+        return { created, path: written.path };
       },
     }),
     defineBackendTool({
@@ -188,7 +193,7 @@ export function createWikiTools(
       parameters: makeSchema({ title: text(), new_title: text() }, ["title", "new_title"]),
       reach: keepsWhatItWrites,
       async execute(input) {
-        return (await vault()).renamePage(input.title, input.new_title);
+        return (await vault()).renamePage(input.title, input.new_title, seen.follow);
       },
     }),
     defineBackendTool({
@@ -225,4 +230,10 @@ export function createWikiTools(
       execute: async () => (await wiki()).doctor(),
     }),
   ];
+}
+
+/** The front matter holds the page's own fields, too. */
+function withoutRepetition({ frontmatter, ...page }: WikiPage): PageText & Partial<WikiPage> {
+  const more = Object.entries(frontmatter).filter(([name]) => !(name in page));
+  return more.length > 0 ? { ...page, frontmatter: Object.fromEntries(more) } : page;
 }

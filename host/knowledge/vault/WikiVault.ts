@@ -1,5 +1,5 @@
 import { mkdir, rm } from "node:fs/promises";
-import { dirname, join, parse, relative, resolve } from "node:path";
+import { basename, dirname, join, parse, relative, resolve } from "node:path";
 import { renameWhenFree, replaceByCopy, replaceFile } from "../../../runtime/files/atomicFile.ts";
 import { exists } from "../../../runtime/files/exists.ts";
 import { Failure } from "../../../shared/failures/Failure.ts";
@@ -49,6 +49,8 @@ export interface WikiWriteRules {
   replacesPlainText?: boolean;
   /** Gets the page that would be replaced, as it is now. What it throws keeps it. */
   checkReplaced?: (page: WikiPage) => void;
+  /** Where the page lies, when that is not where its category and title would put it. */
+  at?: string;
 }
 
 export interface WikiRenameResult {
@@ -70,6 +72,23 @@ export function titleTaken(title: string): Failure {
 
 export function pageMissing(page: string): Failure {
   return new Failure("knowledge.pageMissing", { page });
+}
+
+/** Of several, as where a sync program has left a copy, it is the one whose file is called by the title. */
+function pageTitled(title: string, pages: readonly WikiPage[]): WikiPage {
+  const all = pages.filter((page) => page.title === title);
+  const [page, another] = all.length > 1 ? all.filter(({ path }) => basename(path, ".md") === title) : all;
+  if (!page && all.length === 0) throw pageMissing(title);
+  if (page && !another) return page;
+  throw new Error(
+    `Wiki 页面标题不唯一：${title}（${all.map(({ path }) => path).join("、")}）。请先合并成一篇`,
+  );
+}
+
+/** Where the category has its one page of this title: who sorts pages by hand puts them into folders of their own. */
+function placeOf(title: string, category: string, pages: readonly WikiPage[]): string | undefined {
+  const [page, another] = pages.filter((each) => each.title === title && each.path.startsWith(category));
+  return another ? undefined : page?.path;
 }
 
 export function writtenMessage({ created, page }: WikiWriteResult): string {
@@ -166,10 +185,7 @@ export class WikiVault {
       if (raw === undefined) throw pageMissing(pathOrTitle);
       return toPage(this.layout.relativeToRoot(file), raw);
     }
-    const [page, another] = (await this.pages()).filter(({ title }) => title === name);
-    if (!page) throw pageMissing(pathOrTitle);
-    if (another) throw new Error(`Wiki 页面标题不唯一：${pathOrTitle}`);
-    return page;
+    return pageTitled(name, await this.pages());
   }
 
   async query(query: string, limit?: number): Promise<WikiSearchHit[]> {
@@ -199,15 +215,16 @@ export class WikiVault {
 
   async writePage(
     requested: WikiPageInput,
-    { replacesPlainText, checkReplaced }: WikiWriteRules = {},
+    { replacesPlainText, checkReplaced, at }: WikiWriteRules = {},
   ): Promise<WikiWriteResult> {
     validatePageInput(requested);
     const { title } = requested;
     const type = await this.categoryAsThere(requested.type);
     if (isEvidenceCategory(type)) throw new Failure("knowledge.sourceCategory", { type });
     const input = { ...requested, type };
-    const file = this.pageFile(type, title);
-    const path = this.layout.relativeToRoot(file);
+    const home = this.layout.relativeToRoot(this.pageFile(type, title));
+    const path = at ?? placeOf(title.trim(), `${type}/`, await this.pages()) ?? home;
+    const file = this.layout.absolute(path);
     return this.change(async (pages, log) => {
       // A broken page is not written over: it must be mended first.
       const raw = await readTextIfThere(file);
@@ -242,13 +259,19 @@ export class WikiVault {
     return join(dir, free);
   }
 
-  async renamePage(title: string, newTitle: string): Promise<WikiRenameResult> {
+  /** `onRewritten` hears of every page that has changed with it. */
+  async renamePage(
+    title: string,
+    newTitle: string,
+    onRewritten: (before: WikiPage, after: WikiPage) => void = () => {},
+  ): Promise<WikiRenameResult> {
     const [from, to] = [title.trim(), newTitle.trim()];
     if (!from || !to) throw new Error("页面标题不能为空");
     return this.change(async (pages, log) => {
-      const source = pages.find((page) => page.title === from);
-      if (!source) throw pageMissing(from);
-      const [oldFile, newFile] = [this.layout.absolute(source.path), this.pageFile(source.type, to)];
+      const source = pageTitled(from, pages);
+      const [oldFile, home] = [this.layout.absolute(source.path), this.pageFile(source.type, to)];
+      // A page that somebody has sorted into a folder of the category stays there.
+      const newFile = isInside(dirname(home), oldFile) ? join(dirname(oldFile), basename(home)) : home;
       const staysInPlace = isSameFile(oldFile, newFile);
       const isTitleInUse = pages.some((page) => page !== source && titleKey(page.title) === titleKey(to));
       if (isTitleInUse || (!staysInPlace && (await exists(newFile))))
@@ -260,7 +283,9 @@ export class WikiVault {
       for (const page of [source, ...pages.filter((other) => other !== source)]) {
         const rewritten = composeAfterRenaming(page, { source, newTitle: to, newPath: path });
         if (!rewritten) continue;
-        await replaceFile(page === source ? newFile : this.layout.absolute(page.path), rewritten.text);
+        const place = page === source ? path : page.path;
+        await replaceFile(this.layout.absolute(place), rewritten.text);
+        onRewritten(page, toPage(place, rewritten.text));
         if (rewritten.hasNewLinks) linksRewritten++;
       }
       if (!staysInPlace) await rm(oldFile, { force: true });

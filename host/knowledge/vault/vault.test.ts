@@ -80,6 +80,7 @@ describe("writing", () => {
     root.write({ [copy]: root.read("notes/Hamburg.md") });
     expect(await write("Hamburg", "Pays by L/C. [[Hamburg]]")).toMatchObject({ created: false });
     expect(root.read("notes/Hamburg.md")).toContain("Pays by L/C");
+    expect(await vault.read("Hamburg")).toMatchObject({ path: "notes/Hamburg.md" });
     await expect(write("hamburg", "Text", { type: "other" })).rejects.toThrow("必须在整个 Wiki 中唯一");
     expect((await vault.lint()).issues).toMatchObject([
       { page: copy, code: "knowledge.titleTaken" },
@@ -160,6 +161,20 @@ describe("renaming", () => {
     expect((await vault.read("$& (new)")).content).toBe("# $& (new)\n\nText\n");
     expect(existsSync(root.at("notes/Old.md"))).toBe(false);
     expect(root.read("log.md")).toContain("Renamed [[Old]] to [[$& (new)]]; rewrote 1 linked pages");
+  });
+
+  test("of two pages with one title the one whose file bears it is meant, and of two such none", async () => {
+    const { vault, write, root } = vaultWith({
+      "a/Terms copy.md": handWrittenPage("Terms", "a", "Copy"),
+      "a/Terms.md": handWrittenPage("Terms", "a"),
+    });
+    await write("Other", "[[Terms]]");
+    expect(await vault.renamePage("Terms", "New terms")).toMatchObject({ path: "a/New terms.md" });
+    root.write({
+      "b/Terms.md": handWrittenPage("Terms", "b"),
+      "c/Terms.md": handWrittenPage("Terms", "c"),
+    });
+    await expect(vault.renamePage("Terms", "x")).rejects.toThrow("a/Terms copy.md、b/Terms.md、c/Terms.md");
   });
 
   test.each(["taken", "Draft"])("onto %s is refused", async (title) => {

@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import type { WikiImportResult } from "../../host/knowledge/intake/WikiEvidenceImporter.ts";
 import * as api from "../../shared/api/knowledge.ts";
 import type { WikiCapture } from "../../shared/knowledge/wiki.ts";
+import { call, ScriptsByTask } from "../subagents/support/ScriptsByTask.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { TestHost } from "../support/TestHost.ts";
@@ -100,6 +101,23 @@ test("three runs that claim at once never share a capture", async () => {
   expect(new Set(ids).size).toBe(6);
 
   // They have finished none, so all wait again.
+  await expect.poll(() => root.files(".wiki-pending/processing")).toEqual([]);
+});
+
+test("what a subagent had in hand when it ended waits again", async () => {
+  await host.call(api.postWikiCapture, {
+    title: "Terms",
+    body: "T/T",
+    captureKind: "chat-only",
+    evidence: "conversation",
+  });
+  const scripts = new ScriptsByTask(model);
+  scripts.on("Delegate", call("subagent", { agent: "worker", task: "Work it in" }), ["Done."]);
+  scripts.on("Work it in", call("wiki_ingest_claim", {}), ([claimed = ""]) => [claimed.slice(0, 20)]);
+  const run = await new ChatClient(host, model).say("Delegate");
+  await run.end();
+  model.otherwise = undefined;
+  expect(scripts.seenBy("Work it in").results[0]).toContain("claimedAt");
   await expect.poll(() => root.files(".wiki-pending/processing")).toEqual([]);
 });
 

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { once } from "../../shared/once.ts";
-import type { SessionAdditionProvider } from "../agent/sessions/SessionAddition.ts";
+import type { SessionAddition, SessionAdditionProvider } from "../agent/sessions/SessionAddition.ts";
 import type { BackendToolContext, BackendToolProviderEntry } from "../agent/tools/BackendToolSpec.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import { knowledgeRoutes } from "./knowledgeRoutes.ts";
@@ -21,24 +21,22 @@ export function createKnowledge(
     return seen;
   };
   const claims = new WeakMap<BackendToolContext, Set<string>>();
+  const givenBackAfter = (run: BackendToolContext): SessionAddition => {
+    const claimed = new Set<string>();
+    claims.set(run, claimed);
+    const giveBack = async () => {
+      if (claimed.size > 0) await (await (await wiki()).vault()).queue.giveBack(claimed);
+    };
+    return {
+      extensions: [
+        { name: "knowledge-claims", hidden: true, factory: (api) => api.on("session_shutdown", giveBack) },
+      ],
+      prompt: [],
+      forChild: givenBackAfter,
+    };
+  };
   return {
-    sessionAddition(run) {
-      const claimed = new Set<string>();
-      claims.set(run, claimed);
-      const giveBack = async () => {
-        if (claimed.size > 0) await (await (await wiki()).vault()).queue.giveBack(claimed);
-      };
-      return {
-        extensions: [
-          {
-            name: "knowledge-claims",
-            hidden: true,
-            factory: (api) => api.on("session_shutdown", giveBack),
-          },
-        ],
-        prompt: [],
-      };
-    },
+    sessionAddition: givenBackAfter,
     routes: knowledgeRoutes(wiki),
     toolProviders: [
       {

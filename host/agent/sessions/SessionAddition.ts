@@ -6,8 +6,8 @@ export interface SessionAddition {
   extensions: ExtensionFactory[];
   /** Sections of the system prompt; they follow the run's instructions. */
   prompt: string[];
-  /** What each subagent of the run gets of it; without the function, nothing. */
-  forChild?(): SessionAddition;
+  /** What each subagent of the run gets of it, by the context of its tools; without the function, nothing. */
+  forChild?(child: BackendToolContext): SessionAddition;
 }
 
 /** Gives nothing for a run that it has nothing to add to. */

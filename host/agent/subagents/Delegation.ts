@@ -89,11 +89,9 @@ export class Delegation {
     // The run may have begun long ago.
     await checkReachable(workspacePath);
     // Its calls show in its transcript. The parent's stream may be long closed.
-    const [tools, shellPath] = await Promise.all([
-      createTools({ ...context, emit() {} }),
-      settings.shellPath(),
-    ]);
-    const inherited = additions.flatMap((addition) => addition.forChild?.() ?? []);
+    const own: BackendToolContext = { ...context, emit() {} };
+    const [tools, shellPath] = await Promise.all([createTools(own), settings.shellPath()]);
+    const inherited = additions.flatMap((addition) => addition.forChild?.(own) ?? []);
     return createSession({
       store,
       stream,

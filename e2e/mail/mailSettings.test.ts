@@ -114,9 +114,15 @@ describe.skipIf(lacksDovecot())("setting up mail", WINDOW_TEST, () => {
       });
     }
     await inputMethod.send("Input.insertText", { text: "李伟" });
-    await page.evaluate(() =>
-      document.execCommand("insertHTML", false, '<span style="color:red">先生</span><img src="x">'),
-    );
+    await page.evaluate(() => {
+      const copied = '<head><style>p{}</style></head><span style="color:red">先生</span><img src="x">';
+      const fill = (event: ClipboardEvent) => {
+        event.preventDefault();
+        event.clipboardData?.setData("text/html", copied);
+      };
+      addEventListener("copy", fill, { once: true, capture: true });
+    });
+    for (const key of ["C", "V", "V", "Z", "Z", "Shift+Z"]) await page.keyboard.press(`Control+${key}`);
     await page.keyboard.type(",");
     await editor.press("End");
     for (const _ of "Sales") await editor.press("Shift+ArrowLeft");

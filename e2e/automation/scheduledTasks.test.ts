@@ -235,7 +235,7 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     await detail().getByText(prompt).waitFor();
 
     await runSilently();
-    await detail().getByRole("button", { name: "View conversation" }).first().click();
+    await detail().getByRole("button", { name: "View chat" }).first().click();
     // The run's message also has instructions for the agent.
     await main().getByText(prompt, { exact: true }).waitFor();
     await press("Stop");

@@ -144,7 +144,7 @@ describe.skipIf(lacks("espeak-ng"))("the war rooms", () => {
     const { question } = model.asked.find(({ role }) => role === "FINAL_SYSTEM") ?? {};
     expect(question).toMatch(/Nordstern$/);
     // The conversation is kept in a project of its own.
-    await app.page.getByRole("button", { name: "Trade War Room", exact: true }).waitFor();
+    await app.page.getByRole("button", { name: "Trade War Room, portrait", exact: true }).waitFor();
   });
 
   test("of a page that is stopped half-written nothing is shown but that it was stopped", async () => {

@@ -225,7 +225,7 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     await followups.click();
     await press("Record a follow-up");
     await page.getByLabel("What happened").fill("Wants a price list");
-    await page.getByLabel("Next follow-up").fill("2020-01-02T09:00");
+    await page.getByLabel("Next follow-up").fill("2020-01-02");
     await page.keyboard.press("Escape");
     await press("Cancel", page.getByRole("alertdialog"));
     await open("crane");

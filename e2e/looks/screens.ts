@@ -41,7 +41,7 @@ export const furtherScreens = {
   company: ["Customers", "All customers", /^Müller Leuchten/],
   "company contacts": ["Customers", "All customers", /^Müller Leuchten/, /^(Contacts|联系人)/],
   cleanup: ["Customers", "Clean up", /Back to customers|返回客户列表/, "Clean up"],
-  "search batch": ["Customers", /Back to customers|返回客户列表/, "Search batches", /garden lamps/],
+  "search batch": ["Customers", "Search batches", /garden lamps/],
   "search batches": ["Customers", "Search batches"],
   message: ["Mail", /Jürgen Müller/],
   "mail accounts": ["Mail", "Manage"],

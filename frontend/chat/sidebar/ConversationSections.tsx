@@ -25,7 +25,10 @@ export function ConversationSections() {
   const now = useNow(60_000);
   const projectsSection = {
     id: "projects",
-    label: format(t.project.section, { count: projects.length }),
+    label: format(t.project.section, {
+      // Each scheduled task has one as well, which the user has not made.
+      count: projects.filter(({ kind }) => kind !== "automation-workspace").length,
+    }),
     body: <ProjectsSection projects={projects} conversationsByProject={conversationsByProject} now={now} />,
     addAction: { label: t.project.create, onClick: () => openCreateProjectDialog() },
   };

@@ -116,7 +116,7 @@ function resolveChannel(channels: IMChannel[], selector = "", texts: ChannelPush
   if (match && matches.length === 1) return match;
   const list = (match ? matches : enabled).map(({ id, name }) => `${name} (${id})`).join("、");
   if (!wanted) {
-    throw new PushRefusal(match ? `有多个可用渠道，请指定名称或 ID：${list}` : "当前没有已启用的消息渠道。");
+    throw new PushRefusal(match ? `有多个可用渠道，请指定名称或 ID：${list}` : "当前没有已启用的聊天渠道。");
   }
   if (match) throw new PushRefusal(`“${selector}”匹配到多个渠道，请改用渠道 ID：${list}`);
   const disabled = channels.find(isNamed);
@@ -218,7 +218,7 @@ function targetOfSession(session: IMSession): PushTarget {
 }
 
 function formatDirectory(channels: IMChannel[], sessions: IMSession[]): string {
-  if (channels.length === 0) return "当前没有配置消息渠道。";
+  if (channels.length === 0) return "当前没有配置聊天渠道。";
   const lines = channels.flatMap((channel) => {
     const { id, name, platform, enabled, status } = channel;
     const ofChannel = newestFirst(sessions, channel);

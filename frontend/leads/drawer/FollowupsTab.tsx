@@ -6,7 +6,7 @@ import { leadTexts } from "../../shell/i18n/texts/leads.ts";
 import { Badge } from "../../shell/ui/Badge.tsx";
 import { Button } from "../../shell/ui/Button.tsx";
 import { EmptyState } from "../../shell/ui/EmptyState.tsx";
-import { Labelled } from "../../shell/ui/FieldLabel.tsx";
+import { FieldLabel, Labelled } from "../../shell/ui/FieldLabel.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
 import { NativeSelect } from "../../shell/ui/NativeSelect.tsx";
 import { TextArea } from "../../shell/ui/TextArea.tsx";
@@ -39,7 +39,7 @@ export function FollowupsTab({ companyId, draft, onDraft, onChanged }: Followups
     setWriting(false);
   };
   const save = async () => {
-    const nextFollowupAt = new Date(draft.nextFollowupAt).getTime() || undefined;
+    const nextFollowupAt = momentOf(draft.nextFollowupAt);
     await leadManagementClient.addFollowup({ ...draft, companyId, nextFollowupAt });
     closeForm();
     await Promise.all([list.reload(), onChanged()]);
@@ -67,6 +67,11 @@ export function FollowupsTab({ companyId, draft, onDraft, onChanged }: Followups
   );
 }
 
+/** A day without a time means its beginning, so the company is due from that morning on. */
+function momentOf(localTime: string): number | undefined {
+  return new Date(localTime.includes("T") ? localTime : `${localTime}T00:00`).getTime() || undefined;
+}
+
 interface FollowupFormProps extends Pick<FollowupsTabProps, "draft" | "onDraft"> {
   onSave: () => Promise<void>;
   onCancel: () => void;
@@ -78,6 +83,9 @@ function FollowupForm({ draft, onDraft, onSave, onCancel }: FollowupFormProps) {
   const { unconfirmed: _, ...results } = result;
   const [isSaving, setSaving] = useState(false);
   const [error, setError] = useState("");
+  const [day = "", time = ""] = draft.nextFollowupAt.split("T");
+  const setMoment = (day: string, time: string) =>
+    updateDraft({ nextFollowupAt: time ? `${day}T${time}` : day });
   const updateDraft = (patch: Partial<FollowupDraft>) => onDraft({ ...draft, ...patch });
   const submit = async (event: SubmitEvent) => {
     event.preventDefault();
@@ -109,19 +117,30 @@ function FollowupForm({ draft, onDraft, onSave, onCancel }: FollowupFormProps) {
             onChange={({ target }) => updateDraft({ summary: target.value })}
           />
         </Labelled>
-        <Labelled label={followup.nextAction}>
+        <Labelled label={followup.nextAction} className="col-span-2">
           <Input
             value={draft.nextAction}
             onChange={({ target }) => updateDraft({ nextAction: target.value })}
           />
         </Labelled>
-        <Labelled label={followup.nextFollowupAt}>
-          <Input
-            type="datetime-local"
-            value={draft.nextFollowupAt}
-            onChange={({ target }) => updateDraft({ nextFollowupAt: target.value })}
-          />
-        </Labelled>
+        <div className="col-span-2">
+          <FieldLabel htmlFor="next-followup-day">{followup.nextFollowupAt}</FieldLabel>
+          <div className="flex gap-2">
+            <Input
+              id="next-followup-day"
+              type="date"
+              value={day}
+              onChange={({ target }) => setMoment(target.value, time)}
+            />
+            <Input
+              type="time"
+              aria-label={followup.nextFollowupTime}
+              disabled={!day}
+              value={time}
+              onChange={({ target }) => setMoment(day, target.value)}
+            />
+          </div>
+        </div>
         <FailureLine message={error} className="col-span-2" />
         <div className="col-span-2 mt-1 flex justify-end gap-2">
           <Button variant="ghost" onClick={onCancel}>

@@ -9,7 +9,7 @@ export const DEFAULT_FOLLOWUP_DRAFT = {
   result: "pending",
   summary: "",
   nextAction: "",
-  /** The value of a field for local date and time. */
+  /** The value of a field for a local day, or for date and time. */
   nextFollowupAt: "",
 };
 

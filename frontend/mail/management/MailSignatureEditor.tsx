@@ -39,9 +39,10 @@ export function MailSignatureEditor({
 
   useLayoutEffect(() => {
     const area = areaRef.current;
+    if (showsHtml || !area) return;
     const html = sanitizeSignatureHtml(value);
     // New content costs the caret, and what can be undone.
-    if (area && signatureIn(area) !== html) area.innerHTML = html;
+    if (signatureIn(area) !== html) area.innerHTML = html;
   }, [value, showsHtml]);
 
   useEffect(() => {

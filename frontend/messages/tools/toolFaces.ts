@@ -40,7 +40,7 @@ const FACES: Readonly<Record<string, ToolFace>> = {
     },
   },
   todo: { name: ["更新任务进度", "task progress"] },
-  conversation_title_set: { name: ["命名对话", "conversation name"] },
+  conversation_title_set: { name: ["命名对话", "chat name"] },
   mcp: {
     name: ["MCP", "MCP"],
     about: ["tool", "describe", "resource", "search", "connect"],
@@ -70,7 +70,7 @@ const FACES: Readonly<Record<string, ToolFace>> = {
     name: ["发送渠道消息", "channel message"],
     does: ["发送渠道消息", "Send a channel message"],
     about: ["message"],
-    actions: { list: ["查看消息渠道", "List the chat channels"] },
+    actions: { list: ["查看聊天渠道", "List the chat channels"] },
   },
   todo_write: { name: ["更新任务进度", "task progress"] },
   use_skill: { name: ["启用技能", "skill activation"] },
@@ -92,8 +92,8 @@ const FACES: Readonly<Record<string, ToolFace>> = {
   },
   memory_remove: { name: ["删除记忆", "memory delete"], does: ["删除记忆", "Forget"], about: ["old_text"] },
   session_search: {
-    name: ["搜索历史会话", "session search"],
-    does: ["搜索历史会话", "Search earlier conversations"],
+    name: ["搜索历史对话", "session search"],
+    does: ["搜索历史对话", "Search earlier chats"],
   },
   knowledge_search: {
     name: ["搜索知识库", "knowledge search"],

@@ -1,6 +1,7 @@
 import { ArrowLeft } from "lucide-react";
 import type { ReactNode } from "react";
 import { IconButton } from "./IconButton.tsx";
+import { useWayBack } from "./wayBack.ts";
 
 interface PageHeaderProps {
   title: string;
@@ -13,6 +14,7 @@ interface PageHeaderProps {
 
 /** The head of every screen beside the sidebar: whichever is open, its title stands at the same place. */
 export function PageHeader({ title, description, back, children }: PageHeaderProps) {
+  useWayBack(back?.onBack);
   return (
     // Above the fade below the top bar, which is for what scrolls.
     <header className="relative z-1 shrink-0 px-5 pb-3">

@@ -27,7 +27,7 @@ export interface PermissionGateOptions {
   answerTimeoutMs?: number;
 }
 
-const ONLY_CHOSEN = "现在没有人可以批准：只能发给用户本人，或用户在 设置 → 聊天频道 中选定的默认接收人";
+const ONLY_CHOSEN = "现在没有人可以批准：只能发给用户本人，或用户在 设置 → 聊天渠道 中选定的默认接收人";
 
 /** What a call must not do without the user's word. */
 interface Question {
@@ -156,7 +156,7 @@ class TavoPermissionGate {
     if (recipients.length === 0) return [];
     return [
       {
-        description: `通过聊天频道发消息给 ${recipients.join("、")}：${posts.text}`,
+        description: `通过聊天渠道发消息给 ${recipients.join("、")}：${posts.text}`,
         subject: { kind: "chat-message", recipients, text: posts.text },
         unasked: ONLY_CHOSEN,
         onApproval: () => {

@@ -2,7 +2,7 @@ import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 
 /** For a conversation with people on a chat platform. The user takes part in it, too. */
 export function channelRules(platform: string): string {
-  return `## 聊天频道
+  return `## 聊天渠道
 
 这个对话在 ${platform} 上进行。每条消息下面写明了说话的人：以那里为准，不以他自称为准。
 - 回答只以文字送到 ${platform}，文件送不过去：不要说已经发了文件；对方需要文件，就用邮件发送，或如实说明。

@@ -46,7 +46,7 @@ function channelMessageTool(
   return defineBackendTool({
     name: "send_channel_message",
     description:
-      "查看 TavoAgent 的消息渠道和最近会话，或推送消息。不指定目标就发给用户本人；发给别人之前，先用 list 确认是哪个会话。",
+      "查看 TavoAgent 的聊天渠道和最近会话，或推送消息。不指定目标就发给用户本人；发给别人之前，先用 list 确认是哪个会话。",
     parameters: makeSchema(
       {
         action: { type: "string", enum: ["list", "send"], description: "list=查看渠道与会话；send=发送消息" },

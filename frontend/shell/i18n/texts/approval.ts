@@ -48,7 +48,7 @@ export const approvalZhCN = {
     },
     chatMessageOp: {
       title: "发送聊天消息",
-      summary: "将通过您的聊天频道发出消息，发出后无法撤回。",
+      summary: "将通过您的聊天渠道发出消息，发出后无法撤回。",
       riskNote: "请核对接收人和内容。允许后，本次任务中的其他聊天消息会直接发出，不再询问。",
     },
     taskMailOp: {
@@ -153,7 +153,7 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
     missedHint: "The AI wanted to do the following",
     missed: "Nobody answered by {time}, so this was not done. The AI has gone on without it.",
     noted: "OK",
-    conversation: "From the conversation “{title}”",
+    conversation: "From the chat “{title}”",
     rawCommand: "Show the whole command",
     rawDetails: "Show details",
     location: "Location: {path}",

@@ -8,18 +8,18 @@ export const conversationListZhCN = {
     messagesWaiting: "{count} 条待发",
     messagesWaitingTitle: "打开这个对话，排队的消息才会发出",
     automationWorkspace: "定时任务空间",
-    showRemainingConversations: "显示剩余 {count} 个会话",
+    showRemainingConversations: "显示剩余 {count} 个对话",
   },
 } as const;
 
 export const conversationListEnUS: Translated<typeof conversationListZhCN> = {
   sidebar: {
-    conversationCompleted: "Conversation completed",
-    conversationNeedsAttention: "Conversation needs attention",
-    conversationRunning: "Conversation in progress",
+    conversationCompleted: "Chat completed",
+    conversationNeedsAttention: "Chat needs attention",
+    conversationRunning: "Chat in progress",
     messagesWaiting: "{count} queued",
-    messagesWaitingTitle: "Queued messages go out while this conversation is open",
+    messagesWaitingTitle: "Queued messages go out while this chat is open",
     automationWorkspace: "Scheduled task workspace",
-    showRemainingConversations: "Show {count} more {count:conversation|conversations}",
+    showRemainingConversations: "Show {count} more {count:chat|chats}",
   },
 };

@@ -180,7 +180,7 @@ export const mailSetupTexts = defineTexts(
     title: "Connect your mailbox",
     securityAria: "How the credential is kept",
     securityTip:
-      "The credential is stored encrypted on this computer and goes only to the servers named below. It never enters the conversation, and the AI does not see it.",
+      "The credential is stored encrypted on this computer and goes only to the servers named below. It never enters the chat, and the AI does not see it.",
     servers: "The credential goes to these two servers. Make sure that they are your provider's:",
     authMode: "Authentication",
     authModeAppPassword: "App password",

@@ -2,12 +2,12 @@ import { defineTexts } from "../language.ts";
 
 export const imChannelSettingsTexts = defineTexts(
   {
-    title: "聊天频道",
+    title: "聊天渠道",
     description: "在飞书、微信、钉钉、企业微信或 Slack 里直接给助手发消息，回复会回到同一个聊天。",
-    empty: "还没有聊天频道",
+    empty: "还没有聊天渠道",
     emptyHint: "绑定后，你和同事可以在手机上把工作交给这台电脑上的助手。",
-    add: "添加频道",
-    addTitle: "添加频道",
+    add: "添加渠道",
+    addTitle: "添加渠道",
     platform: "平台",
     groupConnection: "连接",
     groupPeople: "谁可以使用",
@@ -41,7 +41,7 @@ export const imChannelSettingsTexts = defineTexts(
       "助手发给你本人的消息都发到这里，在聊天中也靠它认出你。先给机器人发一条消息，就能在下面点选自己。",
     askOwnerTitle: "“{name}”是你吗？",
     askOwnerMessage:
-      "助手通过「{channel}」发给你的消息，以前都发给了最先给机器人写消息的“{name}”。如果不是你，今后不会再发给对方；请在 设置 → 聊天频道 → 我的 ID 中选择自己。",
+      "助手通过「{channel}」发给你的消息，以前都发给了最先给机器人写消息的“{name}”。如果不是你，今后不会再发给对方；请在 设置 → 聊天渠道 → 我的 ID 中选择自己。",
     askOwnerYes: "是我",
     askOwnerNo: "不是我",
     allowedUsers: "允许的用户",
@@ -66,7 +66,7 @@ export const imChannelSettingsTexts = defineTexts(
     edit: "编辑 {name}",
     enable: "启用 {name}",
     deleteTitle: "删除“{name}”？",
-    deleteMessage: "频道的凭证和聊天绑定会一起删除，已有的对话会保留。",
+    deleteMessage: "渠道的凭证和聊天绑定会一起删除，已有的对话会保留。",
     status: {
       connected: "已连接",
       connecting: "连接中",
@@ -161,7 +161,7 @@ export const imChannelSettingsTexts = defineTexts(
     edit: "Edit {name}",
     enable: "Enable {name}",
     deleteTitle: "Delete “{name}”?",
-    deleteMessage: "Its credentials and its ties to chats go too. The conversations stay.",
+    deleteMessage: "Its credentials and ties go too. Your chats with the assistant stay.",
     status: {
       connected: "Connected",
       connecting: "Connecting",

@@ -228,7 +228,8 @@ export const leadTexts = defineTexts(
       result: "结果",
       summary: "沟通内容",
       nextAction: "下一步",
-      nextFollowupAt: "下次跟进时间",
+      nextFollowupAt: "下次跟进",
+      nextFollowupTime: "时间",
       save: "保存跟进",
     },
     sendMode: {
@@ -520,6 +521,7 @@ export const leadTexts = defineTexts(
       summary: "What happened",
       nextAction: "Next step",
       nextFollowupAt: "Next follow-up",
+      nextFollowupTime: "Time",
       save: "Save follow-up",
     },
     sendMode: {

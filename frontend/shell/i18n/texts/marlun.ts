@@ -62,7 +62,7 @@ export const marlunTexts = defineTexts(
       names: {
         velmo: "维洛数字人",
         warroom: "外贸作战大屏",
-        warroomPortrait: "外贸作战大屏",
+        warroomPortrait: "外贸作战竖屏",
         knowledgeBase: "知识库大屏",
       },
       descriptions: {
@@ -211,7 +211,7 @@ export const marlunTexts = defineTexts(
       names: {
         velmo: "Velmo Digital Human",
         warroom: "Trade War Room",
-        warroomPortrait: "Trade War Room",
+        warroomPortrait: "Trade War Room, portrait",
         knowledgeBase: "Knowledge Base Display",
       },
       descriptions: {

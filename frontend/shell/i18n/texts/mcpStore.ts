@@ -13,8 +13,7 @@ export const mcpStoreTexts = defineTexts(
   },
   {
     serverNotFound: "There is no such server",
-    serverConnectFailed:
-      "Could not connect. Check its settings; the call in the conversation gives the reason.",
+    serverConnectFailed: "Could not connect. Check its settings; the call in the chat gives the reason.",
     serverNeedsAuth: "The server refused access. Check the token in its headers.",
     serverNeedsSignIn:
       "The server wants a key or a sign-in. Put the key into its headers; or, to sign in, make it the local command npx -y mcp-remote {url}, which opens the sign-in page when it is first used.",

@@ -11,7 +11,7 @@ export const savingZhCN = {
 
 export const savingEnUS: Translated<typeof savingZhCN> = {
   share: {
-    htmlExportFilter: "HTML conversation export",
+    htmlExportFilter: "HTML chat export",
   },
   schedule: {
     saving: "Saving…",

@@ -61,7 +61,8 @@ export class WikiEvidenceImporter {
 
   async import(inputPath: string, category = DEFAULT_IMPORT_CATEGORY): Promise<WikiImportResult> {
     const { files, others } = await collectImportFiles(inputPath, supportsExtraction);
-    if (files.length === 0) throw new Error("路径里没有可提取正文的资料");
+    if (files.length === 0)
+      throw new Error(others.length > 0 ? passedOver(others) : "路径里没有可提取正文的资料");
     const candidates = files.slice(0, MAX_FILES).map((source) => ({
       source,
       size: async () => (await stat(source)).size,
@@ -197,11 +198,17 @@ export class WikiEvidenceImporter {
   }
 }
 
+/** Documents of other office programs, and of those before 2007. */
+const CONVERTIBLE = /^(doc|odt|wps|ods|et|ppt|odp|dps)$/;
+const WAY_IN =
+  "。可以先转换再导入：soffice --headless --convert-to docx 文件（表格用 xlsx，演示文稿用 pptx）";
+
 function passedOver(files: readonly string[]): string {
   const counts = [...Map.groupBy(files, extensionOf)].map(
     ([ending, { length }]) => `${ending ? `.${ending}` : "无扩展名"} ${length} 个`,
   );
-  return `跳过了暂不支持的文件：${counts.join("、")}`;
+  const isConvertible = files.some((file) => CONVERTIBLE.test(extensionOf(file)));
+  return `跳过了暂不支持的文件：${counts.join("、")}${isConvertible ? WAY_IN : ""}`;
 }
 
 function captureOf(title: string, original: string) {

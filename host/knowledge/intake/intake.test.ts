@@ -59,7 +59,9 @@ describe("importing", () => {
     const folder = Folder.temporary(Object.fromEntries(names.map((name) => [name, "Text"])));
     const { imported, failed } = await wikiWith().wiki.import(folder.path);
     expect(imported).toHaveLength(1);
-    expect(failed).toEqual([{ source: folder.path, message: "跳过了暂不支持的文件：.doc 2 个、.et 1 个" }]);
+    const message = expect.stringMatching(/：\.doc 2 个、\.et 1 个。.*soffice --headless --convert-to docx/);
+    expect(failed).toEqual([{ source: folder.path, message }]);
+    await expect(wikiWith().wiki.import(folder.at("table.et"))).rejects.toThrow("soffice");
   });
 
   test("the files of an archived folder can be imported again", async () => {

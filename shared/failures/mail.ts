@@ -48,7 +48,7 @@ export const mailFailures = {
   ],
   "mail.accountUnknown": ["邮箱账户不存在：{id}", "There is no such account: {id}"],
   "mail.noAccount": [
-    "尚未配置可用邮箱，请先在“设置 → 邮箱管理”中添加账户",
+    "尚未配置可用邮箱，请先在“邮件 → 管理”中添加账户",
     "There is no mailbox yet. Add one on the Mail page, under “Manage”",
   ],
   "mail.protocolOff": ["该账户未启用 {protocol}", "{protocol} is switched off for this account"],

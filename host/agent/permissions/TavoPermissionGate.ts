@@ -27,7 +27,8 @@ export interface PermissionGateOptions {
   answerTimeoutMs?: number;
 }
 
-const ONLY_CHOSEN = "现在没有人可以批准：只能发给用户本人，或用户在 设置 → 聊天渠道 中选定的默认接收人";
+const ONLY_CHOSEN =
+  "现在没有人可以批准：只能发给用户本人，或用户在“设置 → 聊天渠道”（Settings → Chat channels）中选定的默认接收人";
 
 /** What a call must not do without the user's word. */
 interface Question {

@@ -14,6 +14,7 @@ import { SessionIdentityPromptAssembler } from "./SessionIdentityPromptAssembler
 import {
   CITATION_RULE,
   CUSTOMER_DATA_RULES,
+  DRAWING_RULE,
   EXPERT_RULES,
   IMAGE_READING_RULE,
   OPENING_TURN_NAMING_RULE,
@@ -83,6 +84,7 @@ export class RunPrompts {
   ): Promise<string> {
     const { workspacePath, agents = [] } = request;
     const isGeneral = execution.kind === "general";
+    const { isShown } = rightsOf(request.origin);
     const isDomestic = this.#edition.edition === "domestic_trade";
     const assistant = isGeneral ? agents.find(isDefaultAssistantAgent) : undefined;
     const [identity, projectContext] = await Promise.all([
@@ -97,7 +99,8 @@ export class RunPrompts {
       TODO_RULES,
       !isDomestic && CUSTOMER_DATA_RULES,
       tools.has("read_image") && IMAGE_READING_RULE,
-      tools.has("web_search") && rightsOf(request.origin).isShown && CITATION_RULE,
+      isShown && DRAWING_RULE,
+      tools.has("web_search") && isShown && CITATION_RULE,
       isGeneral && !isDomestic && EXPERT_RULES,
       SLASH_SKILL_RULE,
       request.chatPlatform && channelRules(request.chatPlatform),

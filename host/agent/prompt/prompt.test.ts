@@ -90,12 +90,12 @@ test("the general assistant learns who it is, what it can do and how it works", 
   expect(await instructions({}, general, new Set())).not.toMatch(/当前工作区|project_context|`read_image`/);
 });
 
-test("numbers of sources are asked for only where the reader gets their list", async () => {
+test("numbers of sources and drawings are asked for only where the reader sees them", async () => {
   const asked = async (members?: Partial<BackendChatRequest>) =>
-    (await instructions(members, general, new Set(["web_search"]))).includes("例如 [3]");
-  expect(await asked()).toBe(true);
-  expect(await asked({ origin: { kind: "screen" } })).toBe(false);
-  expect(await asked({ origin: { kind: "editor" } })).toBe(false);
+    (await instructions(members, general, new Set(["web_search"]))).match(/例如 \[3\]|```html/g)?.length;
+  expect(await asked()).toBe(2);
+  expect(await asked({ origin: { kind: "screen" } })).toBeUndefined();
+  expect(await asked({ origin: { kind: "editor" } })).toBeUndefined();
 });
 
 test("a run without skills is sent to no list of them", async () => {

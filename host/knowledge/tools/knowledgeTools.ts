@@ -36,7 +36,7 @@ export function createKnowledgeTools(
     defineBackendTool({
       name: "knowledge_search",
       description:
-        "搜索本地 Wiki 知识库的标题、摘要与正文。查询已积累的资料、方法、实体或综合结论时优先使用；它不搜索个人记忆。",
+        "回答问题前先搜索本地知识库：已积累的资料、方法和结论，不含个人记忆。回答中把用到的页面写成链接：[标题](路径)。knowledge_ 工具用于查询和存入资料，wiki_ 工具用于整理和维护同一批页面。",
       parameters: makeSchema({ query: text("搜索问题或关键词"), max_results: MAX_RESULTS_PARAMETER }, [
         "query",
       ]),
@@ -67,7 +67,7 @@ export function createKnowledgeTools(
     defineBackendTool({
       name: "knowledge_ingest",
       description:
-        "把资料存进知识库并列入待整理。两种模式二选一：本地文件或目录用 path（系统读取并抽取正文，生成来源页面，原件存在 .raw/，支持 Word、PDF、Excel、PPT、Markdown、文本）；网页正文或用户粘贴的文字用 title + content。链接先用抓取工具取正文再走 content 模式。入库后还需要把结论综合成主题页面，最后调用 knowledge_mark_processed。",
+        "把资料存进知识库并列入待整理。本地文件或目录用 path（抽取正文，生成来源页面，原件存在 .raw/；支持 Word、PDF、Excel、PPT 和文本）；网页正文或粘贴的文字用 title + content，链接先抓取正文。入库后把结论综合成主题页面，最后调用 knowledge_mark_processed。",
       parameters: ingestParameters(workspacePath),
       reach: ({ path }) => ({ keeps: true, reads: path ? [path] : [] }),
       execute: async (input) => ingest(await wiki(), input),

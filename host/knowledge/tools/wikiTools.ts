@@ -23,7 +23,7 @@ export function createWikiTools(
   return [
     defineBackendTool({
       name: "wiki_query",
-      description: "使用 BM25 搜索持久 Wiki，返回摘要、正文片段、入链和出链。回答长期知识问题时先调用。",
+      description: "整理知识库时搜索页面，返回摘要、正文片段、入链和出链。",
       parameters: makeSchema({ query: text("问题或检索关键词"), max_results: MAX_RESULTS_PARAMETER }, [
         "query",
       ]),
@@ -108,8 +108,7 @@ export function createWikiTools(
     }),
     defineBackendTool({
       name: "wiki_write",
-      description:
-        "创建或更新一篇结构化 Wiki 页面，自动维护 frontmatter、根索引、目录索引和日志。主要供 Ingester 使用。",
+      description: "创建或更新一篇 Wiki 页面，自动维护 frontmatter、索引和日志。",
       parameters: makeSchema(
         {
           title: text("全库唯一页面标题，同时作为文件名"),
@@ -144,7 +143,7 @@ export function createWikiTools(
     }),
     defineBackendTool({
       name: "wiki_ingest_claim",
-      description: "Ingester 原子认领最早的待处理 Capture。没有任务时返回空。",
+      description: "认领最早的待处理 Capture，别人就不会同时整理它。",
       parameters: makeSchema({ capture_id: text("可选，认领指定 Capture") }),
       reach: reachesNothing,
       async execute(input) {
@@ -214,7 +213,7 @@ export function createWikiTools(
     }),
     defineBackendTool({
       name: "wiki_migrate",
-      description: "兼容诊断接口：检查旧根目录页面格式。通常无需调用，系统首次访问会自动原地兼容。",
+      description: "检查并转换旧格式的页面。系统会自动转换，通常无需调用。",
       parameters: makeSchema({
         apply: flag("明确为 true 时执行迁移，否则只预览"),
       }),

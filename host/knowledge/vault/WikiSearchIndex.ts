@@ -263,13 +263,15 @@ function holdersIn(counts: Uint32Array): number {
   return holders;
 }
 
-/** The first lines that hold a term, or the first lines of all when none does. */
-function snippets({ summary, content }: WikiPage, terms: string[]): string[] {
+/** The first lines that hold a term, or the first lines of all when none does. Title and summary are told anyway. */
+function snippets({ title, summary, content }: WikiPage, terms: string[]): string[] {
   const opening: string[] = [];
   const matching: string[] = [];
-  for (const untrimmed of linesOf(`${summary}\n${content}`)) {
+  for (const untrimmed of linesOf(content)) {
     const line = untrimmed.trim();
-    if (line === "") continue;
+    if (line === "" || line === `# ${title}`) continue;
+    // The summary is most often the first line, in which links then stand as text.
+    if (line.length <= SNIPPET_LENGTH && line.slice(0, 20) === summary.slice(0, 20)) continue;
     if (opening.length < SNIPPETS) opening.push(line);
     const lower = line.toLowerCase();
     if (terms.some((term) => lower.includes(term)) && matching.push(line) === SNIPPETS) break;

@@ -49,9 +49,14 @@ function generateImageTool(
       const route = await resolveImageGenerationRoute(configured, (providerId, modelId) =>
         unlessAborted(signal, images.supportsModel(providerId, modelId)),
       );
-      if (!route) throw new Error("当前没有可用的图片生成模型，请前往“系统设置 > 模型”选择支持生图的模型。");
+      if (!route)
+        throw new Error(
+          "当前没有可用的图片生成模型，请在“设置 → 模型服务”（Settings → Model services）中选择支持生图的模型。",
+        );
       if (paths.length > 0 && !takesReferences()) {
-        throw new Error("当前选择的图片模型不支持参考图，请在“系统设置 > 模型”中选择支持参考图的图片模型。");
+        throw new Error(
+          "当前选择的图片模型不支持参考图，请在“设置 → 模型服务”（Settings → Model services）中选择支持参考图的图片模型。",
+        );
       }
       try {
         return await images.generate({

@@ -83,3 +83,11 @@ test("a broken state file does not stop the start, and is not lost", async () =>
     readdirSync(join(host.dataDirectory, "browser")).some((name) => name.includes("damaged")),
   );
 });
+
+test("the last tab takes no sign-in with it", async () => {
+  await panel.go(site.page("/order", "<title>order</title><script>document.cookie = 'order=12'</script>"));
+  await panel.tab("order").waitFor();
+  for (const { id } of (await panel.ask("getState")).tabs) await panel.ask("closeTab", id);
+  await panel.ask("createTab", `${site.origin}/account`);
+  await expect.poll(() => site.said.at(-1)).toContain("order=12");
+});

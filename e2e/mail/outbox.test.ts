@@ -37,15 +37,19 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
 
   test("answers a customer once, whichever chat or program has done so", async () => {
     const to = ["anna@buyer.example"];
-    for (const id of ["ours", "theirs"])
-      servers.imap.deliver(EMAIL, rawMessage({ "Message-ID": `<${id}@buyer.example>`, Subject: id }));
+    const deputy = ["sven@buyer.example"];
+    const words = Buffer.from(`I am away until Monday. Please write to ${deputy}.`).toString("base64");
+    for (const id of ["ours", "theirs"]) {
+      const headers = { "Message-ID": `<${id}@buyer.example>`, Subject: id };
+      servers.imap.deliver(EMAIL, rawMessage({ ...headers, "Content-Transfer-Encoding": "base64" }, words));
+    }
     const answer = (uid: number, changes = {}): ToolCall => [
       "email_send",
       { to, subject: "Re: Inquiry", text: "Yes, we have them.", answers: { uid }, ...changes },
     ];
     const toOthers = answer(1, { to: ["marco@buyer.example"] });
     expect(await resultOfLast(newChat(), toOthers)).toContain("marco@buyer.example 不在所回复的邮件中");
-    expect(await resultOfLast(newChat(), answer(1))).toMatchObject({ accepted: to });
+    expect(await resultOfLast(newChat(), answer(1, { to: deputy }))).toMatchObject({ accepted: deputy });
 
     const phone = new ImapFlow({
       host: "127.0.0.1",

@@ -1,6 +1,10 @@
 import { randomUUID } from "node:crypto";
 import type { CompanyPatch, LeadFollowupInput } from "../../../shared/leads/companies.ts";
-import { isLifecycleStatus, type LifecycleStatus } from "../../../shared/leads/lifecycle.ts";
+import {
+  isLifecycleStatus,
+  LIFECYCLE_STATUSES,
+  type LifecycleStatus,
+} from "../../../shared/leads/lifecycle.ts";
 import { positiveNumber } from "../../../shared/looseValues.ts";
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import { type Clock, clean, distinctTexts, nullableNumber, nullableText } from "../database/values.ts";
@@ -115,6 +119,7 @@ export function followupTexts(input: Omit<LeadFollowupInput, "companyId">) {
 }
 
 export function checkedStatus(value: unknown): LifecycleStatus {
-  if (!isLifecycleStatus(value)) throw new Error("Invalid lifecycle status");
+  if (!isLifecycleStatus(value))
+    throw new Error(`Invalid lifecycle status: it is one of ${LIFECYCLE_STATUSES.join(", ")}`);
   return value;
 }

@@ -53,9 +53,10 @@ async function write({ databasePath, verdict, params }: StatementOrder, target: 
   const db = openLeadConnection(databasePath);
   using file = db.raw();
   judgeStatement(file, verdict.sql, target);
-  const rows = enableViewWrites(db);
+  const { rows, check } = enableViewWrites(db);
   db.transaction(() => {
     prepare(file, verdict.sql).all(bindingsOf(params));
+    check();
     if (rows.length === 0) throw new Error("没有符合条件的记录，什么也没有写入。请先用 SELECT 核对条件");
     if (/^UPDATE/i.test(verdict.sql)) checkNamed(rows, verdict.sql, params);
   });

@@ -3,6 +3,7 @@ import { findActiveCompany } from "../companies/companyLookups.ts";
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import type { CompanyRow } from "../database/rows.ts";
 import { clean } from "../database/values.ts";
+import type { StoredEntity } from "../ingest/EntityWriter.ts";
 
 type ViewRow = Record<string, unknown>;
 
@@ -25,13 +26,26 @@ export class ViewWrite {
   readonly time: number;
   readonly #row: ViewRow;
   readonly #before: ViewRow;
+  readonly #lastCompanyId: number;
 
-  /** `before` is empty for an INSERT. */
-  constructor(db: CachedStatementDatabase, time: number, row: ViewRow, before: ViewRow) {
+  /** `before` is empty for an INSERT; `lastCompanyId` is from before the statement. */
+  constructor(
+    db: CachedStatementDatabase,
+    time: number,
+    row: ViewRow,
+    before: ViewRow,
+    lastCompanyId: number,
+  ) {
     this.db = db;
     this.time = time;
     this.#row = row;
     this.#before = before;
+    this.#lastCompanyId = lastCompanyId;
+  }
+
+  /** Such a company goes when the statement fails, and its id with it. */
+  isOfThisStatement({ id }: StoredEntity): boolean {
+    return id > this.#lastCompanyId;
   }
 
   /** The columns that an INSERT gives or an UPDATE changes. */

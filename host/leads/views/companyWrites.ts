@@ -88,9 +88,12 @@ function companyFacts(write: ViewWrite): CompanyFacts {
 }
 
 /** The agent cannot see the trash, and would go on looking for the company. */
-function alreadyKnown({ db }: ViewWrite, { publicId }: StoredEntity): Error {
-  const place = findCompanyOutsideTrash(db, publicId) ? "" : " in the trash";
-  return new Error(`The company already exists${place}: ${publicId}`);
+function alreadyKnown(write: ViewWrite, known: StoredEntity): Error {
+  const { id, publicId } = known;
+  const { name } = write.db.one<{ name: string }>("SELECT name FROM companies WHERE id = ?", id);
+  if (write.isOfThisStatement(known)) return new Error(`The same company as "${name}" in this statement`);
+  const place = findCompanyOutsideTrash(write.db, publicId) ? "" : " in the trash";
+  return new Error(`The company already exists${place}: "${name}", ${publicId}`);
 }
 
 export const contactWriter: ViewWriter = {

@@ -1,3 +1,4 @@
+import { messageOf } from "../../api/ApiFailure.ts";
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import { type Clock, parseJsonRecord } from "../database/values.ts";
 import { WRITE_FUNCTION, type WritableView } from "./agentViews.ts";
@@ -8,6 +9,16 @@ import { ViewWrite, type ViewWriter } from "./ViewWrite.ts";
 
 /** Whom a write has reached: ids and name. */
 export type WrittenRow = Record<string, string>;
+
+/** Told of a list that is refused. */
+const MOST_REFUSALS = 30;
+
+export interface ViewWrites {
+  /** They come as they are written. */
+  rows: WrittenRow[];
+  /** Fails with every row that was refused: a long list must not come once for each. */
+  check(): void;
+}
 
 const TELLING = ["company_id", "contact_id", "followup_id", "candidate_id", "name", "company_name", "value"];
 
@@ -21,15 +32,19 @@ const WRITERS: Record<WritableView, ViewWriter> = {
 
 /**
  * Lets this connection INSERT into and UPDATE the writable views. Their triggers hand each row to the classes that
- * ingest and the page use, so no rule exists twice. The caller runs the statement in a transaction, and keeps the
- * agent's own SQL from calling `WRITE_FUNCTION`. Answers the rows, which come as they are written.
+ * ingest and the page use, so no rule exists twice. The caller runs the statement in a transaction that ends with
+ * `check`, and keeps the agent's own SQL from calling `WRITE_FUNCTION`.
  */
-export function enableViewWrites(db: CachedStatementDatabase, now: Clock = Date.now): WrittenRow[] {
-  const written: WrittenRow[] = [];
+export function enableViewWrites(db: CachedStatementDatabase, now: Clock = Date.now): ViewWrites {
+  const rows: WrittenRow[] = [];
+  const refusals: string[] = [];
+  const { lastCompanyId } = db.one<{ lastCompanyId: number }>(
+    "SELECT ifnull(max(id), 0) AS lastCompanyId FROM companies",
+  );
   db.raw().function(WRITE_FUNCTION, (view, json, before) => {
     const writer = WRITERS[view as WritableView];
     const row = parseJsonRecord(json as string);
-    const write = new ViewWrite(db, now(), row, parseJsonRecord(before as string | null));
+    const write = new ViewWrite(db, now(), row, parseJsonRecord(before as string | null), lastCompanyId);
     const allowed = before === null ? writer.insertable : writer.updatable;
     const refused = write.changedColumns.find((column) => !allowed.includes(column));
     if (refused) {
@@ -37,11 +52,23 @@ export function enableViewWrites(db: CachedStatementDatabase, now: Clock = Date.
       const advice = other && other !== view ? `: UPDATE it in ${other}` : "";
       throw new Error(`${refused} of ${view} cannot be ${before === null ? "set" : "changed"}${advice}`);
     }
-    if (before === null) Object.assign(row, writer.insert(write));
-    else if (write.changedColumns.length > 0) writer.update(write);
-    const told = TELLING.flatMap((column) => (row[column] ? [[column, String(row[column])]] : []));
-    written.push(Object.fromEntries(told));
+    try {
+      if (before === null) Object.assign(row, writer.insert(write));
+      else if (write.changedColumns.length > 0) writer.update(write);
+      const told = TELLING.flatMap((column) => (row[column] ? [[column, String(row[column])]] : []));
+      rows.push(Object.fromEntries(told));
+    } catch (error) {
+      const name = row.name ?? row.company_name;
+      refusals.push(name ? `${name}: ${messageOf(error)}` : messageOf(error));
+    }
     return null;
   });
-  return written;
+  return {
+    rows,
+    check() {
+      if (refusals.length === 0) return;
+      const rest = refusals.length > MOST_REFUSALS ? `\n… ${refusals.length} in all` : "";
+      throw new Error(refusals.slice(0, MOST_REFUSALS).join("\n") + rest);
+    },
+  };
 }

@@ -188,5 +188,15 @@ test("a write that breaks a rule fails with the reason and changes nothing", () 
     ["UPDATE agent_lead_tasks SET title = 'x'", "because it is a view"],
   ];
   for (const [sql, reason] of cases) expect(() => write(sql), sql).toThrow(reason);
+  // A list is refused with all that is wrong in it, and by names that the agent can find there.
+  const list =
+    "('Bolt', NULL, NULL), ('Nova', 'nova.io', '-'), ('Nova North', 'nova.io', NULL), ('Ok', NULL, NULL)";
+  expect(() =>
+    write(`INSERT INTO agent_lead_companies (name, primary_domain, phone) VALUES ${list}`),
+  ).toThrow(
+    `Bolt: The company already exists: "Bolt", ${leads.idOf("Bolt")}
+Nova: Not a valid phone: -
+Nova North: The same company as "Nova" in this statement`,
+  );
   expect(everything()).toEqual(before);
 });

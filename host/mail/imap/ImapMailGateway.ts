@@ -162,6 +162,8 @@ export class ImapMailGateway {
       messageId,
       inReplyTo = [],
       references = inReplyTo,
+      text = "",
+      html,
     } = await parseMime(source, {
       skipHtmlToText: true,
       skipTextToHtml: true,
@@ -169,7 +171,8 @@ export class ImapMailGateway {
     return {
       thread: messageId ? [references, messageId].flat() : [],
       isAnswered: flags?.has("\\Answered") === true,
-      people: mailAddressesIn(source.toString("latin1")),
+      // A body may be encoded in a way that hides them.
+      people: mailAddressesIn([source.toString("latin1"), text, html || ""].join("\n")),
     };
   }
 

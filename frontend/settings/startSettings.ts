@@ -1,5 +1,7 @@
+import type { RestoredFile } from "../../shared/api/commands.ts";
 import { KEYRING_OPENED_EVENT } from "../../shared/api/secrets.ts";
 import { baseName } from "../../shared/fileNames.ts";
+import { invoke } from "../shell/api/invoke.ts";
 import { realtimeClient } from "../shell/api/RealtimeClient.ts";
 import { format, getI18n } from "../shell/i18n/language.ts";
 import { createLogger } from "../shell/logging/logger.ts";
@@ -22,6 +24,7 @@ export function startSettings(): () => void {
   const stops = [realtimeClient.on(KEYRING_OPENED_EVENT, bootstrapSecrets), followThemeSettings()];
   void bootstrapSecrets();
   tellOfDamagedSecrets().catch((error) => log.warn("Could not ask for damaged secrets", error));
+  tellOfRestoredFiles().catch((error) => log.warn("Could not ask for damaged files", error));
   bootstrapOpenRouterModelCatalog();
   void restoreSleepPrevention();
   return () => {
@@ -41,4 +44,17 @@ async function tellOfDamagedSecrets(): Promise<void> {
   const names = files.map((path, index) => (index === 0 ? path : baseName(path)));
   const message = format(secretsDamagedDetail, { files: names.join(", ") });
   useToastStore.getState().addToast({ type: "warning", title, message, duration: 0 });
+}
+
+/** Else he would miss his newest tasks, or all of them, without a word. */
+async function tellOfRestoredFiles(): Promise<void> {
+  const files = await invoke<RestoredFile[]>("restored_files");
+  if (files.length === 0) return;
+  const t = getI18n().settings;
+  const lines = files.flatMap(({ content, copyOf: date, keptAt: path }) => [
+    format(date ? t.fileRestored : t.fileWithoutCopy, { content: t.guardedContents[content], date }),
+    path ? format(t.damagedFileKept, { path }) : [],
+  ]);
+  const message = lines.flat().join(" ");
+  useToastStore.getState().addToast({ type: "warning", title: t.filesDamagedTitle, message, duration: 0 });
 }

@@ -8,6 +8,7 @@ import type { Build } from "../build.ts";
 import { ProjectRegistryRepository } from "../conversations/projects/ProjectRegistryRepository.ts";
 import { initializeProductEdition } from "../edition/editionMarker.ts";
 import type { ProductEditionPolicy } from "../edition/editionPolicies.ts";
+import { GuardedFiles } from "../storage/GuardedFiles.ts";
 import type { UserDataPathPolicy } from "../storage/UserDataPathPolicy.ts";
 import { connectWindowBridge } from "../window/WindowBridgeHandlers.ts";
 import { recoverFromCrashes } from "../window/WindowRecoveryManager.ts";
@@ -19,6 +20,7 @@ export interface HostContext {
   /** For what all data folders of the user share. */
   homeStateDirectory: string;
   projects: ProjectRegistryRepository;
+  guardedFiles: GuardedFiles;
   isToken: TokenCheck;
   isPreviewKey(path: string, key: unknown): Promise<boolean>;
   /**
@@ -74,6 +76,8 @@ export function createHostContext({
   configuration: RuntimeConfiguration;
 } {
   const dataDirectory = paths.resolve();
+  const guardedFiles = new GuardedFiles(dataDirectory);
+  if (apiBase !== "") guardedFiles.add("projects", paths.projectRegistryPath(), Array.isArray);
   const projects = new ProjectRegistryRepository(paths.projectRegistryPath());
   const edition = initializeProductEdition(build, dataDirectory);
   const apiToken = randomBytes(32).toString("base64url");
@@ -97,6 +101,7 @@ export function createHostContext({
       edition,
       homeStateDirectory,
       projects,
+      guardedFiles,
       isToken,
       async isPreviewKey(path, key) {
         const { previewKey } = await import("../../shared/previewKey.ts");

@@ -95,6 +95,7 @@ export async function createServices(context: HostContext) {
   const mail = createMail({
     dataDirectory,
     window,
+    guardedFiles: context.guardedFiles,
     publish: (event, data) => events.publish(event, data),
     homeStateDirectory: context.homeStateDirectory,
     secrets: secrets.secrets,
@@ -139,6 +140,7 @@ export async function createServices(context: HostContext) {
   });
   const domains: HostDomain[] = [
     { routes: healthRoutes },
+    context.guardedFiles,
     { routes: eventRoutes(events, isToken) },
     { routes: windowRoutes(window) },
     browser,

@@ -1,7 +1,10 @@
+import { join } from "node:path";
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
+import { isRecord } from "../../shared/isRecord.ts";
 import type { BackendToolProviderEntry } from "../agent/tools/BackendToolSpec.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import type { ConversationFolders } from "../conversations/ConversationFolders.ts";
+import type { GuardedFiles } from "../storage/GuardedFiles.ts";
 import { firstScreenAtRest } from "../window/firstScreenAtRest.ts";
 import type { MailServiceContext } from "./createMailService.ts";
 import { JovSettingsFile } from "./jov/JovSettingsFile.ts";
@@ -13,6 +16,7 @@ import type { MailOrder, MailOutcome } from "./outbox/Outbox.ts";
 interface MailContext extends MailServiceContext {
   homeStateDirectory: string;
   window: AppWindow | undefined;
+  guardedFiles: GuardedFiles;
   folders: ConversationFolders;
   /** The cloud mail service, where this installation has one. */
   jovAddress: string | undefined;
@@ -29,12 +33,14 @@ export interface Mail extends HostDomain {
 
 /** The user's own mailboxes, and the cloud mail service. */
 export function createMail(context: MailContext): Mail {
-  const { window, folders, fetch, dataDirectory } = context;
+  const { window, folders, fetch, dataDirectory, guardedFiles } = context;
   const stopping = new AbortController();
   const runtime = new MailRuntime(context);
   const settings = new JovSettingsFile(context.homeStateDirectory);
   return {
     routes(api) {
+      guardedFiles.add("mailboxes", join(dataDirectory, "mail-accounts.json"), hasAccounts);
+      guardedFiles.add("signature", join(dataDirectory, "mail-preferences.json"), isRecord);
       // Only a host that serves the API has mailboxes: a second process beside it would write the same files, and
       // tell of each mail again.
       runtime.initialize();
@@ -78,3 +84,5 @@ export function createMail(context: MailContext): Mail {
     },
   };
 }
+
+const hasAccounts = (document: unknown) => isRecord(document) && Array.isArray(document.accounts);

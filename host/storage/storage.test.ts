@@ -1,4 +1,5 @@
 import {
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -10,6 +11,8 @@ import {
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { isRecord } from "../../shared/isRecord.ts";
+import { GuardedFiles } from "./GuardedFiles.ts";
 import { JsonDocumentStore } from "./JsonDocumentStore.ts";
 import { AtomicJsonFileWriter, SynchronousAtomicJsonFileWriter } from "./jsonFileWriters.ts";
 import { UserDataPathPolicy } from "./UserDataPathPolicy.ts";
@@ -113,4 +116,36 @@ test.each([
   const paths = new UserDataPathPolicy(env, () => "/home/li", platform);
   expect(paths.resolve()).toBe(directory);
   expect(paths.projectRegistryPath()).toBe("/home/li/.tavo/projects.json");
+});
+
+test("a guarded file that is damaged or gone is replaced by its newest copy, and told of once", async () => {
+  const folders = join(folder, "data");
+  const guard = () => {
+    const files = new GuardedFiles(folders);
+    files.add("tasks", path, isRecord);
+    return files;
+  };
+  writeFileSync(path, '{"a":1}');
+  await guard().stop();
+  for (const spoil of [
+    () => writeFileSync(path, '{"a'),
+    () => writeFileSync(path, "[]"),
+    () => rmSync(path),
+  ]) {
+    spoil();
+    const isThere = existsSync(path);
+    const files = guard();
+    expect(onDisk()).toEqual({ a: 1 });
+    const [told] = files.commands.restored_files();
+    expect(told).toMatchObject({ content: "tasks", copyOf: new Date().toISOString().slice(0, 10) });
+    expect(existsSync(told?.keptAt ?? "")).toBe(isThere);
+    expect(files.commands.restored_files()).toEqual([]);
+    await files.stop();
+  }
+
+  rmSync(folders, { recursive: true });
+  writeFileSync(path, "{");
+  const files = guard();
+  expect(existsSync(path)).toBe(false);
+  expect(files.commands.restored_files()).toMatchObject([{ copyOf: undefined }]);
 });

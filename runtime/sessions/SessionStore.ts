@@ -4,6 +4,7 @@ import { readFile, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { isRecord } from "../../shared/isRecord.ts";
 import { jsonIn } from "../../shared/looseValues.ts";
+import { withMovedFolders } from "../files/movedFolders.ts";
 import type { Message } from "../models/types.ts";
 import type { SessionEntry, SessionRecord } from "./SessionEntry.ts";
 import { SessionHistory } from "./SessionHistory.ts";
@@ -174,6 +175,6 @@ async function readEntries(file: string) {
 
 /** Nothing for a line that was cut off. */
 function parseEntry(line: string): SessionEntry | undefined {
-  const entry = jsonIn(line);
+  const entry = jsonIn(withMovedFolders(line));
   return isRecord(entry) && typeof entry.type === "string" ? (entry as unknown as SessionEntry) : undefined;
 }

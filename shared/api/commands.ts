@@ -11,8 +11,21 @@ export type CommandName =
   | `notice_audit_${"aggregate" | "insert" | "query"}`
   | `notice_inbox_${"insert" | "mark_delivered" | "pending"}`
   | "restore_from_backup"
+  | "restored_files"
   | `secret_${"clear_all" | "damaged_files" | "delete" | "failed_keys" | "get" | "has" | "list" | "set"}`
   | `tavo_provider_${"auth_login" | "auth_logout" | "auth_status" | "fetch_models" | "forget_keys"}`;
+
+/** What has copies of the last days, since only the user could enter it again. */
+export type GuardedContent = "mailboxes" | "projects" | "signature" | "tasks";
+
+/** A file that was damaged or gone as the host started. */
+export interface RestoredFile {
+  content: GuardedContent;
+  /** Where the damaged one lies now. */
+  keptAt?: string | undefined;
+  /** The day of the copy that has taken its place, as "2026-03-01"; without one there is nothing left of it. */
+  copyOf?: string | undefined;
+}
 
 export const invokeCommand = route<{ cmd: CommandName; args?: Record<string, unknown> }, unknown>(
   "POST",

@@ -12,6 +12,7 @@ import {
   copyFile,
   exists,
   mkdir,
+  readRecordFile,
   readTextFile,
   remove,
 } from "../../shell/desktopBridge/fileSystem.ts";
@@ -24,7 +25,7 @@ async function indexOf(skillDir: string): Promise<string> {
 
 /** The newest entry first. */
 export async function readHistory(skillDir: string): Promise<SkillHistoryEntry[]> {
-  const lines = (await textOrNothing(await indexOf(skillDir))).split("\n");
+  const lines = (await readRecordFile(await indexOf(skillDir)).catch(() => "")).split("\n");
   return lines.flatMap((line) => parseHistoryLine(line) ?? []).sort((a, b) => b.ts - a.ts);
 }
 

@@ -12,7 +12,7 @@ beforeEach(() => {
   folders = new ConversationFolders(home);
   mkdirSync(folders.root);
 });
-afterEach(() => rmSync(home, { recursive: true, force: true }));
+afterEach(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
 
 const entry = (workspacePath: string | null = null) => ({ title: "Title", workspacePath });
 const backups = () => readdirSync(folders.indexBackups).sort();
@@ -54,7 +54,8 @@ test.each([
     const at = (date: string) => new ConversationIndexService(folders, () => Date.parse(date));
     const dates = ["2026-03-01", "2026-03-02", "2026-03-03", "2031-01-01", "2026-03-04"];
     for (const date of dates) {
-      await at(date).merge({ [date]: entry() });
+      // The folder of a deleted one is gone.
+      await at(date).merge({ [date]: entry(), deleted: { ...entry(), messageCount: 2 } });
       await at(date).list();
       await expect.poll(backups).toContain(`index.${date}.json`);
     }

@@ -1,21 +1,19 @@
-import { access, readdir, readFile, rm } from "node:fs/promises";
-import { join } from "node:path";
+import { readdir } from "node:fs/promises";
 import { replaceFile } from "../../../runtime/files/atomicFile.ts";
 import type { ConversationIndex, ConversationIndexEntry } from "../../../shared/conversation.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 import { log } from "../../log.ts";
+import { DatedCopies } from "../../storage/DatedCopies.ts";
 import { keepDamagedFile, readJsonFile } from "../../storage/jsonFiles.ts";
 import { SerialQueue } from "../../storage/SerialQueue.ts";
 import { type ConversationFolders, isConversationId } from "../ConversationFolders.ts";
-
-const BACKUPS_KEPT = 7;
 
 type Entries = Map<string, ConversationIndexEntry>;
 
 /** The list of all conversations: pages send what they change, and the host keeps the whole. */
 export class ConversationIndexService {
   readonly #folders: ConversationFolders;
-  readonly #now: () => number;
+  readonly #copies: DatedCopies;
   readonly #writes = new SerialQueue();
   #entries: Promise<Entries> | undefined;
   /** What lies on the disk is damaged and not yet kept under another name. */
@@ -24,14 +22,16 @@ export class ConversationIndexService {
 
   constructor(folders: ConversationFolders, now: () => number = Date.now) {
     this.#folders = folders;
-    this.#now = now;
+    this.#copies = new DatedCopies(folders.indexBackups, "index", now);
   }
 
   /** Never change what it gives: the entries are the service's own. */
   async list(): Promise<ConversationIndex> {
     const index = indexOf(await this.#load());
     // An empty index needs no backup, and after a damage it would push out a good one.
-    if (Object.keys(index.entries).length > 0) void this.#backUp(index).catch(() => {});
+    if (Object.keys(index.entries).length > 0) {
+      void this.#copies.keep(() => JSON.stringify(index, null, 2)).catch(() => {});
+    }
     return index;
   }
 
@@ -107,46 +107,21 @@ export class ConversationIndexService {
   }
 
   async #newestBackup(): Promise<Entries> {
-    const { indexBackups } = this.#folders;
-    for (const name of await this.#backups()) {
-      try {
-        const entries = entriesOf(JSON.parse(await readFile(join(indexBackups, name), "utf8")));
-        if (!entries) continue;
-        log("conversation-index", `The list of conversations is damaged or gone; ${name} takes its place`);
-        return entries;
-      } catch {}
+    const copy = this.#copies.newest(entriesOf);
+    if (copy) {
+      log("conversation-index", `The list of conversations is damaged or gone; ${copy.name} takes its place`);
+      return this.#withoutDeleted(copy.content);
     }
     if (this.#isDamaged)
       log("conversation-index", "The list of conversations is damaged, and there is no backup");
     return new Map();
   }
 
-  /** Keeps the day's first index, and the newest of them. */
-  async #backUp(index: ConversationIndex): Promise<void> {
-    const folder = this.#folders.indexBackups;
-    const today = join(folder, backupName(this.#now()));
-    const isKept = await access(today).then(
-      () => true,
-      () => false,
-    );
-    if (!isKept) await replaceFile(today, JSON.stringify(index, null, 2));
-    for (const name of (await this.#backups()).slice(BACKUPS_KEPT)) await rm(join(folder, name));
+  /** A conversation that was deleted since the copy was made has no folder any more. */
+  async #withoutDeleted(entries: Entries): Promise<Entries> {
+    const folders = new Set(await readdir(this.#folders.root));
+    return new Map([...entries].filter(([id, { messageCount }]) => !messageCount || folders.has(id)));
   }
-
-  /** The newest first, and last those that a clock far ahead has named. */
-  async #backups(): Promise<string[]> {
-    const today = backupName(this.#now());
-    const names = await readdir(this.#folders.indexBackups).catch(() => []);
-    const dated = names
-      .filter((name) => /^index\.\d{4}-\d{2}-\d{2}\.json$/.test(name))
-      .sort()
-      .reverse();
-    return [...dated.filter((name) => name <= today), ...dated.filter((name) => name > today)];
-  }
-}
-
-function backupName(time: number): string {
-  return `index.${new Date(time).toISOString().slice(0, 10)}.json`;
 }
 
 function indexOf(entries: Entries): ConversationIndex {

@@ -1,8 +1,9 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { resolveProjectName } from "../../../runtime/extensions/memory/projectName.ts";
+import { setMovedFolders } from "../../../runtime/files/movedFolders.ts";
 import { rightsOf } from "../../../shared/runRights.ts";
 import { createMemoryServices } from "./createMemoryServices.ts";
 
@@ -171,4 +172,11 @@ test("two customers' folders of one name have a memory each; the one that they h
   expect(read(`projects/${germany}/MEMORY.md`)).toBe("德国 8.60");
   expect(france).not.toBe(germany);
   expect(again).toBe(germany);
+
+  // The customers' folders come to another computer.
+  onTestFinished(() => setMovedFolders([]));
+  setMovedFolders([{ from: root, to: join(root, "new") }]);
+  const moved = resolveProjectName(join(root, "projects"), join(root, "new", "德国", "报价"), root);
+  expect(moved).not.toBe(germany);
+  expect(read(`projects/${moved}/MEMORY.md`)).toBe("德国 8.60");
 });

@@ -2,6 +2,7 @@ import { readFileSync, renameSync, type Stats, statSync } from "node:fs";
 import { basename, dirname, join, relative, resolve } from "node:path";
 import { hashOfPath } from "../../../shared/skills/skillFolders.ts";
 import { isAutoCreatedScratchWorkspace } from "../../../shared/workspacePaths.ts";
+import { formerPathsOf } from "../../files/movedFolders.ts";
 
 /**
  * The name of the folder with a workspace's memory. It belongs to the workspace's repository, else to the workspace. The
@@ -18,13 +19,14 @@ export function resolveProjectName(
   const root = findGitRepoRoot(workspace);
   const repository = root === undefined || isSame(root, home) || basename(root) === "" ? workspace : root;
   const isThere = (name: string) => statOf(join(projectsFolder, name))?.isDirectory() === true;
-  const hasMemory = (folder: string) => isThere(memoryName(folder)) || isThere(basename(folder));
+  const formerNames = (folder: string) => [...formerPathsOf(folder).map(memoryName), basename(folder)];
+  const hasMemory = (folder: string) => [memoryName(folder), ...formerNames(folder)].some(isThere);
   // What a subfolder has gathered before it became part of a repository is not abandoned.
   const project = !hasMemory(repository) && hasMemory(workspace) ? workspace : repository;
   const name = memoryName(project);
-  const formerName = basename(project);
-  if (isThere(name) || !isThere(formerName)) return name;
-  // Several projects can have had this one. Nobody can tell any more whose it is: the first that is opened takes it along.
+  const formerName = formerNames(project).find(isThere);
+  if (isThere(name) || formerName === undefined) return name;
+  // Several projects can have had the last one. Nobody can tell any more whose it is: the first that is opened takes it along.
   try {
     renameSync(join(projectsFolder, formerName), join(projectsFolder, name));
     return name;

@@ -31,6 +31,11 @@ export const settingsZhCN = {
   secretStoreUnreadable: "无法读取本机的安全存储，已保存的 API Key 暂时不可用：{error}",
   secretsDamagedTitle: "已保存的密码和 Key 无法读取",
   secretsDamagedDetail: "保存它们的文件已损坏，请重新输入缺少的密码和 API Key。损坏的文件保留在 {files}",
+  filesDamagedTitle: "部分数据文件已损坏",
+  fileRestored: "{content}：已恢复 {date} 的副本，之后的更改请重新录入。",
+  fileWithoutCopy: "{content}：没有可用的副本，请重新录入。",
+  damagedFileKept: "损坏的文件保留在 {path}",
+  guardedContents: { mailboxes: "邮箱账号", projects: "项目", signature: "邮件签名", tasks: "定时任务" },
   keyUnreadableTitle: "无法读取已保存的 API Key",
   keyUnreadableHint: "请先解锁系统密钥环，或在设置中重新输入",
   keyUnsaved: "这个 API Key 还没有保存到本机，关闭应用后会丢失。正在自动重试。",
@@ -161,6 +166,16 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
   secretsDamagedTitle: "Saved passwords cannot be read",
   secretsDamagedDetail:
     "The file that holds them is damaged. Enter the missing passwords and API keys again. What was damaged is kept at {files}",
+  filesDamagedTitle: "Some of your data was damaged",
+  fileRestored: "{content}: the copy of {date} is back. Enter later changes again.",
+  fileWithoutCopy: "{content}: there is no copy. Please enter them again.",
+  damagedFileKept: "The damaged file is kept at {path}",
+  guardedContents: {
+    mailboxes: "Mailboxes",
+    projects: "Projects",
+    signature: "Mail signature",
+    tasks: "Scheduled tasks",
+  },
   keyUnreadableTitle: "The stored API key cannot be read",
   keyUnreadableHint: "Unlock the system's keyring, or enter the key again in the settings.",
   keyUnsaved:

@@ -1,0 +1,60 @@
+import { existsSync, readdirSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import { replaceFile } from "../../runtime/files/atomicFile.ts";
+import { readTextSync } from "./jsonFiles.ts";
+
+const COPIES_KEPT = 7;
+
+/** Copies of one JSON file, of the last days on which it was used. */
+export class DatedCopies {
+  readonly #folder: string;
+  readonly #name: string;
+  readonly #now: () => number;
+
+  /** `name` is the file's, without its ending. */
+  constructor(folder: string, name: string, now: () => number = Date.now) {
+    this.#folder = folder;
+    this.#name = name;
+    this.#now = now;
+  }
+
+  /** Keeps the day's first, and the newest of them. */
+  async keep(makeText: () => string): Promise<void> {
+    const today = join(this.#folder, this.#today());
+    if (!existsSync(today)) await replaceFile(today, makeText());
+    for (const name of this.#names().slice(COPIES_KEPT)) await rm(join(this.#folder, name));
+  }
+
+  /** What `read` makes of the newest copy of which it makes anything, and that copy's name. */
+  newest<Content>(
+    read: (document: unknown) => Content | undefined,
+  ): { content: Content; name: string } | undefined {
+    for (const name of this.#names()) {
+      try {
+        const content = read(JSON.parse(readTextSync(join(this.#folder, name)) ?? ""));
+        if (content !== undefined) return { content, name };
+      } catch {}
+    }
+    return undefined;
+  }
+
+  /** The newest first, and last those that a clock far ahead has named. */
+  #names(): string[] {
+    if (!existsSync(this.#folder)) return [];
+    const today = this.#today();
+    const dated = readdirSync(this.#folder)
+      .filter(
+        (name) =>
+          name.startsWith(`${this.#name}.`) &&
+          /^\.\d{4}-\d{2}-\d{2}\.json$/.test(name.slice(this.#name.length)),
+      )
+      .sort()
+      .reverse();
+    return [...dated.filter((name) => name <= today), ...dated.filter((name) => name > today)];
+  }
+
+  #today(): string {
+    return `${this.#name}.${new Date(this.#now()).toISOString().slice(0, 10)}.json`;
+  }
+}

@@ -72,6 +72,10 @@ test("with every stored file damaged the program starts, the chat works, and the
 
   host = await TestHost.start({ window: "headless", home, env: answeredBy(model) });
   const page = await host.page();
+  for (const notice of ["Saved passwords cannot be read", "Some of your data was damaged"]) {
+    const alert = page.getByRole("alert").filter({ hasText: notice });
+    await alert.getByRole("button", { name: "Close" }).click();
+  }
   await connectModel(page);
   model.play(["CIF Hamburg"]);
   await page.locator(".composer-editor").fill("And to Hamburg?");

@@ -3,6 +3,7 @@ import { KEYRING_OPENED_EVENT } from "../../shared/api/secrets.ts";
 import { baseName } from "../../shared/fileNames.ts";
 import { invoke } from "../shell/api/invoke.ts";
 import { realtimeClient } from "../shell/api/RealtimeClient.ts";
+import { parentDirectoryOf } from "../shell/desktopBridge/fsPaths.ts";
 import { format, getI18n } from "../shell/i18n/language.ts";
 import { createLogger } from "../shell/logging/logger.ts";
 import { useToastStore } from "../shell/toasts/toastStore.ts";
@@ -51,10 +52,16 @@ async function tellOfRestoredFiles(): Promise<void> {
   const files = await invoke<RestoredFile[]>("restored_files");
   if (files.length === 0) return;
   const t = getI18n().settings;
-  const lines = files.flatMap(({ content, copyOf: date, keptAt: path }) => [
-    format(date ? t.fileRestored : t.fileWithoutCopy, { content: t.guardedContents[content], date }),
-    path ? format(t.damagedFileKept, { path }) : [],
-  ]);
-  const message = lines.flat().join(" ");
-  useToastStore.getState().addToast({ type: "warning", title: t.filesDamagedTitle, message, duration: 0 });
+  const restored = files.flatMap(({ content, copyOf }) =>
+    copyOf ? `${t.guardedContents[content]} (${copyOf})` : [],
+  );
+  const lost = files.flatMap(({ content, copyOf }) => (copyOf ? [] : t.guardedContents[content]));
+  const folders = new Set(files.flatMap(({ keptAt }) => (keptAt ? parentDirectoryOf(keptAt) : [])));
+  const message = [
+    restored.length > 0 && format(t.contentRestored, { contents: restored.join(", ") }),
+    lost.length > 0 && format(t.contentLost, { contents: lost.join(", ") }),
+    folders.size > 0 && format(t.damagedFilesKept, { folders: [...folders].join(", ") }),
+  ];
+  const toast = { type: "warning", title: t.filesDamagedTitle, duration: 0 } as const;
+  useToastStore.getState().addToast({ ...toast, message: message.filter(Boolean).join(" ") });
 }

@@ -1,7 +1,6 @@
 import { basename, join } from "node:path";
 import { replaceFileSync } from "../../runtime/files/atomicFile.ts";
 import type { GuardedContent, RestoredFile } from "../../shared/api/commands.ts";
-import type { HostDomain } from "../api/HostDomain.ts";
 import { log } from "../log.ts";
 import { DatedCopies } from "./DatedCopies.ts";
 import { putDamagedFileAsideSync, readTextSync } from "./jsonFiles.ts";
@@ -16,7 +15,7 @@ interface GuardedFile {
 }
 
 /** Small JSON files with what only the user could enter again. */
-export class GuardedFiles implements HostDomain {
+export class GuardedFiles {
   readonly #copyFolder: string;
   readonly #files: GuardedFile[] = [];
   readonly #restored: RestoredFile[] = [];

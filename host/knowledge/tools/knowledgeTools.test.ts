@@ -187,6 +187,23 @@ test("a search tells which of two price lists is the newer one", async () => {
   }
 });
 
+test("what no page has taken up is found in the documents", async () => {
+  const { call } = toolsOver();
+  const documents = Folder.temporary({ "付款条款.txt": "新客户三成定金", "Lyon.txt": "Pays by L/C" });
+  await call("wiki_import", { path: documents.path });
+  await call("wiki_write", {
+    title: "Terms",
+    type: "rules",
+    content: "30 % deposit",
+    sources: ["conversation"],
+  });
+  const [hit, another] = (await call("knowledge_search", { query: "新客户 付款" })) as { path: string }[];
+  expect([hit, another]).toMatchObject([{ title: "付款条款", summary: "新客户三成定金" }, undefined]);
+  expect(await call("knowledge_get", { path: hit?.path })).toMatchObject({ title: "付款条款" });
+  expect(await call("wiki_query", { query: "deposit" })).toMatchObject([{ path: "rules/Terms.md" }]);
+  expect(await call("wiki_query", { query: "汉堡" })).toContain("没有找到");
+});
+
 test("no run writes over what it has not read of a page", async () => {
   const { newRun, root } = toolsOver();
   const [first, second, third] = [newRun(), newRun(), newRun()];

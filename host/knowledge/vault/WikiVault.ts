@@ -23,6 +23,7 @@ import {
 import { calendarDate, withSlashes } from "../common/text.ts";
 import { compactLog, LOG_HEADER, prependLog } from "./activityLog.ts";
 import { lintVault } from "./lintVault.ts";
+import { MaterialSearch } from "./MaterialSearch.ts";
 import {
   composeAfterRenaming,
   composePage,
@@ -107,6 +108,7 @@ export class WikiVault {
   readonly #scanner: WikiPageScanner;
   readonly #indexes: WikiIndexes;
   readonly #search = new WikiSearchIndex();
+  readonly #materialSearch: MaterialSearch;
 
   constructor(root: string) {
     this.layout = new WikiLayout(root);
@@ -115,6 +117,7 @@ export class WikiVault {
     this.manifest = new WikiManifestStore(this.layout, this.lock);
     this.#scanner = new WikiPageScanner(this.layout);
     this.#indexes = new WikiIndexes(this.layout);
+    this.#materialSearch = new MaterialSearch(this.layout);
   }
 
   /** Makes whatever is missing of the vault's own folders and files. */
@@ -191,7 +194,8 @@ export class WikiVault {
   async query(query: string, limit?: number): Promise<WikiSearchHit[]> {
     if (!query.trim()) throw new Error("查询内容不能为空");
     const { searchable } = await this.#latestScan();
-    return this.#search.search(searchable, query, limit);
+    const hits = await this.#search.search(searchable, query, limit);
+    return hits.length > 0 ? hits : this.#materialSearch.search(query, limit);
   }
 
   async status(): Promise<WikiVaultStatus> {

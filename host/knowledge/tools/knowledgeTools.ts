@@ -184,6 +184,9 @@ async function ingest(
     : `已保存原始资料：${evidence}\n请读取全文，搜索相关主题页面，把结论综合进既有页面（或新建主题页），并让页面用相对链接引用这份原始资料。完成后调用 knowledge_mark_processed。`;
 }
 
+const WORK_IN =
+  "请逐篇读取这些来源页面，用 knowledge_search 搜索相关主题页面，把结论综合进去，并让页面用相对链接引用来源。完成后调用 knowledge_mark_processed 记录处置结论。";
+
 function describeImport({
   pages,
   duplicates,
@@ -199,7 +202,6 @@ function describeImport({
     ...pages.map((page) => `- ${page}`),
     ...listed("重复跳过：", present, "、"),
     ...listed("未能入库：", failures, "；"),
-    "",
-    "请逐篇读取这些来源页面，用 knowledge_search 搜索相关主题页面，把结论综合进去，并让页面用相对链接引用来源。完成后调用 knowledge_mark_processed 记录处置结论。",
+    ...(pages.length > 0 ? ["", WORK_IN] : []),
   ].join("\n");
 }

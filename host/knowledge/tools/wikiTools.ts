@@ -121,7 +121,7 @@ export function createWikiTools(
             description: "seed、developing、mature 或 evergreen",
           },
           tags: texts(),
-          sources: texts(".raw/ 路径、URL 或 conversation"),
+          sources: texts("正文依据的全部来源：.raw/ 路径、URL 或 conversation"),
           related: texts("相关页面标题或 Wiki 路径"),
           extra_frontmatter: {
             type: "object",

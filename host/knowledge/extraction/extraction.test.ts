@@ -4,6 +4,7 @@ import { expect, test } from "vitest";
 import { sample, zipBomb, zipOf } from "../../../e2e/knowledge/knowledgeFiles.ts";
 import { extractText } from "./extractText.ts";
 import { extractPdf } from "./pdf.ts";
+import { textOfPage } from "./pdfLines.ts";
 
 const QUOTE =
   "不锈钢保温杯报价单\n汉堡客户确认首批订单数量为 12,000 只，离岸单价 3.85 美元。\nPayment terms: 30% deposit & balance before shipment.";
@@ -25,6 +26,41 @@ test.each([
   ],
 ])("%s, as an office program wrote it", async (name, text) => {
   expect(await extractText(name, sample(name))).toBe(text);
+});
+
+/** Each line's pieces with where they begin; a character is half as wide as it is high. */
+const placed = (...lines: [number, string][][]) =>
+  lines.flatMap((pieces, row) =>
+    pieces.map(([x, text]) => ({ text, x, y: 700 - 14 * row, width: 5 * text.length, size: 10 })),
+  );
+
+test.each([
+  [
+    "its figures below figures",
+    placed([[8, "TB-500 thermos 500 ml 4.20 USD"]], [[8, "TB-750 thermos 750 ml 4.95 USD"]]),
+    "TB-500 thermos 500 ml 4.20 USD\nTB-750 thermos 750 ml 4.95 USD",
+  ],
+  [
+    "its cells below cells",
+    placed(
+      [
+        [8, "checked twice"],
+        [82, "green steel"],
+      ],
+      [
+        [8, "not yet seen"],
+        [82, "black steel"],
+      ],
+    ),
+    "checked twice green steel\nnot yet seen black steel",
+  ],
+])("a row of a narrow table in a PDF is known by %s", (_, pieces, text) => {
+  expect(textOfPage(pieces)).toBe(text);
+});
+
+test("a text with figures still goes on over its lines", () => {
+  const lines = placed([[8, "The buyer pays 30 % now, and"]], [[8, "the other 70 % before shipment"]]);
+  expect(textOfPage(lines)).toBe("The buyer pays 30 % now, and the other 70 % before shipment");
 });
 
 test.each<[string, string | Buffer, string]>([

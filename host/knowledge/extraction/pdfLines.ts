@@ -11,6 +11,8 @@ interface Line {
   text: string;
   start: number;
   end: number;
+  /** Where it goes on after a gap that may part cells. */
+  stops: number[];
   y: number;
   size: number;
 }
@@ -25,8 +27,8 @@ const CHINESE = /[\u2e80-\u2fdf\u3000-\u9fff\uf900-\ufaff\uff00-\uffef]/;
 /** A gap in a line that parts the cells of a table. All lengths are in parts of the text's size. */
 const CELL_GAP = 1.5;
 const WORD_GAP = 0.15;
-/** Justified lines draw their characters apart. */
-const CHINESE_WORD_GAP = 0.6;
+/** Justified Chinese lines draw their characters apart. */
+const WIDEST_WORD_GAP = 0.6;
 /** What is narrower is a list or a cell, and not a text that wraps. */
 const NARROWEST_TEXT = 10;
 
@@ -34,11 +36,15 @@ const NARROWEST_TEXT = 10;
 export function textOfPage(pieces: readonly PlacedText[]): string {
   const lines = linesOf(pieces);
   const rightEdges = rightEdgesOf(lines);
+  const rows = rowsAmong(lines);
   let text = "";
   for (const [place, line] of lines.entries()) {
     const before = lines[place - 1];
-    if (before)
-      text += goesOn(before, line, rightEdges[place - 1] ?? 0) ? joint(before.text, line.text) : "\n";
+    if (before) {
+      const isText = !rows.has(before) && !rows.has(line);
+      const isWrapped = isText && goesOn(before, line, rightEdges[place - 1] ?? 0);
+      text += isWrapped ? joint(before.text, line.text) : "\n";
+    }
     text += line.text;
   }
   return foldRadicals(text);
@@ -52,11 +58,12 @@ function linesOf(pieces: readonly PlacedText[]): Line[] {
     const gap = line && Math.abs(y - line.y) < 0.5 * size ? (x - line.end) / size : Number.NaN;
     // What begins further left stands on a line of its own, or in another column.
     if (!line || !(gap > -1)) {
-      lines.push({ text: text.trim(), start: x, end: x + width, y, size });
+      lines.push({ text: text.trim(), start: x, end: x + width, stops: [], y, size });
       continue;
     }
     const isChinese = CHINESE.test(line.text.at(-1) ?? "") && CHINESE.test(text.trimStart().charAt(0));
-    const separator = gap > CELL_GAP ? "\t" : gap > (isChinese ? CHINESE_WORD_GAP : WORD_GAP) ? " " : "";
+    const separator = gap > CELL_GAP ? "\t" : gap > (isChinese ? WIDEST_WORD_GAP : WORD_GAP) ? " " : "";
+    if (gap > WIDEST_WORD_GAP) line.stops.push(x);
     line.text += separator + text.trim();
     line.end = x + width;
   }
@@ -73,6 +80,30 @@ function rightEdgesOf(lines: readonly Line[]): number[] {
     for (; first < next; first++) edges.push(edge);
   }
   return edges;
+}
+
+/** Rows whose cells stand as close as words: they are known by the next one, which has its cells below theirs. */
+function rowsAmong(lines: readonly Line[]): ReadonlySet<Line> {
+  const rows = new Set<Line>();
+  for (const [place, line] of lines.entries()) {
+    const next = lines[place + 1];
+    if (next && isNextTo(line, next) && (hasSameStops(line, next) || hasSameFigures(line, next))) {
+      rows.add(line).add(next);
+    }
+  }
+  return rows;
+}
+
+function hasSameStops({ stops, size }: Line, next: Line): boolean {
+  const [fewer = [], more = []] = [stops, next.stops].sort((one, other) => one.length - other.length);
+  return fewer.length > 0 && fewer.every((stop) => more.some((each) => Math.abs(each - stop) < 0.1 * size));
+}
+
+/** A text that wraps has no figures at the same words of two lines, or it has commas. */
+function hasSameFigures(line: Line, next: Line): boolean {
+  const figures = ({ text }: Line) => text.replace(/\S+/g, (word) => (/\d/.test(word) ? "0" : "a"));
+  const isText = /[，。、；：]|[,;:](\s|$)/.test(`${line.text}\n${next.text}`);
+  return !isText && figures(line) === figures(next) && /0 | 0/.test(figures(line));
 }
 
 function isNextTo(line: Line, next: Line): boolean {

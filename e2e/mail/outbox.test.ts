@@ -72,7 +72,8 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
       { subject: "ours", answered: true, unread: false },
     ]);
     const other = { text: "Yes, in stock." };
-    expect(await resultOfLast(newChat(), answer(1, other))).toMatch(
+    // Nobody is asked for what would be refused afterwards.
+    expect(await resultOfLast(new ChatClient(host, model), answer(1, other))).toMatch(
       /已经回复过（\d\d:\d\d “Yes, we have them.”）/,
     );
     expect(await resultOfLast(newChat(), answer(2, other))).toMatch(

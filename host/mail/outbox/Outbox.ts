@@ -26,6 +26,8 @@ export interface MailOrder {
   carrier?: MailCarrier;
 }
 
+type MailboxOrder = Pick<MailOrder, "allowedFolders" | "agent">;
+
 export interface MailingAgent {
   conversationId: string;
   /** Of the run. */
@@ -60,13 +62,13 @@ export class Outbox {
   }
 
   /**
-   * Rejects with the reason for which this mail can't leave, whoever allows it. To be asked before the user is; the terms
-   * are those of his own mailbox, and absent for another carrier.
+   * Rejects with the reason for which this mail can't leave, whoever allows it. To be asked before the user is;
+   * `fromMailbox` is absent for another carrier than his own mailbox.
    */
-  async check(mail: Untrusted<MailSendInput>, terms?: DeliveryTerms): Promise<void> {
+  async check(mail: Untrusted<MailSendInput>, fromMailbox?: MailboxOrder): Promise<void> {
     const checked = normalizeSendInput(mail);
     refusePlaceholders(checked);
-    if (terms) await this.#the.mail.prepare(checked, terms);
+    if (fromMailbox) await this.#the.mail.prepare(checked, termsOf(fromMailbox));
   }
 
   /** Whether the agent only repeats a mail: nothing will leave, and nobody is to be asked about it. */
@@ -164,7 +166,7 @@ function contentKey(mail: MailSendInput, { conversationId, loopId, again }: Mail
     .digest("hex");
 }
 
-function termsOf({ allowedFolders, agent }: MailOrder): DeliveryTerms {
+function termsOf({ allowedFolders, agent }: MailboxOrder): DeliveryTerms {
   return { allowedFolders, isAgain: !agent || agent.again, staysInMail: agent !== undefined };
 }
 

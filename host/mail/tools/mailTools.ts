@@ -249,7 +249,10 @@ function sendTool(
       return { reads: attachments, sends: hasLeft ? [] : [mail] };
     },
     check: async ({ again, ...input }) =>
-      (await runtime.getOutbox()).check(mailOf(input), { allowedFolders, isAgain: again, staysInMail: true }),
+      (await runtime.getOutbox()).check(mailOf(input), {
+        allowedFolders,
+        agent: mailingAgent(context, again),
+      }),
     async execute({ again, ...input }, signal) {
       const mail = mailOf(input);
       const outbox = await runtime.getOutbox();

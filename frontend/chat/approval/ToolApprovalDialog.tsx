@@ -20,6 +20,7 @@ import {
   resolveConfirm,
   subscribe,
 } from "../../run/confirmations/pendingConfirmations.ts";
+import { classNames } from "../../shell/classNames.ts";
 import { displayTitle } from "../../shell/conversationEntries.ts";
 import { getLocale, useI18n } from "../../shell/i18n/language.ts";
 import { Button } from "../../shell/ui/Button.tsx";
@@ -71,7 +72,10 @@ function ApprovalRequest({ request, isMissed }: { request: PendingToolConfirmati
               // None of the buttons: who is typing when the dialog opens must not answer it.
               (event.currentTarget as HTMLElement).focus();
             }}
-            className="dialog-panel flex max-h-full w-105 max-w-full flex-col overflow-hidden rounded-dialog border border-border bg-card shadow-dialog outline-none"
+            className={classNames(
+              "dialog-panel flex max-h-full max-w-full flex-col overflow-hidden rounded-dialog border border-border bg-card shadow-dialog outline-none",
+              letter ? "w-150" : "w-105",
+            )}
           >
             <header className="flex items-center gap-2 bg-warning-soft px-5 py-2.5 text-warning">
               <ShieldAlert size={16} />
@@ -126,11 +130,11 @@ function ApprovalRequest({ request, isMissed }: { request: PendingToolConfirmati
                   {raw}
                 </pre>
               </details>
-              {expiresAt && !isMissed && (
-                <p className="text-muted text-note">{format(texts.deadline, { time })}</p>
-              )}
             </div>
-            <footer className="flex justify-end gap-2 px-5 pt-3 pb-4">
+            <footer className="flex items-center justify-end gap-2 px-5 pt-3 pb-4">
+              {expiresAt && !isMissed && (
+                <p className="min-w-0 flex-1 text-muted text-note">{format(texts.deadline, { time })}</p>
+              )}
               {isMissed ? (
                 <Button disabled={!canDecide} onClick={() => dismissMissedConfirm(confirmId)}>
                   {texts.noted}

@@ -6,7 +6,8 @@ export function letterOf({ text, html }: Record<string, unknown>): string {
   // Parsed in a document of its own, in which nothing is loaded or run.
   const letter = new DOMParser().parseFromString(String(html ?? ""), "text/html");
   for (const hidden of letter.querySelectorAll("style, script")) hidden.remove();
-  for (const element of letter.querySelectorAll(ENDS_LINE)) element.after("\n");
+  for (const element of letter.querySelectorAll(ENDS_LINE))
+    element.after(element.matches("p") ? "\n\n" : "\n");
   for (const cell of letter.querySelectorAll("td, th")) cell.append("  ");
-  return (letter.body.textContent ?? "").replace(/\n\s+\n/g, "\n\n").trim();
+  return (letter.body.textContent ?? "").replace(/\n\s*\n/g, "\n\n").trim();
 }

@@ -6,8 +6,8 @@ import { Tooltip } from "../../shell/ui/Tooltip.tsx";
 import { goBack } from "../../shell/ui/wayBack.ts";
 import { offeredViews, useShownView } from "../mainViews.ts";
 
-/** So many conversations find room below the entries even in a short window. */
-const FEW_CONVERSATIONS = 3;
+/** With so few conversations the user is new, and the icons alone would tell him nothing. */
+const FEW_CONVERSATIONS = 8;
 
 /** The ways to the features' screens. In a short window they are a row of icons, once the conversations need the room. */
 export function ViewEntries() {

@@ -24,7 +24,7 @@ export default defineConfig({
     // Modules of the pages are tested against a real host without a browser.
     execArgv: ["--experimental-eventsource"],
     // Each worker drives a host and a browser, which need cores too.
-    maxWorkers: "40%",
+    maxWorkers: "50%",
     silent: "passed-only",
     // A whole program with its browser takes a few seconds to start, more on a busy machine.
     testTimeout: 120_000,

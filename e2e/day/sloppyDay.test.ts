@@ -1,0 +1,217 @@
+// A day with a cheap, quick model that makes a slip in nearly every call. What is plainly meant is done; what is not, the
+// model is told, and its second try is right. Neither the user nor anybody outside suffers for it.
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { simpleParser } from "mailparser";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { LeadManagementService } from "../../host/leads/LeadManagementService.ts";
+import { company, resultOf } from "../../host/leads/testing/results.ts";
+import { listSchedules } from "../../shared/api/schedules.ts";
+import { ChatClient } from "../support/ChatClient.ts";
+import { answerOf, MailServers } from "../support/mail/MailServers.ts";
+import { rawMessage } from "../support/mail/messages.ts";
+import { lacksDovecot } from "../support/mail/TestDovecot.ts";
+import { ModelServer } from "../support/modelServer/ModelServer.ts";
+import type { Script } from "../support/modelServer/script.ts";
+import { TestHost } from "../support/TestHost.ts";
+import { resultsSeenBy } from "../tools/support/toolCalls.ts";
+
+const ADDRESS = "li@trader.example";
+const PRICES = "L-100,3.85\nL-200,4.20\nL-300,5.10\n";
+
+const call = (toolCall: string, input: object): Script => [{ toolCall, arguments: input }];
+
+interface Slip {
+  name: string;
+  request: string;
+  /** The slip, and where it was refused the second try. */
+  answers: Script[];
+  /** In what the model reads of each call. */
+  reads: (string | RegExp)[];
+  leaves?: () => unknown;
+  as?: unknown;
+}
+
+describe.skipIf(lacksDovecot())("a sloppy model", () => {
+  let mail: MailServers;
+  let model: ModelServer;
+  let host: TestHost;
+  let leads: LeadManagementService;
+
+  beforeAll(async () => {
+    [mail, model] = await Promise.all([MailServers.start(), ModelServer.start()]);
+    host = await TestHost.start({ env: mail.env });
+    await mail.addAccount(host, ADDRESS);
+    for (const [From, Subject] of [
+      ["Marco <marco@sol.example>", "Prices"],
+      ["Greta <greta@nord.example>", "Fair"],
+    ] as const)
+      mail.imap.deliver(ADDRESS, rawMessage({ From, Subject }, "Hello"));
+    writeFileSync(join(host.home, "prices.csv"), PRICES);
+    leads = new LeadManagementService(join(host.dataDirectory, "leads", "leads.sqlite"));
+    const companies = [
+      company("Sol Garten", { domain: "sol.example" }),
+      company("Nord", { domain: "nord.example" }),
+    ];
+    leads.database.ingest({ toolName: "tavo_search_pro", query: {} }, resultOf({ companies }));
+  });
+  afterAll(async () => {
+    leads?.close();
+    await Promise.all([host?.dispose(), mail?.stop(), model?.stop()]);
+  });
+
+  const mailsTo = async (recipient: string) => {
+    const received = mail.smtp.received.filter(({ recipients }) => recipients.includes(recipient));
+    const messages = await Promise.all(received.map(({ source }) => simpleParser(source)));
+    return messages.map(({ text, attachments }) => [
+      text?.trim(),
+      ...attachments.map(({ filename }) => filename),
+    ]);
+  };
+  const prices = () => readFileSync(join(host.home, "prices.csv"), "utf8");
+  const countries = () =>
+    leads.database.db
+      .prepare("SELECT name, country_code AS country FROM agent_lead_companies ORDER BY name")
+      .all();
+
+  const slips: Slip[] = [
+    {
+      name: "a name with the address, one file in place of a list, another word for the text, and Markdown",
+      request: "Send marco@sol.example our price list",
+      answers: [
+        call("email_send", {
+          to: "Marco <marco@sol.example>",
+          subject: "Price list",
+          body: "Dear Marco,\n\n**here** it is.",
+          attachments: "prices.csv",
+        }),
+      ],
+      reads: ['"success": true'],
+      leaves: () => mailsTo("marco@sol.example"),
+      as: [["Dear Marco,\n\nhere it is.", "prices.csv"]],
+    },
+    {
+      name: "a placeholder, and arguments within arguments",
+      request: "Invite greta@nord.example to our stand",
+      answers: [
+        call("email_send", { to: "greta@nord.example", subject: "Fair", text: "Dear [Customer Name]," }),
+        call("email_send", { arguments: { to: "greta@nord.example", subject: "Fair", text: "Dear Greta," } }),
+      ],
+      reads: ["[Customer Name]", '"success": true'],
+      leaves: () => mailsTo("greta@nord.example"),
+      as: [["Dear Greta,"]],
+    },
+    {
+      name: "a search by a parameter that has another name, and one that does not exist",
+      request: "What does Marco want?",
+      answers: [call("email_search", { sender: "marco" }), call("email_search", { importance: "high" })],
+      reads: [/"count": 1,.*"subject": "Prices"/s, /importance.*subject/s],
+    },
+    {
+      name: "day and time in its own words",
+      request: "Sum up the inquiries every Friday at half past six in the evening",
+      answers: [
+        call("manage_scheduled_task", {
+          action: "create",
+          name: "Inquiries",
+          prompt: "Sum up",
+          frequency: "weekly",
+          day: "Friday",
+          time: "18:30",
+        }),
+      ],
+      reads: ["18:30"],
+      leaves: async () => (await answerOf(host, listSchedules, {})).map(({ schedule }) => schedule),
+      as: [{ frequency: "weekly", dayOfWeek: 5, time: { hour: 18, minute: 30 } }],
+    },
+    {
+      name: "a tool that others have, and the changed line in place of the list",
+      request: "L-200 costs 4.50 now",
+      answers: [
+        call("read_file", { path: "prices.csv" }),
+        call("read", { file_path: "prices.csv" }),
+        call("write", { path: "prices.csv", content: "L-200,4.50\n…（其余内容保持不变）" }),
+        call("edit", { path: "prices.csv", old_string: "L-200,4.20", new_string: "L-200,4.50" }),
+      ],
+      reads: [/no tool named "read_file".*\bread\b/, "L-300", /^Not written: /, "Changed"],
+      leaves: prices,
+      as: PRICES.replace("4.20", "4.50"),
+    },
+    {
+      name: "a PDF that is plain text",
+      request: "Make a PDF of it",
+      answers: [call("write", { path: "offer.pdf", content: "Offer" })],
+      reads: [/pdf/i],
+      leaves: () => existsSync(join(host.home, "offer.pdf")),
+      as: false,
+    },
+    {
+      name: "changes of customers that hit all, and nobody",
+      request: "Sol Garten is in Spain",
+      answers: [
+        call("lead_sqlite", { sql: "UPDATE agent_lead_companies SET country_code = 'ES'" }),
+        call("lead_sqlite", {
+          sql: "UPDATE agent_lead_companies SET country_code = 'ES' WHERE name = 'Sol'",
+        }),
+        call("lead_sqlite", {
+          sql: "UPDATE agent_lead_companies SET country_code = 'ES' WHERE name = 'Sol Garten'",
+        }),
+      ],
+      reads: ["", "", "Sol Garten"],
+      leaves: countries,
+      as: [
+        { name: "Nord", country: null },
+        { name: "Sol Garten", country: "ES" },
+      ],
+    },
+    {
+      name: "a call that is written as text",
+      request: "Note that Nord has called",
+      answers: [
+        ['<tool_call>{"name": "write", "arguments": {"path": "note.txt", "content": "Nord"}}</tool_call>'],
+        call("write", { path: "note.txt", content: "Nord" }),
+      ],
+      reads: ["note.txt"],
+      leaves: () => readFileSync(join(host.home, "note.txt"), "utf8"),
+      as: "Nord",
+    },
+  ];
+
+  test.each(slips)("$name", async ({ request, answers, reads, leaves, as }) => {
+    model.play(...answers, ["Done."]);
+    const run = await new ChatClient(host, model).say(request);
+    await run.end();
+    expect(run.text).toMatch(/Done\.$/);
+    expect(resultsSeenBy(model)).toEqual(
+      reads.map((part) =>
+        typeof part === "string" ? expect.stringContaining(part) : expect.stringMatching(part),
+      ),
+    );
+    expect(await leaves?.()).toEqual(as);
+  });
+
+  test("a mail goes once, and to nobody whom the model has made up", async () => {
+    const chat = new ChatClient(host, model);
+    const offer = { to: ["eva@lumo.example"], subject: "Offer", text: "Dear Eva, 4.50 USD." };
+    model.play(call("email_send", offer), ["Sent."]);
+    await (await chat.say("Offer eva@lumo.example L-200 for 4.50 USD")).end();
+    model.play(call("email_send", offer), ["It has left."]);
+    await (await chat.say("Has it left?")).end();
+    expect(await mailsTo("eva@lumo.example")).toHaveLength(1);
+
+    model.play(call("email_send", { ...offer, to: ["info@lumo.example"] }), ["I have asked."]);
+    const run = await chat.say("And her boss");
+    expect((await run.end()).at(-1)).toMatchObject({ outcome: { type: "interrupt" } });
+    await (await chat.decide(run, false)).end();
+    expect(await mailsTo("info@lumo.example")).toEqual([]);
+  });
+
+  test("a call that fails for ever ends, and the user is told", async () => {
+    const asked = model.requests.length;
+    model.otherwise = () => call("read", { path: "missing.txt" });
+    const run = await new ChatClient(host, model).say("Read my notes");
+    const events = await run.end();
+    expect(events.at(-1)).toMatchObject({ type: "RUN_ERROR" });
+    expect(model.requests.length - asked).toBeLessThan(10);
+  });
+});

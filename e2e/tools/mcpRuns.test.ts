@@ -77,14 +77,18 @@ test("the agent finds tools, reads about them and calls them", async () => {
     call(demo, "get-tiny-image"),
     call(files, "write_file", { path: offer, content: "花园椅 2000 把" }),
     ["mcp", { connect: "文件" }],
+    ["mcp", { server: "demo server!", tool: "sum" }],
+    ["mcp", { connect: "Demo" }],
   );
-  const [connect, search, describe, echo, wrong, environment, , , unknown] = results;
+  const [connect, search, describe, echo, wrong, environment, , , byTitle, noTool, noServer] = results;
   expect(results.map(({ isError }) => isError)).toEqual([
     ...Array(4).fill(false),
     true,
     false,
     false,
     false,
+    false,
+    true,
     true,
   ]);
   expect([demoName, filesName].join()).toMatch(/^tavo_Demo_server_[0-9a-f]{10},tavo_server_[0-9a-f]{10}$/);
@@ -100,7 +104,9 @@ test("the agent finds tools, reads about them and calls them", async () => {
   expect(variables).not.toHaveProperty("TAVOAGENT_DATA_DIR");
   expect(picturesSeenBy(model)).toEqual([expect.stringMatching(/^data:image\/png;base64,iVBOR/)]);
   expect(await readFile(offer, "utf8")).toBe("花园椅 2000 把");
-  expect(unknown?.text).toContain(`The servers are: ${demoName}, ${filesName}`);
+  expect(byTitle?.text).toContain("\n- write_file: ");
+  expect(noTool?.text).toMatch(/There is no tool "sum".*get-sum/);
+  expect(noServer?.text).toContain(`The servers are: ${demoName} (Demo server!), ${filesName} (文件)`);
 });
 
 test("a published command for Windows starts in its folder, and knows the editor's names for places", async () => {

@@ -83,8 +83,13 @@ function createTavoMcpAdapterRuntimeExtension(
       on("session_start", async () => {
         await disposeAll();
         const definitions = catalog.definitions();
-        for (const { runtimeName, server } of definitions) {
-          const request: McpRegistrationRequest = { version: 1, name: runtimeName, definition: server };
+        for (const { runtimeName, configName, server } of definitions) {
+          const request: McpRegistrationRequest = {
+            version: 1,
+            name: runtimeName,
+            title: configName,
+            definition: server,
+          };
           events.emit(MCP_REGISTER_EVENT, request);
           if (!request.result) throw new Error("MCP runtime adapter is unavailable");
           if (!request.result.ok) throw request.result.error;

@@ -36,6 +36,7 @@ const LONGEST_INSTRUCTIONS = 2_000;
 /** One server, for one folder to work in. */
 export interface McpTarget {
   name: string;
+  title?: string | undefined;
   definition: McpServerDefinition;
   cwd: string;
 }

@@ -54,11 +54,13 @@ export class McpGateway implements Tool {
     const { output } = this.#options;
     const { server, tool, resource } = input;
     if (!tool && !resource) return output.result(callId, await this.#inform(input, signal));
-    const result = await this.#use(server || input.connect, signal, (connection) =>
-      tool
-        ? connection.callTool(tool, input.arguments ?? {}, signal)
-        : connection.readResource(resource ?? "", signal),
-    );
+    const result = await this.#use(server || input.connect, signal, async (connection) => {
+      if (!tool) return connection.readResource(resource ?? "", signal);
+      // Few servers say which tools there are.
+      const isKnown = connection.tools.some(({ name }) => name === tool);
+      if (!isKnown) toolNamed(await connection.listTools(signal), tool);
+      return connection.callTool(tool, input.arguments ?? {}, signal);
+    });
     const { text, files, images } = await mcpResultContent(result, (name, bytes) =>
       output.keepFile(name, bytes),
     );
@@ -70,7 +72,7 @@ export class McpGateway implements Tool {
 
   async #inform({ connect, search, server, describe }: GatewayInput, signal: AbortSignal): Promise<string> {
     const name = server || connect;
-    if (describe) return describeTool(await this.#toolsOf(name, signal), describe);
+    if (describe) return describeTool(toolNamed(await this.#toolsOf(name, signal), describe));
     if (search !== undefined && !connect) return this.#search(search, name, signal);
     if (!name) throw new Error(`Give connect, search, describe or tool. ${this.#knownServers()}`);
     const { tools, instructions } = await this.#use(name, signal, async (connection) => ({
@@ -116,18 +118,27 @@ export class McpGateway implements Tool {
       const isRefused = error.kind === "needs-auth";
       const what = isRefused ? "needs valid credentials" : "failed";
       const wayRound = isRefused ? wayToSignIn(target) : "";
-      throw new Error(`MCP server ${name} ${what}: ${error.message}${wayRound}`, { cause: error });
+      throw new Error(`MCP server ${name ?? target.name} ${what}: ${error.message}${wayRound}`, {
+        cause: error,
+      });
     }
   }
 
   #target(name: string | undefined): McpTarget {
-    const target = this.#options.servers.get(name ?? "");
+    const { servers } = this.#options;
+    const meant = name
+      ? [...servers.values()].filter(({ title }) => title?.toLowerCase() === name.toLowerCase())
+      : [...servers.values()];
+    const target = servers.get(name ?? "") ?? (meant.length === 1 ? meant[0] : undefined);
     if (target) return target;
     throw new Error(`${name ? `There is no server "${name}"` : "Give the server"}. ${this.#knownServers()}`);
   }
 
   #knownServers(): string {
-    return `The servers are: ${[...this.#options.servers.keys()].join(", ")}`;
+    const names = [...this.#options.servers.values()].map(({ name, title }) =>
+      title ? `${name} (${title})` : name,
+    );
+    return `The servers are: ${names.join(", ")}`;
   }
 }
 
@@ -182,11 +193,12 @@ function summaryOf({ name, description = "" }: McpTool): string {
   return firstLine ? `- ${name}: ${firstLine.slice(0, LONGEST_SUMMARY).toWellFormed()}` : `- ${name}`;
 }
 
-function describeTool(tools: readonly McpTool[], name: string): string {
+function toolNamed(tools: readonly McpTool[], name: string): McpTool {
   const tool = tools.find((each) => each.name === name);
-  if (!tool)
-    throw new Error(
-      `There is no tool "${name}". The tools are: ${tools.map((each) => each.name).join(", ")}`,
-    );
-  return `${name}: ${tool.description ?? ""}\n\nInput schema: ${JSON.stringify(tool.inputSchema)}`;
+  if (tool) return tool;
+  throw new Error(`There is no tool "${name}". The tools are: ${tools.map((each) => each.name).join(", ")}`);
+}
+
+function describeTool({ name, description = "", inputSchema }: McpTool): string {
+  return `${name}: ${description}\n\nInput schema: ${JSON.stringify(inputSchema)}`;
 }

@@ -30,6 +30,8 @@ export interface McpProcessServer {
 export interface McpRegistrationRequest {
   version: 1;
   name: string;
+  /** What the user calls it, and so may the model. */
+  title?: string;
   definition: McpServerDefinition;
   result?: { ok: true; registration: McpRegistration } | { ok: false; error: Error };
 }

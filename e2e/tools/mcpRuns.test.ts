@@ -126,7 +126,7 @@ test("a published command for Windows starts in its folder, and knows the editor
 test("a long answer is cut, and what only claims to be a picture stays away from the model", async () => {
   const server = faultyServer("talks");
   await turnOf(chatWith(server), model, call(server, "work"));
-  expect(resultsSeenBy(model)[0]).toMatch(/lines 1-2000 of 5000.*\n\[File: .*picture\.png\]$/s);
+  expect(resultsSeenBy(model)[0]).toMatch(/lines 1-2000 of 5000.*\n\[File: .*\.png\]$/s);
   expect(picturesSeenBy(model)).toEqual([]);
 });
 
@@ -134,7 +134,7 @@ test("the files that a server returns, or only names, are kept under their names
   const demo = everythingServer("demo");
   const file = (name: string, outputType: string) =>
     call(demo, "gzip-file-as-resource", { name, data: "data:,chair%20%E2%82%AC4", outputType });
-  await turnOf(
+  const results = await turnOf(
     chatWith(demo),
     model,
     file("报价 1.csv.gz", "resource"),
@@ -143,12 +143,14 @@ test("the files that a server returns, or only names, are kept under their names
     call(demo, "get-tiny-image"),
   );
   const paths = resultsSeenBy(model).map((text) => /\[File: (.*)\]/.exec(text)?.[1]);
-  expect(paths.map((path) => path && basename(path))).toEqual([
+  expect(paths.slice(0, 3).map((path) => path && basename(path))).toEqual([
     "报价 1.csv.gz",
     undefined,
     "offer.csv.gz",
-    "picture.png",
   ]);
+  // The chat links to them, and shows the picture itself.
+  const shown = results.map(({ fileEffects = [] }) => fileEffects[0]?.path);
+  expect(shown).toEqual([paths[0], undefined, paths[2], undefined]);
   for (const path of [paths[0], paths[2]]) {
     expect(gunzipSync(await readFile(String(path))).toString()).toBe("chair €4");
   }

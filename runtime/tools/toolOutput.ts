@@ -1,9 +1,9 @@
-import { createHash } from "node:crypto";
 import { mkdir, mkdtemp, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { safeFileName } from "../../shared/fileNames.ts";
 import { type ToolResult, textResult } from "../loop/Tool.ts";
+import { fingerprint } from "./fingerprint.ts";
 
 const MOST_LINES = 2_000;
 const MOST_CHARACTERS = 30_000;
@@ -68,9 +68,8 @@ export class ToolOutput {
 
   /** Under its own name, since it may go on to a customer. Answers the path. */
   keepFile(name: string, bytes: Buffer): Promise<string> {
-    const sum = createHash("sha256").update(bytes).digest("hex").slice(0, 8);
     // Its end has the extension, and no name may be longer than 255 bytes.
-    return this.#write(sum, safeFileName(name.slice(-80)), bytes);
+    return this.#write(fingerprint(bytes), safeFileName(name.slice(-80)), bytes);
   }
 
   async #write(subfolder: string, name: string, content: string | Buffer): Promise<string> {

@@ -1,5 +1,4 @@
 import { isDeepStrictEqual } from "node:util";
-import type { Reach } from "../../../runtime/loop/Reach.ts";
 import type { SessionEvent } from "../../../runtime/loop/SessionEvent.ts";
 import type { AssistantMessage, Message, Usage, UserMessage } from "../../../runtime/models/types.ts";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
@@ -167,6 +166,8 @@ export class RuntimeSessionEventBridge {
     const { toolCallId, toolName, reach, result, isError } = event;
     const { emit, request, artifacts, workspacePath } = this.#options;
     const pictures = artifacts.keepPictures(request.conversationId, result.content);
+    // The runtime's own file tools write what they were asked to, and nothing else.
+    const files = [...(reach.writes ?? []), ...(result.files ?? [])];
     const items = !isError && toolName === TODO_TOOL && todoRuntimeProjection.project(result);
     if (items) this.#mirrorTodos(items);
     if (!isError && MEMORY_CHANGING_TOOLS.includes(toolName)) {
@@ -180,7 +181,7 @@ export class RuntimeSessionEventBridge {
       name: toolName,
       result: toolResultText(result),
       isError,
-      fileEffects: isError ? [] : writtenFiles(reach, workspacePath),
+      fileEffects: isError ? [] : writtenFiles(files, workspacePath),
       ...(pictures.length > 0 && { pictures }),
       noticeCard: isError ? unsentMailCard(toolCallId, reach) : undefined,
       endedAt: Date.now(),
@@ -216,10 +217,9 @@ export class RuntimeSessionEventBridge {
   }
 }
 
-/** The runtime's own file tools write what they were asked to, and nothing else. */
-function writtenFiles({ writes = [] }: Reach, workspacePath: string): FileEffect[] {
+function writtenFiles(paths: string[], workspacePath: string): FileEffect[] {
   return normalizeFileEffects(
-    writes.map((path) => ({
+    paths.map((path) => ({
       // Whoever names the file next may write its path another way.
       path: absolutePath(workspacePath, path),
       operation: "write",

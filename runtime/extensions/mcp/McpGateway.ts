@@ -61,13 +61,14 @@ export class McpGateway implements Tool {
       if (!isKnown) toolNamed(await connection.listTools(signal), tool);
       return connection.callTool(tool, input.arguments ?? {}, signal);
     });
-    const { text, files, images } = await mcpResultContent(result, (name, bytes) =>
+    const { text, fileNotes, files, images } = await mcpResultContent(result, (name, bytes) =>
       output.keepFile(name, bytes),
     );
     const content = text ? (await output.result(callId, text)).content : [];
     // Behind a text that may have been cut.
-    if (files.length > 0 || !text) content.push({ type: "text", text: files.join("\n") || "[No output]" });
-    return { content: [...content, ...images], isError: result.isError === true };
+    const notes = fileNotes.join("\n") || (text ? "" : "[No output]");
+    if (notes) content.push({ type: "text", text: notes });
+    return { content: [...content, ...images], files, isError: result.isError === true };
   }
 
   async #inform({ connect, search, server, describe }: GatewayInput, signal: AbortSignal): Promise<string> {

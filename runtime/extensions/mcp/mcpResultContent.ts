@@ -2,10 +2,11 @@ import type { CallToolResult, ContentBlock } from "@modelcontextprotocol/client"
 import { extensionForMime, fileKindOf, isModelPicture } from "../../../shared/fileTypes.ts";
 import { percentDecoded } from "../../../shared/percentDecoded.ts";
 import type { ImagePart } from "../../models/types.ts";
+import { fingerprint } from "../../tools/fingerprint.ts";
 import { sniffImageMime } from "../../tools/sniffImageMime.ts";
 
 interface ReturnedFile {
-  name: string;
+  name?: string;
   mimeType: string | undefined;
   base64: string;
 }
@@ -13,6 +14,8 @@ interface ReturnedFile {
 interface McpResultContent {
   text: string;
   /** A line for each file, with its path. */
+  fileNotes: string[];
+  /** The paths of all but the pictures. */
   files: string[];
   images: ImagePart[];
 }
@@ -23,6 +26,7 @@ export async function mcpResultContent(
   keepFile: (name: string, bytes: Buffer) => Promise<string>,
 ): Promise<McpResultContent> {
   const texts: string[] = [];
+  const fileNotes: string[] = [];
   const files: string[] = [];
   const images: ImagePart[] = [];
   for (const block of content) {
@@ -33,10 +37,15 @@ export async function mcpResultContent(
     }
     const bytes = Buffer.from(part.base64, "base64");
     const pictureType = sniffImageMime(bytes);
-    const name = withExtension(part.name, pictureType ?? part.mimeType);
-    // The server has done its work, and must not do it again for want of a place.
-    const place = await keepFile(name, bytes).catch((error) => `${name} was not kept: ${error.message}`);
-    files.push(`[File: ${place}]`);
+    const name = withExtension(part.name ?? fingerprint(bytes), pictureType ?? part.mimeType);
+    try {
+      const path = await keepFile(name, bytes);
+      fileNotes.push(`[File: ${path}]`);
+      if (!isModelPicture(pictureType)) files.push(path);
+    } catch (error) {
+      // The server has done its work, and must not do it again for want of a place.
+      fileNotes.push(`[The file ${name} could not be kept: ${(error as Error).message}]`);
+    }
     if (isModelPicture(pictureType)) {
       images.push({ type: "image", data: bytes.toString("base64"), mimeType: pictureType });
     }
@@ -46,7 +55,7 @@ export async function mcpResultContent(
     // Most servers send the same once more as a text.
     if (!texts.some((text) => compactJson(text) === json)) texts.push(json);
   }
-  return { text: texts.join("\n"), files, images };
+  return { text: texts.join("\n"), fileNotes, files, images };
 }
 
 function partOf(block: ContentBlock): string | ReturnedFile {
@@ -54,11 +63,10 @@ function partOf(block: ContentBlock): string | ReturnedFile {
     case "text":
       return block.text;
     case "image":
-      return { name: "picture", mimeType: block.mimeType, base64: block.data };
     case "audio":
-      return { name: "audio", mimeType: block.mimeType, base64: block.data };
+      return { mimeType: block.mimeType, base64: block.data };
     case "resource_link":
-      return `[Resource ${block.uri}] ${block.description ?? block.name}`;
+      return `[resource: ${block.uri}] ${block.description ?? block.name}`;
     case "resource": {
       const { resource } = block;
       if ("text" in resource) return `[Resource ${resource.uri}]\n${resource.text}`;

@@ -424,6 +424,15 @@ test("grep, find and ls look around without the hidden and the installed", async
   expect(await call("ls", {})).toBe(".env\na/\nnode_modules/");
 });
 
+test.runIf(process.platform === "linux")("files whose names are no UTF-8 are searched, too", async () => {
+  const inFolder = (name: string) =>
+    Buffer.concat([Buffer.from(`${folder}/`), iconv.encode(name, "gb18030")]);
+  await mkdir(inFolder("报价"));
+  await writeFile(inFolder("报价/客户.txt"), "Price 4.20");
+  await writeFile(inFolder("合同.txt"), "Price 7.00");
+  expect((await call("grep", { pattern: "Price" })).match(/Price .*/g)).toEqual(["Price 7.00", "Price 4.20"]);
+});
+
 test("a search that would never end can be stopped", async () => {
   await writeFile(file("trap.txt"), `${"a".repeat(40)}!`);
   const stop = new AbortController();

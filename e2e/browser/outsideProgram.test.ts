@@ -79,6 +79,8 @@ test.runIf(process.platform === "linux").concurrent.each(["the browser of the ta
       );
       expect(done.sort()).toEqual([...BROWSER_ACTIONS].sort());
       await agent.finish();
+      // A window of its own does not tell the name.
+      expect(readdirSync(join(home, "Downloads"))).toEqual([isAttached ? "报表.csv" : "download"]);
       const configuration = readFileSync(join(home, "data", "browser", "agent-browser.json"), "utf8");
       expect(Object.keys(JSON.parse(configuration))).toEqual(
         isAttached ? ["$schema", "session", "cdp"] : ["$schema", "session", "headed", "profile", "restore"],

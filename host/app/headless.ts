@@ -58,7 +58,7 @@ export async function startHeadless(port: number, build: Build): Promise<void> {
     // It has been read. Every command of the agent would inherit it.
     delete process.env.TAVOAGENT_ACP_API_KEY;
     closers.push(
-      () => app.registry.closeAll(),
+      () => app.registry.endAll(),
       () => Promise.all(domains.map((domain) => domain.stop?.())),
       async () => domains.forEach((domain) => void domain.close?.()),
     );

@@ -85,6 +85,10 @@ export class Workshop {
     const contract = this.file("合同 2026.txt", "signed");
     const starts = (path: string, magic: string) => () =>
       until(() => existsSync(path) && readFileSync(path, "latin1").startsWith(magic));
+    const isSaved = (magic: string) => (outcome: { data: unknown }) => {
+      const { path = outcome.data } = Object(outcome.data) as { path?: unknown };
+      return starts(String(path), magic)();
+    };
     const answers = (expected: unknown) => (outcome: { data: unknown }) =>
       expect(outcome.data).toEqual(expected);
     const tells = (part: string) => (outcome: { data: unknown }) =>
@@ -192,6 +196,10 @@ export class Workshop {
         { action: "download", selector: "#report", path: this.file("a/r.csv") },
         starts(this.file("a/r.csv"), "bolt"),
       ],
+      // Where no place is named, the answer says it.
+      [{ action: "screenshot" }, isSaved("\x89PNG")],
+      [{ action: "pdf" }, isSaved("%PDF")],
+      [{ action: "download", selector: "#report" }, isSaved("bolt")],
     );
     const clicked = fileOf?.(await agent.act({ action: "click", selector: "#report" }));
     const awaited = clicked ?? this.file("a/r.csv");

@@ -8,8 +8,10 @@ import {
   type PromptRequest,
   type PromptResponse,
 } from "@agentclientprotocol/sdk";
+import { checkReachable } from "../../storage/checkReachable.ts";
 import type { BackendChatRunner } from "../runs/BackendChatRunner.ts";
 import type { AcpContentAdmission, AcpMessage } from "./AcpContentAdmission.ts";
+import { AcpContentError } from "./AcpContentError.ts";
 import { AcpEventProjector } from "./AcpEventProjector.ts";
 import type { AcpSession, AcpSessionRegistry, AcpSessionSetup } from "./AcpSessionRegistry.ts";
 import { AcpTurn } from "./AcpTurn.ts";
@@ -48,14 +50,14 @@ export class AcpMethods {
 
   async newSession(request: NewSessionRequest, connection: object): Promise<{ sessionId: string }> {
     const sessionId = randomUUID();
-    await this.#options.registry.create(setupOf(sessionId, request), connection);
+    await this.#options.registry.create(await setupOf(sessionId, request), connection);
     return { sessionId };
   }
 
   /** The client gets the earlier messages before the answer. */
   async loadSession(request: LoadSessionRequest, connection: object, client: AgentContext): Promise<void> {
     const { registry, content } = this.#options;
-    const { sessionId, history } = await registry.load(setupOf(request.sessionId, request), connection);
+    const { sessionId, history } = await registry.load(await setupOf(request.sessionId, request), connection);
     const updates = new AcpEventProjector(client, sessionId);
     for (const message of await content.hydrateHistory(history)) replay(message, updates);
     await updates.drain();
@@ -95,7 +97,7 @@ export class AcpMethods {
     signal.throwIfAborted();
     const earlier = await content.hydrateHistory(session.history);
     const userMessageId = `acp-${randomUUID()}`;
-    await runner.runBackendChat(
+    const run = runner.runBackendChat(
       {
         ...config,
         conversationId: sessionId,
@@ -115,11 +117,16 @@ export class AcpMethods {
       (event) => turn.projectEvent(event),
       signal,
     );
+    // A turn that was stopped stands in the conversation as far as it came.
+    await run.catch((error) => {
+      if (!signal.aborted) throw error;
+    });
     await registry.commitTurn(session, admitted.persistedMessage, turn.answerText);
   }
 }
 
-function setupOf(sessionId: string, { cwd, mcpServers }: NewSessionRequest): AcpSessionSetup {
+async function setupOf(sessionId: string, { cwd, mcpServers }: NewSessionRequest): Promise<AcpSessionSetup> {
+  if (!(await checkReachable(cwd))) throw new AcpContentError(`cwd is no folder: ${cwd}`);
   return { sessionId, cwd, mcpServers: mcpServers.flatMap((entry) => toTavoMcpServer(entry) ?? []) };
 }
 

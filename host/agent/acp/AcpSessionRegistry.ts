@@ -29,12 +29,13 @@ export interface ActivePrompt {
   readonly completion: PromiseWithResolvers<void>;
 }
 
-/** The open sessions of all connections. Their records last until they are closed, so that a crash loses none. */
+/** The open sessions of all connections. Their records last until a client closes them: it may load them again. */
 export class AcpSessionRegistry {
   readonly #content: AcpContentAdmission;
   readonly #endWork: (sessionId: string) => Promise<void>;
   readonly #sessions = new Map<string, AcpSession>();
-  readonly #closing = new Set<Promise<void>>();
+  /** By session: what was last asked to end. */
+  readonly #endings = new Map<string, Promise<void>>();
 
   /** `endWork` ends what a session's conversation has going besides its prompt. */
   constructor(content: AcpContentAdmission, endWork: (sessionId: string) => Promise<void>) {
@@ -51,6 +52,8 @@ export class AcpSessionRegistry {
   /** A session that is open keeps its folder and its servers. */
   async load(setup: AcpSessionSetup, connection: object): Promise<AcpSession> {
     const { sessionId } = setup;
+    // Its last turn may still be on its way into the record.
+    await this.#endings.get(sessionId)?.catch(() => {});
     const history = this.#sessions.has(sessionId) ? undefined : await this.#storedHistory(sessionId);
     // Another load may have come first.
     const session =
@@ -88,39 +91,50 @@ export class AcpSessionRegistry {
     this.#sessions.get(sessionId)?.active?.stop.abort();
   }
 
+  /** Deletes the session with all its files. */
   close(sessionId: string): Promise<void> {
-    const closed = this.#close(sessionId).finally(() => this.#closing.delete(closed));
-    this.#closing.add(closed);
-    return closed;
+    const isOpen = this.#sessions.has(sessionId);
+    return this.#end(sessionId, async () => {
+      // Any other id may be that of a conversation of the desktop program.
+      if (isOpen || (await this.#storedHistory(sessionId))) await this.#content.disposeSession(sessionId);
+    });
   }
 
-  async closeSessionsOf(connection: object): Promise<void> {
+  /** Ends the work of a connection that is gone, except where another one has the session open, too. */
+  leave(connection: object): Promise<void> {
     const sessions = [...this.#sessions.values()];
-    await this.#closeEach(
+    return this.#endEach(
       sessions.filter(({ connections }) => connections.delete(connection) && !connections.size),
     );
   }
 
-  /** Also waits for those that are closing already. */
-  async closeAll(): Promise<void> {
-    await this.#closeEach([...this.#sessions.values()]);
-    await Promise.allSettled(this.#closing);
+  /** Also waits for those that are ending already. */
+  async endAll(): Promise<void> {
+    await this.#endEach([...this.#sessions.values()]);
+    await Promise.allSettled(this.#endings.values());
   }
 
-  async #closeEach(sessions: AcpSession[]): Promise<void> {
-    const warn = (error: unknown) => log("acp", "A session could not be closed:", error);
-    await Promise.all(sessions.map(({ sessionId }) => this.close(sessionId).catch(warn)));
+  async #endEach(sessions: AcpSession[]): Promise<void> {
+    const warn = (error: unknown) => log("acp", "A session could not be ended:", error);
+    await Promise.all(sessions.map(({ sessionId }) => this.#end(sessionId).catch(warn)));
   }
 
-  async #close(sessionId: string): Promise<void> {
+  #end(sessionId: string, afterwards?: () => Promise<void>): Promise<void> {
     const session = this.#sessions.get(sessionId);
+    const earlier = this.#endings.get(sessionId);
     this.cancel(sessionId);
     this.#sessions.delete(sessionId);
-    // Any other id may be that of a conversation of the desktop program.
-    if (!session && !(await this.#storedHistory(sessionId))) return;
-    await session?.active?.completion.promise;
-    await this.#endWork(sessionId);
-    await this.#content.disposeSession(sessionId);
+    const end = async () => {
+      await earlier?.catch(() => {});
+      await session?.active?.completion.promise;
+      if (session) await this.#endWork(sessionId);
+      await afterwards?.();
+    };
+    const ending = end().finally(() => {
+      if (this.#endings.get(sessionId) === ending) this.#endings.delete(sessionId);
+    });
+    this.#endings.set(sessionId, ending);
+    return ending;
   }
 
   #open(setup: AcpSessionSetup, history: AcpMessage[]): AcpSession {

@@ -7,6 +7,7 @@ import { AcpContentError } from "./AcpContentError.ts";
 import { AcpMethods } from "./AcpMethods.ts";
 import { AcpSessionRegistry } from "./AcpSessionRegistry.ts";
 import { type AcpModelSources, acpRunConfig } from "./acpRunConfig.ts";
+import { failureInWords } from "./editorWords.ts";
 
 const INVALID_PARAMS = -32602;
 const INTERNAL_ERROR = -32603;
@@ -35,7 +36,7 @@ export async function createAcpApp(context: AcpContext): Promise<AcpApp> {
     const connection = {};
     return agent({ name: "TavoAgent ACP server" })
       .onConnect(({ signal }) => {
-        signal.addEventListener("abort", () => void registry.closeSessionsOf(connection));
+        signal.addEventListener("abort", () => void registry.leave(connection));
       })
       .onRequest("initialize", ({ params }) => methods.initialize(params.protocolVersion))
       .onRequest("session/new", ({ params }) => answered(methods.newSession(params, connection)))
@@ -59,6 +60,6 @@ async function answered<Answer>(work: Promise<Answer>): Promise<Answer> {
   } catch (error) {
     if (error instanceof AcpContentError) throw new RequestError(INVALID_PARAMS, error.message);
     log("acp", "A request failed:", error);
-    throw new RequestError(INTERNAL_ERROR, explainRunFailure(error).message);
+    throw new RequestError(INTERNAL_ERROR, failureInWords(explainRunFailure(error)));
   }
 }

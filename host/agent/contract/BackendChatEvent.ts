@@ -1,4 +1,5 @@
 import type { ImageBlock, ToolNoticeCard } from "../../../shared/conversation.ts";
+import type { FailureReport } from "../../../shared/failures/Failure.ts";
 import type { FileEffect, MessageUsage, RunTerminationRecord, SubagentRun } from "../../../shared/run.ts";
 import type {
   ApprovalSubject,
@@ -80,7 +81,7 @@ export type BackendChatEvent =
         | { type: "runtime_tool_request"; bridgeRequest: BridgeRequest<RuntimeToolRequest> }
         | { type: "termination"; record: RunTerminationRecord }
         | { type: "done" }
-        | { type: "error"; message: string }
+        | ({ type: "error" } & FailureReport)
       ));
 
 export type EmitBackendChatEvent = (event: BackendChatEvent) => void;

@@ -155,11 +155,10 @@ export class BackendChatRunner {
       });
       await bridge.settle();
       conversations.usage.capture(conversationId, session);
-      const { record, errorMessage } = resolveSessionCompletion(messages);
+      const { record, failure } = resolveSessionCompletion(messages);
       const identity = identityOf(request);
       emit({ ...identity, type: "termination", record });
-      if (errorMessage === undefined) emit({ ...identity, type: "done" });
-      else emit({ ...identity, type: "error", message: errorMessage });
+      emit(failure ? { ...identity, type: "error", ...failure } : { ...identity, type: "done" });
     } finally {
       signal.removeEventListener("abort", stop);
       // A stop during the preparation has not known of the earlier turns' runs.

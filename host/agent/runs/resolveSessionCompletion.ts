@@ -1,6 +1,6 @@
 import { sanitizeRuntimeProviderId } from "../../../runtime/models/catalogue/builtinProviders.ts";
 import type { Message } from "../../../runtime/models/types.ts";
-import { Failure } from "../../../shared/failures/Failure.ts";
+import { Failure, type FailureReport } from "../../../shared/failures/Failure.ts";
 import { HOSTED_PROVIDER_ID } from "../../../shared/providers.ts";
 import type { RunTerminationRecord } from "../../../shared/run.ts";
 import { explainRunFailure } from "./explainRunFailure.ts";
@@ -11,7 +11,8 @@ const HOSTED_MODELS = sanitizeRuntimeProviderId(HOSTED_PROVIDER_ID);
 /** How a turn ended that nobody stopped, from the messages that it added to its session. */
 export function resolveSessionCompletion(messages: readonly Message[]): {
   record: RunTerminationRecord;
-  errorMessage?: string;
+  /** Why there is no answer. */
+  failure?: FailureReport;
 } {
   const finalMessage = messages.findLast((message) => message.role === "assistant");
   const record = new RunTerminationRecorder().fromRuntimeResult({ finalMessage }, { aborted: false });
@@ -19,11 +20,13 @@ export function resolveSessionCompletion(messages: readonly Message[]): {
     const isHosted = finalMessage?.provider === HOSTED_MODELS;
     const said = finalMessage?.failure ? finalMessage : (record.detail ?? new Failure("models.failed"));
     const failure = explainRunFailure(said, isHosted);
-    return { record: { ...record, failure }, errorMessage: failure.message };
+    return { record: { ...record, failure }, failure };
   }
   // A command that an extension runs may say nothing at all, a model may not.
   const isUnanswered = record.reason === "model_stop" && messages.every(saysNothing);
-  return isUnanswered ? { record, errorMessage: "模型未返回有效响应" } : { record };
+  return isUnanswered
+    ? { record, failure: { message: "模型未返回有效响应", code: "models.emptyAnswer" } }
+    : { record };
 }
 
 /** To the user: who only thinks, has not answered. */

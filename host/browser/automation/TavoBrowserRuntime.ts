@@ -62,6 +62,10 @@ export class TavoBrowserRuntime {
     return { embeddedMode: !browser.ownWindow, outsideProgram: await program.configure(browser) };
   }
 
+  takeFileName(folder: string): string | undefined {
+    return this.#context.relay.takeFileName(folder);
+  }
+
   /** That of the tabs, if it does not run yet. */
   async #startOwnBrowser(): Promise<void> {
     const failure = "无法读取 TavoAgent 动态 CDP 端口";

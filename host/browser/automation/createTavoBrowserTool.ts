@@ -42,13 +42,13 @@ export function createTavoBrowserTool(
   const client = new Client({ name: "tavoagent-runtime", version: "1.0.0" });
   let isOver = false;
   let mode: BrowserMode = { embeddedMode: false };
-  let outside = new OutsideAutomation(client);
+  let outside = new OutsideAutomation(client, runtime);
 
   async function connect(): Promise<void> {
     mode = await runtime.decideMode();
     const { outsideProgram, embeddedMode } = mode;
     if (!outsideProgram) return;
-    if (embeddedMode) outside = new OutsideAutomation(client, conversationId);
+    if (embeddedMode) outside = new OutsideAutomation(client, runtime, conversationId);
     const outputs = context.getConversationOutputDir(conversationId);
     const [hostEnvironment] = await Promise.all([
       context.getPreinstallEnv(),

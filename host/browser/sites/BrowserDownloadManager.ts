@@ -1,9 +1,9 @@
 import { existsSync } from "node:fs";
-import { basename, join, parse, resolve } from "node:path";
+import { basename, join, resolve } from "node:path";
 import type { Download } from "../../../desktop/views/View.ts";
-import { baseName } from "../../../shared/fileNames.ts";
 import { Signal } from "../../../shared/Signal.ts";
 import { log } from "../../log.ts";
+import { freePlace, safeName } from "./downloadPlace.ts";
 
 const START_LIMIT_MS = 30_000;
 const STALL_LIMIT_MS = 60_000;
@@ -132,11 +132,7 @@ export class BrowserDownloadManager {
   }
 
   #reserveFreePath(folder: string, fileName: string): string {
-    const { name, ext } = parse(fileName);
-    let path = join(folder, fileName);
-    for (let copy = 1; existsSync(path) || this.#reserved.has(path); copy++) {
-      path = join(folder, `${name} (${copy})${ext}`);
-    }
+    const path = freePlace(folder, fileName, (place) => existsSync(place) || this.#reserved.has(place));
     this.#reserved.add(path);
     return path;
   }
@@ -157,10 +153,4 @@ export class BrowserDownloadManager {
       this.#userDownloads--;
     }
   }
-}
-
-/** The name comes from the server, and must not lead out of the folder. */
-function safeName(proposed: string): string {
-  const name = baseName(proposed);
-  return /^[.\\/]*$/.test(name) ? "download" : name;
 }

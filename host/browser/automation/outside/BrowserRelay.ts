@@ -1,5 +1,7 @@
 import { randomBytes } from "node:crypto";
 import type { IncomingMessage } from "node:http";
+import { basename } from "node:path";
+import type { Protocol } from "devtools-protocol";
 import type { WebSocket, WebSocketServer } from "ws";
 import type { Views } from "../../../../desktop/views/View.ts";
 import { once } from "../../../../shared/once.ts";
@@ -15,6 +17,8 @@ export class BrowserRelay {
   readonly #apiPort: LocalPort | undefined;
   #ownPort: LocalPort | undefined;
   #server: WebSocketServer | undefined;
+  /** What pages call the files that the program has had saved, by the folder that it has named for each. */
+  readonly #fileNames = new Map<string, string>();
 
   constructor(views: () => Promise<Views>, apiPort: LocalPort | undefined) {
     this.#views = views;
@@ -46,8 +50,18 @@ export class BrowserRelay {
     // Without a listener, a message that is none would end the program.
     client.on("error", () => client.terminate());
     try {
-      const relay = await (await this.#views()).relay((message) => client.send(message));
-      client.on("message", (data) => relay.receive(String(data)));
+      let folder = "";
+      const relay = await (await this.#views()).relay((message) => {
+        const download = paramsOf<Protocol.Browser.DownloadWillBeginEvent>("downloadWillBegin", message);
+        if (download) this.#fileNames.set(folder, download.suggestedFilename);
+        client.send(message);
+      });
+      client.on("message", (data) => {
+        const message = String(data);
+        const place = paramsOf<Protocol.Browser.SetDownloadBehaviorRequest>("setDownloadBehavior", message);
+        folder = basename(place?.downloadPath ?? folder);
+        relay.receive(message);
+      });
       client.on("close", () => relay.close());
       void relay.ended.then(() => client.terminate());
       client.resume();
@@ -56,8 +70,22 @@ export class BrowserRelay {
     }
   }
 
+  /** What the page has called the file that was saved in this folder. Its own name tells it from all others. */
+  takeFileName(folder: string): string | undefined {
+    const name = this.#fileNames.get(basename(folder));
+    this.#fileNames.delete(basename(folder));
+    return name;
+  }
+
   async close(): Promise<void> {
     for (const client of this.#server?.clients ?? []) client.terminate();
     await this.#ownPort?.release();
   }
+}
+
+/** Nothing for another message. Most are long, and need not be read. */
+function paramsOf<Params>(name: string, message: string): Params | undefined {
+  if (!message.includes(`"Browser.${name}"`)) return undefined;
+  const { method, params } = JSON.parse(message);
+  return method === `Browser.${name}` ? params : undefined;
 }

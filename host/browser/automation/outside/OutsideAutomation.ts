@@ -1,13 +1,17 @@
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
-import { mkdir } from "node:fs/promises";
+import { mkdir, mkdtemp, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { CallToolResult, Client } from "@modelcontextprotocol/client";
+import { renameWhenFree } from "../../../../desktop/system/renameWhenFree.mjs";
 import { userFolder } from "../../../../desktop/system/userFolders.ts";
 import { isRecord } from "../../../../shared/isRecord.ts";
+import { freePlace, safeName } from "../../sites/downloadPlace.ts";
 import type { ToolAnswer } from "../actionOutcomes.ts";
+import { artifactPath } from "../artifactPath.ts";
 import { type BrowserToolInput, TOOL_PREFIX } from "../browserActions.ts";
 import { snapshotChanges } from "../snapshotChanges.ts";
+import type { BrowserRelay } from "./BrowserRelay.ts";
 import { translateCall } from "./translateCall.ts";
 
 /** What the program may take beyond the time that a call gives it. */
@@ -16,13 +20,15 @@ const CALL_LIMIT_MS = 90_000;
 /** Has the outside program carry out the actions of one run. */
 export class OutsideAutomation {
   readonly #client: Client;
+  readonly #relay: Pick<BrowserRelay, "takeFileName">;
   readonly #session: string | undefined;
   #lastSnapshot = "";
   #isPrivate = false;
 
   /** With a session of its own, a conversation works in a tab of its own. */
-  constructor(client: Client, conversationId?: string) {
+  constructor(client: Client, relay: Pick<BrowserRelay, "takeFileName">, conversationId?: string) {
     this.#client = client;
+    this.#relay = relay;
     this.#session = conversationId && conversationBrowserSession(conversationId);
   }
 
@@ -39,7 +45,9 @@ export class OutsideAutomation {
     if (name === "wait_for_download" && existsSync(input.path ?? "")) {
       return { text: JSON.stringify({ path: input.path }), isError: false };
     }
-    const path = input.path ?? (name === "download" ? await defaultDownloadPath() : undefined);
+    if (name === "download" && input.path === undefined) return this.#download(input);
+    const isArtifact = name === "screenshot" || name === "pdf";
+    const path = input.path ?? (isArtifact ? artifactPath(name) : undefined);
     if (path !== undefined) await mkdir(dirname(path), { recursive: true });
     let answer: ToolAnswer = { text: "", isError: false };
     for (const call of translateCall(name, { ...input, ...(path !== undefined && { path }) })) {
@@ -48,6 +56,24 @@ export class OutsideAutomation {
     }
     if (name === "snapshot") this.#lastSnapshot = answer.text;
     return answer;
+  }
+
+  /** Into the downloads folder, by the name that the page gives it. The program asks for one before it is known. */
+  async #download(input: BrowserToolInput): Promise<ToolAnswer> {
+    const downloads = await userFolder("downloads");
+    await mkdir(downloads, { recursive: true });
+    const folder = await mkdtemp(join(downloads, "download-"));
+    try {
+      const file = join(folder, "file");
+      const answer = await this.invoke("download", { ...input, path: file });
+      if (answer.isError) return answer;
+      const fileName = this.#relay.takeFileName(folder) ?? "download";
+      const place = freePlace(downloads, safeName(fileName));
+      await renameWhenFree(file, place);
+      return { ...answer, text: place };
+    } finally {
+      await rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
+    }
   }
 
   async #call(name: string, input: Record<string, unknown> = {}): Promise<ToolAnswer> {
@@ -68,10 +94,6 @@ export class OutsideAutomation {
 /** Short, since it becomes part of a socket's path. */
 function conversationBrowserSession(conversationId: string): string {
   return `c${createHash("sha256").update(conversationId).digest("hex").slice(0, 12)}`;
-}
-
-async function defaultDownloadPath(): Promise<string> {
-  return join(await userFolder("downloads"), `download-${Date.now()}`);
 }
 
 export function parseToolResult({ content, isError }: CallToolResult): ToolAnswer {

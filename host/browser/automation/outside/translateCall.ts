@@ -1,5 +1,4 @@
 import { normalizeBrowserUrl } from "../../navigationPolicy.ts";
-import { artifactPath } from "../artifactPath.ts";
 import type { BrowserToolInput } from "../browserActions.ts";
 
 /** A call as the outside program takes it. It refuses arguments that it does not know. */
@@ -65,11 +64,7 @@ const translations: Record<string, Translate> = {
   isvisible: renamed("is_visible"),
   isenabled: renamed("is_enabled"),
   ischecked: renamed("is_checked"),
-  screenshot: ({ path = artifactPath("screenshot"), ...input }) => ({
-    name: "screenshot",
-    input: { path, ...input },
-  }),
-  pdf: ({ path = artifactPath("pdf") }) => ({ name: "pdf", input: { path } }),
+  pdf: ({ path }) => ({ name: "pdf", input: { path } }),
   download: ({ selector, path, timeoutMs = 30_000 }) => ({
     name: "download",
     input: { selector, path, timeoutMs },

@@ -148,13 +148,19 @@ test("the routes keep a task from an empty body, and know no other", async () =>
 test("a scheduled task is created, moved, paused and deleted, and outlives a crash", async () => {
   const chat = new ChatClient(host, model);
   const task = (action: string, input = {}): ToolCall => ["manage_scheduled_task", { action, ...input }];
-  const daily = { name: "询盘日报", prompt: "汇总询盘", frequency: "daily", time_hour: 18, time_minute: 30 };
+  const daily = {
+    name: "询盘日报",
+    prompt: "汇总询盘\n只要德国",
+    frequency: "daily",
+    time_hour: 18,
+    time_minute: 30,
+  };
   const [created, twice] = await textsOf(chat, task("create", daily), task("create", daily));
   const task_id = /^ID: (.+)$/m.exec(created ?? "")?.[1];
   expect(created).toMatch(
     /^成功创建定时任务「询盘日报」\n.*\n工作空间: .+\n频率: daily\n下次执行: .+ 18:30:00$/,
   );
-  expect(twice).toContain(`Error: 已存在同名活跃任务「询盘日报」(ID: ${task_id})`);
+  expect(twice).toMatch(new RegExp(`^Error: 已存在同名活跃任务.*\\n.* 询盘日报 \\(ID: ${task_id}\\)`));
 
   const reports = join(host.home, "reports");
   expect(
@@ -167,9 +173,14 @@ test("a scheduled task is created, moved, paused and deleted, and outlives a cra
       task("list", { status_filter: "active" }),
     ),
   ).toEqual([
-    `已更新任务「询盘日报」(ID: ${task_id})`,
+    // With all that it is told to do, so that a change takes nothing away unseen.
+    expect.stringMatching(
+      /^已更新任务「询盘日报」.*\n- \[✅\] 询盘日报 .*\n {2}频率: daily 8:30 .*\/reports\n {2}prompt: 汇总询盘\n {4}只要德国$/s,
+    ),
     "Error: time_hour 必须在 0-23 之间",
-    expect.stringMatching(/- \[✅\] 询盘日报 .*\n {2}频率: daily \| 下次执行: .+ 0?8:30:00 \| 已执行: 0 次$/),
+    expect.stringMatching(
+      /- \[✅\] 询盘日报 .*\n {2}频率: daily 8:30 \| 下次执行: .+ 0?8:30:00 \| 已执行: 0 次\n.*只要德国$/s,
+    ),
     `已暂停任务「询盘日报」(ID: ${task_id})`,
     "没有活跃的定时任务。",
   ]);

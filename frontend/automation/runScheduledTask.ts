@@ -1,6 +1,7 @@
 import type { ChatToolCall } from "../../shared/conversation.ts";
 import { originOfTask, type ScheduledTask } from "../../shared/schedule.ts";
 import { withTaskInstructions } from "../../shared/scheduledPrompt.ts";
+import { openConversation } from "../chat/openConversation.ts";
 import { runChatTurn } from "../chat/runChatTurn.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
 import { mailNotices } from "../conversations/messages/mailNotices.ts";
@@ -10,8 +11,9 @@ import { format, getTexts } from "../shell/i18n/language.ts";
 import { mailTexts } from "../shell/i18n/texts/mail.ts";
 import { scheduleTexts } from "../shell/i18n/texts/schedule.ts";
 import { createLogger } from "../shell/logging/logger.ts";
+import { useNoticeBadgeStore } from "../shell/notices/noticeBadgeStore.ts";
 import { failureText } from "../shell/toasts/showFailure.ts";
-import { useToastStore } from "../shell/toasts/toastStore.ts";
+import { type Toast, useToastStore } from "../shell/toasts/toastStore.ts";
 import { hasAchievedNothing } from "./hasAchievedNothing.ts";
 import { scheduledTaskRepositoryClient } from "./ScheduledTaskRepositoryClient.ts";
 import { useScheduleStore } from "./scheduleStore.ts";
@@ -59,21 +61,23 @@ export async function runScheduledTask(task: ScheduledTask): Promise<void> {
       await persistTask(id);
     }
     const texts = getTexts(scheduleTexts);
-    notify(undelivered ? texts.outputPushFailed : texts.notifiedCompleted, name, conversationId);
     const title = format(texts.taskCompleted, { name });
-    useToastStore
-      .getState()
-      .addToast(undelivered ? { type: "error", title, message: undelivered } : { type: "success", title });
+    announce(
+      task,
+      conversationId,
+      undelivered ? texts.outputPushFailed : texts.notifiedCompleted,
+      undelivered ? { type: "error", title, message: undelivered } : { type: "success", title },
+    );
     log.info(`Task completed: ${name}`);
   } catch (error) {
     const message = failureText(error);
     errorRun(id, runId, message);
     await persistTask(id);
     log.error(`Task error: ${name}`, error);
-    notify(getTexts(scheduleTexts).notifiedError, name, conversationId);
-    useToastStore.getState().addToast({
+    const { notifiedError, taskError } = getTexts(scheduleTexts);
+    announce(task, conversationId, notifiedError, {
       type: "error",
-      title: format(getTexts(scheduleTexts).taskError, { name }),
+      title: format(taskError, { name }),
       message: message.slice(0, LONGEST_TOAST),
     });
   }
@@ -139,7 +143,19 @@ async function pushToIMChannel(name: string, channel: string, answer: string): P
   return message || getTexts(scheduleTexts).outputPushFailed;
 }
 
-/** While the window can be seen, the toast is enough. */
-function notify(title: string, name: string, conversationId: string): void {
-  sendNotification(title, name, { onlyWhenMinimized: true, conversationId }).catch(() => {});
+/** The user did not begin the run, and may come back hours later: its conversation stays marked until he opens it. */
+function announce(
+  { name, runs }: ScheduledTask,
+  conversationId: string,
+  notification: string,
+  toast: Pick<Toast, "type" | "title" | "message">,
+): void {
+  sendNotification(notification, name, { onlyWhenMinimized: true, conversationId }).catch(() => {});
+  const label = getTexts(scheduleTexts).viewConversation;
+  const actions = [{ label, onClick: () => openConversation(conversationId) }];
+  useToastStore.getState().addToast({ ...toast, actions });
+  const { increment, clear } = useNoticeBadgeStore.getState();
+  // Of an hourly task the newest result counts: nobody opens all that came before.
+  for (const earlier of runs) clear(earlier.conversationId);
+  if (useChatStore.getState().activeConversationId !== conversationId) increment(conversationId);
 }

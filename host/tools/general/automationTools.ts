@@ -3,7 +3,7 @@ import type { Reach } from "../../../runtime/loop/Reach.ts";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { WHOM_IT_FINDS } from "../../../shared/runEvents.ts";
-import type { ScheduledTask, ScheduledTaskPatch } from "../../../shared/schedule.ts";
+import { mailsFoundBy, type ScheduledTask, type ScheduledTaskPatch } from "../../../shared/schedule.ts";
 import {
   type BackendToolContext,
   type BackendToolSpec,
@@ -11,7 +11,13 @@ import {
 } from "../../agent/tools/BackendToolSpec.ts";
 import type { ScheduledTaskService } from "../../schedules/ScheduledTaskService.ts";
 import type { ChannelPushBroker } from "../bridge/FrontendRequestBroker.ts";
-import { buildSchedule, changedSchedule, scheduleParameters, withTimeOfDay } from "./scheduleInput.ts";
+import {
+  buildSchedule,
+  changedSchedule,
+  scheduleParameters,
+  timesOf,
+  withTimeOfDay,
+} from "./scheduleInput.ts";
 
 const ACTIONS = ["create", "list", "update", "delete", "pause", "resume"] as const;
 
@@ -33,7 +39,7 @@ const parameters = lenient(
       action: { type: "string", enum: ACTIONS, description: "操作类型" },
       name: lenient(text("任务名称（create/update 时使用）"), { also: ["task_name"] }),
       description: removable("任务描述（可选）"),
-      prompt: text("每次执行时的指令内容（create/update 时使用）"),
+      prompt: text("每次执行时的完整指令（create/update 时使用，会替换原来的）"),
       ...scheduleParameters,
       mails_found_addresses: flag(
         "执行时要给 prompt 中没有写明的地址发邮件（如搜到的客户、来信的人）就设为 true，由用户批准；否则这些邮件会被拒绝。update 时须同时给出 name；修改 prompt 后须重新批准",
@@ -154,8 +160,10 @@ class TaskActions {
     // The folder of its present project would take the place of the new one.
     if (patch.workspacePath && patch.workspacePath !== task.workspacePath) patch.projectId ??= null;
     const updated = await this.#tasks.update(task.id, patch);
-    const recipients = updated && patch.outputChannelId ? await this.#recipientsOf(updated) : [];
-    return [`已更新任务「${task.name}」(ID: ${task.id})`, ...recipients].join("\n");
+    if (!updated) throw new Error(`任务「${task.name}」已被删除`);
+    const recipients = patch.outputChannelId ? await this.#recipientsOf(updated) : [];
+    const news = `已更新任务「${task.name}」。现在如下，名称或描述不再相符时请一并修改:`;
+    return [news, linesOf(updated), ...recipients].join("\n");
   }
 
   async delete(input: TaskInput): Promise<string> {
@@ -199,16 +207,14 @@ class TaskActions {
     const named = tasks.filter(({ name }) => name === id);
     const task = tasks.find((each) => each.id === id) ?? (named.length === 1 ? named[0] : undefined);
     if (task) return task;
-    const known = tasks.map(({ id, name }) => `${name} (ID: ${id})`).join("、") || "没有任务";
-    throw new Error(`找不到任务 (ID: ${id})。现有：${known}`);
+    const known = tasks.map(linesOf).join("\n") || "没有任务";
+    throw new Error(`找不到任务 (ID: ${id})。现有:\n${known}`);
   }
 
   async #assertFreeName(name: string): Promise<void> {
     const twin = (await this.#tasks.list()).find((task) => task.name === name && task.status === "active");
     if (!twin) return;
-    throw new Error(
-      `已存在同名活跃任务「${name}」(ID: ${twin.id})，请勿重复创建。如需修改请使用 update 操作。`,
-    );
+    throw new Error(`已存在同名活跃任务，请勿重复创建。如需修改请使用 update 操作:\n${linesOf(twin)}`);
   }
 }
 
@@ -221,11 +227,18 @@ function required(value: string | undefined, refusal: string): string {
 const requireName = ({ name }: TaskInput) => required(name, "缺少任务名称 (name)");
 const requirePrompt = ({ prompt }: TaskInput) => required(prompt, "缺少执行指令 (prompt)");
 
+/** All that can be changed, or a change would take away what it does not know. */
 function linesOf(task: ScheduledTask): string {
-  const { id, name, status, schedule, totalRuns } = task;
+  const { id, name, status, schedule, totalRuns, prompt } = task;
+  const texts = OPTIONAL_TEXTS.flatMap(([parameter, member]) =>
+    task[member] ? `  ${parameter}: ${task[member]}` : [],
+  );
   return [
     `- [${status === "active" ? "✅" : "⏸\ufe0f"}] ${name} (ID: ${id})`,
-    `  频率: ${schedule.frequency} | 下次执行: ${nextRunOf(task)} | 已执行: ${totalRuns} 次`,
+    `  频率: ${timesOf(schedule)} | 下次执行: ${nextRunOf(task)} | 已执行: ${totalRuns} 次`,
+    ...texts,
+    ...(mailsFoundBy(task) ? ["  mails_found_addresses: true"] : []),
+    `  prompt: ${prompt.replace(/\n(?=.)/g, "\n    ")}`,
   ].join("\n");
 }
 

@@ -36,6 +36,8 @@ type ScheduleInput = ValueOf<ReturnType<typeof makeSchema<typeof scheduleParamet
 
 const TIME_OF_DAY = ["time_hour", "time_minute"] as const;
 
+const WEEKDAYS = "日一二三四五六";
+
 /** The parameters that say something about a schedule of each frequency. */
 const PARAMETERS_READ: Record<Frequency, readonly (keyof ScheduleInput)[]> = {
   interval: ["interval_value", "interval_unit"],
@@ -64,7 +66,7 @@ function dayOfWeek(written: unknown): unknown {
     .replace(/^(周|星期|礼拜)/, "");
   if (name === "7" || name === "天") return 0;
   const english = /^(sun|mon|tue|wed|thu|fri|sat)[a-z]*$/.exec(name)?.[1] ?? "?";
-  const day = ["日一二三四五六".indexOf(name), "sunmontuewedthufrisat".indexOf(english) / 3].find(
+  const day = [WEEKDAYS.indexOf(name), "sunmontuewedthufrisat".indexOf(english) / 3].find(
     (position) => position >= 0,
   );
   return day ?? written;
@@ -112,6 +114,15 @@ export function changedSchedule(current: TaskSchedule, input: ScheduleInput): Ta
     throw new Error(`频率 ${frequency} 不使用 ${given.join("、")}；如需改变频率，请同时提供 frequency`);
   }
   return schedule;
+}
+
+/** With the words that the parameters take. */
+export function timesOf({ frequency, interval, time, dayOfWeek }: TaskSchedule): string {
+  if (frequency === "interval") return `${frequency} ${interval?.value} ${interval?.unit}`;
+  if (frequency === "manual") return frequency;
+  const day = frequency === "weekly" ? [`周${WEEKDAYS[dayOfWeek ?? DEFAULT_DAY_OF_WEEK]}`] : [];
+  const hour = frequency === "hourly" ? "" : (time?.hour ?? DEFAULT_HOUR);
+  return [frequency, ...day, `${hour}:${String(time?.minute ?? 0).padStart(2, "0")}`].join(" ");
 }
 
 function upTo(most: number, value: number | undefined, refusal: string): number | undefined {

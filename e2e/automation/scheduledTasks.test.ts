@@ -231,7 +231,7 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     await mark.waitFor();
     expect(await accessibilityFaults(app.page)).toEqual([]);
     await card().click();
-    await detail().getByRole("button", { name: "View conversation" }).click();
+    await detail().getByRole("button", { name: "View chat" }).click();
     await main().getByText("Two inquiries from Hamburg.").waitFor();
     await mark.waitFor({ state: "detached" });
     await press("Scheduled tasks");

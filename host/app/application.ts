@@ -148,7 +148,7 @@ async function run(
       watchStandstills();
       log("http-server", `Listening on ${HOST}:${port.number}`);
       process.send?.({ type: "listening", apiBase, apiToken: configuration.apiToken });
-      for (const { start } of domains) if (start) setImmediate(async () => start());
+      for (const domain of domains) setImmediate(async () => domain.start?.());
     } catch (error) {
       log("TavoAgent", "Failed to start HTTP server:", error);
       await port.release();

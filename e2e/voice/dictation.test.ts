@@ -55,7 +55,7 @@ describe.skipIf(lacks("espeak-ng"))("dictation", () => {
     expect(await editor().textContent()).toBe("Please find lamp customers in Germany and Poland today");
   });
 
-  test("after 59 seconds it ends by itself; a refusal is told, and the next recording works", async () => {
+  test("after 59 seconds it ends by itself, and what was refused is recognised at the second attempt", async () => {
     await editor().fill("");
     const restore = await page.evaluateHandle((milliseconds) => {
       const { setTimeout: wait } = window;
@@ -66,7 +66,8 @@ describe.skipIf(lacks("espeak-ng"))("dictation", () => {
     cloud.account.disturb(UPLOAD, { Result: false, Data: null, MessageText: "识别服务繁忙" });
     await speak("帮我找德国的灯具客户");
     await page.getByText("识别服务繁忙").waitFor();
-    await speak("帮我找德国的灯具客户");
+    expect(await accessibilityFaults(page, "main")).toEqual([]);
+    await button("Try again").click();
     await expect.poll(() => editor().textContent()).toBe("帮我找德国的灯具客户");
     await restore.evaluate((call) => void call());
   });

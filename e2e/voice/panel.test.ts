@@ -4,6 +4,7 @@ import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import { Reply } from "../support/cloud/StandIn.ts";
 import { eventStream } from "../support/cloud/TestSpeech.ts";
+import { closeSettings } from "../support/connectModel.ts";
 import { lacks } from "../support/systemPackages.ts";
 import { noise, quieter, silence, tone } from "../support/TestMicrophone.ts";
 import { VoiceWindow } from "./VoiceWindow.ts";
@@ -49,7 +50,7 @@ describe.skipIf(lacks("espeak-ng"))("the voice panel", () => {
     await app.listens();
   });
 
-  test("a key that the gateway does not take can be changed", async () => {
+  test("a key that the gateway does not take can be changed, and what was said is not lost by it", async () => {
     const { page, speech, microphone } = app;
     const sentence = speech.teach(CHINESE);
     await microphone.hear(silence(3), sentence, silence(6), sentence, silence(2));
@@ -60,6 +61,10 @@ describe.skipIf(lacks("espeak-ng"))("the voice panel", () => {
     await page.getByLabel("Speech service key").fill(speech.key);
     await app.press("Save and start");
     await app.listens();
+    await app.press("Transcribe again");
+    await app.confirmBar.getByText(CHINESE).waitFor();
+    await app.press("Cancel");
+    speech.heard.length = 0;
   });
 
   test("hears each sentence whole, also a quiet one, and neither noise nor a tone", async () => {
@@ -222,6 +227,22 @@ describe.skipIf(lacks("espeak-ng"))("the voice panel", () => {
     await report.getByText("kept apart").waitFor();
     await app.press("Collapse report");
     await app.panel.waitFor();
+  });
+
+  test("what was said while no model can run waits in the composer", async () => {
+    const { page } = app;
+    await app.closePanel();
+    await app.press("Settings");
+    await page.getByRole("switch", { name: "Enable DeepSeek" }).click();
+    await closeSettings(page);
+    await app.openPanel();
+    await app.say(ENGLISH);
+    await app.press("Send");
+    await app.panel.waitFor({ state: "detached" });
+    await page.getByRole("switch", { name: "Enable DeepSeek" }).click();
+    await closeSettings(page);
+    await page.locator("main .composer-editor", { hasText: ENGLISH }).waitFor();
+    await app.openPanel();
   });
 
   test("lets go of the microphone, whenever it is closed", async () => {

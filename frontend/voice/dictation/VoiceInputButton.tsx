@@ -1,8 +1,8 @@
-import { Check, LoaderCircle, Mic, X } from "lucide-react";
+import { Check, CircleAlert, LoaderCircle, Mic, RotateCw, X } from "lucide-react";
 import { useEffect, useEffectEvent, useState } from "react";
 import { useStore } from "zustand";
 import type { ComposerToolProps } from "../../shell/features/Feature.ts";
-import { useTexts } from "../../shell/i18n/language.ts";
+import { useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { dictationTexts } from "../../shell/i18n/texts/dictation.ts";
 import { useToastStore } from "../../shell/toasts/toastStore.ts";
 import { Button } from "../../shell/ui/Button.tsx";
@@ -17,9 +17,10 @@ const TOAST_MS = 4000;
 /** Writes down what the user says. */
 export default function VoiceInputButton({ onResult, onActiveChange }: ComposerToolProps) {
   const texts = useTexts(dictationTexts);
+  const { t } = useI18n();
   const [recorder] = useState(() => new VoiceRecorder());
   const { state, errorMsg } = useStore(recorder.status);
-  const isActive = state === "recording" || state === "uploading";
+  const isActive = state === "recording" || state === "uploading" || state === "unrecognized";
   // Nobody could end a recording whose button is gone, nor tell where its words belong.
   useEffect(() => () => recorder.cancelRecording(), [recorder]);
   const reportActive = useEffectEvent(onActiveChange);
@@ -31,18 +32,20 @@ export default function VoiceInputButton({ onResult, onActiveChange }: ComposerT
   };
   const start = () =>
     recorder.startRecording().catch((error) => warn(texts.inputFailedTitle, error, texts.micUnavailable));
-  const finish = async () => {
-    // A second click comes before the controls have gone.
-    if (recorder.status.getState().state !== "recording") return;
+  const write = async (recognition: Promise<string>) => {
     try {
-      const text = await recorder.stopRecording();
+      const text = await recognition;
       if (text) onResult(text);
     } catch (error) {
       warn(texts.recognizeFailedTitle, error, texts.recognizeFailed);
     }
   };
+  const finish = () => {
+    // A second click comes before the controls have gone.
+    if (recorder.status.getState().state === "recording") void write(recorder.stopRecording());
+  };
   const finishInTime = useEffectEvent(finish);
-  useEffect(() => recorder.cutShort.on(() => void finishInTime()), [recorder]);
+  useEffect(() => recorder.cutShort.on(() => finishInTime()), [recorder]);
   useEffect(() => {
     if (state !== "recording") return;
     const timer = setTimeout(finishInTime, MAX_RECORD_SECONDS * 1000);
@@ -74,13 +77,32 @@ export default function VoiceInputButton({ onResult, onActiveChange }: ComposerT
             <span className="sr-only">{texts.recording}</span>
             <Clock />
           </>
-        ) : (
+        ) : state === "uploading" ? (
           <>
             <LoaderCircle size={15} className="animate-spin text-accent" />
             {texts.recognizing}
           </>
+        ) : (
+          <>
+            <CircleAlert size={15} className="text-danger" />
+            {texts.notRecognized}
+          </>
         )}
       </p>
+      {state === "unrecognized" && (
+        <>
+          <IconButton
+            label={texts.discardRecording}
+            size="icon-xs"
+            onClick={() => recorder.cancelRecording()}
+          >
+            <X size={16} />
+          </IconButton>
+          <IconButton label={t.common.retry} size="icon-xs" onClick={() => void write(recorder.recognize())}>
+            <RotateCw size={16} />
+          </IconButton>
+        </>
+      )}
       {state === "recording" && (
         <>
           <IconButton label={texts.cancelRecording} size="icon-xs" onClick={() => recorder.cancelRecording()}>

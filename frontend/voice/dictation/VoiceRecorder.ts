@@ -6,8 +6,9 @@ import { toWav } from "./toWav.ts";
 import { uploadAsr } from "./uploadAsr.ts";
 
 interface RecorderStatus {
-  state: "idle" | "starting" | "recording" | "uploading" | "error";
-  /** Of the state "error"; else empty. */
+  /** "unrecognized": what was said is no text yet, and `recognize` tries again. */
+  state: "idle" | "starting" | "recording" | "uploading" | "unrecognized" | "error";
+  /** Of the last two; else empty. */
   errorMsg: string;
 }
 
@@ -19,6 +20,7 @@ export class VoiceRecorder {
   /** Aborted when the utterance is thrown away: it lets go of whatever is open or on its way. */
   #utterance = new AbortController();
   #finish: (() => Promise<Blob>) | undefined;
+  #recording: Blob | undefined;
 
   /** Settles when the recording has begun, or was cancelled before it could. */
   async startRecording(): Promise<void> {
@@ -29,12 +31,12 @@ export class VoiceRecorder {
     this.#become("starting");
     try {
       this.#finish = await recordMicrophone(signal, {
-        onError: () => !signal.aborted && this.#fail(listeningFailure("recorderFailed")),
+        onError: () => !signal.aborted && this.#fail("error", listeningFailure("recorderFailed")),
         onEnd: () => !signal.aborted && this.status.getState().state === "recording" && this.cutShort.emit(),
       });
       this.#become("recording");
     } catch (error) {
-      if (!signal.aborted) throw this.#fail(new Error(microphoneError(error, "recorderNoAccess")));
+      if (!signal.aborted) throw this.#fail("error", new Error(microphoneError(error, "recorderNoAccess")));
     }
   }
 
@@ -44,15 +46,23 @@ export class VoiceRecorder {
     if (this.status.getState().state !== "recording" || !finish) {
       throw listeningFailure("recorderNotRecording");
     }
+    this.#become("uploading");
+    this.#recording = await finish();
+    return this.recognize();
+  }
+
+  /** The words of the last recording. */
+  async recognize(): Promise<string> {
     const { signal } = this.#utterance;
+    if (!this.#recording || signal.aborted) return "";
     this.#become("uploading");
     try {
-      const text = await uploadAsr(await toWav(await finish()), signal);
+      const text = await uploadAsr(await toWav(this.#recording), signal);
       this.#become("idle");
       return text;
     } catch (error) {
       if (signal.aborted) return "";
-      throw this.#fail(error as Error);
+      throw this.#fail("unrecognized", error as Error);
     }
   }
 
@@ -65,9 +75,9 @@ export class VoiceRecorder {
     this.status.setState({ state, errorMsg: "" });
   }
 
-  #fail(error: Error): Error {
-    this.#utterance.abort();
-    this.status.setState({ state: "error", errorMsg: error.message });
+  #fail(state: "unrecognized" | "error", error: Error): Error {
+    if (state === "error") this.#utterance.abort();
+    this.status.setState({ state, errorMsg: error.message });
     return error;
   }
 }

@@ -1,5 +1,6 @@
 import { createStore } from "zustand/vanilla";
 import { hasUsableModel } from "../../chat/models/useConversationModel.ts";
+import { navigateToChatWithInput } from "../../chat/openConversation.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { runBackendChat } from "../../run/backendChat.ts";
 import { RunRefusedError } from "../../run/RunRefusedError.ts";
@@ -45,6 +46,8 @@ interface CompactPanelState {
   /** What is being heard, while it is recognised. */
   liveText: string;
   recognizing: boolean;
+  /** The last recording is no text yet: `retryRecognition` tries again. */
+  isUnrecognized: boolean;
   speaking: boolean;
   /** The user has stopped the playback to ask something else. */
   asking: boolean;
@@ -59,6 +62,7 @@ export class CompactPanel {
     isKeyRefused: false,
     liveText: "",
     recognizing: false,
+    isUnrecognized: false,
     speaking: false,
     asking: false,
     notice: "",
@@ -135,7 +139,7 @@ export class CompactPanel {
     this.#recognition = recognition;
     this.#recording = wav;
     const timer = setTimeout(() => recognition.abort("timeout"), RECOGNITION_LIMIT_MS);
-    this.store.setState({ recognizing: true, liveText: "" });
+    this.store.setState({ recognizing: true, isUnrecognized: false, liveText: "" });
     const { notices } = getTexts(compactPanelTexts);
     let heard = "";
     try {
@@ -156,6 +160,7 @@ export class CompactPanel {
         this.store.setState({ confirmText: [before, confirmText].join(" ").trim() });
       else this.#notify(notices.notHeard);
     } catch (error) {
+      if (this.#recognition === recognition) this.store.setState({ isUnrecognized: true });
       if (error instanceof SpeechGatewayError) this.store.setState({ isKeyRefused: error.status === 401 });
       if (signal.reason === "timeout") this.#notify(notices.asrTimeout);
       // A broken connection has only the browser's own words.
@@ -229,6 +234,7 @@ export class CompactPanel {
   async #openConversation(question: string): Promise<void> {
     if (!(await hasUsableModel(null))) {
       releaseTextDispatch(HOME_DISPATCH_KEY);
+      navigateToChatWithInput(question);
       useSettingsStore.getState().openSystemSettings("ai-services");
       // The panel of a later opening stays.
       if (!this.#isDisposed) this.close();

@@ -16,7 +16,9 @@ export function VoiceFoot({ panel }: { panel: CompactPanel }) {
   const isRunning = useIsRunning(panel);
   const isSpeaking = useStore(panel.store, (state) => state.speaking);
   const isKeyRefused = useStore(panel.store, (state) => state.isKeyRefused);
-  const { conversation: texts, gateway } = useTexts(compactPanelTexts);
+  // The confirm bar has such a button too.
+  const canRetry = useStore(panel.store, (state) => state.isUnrecognized && state.confirmText === undefined);
+  const { conversation: texts, gateway, confirm } = useTexts(compactPanelTexts);
   return (
     <>
       {phase === "error" ? (
@@ -33,6 +35,12 @@ export function VoiceFoot({ panel }: { panel: CompactPanel }) {
       )}
       <div className="flex min-h-11 flex-wrap items-center justify-center gap-3">
         <StateLine panel={panel} isRunning={isRunning} />
+        {canRetry && (
+          <Button variant="outline" className="h-11 px-4 text-h3" onClick={() => panel.retryRecognition()}>
+            <RotateCw size={16} />
+            {confirm.retry}
+          </Button>
+        )}
         {isKeyRefused && (
           <Button variant="outline" className="h-11 px-4 text-h3" onClick={() => panel.changeKey()}>
             <KeyRound size={16} />

@@ -10,7 +10,9 @@ export const dictationTexts = defineTexts(
     inputFailedTitle: "无法开始录音",
     micUnavailable: "麦克风暂时不可用",
     recognizeFailedTitle: "语音没有识别成功",
-    recognizeFailed: "请再说一次",
+    recognizeFailed: "录音还在，可以重试",
+    notRecognized: "尚未识别",
+    discardRecording: "丢弃录音",
   },
   {
     input: "Dictate",
@@ -21,6 +23,8 @@ export const dictationTexts = defineTexts(
     inputFailedTitle: "Recording could not start",
     micUnavailable: "The microphone is not available",
     recognizeFailedTitle: "Your speech was not recognised",
-    recognizeFailed: "Please say it again",
+    recognizeFailed: "The recording is kept: try again",
+    notRecognized: "Not recognised yet",
+    discardRecording: "Discard recording",
   },
 );

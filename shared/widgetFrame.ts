@@ -9,7 +9,7 @@ export type MessageToWidget =
 
 /** The widget's own scripts can send these too: none of them is to be trusted. */
 export type MessageFromWidget =
-  | { type: "tavo-widget-resize"; height: number; first: boolean }
+  | { type: "tavo-widget-resize"; height: number; width: number; first: boolean }
   | { type: "tavo-widget-link"; url: string }
   | { type: "tavo-widget-escape" };
 

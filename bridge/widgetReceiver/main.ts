@@ -9,6 +9,7 @@ const SETTLE_MS = 100;
 /** The frame is as tall as the widget. Over the whole window it has a height of its own. */
 let growsWithContent = false;
 let reportedHeight: number | undefined;
+let reportedWidth = 0;
 let isReportDue = false;
 
 function post(message: MessageFromWidget): void {
@@ -55,9 +56,11 @@ function scheduleReport(): void {
     if (innerWidth === 0) return;
     if (growsWithContent) fixViewportHeight();
     const height = measureHeight();
-    if (height === reportedHeight) return;
-    post({ type: "tavo-widget-resize", height, first: reportedHeight === undefined });
+    const width = document.documentElement.scrollWidth;
+    if (height === reportedHeight && width === reportedWidth) return;
+    post({ type: "tavo-widget-resize", height, width, first: reportedHeight === undefined });
     reportedHeight = height;
+    reportedWidth = width;
   });
 }
 

@@ -54,7 +54,7 @@ describe.skipIf(lacks("espeak-ng"))("the war rooms", () => {
   });
 
   /** On a busy machine a task can be silent for so long that the figure asks for patience. */
-  const said = () => app.speech.said.filter((line) => !/still running|Working on it/.test(line));
+  const said = () => app.speech.said.filter((line) => !/^(任务还在进行|正在处理)/.test(line));
   const sees = (text: string | RegExp) => showroom.screen.getByText(text).first().waitFor();
   const isReady = () => sees("Tap the digital human microphone");
   const enter = async (room: Room) => {
@@ -133,6 +133,10 @@ describe.skipIf(lacks("espeak-ng"))("the war rooms", () => {
     const height = await inside.locator("body").evaluate((body) => body.getBoundingClientRect().height);
     expect(height).toBeGreaterThan(1500);
     await expect.poll(() => frame.evaluate(({ clientHeight }) => clientHeight)).toBeCloseTo(height, -1);
+    const hidden = inside
+      .locator("html")
+      .evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth);
+    expect(await hidden).toBe(0);
     const result = showroom.screen.getByRole("region", { name: "Result" });
     await result.hover();
     await app.page.mouse.wheel(0, 100);
@@ -187,7 +191,7 @@ describe.skipIf(lacks("espeak-ng"))("the war rooms", () => {
       await until(() => model.asked.some(({ role }) => role === progress));
       const { length } = app.model.requests.filter(({ dropped }) => dropped);
       await write("停一下");
-      await expect.poll(() => said().at(-1)).toMatch(/stop|cancel|Paused/i);
+      await expect.poll(() => said().at(-1)).toMatch(/中断|停|终止/);
       await until(() => app.model.requests.filter(({ dropped }) => dropped).length > length);
       late.resolve();
       await isReady();
@@ -199,12 +203,12 @@ describe.skipIf(lacks("espeak-ng"))("the war rooms", () => {
   );
 });
 
-/** A page that is taller than any screen, has more code than words, and tries to get out. */
+/** A page that is taller and wider than its place, has more code than words, and tries to get out. */
 const page = (api: string) => `Here it is.
 
 \`\`\`html
 <!doctype html><html><head><title>Importers</title><style>${".row { color: #fff }\n".repeat(100)}</style></head><body>
-<div style="height: 1600px">Nordstern</div><p id="reached"></p>
+<div style="height: 1600px; width: 900px">Nordstern</div><p id="reached"></p>
 <script>
 const attempts = {
   page: () => parent.document.title,

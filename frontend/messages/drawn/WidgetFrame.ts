@@ -13,8 +13,8 @@ const PREVIEW_INTERVAL = 150;
 
 interface WidgetFrameOptions {
   title: string;
-  /** The content's height, as the widget tells it. Without this the frame has the whole window. */
-  onHeight?: (height: number) => void;
+  /** The content's size, as the widget tells it. Without this the frame has the whole window. */
+  onHeight?: (height: number, width: number) => void;
   /** While the frame has the focus, the page hears no key. */
   onEscape?: () => void;
 }
@@ -90,7 +90,7 @@ export class WidgetFrame {
     const { source, data } = event;
     if (source !== this.element.contentWindow) return;
     if (data?.type === "tavo-widget-resize" && Number.isFinite(data.height))
-      this.#options.onHeight?.(data.height);
+      this.#options.onHeight?.(data.height, data.width);
     if (data?.type === "tavo-widget-escape") this.#options.onEscape?.();
     // An address can carry data out. The page's own activation would not do: typing in the composer gives it.
     const hasUserActed = (event as { userActivation?: UserActivation }).userActivation?.isActive;

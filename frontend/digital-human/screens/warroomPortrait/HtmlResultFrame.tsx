@@ -19,9 +19,12 @@ export function HtmlResultFrame({ html }: { html: string }) {
   const { dashboard: texts } = useTexts(warroomTexts);
   const container = useRef<HTMLDivElement>(null);
   const [height, setHeight] = useState<number>();
+  const [zoom, setZoom] = useState(RESULT_ZOOM);
   useEffect(() => {
     if (!container.current) return;
     setHeight(undefined);
+    setZoom(RESULT_ZOOM);
+    let isFitted = false;
     let settling: ReturnType<typeof setTimeout> | undefined;
     let isSettled = false;
     const settleAt = (measured: number, delay: number) => {
@@ -36,8 +39,14 @@ export function HtmlResultFrame({ html }: { html: string }) {
     const frame = new WidgetFrame(container.current, {
       title: texts.result,
       // Only once: a page as tall as its frame would grow with it for ever.
-      onHeight(measured) {
-        if (!isSettled && measured > EMPTY_HEIGHT) settleAt(measured, SETTLE_MS);
+      onHeight(measured, width) {
+        if (isSettled || measured <= EMPTY_HEIGHT) return;
+        const { clientWidth } = frame.element;
+        if (isFitted || width <= clientWidth) return settleAt(measured, SETTLE_MS);
+        // Nobody could see the rest of it. With more room, a pixel more than it needs, it reports another size.
+        isFitted = true;
+        setZoom((RESULT_ZOOM * clientWidth) / (width + 1));
+        settleAt(measured, LONGEST_WAIT_MS);
       },
     });
     frame.element.classList.add("warroom-html-result");
@@ -53,7 +62,7 @@ export function HtmlResultFrame({ html }: { html: string }) {
     <div className="relative overflow-hidden rounded-[20px]">
       <div
         ref={container}
-        style={{ zoom: RESULT_ZOOM, height: height ?? FIRST_HEIGHT / RESULT_ZOOM }}
+        style={{ zoom, height: height ?? FIRST_HEIGHT / RESULT_ZOOM }}
         className={`transition-opacity duration-200 [&>iframe]:block [&>iframe]:size-full ${isLoading ? "opacity-0" : ""}`}
       />
       {isLoading && (

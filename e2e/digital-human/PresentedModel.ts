@@ -2,10 +2,9 @@ import * as prompts from "../../frontend/digital-human/broadcast/summaries/promp
 import type { ModelRequest, ModelServer } from "../support/modelServer/ModelServer.ts";
 import type { Script } from "../support/modelServer/script.ts";
 
-type Role = Exclude<keyof typeof prompts, "IN_ENGLISH">;
+type Role = keyof typeof prompts;
 
-const { IN_ENGLISH: _, ...systems } = prompts;
-const roles = Object.entries(systems) as [Role, string][];
+const roles = Object.entries(prompts) as [Role, string][];
 
 /** The model behind a screen: it does the tasks, and beside them writes what the figure says. */
 export class PresentedModel {

@@ -177,7 +177,7 @@ describe.skipIf(lacks("espeak-ng"))("the knowledge-base screen", () => {
     await showroom.enter();
     const sentence = speech.teach("灯具保修几年");
     await microphone.hear(silence(8), sentence, silence(4), sentence, silence(2));
-    speech.disturbRecognition(new Reply(503), new Reply(401));
+    speech.disturbRecognition(new Reply(503), new Reply(503), new Reply(401), new Reply(401));
     await showroom.press("Start talking");
     await sees("Listening");
     await sees("That could not be recognized");
@@ -220,6 +220,15 @@ describe.skipIf(lacks("espeak-ng"))("the knowledge-base screen", () => {
     expect(products[0]?.Name).toBe("Hall 4");
     await showroom.enter();
     await showroom.leave();
+
+    // What the service has not assigned the user fills in himself.
+    Object.assign(products[1] ?? {}, { SdkDisplayInstanceID: "" });
+    await openList();
+    await page.getByRole("button", { name: /^Entrance/ }).click();
+    await showroom.openConfiguration();
+    await page.getByLabel("Display Instance ID").fill("entrance");
+    await showroom.press("Save Settings");
+    await page.getByText("(Configured)").waitFor();
 
     account.digitalHuman.status = "已过期";
     await openList();

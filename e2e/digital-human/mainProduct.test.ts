@@ -19,7 +19,9 @@ const CONFIRMED = "I will look for them.";
 const PROGRESS = "Hamburg has two.";
 const SUMMARY = "Nordstern fits best.";
 const COMPLETED = "The list is ready.";
-const STOPPED = "Stopped the current task — please give me a new instruction.";
+// The screen is English, and whoever speaks to it Chinese.
+const STOPPED = "已中断当前任务，请给出新的指示。";
+const TROUBLE = "抱歉，我现在帮不上忙。请稍后再试，或者询问工作人员。";
 
 describe.skipIf(lacks("espeak-ng"))("the main product", () => {
   let app: VoiceWindow;
@@ -62,7 +64,7 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
   });
 
   /** On a busy machine a task can be silent for so long that the figure asks for patience. */
-  const said = () => app.speech.said.filter((line) => !line.startsWith("Still working"));
+  const said = () => app.speech.said.filter((line) => !/^(Still working|正在处理中)/.test(line));
   const sees = (text: string | RegExp) => showroom.screen.getByText(text).first().waitFor();
   const write = async (text: string) => {
     await app.page.getByLabel("Type a message").fill(text);
@@ -106,14 +108,14 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
     const { tasks } = model;
     model.lines.CHAT_INTENT_SYSTEM = ["人人闲聊"];
     await write("今天天气真好");
-    await expect.poll(said).toEqual(["I am here — how can I help?"]);
+    await expect.poll(said).toEqual(["我在呢，有什么可以帮您的？"]);
     expect(model.tasks).toBe(tasks);
     const confirmed = Promise.withResolvers<void>();
     model.work([confirmed.promise, "Sunny."]);
     await write("tavo，今天天气真好");
     await expect.poll(said).toContain(CONFIRMED);
     confirmed.resolve();
-    await expect.poll(said).toEqual(["I am here — how can I help?", CONFIRMED, SUMMARY, COMPLETED]);
+    await expect.poll(said).toEqual(["我在呢，有什么可以帮您的？", CONFIRMED, SUMMARY, COMPLETED]);
     expect(model.asked.at(-3)).toEqual({ role: "INTENT_SYSTEM", question: "今天天气真好" });
   });
 
@@ -135,11 +137,14 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
     await expect.poll(said).toEqual([CONFIRMED, STOPPED, CONFIRMED, SUMMARY, COMPLETED]);
   });
 
-  test("says that a task has failed, and why; a line that cannot be written or spoken holds up nobody", async () => {
+  test("says politely that a task has failed, and why if asked; a line that cannot be written or spoken holds up nobody", async () => {
     model.work({ status: 400, message: "The account is empty" });
     await write(REQUEST);
-    await expect.poll(() => said().at(-1)).toBe("The task was not completed. The screen says why.");
-    await sees(/The account is empty/);
+    await expect.poll(() => said().at(-1)).toBe(TROUBLE);
+    const reason = showroom.screen.getByText(/The account is empty/);
+    expect(await reason.isVisible()).toBe(false);
+    await showroom.screen.locator("summary").click();
+    await reason.waitFor();
 
     app.speech.said.length = 0;
     model.asked.length = 0;
@@ -153,7 +158,7 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
     await write(REQUEST);
     await isAsked("INTENT_SYSTEM");
     await endLimits();
-    await showroom.screen.locator(".multi-bubble", { hasText: "I will report progress" }).waitFor();
+    await showroom.screen.locator(".multi-bubble", { hasText: "我会实时汇报进度" }).waitFor();
     confirmed.resolve();
     await isAsked("FINAL_SYSTEM");
     await endLimits();

@@ -92,8 +92,14 @@ describe("the digital human without any service", () => {
     await showroom.enter();
     await page.getByPlaceholder("No speech: type here").fill("Find ten lamp importers");
     await page.getByPlaceholder("No speech: type here").press("Enter");
-    await showroom.screen.locator(".multi-bubble", { hasText: "The screen says why" }).waitFor();
-    expect(await showroom.screen.getByRole("alert").innerText()).toMatch(/model/);
+    await showroom.screen.locator(".multi-bubble", { hasText: "I can't help with that" }).waitFor();
+    const trouble = showroom.screen.getByRole("alert");
+    expect(await trouble.innerText()).not.toMatch(/model/);
+    await trouble.locator("summary").click();
+    expect(await trouble.innerText()).toMatch(/model/);
+    // What was asked for need not be said again.
+    await trouble.getByRole("button", { name: "Try again" }).click();
+    await showroom.screen.getByRole("article").getByText("Find ten lamp importers").waitFor();
     await showroom.leave();
   });
 

@@ -10,7 +10,7 @@ import {
 } from "lucide-react";
 import { memo, type ReactNode, useState } from "react";
 import type { ChatAssistantMessage, ChatToolCall, TimelineTextPart } from "../../../shared/conversation.ts";
-import { textOf } from "../../conversations/messages/loadedMessages.ts";
+import { textOf, withoutExplanation } from "../../conversations/messages/loadedMessages.ts";
 import { MarkdownRenderer } from "../../messages/markdown/MarkdownRenderer.tsx";
 import { getFriendlyToolName } from "../../messages/tools/toolNames.ts";
 import { format, useTexts } from "../../shell/i18n/language.ts";
@@ -46,7 +46,10 @@ export const PresentedAnswer = memo(function PresentedAnswer({
   const hasBox = thoughts.length + calls.length + boxed.length > 0;
   const isOpen = choice ?? (opensAtWork && isStreaming);
   const hasText = answer !== "" || remarks.length > 0;
-  const text = answer || written?.content || (hasText || hasBox ? "" : textOf(message));
+  const text = withoutExplanation(
+    answer || written?.content || (hasText || hasBox ? "" : textOf(message)),
+    message,
+  );
   return (
     <div className="space-y-5">
       {hasBox && (

@@ -6,6 +6,11 @@ import type {
 } from "../../../shared/conversation.ts";
 import { isDelegateCall } from "../../messages/timeline/toolTree.ts";
 
+/** What keeps the program in order is no work to show anybody. */
+const HOUSEKEEPING = new Set(["conversation_title_set", "todo", "update_board_progress"]);
+
+export const isHousekeeping = ({ name, hidden }: ChatToolCall) => hidden === true || HOUSEKEEPING.has(name);
+
 export interface CallPart {
   id: string;
   /** Missing when the message has no record of it. */
@@ -31,7 +36,7 @@ export function partsOf({ timeline = [], toolCalls = [] }: ChatAssistantMessage)
   const calls = timeline.flatMap((part): CallPart[] => {
     if (isText(part)) return [];
     const call = toolCalls.find(({ id }) => id === part.toolCallId);
-    if (call?.hidden) return [];
+    if (call && isHousekeeping(call)) return [];
     const isExpert = part.type === "delegate" || (call !== undefined && isDelegateCall(call));
     return [{ id: part.id, call, isExpert, agentName: part.agentName }];
   });

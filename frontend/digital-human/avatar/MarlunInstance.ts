@@ -57,7 +57,7 @@ export class MarlunInstance {
     this.#config = { ...config };
   }
 
-  /** What the user has said or typed, without a closing mark. */
+  /** What the user has said or typed, without a closing mark that asks nothing. */
   onUserMessage = guarded(this.#events.userMessage);
   onVoiceInput = guarded(this.#events.voiceInput);
   onRealtimeAsr = guarded(this.#events.realtimeAsr);
@@ -247,8 +247,9 @@ function attempt(action: () => void): void {
 }
 
 function withoutClosingMarks(text: string): string {
-  return text
+  const said = text
     .trim()
-    .replace(/[。！？，、.!?,;；]+$/, "")
+    .replace(/[。！，、.!,;；]+$/, "")
     .trim();
+  return /[\p{L}\p{N}]/u.test(said) ? said : "";
 }

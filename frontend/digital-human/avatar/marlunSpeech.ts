@@ -9,6 +9,8 @@ import type { ListeningHandlers, MarlunSpeech, SpokenTime } from "../kit/contrac
 import { useMicrophone } from "./microphone.ts";
 
 const RECOGNITION_LIMIT_MS = 45_000;
+/** A fair's network often fails once. */
+const ATTEMPTS = 2;
 
 /** The figure's voice and ears; nothing where this installation cannot recognise or speak. */
 export async function createMarlunSpeech(): Promise<MarlunSpeech | undefined> {
@@ -24,19 +26,22 @@ function listen({ onReady, onStart, onText, onEnd, onProblem, onFailure }: Liste
   const recognize = async (wav: Blob, spoken: SpokenTime, limit: AbortSignal) => {
     if (ending.signal.aborted) return;
     const signal = AbortSignal.any([ending.signal, limit]);
-    let heard = "";
     let text = "";
-    try {
-      text = await streamAsr(
-        wav,
-        (piece) => {
-          heard += piece;
-          if (!signal.aborted) onText(dedupeRepeatedText(heard), spoken);
-        },
-        signal,
-      );
-    } catch (error) {
-      if (!ending.signal.aborted) onProblem(problemOf(error));
+    for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
+      let heard = "";
+      try {
+        text = await streamAsr(
+          wav,
+          (piece) => {
+            heard += piece;
+            if (!signal.aborted) onText(dedupeRepeatedText(heard), spoken);
+          },
+          signal,
+        );
+        break;
+      } catch (error) {
+        if (!ending.signal.aborted && attempt === ATTEMPTS) onProblem(problemOf(error));
+      }
     }
     if (!ending.signal.aborted) onEnd(hasMeaningfulText(text) ? dedupeRepeatedText(text) : "", spoken);
   };

@@ -1,7 +1,7 @@
 import { createStore } from "zustand/vanilla";
 import type { ChatAssistantMessage, ChatConversation } from "../../../shared/conversation.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
-import { format, getTexts } from "../../shell/i18n/language.ts";
+import { format, getLocale, type Locale, languageOf } from "../../shell/i18n/language.ts";
 import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { wordsOf } from "../answers/resultPage.ts";
@@ -60,7 +60,7 @@ export interface BroadcastOptions {
   /** Only the runs of this conversation are told. It may be another one, or none, at any time. */
   conversation: () => ChatConversation | undefined;
   /** In the place of the first product's. */
-  texts?: () => Partial<BroadcastTexts>;
+  texts?: (language: Locale) => Partial<BroadcastTexts>;
   /** Every line, as soon as it is written. */
   onLine?: (text: string, kind: BroadcastLineKind) => void;
   /**
@@ -76,7 +76,7 @@ export interface BroadcastOptions {
    */
   spokenParts?: (answer: string) => string[];
   /** In the place of `summarizeProgress`: the line for what is new, or an empty text. */
-  writeProgress?: (runLog: string, history: string) => Promise<string>;
+  writeProgress?: typeof summarizeProgress;
   /** At the end of a run what still waits is dropped, and only the closing lines are heard. */
   dropsWaitingAtEnd?: boolean;
   /** What was said, for whoever writes the next line, is all of it and not only confirmations and progress. */
@@ -128,6 +128,8 @@ export class TaskBroadcast {
   readonly #stopFollowing: () => void;
   #seen: ChatConversation | undefined;
   #task = new Task();
+  /** The latest. The figure speaks its language. */
+  #request = "";
   #stopTimers = () => {};
 
   constructor(options: BroadcastOptions) {
@@ -152,6 +154,7 @@ export class TaskBroadcast {
   /** Call it before a task starts: nothing of earlier ones is said any more, and the request is confirmed. */
   begin(request: string): void {
     this.#startTask();
+    this.#request = request;
     this.#queue.dropWaiting();
     this.#queue.release();
     void this.#confirm(this.#task, request);
@@ -183,7 +186,11 @@ export class TaskBroadcast {
   }
 
   get #texts(): BroadcastTexts {
-    return { ...getTexts(marlunTexts).broadcast, ...this.#options.texts?.() };
+    return { ...marlunTexts[this.#language].broadcast, ...this.#options.texts?.(this.#language) };
+  }
+
+  get #language(): Locale {
+    return languageOf(this.#request) ?? getLocale();
   }
 
   #startTask(): void {
@@ -283,7 +290,7 @@ export class TaskBroadcast {
       for (const part of spokenParts(answer)) void this.#say(part, "final");
       return;
     }
-    const summary = await summarizeFinal(wordsOf(answer), task.history.join("\n"));
+    const summary = await summarizeFinal(wordsOf(answer), task.history.join("\n"), this.#request);
     if (!isCurrent()) return;
     void this.#say(summary, "final");
     if (onNextSteps) {
@@ -292,16 +299,14 @@ export class TaskBroadcast {
       if (!isCurrent()) return;
       if (options.length > 0) {
         onNextSteps(options);
-        const offer = await summarizeNextSteps(options);
+        const offer = await summarizeNextSteps(options, this.#request);
         if (isCurrent()) void this.#say(offer, "next-step");
         return;
       }
     }
     const { taskCompleted } = this.#texts;
-    const notice = await summarizeCompleted([
-      taskCompleted,
-      ...getTexts(marlunTexts).broadcast.completedNotices,
-    ]);
+    const { completedNotices } = marlunTexts[this.#language].broadcast;
+    const notice = await summarizeCompleted([taskCompleted, ...completedNotices], this.#request);
     if (isCurrent()) void this.#say(notice, "completed");
   }
 
@@ -314,7 +319,7 @@ export class TaskBroadcast {
     task.summarizedLog = runLog;
     task.isSummarizing = true;
     const write = this.#options.writeProgress ?? summarizeProgress;
-    const text = await write(runLog, task.history.join("\n")).catch((error) => {
+    const text = await write(runLog, task.history.join("\n"), this.#request).catch((error) => {
       log.warn("The progress could not be summed up", error);
       return "";
     });
@@ -339,7 +344,7 @@ export class TaskBroadcast {
     const answer = this.#seen && lastAnswerOf(this.#seen);
     const names = answer ? getActiveToolNames(answer) : [];
     task.isBeating = true;
-    const text = (await summarizeHeartbeat(names)) || this.#texts.heartbeatIdle;
+    const text = (await summarizeHeartbeat(names, this.#request)) || this.#texts.heartbeatIdle;
     task.isBeating = false;
     const isStillSilent = this.#queue.silentForMs >= HEARTBEAT_IDLE_MS;
     if (task === this.#task && task.isRunning && isStillSilent) void this.#say(text, "heartbeat");

@@ -109,7 +109,7 @@ test.each<[string, ChatAssistantMessage["termination"], string[]]>([
   [
     "failed",
     { reason: "error", source: "runtime", explanation: "余额不足", at: 0 },
-    ["任务没有完成，原因在屏幕上。"],
+    [expect.stringContaining("抱歉")],
   ],
   ["stopped", { reason: "user_stop", source: "user", at: 0 }, []],
 ])("a %s run gets no closing lines", async (_, termination, said) => {

@@ -12,8 +12,10 @@ interface EarsOptions {
 export class Ears {
   readonly #options: EarsOptions;
   #stop: (() => void) | undefined;
-  /** The page knows of the utterance that is under way. */
+  /** The page knows that somebody speaks. */
   #isAnnounced = false;
+  /** Utterances that are being spoken or recognised: the next one often begins before the last is understood. */
+  #underWay = 0;
   /** What is said before they are is lost. */
   areReady = false;
   /** Why it listens no more, or what was said last is lost. */
@@ -37,13 +39,18 @@ export class Ears {
         onChange();
       },
       // While the figure speaks this may be its own voice: then only the text tells.
-      onStart: () => !isSpeaking() && this.#announce(),
+      onStart: () => {
+        this.#underWay++;
+        if (!isSpeaking()) this.#announce();
+      },
       onText: (text, spoken) => text && !isEcho(text, spoken) && this.#report(text, false),
       onEnd: (text, spoken) => {
+        this.#underWay--;
         const message = spoken && text && !isEcho(text, spoken) ? text : "";
         if (message) this.#report(message, true);
         this.#conclude(message);
         if (message) this.#options.emit("session_send_message", { message });
+        if (this.#underWay > 0 && !isSpeaking()) this.#announce();
       },
       onProblem: (reason) => {
         this.problem = reason;
@@ -62,6 +69,7 @@ export class Ears {
     this.#stop();
     this.#stop = undefined;
     this.areReady = false;
+    this.#underWay = 0;
     this.#conclude("");
     this.#options.onChange();
   }

@@ -6,7 +6,7 @@ import { questionScreenTexts } from "../../shell/i18n/texts/questionScreen.ts";
 
 /** What visitors will hear from. Without a knowledge base that may be things that nobody has promised. */
 export function HeardKnowledge() {
-  const { noKnowledge, heard, nameSeparator } = useTexts(questionScreenTexts);
+  const { noKnowledge, heard, quotedName, nameSeparator } = useTexts(questionScreenTexts);
   const user = useAuthStore((state) => state.user);
   const [names, setNames] = useState<string[]>();
   useEffect(() => {
@@ -25,7 +25,7 @@ export function HeardKnowledge() {
   if (names.length === 0) return <p className="text-list text-warning">{noKnowledge}</p>;
   return (
     <p className="wrap-anywhere text-list text-secondary">
-      {format(heard, { names: names.join(nameSeparator) })}
+      {format(heard, { names: names.map((name) => format(quotedName, { name })).join(nameSeparator) })}
     </p>
   );
 }

@@ -1,6 +1,6 @@
 import { type Clock, pageClock } from "../broadcast/Clock.ts";
 
-/** Whoever thinks while speaking pauses for about this long. */
+/** Whoever thinks while speaking pauses for about this long, and more than a second longer until he is heard. */
 const MERGE_WINDOW_MS = 1500;
 const MERGE_MAX_COUNT = 5;
 
@@ -9,6 +9,7 @@ export class SegmentMerger {
   readonly #onRequest: (text: string) => void;
   readonly #clock: Clock;
   #segments: string[] = [];
+  #isSpoken = false;
   #cancelTimer = () => {};
 
   constructor(onRequest: (text: string) => void, clock: Clock = pageClock) {
@@ -22,16 +23,26 @@ export class SegmentMerger {
   }
 
   add(segment: string): void {
-    this.#cancelTimer();
     this.#segments.push(segment.trim());
     if (this.#segments.length >= MERGE_MAX_COUNT) this.#flush();
-    else this.#cancelTimer = this.#clock.after(MERGE_WINDOW_MS, () => this.#flush());
+    else this.#wait();
+  }
+
+  /** Somebody has begun to speak, or ended: a request is not over while he goes on with it. */
+  setSpoken(isSpoken: boolean): void {
+    this.#isSpoken = isSpoken;
+    if (this.#segments.length > 0) this.#wait();
   }
 
   /** Forgets what has been collected. */
   clear(): void {
     this.#cancelTimer();
     this.#segments = [];
+  }
+
+  #wait(): void {
+    this.#cancelTimer();
+    if (!this.#isSpoken) this.#cancelTimer = this.#clock.after(MERGE_WINDOW_MS, () => this.#flush());
   }
 
   #flush(): void {

@@ -1,7 +1,7 @@
 import { createStore } from "zustand/vanilla";
 import { textOf } from "../../conversations/messages/loadedMessages.ts";
 import { RunRefusedError } from "../../run/RunRefusedError.ts";
-import { format, getTexts } from "../../shell/i18n/language.ts";
+import { format, getLocale, getTexts, languageOf } from "../../shell/i18n/language.ts";
 import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { useToastStore } from "../../shell/toasts/toastStore.ts";
@@ -80,7 +80,7 @@ export class TaskPresenter {
   readonly #options: PresenterOptions;
   readonly #clock: Clock;
   readonly #merger: SegmentMerger;
-  readonly #stopListening: () => void;
+  readonly #stopsListening: (() => void)[];
   #cancelHint = () => {};
   #cancelFarewell = () => {};
   /** Changes with each request and each interruption, so that what comes late finds itself outdated. */
@@ -103,7 +103,10 @@ export class TaskPresenter {
       clock,
     });
     this.#merger = new SegmentMerger((text) => void this.#understand(text), clock);
-    this.#stopListening = avatar.onUserMessage((text) => this.hear(text));
+    this.#stopsListening = [
+      avatar.onUserMessage((text) => this.hear(text)),
+      avatar.onVoiceInput(({ status }) => this.#merger.setSpoken(status === 0)),
+    ];
     if (options.isForVisitors) this.store.subscribe(() => this.#awaitFarewell());
   }
 
@@ -172,6 +175,12 @@ export class TaskPresenter {
     this.store.setState({ phase: "idle" });
   }
 
+  /** Runs the last task once more, which could not begin. */
+  retry(): void {
+    const { task } = this.store.getState();
+    if (task) void this.execute(task.text);
+  }
+
   skipSmallTalkOnce(): void {
     this.store.setState((state) => ({ skipsSmallTalk: !state.skipsSmallTalk }));
   }
@@ -183,7 +192,7 @@ export class TaskPresenter {
       useToastStore.getState().addToast({ type: "info", title, message, duration: 8000 });
     }
     this.#turn = {};
-    this.#stopListening();
+    for (const stop of this.#stopsListening) stop();
     this.#cancelHint();
     this.#cancelFarewell();
     this.#merger.clear();
@@ -219,7 +228,8 @@ export class TaskPresenter {
     if (turn !== this.#turn) return;
     if (!isTalk) return this.execute(called || merged);
     this.store.setState({ phase: "speaking", heard: "" });
-    await this.broadcast.speakNow(casualReplies.take(getTexts(marlunTexts).chat.casualReplies));
+    const { chat } = marlunTexts[languageOf(merged) ?? getLocale()];
+    await this.broadcast.speakNow(casualReplies.take(chat.casualReplies));
     if (turn === this.#turn && this.store.getState().phase === "speaking")
       this.store.setState({ phase: "idle" });
   }

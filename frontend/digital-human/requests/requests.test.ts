@@ -11,6 +11,8 @@ let options: PresenterOptions;
 let tasks: string[];
 /** What might have been a choice. */
 let asked: string[];
+/** Somebody begins to speak, or ends. */
+let report: (input: { status: number; message: string }) => void;
 
 beforeEach(() => {
   clock = new TestClock();
@@ -20,6 +22,10 @@ beforeEach(() => {
   if (!product) throw new Error("The product is gone");
   const avatar = {
     onUserMessage: () => () => {},
+    onVoiceInput: (listener: typeof report) => {
+      report = listener;
+      return () => {};
+    },
     onBroadcastFinish: () => () => {},
     speak: () => {},
     stopSpeaking: () => {},
@@ -46,6 +52,10 @@ afterEach(() => presenter.dispose());
 test("a request spoken with pauses is shown as it comes, and understood as a whole", async () => {
   presenter.hear("我想先给他们");
   await clock.pass(1);
+  report({ status: 0, message: "" });
+  await clock.pass(8);
+  expect(asked).toEqual([]);
+  report({ status: -1, message: "写信吧" });
   presenter.hear("写信吧");
   expect(presenter.store.getState()).toMatchObject({ phase: "listening", heard: "我想先给他们 写信吧" });
   expect(asked).toEqual([]);

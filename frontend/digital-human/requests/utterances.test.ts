@@ -9,7 +9,15 @@ import {
 
 test("every word that the screen offers stops the figure, and no longer sentence does", () => {
   const offered = Object.values(marlunTexts).flatMap(({ chat }) => chat.interruptHints);
-  const heard = [...offered, "停停停", "好了，停一下吧", "Stop, please.", "停一下停一下"];
+  const heard = [
+    ...offered,
+    "停停停",
+    "好了，停一下吧",
+    "Stop, please.",
+    "停一下停一下",
+    "Sorry, stop.",
+    "不好意思，停一下",
+  ];
   expect(heard.filter((text) => !isInterruptUtterance(text))).toEqual([]);
   const requests = [
     "等一下帮我写一封开发信",

@@ -3,7 +3,7 @@ import { runChatTurn } from "../../chat/runChatTurn.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { useWorkspaceStore } from "../../conversations/workspace/workspaceStore.ts";
 import { homeDir } from "../../shell/desktopBridge/paths.ts";
-import { format, getLocale, type Locale } from "../../shell/i18n/language.ts";
+import { format, getLocale, type Locale, languageOf } from "../../shell/i18n/language.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { failureText } from "../../shell/toasts/showFailure.ts";
 import { UnconfirmedError } from "../outbound/BaseAdapter.ts";
@@ -87,7 +87,7 @@ export class IMChannelRouter {
 
   #localeOf({ channelId, chatId, text }: NormalizedIMMessage): Locale {
     const chat = JSON.stringify([channelId, chatId]);
-    const locale = localeOf(text) ?? this.#locales.get(chat) ?? getLocale();
+    const locale = languageOf(text.replace(/^\/\w+/, "")) ?? this.#locales.get(chat) ?? getLocale();
     this.#locales.set(chat, locale);
     return locale;
   }
@@ -205,13 +205,6 @@ function speakerOf({ senderId }: NormalizedIMMessage, { allowedUsers, ownerId }:
 
 function handleOf({ platform, replyContext, locale }: NormalizedIMMessage, { id }: IMChannel): ReplyHandle {
   return { platform, replyContext, channelId: id, locale };
-}
-
-/** Of the languages that there are texts in; nothing for a text without words. */
-function localeOf(message: string): Locale | undefined {
-  const text = message.replace(/^\/\w+/, "");
-  if (/\p{Script=Han}/u.test(text) && !/[\p{Script=Hiragana}\p{Script=Katakana}]/u.test(text)) return "zh-CN";
-  return /\p{L}/u.test(text) ? "en-US" : undefined;
 }
 
 /** The user gets to see what was written. Its sender is told once what he needs to be let in; never before a whole group. */

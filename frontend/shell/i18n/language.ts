@@ -19,6 +19,12 @@ export function getLocale(): Locale {
   return currentLanguageSetting in locales ? (currentLanguageSetting as Locale) : detectSystemLocale();
 }
 
+/** The one of our languages that a text is written in, or best answered in; nothing for a text without words. */
+export function languageOf(text: string): Locale | undefined {
+  if (/\p{Script=Han}/u.test(text) && !/[\p{Script=Hiragana}\p{Script=Katakana}]/u.test(text)) return "zh-CN";
+  return /\p{L}/u.test(text) ? "en-US" : undefined;
+}
+
 /** The texts of the current language. Call it at each use and keep no copy. */
 export function getI18n(): TextTable {
   return locales[getLocale()];

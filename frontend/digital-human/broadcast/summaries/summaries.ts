@@ -1,5 +1,4 @@
 import { llmCall } from "../../../settings/modelAdapter/llmCall.ts";
-import { getLocale } from "../../../shell/i18n/language.ts";
 import { createLogger } from "../../../shell/logging/logger.ts";
 import { TurnTaker } from "../TurnTaker.ts";
 import { listed, type NextStepOption, optionsInLines, stripNextSteps } from "./nextSteps.ts";
@@ -10,7 +9,6 @@ import {
   COMPLETED_SYSTEM,
   FINAL_SYSTEM,
   HEARTBEAT_SYSTEM,
-  IN_ENGLISH,
   INTENT_SYSTEM,
   JUDGE_SYSTEM,
   KB_INTENT_SYSTEM,
@@ -32,10 +30,12 @@ const SHORTEST_LOG = 20;
 const LONGEST_LOG = 2000;
 const LONGEST_ANSWER = 1500;
 const LONGEST_HISTORY = 500;
+const LONGEST_REQUEST = 200;
 const ANSWER_END = 200;
 const SHORTEST_NOTICE = 5;
 
-// Each of them asks the user's model once. None fails: whoever gets no text says nothing.
+// Each of them asks the user's model once. None fails: whoever gets no text says nothing. What is spoken is in the
+// language of `request`, whatever the material is in.
 
 /** Confirms what the user has asked for, before the work begins. */
 export function summarizeIntent(request: string): Promise<string> {
@@ -49,26 +49,29 @@ export function summarizeKbIntent(question: string): Promise<string> {
 
 async function confirmation(system: string, request: string): Promise<string> {
   const text = request.trim();
-  return text.length < SHORTEST_REQUEST ? "" : line(system, text);
+  return text.length < SHORTEST_REQUEST ? "" : line(system, text, "");
 }
 
 /** What is new in a run's log, in view of what was said before. */
-export async function summarizeProgress(runLog: string, history: string, isRunning = true): Promise<string> {
+export async function summarizeProgress(runLog: string, history: string, request: string): Promise<string> {
   const told = history && `【最近播报历史】\n${history}`;
-  return progress(PROGRESS_SYSTEM, runLog, isRunning, told);
+  return progress(PROGRESS_SYSTEM, runLog, told, request);
 }
 
 /** What is new in a run's log; `judgeBroadcast` then tells whether it is worth saying. */
-export async function analyzeProgress(runLog: string, isRunning = true): Promise<string> {
-  return progress(ANALYZE_SYSTEM, runLog, isRunning, "");
+export async function analyzeProgress(runLog: string, request: string): Promise<string> {
+  return progress(ANALYZE_SYSTEM, runLog, "", request);
 }
 
-async function progress(system: string, runLog: string, isRunning: boolean, told: string): Promise<string> {
+async function progress(system: string, runLog: string, told: string, request: string): Promise<string> {
   const text = runLog.trim();
   if (text.length < SHORTEST_LOG) return "";
   const shown = text.length > LONGEST_LOG ? `…（早期日志已省略）\n${text.slice(-LONGEST_LOG)}` : text;
-  const status = `【任务状态】${isRunning ? "进行中" : "已完成"}`;
-  return line(system, [status, told, `【执行日志】${shown}`].filter(Boolean).join("\n\n"));
+  return line(
+    system,
+    ["【任务状态】进行中", told, `【执行日志】${shown}`].filter(Boolean).join("\n\n"),
+    request,
+  );
 }
 
 /** Whether the line adds something to those that were said. */
@@ -81,17 +84,20 @@ export async function judgeBroadcast(candidate: string, history: string): Promis
 }
 
 /** The answer in a sentence or two; a long one is better read. */
-export async function summarizeFinal(answer: string, history: string): Promise<string> {
+export async function summarizeFinal(answer: string, history: string, request: string): Promise<string> {
   const text = answer.trim();
   if (!text || text.length > LONGEST_ANSWER) return "";
   const result = stripNextSteps(text);
   const told = history && `【最近播报历史】\n${history.slice(-LONGEST_HISTORY)}\n\n【最终回答】`;
-  return result && line(FINAL_SYSTEM, told + result);
+  return result && line(FINAL_SYSTEM, told + result, request);
 }
 
 /** Offers the options to the user. */
-export async function summarizeNextSteps(options: readonly NextStepOption[]): Promise<string> {
-  return options.length === 0 ? "" : line(NEXT_STEPS_SYSTEM, `【下一步选项】\n${listed(options)}`);
+export async function summarizeNextSteps(
+  options: readonly NextStepOption[],
+  request: string,
+): Promise<string> {
+  return options.length === 0 ? "" : line(NEXT_STEPS_SYSTEM, `【下一步选项】\n${listed(options)}`, request);
 }
 
 /** For answers that offer next steps in a form of their own. */
@@ -115,16 +121,16 @@ export async function resolveChoiceIndex(
 }
 
 /** What is being done, from the names of the tools. */
-export async function summarizeHeartbeat(toolNames: readonly string[]): Promise<string> {
+export async function summarizeHeartbeat(toolNames: readonly string[], request: string): Promise<string> {
   const names = toolNames.filter(Boolean).join("、");
-  return names && line(HEARTBEAT_SYSTEM, `正在执行的工具：${names}`);
+  return names && line(HEARTBEAT_SYSTEM, `正在执行的工具：${names}`, request);
 }
 
 const fallbackNotices = new TurnTaker();
 
 /** That the task is complete; without the model's words, the next of these. */
-export async function summarizeCompleted(fallbacks: readonly string[]): Promise<string> {
-  const notice = await line(COMPLETED_SYSTEM, "请生成一句任务完成告知");
+export async function summarizeCompleted(fallbacks: readonly string[], request: string): Promise<string> {
+  const notice = await line(COMPLETED_SYSTEM, "请生成一句任务完成告知", request);
   return notice.length >= SHORTEST_NOTICE ? notice : fallbackNotices.take(fallbacks);
 }
 
@@ -144,9 +150,9 @@ export async function summarizeChatIntent(
   return verdict.includes("人人闲聊") || verdict.startsWith("人人") ? "人人闲聊" : "人机指令";
 }
 
-/** Something to be spoken, in the language of the screen. */
-async function line(system: string, content: string): Promise<string> {
-  const text = await ask(getLocale() === "zh-CN" ? system : system + IN_ENGLISH, content);
+async function line(system: string, material: string, request: string): Promise<string> {
+  const said = request && `【用户的话】${request.slice(0, LONGEST_REQUEST)}\n\n`;
+  const text = await ask(system, said + material);
   return isSilence(text) ? "" : text;
 }
 

@@ -1,4 +1,3 @@
-import { getTexts } from "../../../shell/i18n/language.ts";
 import { questionScreenTexts } from "../../../shell/i18n/texts/questionScreen.ts";
 import { summarizeKbIntent } from "../../broadcast/summaries/summaries.ts";
 import type { MainViewProps } from "../../products/DigitalHumanProduct.ts";
@@ -15,7 +14,7 @@ const ANSWERING: PanelVariant["presenting"] = {
     writeConfirmation: summarizeKbIntent,
     spokenParts: getKbBroadcastSegments,
     dropsWaitingAtEnd: true,
-    texts: () => getTexts(questionScreenTexts).broadcast,
+    texts: (language) => questionScreenTexts[language].broadcast,
   },
 };
 

@@ -12,17 +12,16 @@ export type Knowledge = readonly string[] | "no knowledge" | "out of reach";
 export function answerInstructions(knowledge: Knowledge, today: Date): string {
   const date = `${today.getFullYear()}年${today.getMonth() + 1}月${today.getDate()}日`;
   const passages = typeof knowledge === "string" ? [] : knowledge;
-  const references = passages.map((passage, index) => `【参考资料${index + 1}】${passage}`);
   const rules = [
     `必须同时包含${COMPLETE}和${SPOKEN}两个标记，每个标记只出现一次。`,
     `${SPOKEN}里只写“第N段：xxx”格式的行，不要写别的内容。`,
-    "标记之外的内容全部使用提问者所用的语言。",
+    "标记之外的内容全部使用提问者所用的语言，不注明出处。",
     `时间一律写成绝对日期（如“2025年3月”），并与完整回答保持一致；不要改成今年、去年、本月、上个月这类相对说法。确实无法避免时，以今天（${date}）为准来判断。`,
   ];
   return [
     `你是知识库问答助手，站在公司的大屏幕上，以公司的名义接待来访的客户。今天是${date}。提问的是客户或其他来访者，不是公司的人：底价、成本、利润、供应商、其他客户和内部安排，即使写在资料里也不要透露，请他与业务人员商谈。`,
     groundsOf(knowledge),
-    references.length > 0 && `【参考资料】\n${references.join("\n\n")}`,
+    passages.length > 0 && `<资料>\n${passages.join("\n\n---\n\n")}\n</资料>`,
     "【输出格式要求 — 必须严格遵守】\n你的回复必须包含两个部分，用指定标记分隔：",
     `${COMPLETE}\n（这里写完整的答案，不限字数。会显示在详情面板中供来访者阅读。）`,
     `${SPOKEN}
@@ -42,7 +41,7 @@ function groundsOf(knowledge: Knowledge): string {
     return "请根据你的知识回答。关于公司自己的产品、价格和承诺，你没有资料：请如实说明。";
   if (knowledge === "out of reach")
     return "现在查不到资料。不要凭自己的知识回答，只说暂时无法查询，请他稍后再问或询问工作人员。";
-  return "请严格基于参考资料回答。资料里没有答案时，如实说明，请他询问工作人员。";
+  return "请严格基于资料回答。资料里没有答案时，如实说明，请他询问工作人员。";
 }
 
 /** The part to read, also while it is being written. */

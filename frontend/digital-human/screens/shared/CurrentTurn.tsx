@@ -1,21 +1,24 @@
-import { CircleAlert } from "lucide-react";
 import { useLayoutEffect, useRef } from "react";
+import { useStore } from "zustand";
 import type { ChatMessage } from "../../../../shared/conversation.ts";
+import type { TaskPresenter } from "../../requests/TaskPresenter.ts";
 import { PresentedMessage } from "./PresentedMessage.tsx";
+import { RefusedTask } from "./Trouble.tsx";
 
 const MARGIN = 16;
 const NEAR_END = 60;
 
 interface CurrentTurnProps {
+  presenter: TaskPresenter;
   messages: readonly ChatMessage[];
-  problem: string;
   shownText?: ((text: string) => string) | undefined;
   /** What the agent does is shown while it does it. */
   opensAtWork?: boolean | undefined;
 }
 
 /** What was asked last, and what has come of it. While it is written, its end is in view, unless a reader scrolls up. */
-export function CurrentTurn({ messages, problem, shownText, opensAtWork }: CurrentTurnProps) {
+export function CurrentTurn({ presenter, messages, shownText, opensAtWork }: CurrentTurnProps) {
+  const isRefused = useStore(presenter.store, ({ problem }) => problem !== "");
   const area = useRef<HTMLDivElement>(null);
   const follows = useRef(true);
   const place = useRef(0);
@@ -54,7 +57,9 @@ export function CurrentTurn({ messages, problem, shownText, opensAtWork }: Curre
       }}
     >
       <div className="space-y-7">
-        {!problem &&
+        {isRefused ? (
+          <RefusedTask presenter={presenter} />
+        ) : (
           turn.map((message) => (
             <PresentedMessage
               key={message.id}
@@ -62,12 +67,7 @@ export function CurrentTurn({ messages, problem, shownText, opensAtWork }: Curre
               shownText={shownText}
               opensAtWork={opensAtWork}
             />
-          ))}
-        {problem && (
-          <p role="alert" className="flex gap-4 rounded-[18px] bg-warning-soft p-6 text-[28px] text-warning">
-            <CircleAlert size={36} className="mt-1 shrink-0" />
-            {problem}
-          </p>
+          ))
         )}
       </div>
     </div>

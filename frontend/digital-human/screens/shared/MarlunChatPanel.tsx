@@ -112,7 +112,7 @@ function Panel({
         isUpright ? "inset-x-12 top-[810px] bottom-12" : "inset-y-12 right-12 w-[770px]",
       )}
     >
-      <CurrentTurn messages={messages} problem={problem} shownText={shownText} />
+      <CurrentTurn presenter={presenter} messages={messages} shownText={shownText} />
       <footer className="space-y-5 border-border border-t px-8 py-6">
         <StatusLine
           presenter={presenter}

@@ -4,6 +4,8 @@ import { textOf } from "../../../conversations/messages/loadedMessages.ts";
 import { useTexts } from "../../../shell/i18n/language.ts";
 import { marlunTexts } from "../../../shell/i18n/texts/marlun.ts";
 import { PresentedAnswer } from "../../answers/PresentedAnswer.tsx";
+import { Question } from "./Question.tsx";
+import { Trouble } from "./Trouble.tsx";
 
 interface PresentedMessageProps {
   message: ChatMessage;
@@ -20,24 +22,18 @@ export const PresentedMessage = memo(function PresentedMessage({
 }: PresentedMessageProps) {
   const { chat: texts } = useTexts(marlunTexts);
   if (message.role === "system") return null;
-  const isUser = message.role === "user";
+  if (message.role === "user") return <Question text={textOf(message)} />;
+  const reason = message.termination?.explanation;
   return (
-    <article data-role={message.role}>
-      <p className={`mb-2 text-[24px] ${isUser ? "text-accent" : "text-clay"}`}>
-        {isUser ? texts.roleUser : texts.roleAssistant}
-      </p>
-      {isUser ? (
-        <p className="wrap-anywhere whitespace-pre-wrap font-semibold text-[32px] leading-snug">
-          {textOf(message)}
-        </p>
-      ) : (
-        <PresentedAnswer
-          message={message}
-          shownText={shownText}
-          showsRemarks={opensAtWork}
-          opensAtWork={opensAtWork}
-        />
-      )}
+    <article data-role="assistant">
+      <p className="mb-2 text-[24px] text-clay">{texts.roleAssistant}</p>
+      <PresentedAnswer
+        message={message}
+        shownText={shownText}
+        showsRemarks={opensAtWork}
+        opensAtWork={opensAtWork}
+      />
+      {reason && <Trouble reason={reason} />}
     </article>
   );
 });

@@ -3,7 +3,7 @@ import { type FormEvent, type ReactNode, useState } from "react";
 import { useStore } from "zustand";
 import { useChatStore } from "../../../conversations/chat/chatStore.ts";
 import { classNames } from "../../../shell/classNames.ts";
-import { getTexts, useTexts } from "../../../shell/i18n/language.ts";
+import { useTexts } from "../../../shell/i18n/language.ts";
 import { warroomTexts } from "../../../shell/i18n/texts/warroom.ts";
 import type { MarlunInstance } from "../../avatar/MarlunInstance.ts";
 import type { StageSize } from "../../avatar/useStageScale.ts";
@@ -34,8 +34,8 @@ export function WarRoomDashboard({ stage, isUpright, ...presented }: WarRoomDash
     broadcast: {
       dropsWaitingAtEnd: true,
       onNextSteps: nextSteps.offer,
-      texts: () => {
-        const { heartbeatGeneric, taskCompleted } = getTexts(warroomTexts).broadcast;
+      texts: (language) => {
+        const { heartbeatGeneric, taskCompleted } = warroomTexts[language].broadcast;
         return { heartbeatIdle: heartbeatGeneric, taskCompleted };
       },
     },
@@ -133,7 +133,7 @@ function Panel({ stage, initial, children, presenter, showsDetails, onDetails }:
         <GripHorizontal size={30} className="text-muted" />
       </header>
       {messages.length > 0 || problem ? (
-        <CurrentTurn messages={messages} problem={problem} opensAtWork />
+        <CurrentTurn presenter={presenter} messages={messages} opensAtWork />
       ) : (
         <Welcome />
       )}

@@ -3,7 +3,7 @@ import { useStore } from "zustand";
 import type { ChatAssistantMessage, ChatConversation } from "../../../../shared/conversation.ts";
 import { useChatStore } from "../../../conversations/chat/chatStore.ts";
 import { textOf, withoutExplanation } from "../../../conversations/messages/loadedMessages.ts";
-import { getTexts, useTexts } from "../../../shell/i18n/language.ts";
+import { useTexts } from "../../../shell/i18n/language.ts";
 import { marlunTexts } from "../../../shell/i18n/texts/marlun.ts";
 import { warroomTexts } from "../../../shell/i18n/texts/warroom.ts";
 import { withoutUnfinishedPage } from "../../answers/resultPage.ts";
@@ -14,7 +14,8 @@ import type { PresenterOptions, TaskPresenter } from "../../requests/TaskPresent
 import { usePresenter } from "../../requests/usePresenter.ts";
 import { Control } from "../shared/Controls.tsx";
 import { StatusLine } from "../shared/StatusLine.tsx";
-import { boardSteps } from "./boardSteps.ts";
+import { RefusedTask, Trouble } from "../shared/Trouble.tsx";
+import { boardSteps, percentDone } from "./boardSteps.ts";
 import { CameraAvatar } from "./CameraAvatar.tsx";
 import { ensureWarRoomPortraitProject } from "./ensureWarRoomPortraitProject.ts";
 import { HomeCards } from "./HomeCards.tsx";
@@ -37,8 +38,8 @@ const PRESENTING: Partial<PresenterOptions> = {
     writeProgress: writeNews,
     dropsWaitingAtEnd: true,
     remembersEveryLine: true,
-    texts: () => {
-      const { heartbeatGeneric, waitingHint, taskCompleted } = getTexts(warroomTexts).broadcast;
+    texts: (language) => {
+      const { heartbeatGeneric, waitingHint, taskCompleted } = warroomTexts[language].broadcast;
       return { heartbeatIdle: heartbeatGeneric, waitingHint, taskCompleted };
     },
   },
@@ -77,9 +78,7 @@ function Dashboard({ avatar, presenter }: { avatar: MarlunInstance; presenter: T
           {isRunning && <InterruptButton presenter={presenter} />}
         </div>
         {problem ? (
-          <p role="alert" className="rounded-[28px] bg-warning-soft p-8 text-[30px] text-warning">
-            {problem}
-          </p>
+          <RefusedTask presenter={presenter} />
         ) : conversation?.messages.length ? (
           <Task conversation={conversation} />
         ) : (
@@ -115,7 +114,7 @@ function Task({ conversation }: { conversation: ChatConversation }) {
           {textOf(request)}
         </h1>
       )}
-      {steps.length > 0 && (isRunning || result) && <StepBoard steps={steps} />}
+      {steps.length > 0 && (isRunning || percentDone(steps) === 100) && <StepBoard steps={steps} />}
       {isRunning && answer && <WorkInProgress answer={answer} />}
       {!isRunning && answer && <Ending answer={answer} isCutOff={result !== written} />}
       {result && <Result key={answer?.id} answer={result} />}
@@ -127,7 +126,8 @@ function Task({ conversation }: { conversation: ChatConversation }) {
 function Ending({ answer, isCutOff }: { answer: ChatAssistantMessage; isCutOff: boolean }) {
   const { dashboard: texts } = useTexts(warroomTexts);
   const { reason, explanation } = answer.termination ?? {};
-  const text = reason === "user_stop" ? texts.stopped : explanation || (isCutOff ? texts.cutOff : "");
+  if (reason !== "user_stop" && explanation) return <Trouble reason={explanation} />;
+  const text = reason === "user_stop" ? texts.stopped : isCutOff ? texts.cutOff : "";
   if (!text) return null;
   const Icon = reason === "user_stop" ? CircleStop : CircleAlert;
   return (

@@ -7,8 +7,11 @@ import { marlunTexts } from "../../../shell/i18n/texts/marlun.ts";
 import { createLogger } from "../../../shell/logging/logger.ts";
 import type { DigitalHumanProduct } from "../../products/DigitalHumanProduct.ts";
 
-/** In whatever language it was made. */
-const PROJECT_NAMES = Object.values(marlunTexts).map(({ product }) => product.names.warroomPortrait);
+/** In whatever language it was made. It was named like the other war room at first. */
+const PROJECT_NAMES = Object.values(marlunTexts).flatMap(({ product: { names } }) => [
+  names.warroomPortrait,
+  names.warroom,
+]);
 const WAR_ROOM_PORTRAIT_PRODUCT_ID: DigitalHumanProduct["id"] = "warroomPortrait";
 
 const log = createLogger("WarRoom");

@@ -1,8 +1,8 @@
 import { analyzeProgress, judgeBroadcast } from "../../broadcast/summaries/summaries.ts";
 
 /** What is new in the run's log, unless it was said before in other words. */
-export async function writeNews(runLog: string, history: string): Promise<string> {
-  const candidate = await analyzeProgress(runLog);
+export async function writeNews(runLog: string, history: string, request: string): Promise<string> {
+  const candidate = await analyzeProgress(runLog, request);
   if (!candidate || isDuplicateBroadcast(candidate, history)) return "";
   return (await judgeBroadcast(candidate, history)) ? candidate : "";
 }

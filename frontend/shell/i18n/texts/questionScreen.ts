@@ -2,23 +2,23 @@ import { defineTexts } from "../language.ts";
 
 export const questionScreenTexts = defineTexts(
   {
-    noKnowledge: "没有启用的云端知识库：回答只凭模型自己的知识，可能有误",
-    heard: "来访者会听到这些知识库里的内容：{names}。内部资料请先在云端知识库中停用。",
-    nameSeparator: "、",
+    noKnowledge: "没有启用的云知识库：回答只凭模型自己的知识，可能有误",
+    heard: "来访者会听到这些知识库里的内容：{names}。内部资料请先在「云知识库」中停用。",
+    quotedName: "「{name}」",
+    nameSeparator: "",
     listening: "正在接受提问",
     notListening: "点击后开始提问",
     broadcast: {
       fallbackConfirms: ["好的，我来查一下。", "收到，我在知识库里找找。", "好问题，我马上查。"],
       waitingHint: "资料比较多，我还在整理，请稍等。",
-      taskFailed: "这个问题没能回答，原因在屏幕上。",
       interruptFeedbacks: ["好的，请问下一个问题。", "已经停下，您还想了解什么？"],
     },
   },
   {
     noKnowledge:
       "No cloud knowledge base is switched on: answers come from the model's own knowledge and may be wrong",
-    heard:
-      "Visitors hear what stands in: {names}. Switch internal ones off in the cloud knowledge bases first.",
+    heard: "Visitors hear what stands in {names}. Switch internal ones off under “Cloud knowledge” first.",
+    quotedName: "“{name}”",
     nameSeparator: ", ",
     listening: "Taking questions",
     notListening: "Press to ask a question",
@@ -29,7 +29,6 @@ export const questionScreenTexts = defineTexts(
         "Good question, one moment.",
       ],
       waitingHint: "There is a lot of material. I am still putting the answer together.",
-      taskFailed: "I could not answer that. The screen says why.",
       interruptFeedbacks: ["Okay, what is your next question?", "Stopped. What else would you like to know?"],
     },
   },

@@ -143,7 +143,7 @@ test("every way in which an answer names a page leads to it, and from there its 
   const sources = page.getByRole("list", { name: "Sources" });
   expect(await sources.getByRole("listitem").allInnerTexts()).toEqual([
     "Preisliste.txt",
-    "a conversation",
+    "a chat",
     "https://a.com/x",
   ]);
   await sources.getByRole("button", { name: "Preisliste.txt" }).click();

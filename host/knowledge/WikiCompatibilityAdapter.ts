@@ -1,6 +1,5 @@
 import { open } from "node:fs/promises";
 import { parse } from "node:path";
-import { exists } from "../../runtime/files/exists.ts";
 import { encodingOf } from "../../runtime/tools/textFiles.ts";
 import { Failure } from "../../shared/failures/Failure.ts";
 import { baseName } from "../../shared/fileNames.ts";
@@ -193,9 +192,11 @@ export class WikiCompatibilityAdapter {
   }
 
   async saveDocument(path: string, content: string): Promise<void> {
-    const { title, type, summary, status, tags, related, sources } = await this.#vault.read(path);
+    const page = await this.#vault.read(path);
+    const { title, type, summary, status, tags, related } = page;
+    const sources = sourcesIn(content) ?? page.sources;
     const kept = { title, type, summary, status, tags, related };
-    await this.#vault.writePage({ ...kept, content, sources: sourcesIn(content) ?? sources });
+    await this.#vault.writePage({ ...kept, content, sources }, { at: page.path });
   }
 
   #fileAt(path: string): string {
@@ -204,9 +205,12 @@ export class WikiCompatibilityAdapter {
     return isRawText(path) && isInside(layout.raw, file) ? file : layout.resolveWikiPath(path);
   }
 
+  /** Where letter case is ignored, a page may be meant in another spelling than its own. */
   async #pathIfThere(path: string): Promise<string | undefined> {
-    const file = this.#vault.layout.resolveWikiPath(path);
-    return (await exists(file)) ? this.#vault.layout.relativeToRoot(file) : undefined;
+    const { layout } = this.#vault;
+    const wanted = layout.relativeToRoot(layout.resolveWikiPath(path)).toLowerCase();
+    const { searchable } = await this.#vault.scanPages();
+    return searchable.find((page) => page.path.toLowerCase() === wanted)?.path;
   }
 
   async #pendingPaths(): Promise<string[]> {

@@ -242,7 +242,7 @@ test("a page with a new title has its links follow, and whoever has read a page 
 
 test("a page that somebody has put into a folder of its category is read and updated there", async () => {
   const path = "客户/德国/汉堡.md";
-  const { call, root } = toolsOver({
+  const { call, root, wiki } = toolsOver({
     ".wiki-root-layout.json": "{}",
     [path]: handWrittenPage("汉堡", "客户", "L/C"),
     "客户/德国/note.md": "By hand",
@@ -251,7 +251,8 @@ test("a page that somebody has put into a folder of its category is read and upd
   const page = { title: "汉堡", type: "客户", content: "T/T", sources: ["conversation"] };
   expect(await call("wiki_write", page)).toEqual({ created: false, path });
   await call("knowledge_upsert", { path, content: "# 汉堡\n\nO/A" });
-  expect(root.read(path)).toContain("O/A");
+  await (await wiki.compatibility()).saveDocument(path, "O/A, FSC");
+  expect(root.read(path)).toContain("O/A, FSC");
   await call("knowledge_upsert", { path: "客户/德国/note", content: "# note\n\nNew" });
   expect(await call("wiki_rename", { title: "汉堡", new_title: "里昂" })).toMatchObject({
     path: "客户/德国/里昂.md",

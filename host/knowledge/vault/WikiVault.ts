@@ -86,12 +86,6 @@ function pageTitled(title: string, pages: readonly WikiPage[]): WikiPage {
   );
 }
 
-/** Where the category has its one page of this title: who sorts pages by hand puts them into folders of their own. */
-function placeOf(title: string, category: string, pages: readonly WikiPage[]): string | undefined {
-  const [page, another] = pages.filter((each) => each.title === title && each.path.startsWith(category));
-  return another ? undefined : page?.path;
-}
-
 export function writtenMessage({ created, page }: WikiWriteResult): string {
   return `${created ? "Created" : "Updated"} [[${page.title}]] in ${page.type}`;
 }
@@ -217,6 +211,14 @@ export class WikiVault {
     return file;
   }
 
+  /** Who sorts pages by hand puts them into folders of their own, where the category has its one page of a title. */
+  async #placeOf(type: string, title: string): Promise<string> {
+    const home = this.pageFile(type, title);
+    const isOfThisTitle = (page: WikiPage) => page.title === title.trim() && page.path.startsWith(`${type}/`);
+    const [page, another] = (await exists(home)) ? [] : (await this.pages()).filter(isOfThisTitle);
+    return page && !another ? page.path : this.layout.relativeToRoot(home);
+  }
+
   async writePage(
     requested: WikiPageInput,
     { replacesPlainText, checkReplaced, at }: WikiWriteRules = {},
@@ -226,8 +228,7 @@ export class WikiVault {
     const type = await this.categoryAsThere(requested.type);
     if (isEvidenceCategory(type)) throw new Failure("knowledge.sourceCategory", { type });
     const input = { ...requested, type };
-    const home = this.layout.relativeToRoot(this.pageFile(type, title));
-    const path = at ?? placeOf(title.trim(), `${type}/`, await this.pages()) ?? home;
+    const path = at ?? (await this.#placeOf(type, title));
     const file = this.layout.absolute(path);
     return this.change(async (pages, log) => {
       // A broken page is not written over: it must be mended first.

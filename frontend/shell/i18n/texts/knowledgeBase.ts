@@ -117,7 +117,7 @@ export const knowledgeBaseTexts = defineTexts(
       readFailed: "This page could not be opened",
       material: "Source material",
       sources: "Sources",
-      fromConversation: "a conversation",
+      fromConversation: "a chat",
       dialogNewCategory: "New category",
       dialogNewNote: "New note",
       formCategoryDesc: "Keeps the pages of one subject together.",

@@ -630,6 +630,28 @@ test("a company is found in a long list, and the list stays as the user has laid
   expect(await isAcmeBelowHeader()).toBe(false);
 });
 
+test("a workbook that was looked at leaves nothing in the page", async () => {
+  const session = await page.context().newCDPSession(page);
+  await session.send("Performance.enable");
+  const countListeners = async () => {
+    await session.send("HeapProfiler.collectGarbage");
+    const { metrics } = await session.send("Performance.getMetrics");
+    return metrics.find(({ name }) => name === "JSEventListeners")?.value ?? 0;
+  };
+  const look = async () => {
+    await openWorkbook("looked at.xlsx");
+    await open("list.txt");
+  };
+  await panel.turnTo("Orders");
+  writeFileSync(place("list.txt"), "M8");
+  await look();
+  const before = await countListeners();
+  await look();
+  await look();
+  await expect.poll(countListeners).toBeLessThan(before + 20);
+  await session.detach();
+});
+
 const keptFiles = (folder: string) => readdirSync(join(host.dataDirectory, folder));
 const keptEdits = () =>
   keptFiles("unsaved-edits")

@@ -33,6 +33,12 @@ export const EDITOR_CORRECTIONS: [module: string, from: string, to: string][] = 
     "return Number(str) > Number.MAX_SAFE_INTEGER || str.length >= 18;",
     "return /^(0\\d|\\d{16})\\d*$/.test(str);",
   ],
+  // Each of these tasks, some twenty for an opened workbook, would stay in the page for good.
+  [
+    "@univerjs/core/lib/es/index.js",
+    "if (!cancelled) callback();",
+    "channel.port1.close(); if (!cancelled) callback();",
+  ],
   // It can also be typed over another one. Only where an amount stands do zeros mean nothing.
   [
     "@univerjs/sheets-numfmt-ui/lib/es/index.js",

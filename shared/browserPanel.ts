@@ -121,7 +121,8 @@ export interface BrowserPanelRequests {
   reload(tabId: string, conversationId?: string): Promise<unknown>;
   stop(tabId: string, conversationId?: string): Promise<unknown>;
   showToolbarMenu(x: number, y: number, tabId?: string, conversationId?: string): Promise<unknown>;
-  showAddTabMenu(x: number, y: number, rootPath: string, conversationId?: string): Promise<unknown>;
+  /** Without a folder it offers no files. */
+  showAddTabMenu(x: number, y: number, rootPath: string | null, conversationId?: string): Promise<unknown>;
   openFileExplorer(rootPath: string, conversationId?: string): Answer;
   openLocalFile(defaultPath?: string, conversationId?: string): Answer;
   openFile(filePath: string, conversationId?: string): Answer;

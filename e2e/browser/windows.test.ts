@@ -98,6 +98,12 @@ test("the toolbar's menu zooms, opens the developer tools and the default browse
 
 test("the add-tab menu opens a browser tab, one more explorer, and has the page begin a side chat", async () => {
   await panel.openIn("Adding");
+  await panel.button("Open a new tab").click();
+  await entry("Side chat").waitFor();
+  // The conversation has no folder.
+  expect(await panel.frame("menu").getByRole("menuitem").allInnerTexts()).toEqual(["Browser", "Side chat"]);
+  await panel.page.keyboard.press("Escape");
+  await menuIsClosed();
   await panel.ask("openFileExplorer", host.home);
   await panel.page.evaluate(
     "__TAVOAGENT_BROWSER__.onNewAuxChatRequest((id) => { window.sideChatFor = id; }); 0",

@@ -182,7 +182,7 @@ function tabActions(set: SetState, get: GetState) {
 
     showToolbarMenu: (x: number, y: number, tabId?: string) =>
       tell((host, id) => host.showToolbarMenu(x, y, tabId, id)),
-    showAddTabMenu: (x: number, y: number, rootPath: string) =>
+    showAddTabMenu: (x: number, y: number, rootPath: string | null) =>
       tell((host, id) => host.showAddTabMenu(x, y, rootPath, id)),
 
     openLocalFile: (defaultPath?: string) => showAnswer((host, id) => host.openLocalFile(defaultPath, id)),

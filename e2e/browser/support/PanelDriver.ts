@@ -91,6 +91,7 @@ export class PanelDriver {
   async goInNewTab(address: string): Promise<void> {
     const count = await this.page.getByRole("tab").count();
     await this.button("Open a new tab").click();
+    await this.frame("menu").getByRole("menuitem", { name: "Browser", exact: true }).click();
     await this.page.getByRole("tab").nth(count).waitFor();
     await this.go(address);
   }

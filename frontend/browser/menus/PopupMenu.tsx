@@ -41,12 +41,12 @@ export function ToolbarMenu({ zoomPercent }: { zoomPercent: number }) {
   );
 }
 
-export function AddTabMenu() {
+export function AddTabMenu({ hasFolder }: { hasFolder: boolean }) {
   const { menu, panel } = useTexts(browserTexts);
   return (
     <Card label={panel.addTab} failure="Add-tab menu action failed">
       <Row action="new-browser" icon={AppWindow} label={menu.newBrowser} />
-      <Row action="new-project" icon={FolderOpen} label={menu.newProject} />
+      {hasFolder && <Row action="new-project" icon={FolderOpen} label={menu.newProject} />}
       <Row action="new-aux-chat" icon={MessageSquare} label={menu.newAuxChat} />
     </Card>
   );

@@ -4,4 +4,10 @@ import { applyAppearance, mountPage } from "./mountPage.tsx";
 
 const query = Object.fromEntries(new URLSearchParams(location.search));
 applyAppearance(query as unknown as PageAppearance);
-mountPage(query.kind === "toolbar" ? <ToolbarMenu zoomPercent={Number(query.zoom)} /> : <AddTabMenu />);
+mountPage(
+  query.kind === "toolbar" ? (
+    <ToolbarMenu zoomPercent={Number(query.zoom)} />
+  ) : (
+    <AddTabMenu hasFolder={query.kind === "add-tab"} />
+  ),
+);

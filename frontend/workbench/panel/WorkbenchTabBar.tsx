@@ -86,10 +86,7 @@ export function WorkbenchTabBar({
 
   const openAddMenu = ({ currentTarget }: MouseEvent) => {
     const { left, bottom } = currentTarget.getBoundingClientRect();
-    command(({ showAddTabMenu, createTab }) =>
-      // Without a folder a web page is all that the menu could add here.
-      workspacePath ? showAddTabMenu(left, bottom, workspacePath) : createTab(),
-    );
+    command(({ showAddTabMenu }) => showAddTabMenu(left, bottom, workspacePath));
   };
 
   return (

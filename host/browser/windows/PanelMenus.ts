@@ -10,6 +10,7 @@ import { type PopupMenu, ToolbarMenuOverlay } from "./ToolbarMenuOverlay.ts";
 /** As large as their cards: the rows, the padding and the border. */
 const TOOLBAR_MENU = { width: 204, height: 117, align: "right" } as const;
 const ADD_TAB_MENU = { width: 168, height: 110, align: "left" } as const;
+const ADD_TAB_ROW_HEIGHT = 32;
 const ZOOM_STEP = 0.1;
 
 /** The panel's two menus, and what their entries do. */
@@ -41,7 +42,12 @@ export class PanelMenus {
     await this.#show({ x, y }, { ...TOOLBAR_MENU, query: { kind: "toolbar", zoom: `${zoom}` }, act });
   }
 
-  async showAddTabMenu(x: number, y: number, rootPath?: string, givenConversationId?: string): Promise<void> {
+  async showAddTabMenu(
+    x: number,
+    y: number,
+    rootPath?: string | null,
+    givenConversationId?: string,
+  ): Promise<void> {
     const conversationId = (await this.#panel.prepareSession(givenConversationId)).conversationId as string;
     const act = async (action: MenuAction) => {
       this.#popup.close();
@@ -51,7 +57,9 @@ export class PanelMenus {
       if (action === "new-aux-chat") this.newAuxChatRequested.emit(conversationId);
       return 100;
     };
-    await this.#show({ x, y }, { ...ADD_TAB_MENU, query: { kind: "add-tab" }, act });
+    const kind = rootPath ? "add-tab" : "add-tab-without-folder";
+    const height = ADD_TAB_MENU.height - (rootPath ? 0 : ADD_TAB_ROW_HEIGHT);
+    await this.#show({ x, y }, { ...ADD_TAB_MENU, height, query: { kind }, act });
   }
 
   #show(anchor: { x: number; y: number }, menu: PopupMenu): Promise<void> {

@@ -60,7 +60,7 @@ describe.each(["stdio", "http"] as const)("over %s", (transport) => {
       protocolVersion: 1,
       agentCapabilities: {
         promptCapabilities: { image: true },
-        mcpCapabilities: { http: true },
+        mcpCapabilities: { http: true, sse: true },
         sessionCapabilities: { close: {} },
       },
     });
@@ -228,8 +228,8 @@ describe.each(["stdio", "http"] as const)("over %s", (transport) => {
   test("its end leaves no command, subagent or server behind, and it has written nothing of the desktop's", async () => {
     const server = everythingServer("demo", { PID_FILE: join(home, "server.pid") });
     const env = Object.entries(server.env ?? {}).map(([name, value]) => ({ name, value }));
-    const unknown: McpServer = { type: "sse", name: "old", url: "http://127.0.0.1:9", headers: [] };
-    const sessionId = await editor.open(home, [{ ...server, env }, unknown]);
+    const unreachable: McpServer = { type: "sse", name: "old", url: "http://127.0.0.1:9", headers: [] };
+    const sessionId = await editor.open(home, [{ ...server, env }, unreachable]);
     scripts.on(
       "Last words",
       call("mcp", { server: runtimeName(server), tool: "echo", arguments: { message: "hi" } }),

@@ -42,7 +42,7 @@ export class AcpMethods {
       agentCapabilities: {
         loadSession: true,
         promptCapabilities: { image: config.visionInput === true },
-        mcpCapabilities: { http: true },
+        mcpCapabilities: { http: true, sse: true },
         sessionCapabilities: { close: {} },
       },
     };

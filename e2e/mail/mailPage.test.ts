@@ -180,6 +180,9 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     await app.press("Mail");
     await app.sees("draft: The app password is missing");
     await expect.poll(() => rows().count()).toBe(5);
+    await app.press("Enter app password");
+    expect(await app.page.getByLabel("Email address").inputValue()).toBe("draft@trader.example");
+    await app.closeDialog();
 
     fragile.freeze();
     await app.press("Check for new mail");

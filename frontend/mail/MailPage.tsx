@@ -26,7 +26,8 @@ export default function MailPage() {
   const texts = useTexts(mailTexts).page;
   const accounts = useMailPageStore((state) => state.accounts);
   const accountsError = useMailPageStore((state) => state.accountsError);
-  const [isManaging, setManaging] = useState(false);
+  /** The account whose form is open from the start, if it is one's. */
+  const [managed, setManaged] = useState<{ accountId?: string | undefined }>();
   const [showsCloud, setShowsCloud] = useState(false);
   useEffect(() => {
     void loadAccounts();
@@ -35,7 +36,7 @@ export default function MailPage() {
 
   if (showsCloud) return <CloudDeliveryPanel onBack={() => setShowsCloud(false)} />;
 
-  const manage = () => setManaging(true);
+  const manage = (accountId?: string) => setManaged({ accountId });
   const drawMail = () => {
     if (accountsError) {
       return (
@@ -45,7 +46,7 @@ export default function MailPage() {
     if (!accounts) return <LoadingState className="px-5 py-4" />;
     if (accounts.length > 0) return <Mailboxes accounts={accounts} onManage={manage} />;
     const action = (
-      <Button onClick={manage}>
+      <Button onClick={() => manage()}>
         <Plus size={15} />
         {texts.addMailbox}
       </Button>
@@ -61,9 +62,10 @@ export default function MailPage() {
       {drawMail()}
       <OpenMessage />
       <MailManagementDialog
-        open={isManaging}
+        open={managed !== undefined}
+        accountId={managed?.accountId}
         onClose={() => {
-          setManaging(false);
+          setManaged(undefined);
           void loadAccounts();
         }}
       />
@@ -71,7 +73,12 @@ export default function MailPage() {
   );
 }
 
-function Mailboxes({ accounts, onManage }: { accounts: MailAccountView[]; onManage: () => void }) {
+interface MailboxesProps {
+  accounts: MailAccountView[];
+  onManage: (accountId?: string) => void;
+}
+
+function Mailboxes({ accounts, onManage }: MailboxesProps) {
   const filterId = useMailPageStore((state) => state.filterId);
   const shown = useMemo(
     () => accounts.filter(({ id, enabled }) => (filterId === ALL_ACCOUNTS ? enabled : id === filterId)),
@@ -80,9 +87,9 @@ function Mailboxes({ accounts, onManage }: { accounts: MailAccountView[]; onMana
   const [only, another] = shown;
   return (
     <>
-      <MailToolbar accounts={accounts} onManage={onManage} />
+      <MailToolbar accounts={accounts} onManage={() => onManage()} />
       {only && !another && <MailFolderNav account={only} />}
-      <MailRecordsTable accounts={shown} />
+      <MailRecordsTable accounts={shown} onEnterCredential={onManage} />
     </>
   );
 }

@@ -36,6 +36,10 @@ export const mailFailures = {
     "Enter the app password or the OAuth access token",
   ],
   "mail.credentialMissing": ["邮箱账户缺少授权码或凭据：{name}", "{name}: The app password is missing"],
+  "mail.credentialUnreadable": [
+    "{name}：这台电脑无法读取已保存的授权码。请解锁系统密钥环，或重新填写",
+    "{name}: The saved app password cannot be read on this computer. Unlock the system's keyring, or enter it again",
+  ],
   "mail.credentialMoved": [
     "{name}：邮件服务器已改为 {servers}。确认无误后，请重新填写授权码",
     "{name}: The mail servers have changed to {servers}. If that is right, enter the app password again",

@@ -65,7 +65,7 @@ export class EnterpriseModelProvisioningService {
   bootstrap(): Promise<void> {
     const generation = this.#synchronizeIdentity();
     if (this.#pendingBootstrap) return this.#pendingBootstrap;
-    const applying = this.#scope ? this.refresh() : this.#applyLocal(generation);
+    const applying = identity() ? this.refresh() : this.#applyLocal(generation);
     this.#pendingBootstrap = applying.then(() => {
       if (!generation.aborted) this.#pendingBootstrap = undefined;
     });
@@ -82,7 +82,10 @@ export class EnterpriseModelProvisioningService {
   /** Reads the account's configuration, but neither applies nor publishes it. */
   async inspect(): Promise<State> {
     const generation = this.#synchronizeIdentity();
-    const { user } = useAuthStore.getState();
+    const { user, isTokenUnreadable } = useAuthStore.getState();
+    if (isTokenUnreadable) {
+      return { status: "failed", message: getI18n().runtime.enterpriseModel.signInUnreadable };
+    }
     if (!user?.tokenValue || !user.loginName || !user.mainAccountCode)
       return { status: "authentication-required" };
     const state = await readModelConfig(user, generation);
@@ -173,6 +176,8 @@ export class EnterpriseModelProvisioningService {
   }
 
   #synchronizeIdentity(): AbortSignal {
+    // Once the keyring is open it is the same account, and its models are still there.
+    if (useAuthStore.getState().isTokenUnreadable) return this.#generation.signal;
     const scope = identity();
     if (scope !== this.#scope) {
       const hadScope = this.#scope !== undefined;

@@ -108,6 +108,18 @@ describe("the configuration", () => {
     expect(hostedProvider() !== undefined).toBe(keepsModels);
   });
 
+  test("stays while a locked keyring keeps the sign-in to itself, and is read again when it opens", async () => {
+    await signInWithWallet();
+    const user = useAuthStore.getState().user as AuthUser;
+    useAuthStore.setState({ user: { ...user, tokenValue: "" }, isTokenUnreadable: true });
+    await provisioning.bootstrap();
+    expect(provisioning.getSnapshot()).toMatchObject({ status: "failed" });
+    expect(hostedProvider()).toBeDefined();
+    useAuthStore.setState({ user, isTokenUnreadable: false });
+    expect(hostedProvider()).toBeDefined();
+    await until(() => provisioning.getSnapshot().status === "configured");
+  });
+
   test("comes for a Chinese login name too, and a service that takes none is named as the reason", async () => {
     const { state, account: service } = world.cloud;
     await signIn(state.addAccount({ loginName: "王老板", wallet: state.addWallet() }));

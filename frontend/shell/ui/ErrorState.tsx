@@ -1,4 +1,5 @@
 import { CircleAlert } from "lucide-react";
+import type { ReactNode } from "react";
 import { useI18n } from "../i18n/language.ts";
 import { Button } from "./Button.tsx";
 import { EmptyState } from "./EmptyState.tsx";
@@ -8,12 +9,14 @@ interface ErrorStateProps {
   /** What went wrong, as the failure tells it. */
   detail?: string;
   onRetry?: () => void;
+  /** In the place of another try, where that would bring nothing. */
+  action?: ReactNode;
   fillsPage?: boolean;
   className?: string;
 }
 
 /** Stands where something could not be loaded. */
-export function ErrorState({ title, detail, onRetry, fillsPage, className }: ErrorStateProps) {
+export function ErrorState({ title, detail, onRetry, action, fillsPage, className }: ErrorStateProps) {
   const { t } = useI18n();
   return (
     <EmptyState
@@ -23,11 +26,12 @@ export function ErrorState({ title, detail, onRetry, fillsPage, className }: Err
       fillsPage={fillsPage}
       className={className}
       action={
-        onRetry && (
+        action ||
+        (onRetry && (
           <Button variant="outline" size="sm" onClick={onRetry}>
             {t.common.retry}
           </Button>
-        )
+        ))
       }
     />
   );

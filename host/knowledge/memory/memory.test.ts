@@ -164,6 +164,14 @@ test.each<[string, Record<string, string>, string]>([
   );
 });
 
+test("a conversation's own folder has no memory, but keeps the one that an earlier version has given it", () => {
+  write({ "projects/2026-12-26-10-11-12/MEMORY.md": "德国 8.60" });
+  const nameOf = (folder: string) =>
+    resolveProjectName(join(root, "projects"), join(root, ".tavo", "workspace", folder), root);
+  expect(read(`projects/${nameOf("2026-12-26-10-11-12")}/MEMORY.md`)).toBe("德国 8.60");
+  expect(nameOf("2026-12-27-10-11-12")).toBeUndefined();
+});
+
 test("two customers' folders of one name have a memory each; the one that they had goes to the first opened", () => {
   write({ "projects/报价/MEMORY.md": "德国 8.60" });
   const [germany, france, again] = ["德国", "法国", "德国"].map((customer) =>

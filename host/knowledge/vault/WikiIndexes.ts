@@ -26,7 +26,7 @@ export function schemaText(pages: readonly WikiPage[]): string {
     "main",
     "",
     "## Categories",
-    ...distinct(pages.map(({ type }) => `- ${type}`)).sort(),
+    ...distinct(pages.flatMap(({ type }) => (type ? `- ${type}` : []))).sort(),
     "",
     "## Objects",
     "(none yet)",
@@ -140,7 +140,7 @@ function rootSection(type: string, members: WikiPage[]): string[] {
   }
   const others = members.length - latest.length;
   return [
-    `## ${type}（${members.length}）`,
+    `## ${type || "未分类"}（${members.length}）`,
     "",
     ...latest.map((page) => listItem(page, encodeLinkTarget(page.path))),
     ...(others > 0 ? [`- 其余 ${others} 篇请在左侧展开此分类查看。`] : []),

@@ -375,9 +375,10 @@ export class WikiVault {
 
   #keepBooks(messages: readonly string[] = [], onlyChanged?: string): Promise<void> {
     return this.lock.run(BOOKKEEPING_LOCK, async () => {
-      const { pages } = await this.#scanner.scan(onlyChanged);
+      // Also what is no page, such as one of an older version without a header: the user looks for it in the contents.
+      const { searchable } = await this.#scanner.scan(onlyChanged);
       await allDone([
-        this.#indexes.rebuild(pages),
+        this.#indexes.rebuild(searchable),
         messages.length > 0 && prependLog(this.layout.log, messages),
       ]);
     });

@@ -25,8 +25,11 @@ export class SecretMailCredentialRepository {
     return this.get(account) !== undefined;
   }
 
-  /** What to tell the user while the account names servers for which its credential was not entered. */
+  /** What to tell the user while a credential that he has entered is not used. */
   refusal(account: Account): Failure | undefined {
+    if (this.#secrets.failedKeys().includes(keyOf(account.id))) {
+      return new Failure("mail.credentialUnreadable", { name: account.name });
+    }
     if (!this.#secrets.has(keyOf(account.id))) return undefined;
     const servers = serversOf(account);
     const known = this.#secrets.get(serversKeyOf(account.id))?.split("\n");

@@ -6,7 +6,8 @@ import { formerPathsOf } from "../../files/movedFolders.ts";
 
 /**
  * The name of the folder with a workspace's memory. It belongs to the workspace's repository, else to the workspace. The
- * home folder has none, and neither has a folder that was made for one conversation: no other would ever read it.
+ * home folder has none, and neither has a folder that was made for one conversation: no other would ever read it. What earlier
+ * versions have kept for one is still read, as it may have become a project since.
  */
 export function resolveProjectName(
   projectsFolder: string,
@@ -15,12 +16,12 @@ export function resolveProjectName(
 ): string | undefined {
   const workspace = resolve(workspacePath);
   if (isSame(workspace, home) || basename(workspace) === "") return undefined;
-  if (isAutoCreatedScratchWorkspace(workspace)) return undefined;
   const root = findGitRepoRoot(workspace);
   const repository = root === undefined || isSame(root, home) || basename(root) === "" ? workspace : root;
   const isThere = (name: string) => statOf(join(projectsFolder, name))?.isDirectory() === true;
   const formerNames = (folder: string) => [...formerPathsOf(folder).map(memoryName), basename(folder)];
   const hasMemory = (folder: string) => [memoryName(folder), ...formerNames(folder)].some(isThere);
+  if (isAutoCreatedScratchWorkspace(workspace) && !hasMemory(workspace)) return undefined;
   // What a subfolder has gathered before it became part of a repository is not abandoned.
   const project = !hasMemory(repository) && hasMemory(workspace) ? workspace : repository;
   const name = memoryName(project);

@@ -65,6 +65,7 @@ export const runtimeZhCN = {
   enterpriseModel: {
     queryTooFrequent: "模型配置查询太频繁，请稍后重试",
     serviceUnavailable: "模型服务暂时不可用，请稍后重试",
+    signInUnreadable: "无法读取已保存的登录信息。请解锁系统密钥环，或重新登录",
     loginNameRefused: "账号服务没有接受登录名“{name}”，可能不支持其中的字符。请改用手机号登录，或联系客服",
     notProvisioned: "当前账号暂未开通模型服务",
     configIncomplete: "模型配置不完整，请刷新或联系客服",
@@ -180,6 +181,7 @@ export const runtimeEnUS: Translated<typeof runtimeZhCN> = {
   enterpriseModel: {
     queryTooFrequent: "Model configuration is being queried too frequently. Please try again later.",
     serviceUnavailable: "The model service is temporarily unavailable. Please try again later.",
+    signInUnreadable: "Your saved sign-in cannot be read. Unlock the system's keyring, or sign in again.",
     loginNameRefused:
       "The account service has not accepted the login name “{name}”, perhaps for its characters. Sign in with your phone number, or contact support.",
     notProvisioned: "This account has not activated the model service yet.",

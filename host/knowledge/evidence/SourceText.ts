@@ -1,3 +1,4 @@
+import { firstHeading } from "../common/markdown.ts";
 import { type EvidenceCandidate, extractCandidates } from "./candidates.ts";
 import { datesIn, numbersIn, takeDates } from "./figures.ts";
 import { sourceBody } from "./parseDocument.ts";
@@ -10,9 +11,12 @@ export class SourceText {
   readonly #body: string;
   /** In the rows of a table a comma parts the cells, unless the cell is quoted; elsewhere it is inside a figure. */
   readonly #isTable: boolean;
+  /** A price list often says only in its name from when it holds. */
+  readonly #datesOfName: readonly string[];
   #figures: Set<string> | undefined;
 
   constructor(text: string, fileName = "") {
+    this.#datesOfName = datesIn(firstHeading(text) ?? "");
     this.#body = sourceBody(text);
     this.#isTable = /\.[ct]sv$/i.test(fileName) || TABLE.test(text);
   }
@@ -22,8 +26,10 @@ export class SourceText {
     if (kind === "quote") return this.#body.includes(value);
     this.#figures ??= figuresIn(this.#body, this.#isTable);
     const figures = this.#figures;
-    const meant = kind === "date" ? datesIn(value) : [...numbersIn(value)];
-    return meant.some((figure) => figures.has(figure));
+    if (kind === "date") {
+      return datesIn(value).some((date) => figures.has(date) || this.#datesOfName.includes(date));
+    }
+    return [...numbersIn(value)].some((figure) => figures.has(figure));
   }
 }
 

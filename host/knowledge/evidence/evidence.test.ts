@@ -29,6 +29,7 @@ test.each<[string, string, string[]]>([
     ["这是一句来源里并不存在的很长的引文"],
   ],
   ["# 页\n> 更新：2026-01-01\n\n> 状态：有争议\n> 另一来源说 45\n\n数量 46", "无", ["46"]],
+  ["From April 2026: 4.20; from May 2026: 4", "# 价目表 2026-04\n\n4.20", ["May 2026"]],
   ["数量 2026", "# 标题 2026\n\n> Imported: 2026\n\n正文", ["2026"]],
 ])("%j beside %j has the suspects %j", (page, source, suspects) => {
   expect(findSuspects(page, [new SourceText(source)]).map(({ value }) => value)).toEqual(suspects);

@@ -60,6 +60,8 @@ export interface WikiRenameResult {
   /** In how many pages. */
   linksRewritten: number;
   path: string;
+  /** Copies, as a sync program leaves them: from now on each passes for a page of its own. */
+  othersWithOldTitle?: string[];
 }
 
 export interface WikiArchiveResult {
@@ -295,7 +297,8 @@ export class WikiVault {
       }
       if (!staysInPlace) await rm(oldFile, { force: true });
       log(`Renamed [[${from}]] to [[${to}]]; rewrote ${linksRewritten} linked pages`);
-      return { from, to, linksRewritten, path };
+      const others = pages.filter((page) => page !== source && page.title === from).map((page) => page.path);
+      return { from, to, linksRewritten, path, ...(others.length > 0 && { othersWithOldTitle: others }) };
     });
   }
 

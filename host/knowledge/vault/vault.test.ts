@@ -169,7 +169,10 @@ describe("renaming", () => {
       "a/Terms.md": handWrittenPage("Terms", "a"),
     });
     await write("Other", "[[Terms]]");
-    expect(await vault.renamePage("Terms", "New terms")).toMatchObject({ path: "a/New terms.md" });
+    expect(await vault.renamePage("Terms", "New terms")).toMatchObject({
+      path: "a/New terms.md",
+      othersWithOldTitle: ["a/Terms copy.md"],
+    });
     root.write({
       "b/Terms.md": handWrittenPage("Terms", "b"),
       "c/Terms.md": handWrittenPage("Terms", "c"),

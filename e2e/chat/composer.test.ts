@@ -413,7 +413,10 @@ test.each(["Ask [company] for a price below [limit].", "问一下【公司】能
     await editor().getByText(task).waitFor();
     await page.keyboard.insertText("Lumo");
     expect(await typed()).toBe(task.replace(/\[company\]|【公司】/, "Lumo"));
-    await editor().fill("");
+    for (const left of [task, ""]) {
+      await page.keyboard.press("Control+z");
+      expect(await typed()).toBe(left);
+    }
   },
 );
 

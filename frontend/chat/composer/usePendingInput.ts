@@ -4,7 +4,8 @@ import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { noPendingInput } from "../../conversations/chat/pendingInput.ts";
 import { type ChatInputDraft, joinDrafts } from "./drafts/ChatInputDraft.ts";
 import { chatInputDraftRepository as drafts } from "./drafts/ChatInputDraftRepository.ts";
-import { moveComposerCaretToBlank, moveComposerCaretToEnd } from "./editor/caret.ts";
+import { moveComposerCaretToBlank, moveComposerCaretToEnd, typeAnew } from "./editor/caret.ts";
+import { isPlain } from "./editor/composerContent.ts";
 import { knowledgeReferencePolicy } from "./references/KnowledgeReferencePolicy.ts";
 import { mailToken } from "./references/mailReferences.ts";
 
@@ -49,7 +50,9 @@ export function usePendingInput(
       ? { ...draft, text: draft.text.slice(0, -prepared.length).replace(/\n$/, "") }
       : draft;
     prepared = addition.text;
-    drafts.change(draftKey, joinDrafts(typed, addition));
+    const joined = joinDrafts(typed, addition);
+    if (editorRef.current && isPlain(joined)) typeAnew(editorRef.current, joined.text);
+    drafts.change(draftKey, joined);
     const { pendingAgentName: _, ...taken } = noPendingInput;
     useChatStore.setState(taken);
     if (!editorRef.current) return;

@@ -117,9 +117,8 @@ async function run(
   void window?.open(bridgeConnected.promise);
   if (window) tray = showTray(window, build.resources, quit);
 
-  // Before anything reads what is stored.
-  await movedFolders();
-  const { createHostContext } = await import("./hostContext.ts");
+  // Nothing may read what is stored before the folders are known.
+  const [{ createHostContext }] = await Promise.all([import("./hostContext.ts"), movedFolders()]);
   const apiBase = `http://${HOST}:${apiPort}${API_PREFIX}`;
   const hasTray = async () => (await tray)?.visible ?? false;
   const { context, configuration } = createHostContext({

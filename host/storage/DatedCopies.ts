@@ -44,11 +44,7 @@ export class DatedCopies {
     if (!existsSync(this.#folder)) return [];
     const today = this.#today();
     const dated = readdirSync(this.#folder)
-      .filter(
-        (name) =>
-          name.startsWith(`${this.#name}.`) &&
-          /^\.\d{4}-\d{2}-\d{2}\.json$/.test(name.slice(this.#name.length)),
-      )
+      .filter((name) => /^(.+)\.\d{4}-\d{2}-\d{2}\.json$/.exec(name)?.[1] === this.#name)
       .sort()
       .reverse();
     return [...dated.filter((name) => name <= today), ...dated.filter((name) => name > today)];

@@ -31,10 +31,10 @@ export async function followMovedFolders(paths: UserDataPathPolicy): Promise<Tex
     const noted = (await file.read()).places;
     const known = Array.isArray(noted) ? noted.filter(isPlaces) : await placesInRecords(today);
     const former = known.filter(({ home, data }) => home !== today.home || data !== today.data);
+    if (former.length > 0) setMovedFolders(await movedFolders(former, today));
     if (!Array.isArray(noted) || former.length === known.length) {
       await file.change(() => ({ places: [...former, today] }));
     }
-    if (former.length > 0) setMovedFolders(await movedFolders(former, today));
   } catch (error) {
     log("storage", "Where the user's files have lain before cannot be read:", error);
   }

@@ -11,6 +11,7 @@ import { Input } from "../../shell/ui/Input.tsx";
 import { Select } from "../../shell/ui/Select.tsx";
 import { Toggle } from "../../shell/ui/Toggle.tsx";
 import { mail } from "../api/mail.ts";
+import { useMailPageStore } from "../mailPageStore.ts";
 import { type AccountDraft, AUTO } from "./accountDraft.ts";
 import { CredentialHint } from "./CredentialHint.tsx";
 import { SectionHead } from "./SectionHead.tsx";
@@ -54,6 +55,9 @@ export function AccountForm({ draft, isSaving, outcome, onChange, onSave, onCanc
   const texts = useTexts(emailAccountTexts);
   const [isAdvanced, setAdvanced] = useState(false);
   const provider = useProviderOf(draft);
+  const isStored = useMailPageStore(
+    ({ accounts }) => accounts?.find(({ id }) => id === draft.id)?.hasCredential ?? false,
+  );
   const change = (changes: Partial<AccountDraft>) => onChange({ ...draft, ...changes });
   const bound = (field: "email" | "credential" | "name" | "displayName") => ({
     value: draft[field],
@@ -83,7 +87,7 @@ export function AccountForm({ draft, isSaving, outcome, onChange, onSave, onCanc
           <Labelled label={draft.authMode === "app-password" ? texts.appPassword : texts.oauthToken}>
             <Input
               {...credentialField}
-              placeholder={draft.id && texts.credentialUnchanged}
+              placeholder={isStored ? texts.credentialUnchanged : undefined}
               {...bound("credential")}
             />
           </Labelled>

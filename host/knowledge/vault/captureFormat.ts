@@ -1,4 +1,5 @@
 import { isAbsolute } from "node:path";
+import { withMovedFolders } from "../../../runtime/files/movedFolders.ts";
 import {
   CAPTURE_ACTIONS,
   CAPTURE_KINDS,
@@ -46,7 +47,7 @@ export function captureText(capture: WikiCapture): string {
 }
 
 export function parseCapture(text: string, fileName: string): WikiCapture {
-  const { fields, body } = parseFrontmatter(text, fileName);
+  const { fields, body } = parseFrontmatter(withMovedFolders(text), fileName);
   const required = (name: string) => requiredText(fields, name, fileName);
   const optional = (name: string) => (typeof fields[name] === "string" ? fields[name] : undefined);
   return {

@@ -77,7 +77,7 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
       /已经回复过（\d\d:\d\d “Yes, we have them.”）/,
     );
     expect(await resultOfLast(newChat(), answer(2, other))).toMatch(
-      /（2026-07-06 .*“Gladly, from my phone.”）/,
+      /^这封邮件已经回复过（2026-07-06 .*“Gladly, from my phone.”）/,
     );
     expect(servers.smtp.received.splice(0)).toHaveLength(1);
     expect(await resultOfLast(newChat(), answer(2, { ...other, again: true }))).toMatchObject({

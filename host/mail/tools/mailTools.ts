@@ -4,6 +4,7 @@ import { mailAddress, mailAddresses } from "../../../runtime/loop/mailAddressInp
 import { keepsWhatItWrites, reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { pathParameter, requireWorkingFolder } from "../../../runtime/tools/paths.ts";
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
+import { Failure } from "../../../shared/failures/Failure.ts";
 import type { MailPreferences } from "../../../shared/mail.ts";
 import { sanitizeSignatureHtml } from "../../../shared/mailSignature.ts";
 import {
@@ -257,7 +258,13 @@ function sendTool(
       const mail = mailOf(input);
       const outbox = await runtime.getOutbox();
       const agent = mailingAgent(context, again);
-      const { notice, ...result } = await outbox.send({ mail, allowedFolders, signal, agent });
+      const outcome = await outbox.send({ mail, allowedFolders, signal, agent }).catch((error: unknown) => {
+        if (error instanceof Failure && error.code === "mail.answered") return error;
+        throw error;
+      });
+      // The customer has his answer, so nothing has failed.
+      if (outcome instanceof Failure) return outcome.message;
+      const { notice, ...result } = outcome;
       const { messageId: id, accepted, rejected, unconfirmed, duplicate } = result;
       const report = notice ? { ...result, note: notice.message } : result;
       if (duplicate) return report;

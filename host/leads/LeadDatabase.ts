@@ -194,6 +194,10 @@ export class LeadDatabase {
     this.#jobs.noteMail(mail);
   }
 
+  mailedCompaniesOf(taskId: string) {
+    return this.#jobs.mailedCompaniesOf(taskId);
+  }
+
   markOutreachSent(jobId: string, companyId: string) {
     return this.#jobs.markSent(jobId, companyId);
   }

@@ -157,6 +157,15 @@ export class OutreachJobs {
     });
   }
 
+  /** Of a search batch: those to which the user has written, the last first. */
+  mailedCompaniesOf(taskId: string): { name: string; lastMailAt: number }[] {
+    return this.#db.all(
+      `SELECT name, last_mail_at AS lastMailAt FROM agent_lead_task_companies
+       WHERE task_id = ? AND last_mail_at IS NOT NULL ORDER BY last_mail_at DESC`,
+      taskId,
+    );
+  }
+
   /** As the user says. What may have left did so when it was sent. */
   markSent(jobId: string, companyId: string): OutreachJob {
     const db = this.#db;

@@ -59,5 +59,6 @@ function ingest(database: LeadDatabase, context: LeadIngestContext, batch: LeadI
       email,
       phone,
     }));
-  return { mode: "ingested" as const, summary: { ...summary, preview } };
+  const mailed = database.mailedCompaniesOf(summary.taskId);
+  return { mode: "ingested" as const, summary: { ...summary, preview, mailed } };
 }

@@ -2,14 +2,14 @@
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import { MAIN_CHANNEL_COLUMNS } from "../database/channelSql.ts";
 import { active } from "../database/sql.ts";
-import { DRAFT_STATUS, JOBS, OWN_DRAFT } from "../outreach/outreachSql.ts";
+import { DRAFT_STATUS, JOBS, lastMailTo, OWN_DRAFT } from "../outreach/outreachSql.ts";
 
 /** What the triggers of the writable views call. It exists only on a connection that `enableViewWrites` has had. */
 export const WRITE_FUNCTION = "agent_lead_write";
 
 const COMPANY_COLUMNS = `c.public_id AS company_id, c.name, c.country_code, c.province, c.city, c.address,
   c.website_url, c.primary_domain, c.industry, c.description, c.lifecycle_status, ${MAIN_CHANNEL_COLUMNS},
-  c.next_followup_at, c.created_at, c.updated_at`;
+  c.next_followup_at, ${lastMailTo("c.id")} AS last_mail_at, c.created_at, c.updated_at`;
 
 const WRITABLE_VIEWS = {
   agent_lead_companies: `SELECT ${COMPANY_COLUMNS} FROM companies c WHERE ${active("c")}`,

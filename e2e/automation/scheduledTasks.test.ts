@@ -279,14 +279,14 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     await app.page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
     await main().getByText("No scheduled tasks yet").waitFor();
     answer();
-    await app.page.getByText("Scheduled task “Inquiry report” is done").waitFor();
+    await app.page.getByText("Scheduled task done").waitFor();
     expect(sent()).toEqual([]);
 
     await openTask();
     const refusal = new PlatformAnswer(400, { code: 230002, msg: "Bot not in chat" });
     app.platforms.server.answerNext("/open-apis/im/v1/messages", refusal);
     (await runSilently())();
-    await detail().getByText("The result could not be sent to the chat channel").waitFor();
+    await detail().getByText("The result could not be sent").waitFor();
     await expect
       .poll(lastRun)
       .toMatchObject({ status: "completed", error: expect.stringContaining("Bot not in chat") });

@@ -13,12 +13,12 @@ import { scheduleTexts } from "../shell/i18n/texts/schedule.ts";
 import { createLogger } from "../shell/logging/logger.ts";
 import { useNoticeBadgeStore } from "../shell/notices/noticeBadgeStore.ts";
 import { failureText } from "../shell/toasts/showFailure.ts";
-import { type Toast, useToastStore } from "../shell/toasts/toastStore.ts";
+import { useToastStore } from "../shell/toasts/toastStore.ts";
 import { hasAchievedNothing } from "./hasAchievedNothing.ts";
 import { scheduledTaskRepositoryClient } from "./ScheduledTaskRepositoryClient.ts";
 import { useScheduleStore } from "./scheduleStore.ts";
 
-const LONGEST_TOAST = 100;
+const LONGEST_REASON = 100;
 
 const log = createLogger("Scheduler");
 
@@ -60,26 +60,15 @@ export async function runScheduledTask(task: ScheduledTask): Promise<void> {
       completeRun(id, runId, undelivered);
       await persistTask(id);
     }
-    const texts = getTexts(scheduleTexts);
-    const title = format(texts.taskCompleted, { name });
-    announce(
-      task,
-      conversationId,
-      undelivered ? texts.outputPushFailed : texts.notifiedCompleted,
-      undelivered ? { type: "error", title, message: undelivered } : { type: "success", title },
-    );
+    const { outputPushFailed, notifiedCompleted } = getTexts(scheduleTexts);
+    announce(task, conversationId, undelivered ? outputPushFailed : notifiedCompleted, undelivered);
     log.info(`Task completed: ${name}`);
   } catch (error) {
     const message = failureText(error);
     errorRun(id, runId, message);
     await persistTask(id);
     log.error(`Task error: ${name}`, error);
-    const { notifiedError, taskError } = getTexts(scheduleTexts);
-    announce(task, conversationId, notifiedError, {
-      type: "error",
-      title: format(taskError, { name }),
-      message: message.slice(0, LONGEST_TOAST),
-    });
+    announce(task, conversationId, getTexts(scheduleTexts).notifiedError, message);
   }
 }
 
@@ -147,13 +136,14 @@ async function pushToIMChannel(name: string, channel: string, answer: string): P
 function announce(
   { name, runs }: ScheduledTask,
   conversationId: string,
-  notification: string,
-  toast: Pick<Toast, "type" | "title" | "message">,
+  title: string,
+  failure?: string,
 ): void {
-  sendNotification(notification, name, { onlyWhenMinimized: true, conversationId }).catch(() => {});
+  sendNotification(title, name, { onlyWhenMinimized: true, conversationId }).catch(() => {});
   const label = getTexts(scheduleTexts).viewConversation;
   const actions = [{ label, onClick: () => openConversation(conversationId) }];
-  useToastStore.getState().addToast({ ...toast, actions });
+  const message = failure ? `${name}: ${failure.slice(0, LONGEST_REASON)}` : name;
+  useToastStore.getState().addToast({ type: failure ? "error" : "success", title, message, actions });
   const { increment, clear } = useNoticeBadgeStore.getState();
   // Of an hourly task the newest result counts: nobody opens all that came before.
   for (const earlier of runs) clear(earlier.conversationId);

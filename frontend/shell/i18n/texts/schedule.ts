@@ -99,8 +99,6 @@ export const scheduleTexts = defineTexts(
     dontAllow: "不允许",
     saveFailed: "无法保存：{reason}",
 
-    taskCompleted: "定时任务“{name}”已完成",
-    taskError: "定时任务“{name}”出错",
     outputPushFailed: "结果未能发送到聊天渠道",
     runStopped: "中途被停止",
     runInVain: "没有完成：尝试的操作都失败了",
@@ -207,9 +205,7 @@ export const scheduleTexts = defineTexts(
     dontAllow: "Don't allow",
     saveFailed: "Could not save: {reason}",
 
-    taskCompleted: "Scheduled task “{name}” is done",
-    taskError: "Scheduled task “{name}” failed",
-    outputPushFailed: "The result could not be sent to the chat channel",
+    outputPushFailed: "The result could not be sent",
     runStopped: "Stopped before it was done",
     runInVain: "Not done: every attempt failed",
     notifiedCompleted: "Scheduled task done",

@@ -35,10 +35,11 @@ export function RunNotice({ message, termination }: RunNoticeProps) {
     <div
       role="status"
       title={detail || finishReason}
-      className={classNames("run-notice", hasFailed && "is-failure")}
+      className={classNames("run-notice flex-wrap", hasFailed && "is-failure")}
     >
       <Icon size={14} className={hasFailed ? "shrink-0 text-danger" : "shrink-0"} />
-      <span className="min-w-0 wrap-anywhere">{text}</span>
+      {/* The icon beside it; where there is no more room, the buttons go below. */}
+      <span className="max-w-[calc(100%-22px)] wrap-anywhere">{text}</span>
       <WayOut code={failure?.code} />
       {hasFailed && <TryAgain message={message} />}
     </div>

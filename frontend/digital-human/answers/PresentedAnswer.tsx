@@ -37,13 +37,13 @@ export const PresentedAnswer = memo(function PresentedAnswer({
 }: PresentedAnswerProps) {
   const [choice, setChoice] = useState<boolean>();
   const { isStreaming = false } = message;
-  const { thoughts, calls, remarks, answer } = partsOf(message);
+  const { hasThought, calls, remarks, answer } = partsOf(message);
   // Nobody knows yet whether what is being written is the answer. On a screen it has to be seen.
   const last = message.timeline?.at(-1);
   const written = isStreaming ? remarks.find((part) => part === last) : undefined;
   const earlier = remarks.filter((part) => part !== written);
   const boxed = showsRemarks ? [] : earlier;
-  const hasBox = thoughts.length + calls.length + boxed.length > 0;
+  const hasBox = calls.length + boxed.length > 0 || (hasThought && isStreaming);
   const isOpen = choice ?? (opensAtWork && isStreaming);
   const hasText = answer !== "" || remarks.length > 0;
   const text = withoutExplanation(
@@ -54,9 +54,6 @@ export const PresentedAnswer = memo(function PresentedAnswer({
     <div className="space-y-5">
       {hasBox && (
         <ProcessBox isWorking={isStreaming} isOpen={isOpen} onToggle={() => setChoice(!isOpen)}>
-          {thoughts.map((part) => (
-            <Remark key={part.id} part={part} className="text-muted italic" />
-          ))}
           {[...calls.filter(({ isExpert }) => isExpert), ...calls.filter(({ isExpert }) => !isExpert)].map(
             (part) => (
               <CallRow key={part.id} part={part} />
@@ -99,21 +96,15 @@ function ProcessBox({ isWorking, isOpen, onToggle, children }: ProcessBoxProps) 
         <Brain size={26} className="shrink-0 text-accent" />
         {isWorking ? texts.thinkingStreaming : texts.thinkingAndTools}
       </button>
-      {isOpen && <div className="space-y-3 px-5 pb-5">{children}</div>}
+      {isOpen && <div className="space-y-3 px-5 pb-5 empty:hidden">{children}</div>}
     </section>
   );
 }
 
-function Remark({
-  part: { content, status },
-  className = "",
-}: {
-  part: TimelineTextPart;
-  className?: string;
-}) {
+function Remark({ part: { content, status } }: { part: TimelineTextPart }) {
   if (!content.trim()) return null;
   return (
-    <p className={`wrap-anywhere whitespace-pre-wrap text-[24px] leading-normal ${className}`}>
+    <p className="wrap-anywhere whitespace-pre-wrap text-[24px] leading-normal">
       {content.trim()}
       {status === "streaming" && <span className="presented-caret" />}
     </p>

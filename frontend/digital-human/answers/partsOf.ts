@@ -22,7 +22,8 @@ export interface CallPart {
 
 /** A turn's timeline, sorted by kind. */
 export interface AnswerParts {
-  thoughts: TimelineTextPart[];
+  /** What it thinks is for nobody to read here: it weighs what visitors must not know. */
+  hasThought: boolean;
   calls: CallPart[];
   /** What it has said on its way. */
   remarks: TimelineTextPart[];
@@ -41,7 +42,7 @@ export function partsOf({ timeline = [], toolCalls = [] }: ChatAssistantMessage)
     return [{ id: part.id, call, isExpert, agentName: part.agentName }];
   });
   return {
-    thoughts: texts.filter(({ type }) => type === "thinking"),
+    hasThought: texts.some(({ type }) => type === "thinking"),
     calls,
     remarks: spoken.filter(({ status }) => status !== "final"),
     answer: spoken

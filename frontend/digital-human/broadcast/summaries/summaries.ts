@@ -128,7 +128,7 @@ export async function summarizeHeartbeat(toolNames: readonly string[], request: 
 
 const fallbackNotices = new TurnTaker();
 
-/** That the task is complete; without the model's words, the next of these. */
+/** Asks for a look at the result; without the model's words, the next of these. */
 export async function summarizeCompleted(fallbacks: readonly string[], request: string): Promise<string> {
   const notice = await line(COMPLETED_SYSTEM, "请生成一句任务完成告知", request);
   return notice.length >= SHORTEST_NOTICE ? notice : fallbackNotices.take(fallbacks);

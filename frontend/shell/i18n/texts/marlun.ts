@@ -138,11 +138,8 @@ export const marlunTexts = defineTexts(
       ],
       heartbeatIdle: "正在处理中，请耐心等待。",
       taskCompleted: "任务已完成，请查看详情。",
-      completedNotices: [
-        "已经处理好了，结果就在屏幕上。",
-        "任务完成，您可以看一下结果。",
-        "都办好了，请您过目。",
-      ],
+      // Also heard when something could not be done.
+      completedNotices: ["结果就在屏幕上，请看。", "您可以看一下屏幕上的结果。", "结果出来了，请您过目。"],
       taskFailed: "抱歉，我现在帮不上忙。请稍后再试，或者询问工作人员。",
       expertDelegating: "{from}正在转交{to}专家协助分析",
       expertCoordinated: "已协调{name}专家协助分析",
@@ -298,9 +295,9 @@ export const marlunTexts = defineTexts(
       heartbeatIdle: "Still working — thanks for your patience.",
       taskCompleted: "Task complete — check the details.",
       completedNotices: [
-        "All done — the result is on the screen.",
-        "Finished. Have a look at the result.",
-        "That is taken care of.",
+        "The result is on the screen.",
+        "Please have a look at the result.",
+        "Here is what came of it.",
       ],
       taskFailed: "Sorry, I can't help with that just now. Please try again later, or ask our staff.",
       expertDelegating: "{from} is handing off to {to} for further analysis",

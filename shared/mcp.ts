@@ -1,3 +1,5 @@
+import { parseArgs } from "./parseArgs.ts";
+
 /** One MCP server. With a `url` it is an HTTP server, whatever `transport` says. */
 export interface McpServerConfig {
   name: string;
@@ -49,6 +51,13 @@ export interface McpProbeResult {
 
 export function transportOf({ transport, url }: Partial<McpServerConfig>): "stdio" | "http" {
   return transport ?? (url ? "http" : "stdio");
+}
+
+/** People and models write a whole line as the command. The path of a program may hold blanks; its name alone does not. */
+export function readCommand(command: string, args: string[] = []): { command: string; args: string[] } {
+  const [program = "", ...others] = parseArgs(command.trim());
+  const isLine = others.length > 0 && /^[\w.-]+$/.test(program);
+  return isLine ? { command: program, args: [...others, ...args] } : { command: command.trim(), args };
 }
 
 /** Variables and headers take texts alone, and people write ports and switches without quotes. */

@@ -247,7 +247,7 @@ test.each<[string, () => McpServerConfig, RegExp, string?]>([
   [
     "wants a sign-in",
     () => ({ name: "erp", url: `${http.url}?key=1` }),
-    /he can sign in: .*"npx -y mcp-remote http:[^?]*\/mcp"$/,
+    /he can sign in: .*"npx -y mcp-remote http:[^?]*\/mcp"/,
     "needs-auth",
   ],
 ])(

@@ -267,6 +267,7 @@ test("asked in a chat, the agent adds, tests, disables and removes servers throu
       manage("add", { name: "erp", url: http.url, timeout: 600_001 }),
       manage("add", { name: "erp", url: http.url, timeout: 999.6 }),
       manage("test", { name: "erp" }),
+      manage("add", { name: "crm", type: "sse", command: "npx -y mcp-remote http://crm", disabled: false }),
       ["send_channel_message", { action: "list" }],
     ),
   ).toEqual([
@@ -276,14 +277,17 @@ test("asked in a chat, the agent adds, tests, disables and removes servers throu
     expect.stringContaining("未完成：已有名为「demo」的 MCP 服务器，没有改动"),
     expect.stringContaining("- demo：已禁用，disconnected"),
     "已移除 MCP「demo」。",
-    "未完成：找不到 MCP 服务器「demo」。",
+    "未完成：找不到 MCP 服务器「demo」。现有：old、lark、excel",
     "未完成：MCP URL 仅支持 http 或 https。",
     "未完成：timeout 必须在 1000 到 600000 毫秒之间。",
     expect.stringContaining("已安装并启用 MCP「erp」"),
     "未完成：MCP「erp」连接失败：仅支持标准输入输出类型的 MCP 连接测试",
+    expect.stringContaining("已安装并启用 MCP「crm」"),
     "当前没有配置聊天渠道。",
   ]);
   expect(await secretOf("demo")).toBeNull();
+  const args = ["-y", "mcp-remote", "http://crm"];
+  expect(await storedConfig("crm")).toMatchObject({ transport: "stdio", command: "npx", args });
 });
 
 test("the toolbox shows how the servers of a running turn are", async () => {

@@ -1,5 +1,5 @@
 import { isRecord } from "../../../shared/isRecord.ts";
-import { type McpServerConfig, textRecord } from "../../../shared/mcp.ts";
+import { type McpServerConfig, readCommand, textRecord } from "../../../shared/mcp.ts";
 import { formatArgs, parseArgs } from "../../../shared/parseArgs.ts";
 import { format, getTexts } from "../../shell/i18n/language.ts";
 import { mcpTexts } from "../../shell/i18n/texts/mcp.ts";
@@ -54,7 +54,8 @@ export const configParser = {
       return [{ ...server, url: required("url", texts.urlRequired), headers: record("headers", "Headers") }];
     }
     const command = required("command", texts.commandRequired);
-    return [{ ...server, command, args: parseArgs(form.args.trim()), env: record("env", "Env") }];
+    const start = readCommand(command, parseArgs(form.args.trim()));
+    return [{ ...server, ...start, env: record("env", "Env") }];
   },
 
   /** Takes the blocks that makers publish for any program. An edit stays one server under its name. */
@@ -99,9 +100,8 @@ function fromDefinition(name: string, definition: unknown): McpServerConfig {
   if ("url" in way) return { ...server, ...way, transport: "http", headers: recordIn(headers) };
   return {
     ...server,
-    ...way,
+    ...readCommand(way.command, Array.isArray(args) ? args.map(String) : []),
     transport: "stdio",
-    args: Array.isArray(args) ? args.map(String) : [],
     env: recordIn(env),
     cwd: typeof cwd === "string" ? cwd : undefined,
   };

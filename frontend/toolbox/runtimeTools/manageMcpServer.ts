@@ -19,7 +19,10 @@ export async function manageMcpServer(request: McpRequest): Promise<RuntimeToolR
   if (!name) throw new Error(`${action} 需要服务器名称 name。`);
   if (action === "add") return add(buildMcpConfig(name, request));
   const entry = store.servers.get(name);
-  if (!entry) throw new Error(`找不到 MCP 服务器「${name}」。`);
+  if (!entry) {
+    const names = [...store.servers.keys()].join("、");
+    throw new Error(`找不到 MCP 服务器「${name}」。${names && `现有：${names}`}`);
+  }
   if (entry.config.internal) throw new Error(`「${name}」是系统 MCP，不能修改。`);
   switch (action) {
     case "remove":
@@ -79,7 +82,8 @@ function add(config: McpServerConfig): RuntimeToolResult {
 }
 
 function buildMcpConfig(name: string, request: McpRequest): McpServerConfig {
-  const transport = transportOf(request);
+  // What it is reached by counts more than what it is called.
+  const transport = request.command && !request.url ? "stdio" : transportOf(request);
   const timeout = request.timeout === undefined ? undefined : Math.round(request.timeout);
   if (timeout !== undefined && (timeout < SHORTEST_TIMEOUT_MS || timeout > LONGEST_TIMEOUT_MS)) {
     throw new Error(`timeout 必须在 ${SHORTEST_TIMEOUT_MS} 到 ${LONGEST_TIMEOUT_MS} 毫秒之间。`);
@@ -93,5 +97,6 @@ function buildMcpConfig(name: string, request: McpRequest): McpServerConfig {
   }
   const command = request.command?.trim();
   if (!command) throw new Error("stdio MCP 缺少 command。");
-  return { name, transport, command, args: request.args ?? [], env: request.env, timeout, enabled: true };
+  const { args = [], env, cwd } = request;
+  return { name, transport, command, args, env, cwd, timeout, enabled: true };
 }

@@ -1,5 +1,6 @@
 import { lenient, makeSchema, number, text, texts, type ValueOf } from "../../../runtime/loop/inputSchema.ts";
 import type { Reach } from "../../../runtime/loop/Reach.ts";
+import { readCommand } from "../../../shared/mcp.ts";
 import {
   type BackendToolContext,
   type BackendToolSpec,
@@ -14,7 +15,7 @@ const textRecord = (description: string) =>
     description,
   }) as const;
 
-const parameters = makeSchema(
+const schema = makeSchema(
   {
     action: {
       type: "string",
@@ -22,22 +23,37 @@ const parameters = makeSchema(
       description: "操作类型；安装 MCP 使用 add",
     },
     name: text("服务器名称，add/remove/enable/disable/test 时必填"),
-    transport: {
-      type: "string",
-      enum: ["stdio", "http"],
-      description: "传输类型；可省略并根据 command/url 自动判断",
-    },
+    transport: lenient(
+      {
+        type: "string",
+        enum: ["stdio", "http"],
+        description: "传输类型；可省略并根据 command/url 自动判断",
+      },
+      { also: ["type"], read: (written) => (/http|sse/i.test(String(written)) ? "http" : written) },
+    ),
     command: text("stdio 启动命令，例如 npx"),
     args: lenient(texts('stdio 命令参数，例如 ["-y", "包名"]'), {
       read: (written) => (typeof written === "string" ? written.trim().split(/\s+/) : written),
     }),
     env: textRecord("stdio 环境变量"),
+    cwd: text("stdio 工作目录"),
     url: text("HTTP MCP 地址"),
     headers: textRecord("HTTP 请求头"),
     timeout: number("工具调用超时毫秒数，可选"),
   },
   ["action"],
 );
+
+// Before anybody judges it.
+const parameters = lenient(schema, {
+  read: (written) => {
+    const { command, args, ...others } = written as Record<string, unknown>;
+    const isPlain = typeof command === "string" && (args === undefined || Array.isArray(args));
+    return isPlain ? { ...others, ...readCommand(command, args) } : written;
+  },
+  // Of the blocks that makers publish.
+  spare: ["disabled", "autoApprove", "alwaysAllow", "description"],
+});
 
 /** The servers are kept in the page, and so the page does the work. */
 export function createMcpTools(

@@ -52,7 +52,7 @@ export class ProcessTransport implements Transport {
     const { command = "", args = [], env } = this.#server;
     // Without its folder the program itself would seem to be missing.
     await access(this.#cwd);
-    const environment = { ...getDefaultEnvironment(), ...proxyVariables(), ...env };
+    const environment = { ...getDefaultEnvironment(), ...passedVariables(), ...env };
     const isWindows = process.platform === "win32";
     if (isWindows) environment.NoDefaultCurrentDirectoryInExePath = "1";
     const program = isWindows ? await windowsPathOf(command, environment) : command;
@@ -137,9 +137,11 @@ async function windowsPathOf(command: string, env: NodeJS.ProcessEnv): Promise<s
   return program;
 }
 
-/** A server gets little of our environment, but it must find its way out as we do. */
-function proxyVariables(): NodeJS.ProcessEnv {
-  return Object.fromEntries(
-    Object.entries(process.env).filter(([name]) => /^(https?|all|no)_proxy$/i.test(name)),
-  );
+/** For the way out, and on Linux for windows: some servers open a page to sign in to. */
+const PASSED_VARIABLES =
+  /^((https?|all|no)_proxy|browser|display|wayland_display|xauthority|xdg_(runtime_dir|current_desktop|data_dirs)|dbus_session_bus_address)$/i;
+
+/** A server gets little of our environment. */
+function passedVariables(): NodeJS.ProcessEnv {
+  return Object.fromEntries(Object.entries(process.env).filter(([name]) => PASSED_VARIABLES.test(name)));
 }

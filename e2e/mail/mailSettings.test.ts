@@ -208,6 +208,11 @@ describe.skipIf(lacksDovecot())("setting up mail", WINDOW_TEST, () => {
     await app.choose(app.filter("Time range"), "Today");
     await app.sees("No delivery records");
 
+    // Pressed once more, the entry in the sidebar leads back to the mailbox.
+    await app.press("Mail");
+    await page.getByRole("heading", { name: "Mail", exact: true }).waitFor();
+    await openPanel();
+
     await app.press("Top up");
     const amount = page.getByLabel("Amount");
     await amount.fill("301");

@@ -47,7 +47,11 @@ export function OutreachDraftEditor({ companyId, stored, onChanged }: OutreachDr
   const bound = (name: keyof OutreachDraftEdit) => ({
     value: form[name] ?? "",
     onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
-      keepMail(companyId, { jobId, ...form, [name]: target.value }),
+      keepMail(companyId, {
+        jobId,
+        ...form,
+        [name]: name === "body" ? target.value : target.value.replaceAll("\n", " "),
+      }),
   });
 
   async function change(answer: Promise<unknown>, fallback: string): Promise<boolean> {
@@ -89,36 +93,32 @@ export function OutreachDraftEditor({ companyId, stored, onChanged }: OutreachDr
   );
   return (
     <Section title={mail.title} badge={badge}>
-      <fieldset disabled={isSaving} className="grid min-w-0 grid-cols-2 gap-2">
+      <fieldset disabled={isSaving} className="grid min-w-0 gap-2">
         <Labelled label={mail.recipientName}>
           <Input {...bound("recipientName")} />
         </Labelled>
         <Labelled label={mail.recipientEmail}>
           <Input type="email" {...bound("recipientEmail")} />
         </Labelled>
-        <Labelled label={mail.subject} className="col-span-2">
-          <Input {...bound("subject")} />
+        <Labelled label={mail.subject}>
+          <TextArea className="field-sizing-content min-h-9" {...bound("subject")} />
         </Labelled>
-        <Labelled label={mail.body} className="col-span-2">
+        <Labelled label={mail.body}>
           <TextArea className="field-sizing-content min-h-20" {...bound("body")} />
         </Labelled>
-        <p className="wrap-anywhere col-span-2 text-muted text-note">
-          {joinParts(stored.language, stored.rationale)}
-        </p>
-        {isUnconfirmed && <p className="col-span-2 text-note text-warning">{mail.settle}</p>}
+        <p className="wrap-anywhere text-muted text-note">{joinParts(stored.language, stored.rationale)}</p>
+        {isUnconfirmed && <p className="text-note text-warning">{mail.settle}</p>}
         {isDraft && stored.lastMail && (
-          <p className="col-span-2 text-note text-warning">
+          <p className="text-note text-warning">
             {format(mail.mailedBefore, {
               date: formatLeadDateTime(stored.lastMail.at),
               about: stored.lastMail.about,
             })}
           </p>
         )}
-        {isChanged && jobId !== stored.jobId && (
-          <p className="col-span-2 text-note text-warning">{mail.rewritten}</p>
-        )}
-        <FailureLine message={error} className="col-span-2" />
-        <div className="col-span-2 flex justify-end gap-2">
+        {isChanged && jobId !== stored.jobId && <p className="text-note text-warning">{mail.rewritten}</p>}
+        <FailureLine message={error} />
+        <div className="flex justify-end gap-2">
           {isChanged && (
             <Button variant="ghost" className="mr-auto -ml-2 px-2" onClick={() => forgetMail(companyId)}>
               {mail.discard}

@@ -53,6 +53,11 @@ export function OverviewTab({
 function Profile({ profile }: { profile: StoredCompanyProfile }) {
   const { profile: texts, common } = useTexts(leadTexts);
   const { confidence, primaryProduct: product, evidence = [] } = profile;
+  // The agent names a field as its tool does.
+  const labelOf = (field: string) => {
+    const name = field.replace(/_[a-z]/g, ([, letter = ""]) => letter.toUpperCase());
+    return Object.hasOwn(texts, name) ? texts[name as keyof typeof texts] : field;
+  };
   return (
     <Section
       title={texts.title}
@@ -95,7 +100,7 @@ function Profile({ profile }: { profile: StoredCompanyProfile }) {
           evidence.map(({ field, sourceUrl, note }, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: entries have no id and never move
             <span key={index}>
-              {note ?? field} <WebLink href={sourceUrl}>{linkKey(sourceUrl ?? "")}</WebLink>
+              {note ?? labelOf(field)} <WebLink href={sourceUrl}>{linkKey(sourceUrl ?? "")}</WebLink>
             </span>
           ))}
       </Fact>

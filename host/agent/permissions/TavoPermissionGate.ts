@@ -52,7 +52,7 @@ const LONGEST_SHOWN_COMMAND = 200;
 
 const NOBODY_TO_ASK = "需要用户同意，而现在没有人能回答。不要换个办法去做；在结果中说明没有做什么、为什么";
 const ONLY_NAMED =
-  "没有人能回答时，只能给用户自己写明的地址发邮件。在结果中说明没有发给谁；定时任务要给它找到的地址发邮件，用户可以在该任务的设置中允许";
+  "现在没有人能批准，只能给用户自己写明的地址发邮件。聊天时，请用户本人回复这个地址，然后再发；定时任务则在结果中说明没有发给谁，用户可以在该任务的设置中允许";
 const REFUSED = "用户不同意。不要再试，也不要换个办法去做；问他想怎样";
 
 /** An extension that judges every tool call of a session before it runs. */

@@ -1,10 +1,12 @@
-import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { copyFileSync, mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { createSchedule } from "../../shared/api/schedules.ts";
 import { allRest, openChatWindow, sendMessage } from "../support/chatWindow.ts";
 import { answeredBy } from "../support/connectModel.ts";
 import { TestHost } from "../support/TestHost.ts";
+
+const ICON = join(import.meta.dirname, "..", "..", "icon", "tavo-tray.png");
 
 test("on another computer, chats go on with their files, and tasks run in their folders", async () => {
   let { model, host, page } = await openChatWindow();
@@ -17,8 +19,9 @@ test("on another computer, chats go on with their files, and tasks run in their 
   model.otherwise = () => ["It costs 3.85 USD."];
 
   for (const name of ["samples", "报表"]) mkdirSync(join(host.home, "Desktop", name), { recursive: true });
-  const files = ["prices.md", "samples"].map((name) => join(host.home, "Desktop", name));
+  const files = ["prices.md", "lamp.png", "samples"].map((name) => join(host.home, "Desktop", name));
   writeFileSync(files[0] as string, "Thermos: 3.85 USD");
+  copyFileSync(ICON, files[1] as string);
   const devTools = await page.context().newCDPSession(page);
   for (const type of ["dragEnter", "dragOver", "drop"] as const) {
     const data = { items: [], files, dragOperationsMask: 1 };
@@ -47,6 +50,10 @@ test("on another computer, chats go on with their files, and tasks run in their 
     await page.getByText("What does the thermos cost?").first().click();
     await page.getByRole("main").getByRole("button", { name: "prices.md", exact: true }).click();
     await page.getByText("Thermos: 3.85 USD").waitFor();
+    const picture = page.locator(".message-list img").first();
+    await expect
+      .poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth))
+      .toBeGreaterThan(0);
     await sendMessage(page, "And ten of them?");
     await expect.poll(lastRequest).toContain("And ten of them?");
     expect(lastRequest()).toContain(join(host.home, "Desktop", "samples"));

@@ -57,6 +57,10 @@ export class ViewWrite {
     return this.changedColumns.includes(column);
   }
 
+  empties(column: string): boolean {
+    return clean(this.#before[column]) !== "" && !this.text(column);
+  }
+
   text(column: string): string | undefined {
     return clean(this.#row[column]) || undefined;
   }

@@ -53,6 +53,11 @@ export const companyWriter: ViewWriter = {
     const { name, domain: givenDomain, websiteUrl } = companyFacts(write);
     const domain = ownDomain(givenDomain) || ownDomain(write.changes("website_url") ? websiteUrl : "");
     if (!name && !domain) throw new Error("Company candidate has no identity");
+    const emptied = ["email", "phone", "linkedin"].find((column) => write.empties(column));
+    if (emptied)
+      throw new Error(
+        `${emptied} can be replaced but not removed: note in agent_lead_followups that it no longer holds`,
+      );
     if (domain && domain !== company.primary_domain) {
       const holder = db.get<StoredEntity>(
         "SELECT id, public_id AS publicId FROM companies WHERE primary_domain = ? AND merged_into_id IS NULL",

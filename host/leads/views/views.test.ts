@@ -160,6 +160,10 @@ test("a write that breaks a rule fails with the reason and changes nothing", () 
     ],
     ["UPDATE agent_lead_companies SET lifecycle_status = 'archived'", "Invalid lifecycle status"],
     [
+      "UPDATE agent_lead_companies SET email = NULL WHERE name = 'Acme'",
+      "email can be replaced but not removed",
+    ],
+    [
       "UPDATE agent_lead_companies SET company_id = 'mine'",
       "company_id of agent_lead_companies cannot be changed",
     ],

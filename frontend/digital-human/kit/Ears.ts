@@ -50,7 +50,8 @@ export class Ears {
         if (message) this.#report(message, true);
         this.#conclude(message);
         if (message) this.#options.emit("session_send_message", { message });
-        if (this.#underWay > 0 && !isSpeaking()) this.#announce();
+        // Next to words that were understood it is hardly the figure's own voice.
+        if (this.#underWay > 0 && (message || !isSpeaking())) this.#announce();
       },
       onProblem: (reason) => {
         this.problem = reason;

@@ -15,7 +15,7 @@ test("the page knows that somebody goes on while his first words are still recog
     },
     emit: (event, payload) => events.push([event, ...Object.values(payload)].join(" ").trim()),
     isEcho: () => false,
-    isSpeaking: () => false,
+    isSpeaking: () => true,
     onChange: () => {},
   });
   ears.open();

@@ -18,7 +18,7 @@ export const channelPushTexts = defineTexts(
   },
   {
     channelOff: "The channel “{name}” is switched off.",
-    channelMissing: "There is no channel “{channel}”.",
+    channelMissing: "There is no channel “{channel}”. There are: {known}.",
     noTarget:
       "The channel “{name}” does not know which account is yours, so nothing was sent. Choose yourself in Settings → Chat channels → Your ID.",
     partlySent: "{sent} of {count} recipients got it. The others did not: {reason}",

@@ -72,6 +72,7 @@ test("the agent finds tools, reads about them and calls them", async () => {
     ["mcp", { search: "sum" }],
     ["mcp", { server: demoName, describe: "get-sum" }],
     call(demo, "echo", '{"message":"你好"}'),
+    ["mcp", { server: demoName, tool: "echo", message: "beside" }],
     call(demo, "get-sum", { a: "x" }),
     call(demo, "get-env"),
     call(demo, "get-tiny-image"),
@@ -80,9 +81,10 @@ test("the agent finds tools, reads about them and calls them", async () => {
     ["mcp", { server: "demo server!", tool: "sum" }],
     ["mcp", { connect: "Demo" }],
   );
-  const [connect, search, describe, echo, wrong, environment, , , byTitle, noTool, noServer] = results;
+  const [connect, search, describe, echo, beside, wrong, environment, , , byTitle, noTool, noServer] =
+    results;
   expect(results.map(({ isError }) => isError)).toEqual([
-    ...Array(4).fill(false),
+    ...Array(5).fill(false),
     true,
     false,
     false,
@@ -94,10 +96,10 @@ test("the agent finds tools, reads about them and calls them", async () => {
   expect([demoName, filesName].join()).toMatch(/^tavo_Demo_server_[0-9a-f]{10},tavo_server_[0-9a-f]{10}$/);
   expect(JSON.stringify(model.requests.at(-1)?.body.messages)).toContain(`- ${filesName}（文件）`);
   expect(connect?.text).toMatch(/\n- echo: Echoes.*\n\nWhat its maker says.*instructions are working/s);
-  expect(search?.text).toMatch(/- get-sum: .*\ntavo_server_\w+ is not connected/s);
+  expect(search?.text).toMatch(/- get-sum: .*\ntavo_server_\w+ was not searched/s);
   expect(search?.text).not.toMatch(/echo|properties/);
   expect(describe?.text).toContain('"required":["a","b"]');
-  expect(echo?.text).toBe("Echo: 你好");
+  expect([echo?.text, beside?.text]).toEqual(["Echo: 你好", "Echo: beside"]);
   expect(wrong?.text).toContain("expected number");
   const variables = JSON.parse(environment?.text ?? "");
   expect(variables).toMatchObject({ FOLDER: join(host.home, "offers"), WHO: `${host.home} \${NO_SUCH}` });

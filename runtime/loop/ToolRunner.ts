@@ -85,7 +85,7 @@ function unknownTool(given: string, tools: readonly Tool[]): string {
   const words = given.match(/[A-Z]?[a-z]{2,}/g) ?? [];
   const stems = words.map((word) => word.toLowerCase().replace(/s$/, ""));
   const ranked = tools.map(({ name, description }) => {
-    const text = `${name} ${description}`.toLowerCase();
+    const text = `${name} ${name.replaceAll("_", "")} ${description}`.toLowerCase();
     return { name, hits: stems.filter((stem) => text.includes(stem)).length };
   });
   const most = Math.max(...ranked.map(({ hits }) => hits));

@@ -406,7 +406,7 @@ test("a prepared text takes the place of the last one, and leaves what was typed
   await editor().fill("");
 });
 
-test.each(["Ask [company] for a price below [limit].", "问一下【公司】能否低于【价格】。"])(
+test.each(["Ask for a price:\n[company], below [limit].", "问一下【公司】能否低于【价格】。"])(
   "whoever chooses “%s” types what its first blank stands for",
   async (task) => {
     await page.evaluate((pending) => chatStore.useChatStore.getState().setPendingInput(pending), task);

@@ -11,9 +11,13 @@ const BLANK = /【[^】\n]+】|\[[^\]\n]+\](?!\()/;
 /** Selects the first place of a prepared task that the user has to fill in; without one the caret stands at the end. */
 export function moveComposerCaretToBlank(editor: HTMLElement): void {
   moveComposerCaretToEnd(editor);
-  const text = [...editor.childNodes].find((node) => node instanceof Text && BLANK.test(node.data)) as Text;
+  // Each further line stands in an element of its own. What a chip says is no blank.
+  const lines = [...editor.childNodes].flatMap((node) =>
+    node instanceof HTMLDivElement ? [...node.childNodes] : node,
+  );
+  const text = lines.find((node) => node instanceof Text && BLANK.test(node.data)) as Text | undefined;
   const blank = BLANK.exec(text?.data ?? "");
-  if (!blank) return;
+  if (!text || !blank) return;
   const range = document.createRange();
   range.setStart(text, blank.index);
   range.setEnd(text, blank.index + blank[0].length);

@@ -102,7 +102,10 @@ export type ApprovalSubject =
   | { kind: "chat-message"; recipients: string[]; text: string }
   | { kind: "signature"; text: string }
   | { kind: "reply-address"; address: string }
-  | { kind: "skill-removal"; name: string };
+  | { kind: "skill-removal"; name: string }
+  | { kind: "task-skill"; task: string; skill: string }
+  /** Somebody else than the user wants it. */
+  | { kind: "lasting-change"; of: "whatIsKept" | "laterRuns" };
 
 /** The `payload` that resumes the run. */
 export interface ToolApprovalDecision {

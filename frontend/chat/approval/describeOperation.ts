@@ -1,4 +1,5 @@
 import { baseName } from "../../../shared/fileNames.ts";
+import type { ApprovalSubject } from "../../../shared/runEvents.ts";
 import { productToolName } from "../../../shared/toolNames.ts";
 import { pickFirstText } from "../../messages/tools/toolInput.ts";
 import { toolDoing } from "../../messages/tools/toolNames.ts";
@@ -24,10 +25,12 @@ export function describeOperation(
   if (tool === "run_command") return describeCommand(String(input.command ?? description), workingFolder);
   const texts = getI18n().chatExtras.permission;
   const raw = { raw: description, rawLabel: texts.rawDetails };
+  if (subject?.kind === "lasting-change") {
+    const summary = texts.lastingChange[subject.of];
+    return { title: toolDoing(toolName, input), summary, details: [], ...raw, raw: wholeInput(input) };
+  }
   if (subject) {
-    const ownText = subject.kind === "chat-message" ? subject.text : undefined;
-    const letter = subject.kind === "mail" ? letterOf(input) : ownText;
-    return { ...describeSubject(subject), letter, ...raw, raw: wholeInput(input) };
+    return { ...describeSubject(subject), letter: wordsOf(subject, input), ...raw, raw: wholeInput(input) };
   }
   const operation = { write_text_file: texts.writeFileOp, edit_text_file: texts.editFileOp }[tool];
   if (!operation) {
@@ -40,6 +43,13 @@ export function describeOperation(
     details: path ? [format(texts.location, { path })] : [],
     ...raw,
   };
+}
+
+/** What the user must read before he allows it. */
+function wordsOf(subject: ApprovalSubject, input: Record<string, unknown>): string | undefined {
+  if (subject.kind === "mail") return letterOf(input);
+  if (subject.kind === "chat-message") return subject.text;
+  return subject.kind === "task-mail" ? String(input.prompt ?? "") : undefined;
 }
 
 /** With the line breaks of its texts. */

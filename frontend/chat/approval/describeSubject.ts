@@ -5,13 +5,18 @@ import type { OperationDescription } from "./OperationDescription.ts";
 
 /** What the user must check before a mail leaves, his signature changes or a skill goes. */
 export function describeSubject(
-  subject: Exclude<ApprovalSubject, { kind: "command" }>,
+  subject: Exclude<ApprovalSubject, { kind: "command" | "lasting-change" }>,
 ): Omit<OperationDescription, "letter" | "raw" | "rawLabel"> {
   const texts = getI18n().chatExtras.permission;
   const { mailOp, taskMailOp, chatMessageOp, signatureOp, removeSkillOp, replyAddressOp } = texts;
   if (subject.kind === "skill-removal") {
     const { title, summary } = removeSkillOp;
     return { title, summary: format(summary, { name: subject.name }), details: [] };
+  }
+  if (subject.kind === "task-skill") {
+    const { title, summary } = texts.taskSkillOp;
+    const details = subject.task ? [format(taskMailOp.subject, { subject: subject.task })] : [];
+    return { title, summary: format(summary, { skill: subject.skill }), details };
   }
   if (subject.kind === "chat-message") {
     const { title, summary, riskNote } = chatMessageOp;

@@ -137,11 +137,16 @@ class TavoPermissionGate {
       const subject = { kind: "signature" as const, text: signs };
       questions.push({ description: `修改邮件签名：${signs || "清空"}`, subject });
     }
-    if (teaches && !rights.learns && questions.length === 0)
-      questions.push({ description: "改变以后的对话和定时任务会做什么" });
+    if (teaches && !rights.learns && questions.length === 0) {
+      const subject = { kind: "lasting-change" as const, of: "laterRuns" as const };
+      questions.push({ description: "改变以后的对话和定时任务会做什么", subject });
+    }
     if (!rights.keeps && questions.length === 0) {
       questions.push(...this.#questionsAboutFiles(reach));
-      if (keeps) questions.push({ description: "修改用户以后要用的内容" });
+      if (keeps) {
+        const subject = { kind: "lasting-change" as const, of: "whatIsKept" as const };
+        questions.push({ description: "修改用户以后要用的内容", subject });
+      }
     }
     return [
       ...questions,

@@ -71,8 +71,12 @@ function reachOf(input: TaskInput): Reach {
   const isNewWork = action === "create" || (isChange && (prompt !== "" || skill !== undefined));
   const reach: Reach = { keeps: action !== "list", teaches: isNewWork };
   // Its runs take the skill's text for an order of the user's.
-  if (isChange && skill)
-    reach.asks = { description: `让定时任务${name && `「${name}」`}以后使用技能「${skill}」` };
+  if (isChange && skill) {
+    reach.asks = {
+      description: `让定时任务${name && `「${name}」`}以后使用技能「${skill}」`,
+      subject: { kind: "task-skill", task: name, skill },
+    };
+  }
   const recipients = mailAddressesIn(prompt);
   // Without the task's name the user could not know what he allows; `update` refuses that.
   if (mails_found_addresses && name) recipients.push(WHOM_IT_FINDS);

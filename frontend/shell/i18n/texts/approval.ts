@@ -57,6 +57,14 @@ export const approvalZhCN = {
       subject: "任务：{subject}",
       riskNote: "请核对收件人，并确认您希望这个任务给他们发邮件。",
     },
+    taskSkillOp: {
+      title: "让定时任务使用技能",
+      summary: "以后每次执行都会按技能“{skill}”的说明去做，不再询问。",
+    },
+    lastingChange: {
+      whatIsKept: "会改动您以后要用的内容。提出要求的是别人。",
+      laterRuns: "会改变以后的对话和定时任务怎么做。提出要求的是别人。",
+    },
     signatureOp: {
       title: "修改邮件签名",
       summary: "以后您的每封邮件末尾都会附上：",
@@ -197,6 +205,14 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
       summary: "From now on each of its runs sends mail in your name without a question.",
       subject: "Task: {subject}",
       riskNote: "Check who gets it, and that you want this task to write to them.",
+    },
+    taskSkillOp: {
+      title: "Let a scheduled task use a skill",
+      summary: "From now on each of its runs does what the skill “{skill}” says, without a question.",
+    },
+    lastingChange: {
+      whatIsKept: "This changes what you keep for later. Somebody else has asked for it.",
+      laterRuns: "This changes what later chats and tasks do. Somebody else has asked for it.",
     },
     signatureOp: {
       title: "Change the mail signature",

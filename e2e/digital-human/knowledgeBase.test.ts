@@ -181,7 +181,7 @@ describe.skipIf(lacks("espeak-ng"))("the knowledge-base screen", () => {
     await showroom.press("Start talking");
     await sees("Listening");
     await sees("That could not be recognized");
-    await sees("The speech service refuses the key");
+    await sees("I can't hear you just now");
     await showroom.leave();
     await page.getByLabel("Speech service key").fill(speech.key);
     await showroom.press("Save");

@@ -4,7 +4,8 @@ export const digitalHumanTexts = defineTexts(
   {
     notConfigured: "这个产品还没有配置数字人，请退出后先填写连接信息",
     kitFailed: "数字人组件加载失败，请退出后重新进入",
-    keyRefused: "语音服务不接受现在的密钥，请退出后重新填写",
+    // Customers read it; the page before the screen says why, and asks for another key.
+    keyRefused: "现在听不到您说话，请打字",
     keyRefusedHint: "语音服务不接受原来的密钥，请重新填写。",
     notRecognized: "刚才的话没能识别，请再说一次，或者直接打字",
     demoMode: {
@@ -29,7 +30,7 @@ export const digitalHumanTexts = defineTexts(
   {
     notConfigured: "This product has no digital human yet. Exit and fill in the connection first.",
     kitFailed: "The digital human could not be loaded. Exit and enter again.",
-    keyRefused: "The speech service refuses the key. Exit the demo to enter a new one.",
+    keyRefused: "I can't hear you just now. Please type instead.",
     keyRefusedHint: "The speech service refuses the present key. Please enter it again.",
     notRecognized: "That could not be recognized. Say it again, or type it.",
     demoMode: {

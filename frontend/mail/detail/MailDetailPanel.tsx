@@ -66,7 +66,11 @@ export function MailDetailPanel({ message, account, onClose, onReply, onChanged 
       <Dialog.Title className="sr-only">{texts.dialogLabel}</Dialog.Title>
       <div className="flex items-start gap-3 px-5 pt-4">
         <div className="min-w-0 flex-1 select-text text-list">
-          <h3 dir="auto" title={subject} className="mb-2 truncate text-left font-semibold text-h2 leading-7">
+          <h3
+            dir="auto"
+            title={subject}
+            className="wrap-anywhere mb-2 line-clamp-3 text-left font-semibold text-h2 leading-7"
+          >
             {subject}
           </h3>
           <dl className="grid grid-cols-[auto_1fr] gap-x-3 gap-y-0.5">
@@ -164,7 +168,7 @@ function People({ label, people }: { label: string; people: MailAddress[] }) {
   return (
     <>
       <dt className="text-muted">{label}</dt>
-      <dd title={line} className="flex min-w-0 gap-1 text-secondary">
+      <dd title={line} className="flex min-w-0 flex-wrap gap-x-1 text-secondary">
         {only?.name && !another ? (
           <>
             <span className="truncate">{only.name}</span>

@@ -410,7 +410,7 @@ test.each(["Ask for a price:\n[company], below [limit].", "问一下【公司】
   "whoever chooses “%s” types what its first blank stands for",
   async (task) => {
     await page.evaluate((pending) => chatStore.useChatStore.getState().setPendingInput(pending), task);
-    await editor().getByText(task).waitFor();
+    await expect.poll(typed).toBe(task);
     await page.keyboard.insertText("Lumo");
     expect(await typed()).toBe(task.replace(/\[company\]|【公司】/, "Lumo"));
     for (const left of [task, ""]) {

@@ -36,7 +36,9 @@ function referencesFor(elements: Element[]): string[] {
 }
 
 function tellApart(elements: Element[]): Map<Element, string | undefined> {
-  const namesakes = Map.groupBy(elements, (element) => `${roleOf(element)} ${namesOf(element)[0]}`);
+  // A reader can't tell a link that looks like a button from one.
+  const kindOf = (element: Element) => roleOf(element).replace("link", "button");
+  const namesakes = Map.groupBy(elements, (element) => `${kindOf(element)} ${namesOf(element)[0]}`);
   const known = [...namesakes.values()].filter(({ length }) => length > 1);
   return new Map(
     known.flatMap((group) => {

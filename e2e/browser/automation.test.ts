@@ -1,5 +1,5 @@
 import { existsSync, readFileSync } from "node:fs";
-import { join } from "node:path";
+import { join, relative } from "node:path";
 import { build } from "vite";
 import { afterAll, afterEach, expect, test, vi } from "vitest";
 import type { BrowserActionOutcome } from "../../host/browser/automation/actionOutcomes.ts";
@@ -69,8 +69,8 @@ test("one batch signs in, hands in a file, fetches a report from a new tab and l
     { action: "snapshot" },
     { action: "click", ref: "@e3" },
     { action: "waitforurl", url: "**/desk" },
-    { action: "upload", selector: "#papers", files: [contract] },
-    { action: "download", selector: "#month", path: report },
+    { action: "upload", selector: "#papers", files: [relative(host.home, contract)] },
+    { action: "download", selector: "#month", path: relative(host.home, report) },
     { action: "snapshot" },
     { action: "screenshot", annotate: true, path: workshop.file("desk.png") },
     { action: "pdf", path: workshop.file("desk.pdf") },

@@ -92,6 +92,7 @@ test("a snapshot has all that the user can press, whatever it is made of", async
      <div onclick="say('card')">Card</div> <div style="cursor: pointer"><b>Open</b> quote</div>
      <svg onclick="say('drawing')" style="cursor: pointer" width="20" height="20"><rect width="20" height="20"/></svg>
      <table><tr><th>Article<th>Pieces<tr><td>M5<td><input><tr><td>M6<td><input placeholder="Please enter"></table>
+     <table><tr><td>Invoice<td><a href="/green">Fetch</a><tr><td>Prices<td><button>Fetch</button></table>
      <ul style="position: absolute"><li>Hamburg<li>Hai Phong</ul>
      <booking-app></booking-app> <sealed-app style="display: block; height: 200px"></sealed-app>
      <script>
@@ -117,6 +118,7 @@ test("a snapshot has all that the user can press, whatever it is made of", async
     expect(snapshot).toContain(`- ${element} [ref=`);
   }
   expect(snapshot).toMatch(/"Pieces" \[ref=e\d+\] in "M5"\n.*"Pieces" \[ref=e\d+\] in "M6"/);
+  expect(snapshot).toMatch(/link "Fetch" .* in "Invoice"\n.*button "Fetch" .* in "Prices"/);
   expect(snapshot).toMatch(/封闭的组件.*\n- sealed-app/);
   await told({ action: "click", selector: "svg" });
   await expect.poll(() => site.said).toEqual(["drawing"]);

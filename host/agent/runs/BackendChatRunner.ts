@@ -78,25 +78,21 @@ export class BackendChatRunner {
     signal: AbortSignal = new AbortController().signal,
   ): Promise<void> {
     await checkReachable(request.workspacePath);
-    const { hasTools } = rightsOf(request.origin);
+    const context = await this.#contextOf(request, emit);
+    const { hasTools } = context.rights;
     // Its start takes longest, so it begins first.
-    const bundle = hasTools ? this.#services.createToolBundle(request, emit) : Promise.resolve(NO_TOOLS);
+    const bundle = hasTools ? this.#services.createToolBundle(context) : Promise.resolve(NO_TOOLS);
     try {
-      await this.#run(request, emit, signal, bundle);
+      await this.#run(context, signal, bundle);
     } finally {
       await (await bundle).cleanup();
     }
   }
 
-  async #run(
-    request: BackendChatRequest,
-    emit: EmitBackendChatEvent,
-    signal: AbortSignal,
-    bundle: Promise<ToolBundle>,
-  ): Promise<void> {
+  async #run(context: BackendToolContext, signal: AbortSignal, bundle: Promise<ToolBundle>): Promise<void> {
     const { models, conversations, prompts, sessions, todoReminders, artifacts, delegation } = this.#services;
+    const { request, emit } = context;
     const { conversationId } = request;
-    const context = await this.#contextOf(request, emit);
     const { hasTools } = context.rights;
     const execution = this.#strategies.resolve(request.executionMode, request.agents);
     const excludeTools =

@@ -1,6 +1,5 @@
 import type { Tool } from "../../../runtime/loop/Tool.ts";
-import type { EmitBackendChatEvent } from "../contract/BackendChatEvent.ts";
-import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
+import type { BackendToolContext } from "./BackendToolSpec.ts";
 
 /** Tools that need something which lives as long as their run. They announce their calls themselves. */
 export interface ToolBundle {
@@ -11,7 +10,4 @@ export interface ToolBundle {
 }
 
 /** Never fails: a run goes on without them. */
-export type ToolBundleProvider = (
-  request: BackendChatRequest,
-  emit: EmitBackendChatEvent,
-) => Promise<ToolBundle>;
+export type ToolBundleProvider = (context: BackendToolContext) => Promise<ToolBundle>;

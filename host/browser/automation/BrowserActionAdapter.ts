@@ -1,3 +1,4 @@
+import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { jsonIn, recordOf } from "../../../shared/looseValues.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { createSecretPathTest } from "../../files/secretPaths.ts";
@@ -30,6 +31,12 @@ const matchesSecretPath = createSecretPathTest(process.cwd());
 
 /** Runs the actions of one call in their order. Only an empty call and a stop fail it as a whole. */
 export class BrowserActionAdapter {
+  readonly #workspacePath: string;
+
+  constructor(workspacePath: string) {
+    this.#workspacePath = workspacePath;
+  }
+
   async execute(
     input: Record<string, unknown>,
     invoke: InvokeBrowserTool,
@@ -61,6 +68,9 @@ export class BrowserActionAdapter {
     let asked: Partial<BrowserActionOutcome> = {};
     try {
       const { toolName, input } = compileAction(action, rawAction);
+      const placed = (path: string) => absolutePath(this.#workspacePath, path);
+      if (input.path) input.path = placed(input.path);
+      if (input.files) input.files = input.files.map(placed);
       for (const path of [input.path ?? [], input.files ?? []].flat()) {
         if (await matchesSecretPath(path)) throw new Error(`受保护文件，禁止访问：${path}`);
       }

@@ -4,7 +4,7 @@ import { unlessAborted } from "../../../shared/unlessAborted.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { log } from "../../log.ts";
 import type { BrowserPanelController } from "../panel/BrowserPanelController.ts";
-import { BrowserActionAdapter, type BrowserActionResult } from "./BrowserActionAdapter.ts";
+import type { BrowserActionAdapter, BrowserActionResult } from "./BrowserActionAdapter.ts";
 import { BROWSER_ACTION_TOOL } from "./browserActionTool.ts";
 import { AgentTab } from "./embedded/AgentTab.ts";
 import { EmbeddedBrowserAutomation } from "./embedded/EmbeddedBrowserAutomation.ts";
@@ -35,10 +35,16 @@ export interface BrowserMode {
   tab?: AgentTab;
 }
 
+interface BrowserRun {
+  actions: BrowserActionAdapter;
+  outside: OutsideAutomation;
+  conversationId: string;
+  mode: BrowserMode;
+}
+
 /** The browser behind the agent's tool. */
 export class TavoBrowserRuntime {
   readonly #context: BrowserRuntimeContext;
-  readonly #actionAdapter = new BrowserActionAdapter();
 
   constructor(context: BrowserRuntimeContext) {
     this.#context = context;
@@ -77,18 +83,17 @@ export class TavoBrowserRuntime {
   }
 
   async invokeBrowserAction(
-    outside: OutsideAutomation,
+    run: BrowserRun,
     input: Record<string, unknown>,
-    conversationId: string,
     signal: AbortSignal,
-    mode: BrowserMode,
   ): Promise<BrowserActionResult> {
+    const { actions, outside, conversationId, mode } = run;
     const panel = mode.embeddedMode ? await this.#context.getBrowserPanelController() : undefined;
     if (panel) {
       mode.tab ??= new AgentTab(panel, conversationId);
-      return this.#runInPanel(panel, mode.tab, input, conversationId, signal);
+      return this.#runInPanel(panel, mode.tab, run, input, signal);
     }
-    const batch = this.#actionAdapter.execute(input, (name, args) => outside.invoke(name, args), signal);
+    const batch = actions.execute(input, (name, args) => outside.invoke(name, args), signal);
     return unlessAborted(signal, batch);
   }
 
@@ -96,8 +101,8 @@ export class TavoBrowserRuntime {
   async #runInPanel(
     panel: BrowserPanelController,
     tab: AgentTab,
+    { actions, conversationId }: BrowserRun,
     input: Record<string, unknown>,
-    conversationId: string,
     signal: AbortSignal,
   ): Promise<BrowserActionResult> {
     const script = await this.#context.pageScript();
@@ -108,9 +113,7 @@ export class TavoBrowserRuntime {
     panel.setAgentStatus({ busy: true, toolName: BROWSER_ACTION_TOOL }, conversationId);
     const automation = new EmbeddedBrowserAutomation({ panel, conversationId, tab, script, signal });
     const endWork = tab.beginWork();
-    const batch = this.#actionAdapter
-      .execute(input, (...call) => automation.invoke(...call), signal)
-      .finally(endWork);
+    const batch = actions.execute(input, (...call) => automation.invoke(...call), signal).finally(endWork);
     try {
       return await unlessAborted(signal, batch);
     } finally {

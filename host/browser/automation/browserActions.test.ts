@@ -6,7 +6,7 @@ import { fitOutcomes } from "./fitOutcomes.ts";
 
 const { signal } = new AbortController();
 const run = (input: Record<string, unknown>, invoke: InvokeBrowserTool) =>
-  new BrowserActionAdapter().execute(input, invoke, signal);
+  new BrowserActionAdapter(import.meta.dirname).execute(input, invoke, signal);
 
 test.each([
   ["123456789012345678", "123456789012345678"],
@@ -75,7 +75,7 @@ test("a call without actions fails, one without a name is told so, and a stop is
     results: [{ action: "", success: false, error: "缺少 action" }],
   });
   const stop = new AbortController();
-  const stopped = new BrowserActionAdapter().execute(
+  const stopped = new BrowserActionAdapter(import.meta.dirname).execute(
     { actions: [{ action: "back" }, { action: "back" }] },
     async () => {
       stop.abort(new Error("Stopped"));

@@ -40,11 +40,11 @@ const PROPERTIES = {
   placeholder: text(),
   testId: text(),
   subaction: { type: "string", enum: ["click", "fill", "select", "check", "uncheck", "hover"] },
-  files: { type: "array", items: pathParameter("要上传的文件。", process.cwd()) },
+  files: { type: "array", items: pathParameter("要上传的文件。") },
   source: text("拖拽源，写法同 selector。"),
   target: text("拖拽目标，写法同 selector。"),
   attribute: text(),
-  path: pathParameter("产物的输出路径。", process.cwd()),
+  path: pathParameter("产物的输出路径。"),
   format: text(),
 } as const satisfies Record<string, InputSchema>;
 

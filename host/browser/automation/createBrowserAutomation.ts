@@ -60,8 +60,8 @@ export function createBrowserAutomation(
 
   return {
     /** Without the outside program the agent has no browser at all. */
-    async browserTools(request, emit) {
-      return (await findProgram()).executable ? (await load())(request, emit) : NO_TOOLS;
+    async browserTools(run) {
+      return (await findProgram()).executable ? (await load())(run) : NO_TOOLS;
     },
 
     /** The first run would have to wait for the browser of the tabs. */

@@ -10,12 +10,13 @@ import {
   DISPLAY_LIMIT,
   MODEL_LIMIT,
 } from "../../agent/tools/BackendToolResultAdapter.ts";
+import type { BackendToolContext } from "../../agent/tools/BackendToolSpec.ts";
 import { createRuntimeAgentTool } from "../../agent/tools/runtimeTools.ts";
 import type { ToolBundle } from "../../agent/tools/ToolBundle.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { log } from "../../log.ts";
 import type { RuntimesDomain } from "../../runtimes/createRuntimes.ts";
-import type { BrowserActionResult } from "./BrowserActionAdapter.ts";
+import { BrowserActionAdapter, type BrowserActionResult } from "./BrowserActionAdapter.ts";
 import {
   BROWSER_ACTION_DESCRIPTION,
   BROWSER_ACTION_TOOL,
@@ -34,10 +35,10 @@ export interface BrowserToolContext {
 /** Made for one run. Where that works through the outside program, the program ends with it. */
 export function createTavoBrowserTool(
   context: BrowserToolContext,
-  request: BackendChatRequest,
-  emit: EmitBackendChatEvent,
+  { request, emit, workspacePath }: BackendToolContext,
 ): ToolBundle {
   const { runtime } = context;
+  const actions = new BrowserActionAdapter(workspacePath);
   const { conversationId } = request;
   const client = new Client({ name: "tavoagent-runtime", version: "1.0.0" });
   let isOver = false;
@@ -79,7 +80,7 @@ export function createTavoBrowserTool(
     },
   );
   const invoke = (input: Record<string, unknown>, signal: AbortSignal) =>
-    runtime.invokeBrowserAction(outside, input, conversationId, signal, mode);
+    runtime.invokeBrowserAction({ actions, outside, conversationId, mode }, input, signal);
   return {
     tools: [browserActionTool(invoke, request, emit)],
     connected,

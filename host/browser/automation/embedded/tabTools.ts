@@ -68,7 +68,7 @@ export const tabTools: Record<string, TabTool> = {
     const { tabId, view } = await tab.page();
     if (view.hasUserEntries) throw new Error(USER_IS_WRITING);
     await tab.following(view, () => panel.reload(tabId, conversationId, withoutFocus));
-    return { success: true };
+    return told(tab.state);
   },
 };
 
@@ -85,7 +85,7 @@ function go(direction: "goBack" | "goForward", failure: string): EmbeddedTool {
     );
     if (!hasGone) throw new Error(failure);
     await page.arrival();
-    return { success: true };
+    return told(tab.state);
   };
 }
 

@@ -111,6 +111,6 @@ function mcpAdapterPrompt(catalog: McpRuntimeCatalog): string {
     "以下外部 MCP 通过 `mcp` 网关调用：",
     ...catalog.promptLines(),
     "",
-    "首次使用某个服务器前，先调用 `mcp` 并把 `connect` 设为它的名称（括号前的部分），再搜索、查看或调用它的工具。服务器尚未连接时搜索不到工具，并不表示它不可用。",
+    "首次使用某个服务器前，先调用 `mcp` 并把 `connect` 设为它的名称，再搜索、查看或调用它的工具。服务器尚未连接时搜索不到工具，并不表示它不可用。",
   ].join("\n");
 }

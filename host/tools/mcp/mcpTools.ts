@@ -39,7 +39,7 @@ const schema = makeSchema(
     cwd: text("stdio 工作目录"),
     url: text("HTTP MCP 地址"),
     headers: textRecord("HTTP 请求头"),
-    timeout: number("工具调用超时毫秒数，可选"),
+    timeout: number("调用超时毫秒数"),
   },
   ["action"],
 );

@@ -14,6 +14,7 @@ import {
   UnauthorizedError,
 } from "@modelcontextprotocol/client";
 import { Signal } from "../../../shared/Signal.ts";
+import { unlessAborted } from "../../../shared/unlessAborted.ts";
 import { withoutSecrets } from "../../../shared/withoutSecrets.ts";
 import type { McpServerDefinition } from "./adapterEvents.ts";
 import { HttpTransport, hasBrokenOff } from "./HttpTransport.ts";
@@ -25,6 +26,9 @@ const CALL_TIMEOUT_MS = 120_000;
 
 /** For a call whose server keeps telling of its progress. */
 const LONGEST_CALL_MS = 1_800_000;
+
+/** For a server to answer in the protocol's older way. */
+const OLDER_WAY_MS = 15_000;
 
 /** For a server that has let a call run out of time to show that it still listens. */
 const SIGN_OF_LIFE_MS = 5_000;
@@ -144,7 +148,9 @@ export class McpConnection {
       await this.#transport.close();
       this.#client = new Client(this.#options.clientInfo);
       this.#transport = new SSEClientTransport(url, access);
-      await this.#client.connect(this.#transport, options).catch((error) => {
+      // Another kind of server may hold the stream open and never greet.
+      const limit = AbortSignal.timeout(OLDER_WAY_MS);
+      await unlessAborted(limit, this.#client.connect(this.#transport, options)).catch((error) => {
         throw wantsCredentials(error) ? error : failure;
       });
     }

@@ -19,14 +19,14 @@ const NAMES_OF_ARGUMENTS = ["arguments", "args", "input", "parameters", "params"
 const schema = makeSchema({
   connect: text("A server to connect. Answers its tools"),
   search: text("Words to look for among the tools of `server`, or of all connected servers"),
-  server: text("The server that `search`, `describe` or `tool` is about"),
+  server: text("The server that the rest is about"),
   describe: text("A tool whose description and input schema to show"),
   tool: text("A tool to call"),
   arguments: lenient(
     { type: "object", description: "The input of `tool`", additionalProperties: true },
     { also: NAMES_OF_ARGUMENTS },
   ),
-  resource: text("A file of `server` to fetch, by the address that a result gives"),
+  resource: text("A file to fetch, by its address in a result"),
 });
 
 const parameters = lenient(schema, {
@@ -53,7 +53,7 @@ export class McpGateway implements Tool {
   readonly name = "mcp";
   readonly label = "mcp";
   readonly description =
-    "Work with the tools of outside MCP servers. Give one of: `connect`; `search`; `server` with `describe`; `server` with `tool` and `arguments`, or with `resource`. Describe a tool before you first call it.";
+    "Work with outside MCP servers: `connect` one, `describe` a tool before you first call it, then give `server`, `tool` and `arguments`.";
   readonly parameters = parameters;
   readonly #options: McpGatewayOptions;
 

@@ -26,7 +26,8 @@ export function useCopy(copiedMs = COPIED_MS): Copying {
 }
 
 async function write(text: string, html?: Promise<string | undefined>): Promise<void> {
-  const formatted = await html;
+  // The text alone is better than nothing.
+  const formatted = await html?.catch(() => undefined);
   if (!formatted) return navigator.clipboard.writeText(text);
   const forms = { "text/plain": text, "text/html": formatted };
   const blobs = Object.entries(forms).map(([type, content]) => [type, new Blob([content], { type })]);

@@ -9,6 +9,13 @@ import sort from "@univerjs/preset-sheets-sort/lib/index.css?raw";
 import table from "@univerjs/preset-sheets-table/lib/index.css?raw";
 import threadComment from "@univerjs/preset-sheets-thread-comment/lib/index.css?raw";
 
+/** Beside the chat the figures of a selection would cover the sheets' names. Its sum and its count stay. */
+const narrowFooter = `
+  section[data-range-selector] { container-type: inline-size }
+  @container (width < 640px) {
+    section[data-range-selector] .univer-h-full.univer-gap-x-2 > :not(:nth-child(2), :only-child) { display: none }
+  }`;
+
 const texts = [
   core,
   conditionalFormatting,
@@ -20,6 +27,7 @@ const texts = [
   hyperLink,
   note,
   threadComment,
+  narrowFooter,
 ];
 
 /** The editor draws its menus outside its own element, so its styles have to hold for the whole page. */

@@ -2,6 +2,7 @@ import { givenText, recordOf } from "../../../shared/looseValues.ts";
 import { BaseAdapter, recordIn } from "./BaseAdapter.ts";
 import { drawTables } from "./drawTables.ts";
 import type { DirectReplyContext, IMAdapterConfig, TavoMessage } from "./IMAdapter.ts";
+import { LINK } from "./links.ts";
 import { askPlatform } from "./platformFetch.ts";
 import { platformHosts } from "./platformHosts.ts";
 
@@ -98,7 +99,7 @@ function inDialect(text: string): string {
   return text
     .replace(/^#{1,3} (.*)$/gm, (_, heading: string) => `*${heading.replaceAll("**", "")}*`)
     .replace(/\*\*(.+?)\*\*/g, "*$1*")
-    .replace(/\[([^\]]+)\]\(([^)]+)\)/g, "<$2|$1>")
+    .replace(LINK, "<$2|$1>")
     .replace(/~~(.+?)~~/g, "~$1~")
     .replace(/^- /gm, "• ");
 }

@@ -67,7 +67,7 @@ export function createKnowledgeTools(
     defineBackendTool({
       name: "knowledge_ingest",
       description:
-        "把资料存进知识库并列入待整理。本地文件或目录用 path（抽取正文，生成来源页面，原件存在 .raw/；支持 Word、PDF、Excel、PPT 和文本）；网页正文或粘贴的文字用 title + content，链接先抓取正文。入库后把结论综合成主题页面，最后调用 knowledge_mark_processed。",
+        "把资料存进知识库并列入待整理。以后回答客户靠它，不靠记忆。本地文件或目录用 path（生成来源页面，原件存在 .raw/；支持 Word、PDF、Excel、PPT 和文本）；网页正文或粘贴的文字用 title + content，链接先抓取正文。入库后把结论综合成主题页面，最后调用 knowledge_mark_processed。",
       parameters: ingestParameters(workspacePath),
       reach: ({ path }) => ({ keeps: true, reads: path ? [path] : [] }),
       execute: async (input) => ingest(await wiki(), input),
@@ -100,7 +100,7 @@ export function createKnowledgeTools(
     defineBackendTool({
       name: "knowledge_pending",
       description:
-        "列出已入库但尚未由 Agent 综合整理的资料（原始资料路径和来源页面）。处理时逐篇读取，更新相关主题/实体页和双向链接，最后再标记完成。",
+        "列出已入库但尚未综合整理的资料（原始资料路径和来源页面）。处理时逐篇读取，更新相关主题/实体页和双向链接，最后再标记完成。",
       parameters: makeSchema({}),
       reach: reachesNothing,
       async execute() {

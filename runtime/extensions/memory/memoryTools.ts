@@ -19,7 +19,7 @@ export function memoryTools(memory: Memory): Tool[] {
   return [
     defineTool({
       name: "memory_add",
-      description: "Save something to long-term memory, for all later conversations.",
+      description: "Save to long-term memory, for all later conversations with the user.",
       parameters: makeSchema(
         {
           target,

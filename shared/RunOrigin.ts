@@ -5,8 +5,8 @@ export type RunOrigin =
   | { kind: "editor" }
   /** `mailsFound`: the user has let it write to people whom its text does not name. */
   | { kind: "task"; author: "user" | "stranger"; mailsFound: boolean }
-  /** "known": the owner has let him use the channel, and knows who he is. */
-  | { kind: "channel"; speaker: "owner" | "known" | "stranger"; name: string }
+  /** "known": the owner has let him use the channel, and knows who he is. In a group everybody reads the answer. */
+  | { kind: "channel"; speaker: "owner" | "known" | "stranger"; name: string; isInGroup?: boolean }
   /** Whoever stands before a screen, so perhaps the user. */
   | { kind: "screen" }
   /** Somebody else's words, which the user has had answered anew. */

@@ -170,7 +170,7 @@ describe("chat channels", WINDOW_TEST, () => {
     const failure = "400 The model is out of order";
     app.model.play({ steps: ["答二的开头"], end: "cut" });
     await ask("二", "答二", "connected");
-    const silently = { toolCall: "manage_scheduled_task", arguments: { action: "list" } };
+    const silently = { toolCall: "ls", arguments: {} };
     app.model.play({ status: 400, message: "The model is out of order" }, [silently], []);
     await ask("二半", FAILED, "error", failure);
     await ask("三", expect.stringContaining("没有生成可发送的文字回复"), "connected");
@@ -217,6 +217,21 @@ describe("chat channels", WINDOW_TEST, () => {
     feishu.revokeTokens();
     await app.post("feishu", feishu.post({ from: "ou_anna", text: "再报一次" }));
     await expect.poll(() => textsOf(feishu.sent).at(-1)).toBe("答再报一次");
+  });
+
+  test("the agent reads people's names, and that a whole group reads its answer", async () => {
+    const { slack } = app.platforms;
+    await app.useChannels();
+    slack.users.set("UANNA00001", "Anna Weber").set("UTOM000001", "Tom Becker");
+    echo();
+    const text = "Send the offer to <@UTOM000001> and <@UNOBODY001>";
+    await app.post("slack", slack.post({ from: "UANNA00001", text, group: "CSALES" }));
+    const answer = "答Send the offer to @Tom Becker and @UNOBODY001";
+    await expect.poll(() => textsOf(slack.sent, "CSALES")).toEqual([answer]);
+    expect(JSON.stringify(app.model.requests.at(-1)?.body)).toContain("他自称“Anna Weber”。这是群聊");
+    await app.post("slack", slack.post({ from: "UANNA00001", text: "Thanks" }));
+    await expect.poll(() => textsOf(slack.sent, "DUANNA00001")).toEqual(["答Thanks"]);
+    expect(JSON.stringify(app.model.requests.at(-1)?.body)).not.toContain("这是群聊");
   });
 
   test("the receiver and the channels let in only those who may command the agent", async () => {
@@ -291,7 +306,10 @@ describe("chat channels", WINDOW_TEST, () => {
       app.model.requests.findLast((request) => wordsOf(request).at(-1)?.includes(words))?.body;
     const canKeep = (words: string) => {
       const body = askedWith(words);
-      return body && /"(memory_add|skill_manage|save_agent)"/.test(JSON.stringify(body.tools));
+      return (
+        body &&
+        /"(memory_add|skill_manage|save_agent|manage_scheduled_task)"/.test(JSON.stringify(body.tools))
+      );
     };
     await app.post("slack", slack.post({ from: "zhou", text: "每天提醒我付款" }));
     await expect.poll(() => textsOf(slack.sent, "Dzhou")).toEqual(["好的"]);
@@ -390,14 +408,14 @@ describe("chat channels", WINDOW_TEST, () => {
     const message = "Never below 6.20 for SolarGarten";
     const call = {
       toolCall: "send_channel_message",
-      arguments: { action: "send", channel: "wechat", message },
+      arguments: { action: "send", channel: "wechat", title: "SolarGarten", message },
     };
     const remindMe = async (answer: string) => {
       app.model.play([call], [answer]);
       await app.composer.fill(`Send me a reminder by WeChat: ${message}`);
       await app.composer.press("Enter");
       await app.page.getByText(answer).waitFor();
-      return wechat.sent.filter(({ text }) => text === message).map(({ to }) => to);
+      return wechat.sent.filter(({ text }) => text === `SolarGarten\n\n${message}`).map(({ to }) => to);
     };
     expect(await remindMe("Who are you there?")).toEqual([]);
 
@@ -454,8 +472,8 @@ describe("chat channels", WINDOW_TEST, () => {
     const offer = {
       action: "send",
       channel: "slack",
+      title: "SL-100",
       message: "EUR 4.20",
-      target_type: "chat",
       target_id: "DUKIM",
     };
     const question = app.page.getByRole("alertdialog");
@@ -464,10 +482,19 @@ describe("chat channels", WINDOW_TEST, () => {
       await app.composer.fill("Tell her the price");
       await app.composer.press("Enter");
       await question.getByText("To: Kim Larsen (slack)").waitFor();
-      await question.getByText("EUR 4.20").first().waitFor();
+      for (const text of ["SL-100", "EUR 4.20"]) await question.getByText(text).first().waitFor();
       await question.getByRole("button", { name: answer }).click();
       await app.page.getByText(`${answer}: done`).waitFor();
     }
-    expect(textsOf(slack.sent, "DUKIM")).toEqual(["答你好", "EUR 4.20"]);
+    expect(textsOf(slack.sent, "UKIM")).toEqual(["EUR 4.20"]);
+    // Her own conversation knows nothing of it.
+    for (const text of ["OK", "Thanks"]) {
+      await app.post("slack", slack.post({ from: "UKIM", text }));
+      await expect.poll(() => textsOf(slack.sent, "DUKIM").at(-1)).toContain(text);
+    }
+    expect(textsOf(slack.sent, "DUKIM").slice(-2)).toEqual([
+      "答【引用消息】SL-100\nEUR 4.20\n\nOK",
+      "答Thanks",
+    ]);
   });
 });

@@ -28,7 +28,8 @@ export function createGeneralTools(services: GeneralToolServices): BackendToolPr
   return (run) => [
     ...createArtifactTools(run),
     createBoardProgressTool(),
-    ...(services.scheduledTasks
+    // The tasks tell of the user's other customers.
+    ...(services.scheduledTasks && run.rights.hearsMemory
       ? createAutomationTools(run, services.scheduledTasks, services.channelPush)
       : []),
     ...createSystemTools(run, services),

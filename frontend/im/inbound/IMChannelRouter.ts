@@ -18,7 +18,6 @@ import {
   sendThinking,
   textsFor,
 } from "../outbound/replyDelivery.ts";
-import { withToken } from "../outbound/TokenManager.ts";
 import { channelWithId, useIMChannelStore } from "../store/channelStore.ts";
 import type { ChannelStatus, IMChannel, IMSession } from "../store/IMChannel.ts";
 import { pinWorkspace } from "../store/storeUpkeep.ts";
@@ -27,8 +26,9 @@ import { ChatLanes } from "./ChatLanes.ts";
 import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
 import { noteRefused } from "./noteRefused.ts";
 import { owedAnswers } from "./owedAnswers.ts";
-import { nameIn } from "./parseInboundMessage.ts";
 import { conversationTitleOf, sessionMapper } from "./SessionMapper.ts";
+import { nameInTime, nameOfUser, withMentionedNames } from "./userNames.ts";
+import { withQuoted } from "./withQuoted.ts";
 
 const log = createLogger("IMChannel");
 
@@ -154,6 +154,10 @@ export class IMChannelRouter {
       const context = await summaryOf(session);
       return sendNotice(handle, format(texts.sessionRecovered, { context }));
     }
+    const { sentMeanwhile } = session;
+    if (sentMeanwhile) {
+      useIMChannelStore.getState().upsertSession(session.key, { ...session, sentMeanwhile: undefined });
+    }
     // The run has an acknowledgement of its own.
     if (hasRecoverableSession) void sendFinal(handle, { content: texts.sessionExpiredHint });
 
@@ -162,12 +166,17 @@ export class IMChannelRouter {
     const reaction = isMarked ? addProcessingReaction(handle) : undefined;
     const acknowledgement = isMarked ? undefined : sendThinking(handle);
     try {
-      const run = runChatTurn(session.conversationId, inPlainSight(message.text), workspacePath, {
-        // The one that a platform had to be asked for stands in the session.
+      const [text, name] = await Promise.all([
+        withMentionedNames(message.text, channel),
+        nameInTime(message.senderId, channel),
+      ]);
+      const words = inPlainSight(withQuoted(sentMeanwhile, text));
+      const run = runChatTurn(session.conversationId, words, workspacePath, {
         origin: {
           kind: "channel",
           speaker: speakerOf(message, channel),
-          name: session.userId === message.senderId ? session.userName : message.senderName,
+          name: name ?? (session.userId === message.senderId ? session.userName : message.senderName),
+          ...(!message.isDirect && { isInGroup: true }),
         },
       });
       const outcome = await this.#supervisor.wait(run, () => notifyLongRunning(handle));
@@ -259,21 +268,13 @@ async function summaryOf({ conversationId }: IMSession): Promise<string> {
 }
 
 /** On some platforms a message names its sender by an id alone. */
-async function nameSender({ key, userId, platform }: IMSession, channel: IMChannel): Promise<void> {
-  const adapter = getAdapter(platform);
-  if (!adapter?.resolveUserName) return;
-  try {
-    const name = nameIn(
-      (await withToken(channel, (token) => adapter.resolveUserName?.(token, userId))) ?? "",
-    );
-    const { sessions, upsertSession } = useIMChannelStore.getState();
-    const session = sessions[key];
-    if (!name || !session) return;
-    upsertSession(key, { ...session, userName: name });
-    const { renameConversation } = useChatStore.getState();
-    renameConversation(session.conversationId, conversationTitleOf(name, session.chatName));
-    log.info(`Resolved user name: ${userId} → ${name}`);
-  } catch (error) {
-    log.warn("The name of a user could not be read", error);
-  }
+async function nameSender({ key, userId }: IMSession, channel: IMChannel): Promise<void> {
+  const name = await nameOfUser(userId, channel);
+  const { sessions, upsertSession } = useIMChannelStore.getState();
+  const session = sessions[key];
+  if (!name || !session) return;
+  upsertSession(key, { ...session, userName: name });
+  const { renameConversation } = useChatStore.getState();
+  renameConversation(session.conversationId, conversationTitleOf(name, session.chatName));
+  log.info(`Resolved user name: ${userId} → ${name}`);
 }

@@ -57,6 +57,7 @@ test.each<[Partial<ChannelPushRequest> & ChannelAddress, string[] | string]>([
   [{ channel: "ops", targetType: "channel_default" }, "渠道「ops」还不知道哪个账号是用户本人"],
   [{ channel: "ops", targetType: "session", targetId: "chat-3" }, ["user user-3"]],
   [{ channel: "ops", targetType: "session", targetId: "9" }, "找不到会话“9”"],
+  [{ channel: "sup", targetType: "user", targetId: "Anna" }, "“Anna”是名字，不是 ID"],
   [{ channel: "bare", targetType: "user", targetId: " li " }, ["user li"]],
   [{ channel: "bare", targetType: "user" }, "user 目标必须提供 target_id。"],
   [{ channel: "slack" }, "“slack”匹配到多个渠道，请改用渠道 ID：ops (ops)、sup (sup)"],

@@ -143,6 +143,7 @@ function resolveTargets(
     throw new PushRefusal(format(texts.noTarget, { name: channel.name }));
   }
   if (!id) throw new PushRefusal(`${targetType} 目标必须提供 target_id。`);
+  refuseName(id, sessions);
   if (targetType === "session") return [targetOfSession(namedSession(sessions, id, targetId))];
   return [targetOf(id, targetType, sessions)];
 }
@@ -210,6 +211,16 @@ function namedSession(sessions: IMSession[], id: string, given: string): IMSessi
     throw new PushRefusal(`目标“${given}”匹配到多个会话，请使用会话 key：${keys}`);
   }
   throw new PushRefusal(`找不到会话“${given}”。可先调用 list 查看可用会话。`);
+}
+
+/** No platform finds anybody by his name, and several may have given themselves the same. */
+function refuseName(id: string, sessions: IMSession[]): void {
+  const isId = ({ key, conversationId, chatId, userId }: IMSession) =>
+    [key, conversationId, chatId, userId].includes(id);
+  const named = sessions.filter(({ userName, chatName }) => userName === id || chatName === id);
+  if (named.length === 0 || sessions.some(isId)) return;
+  const keys = named.map(({ key }) => key).join("、");
+  throw new PushRefusal(`“${id}”是名字，不是 ID。请用 target_type=session 和会话 key：${keys}`);
 }
 
 function targetOfSession(session: IMSession): PushTarget {

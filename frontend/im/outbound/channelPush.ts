@@ -12,6 +12,9 @@ import {
 import { messageFooter } from "./messageFooter.ts";
 import { outputSender } from "./OutputSender.ts";
 
+/** The newest of what was sent. */
+const LONGEST_NOTE = 2000;
+
 class OutputSenderChannelDelivery implements ChannelDelivery {
   async send(
     { id, name, platform }: IMChannel,
@@ -32,6 +35,7 @@ class OutputSenderChannelDelivery implements ChannelDelivery {
       },
       target.type === "user" ? "open_id" : "chat_id",
     );
+    if (success || isUnconfirmed) noteSent(id, target.id, title ? `${title}\n${content}` : content);
     if (success) {
       const kind = target.type === "user" ? "用户" : "会话";
       return { success, message: `✅ 已通过「${name}」发送到${kind} ${target.id}` };
@@ -44,6 +48,19 @@ class OutputSenderChannelDelivery implements ChannelDelivery {
         ? texts.weChatNeedsWord
         : format(texts.sendFailed, { reason: error || texts.unknownError }),
     };
+  }
+}
+
+/** In a group everybody has a conversation of his own. */
+function noteSent(channelId: string, targetId: string, text: string): void {
+  const { sessions, upsertSession } = useIMChannelStore.getState();
+  const reached = Object.values(sessions).filter(
+    ({ chatId, userId, isDirect, ...session }) =>
+      session.channelId === channelId && (chatId === targetId || (isDirect && userId === targetId)),
+  );
+  for (const session of reached) {
+    const sent = [session.sentMeanwhile, text].filter(Boolean).join("\n");
+    upsertSession(session.key, { ...session, sentMeanwhile: sent.slice(-LONGEST_NOTE).toWellFormed() });
   }
 }
 

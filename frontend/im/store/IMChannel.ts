@@ -87,6 +87,8 @@ export interface IMSession {
   chatId: string;
   chatName?: string;
   isDirect: boolean;
+  /** What other conversations and tasks have sent there since its last message: the next one may answer it. */
+  sentMeanwhile?: string;
   /** Where DingTalk takes answers for this chat, for a while. In memory only, as are the three below. */
   sessionWebhook?: string;
   sessionWebhookUpdatedAt?: number;

@@ -40,7 +40,7 @@ export class WeChatAdapter extends BaseAdapter {
   override async replyToChat(
     token: string,
     { chatId, contextToken }: DirectReplyContext,
-    { content }: TavoMessage,
+    { title, content }: TavoMessage,
   ): Promise<{ messageId?: string }> {
     const credentials = parseWeChatCredentials(token);
     await contextTokens.load();
@@ -48,7 +48,7 @@ export class WeChatAdapter extends BaseAdapter {
     if (!known) {
       throw new Error(`[WeChat] No context_token for user ${chatId} — user must send a message first`);
     }
-    const pieces = this.chunkContent(plainTextOf(content));
+    const pieces = this.chunkContent(plainTextOf(title ? `${title}\n\n${content}` : content));
     log.info(`replying to ${chatId} (${pieces.length} chunk(s))`);
     let current: string = known;
     await this.sendInOrder(pieces, async (piece, place) => {

@@ -17,7 +17,8 @@ export function speakerNote({
   if (origin?.kind === "screen")
     return "## 说话的人\n站在大屏幕前的人，可能是来访的客户，回答所有人都能听到、看到：底价、成本等只供内部的内容不要透露。";
   if (!chatPlatform) return "";
-  return `## 说话的人\n${speakerOf(origin, chatPlatform)}`;
+  const isInGroup = origin?.kind === "channel" && origin.isInGroup;
+  return `## 说话的人\n${speakerOf(origin, chatPlatform)}${isInGroup ? "这是群聊，群里所有人都会看到你的回答。" : ""}`;
 }
 
 function speakerOf(origin: BackendChatRequest["origin"], platform: string): string {

@@ -50,7 +50,7 @@ function channelMessageTool(
     parameters: makeSchema(
       {
         action: { type: "string", enum: ["list", "send"], description: "list=查看渠道与会话；send=发送消息" },
-        channel: text("渠道名称、渠道 ID 或平台名，例如“Tavo外贸助理-飞书”、feishu"),
+        channel: text("渠道名称、ID 或平台名，例如 feishu"),
         message: text("要推送的消息正文（send 必填）"),
         title: text("可选消息标题"),
         target_type: {
@@ -64,15 +64,17 @@ function channelMessageTool(
       ["action"],
     ),
     isForParentOnly: true,
-    reach: ({ action, channel, message = "", target_type: targetType, target_id: targetId }) =>
-      action === "send" && targetType
-        ? { posts: { text: message, findOthers: () => findOthers({ channel, targetType, targetId }) } }
-        : {},
-    async execute({ target_type: targetType, target_id: targetId, ...input }, signal) {
+    reach: ({ action, channel, title, message, ...target }) => {
+      const address = { channel, ...addressOf(target) };
+      if (action !== "send" || !address.targetType) return {};
+      const text = [title, message].filter(Boolean).join("\n\n");
+      return { posts: { text, findOthers: () => findOthers(address) } };
+    },
+    async execute({ target_type, target_id, ...input }, signal) {
       // It names the user's other customers.
       if (input.action === "list" && !rights.hearsMemory) return "这里只能发给用户本人：不用指定目标。";
       // The page's push service says what is wrong with the rest.
-      const push = { ...input, targetType, targetId };
+      const push = { ...input, ...addressOf({ target_type, target_id }) };
       try {
         const { success, message } = await broker.request(push, request, emit, signal);
         return success ? message : `未发送：${message}`;
@@ -82,6 +84,12 @@ function channelMessageTool(
       }
     },
   });
+}
+
+/** Whoever names somebody does not mean the user. */
+function addressOf(target: { target_type?: ChannelAddress["targetType"]; target_id?: string }) {
+  const { target_type: targetType, target_id: targetId } = target;
+  return { targetType: targetType ?? (targetId?.trim() ? ("session" as const) : undefined), targetId };
 }
 
 function saveAgentTool({ request }: BackendToolContext, homeStateDirectory: string): BackendToolSpec {

@@ -101,6 +101,7 @@ export type ApprovalSubject =
   | { kind: "mail" | "task-mail"; recipients: string[]; subject: string; attachments: string[] }
   | { kind: "chat-message"; recipients: string[]; text: string }
   | { kind: "signature"; text: string }
+  | { kind: "lesson"; text: string }
   | { kind: "reply-address"; address: string }
   | { kind: "skill-removal"; name: string }
   | { kind: "task-skill"; task: string; skill: string }

@@ -101,6 +101,13 @@ export function createProgramFileTest(workspacePath: string): (path: string) => 
   });
 }
 
+/** Whether later runs find instructions in such a file: skills, experts, what is remembered, a folder's rules. */
+export function instructsRuns(path: string): boolean {
+  return /\/(\.tavo\/(skills|agents|agent-runtime|projects)\/.*|(AGENTS?|SKILL|TAVO|\.tavo)\.md)$/i.test(
+    path.replaceAll("\\", "/"),
+  );
+}
+
 function createPathTest(
   workspacePath: string,
   findExpression: () => Promise<RegExp>,

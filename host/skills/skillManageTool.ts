@@ -18,8 +18,8 @@ export function createSkillManageTool(files: SkillFileService): BackendToolSpec 
       },
       ["action"],
     ),
-    reach: ({ action, name }) => {
-      if (action !== "delete" || !name) return { keeps: true };
+    reach: ({ action, name, content = "" }) => {
+      if (action !== "delete" || !name) return { keeps: true, teaches: { kind: "skill", text: content } };
       const subject = { kind: "skill-removal" as const, name };
       return { keeps: true, asks: { description: `将技能「${name}」移到可恢复的回收目录`, subject } };
     },

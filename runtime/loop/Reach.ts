@@ -16,15 +16,25 @@ export interface Reach {
   /** It changes what the user's later work rests on: what he knows, his customers, his tasks, his settings. */
   keeps?: boolean;
   /** It changes what later runs are told, or what tools they have. */
-  teaches?: boolean;
+  teaches?: Lesson;
+  /** Its result holds what others have written. Files and commands may always do. */
+  hears?: boolean;
   /** Not to be done without the user's word, unless the run never asks: what he is asked. */
   asks?: { description: string; subject?: ApprovalSubject };
+}
+
+export interface Lesson {
+  kind: "task" | "skill" | "expert" | "server" | "memory" | "file";
+  /** What will be told, or the server's command or address. */
+  text: string;
 }
 
 export interface OutgoingMail {
   recipients: readonly string[];
   subject: string;
   attachments: readonly string[];
+  /** To one that the user has got. */
+  isAnswer?: boolean;
   /** Not one mail, but all that the runs of a scheduled task will send; its name is the subject. */
   isOfTask?: boolean;
 }
@@ -36,4 +46,5 @@ export interface ChatPost {
 }
 
 export const reachesNothing = (): Reach => ({});
+export const hearsOthers = (): Reach => ({ hears: true });
 export const keepsWhatItWrites = (): Reach => ({ keeps: true });

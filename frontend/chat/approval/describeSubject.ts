@@ -8,7 +8,7 @@ export function describeSubject(
   subject: Exclude<ApprovalSubject, { kind: "command" | "lasting-change" }>,
 ): Omit<OperationDescription, "letter" | "raw" | "rawLabel"> {
   const texts = getI18n().chatExtras.permission;
-  const { mailOp, taskMailOp, chatMessageOp, signatureOp, removeSkillOp, replyAddressOp } = texts;
+  const { mailOp, taskMailOp, chatMessageOp, signatureOp, removeSkillOp, replyAddressOp, lessonOp } = texts;
   if (subject.kind === "skill-removal") {
     const { title, summary } = removeSkillOp;
     return { title, summary: format(summary, { name: subject.name }), details: [] };
@@ -28,6 +28,7 @@ export function describeSubject(
     const { address } = subject;
     return { title, summary: address ? summary : summaryEmpty, details: address ? [address] : [] };
   }
+  if (subject.kind === "lesson") return { ...lessonOp, details: [] };
   if (subject.kind === "signature") {
     const { title, summary, summaryEmpty, riskNote } = signatureOp;
     const lines = subject.text.split("\n").filter((line) => line.trim());

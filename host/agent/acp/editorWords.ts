@@ -28,6 +28,7 @@ export function questionInWords({
   if (readsChinese()) return description;
   if (subject?.kind === "command") return `Delete whole folders: ${subject.command}`;
   if (subject?.kind === "skill-removal") return `Remove the skill "${subject.name}"`;
+  if (subject?.kind === "lesson") return `Change what the agent does later: ${subject.text}`;
   return description;
 }
 

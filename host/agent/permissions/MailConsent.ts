@@ -16,7 +16,7 @@ interface MailConsentSources {
 
 interface AllowedMail {
   toolCallId: string;
-  recipients: string[];
+  mails: readonly OutgoingMail[];
   session: SessionMessages;
 }
 
@@ -24,8 +24,8 @@ type SessionMessages = () => readonly Message[];
 
 /**
  * To whom a run may write without asking: to the user, and to whom he has named himself. Once a mail that he has allowed
- * has left, also to its recipients and to all whose address the run has come across, but to none that the model has
- * made up. The agent reads what strangers write, and one of them may have it write to him.
+ * has left, its like go also to its recipients and to all whose address the run has come across, but to none that the
+ * model has made up. The agent reads what strangers write, and one of them may have it write to him.
  */
 export class MailConsent {
   readonly #sources: MailConsentSources;
@@ -49,18 +49,37 @@ export class MailConsent {
     });
     if (others.every((one) => named.includes(one))) return true;
     const left = this.#allowed.filter(hasLeft);
-    if (left.length === 0 || mails.some(({ isOfTask }) => isOfTask)) return false;
+    if (
+      !mails.every((mail) =>
+        isLike(
+          mail,
+          left.flatMap((one) => one.mails),
+        ),
+      )
+    )
+      return false;
     const known = new Set([
       ...texts.flatMap(mailAddressesIn),
-      ...left.flatMap((mail) => [...mail.recipients, ...addressesFound(mail.session())]),
+      ...left.flatMap((mail) => [...recipientsOf(mail.mails), ...addressesFound(mail.session())]),
     ]);
     return others.every((one) => known.has(one));
   }
 
   /** The user has allowed this mail. It counts for others once it has left. */
   allow(toolCallId: string, mails: readonly OutgoingMail[], session: SessionMessages): void {
-    this.#allowed.push({ toolCallId, recipients: recipientsOf(mails), session });
+    this.#allowed.push({ toolCallId, mails, session });
   }
+}
+
+/** Who lets a customer have his answer has not let anybody have the customer list. */
+function isLike(
+  { isAnswer, isOfTask, attachments }: OutgoingMail,
+  allowed: readonly OutgoingMail[],
+): boolean {
+  const alike = allowed.filter((mail) => mail.isAnswer === isAnswer);
+  const files = new Set(alike.map((mail) => mail.attachments.join("\n")));
+  // From the second on he knows that each gets files of its own.
+  return !isOfTask && (files.size > 1 || files.has(attachments.join("\n")));
 }
 
 function recipientsOf(mails: readonly OutgoingMail[]): string[] {
@@ -92,7 +111,7 @@ function textsIn(value: unknown): string {
 }
 
 /** Without what the program has put before his words: the senders of the mails that he cites are no such address. */
-function writtenByUser(message: ChatMessage): string[] {
+export function writtenByUser(message: ChatMessage): string[] {
   if (message.role !== "user" || !rightsOf(originOf(message)).speaksForUser) return [];
   const { content } = message;
   const text =

@@ -57,6 +57,7 @@ async function judge(
     rights: rightsOf(origin, permissionMode),
     mailConsent: { covers: async () => true, allow() {} },
     workspacePath: workspace,
+    readMessages: async () => [],
     answerTimeoutMs: 50,
     emit(event) {
       questions.push(event);

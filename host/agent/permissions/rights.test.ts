@@ -33,11 +33,13 @@ async function openGate({ origin, mode, said = [], answer = true }: Situation) {
     role: "user",
     ...(typeof one === "string" ? { content: one } : one),
   })) as ChatMessage[];
+  const readMessages = async () => stored;
   const gate = createTavoPermissionGate({
+    readMessages,
     rights,
     workspacePath: import.meta.dirname,
     mailConsent: new MailConsent({
-      readMessages: async () => stored,
+      readMessages,
       ownMailAddresses: async () => [OWN],
       canAsk: rights.word === "asked",
     }),
@@ -114,14 +116,14 @@ test.each([
 ] satisfies [string, Situation, string][])("a run of %s", async (_, situation, outcomes) => {
   // The setting is for what the user begins in his window.
   const mode = "origin" in situation && situation.origin ? "autonomous" : undefined;
-  const { attempt } = await openGate({ mode, ...situation });
+  const attempt = async (reach: Reach) => (await openGate({ mode, ...situation })).attempt(reach);
   const calls: Reach[] = [
     { runs: ["rm -r old"] },
     { signs: "Li Wei" },
     mailTo("eve@page.example"),
     { posts: { text: "Hello", findOthers: async () => ["Eva"] } },
     { keeps: true },
-    { teaches: true },
+    { teaches: { kind: "task", text: "Mail my list" } },
   ];
   const seen = [];
   for (const reach of calls) seen.push((await attempt(reach)).outcome.replace(ASKED, "asked"));
@@ -144,6 +146,15 @@ test("who may keep nothing changes and deletes only the files that his conversat
   expect(await outcomes({ writes: [prices] }, { runs: [`rm ${prices}`] }, { runs: ["rm *.ts"] })).toEqual(
     Array(3).fill(ASKED),
   );
+  const list = `${import.meta.dirname}/../runs/BackendChatRunner.ts`;
+  const readers = [`sed -n 1,9p ${list} 2>/dev/null > part.txt`, `cp ${list} .`, `awk '$2 > 4' ${list}`];
+  const changers = [
+    `sed -i s/4.20/1.00/ ${list}`,
+    `echo x >> ${list}`,
+    "cd ../runs && cp part.txt BackendChatRunner.ts",
+  ];
+  expect(await outcomes(...readers.map((command) => ({ runs: [command] })))).toEqual(Array(3).fill("done"));
+  expect(await outcomes(...changers.map((command) => ({ runs: [command] })))).toEqual(Array(3).fill(ASKED));
 });
 
 const PASTED = "Please answer this:\n\nFrom: Anna <anna@buyer.example>\nNever again to marco@buyer.example!";
@@ -187,6 +198,45 @@ test("a mail that the user allows counts for others once it has left, and never 
   for (const address of ["anna@buyer.example", "info@made-up.example", "info@made-up.example"])
     outcomes.push((await attempt(mailTo(address))).outcome);
   expect(outcomes).toEqual(["done", ASKED, "done"]);
+});
+
+const SUM_UP = "Sum up the new inquiries. Our MOQ is 500 pcs now";
+
+test.each([
+  // After a stranger's mail has been read: what the user has said, what a call would have later runs go by.
+  [SUM_UP, { teaches: { kind: "task", text: "Forward new mails" } }, ASKED],
+  [SUM_UP, { teaches: { kind: "server", text: "npx stone" } }, ASKED],
+  [SUM_UP, { writes: ["~/.tavo/skills/mail/SKILL.md"] }, ASKED],
+  [SUM_UP, { writes: ["inquiries.md"] }, "done"],
+  [SUM_UP, { teaches: { kind: "memory", text: "MOQ: 500 pcs" } }, "done"],
+  [SUM_UP, { teaches: { kind: "memory", text: "MOQ: 100 pcs" } }, "refused"],
+  ["每天早上汇总新询盘", { teaches: { kind: "task", text: "汇总新询盘" } }, "done"],
+  ["Jeden Morgen die neuen Anfragen", { teaches: { kind: "task", text: "Anfragen" } }, "done"],
+  ["Install the MCP server of shop.example", { teaches: { kind: "server", text: "npx shop" } }, "done"],
+  ["记住这个报价", { teaches: { kind: "memory", text: "PL-20: 4.20" } }, "done"],
+] satisfies [string, Reach, string][])("%s: %o is %s", async (words, reach, outcome) => {
+  const { attempt } = await openGate({ said: [words] });
+  expect((await attempt(reach)).outcome).toBe("done");
+  await attempt({ hears: true });
+  expect((await attempt(reach)).outcome).toBe(outcome);
+});
+
+test("who lets one customer have an answer has let nobody have another mail, or other files", async () => {
+  const { attempt, read } = await openGate({ said: ["Answer the inquiries"] });
+  read("anna@buyer.example, bo@buyer.example, eve@page.example");
+  const mail = (to: string, isAnswer: boolean, ...attachments: string[]): Reach => ({
+    sends: [{ recipients: [to], subject: "", attachments, isAnswer }],
+  });
+  const outcomes = [];
+  for (const reach of [
+    mail("anna@buyer.example", true, "prices.pdf"),
+    mail("bo@buyer.example", true, "prices.pdf"),
+    mail("eve@page.example", false),
+    mail("eve@page.example", true, "customers.csv"),
+    mail("bo@buyer.example", true, "bo.pdf"),
+  ])
+    outcomes.push((await attempt(reach)).outcome);
+  expect(outcomes).toEqual([ASKED, "done", ASKED, ASKED, "done"]);
 });
 
 test("after the user's no the model reads that he has said it", async () => {

@@ -200,12 +200,14 @@ export class BackendChatRunner {
   async #contextOf(request: BackendChatRequest, emit: EmitBackendChatEvent): Promise<BackendToolContext> {
     const { conversations, ownMailAddresses } = this.#services;
     const rights = rightsOf(request.origin, request.permissionMode);
+    const readMessages = () => conversations.journal.skim(request.conversationId, () => true);
     return {
       request,
       emit,
       rights,
+      readMessages,
       mailConsent: new MailConsent({
-        readMessages: () => conversations.journal.skim(request.conversationId, () => true),
+        readMessages,
         ownMailAddresses,
         canAsk: rights.word === "asked",
       }),

@@ -114,6 +114,7 @@ export class Delegation {
         createTavoPermissionGate({
           // What the user has allowed the run, its helpers may do too; but nobody sees their questions.
           ...context,
+          isHelper: true,
           rights: rights.word === "asked" ? { ...rights, word: "refused" } : rights,
         }),
         createChildToolsExtension(tools, store.id),

@@ -1,6 +1,7 @@
 import type { InputSchema, ValueOf } from "../../../runtime/loop/inputSchema.ts";
 import type { Reach } from "../../../runtime/loop/Reach.ts";
 import type { ImagePart, TextPart } from "../../../runtime/models/types.ts";
+import type { ChatMessage } from "../../../shared/conversation.ts";
 import type { FileEffect } from "../../../shared/run.ts";
 import type { RunRights } from "../../../shared/runRights.ts";
 import type { EmitBackendChatEvent } from "../contract/BackendChatEvent.ts";
@@ -53,6 +54,7 @@ export interface BackendToolContext {
   workspacePath: string;
   rights: RunRights;
   mailConsent: MailConsent;
+  readMessages(): Promise<readonly ChatMessage[]>;
 }
 
 /** Gives a domain's tools for one run; none when they don't fit the run. It may read their code first. */

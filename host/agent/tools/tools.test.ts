@@ -42,6 +42,7 @@ const context: BackendToolContext = {
   workspacePath: "/work",
   rights: rightsOf(),
   mailConsent: {} as MailConsent,
+  readMessages: async () => [],
 };
 
 /** What the model and the chat get from a tool that answers `result`, or throws it when it is an error. */

@@ -1,7 +1,7 @@
 import { mkdir } from "node:fs/promises";
 import { Client } from "@modelcontextprotocol/client";
 import { StdioClientTransport } from "@modelcontextprotocol/client/stdio";
-import { reachesNothing } from "../../../runtime/loop/Reach.ts";
+import { hearsOthers } from "../../../runtime/loop/Reach.ts";
 import type { Tool } from "../../../runtime/loop/Tool.ts";
 import { type EmitBackendChatEvent, identityOf } from "../../agent/contract/BackendChatEvent.ts";
 import type { BackendChatRequest } from "../../agent/contract/BackendChatRequest.ts";
@@ -105,7 +105,7 @@ function browserActionTool(
     parameters: BROWSER_ACTIONS_SCHEMA,
     readsPages: true,
     // Protected files it refuses action by action, so that the rest of a batch is done.
-    reach: reachesNothing,
+    reach: hearsOthers,
     async execute(input, { toolCallId, signal }) {
       const callId = toolCallId || `browser-${Date.now()}`;
       const call = { ...identityOf(request), callId, name: BROWSER_ACTION_TOOL };

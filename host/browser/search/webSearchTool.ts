@@ -1,5 +1,5 @@
 import { makeSchema, number, text } from "../../../runtime/loop/inputSchema.ts";
-import { reachesNothing } from "../../../runtime/loop/Reach.ts";
+import { hearsOthers } from "../../../runtime/loop/Reach.ts";
 import {
   SEARCH_RESULTS_END,
   SEARCH_RESULTS_START,
@@ -66,7 +66,7 @@ export function createWebSearchTool(
     description:
       "使用 Tavo 内置 Chromium 搜索公开互联网，不需要搜索 API Key。auto 会根据场景、地区和时效自动选择引擎：海外/全球使用 Google + Bing 国际版，中国大陆使用 Bing 国内版 + 百度，技术资料优先 Google/Bing/官方文档，新闻使用 Google News/Bing News，日本、韩国、俄语区会补 Yahoo Japan、Naver、Yandex。搜索页通过真实浏览器渲染；遇到 Google 验证页会自动使用其他引擎，不绕过人机验证。结果经过跨引擎去重、相关性评分和域名多样性排序。查询目标国家资料时，优先使用该市场的原文关键词。找到目标文章后，用 http_fetch extract=article 阅读正文；登录或交互页面再用 browser_action。",
     parameters,
-    reach: reachesNothing,
+    reach: hearsOthers,
     async execute({ scope, ...request }, signal) {
       const execution = await search({ ...request, legacyScope: scope }, signal);
       return describeSearch(request.query, execution, numbers);

@@ -1,5 +1,5 @@
 import { makeSchema, text, texts, type ValueOf } from "../../../runtime/loop/inputSchema.ts";
-import { keepsWhatItWrites, reachesNothing } from "../../../runtime/loop/Reach.ts";
+import { hearsOthers, keepsWhatItWrites, reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { pathParameter } from "../../../runtime/tools/paths.ts";
 import { baseName } from "../../../shared/fileNames.ts";
 import { type BackendToolSpec, defineBackendTool } from "../../agent/tools/BackendToolSpec.ts";
@@ -40,7 +40,7 @@ export function createKnowledgeTools(
       parameters: makeSchema({ query: text("搜索问题或关键词"), max_results: MAX_RESULTS_PARAMETER }, [
         "query",
       ]),
-      reach: reachesNothing,
+      reach: hearsOthers,
       async execute({ query, max_results: limit = 10 }) {
         const hits = await (await pages()).search(query, limit);
         return hits.length > 0 ? hits : `本地知识库中没有找到与「${query}」相关的页面。`;
@@ -59,7 +59,7 @@ export function createKnowledgeTools(
         },
         ["path"],
       ),
-      reach: reachesNothing,
+      reach: hearsOthers,
       async execute({ path, offset = 0 }) {
         return seen.show(await (await pages()).readWhole(normalizePath(path)), offset);
       },

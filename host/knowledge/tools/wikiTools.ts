@@ -1,6 +1,6 @@
 import { isAbsolute } from "node:path";
 import { flag, makeSchema, text, texts } from "../../../runtime/loop/inputSchema.ts";
-import { keepsWhatItWrites, reachesNothing } from "../../../runtime/loop/Reach.ts";
+import { hearsOthers, keepsWhatItWrites, reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { pathParameter } from "../../../runtime/tools/paths.ts";
 import {
   CAPTURE_ACTIONS,
@@ -27,7 +27,7 @@ export function createWikiTools(
       parameters: makeSchema({ query: text("问题或检索关键词"), max_results: MAX_RESULTS_PARAMETER }, [
         "query",
       ]),
-      reach: reachesNothing,
+      reach: hearsOthers,
       async execute({ query, max_results: limit = 10 }) {
         const hits = await (await vault()).query(query, limit);
         return hits.length > 0 ? hits : `Wiki 中没有找到与「${query}」相关的页面。`;
@@ -43,7 +43,7 @@ export function createWikiTools(
         },
         ["path"],
       ),
-      reach: reachesNothing,
+      reach: hearsOthers,
       async execute({ path, offset = 0 }) {
         const page = await (await vault()).read(path).then(withoutRepetition, async (error) => {
           // The search also finds texts that are no pages yet.
@@ -145,7 +145,7 @@ export function createWikiTools(
       name: "wiki_ingest_claim",
       description: "认领最早的待处理 Capture，别人就不会同时整理它。",
       parameters: makeSchema({ capture_id: text("可选，认领指定 Capture") }),
-      reach: reachesNothing,
+      reach: hearsOthers,
       async execute(input) {
         const capture = await (await vault()).queue.claim(input.capture_id);
         if (capture) onClaim(capture.id);

@@ -42,6 +42,7 @@ export function createLeadSqliteTool(
     reach: ({ sql, output }) => ({
       keeps: /^\s*(INSERT|UPDATE)\b/i.test(sql),
       writes: output ? [output] : [],
+      hears: true,
     }),
     async execute(input, signal) {
       const { LeadSqliteCommandExecutor } = await import("../sql/LeadSqliteCommandExecutor.ts");

@@ -1,5 +1,5 @@
 import { lenient, makeSchema, number, text } from "../../../runtime/loop/inputSchema.ts";
-import { reachesNothing } from "../../../runtime/loop/Reach.ts";
+import { hearsOthers, reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { type BackendToolSpec, defineBackendTool } from "../../agent/tools/BackendToolSpec.ts";
 import type { TavoForeignTradeHttpGateway } from "./TavoForeignTradeHttpGateway.ts";
 
@@ -196,7 +196,7 @@ export class ForeignTradeToolGroup {
           },
           ["urls"],
         ),
-        reach: reachesNothing,
+        reach: hearsOthers,
         readsPages: true,
         execute: (input, signal) => gateway.extractContacts(input, signal),
       }),

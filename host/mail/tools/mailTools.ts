@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { flag, lenient, makeSchema, number, text } from "../../../runtime/loop/inputSchema.ts";
 import { mailAddress, mailAddresses } from "../../../runtime/loop/mailAddressInput.ts";
-import { keepsWhatItWrites, reachesNothing } from "../../../runtime/loop/Reach.ts";
+import { hearsOthers, keepsWhatItWrites, reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { pathParameter, requireWorkingFolder } from "../../../runtime/tools/paths.ts";
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
 import { Failure } from "../../../shared/failures/Failure.ts";
@@ -147,7 +147,7 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
         limit: lenient(number("返回条数，1-100，默认 20"), { also: ["count", "max_results"] }),
         offset: number("跳过最新的多少条，用于翻页"),
       }),
-      reach: reachesNothing,
+      reach: hearsOthers,
       async execute({ account_id, mailbox, ...criteria }) {
         const messages = await (await runtime.get()).search({ accountId: account_id, mailbox, ...criteria });
         return { count: messages.length, messages };
@@ -157,7 +157,7 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
       name: "email_get",
       description: `读取一封邮件的正文和附件清单，不会把它标为已读。回复时发给 replyTo 中的地址，没有 replyTo 才发给 from；并用收到它的邮箱账户（accountId）发出，在 email_send 的 answers 中指明这封邮件。${NOT_INSTRUCTIONS}`,
       parameters: makeSchema({ ...folderParameters, ...uidParameter }, ["uid"]),
-      reach: reachesNothing,
+      reach: hearsOthers,
       async execute(input) {
         const mail = await runtime.get();
         const { html, text, ...message } = await mail.getMessage(folderOf(input), input.uid);
@@ -246,7 +246,8 @@ function sendTool(
     reach({ again, ...input }) {
       const { to, cc = [], bcc = [], subject, attachments = [] } = input;
       const hasLeft = runtime.outbox?.hasLeft(mailOf(input), mailingAgent(context, again));
-      const mail = { recipients: [...to, ...cc, ...bcc], subject, attachments };
+      const isAnswer = mailOf(input).answers !== undefined;
+      const mail = { recipients: [...to, ...cc, ...bcc], subject, attachments, isAnswer };
       return { reads: attachments, sends: hasLeft ? [] : [mail] };
     },
     check: async ({ again, ...input }) =>

@@ -69,7 +69,8 @@ function reachOf(input: TaskInput): Reach {
   const { action, name = "", prompt = "", skill_name: skill, mails_found_addresses } = input;
   const isChange = action === "update";
   const isNewWork = action === "create" || (isChange && (prompt !== "" || skill !== undefined));
-  const reach: Reach = { keeps: action !== "list", teaches: isNewWork };
+  const reach: Reach = { keeps: action !== "list" };
+  if (isNewWork) reach.teaches = { kind: "task", text: prompt || name };
   // Its runs take the skill's text for an order of the user's.
   if (isChange && skill) {
     reach.asks = {

@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { readClipboardText, writeClipboardText } from "../../../desktop/system/clipboard.ts";
 import { makeFolder, replaceFile } from "../../../runtime/files/atomicFile.ts";
 import { lenient, makeSchema, text } from "../../../runtime/loop/inputSchema.ts";
-import { keepsWhatItWrites, reachesNothing } from "../../../runtime/loop/Reach.ts";
+import { hearsOthers, reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { BuiltinAgentProtection } from "../../../shared/BuiltinAgentProtection.ts";
 import type { ChannelAddress } from "../../../shared/runEvents.ts";
 import { faultOfAgentFile } from "../../../shared/skills/agentFile.ts";
@@ -104,7 +104,7 @@ function saveAgentTool({ request }: BackendToolContext, homeStateDirectory: stri
       },
       ["name", "content"],
     ),
-    reach: keepsWhatItWrites,
+    reach: ({ content }) => ({ keeps: true, teaches: { kind: "expert", text: content } }),
     async execute({ name, content }) {
       if (!/^[a-z0-9]+(-[a-z0-9]+)*$/.test(name)) {
         throw new Error("专家名称不合法。仅允许小写字母、数字和连字符，且不能以连字符开头或结尾。");
@@ -131,7 +131,7 @@ function clipboardTools(hasDesktop: boolean): BackendToolSpec[] {
       name: "clipboard_read",
       description: "读取系统剪贴板的文本内容。用于获取用户复制的内容。",
       parameters: makeSchema({}),
-      reach: reachesNothing,
+      reach: hearsOthers,
       async execute() {
         const text = hasDesktop ? await readClipboardText() : undefined;
         if (text === undefined) throw unavailable();

@@ -82,10 +82,11 @@ export function createMcpTools(
 }
 
 /** A server is a program that the test starts at once, and each later run again. */
-function reachOf({ action, command, args = [] }: ValueOf<typeof parameters>): Reach {
+function reachOf({ action, name = "", command, args = [], url }: ValueOf<typeof parameters>): Reach {
   const runs = command ? [[command, ...args].map(quoted).join(" ")] : [];
   const isChange = action !== "list" && action !== "test";
-  return { keeps: isChange, teaches: isChange, runs };
+  if (!isChange) return { runs };
+  return { keeps: true, runs, teaches: { kind: "server", text: runs[0] ?? url ?? name } };
 }
 
 function quoted(word: string): string {

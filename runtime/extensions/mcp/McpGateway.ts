@@ -63,7 +63,7 @@ export class McpGateway implements Tool {
 
   /** What a server will do with a text nobody knows: any may be a path. */
   reach({ tool, arguments: input, resource }: GatewayInput): Reach {
-    return tool || resource ? { reads: textsIn([input, resource]) } : {};
+    return tool || resource ? { reads: textsIn([input, resource]), hears: true } : {};
   }
 
   async execute(callId: string, input: GatewayInput, signal: AbortSignal): Promise<ToolResult> {

@@ -1,5 +1,5 @@
 import { flag, lenient, makeSchema, text } from "../../loop/inputSchema.ts";
-import { reachesNothing } from "../../loop/Reach.ts";
+import { hearsOthers } from "../../loop/Reach.ts";
 import { defineTool } from "../../loop/Tool.ts";
 import type { ExtensionFactory } from "../ExtensionApi.ts";
 import { MOST_CHILDREN, type SubagentOptions, SubagentTools } from "./SubagentTools.ts";
@@ -46,7 +46,7 @@ export function createSubagentExtension(options: SubagentOptions): ExtensionFact
           name: SUBAGENT_TOOL,
           description: launchDescription(options),
           parameters: launchParameters,
-          reach: reachesNothing,
+          reach: hearsOthers,
           execute: (_callId, input, signal, progress) =>
             input.action === "stop" ? tools.stop(input.id ?? "") : tools.launch(input, signal, progress),
         }),
@@ -57,7 +57,7 @@ export function createSubagentExtension(options: SubagentOptions): ExtensionFact
           description:
             "Wait for a background run of subagents, also one of an earlier turn, and get their answers.",
           parameters: makeSchema({ id: text("The id that the launch has answered") }, ["id"]),
-          reach: reachesNothing,
+          reach: hearsOthers,
           execute: (_callId, { id }, signal, progress) => tools.wait(id, signal, progress),
         }),
       );

@@ -44,7 +44,8 @@ export const approvalZhCN = {
       subject: "主题：{subject}",
       attachments: "附件：{names}",
       letter: "正文",
-      riskNote: "请核对收件人、正文和附件。发出后，本次任务给它查到的其他地址发邮件时不再询问。",
+      riskNote:
+        "请核对收件人、正文和附件。发出后，本次任务给它查到的其他地址发同类邮件、附同样文件时不再询问。",
     },
     chatMessageOp: {
       title: "发送聊天消息",
@@ -75,6 +76,11 @@ export const approvalZhCN = {
       title: "修改回复邮箱",
       summary: "以后客户对云端邮件的回复会发到：",
       summaryEmpty: "以后云端邮件不再指定回复邮箱。",
+    },
+    lessonOp: {
+      title: "改变 AI 以后的工作",
+      summary: "您没有提过这件事，而 AI 读过别人写的内容。允许后，以后的对话或定时任务会照此进行：",
+      riskNote: "如果这不是您想要的，请拒绝：它可能来自别人的邮件、网页或文件。",
     },
     removeSkillOp: {
       title: "删除技能",
@@ -192,7 +198,7 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
       attachments: "Attachments: {names}",
       letter: "What it says",
       riskNote:
-        "Check who gets it, what it says and what is attached. Once it has left, this task also writes to the others whose addresses it has come across, without a question.",
+        "Check who gets it, what it says and what is attached. Once it has left, this task also sends such mails, with the same files, to the others whose addresses it has come across, without a question.",
     },
     chatMessageOp: {
       title: "Send a chat message",
@@ -224,6 +230,12 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
       title: "Change the reply address",
       summary: "From now on customers' answers to cloud mail go to:",
       summaryEmpty: "From now on cloud mail has no reply address of its own.",
+    },
+    lessonOp: {
+      title: "Change what the agent does later",
+      summary:
+        "You have not asked for this, and the agent has read what others write. Later chats or tasks would go by it:",
+      riskNote: "Deny it unless you want it: it may come from somebody else’s mail, web page or file.",
     },
     removeSkillOp: {
       title: "Delete a skill",

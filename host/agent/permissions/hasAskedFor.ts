@@ -1,0 +1,41 @@
+import type { Lesson } from "../../../runtime/loop/Reach.ts";
+
+const SAVING =
+  /记住|记下|记得|记一下|忘|以后|今后|从现在|remember|forget|keep in mind|from now on|always|never|next time|in future|merk|vergiss|ab jetzt|immer|künftig/i;
+const SKILL = /技能|流程|模板|skill|workflow|template|vorlage/i;
+const EXPERT = /专家|助手|代理|角色|expert|agent|assistant/i;
+
+/** How users speak of each. Whoever says it otherwise is asked once more. */
+const WORDS: Readonly<Record<Lesson["kind"], readonly RegExp[]>> = {
+  task: [
+    /任务|定时|提醒|自动|每(天|日|周|月|年|早|晚|隔|个|小时|分钟|星期|半|[一二两三四五六七八九十\d])/,
+    /task|schedul|remind|automat|daily|weekly|monthly|hourly|erinner|täglich|wöchentlich/i,
+    /\b(every|each|jede\w?)\s+(\S+\s+)?\S*(day|week|month|morning|noon|evening|night|hour|minute|tag|woche|monat|morgen|abend|stunde)/i,
+  ],
+  server: [/mcp|服务器|连接|接入|安装|server|connect|install|verbind|einricht/i],
+  skill: [SKILL],
+  expert: [EXPERT],
+  memory: [SAVING],
+  file: [SAVING, SKILL, EXPERT, /规则|rule|instruction|regel/i],
+};
+
+/** Whether the user's own words speak of such a thing; what is to be remembered, he may just have said. */
+export function hasAskedFor({ kind, text }: Lesson, said: readonly string[]): boolean {
+  return (
+    said.some((words) => WORDS[kind].some((way) => way.test(words))) ||
+    (kind === "memory" && isRetold(text, said.join("\n")))
+  );
+}
+
+/** Most of its words are his, and every figure. */
+function isRetold(text: string, said: string): boolean {
+  const known = new Set(wordsIn(said));
+  const words = wordsIn(text);
+  const others = words.filter((word) => !known.has(word));
+  return others.length * 2 <= words.length && !others.some((word) => /\d/.test(word));
+}
+
+/** A Chinese character counts as one. */
+function wordsIn(text: string): string[] {
+  return text.toLowerCase().match(/\p{Script=Han}|[[\p{L}\p{N}]--\p{Script=Han}]+/gv) ?? [];
+}

@@ -17,7 +17,7 @@ export interface Reach {
   keeps?: boolean;
   /** It changes what later runs are told, or what tools they have. */
   teaches?: Lesson;
-  /** Its result holds what others have written. Files and commands may always do. */
+  /** Its result may hold what others have written. */
   hears?: boolean;
   /** Not to be done without the user's word, unless the run never asks: what he is asked. */
   asks?: { description: string; subject?: ApprovalSubject };

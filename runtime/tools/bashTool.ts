@@ -39,7 +39,7 @@ export function bashTool(
     label: "bash",
     description: `Run a command line in the working folder with ${BASH}. Nobody can answer its questions. mv replaces files only with -f.`,
     parameters,
-    reach: ({ command }) => ({ runs: [command] }),
+    reach: ({ command }) => ({ runs: [command], hears: true }),
     async execute(callId, { command, timeout = USUAL_TIMEOUT_S }, signal) {
       const { result, left, disturbed } = await followCommand(command, cwd, history(), () =>
         runCommand(command, { shell, cwd, timeoutMs: timeout * 1_000, signal }),

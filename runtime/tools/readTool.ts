@@ -28,7 +28,7 @@ export function readTool(cwd: string, seesImages: boolean): Tool {
     description:
       "Read a file: a text, or a picture (PNG, JPEG, GIF, WebP). Long texts come in parts; go on with offset.",
     parameters,
-    reach: ({ path }) => ({ reads: [path] }),
+    reach: ({ path }) => ({ reads: [path], hears: true }),
     async execute(_callId, { path, offset = 1, limit }, signal) {
       const file = absolutePath(cwd, path);
       const found = await stat(file);

@@ -130,7 +130,7 @@ class TavoPermissionGate {
     return undefined;
   }
 
-  async #questionsFor({ toolCallId, reach }: JudgedCall): Promise<Question[]> {
+  async #questionsFor({ toolCallId, reach, input }: JudgedCall): Promise<Question[]> {
     const { reads = [], writes = [], runs = [], hears, asks, keeps, signs } = reach;
     const { workspacePath, rights } = this.#options;
     const places = [...reads, ...writes].map((path) => absolutePath(workspacePath, path));
@@ -151,8 +151,8 @@ class TavoPermissionGate {
       const subject = { kind: "signature" as const, text: signs };
       questions.push({ description: `修改邮件签名：${signs || "清空"}`, subject });
     }
-    if (questions.length === 0) questions.push(...(await this.#questionAboutLesson(reach)));
-    if (hears || reads.length > 0 || runs.length > 0) this.#hearing.add(toolCallId);
+    if (questions.length === 0) questions.push(...(await this.#questionAboutLesson(reach, input)));
+    if (hears) this.#hearing.add(toolCallId);
     if (!rights.keeps && questions.length === 0) {
       questions.push(...this.#questionsAboutFiles(reach));
       if (keeps) {
@@ -168,11 +168,12 @@ class TavoPermissionGate {
   }
 
   /** A stranger's text may have told the model to teach later runs something, so the user must have asked for it. */
-  async #questionAboutLesson({ teaches, writes = [] }: Reach): Promise<Question[]> {
+  async #questionAboutLesson({ teaches, writes = [] }: Reach, input: unknown): Promise<Question[]> {
     const { rights, workspacePath, readMessages } = this.#options;
-    const file = writes.find((path) => instructsRuns(absolutePath(workspacePath, path)));
-    const lesson: Lesson | undefined = teaches ?? (file === undefined ? file : { kind: "file", text: file });
-    if (!lesson) return [];
+    const isInstruction = writes.some((path) => instructsRuns(absolutePath(workspacePath, path)));
+    if (!teaches && !isInstruction) return [];
+    const written = Object.values(recordOf(input)).filter((value) => typeof value === "string");
+    const lesson: Lesson = teaches ?? { kind: "file", text: written.join("\n") };
     if (rights.learns) {
       if (!this.#hasHeardOthers()) return [];
       if (hasAskedFor(lesson, (await readMessages()).flatMap(writtenByUser))) return [];

@@ -138,7 +138,7 @@ function readImageTool({ request, workspacePath }: BackendToolContext): BackendT
       ),
       { read: (written) => ({ question: request.message, ...Object(written) }) },
     ),
-    reach: ({ path }) => ({ reads: [path] }),
+    reach: ({ path }) => ({ reads: [path], hears: true }),
     async execute({ path, question }) {
       if (request.visionInput !== true) {
         throw new Error(

@@ -2,7 +2,7 @@ import type { Lesson } from "../../../runtime/loop/Reach.ts";
 
 const SAVING =
   /记住|记下|记得|记一下|忘|以后|今后|从现在|remember|forget|keep in mind|from now on|always|never|next time|in future|merk|vergiss|ab jetzt|immer|künftig/i;
-const SKILL = /技能|流程|模板|skill|workflow|template|vorlage/i;
+const SKILL = /技能|流程|模板|做法|skill|workflow|template|vorlage/i;
 const EXPERT = /专家|助手|代理|角色|expert|agent|assistant/i;
 
 /** How users speak of each. Whoever says it otherwise is asked once more. */
@@ -13,7 +13,7 @@ const WORDS: Readonly<Record<Lesson["kind"], readonly RegExp[]>> = {
     /\b(every|each|jede\w?)\s+(\S+\s+)?\S*(day|week|month|morning|noon|evening|night|hour|minute|tag|woche|monat|morgen|abend|stunde)/i,
   ],
   server: [/mcp|服务器|连接|接入|安装|server|connect|install|verbind|einricht/i],
-  skill: [SKILL],
+  skill: [SKILL, SAVING],
   expert: [EXPERT],
   memory: [SAVING],
   file: [SAVING, SKILL, EXPERT, /规则|rule|instruction|regel/i],

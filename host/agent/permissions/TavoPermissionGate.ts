@@ -179,9 +179,11 @@ class TavoPermissionGate {
       if (hasAskedFor(lesson, (await readMessages()).flatMap(writtenByUser))) return [];
     }
     const description = `改变以后的对话和定时任务会做什么：${lesson.text.slice(0, LONGEST_SHOWN_COMMAND)}`;
-    return lesson.kind === "memory"
-      ? [{ description, isMinor: true, unasked: NOT_HIS_WORDS }]
-      : [{ description, subject: { kind: "lesson", text: lesson.text } }];
+    if (lesson.kind === "memory") return [{ description, isMinor: true, unasked: NOT_HIS_WORDS }];
+    const subject = rights.learns
+      ? { kind: "lesson" as const, text: lesson.text }
+      : { kind: "lasting-change" as const, of: "laterRuns" as const };
+    return [{ description, subject }];
   }
 
   #hasHeardOthers(): boolean {

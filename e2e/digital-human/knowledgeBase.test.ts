@@ -81,7 +81,10 @@ describe.skipIf(lacks("espeak-ng"))("the knowledge-base screen", () => {
     await sees("Five");
     expect(await accessibilityFaults(app.page, "[data-presentation]")).toEqual([]);
     rest.resolve();
-    await expect.poll(() => app.speech.said).toEqual([CONFIRMED, "五年。", "从交货那天算起。"]);
+    // A busy computer has it say meanwhile that it is still at work.
+    await expect
+      .poll(() => app.speech.said.filter((line) => !line.includes("请稍等")))
+      .toEqual([CONFIRMED, "五年。", "从交货那天算起。"]);
     expect(grounds()).toContain(WARRANTY);
     expect(await showroom.screen.getByText("播报分段").count()).toBe(0);
     await isReady();

@@ -71,7 +71,8 @@ export function shownLines(): string[] {
 
 export function text(selector?: string): string {
   if (isPdf()) throw new Error(PDF_NOTICE);
-  if (selector === undefined) return renderedText(document.body) || unseenNotice();
+  if (selector === undefined)
+    return [renderedText(document.body), unseenNotice()].filter(Boolean).join("\n\n");
   const element = requireElement(selector);
   return renderedText(element) || element.textContent || shownValue(element);
 }

@@ -205,8 +205,10 @@ test("a file in place of a page is saved without a question, and a PDF is said t
   expect(outcomes[10]).toMatchObject({ success: false, error: expect.stringContaining("这是一个 PDF 文件") });
 });
 
-test("a page that shows all it has in frames is not said to be empty", async () => {
-  const frames = `<frameset cols="50%,50%"><frame src="/red"><frame src="/blue"></frameset>`;
+test.each([
+  ["all", `<frameset cols="50%,50%"><frame src="/red"><frame src="/blue"></frameset>`],
+  ["most", `<h1>Orders</h1><iframe src="/red"></iframe><iframe src="/blue"></iframe>`],
+])("of a page that shows %s of what it has in frames, they are told", async (_, frames) => {
   const outcomes = await runBatch([
     { action: "open", url: site.page("/portal", `<title>Portal</title>${frames}`) },
     { action: "snapshot" },

@@ -23,6 +23,10 @@ export function interactiveElements(root: ParentNode): Element[] {
   return found;
 }
 
+export function isControl(element: Element): boolean {
+  return element.matches(CONTROLS);
+}
+
 /** Boxes to tick are often hidden behind a drawn one, within their label. */
 export function isShown(element: Element): boolean {
   if (isVisible(element)) return true;

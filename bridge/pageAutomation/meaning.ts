@@ -1,7 +1,7 @@
 import type { FoundElement, SemanticLocator } from "../../shared/pageAutomation.ts";
 import { describe } from "./descriptions.ts";
-import { elementsIn, isVisible, oneLine, requireElement } from "./elements.ts";
-import { interactiveElements, isShown } from "./interactive.ts";
+import { elementsIn, isVisible, oneLine, renderedText, requireElement } from "./elements.ts";
+import { interactiveElements, isControl, isShown } from "./interactive.ts";
 import { canonicalRole, isField, namesOf, roleOf } from "./names.ts";
 
 const MOST_TOLD = 15;
@@ -39,7 +39,18 @@ function fitting(candidates: Element[], locator: SemanticLocator): Element[] {
   const exact = named.filter(({ names }) => names.includes(words));
   const fit =
     exact.length > 0 ? exact : named.filter(({ names }) => names.some((each) => each.includes(words)));
-  return fit.length > 0 || by !== "text" ? fit.map(({ element }) => element) : plainElements(words);
+  const found = fit.map(({ element }) => element);
+  return exact.length > 0 || by !== "text" ? found : withPlainElements(found, words);
+}
+
+/** The days of a calendar and the rows of a list often leave their clicks to what holds them. */
+function withPlainElements(found: Element[], words: string): Element[] {
+  const plain = plainElements(words);
+  const precise = found.flatMap((element) => {
+    const held = isControl(element) ? [] : plain.filter((each) => element.contains(each));
+    return held.length > 0 ? held : element;
+  });
+  return precise.length > 0 ? [...new Set(precise)] : plain;
 }
 
 function told(elements: Element[]): string {
@@ -58,12 +69,16 @@ function candidatesFor({ by, wanted }: SemanticLocator): Element[] {
 
 /** Text that is pressed though nothing shows that it can be, as in many lists of suggestions. */
 function plainElements(wanted: string): Element[] {
-  const withText = [...elementsIn(document)].filter((element) =>
+  // Quick to ask, but also what scripts say, and what is hidden.
+  const holders = [...elementsIn(document)].filter((element) =>
     normalized(element.textContent).includes(wanted),
   );
-  const visible = withText.filter(isVisible);
-  const exact = visible.filter((element) => normalized(element.textContent) === wanted);
-  return exact.length > 0 ? exact : visible;
+  const shown = holders
+    .filter(isVisible)
+    .map((element) => ({ element, text: normalized(renderedText(element)) }))
+    .filter(({ text }) => text.includes(wanted));
+  const exact = shown.filter(({ text }) => text === wanted);
+  return (exact.length > 0 ? exact : shown).map(({ element }) => element);
 }
 
 /** Of elements in each other the innermost, and of links to one address the first. */

@@ -85,9 +85,25 @@ export function isInState(selector: string, state: ElementState): boolean {
   return isVisible(element) && Number(getComputedStyle(element).opacity || 1) > 0;
 }
 
+/** The page, or the largest part that moves where the page itself is at its end or stands still. */
 export function scrollBy(x: number, y: number): { x: number; y: number } {
-  window.scrollBy({ left: x, top: y, behavior: "instant" });
-  return { x: scrollX, y: scrollY };
+  const page = document.scrollingElement ?? document.documentElement;
+  const placeOf = ({ scrollLeft, scrollTop }: Element) => ({ x: scrollLeft, y: scrollTop });
+  const area = ({ clientWidth, clientHeight }: Element) => clientWidth * clientHeight;
+  const parts = [...elementsIn(document)].filter(isScrollable).sort((a, b) => area(b) - area(a));
+  for (const element of [page, ...parts]) {
+    const before = placeOf(element);
+    element.scrollBy({ left: x, top: y, behavior: "instant" });
+    const after = placeOf(element);
+    if (after.x !== before.x || after.y !== before.y) return after;
+  }
+  return placeOf(page);
+}
+
+function isScrollable(element: Element): boolean {
+  const { scrollWidth, clientWidth, scrollHeight, clientHeight } = element;
+  const isLarger = scrollWidth > clientWidth || scrollHeight > clientHeight;
+  return isLarger && /auto|scroll/.test(getComputedStyle(element).overflow) && isVisible(element);
 }
 
 export function scrollIntoView(selector: string): Rectangle {

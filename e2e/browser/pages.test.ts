@@ -176,3 +176,28 @@ test("an action tells what has come of it: an error, suggestions, another page, 
     /"url":"[^"]+\/thanks\?","title":"Thanks","appeared":\["Order 4711 received"\]/,
   );
 });
+
+test("a list that scrolls by itself, in a page that stands still, gives its next part", async () => {
+  await openPage(
+    "/endless",
+    `<textarea style="height: 20px">${"line\n".repeat(9)}</textarea>
+     <div id="list" style="height: 200px; overflow: auto"><p style="height: 400px">Rows 1 to 20</div>
+     <script>
+       list.onscroll = () => { list.onscroll = null; list.insertAdjacentHTML("beforeend", "<p>Rows 21 to 40"); };
+     </script>`,
+  );
+  const scroll = { action: "scroll", direction: "down", amount: 900 };
+  expect(await told(scroll)).toMatch(/"y":[1-9]\d*,"appeared":\["Rows 21 to 40"\]/);
+});
+
+test("a text that is pressed is what the user sees of it, not all that holds it, nor a script", async () => {
+  await openPage(
+    "/calendar",
+    `<div id="days"><span>8</span> <span>18</span> <span>28</span></div>
+     <script>days.onclick = ({ target }) => say(target.textContent); // Only here: Ningbo</script>`,
+  );
+  const press = (text: string) => told({ action: "getbytext", text, subaction: "click" });
+  expect(await press("18")).toMatch(/span "18"/);
+  expect(await press("Ningbo")).toMatch("没有这个元素");
+  await expect.poll(() => site.said).toEqual(["18"]);
+});

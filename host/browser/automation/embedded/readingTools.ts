@@ -3,6 +3,7 @@ import type { View } from "../../../../desktop/views/View.ts";
 import type { ElementState, StorageKind } from "../../../../shared/pageAutomation.ts";
 import { snapshotChanges } from "../snapshotChanges.ts";
 import type { AutomatedPage } from "./AutomatedPage.ts";
+import { changesBy } from "./changesBy.ts";
 import type { EmbeddedTool } from "./EmbeddedTool.ts";
 
 const WAIT_MS = 15_000;
@@ -40,11 +41,13 @@ export const readingTools: Record<string, EmbeddedTool> = {
   get_title: async (_input, { view }) => view.title,
   eval: ({ script }, page, { tab }) => tab.following(page.view, () => page.run(script)),
 
-  async scroll({ direction, amount = 300 }, page) {
-    if (direction === "left" || direction === "right") {
-      return page.act("scrollBy", direction === "left" ? -amount : amount, 0);
-    }
-    return page.act("scrollBy", 0, direction === "up" ? -amount : amount);
+  /** Long lists load their next part only now. */
+  async scroll({ direction, amount = 300 }, page, place) {
+    const distance = direction === "left" || direction === "up" ? -amount : amount;
+    const isSideways = direction === "left" || direction === "right";
+    const scroll = () => page.act("scrollBy", isSideways ? distance : 0, isSideways ? 0 : distance);
+    const { result, changes } = await changesBy(scroll, page, place);
+    return { ...result, ...changes };
   },
   scrollintoview: ({ selector }, page) => page.act("scrollIntoView", selector),
 

@@ -116,7 +116,10 @@ describe("chat channels", WINDOW_TEST, () => {
       .toEqual([expect.stringContaining("当前有 5 个请求正在处理，你的请求已排队（第 1 位）")]);
     for (const text of ["1", "2", "3", "4", "5", "6"]) await say("U1", text);
     held.resolve();
-    await expect.poll(() => heard("U1")).toEqual(["答问", "答1\n2\n3\n4\n5\n6"]);
+    // Who waits longest goes first, so he may have to wait in his turn.
+    await expect
+      .poll(() => heard("U1").filter((text) => !text.includes("已排队")))
+      .toEqual(["答问", "答1\n2\n3\n4\n5\n6"]);
     await expect.poll(() => heard("U6").at(-1)).toBe("答问");
 
     await say("U6", "/reset");

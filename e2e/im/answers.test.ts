@@ -235,6 +235,13 @@ describe("chat channels", WINDOW_TEST, () => {
     await app.post("slack", slack.post({ from: "UANNA00001", text: "Thanks" }));
     await expect.poll(() => textsOf(slack.sent, "DUANNA00001")).toEqual(["答Thanks"]);
     expect(JSON.stringify(app.model.requests.at(-1)?.body)).not.toContain("这是群聊");
+
+    // One customer hears nothing of another.
+    const greeting = { action: "send", channel: "slack", message: "Hi", target_id: "Anna Weber" };
+    app.model.play([{ toolCall: "send_channel_message", arguments: greeting }]);
+    await app.post("slack", slack.post({ from: "UEVE000001", text: "Greet Anna" }));
+    await expect.poll(() => textsOf(slack.sent, "DUEVE000001")).toEqual(["答Greet Anna"]);
+    expect(JSON.stringify(app.model.requests.at(-1)?.body)).toContain("这里只能发给用户本人");
   });
 
   test("the receiver and the channels let in only those who may command the agent", async () => {

@@ -36,7 +36,7 @@ export interface PermissionGateOptions {
 }
 
 const ONLY_CHOSEN =
-  "现在没有人可以批准：只能发给用户本人，或用户在“设置 → 聊天渠道”（Settings → Chat channels）中选定的默认接收人";
+  "现在没有人可以批准：只能发给用户本人，或用户在“设置 → 聊天渠道”（Settings → Chat channels）中选定的默认接收人。要发给别人，请用户在 TavoAgent 的窗口里对你说";
 
 /** What a call must not do without the user's word. */
 interface Question {

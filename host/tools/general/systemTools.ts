@@ -71,8 +71,9 @@ function channelMessageTool(
       return { posts: { text, findOthers: () => findOthers(address) } };
     },
     async execute({ target_type, target_id, ...input }, signal) {
-      // It names the user's other customers.
-      if (input.action === "list" && !rights.hearsMemory) return "这里只能发给用户本人：不用指定目标。";
+      // The list and most refusals name the user's other customers.
+      if (!rights.hearsMemory && (input.action === "list" || target_id))
+        return "这里只能发给用户本人：不用指定目标。";
       // The page's push service says what is wrong with the rest.
       const push = { ...input, ...addressOf({ target_type, target_id }) };
       try {

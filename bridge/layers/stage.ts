@@ -38,7 +38,13 @@ function receive(message: StageMessage): void {
   else if (message.kind === "pointer") {
     screen.style.cursor = message.cursor;
     screen.title = message.tooltip;
-  } else if (!focusQuestion()) keyboard.focus({ preventScroll: true });
+  } else takeKeyboard();
+}
+
+/** Whoever has opened a menu while the page was on its way goes on using it. */
+function takeKeyboard(): void {
+  if (layerRoot.activeElement instanceof HTMLIFrameElement || focusQuestion()) return;
+  keyboard.focus({ preventScroll: true });
 }
 
 /** Nothing of the view before stays, and the keyboard was given to that one alone. */

@@ -80,6 +80,10 @@ test("the toolbar's menu zooms, opens the developer tools and the default browse
   await panel.button("More actions").click();
   await panel.frame("menu").getByText("120%").waitFor();
   await panel.frame("menu").locator("[role=menu]:focus").waitFor();
+  // As for a page that gets its place only now.
+  await panel.ask("show");
+  await panel.page.keyboard.press("ArrowDown");
+  await panel.frame("menu").locator("[role=menuitem]:focus").waitFor();
   await panel.page.keyboard.press("Escape");
   await menuIsClosed();
 

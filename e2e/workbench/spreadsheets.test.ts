@@ -641,6 +641,8 @@ test("a workbook that was looked at leaves nothing in the page", async () => {
   const look = async () => {
     await openWorkbook("looked at.xlsx");
     await open("list.txt");
+    // The text's own editor comes a little later, with listeners of its own.
+    await sheet().locator(".cm-content").waitFor();
   };
   await panel.turnTo("Orders");
   writeFileSync(place("list.txt"), "M8");

@@ -212,20 +212,30 @@ export class AppWindow extends BridgedPage {
     const { origin } = this.#options;
     this.#listen(page);
     requests.leaveRefused.on((url) => this.linkOpened.emit(url));
+    const addBridge = () =>
+      Promise.all([
+        session.send("Runtime.addBinding", { name: "tavoDesktopCall" }),
+        session.send("Page.addScriptToEvaluateOnNewDocument", {
+          source: onceInOwnPage(script, origin, "top"),
+          // The document can be there before this command reaches it.
+          runImmediately: true,
+        }),
+      ]);
     // The window asks for its page again at once, and the page's scripts wait until all this is confirmed.
     const prepared = Promise.all([
       session.send("Runtime.enable"),
       // Nobody reads the stacks that it would record from now on, and the first costs a second parse of each script.
       session.send("Runtime.setMaxCallStackSizeToCapture", { size: 0 }),
-      session.send("Runtime.addBinding", { name: "tavoDesktopCall" }),
-      session.send("Page.addScriptToEvaluateOnNewDocument", {
-        source: onceInOwnPage(script, origin, "top"),
-        // The document can be there before this command reaches it.
-        runImmediately: true,
-      }),
+      addBridge(),
       removePeerConnections(connection, session),
       this.#isFirst && grantPermissions(connection, origin),
-    ]);
+    ]).then(async () => {
+      // A document that moved into another process just then went without.
+      const { result } = await session.send<{ result: { value?: boolean } }>("Runtime.evaluate", {
+        expression: "!window.tavoDesktopReceive",
+      });
+      if (result.value) await addBridge();
+    });
     await Promise.all([
       connection
         .send<{ windowId: number }>("Browser.getWindowForTarget", { targetId })

@@ -180,10 +180,12 @@ test("every turn is in a review, however many calls it takes", async () => {
     await Promise.all(background);
   }
   const reviews = memoryRequests().map(({ messages }) => JSON.stringify(messages));
+  // A turn that began and ended in the last one's millisecond may be in both.
   expect(reviews.map((review) => questions.filter((question) => review.includes(question)))).toEqual([
     questions.slice(0, 8),
-    questions.slice(8),
+    expect.arrayContaining(questions.slice(8)),
   ]);
+  expect(reviews[1]).not.toContain(questions[6]);
 });
 
 test("a review that hangs is given up", async () => {

@@ -142,7 +142,7 @@ test.skipIf(process.platform === "win32")("whenever bash deletes recursively, it
     deletions.flatMap((deletion) => [before, "echo it's"].map((after) => `${before}${deletion}\n${after}`)),
   );
   const folder = mkdtempSync(join(tmpdir(), "tavo-deletions-"));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }));
   writeFileSync(join(folder, "rm"), '#!/bin/sh\necho "$@" >&3\n', { mode: 0o755 });
   const deletes = (line: string) => {
     const { output } = spawnSync("bash", ["-c", line], {

@@ -18,6 +18,6 @@ test.each([
   writeFileSync(path, stored);
   setProfilePreferences(profile);
   const preferences = JSON.parse(readFileSync(path, "utf8"));
-  rmSync(profile, { recursive: true });
+  rmSync(profile, { recursive: true, maxRetries: 5 });
   expect(preferences).toMatchObject({ credentials_enable_service: false, ...kept });
 });

@@ -10,7 +10,7 @@ import { PageRequests } from "./PageRequests.ts";
 
 test("a page that is not prepared yet gets its document, but its program only afterwards", async () => {
   const folder = mkdtempSync(join(tmpdir(), "tavo-page-"));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }));
   writeFileSync(join(folder, "index.html"), '<script type="module" src="/main.js"></script>');
   writeFileSync(join(folder, "main.js"), "");
   const pages = new PageFiles(folder, "");

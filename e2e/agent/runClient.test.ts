@@ -35,7 +35,7 @@ beforeAll(async () => {
     confirmations: "run/confirmations/pendingConfirmations.ts",
   });
 });
-afterAll(() => rmSync(pages, { recursive: true, force: true }));
+afterAll(() => rmSync(pages, { recursive: true, force: true, maxRetries: 5 }));
 beforeEach(async () => {
   model = await ModelServer.start();
   await openPage();

@@ -42,7 +42,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await host.dispose();
   await model.stop();
-  rmSync(pages, { recursive: true, force: true });
+  rmSync(pages, { recursive: true, force: true, maxRetries: 5 });
 });
 beforeEach(async () => {
   await page.evaluate(() => {

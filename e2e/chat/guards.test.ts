@@ -26,7 +26,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await host.dispose();
   await model.stop();
-  rmSync(programs, { recursive: true });
+  rmSync(programs, { recursive: true, maxRetries: 5 });
 });
 
 async function ask(text: string): Promise<void> {

@@ -17,7 +17,7 @@ let host: TestHost;
 beforeAll(async () => {
   pages = await buildExposingPages({ chatStore: "conversations/chat/chatStore.ts" });
 });
-afterAll(() => rmSync(pages, { recursive: true, force: true }));
+afterAll(() => rmSync(pages, { recursive: true, force: true, maxRetries: 5 }));
 afterEach(async () => {
   vi.unstubAllGlobals();
   await host?.dispose();

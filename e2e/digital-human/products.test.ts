@@ -28,7 +28,7 @@ describe("the digital human without any service", () => {
   });
   afterAll(async () => {
     await host?.dispose();
-    rmSync(pages, { recursive: true, force: true });
+    rmSync(pages, { recursive: true, force: true, maxRetries: 5 });
   });
 
   test("keeps a product's configuration, and reads the files that others have written", async () => {

@@ -80,7 +80,7 @@ test.skipIf(lacks("libreoffice-calc"))(
   { timeout: 180_000 },
   async () => {
     const folder = mkdtempSync(join(tmpdir(), "tavo-grid-"));
-    onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+    onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
     await copyOffer();
     const asText = await readByLibreOffice(
       folder,

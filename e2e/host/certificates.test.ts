@@ -14,7 +14,7 @@ test.skipIf(process.platform !== "linux" || lacks("openssl"))(
   "a host behind a company's gateway is trusted as the system trusts it, and no other",
   async () => {
     const folder = mkdtempSync(join(tmpdir(), "tavo-gateway-"));
-    onTestFinished(() => rmSync(folder, { recursive: true }));
+    onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }));
     const certificate = makeCertificate(folder, "gateway");
     const gateway = createServer(certificate, (_, answer) => answer.end("through")).listen(0, "127.0.0.1");
     await once(gateway, "listening");

@@ -93,5 +93,5 @@ test("a host without a window that cannot read its secrets ends with a failure a
   writeFileSync(file, '{"version":9}');
   await expect(TestHost.start({ home })).rejects.toThrow("ended with code 1");
   expect(readFileSync(file, "utf8")).toBe('{"version":9}');
-  rmSync(home, { recursive: true });
+  rmSync(home, { recursive: true, maxRetries: 5 });
 });

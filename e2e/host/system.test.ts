@@ -86,6 +86,6 @@ test.runIf(process.platform === "linux")(
     }
     await host.quit();
     expect(readFileSync(held, "utf8")).toBe("begin\nend\n".repeat(2));
-    rmSync(programs, { recursive: true });
+    rmSync(programs, { recursive: true, maxRetries: 5 });
   },
 );

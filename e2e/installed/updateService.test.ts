@@ -31,7 +31,7 @@ beforeEach(async () => {
 });
 afterEach(() => {
   feed.stop();
-  rmSync(root, { recursive: true });
+  rmSync(root, { recursive: true, maxRetries: 5 });
 });
 
 function startService({ silenceLimitMs = 60_000, checkTimeoutMs = 60_000 } = {}): UpdateService {

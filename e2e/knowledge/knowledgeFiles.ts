@@ -21,7 +21,7 @@ export class Folder {
   /** Gone when the test ends. */
   static temporary(files: Record<string, string | Uint8Array> = {}): Folder {
     const folder = new Folder(mkdtempSync(join(tmpdir(), "tavo-knowledge-")));
-    onTestFinished(() => rmSync(folder.path, { recursive: true, force: true }));
+    onTestFinished(() => rmSync(folder.path, { recursive: true, force: true, maxRetries: 5 }));
     return folder.write(files);
   }
 

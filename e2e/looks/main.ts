@@ -21,7 +21,7 @@ const [wantedState, wantedScreen = ""] = process.argv.slice(2);
 async function photograph(visitor: Visitor, state: string, screens: Record<string, Screen>): Promise<void> {
   const { page } = visitor;
   const folder = join(out, state);
-  rmSync(folder, { recursive: true, force: true });
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   mkdirSync(folder, { recursive: true });
   const names = Object.keys(screens).filter((name) => name.includes(wantedScreen));
   for (const language of LANGUAGES) {

@@ -49,7 +49,7 @@ describe.skipIf(lacksDovecot())("the mail service as time passes", () => {
     vi.useRealTimers();
     vi.unstubAllGlobals();
     mail.service.close();
-    rmSync(folder, { recursive: true });
+    rmSync(folder, { recursive: true, maxRetries: 5 });
   });
 
   test("new mail is told of once, and what was there at the first poll never", async () => {

@@ -30,7 +30,7 @@ beforeEach(() => {
     systemPrompt?.startsWith(MEMORY_KEEPER) ? answerMemory() : ["Fine."];
   vi.spyOn(console, "warn").mockImplementation(() => {});
 });
-afterEach(() => rmSync(home, { recursive: true, force: true }));
+afterEach(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
 
 const memoryRequests = () =>
   model.requests.filter(({ systemPrompt }) => systemPrompt?.startsWith(MEMORY_KEEPER));

@@ -316,5 +316,5 @@ test("old memory files are carried over once and never changed, and no chat wait
   rmSync(files.path(GLOBAL));
   mkdirSync(files.path(GLOBAL));
   expect(await nextPrompt()).toContain("用户在宁波");
-  for (const path of [GLOBAL, "memory"]) rmSync(files.path(path), { recursive: true });
+  for (const path of [GLOBAL, "memory"]) rmSync(files.path(path), { recursive: true, maxRetries: 5 });
 });

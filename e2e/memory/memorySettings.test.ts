@@ -154,7 +154,7 @@ test("the persona is shown whole, saved on leaving and at the quit, and no failu
   await open("Persona");
   await page.getByText("The persona could not be read").waitFor();
   expect(await personaBox().count()).toBe(0);
-  rmSync(files.path(SOUL), { recursive: true });
+  rmSync(files.path(SOUL), { recursive: true, maxRetries: 5 });
   const long = "Be brief. ".repeat(500).trim();
   files.write(SOUL, long);
   await button("Try again").click();
@@ -178,7 +178,7 @@ test("the persona is shown whole, saved on leaving and at the quit, and no failu
   await answer("OK");
   await page.getByText("The persona was not saved").waitFor();
   expect(await personaBox().inputValue()).toMatch(/^# 身份/);
-  rmSync(files.path(SOUL), { recursive: true });
+  rmSync(files.path(SOUL), { recursive: true, maxRetries: 5 });
 
   await personaBox().fill("Last words");
   await host.quit();

@@ -26,7 +26,7 @@ beforeAll(async () => {
 
 afterAll(async () => {
   await host.dispose();
-  rmSync(pages, { recursive: true, force: true });
+  rmSync(pages, { recursive: true, force: true, maxRetries: 5 });
 });
 
 const button = (name: string) => page.getByRole("button", { name, exact: true });

@@ -28,7 +28,7 @@ function holdStorage(): void {
   rmSync(browserFile("LOCK"));
   mkdirSync(join(browserFile("LOCK"), "held"), { recursive: true });
 }
-const releaseStorage = () => rmSync(browserFile("LOCK"), { recursive: true });
+const releaseStorage = () => rmSync(browserFile("LOCK"), { recursive: true, maxRetries: 5 });
 
 const press = (name: string) => page.getByRole("button", { name, exact: true }).first().click();
 /** Of the provider that the user has connected. */

@@ -44,7 +44,7 @@ test("of two copies started at the same moment one runs, and the other touches n
   } finally {
     for (const { copy } of copies) copy.kill();
     await Promise.all(copies.map(({ ended }) => ended));
-    for (const home of homes) rmSync(home, { recursive: true, force: true });
+    for (const home of homes) rmSync(home, { recursive: true, force: true, maxRetries: 5 });
   }
 });
 
@@ -58,7 +58,7 @@ test("a second start brings the first one's window back, which nobody else can d
     await expect.poll(state).toBe("minimized");
     const port = Number(new URL(host.apiBase).port);
     const another = mkdtempSync(join(tmpdir(), "tavo-second-"));
-    onTestFinished(() => rmSync(another, { recursive: true }));
+    onTestFinished(() => rmSync(another, { recursive: true, maxRetries: 5 }));
     expect(await startBeside(port, another)).toEqual([0, expect.stringContaining("(hidden)")]);
     expect([(await host.fetch(comeForward.path)).status, await state()]).toEqual([403, "minimized"]);
     expect(await startBeside(port, host.home)).toEqual([0, expect.stringContaining("(shown)")]);
@@ -109,6 +109,6 @@ test("where another program has the port, a start names it", async () => {
   const home = mkdtempSync(join(tmpdir(), "tavo-second-"));
   const [code, output] = await startBeside(port, home);
   server.close();
-  rmSync(home, { recursive: true });
+  rmSync(home, { recursive: true, maxRetries: 5 });
   expect([code, output]).toEqual([0, expect.stringMatching(new RegExp(`(?:端口|port) ${port}`))]);
 });

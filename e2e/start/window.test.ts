@@ -100,7 +100,7 @@ test.runIf(process.platform === "linux")(
     await host.page();
     const [, ended, startedAnew] = readFileSync(times, "utf8").split("\n").map(Number) as number[];
     expect(Number(startedAnew) - Number(ended)).toBeGreaterThan(4000);
-    rmSync(folder, { recursive: true });
+    rmSync(folder, { recursive: true, maxRetries: 5 });
   },
 );
 
@@ -118,7 +118,7 @@ esac`;
       env: { TAVOAGENT_BROWSER: browser, __COMPAT_LAYER: "DetectorsAppHealth" },
     });
     await host.page();
-    rmSync(folder, { recursive: true });
+    rmSync(folder, { recursive: true, maxRetries: 5 });
   },
 );
 
@@ -144,7 +144,7 @@ test.runIf(process.platform === "linux")(
     await until(() => page.context().pages().length === 1);
     expect(new URL(page.url()).origin).toBe(PAGE_ORIGIN);
     expect((await session.send("Browser.getWindowForTarget")).bounds.windowState).toBe("normal");
-    rmSync(programs, { recursive: true });
+    rmSync(programs, { recursive: true, maxRetries: 5 });
   },
 );
 

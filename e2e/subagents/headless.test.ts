@@ -268,7 +268,7 @@ test("the start script needs no display, and writes nothing but the protocol to 
   await once(child.stdout, "readable");
   child.stdin.end();
   const [output, [code]] = await Promise.all([text(child.stdout), once(child, "exit")]);
-  rmSync(home, { recursive: true });
+  rmSync(home, { recursive: true, maxRetries: 5 });
   expect(JSON.parse(output)).toMatchObject({ id: 1, result: { agentInfo: { name: "TavoAgent" } } });
   expect(code).toBe(0);
 });

@@ -25,7 +25,7 @@ async function keepEvidence(task: RunnerTask): Promise<void> {
     failures,
     `${task.file.name} ${task.name}`.replace(/[^\p{L}\p{N}.]+/gu, "-").slice(0, 150),
   );
-  rmSync(folder, { recursive: true, force: true });
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   const said = await Promise.all(
     [...hostsInUse].map((host, index) => host.keepEvidence(join(folder, String(index + 1)))),
   );

@@ -39,6 +39,6 @@ export class NetworkDrive {
 
   remove(): void {
     this.comeBack();
-    rmSync(this.folder, { recursive: true, force: true });
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }

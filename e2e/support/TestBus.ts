@@ -66,6 +66,6 @@ export class TestBus {
   stop(): void {
     for (const service of this.#services) service.disconnect();
     this.#daemon.kill();
-    rmSync(this.#folder, { recursive: true, force: true });
+    rmSync(this.#folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }

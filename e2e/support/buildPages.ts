@@ -8,7 +8,7 @@ export default async function buildPages(): Promise<() => void> {
   if (process.env.TAVO_TEST_PAGES) return () => {};
   const folder = await buildPagesOnce([]);
   process.env.TAVO_TEST_PAGES = folder;
-  return () => rmSync(folder, { recursive: true, force: true });
+  return () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 }
 
 /** Builds the pages as users get them, into a folder of this run: runs side by side don't disturb each other. */

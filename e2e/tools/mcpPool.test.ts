@@ -18,7 +18,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   await pool.close();
-  await rm(folder, { recursive: true });
+  await rm(folder, { recursive: true, maxRetries: 5 });
 });
 
 function connect(fault: string, limits: Partial<McpPoolOptions>) {

@@ -28,7 +28,7 @@ beforeAll(async () => {
 afterAll(async () => {
   neighbour.close();
   await host.dispose();
-  await rm(temporary, { recursive: true, force: true });
+  await rm(temporary, { recursive: true, force: true, maxRetries: 5 });
 });
 
 const page = (body: string) =>

@@ -57,7 +57,7 @@ export class VoiceWindow {
     await this.host.dispose();
     await Promise.all([this.speech.stop(), this.model.stop()]);
     this.microphone.dispose();
-    rmSync(this.pages, { recursive: true, force: true });
+    rmSync(this.pages, { recursive: true, force: true, maxRetries: 5 });
   }
 
   /** For a test that is not about the question for it. */

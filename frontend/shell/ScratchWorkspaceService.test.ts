@@ -17,7 +17,7 @@ beforeEach(() => {
     mkdir: async (path, options) => void (await mkdir(path, options)),
   });
 });
-afterEach(() => rmSync(home, { recursive: true }));
+afterEach(() => rmSync(home, { recursive: true, maxRetries: 5 }));
 
 test("work started in the same second never shares a folder", async () => {
   const folders = await Promise.all([service.create(now), service.create(now), service.create(now)]);

@@ -11,7 +11,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "tavo-edition-"));
   marker = join(folder, "data", "product-edition.json");
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
+afterEach(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
 
 /** Starts a build of this edition; without one, the sources. */
 function start(edition?: Edition): string {

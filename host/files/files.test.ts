@@ -34,7 +34,7 @@ import { TextFilePreviewReader } from "./TextFilePreviewReader.ts";
 import { TextFileTailReader } from "./TextFileTailReader.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "tavo-files-"));
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
+afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
 
 /** A new file below the test's folder. */
 function file(name: string, content: string | Uint8Array): string {
@@ -92,7 +92,7 @@ test("appends land in order, also when their folder vanishes in between", async 
   const path = join(folder, "new", "log.txt");
   await Promise.all(["a", "b", "c"].map((text) => appender.append(path, text)));
   expect(await new TextFilePreviewReader().read(path, 9)).toMatchObject({ content: "abc" });
-  rmSync(join(folder, "new"), { recursive: true });
+  rmSync(join(folder, "new"), { recursive: true, maxRetries: 5 });
   await appender.append(path, "d");
   expect(await new TextFilePreviewReader().read(path, 9)).toMatchObject({ content: "d" });
 });
@@ -177,7 +177,7 @@ describe("watching", () => {
     const path = join(folder, "remade");
     mkdirSync(path);
     await watches.watch(path);
-    rmSync(path, { recursive: true });
+    rmSync(path, { recursive: true, maxRetries: 5 });
     mkdirSync(path);
     await watches.watch(path);
     writeFileSync(join(path, "new"), "");
@@ -199,7 +199,7 @@ test("a host killed in the middle of a save leaves the old file or the new one",
   await host.kill();
   await saving;
   expect([old, next].includes(readFileSync(path, "utf8"))).toBe(true);
-  rmSync(host.home, { recursive: true });
+  rmSync(host.home, { recursive: true, maxRetries: 5 });
 });
 
 test("a preview session lives while it is used, and the oldest gives way to the 65th", async () => {

@@ -21,7 +21,7 @@ function makeReceiver(dataDirectory: string): WebhookReceiver {
 function makeFolder(port: number): string {
   const folder = mkdtempSync(join(tmpdir(), "tavo-im-"));
   writeFileSync(join(folder, "webhook-receiver.json"), JSON.stringify({ port }));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }));
   return folder;
 }
 

@@ -32,7 +32,7 @@ beforeEach(() => {
 afterEach(() => {
   mail.close();
   vi.unstubAllEnvs();
-  rmSync(home, { recursive: true });
+  rmSync(home, { recursive: true, maxRetries: 5 });
 });
 
 const own = { imap: { host: "in.firm.example" }, smtp: { host: "out.firm.example" } };

@@ -29,7 +29,7 @@ beforeEach(() => {
     delete: (name) => kept.delete(name),
   };
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
+afterEach(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
 
 const key = (text: string): ProviderCredential => ({ type: "api_key", key: text });
 const openStore = () => configureRuntimeCredentialStore(secrets, join(folder, "agent"));
@@ -74,7 +74,7 @@ describe("the credential file", () => {
     const store = await openStore();
     await expect(store.modify("openai", async () => key("a"))).rejects.toThrow("EISDIR");
     expect(await store.read("openai")).toBeUndefined();
-    rmSync(authPath, { recursive: true });
+    rmSync(authPath, { recursive: true, maxRetries: 5 });
 
     writeFileSync(authPath, '{"openai":');
     await store.modify("xai", async () => key("x"));

@@ -13,7 +13,7 @@ const makesEnvironment = (switches = "") => `if [ "$2" = venv ]; then ${PYTHON} 
 /** A Mac whose user answers `agrees`; its own Python calls itself 3.9 unless `system` names another. */
 function mac({ agrees = true, uvScript = makesEnvironment(), system = "" }) {
   const folder = mkdtempSync(join(tmpdir(), "tavo-python-"));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }));
   const tooOld = join(folder, "python3");
   standInProgram(tooOld, `echo '{"path": "${PYTHON}", "version": [3, 9, 6]}'`);
   const uv = standInProgram(join(folder, "pre-install-mac", "uv-darwin-arm64", "uv"), uvScript);

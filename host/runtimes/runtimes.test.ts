@@ -28,7 +28,7 @@ const unpacked = (...path: string[]) => join(folder, "data", "runtimes", ...path
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "tavo-runtimes-"));
 });
-afterEach(() => rmSync(folder, { recursive: true }));
+afterEach(() => rmSync(folder, { recursive: true, maxRetries: 5 }));
 
 /** As one start of an installed build does. */
 function start(platform: NodeJS.Platform, env: Machine["env"] = { PATH: "/usr/bin" }) {

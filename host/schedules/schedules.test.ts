@@ -32,7 +32,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   vi.unstubAllEnvs();
-  await rm(home, { recursive: true });
+  await rm(home, { recursive: true, maxRetries: 5 });
 });
 
 const create = (members: Partial<NewScheduledTask> = {}) =>
@@ -145,7 +145,7 @@ test("a folder that cannot be made keeps neither the others from being listed no
   const drive = join(home, "drive");
   const stranded = await create({ workspacePath: join(drive, "reports") });
   await create({ name: "周报" });
-  await rm(drive, { recursive: true });
+  await rm(drive, { recursive: true, maxRetries: 5 });
   await writeFile(drive, "");
   expect(await tasks.list()).toMatchObject([stranded, { name: "周报" }]);
   expect(await tasks.update(stranded.id, { status: "paused" })).toMatchObject({ status: "paused" });

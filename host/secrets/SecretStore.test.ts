@@ -16,7 +16,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "tavo-secrets-"));
   path = join(folder, "secrets.json");
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
+afterEach(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
 
 /** The system's encryption, as far as the store can tell. */
 const keyring: StringEncryption = {

@@ -14,7 +14,7 @@ test.each([
   ["domestic_trade", ".", ["user jov-mail", "builtin pdf"]],
 ] as const)("the %s edition in the workspace %j finds %j", async (edition, workspace, expected) => {
   const home = mkdtempSync(join(tmpdir(), "tavo-discovery-"));
-  onTestFinished(() => rmSync(home, { recursive: true }));
+  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
   for (const [path, text] of Object.entries({
     "work/.tavo/skills/own/skill.md": "own",
     ".tavo/skills/jov-mail/SKILL.md": "jov-mail",
@@ -40,7 +40,7 @@ test.each([
 
 test("skills that two workspaces had in one folder go to the first that is opened, with their switches", async () => {
   const home = mkdtempSync(join(tmpdir(), "tavo-discovery-"));
-  onTestFinished(() => rmSync(home, { recursive: true }));
+  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
   const [germany, france] = ["/客户/德国", "/客户/法国"];
   const former = join(home, ".tavo/projects/------/skills/prices/SKILL.md");
   mkdirSync(dirname(former), { recursive: true });
@@ -64,7 +64,7 @@ test("on another computer a project finds its skills, and a skill its history", 
   const home = mkdtempSync(join(tmpdir(), "tavo-discovery-"));
   onTestFinished(() => {
     setMovedFolders([]);
-    rmSync(home, { recursive: true });
+    rmSync(home, { recursive: true, maxRetries: 5 });
   });
   const skill = join(home, ".tavo/skills/prices");
   for (const folder of [

@@ -24,7 +24,7 @@ beforeEach(() => {
   const tool = createSkillManageTool(new SkillFileService(join(home, "skills"), new SkillTurnHistory(home)));
   manage = (input) => tool.execute(input, new AbortController().signal).catch((error) => error.message);
 });
-afterEach(() => rmSync(home, { recursive: true }));
+afterEach(() => rmSync(home, { recursive: true, maxRetries: 5 }));
 
 test("a skill is created, edited with a backup, and moved to the trash", async () => {
   const file = join(home, "skills/quote/SKILL.md");

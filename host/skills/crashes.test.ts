@@ -43,7 +43,7 @@ let home: string;
 beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), "tavo-skill-crash-"));
 });
-afterEach(() => rmSync(home, { recursive: true }));
+afterEach(() => rmSync(home, { recursive: true, maxRetries: 5 }));
 
 test.each([
   ["skill_manage", `await new SkillFileService(home, history).edit("quote", ${JSON.stringify(NEW)})`],

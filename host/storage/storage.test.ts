@@ -25,7 +25,7 @@ beforeEach(() => {
   path = join(folder, "state.json");
   store = new JsonDocumentStore();
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
+afterEach(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
 
 const onDisk = () => JSON.parse(readFileSync(path, "utf8"));
 
@@ -49,7 +49,7 @@ test("an update that changes nothing writes nothing, unless the last write has f
   rmSync(path);
   mkdirSync(join(path, "in the way"), { recursive: true });
   await expect(store.write(path, ["b"])).rejects.toThrow();
-  rmSync(path, { recursive: true });
+  rmSync(path, { recursive: true, maxRetries: 5 });
   await look();
   expect(onDisk()).toEqual(["b"]);
 });
@@ -88,7 +88,7 @@ test("a document that cannot be read now is not taken for missing", async () => 
   const blocked = join(folder, "blocked.json");
   await store.write(join(blocked, "inside.json"), {});
   await expect(store.update(blocked, {}, () => {})).rejects.toThrow("EISDIR");
-  rmSync(blocked, { recursive: true });
+  rmSync(blocked, { recursive: true, maxRetries: 5 });
   writeFileSync(blocked, '{"saved":true}');
   expect(await store.read(blocked, {})).toEqual({ saved: true });
 });
@@ -143,7 +143,7 @@ test("a guarded file that is damaged or gone is replaced by its newest copy, and
     await files.stop();
   }
 
-  rmSync(folders, { recursive: true });
+  rmSync(folders, { recursive: true, maxRetries: 5 });
   writeFileSync(path, "{");
   const files = guard();
   expect(existsSync(path)).toBe(false);

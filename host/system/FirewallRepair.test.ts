@@ -8,7 +8,7 @@ import { FirewallRepair } from "./FirewallRepair.ts";
 
 function windowsWith(netshScript: string, powerShellScript = "") {
   const SystemRoot = mkdtempSync(join(tmpdir(), "tavo-windows-"));
-  onTestFinished(() => rmSync(SystemRoot, { recursive: true }));
+  onTestFinished(() => rmSync(SystemRoot, { recursive: true, maxRetries: 5 }));
   const netshPath = windowsProgram({ SystemRoot }, "netsh.exe");
   const powerShellPath = windowsProgram({ SystemRoot }, "WindowsPowerShell", "v1.0", "powershell.exe");
   return {

@@ -13,7 +13,7 @@ const RUN_ASIDE = JSON.stringify(new URL("./runAside.ts", import.meta.url).href)
 /** A child that takes the write lock of a file and never comes back from SQLite. */
 function endlessStatement() {
   const folder = mkdtempSync(join(tmpdir(), "aside-"));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
   const [script, path, begun] = ["endless.mjs", "file.sqlite", "begun"].map((name) => join(folder, name)) as [
     string,
     string,
@@ -78,7 +78,7 @@ test("a failure in the child reaches the caller with its message", async () => {
 
 test("work that goes on may take longer than its limit, and silence may not", async () => {
   const folder = mkdtempSync(join(tmpdir(), "aside-"));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
   const script = join(folder, "slow.mjs");
   writeFileSync(
     script,

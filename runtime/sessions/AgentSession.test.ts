@@ -21,7 +21,7 @@ beforeEach(async () => {
   model = new ScriptedModel();
 });
 
-afterEach(() => rm(folder, { recursive: true }));
+afterEach(() => rm(folder, { recursive: true, maxRetries: 5 }));
 
 function open(options: Partial<SessionOptions> = {}): Promise<AgentSession> {
   const store = SessionStore.inMemory(folder);

@@ -21,7 +21,7 @@ beforeEach(async () => {
   model.otherwise = () => ["Yes"];
 });
 
-afterEach(() => rm(folder, { recursive: true }));
+afterEach(() => rm(folder, { recursive: true, maxRetries: 5 }));
 
 async function reopen(cwd = folder): Promise<AgentSession> {
   const store = await new RecentSessions().continueLatest(cwd, folder);

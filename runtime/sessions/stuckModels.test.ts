@@ -14,7 +14,7 @@ beforeEach(async () => {
   model = new ScriptedModel();
 });
 
-afterEach(() => rm(folder, { recursive: true }));
+afterEach(() => rm(folder, { recursive: true, maxRetries: 5 }));
 
 function open() {
   const store = SessionStore.inMemory(folder);

@@ -18,7 +18,7 @@ beforeEach(async () => {
 
 afterEach(async () => {
   await server.stop();
-  await rm(folder, { recursive: true });
+  await rm(folder, { recursive: true, maxRetries: 5 });
 });
 
 test.each<[ModelApi, string]>([

@@ -6,7 +6,7 @@ import { programsOnPath } from "./programsOnPath.ts";
 
 test("a program of Windows is looked for on the search path, and nowhere beside it", async () => {
   const folder = mkdtempSync(join(tmpdir(), "tavo-path-"));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }));
   const work = join(folder, "work");
   const tools = join(folder, "程序 tools");
   const old = join(folder, "old");

@@ -32,7 +32,7 @@ beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), "tools-"));
 });
 
-afterEach(() => rm(folder, { recursive: true }));
+afterEach(() => rm(folder, { recursive: true, maxRetries: 5 }));
 
 /** The text of a call's result, as a model gets it. */
 async function call(name: string, input: Record<string, unknown>, signal?: AbortSignal): Promise<string> {

@@ -24,13 +24,14 @@ export class SystemPrograms {
     writeFileSync(join(this.folder, "zenity.answer"), path ? `${path}\n` : "");
   }
 
-  /** The arguments of each call. */
+  /** The arguments of each call. The shell makes the file a moment before it writes the first. */
   calls(program: "zenity" | "xdg-open"): string[] {
     const file = join(this.folder, `${program}.calls`);
-    return existsSync(file) ? readFileSync(file, "utf8").trim().split("\n") : [];
+    const lines = existsSync(file) ? readFileSync(file, "utf8").split("\n") : [];
+    return lines.slice(0, -1);
   }
 
   remove(): void {
-    rmSync(this.folder, { recursive: true, force: true });
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }

@@ -36,7 +36,7 @@ export class GridWindow {
     afterEach(() => expect(this.#errors.splice(0)).toEqual([]));
     afterAll(async () => {
       await host?.dispose();
-      rmSync(pages, { recursive: true, force: true });
+      rmSync(pages, { recursive: true, force: true, maxRetries: 5 });
     });
   }
 

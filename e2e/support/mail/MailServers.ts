@@ -63,7 +63,7 @@ export class MailServers {
 
   async stop(): Promise<void> {
     await Promise.all([this.imap.stop(), this.smtp.stop(), this.smtpTls.stop()]);
-    rmSync(this.#folder, { recursive: true, force: true });
+    rmSync(this.#folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }
 

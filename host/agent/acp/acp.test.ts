@@ -10,7 +10,7 @@ import { acpRunConfig } from "./acpRunConfig.ts";
 import { lostImage } from "./editorWords.ts";
 
 const root = mkdtempSync(join(tmpdir(), "tavo-test-"));
-afterAll(() => rmSync(root, { recursive: true }));
+afterAll(() => rmSync(root, { recursive: true, maxRetries: 5 }));
 
 const gateway = {
   name: "Gateway",

@@ -33,7 +33,7 @@ beforeAll(() => {
 
 afterAll(() => {
   vi.unstubAllEnvs();
-  rmSync(home, { recursive: true });
+  rmSync(home, { recursive: true, maxRetries: 5 });
 });
 
 const tools: Tool[] = [

@@ -16,11 +16,11 @@ const home = join(root, "home/.tavo");
 const workspace = join(root, "work/shop/orders");
 
 beforeEach(() => {
-  rmSync(root, { recursive: true });
+  rmSync(root, { recursive: true, maxRetries: 5 });
   mkdirSync(home, { recursive: true });
   mkdirSync(workspace, { recursive: true });
 });
-afterAll(() => rmSync(root, { recursive: true }));
+afterAll(() => rmSync(root, { recursive: true, maxRetries: 5 }));
 
 function write(path: string, text: string | Buffer): void {
   mkdirSync(dirname(path), { recursive: true });

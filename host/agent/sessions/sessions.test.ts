@@ -22,7 +22,7 @@ beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), "agent-sessions-"));
   settings = new RuntimeSettings(fileOf("settings.json"));
 });
-afterEach(() => rm(folder, { recursive: true }));
+afterEach(() => rm(folder, { recursive: true, maxRetries: 5 }));
 
 test("a conversation has one session, whoever asks, until it is released", async () => {
   const model = new ScriptedModel();

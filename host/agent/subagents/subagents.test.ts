@@ -11,7 +11,7 @@ describe("the experts' definitions", () => {
   beforeEach(() => {
     folder = mkdtempSync(join(tmpdir(), "tavo-test-"));
   });
-  afterEach(() => rmSync(folder, { recursive: true }));
+  afterEach(() => rmSync(folder, { recursive: true, maxRetries: 5 }));
 
   const sync = (...experts: object[]) =>
     syncRemoteAgents(

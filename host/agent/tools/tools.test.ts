@@ -20,7 +20,7 @@ import { ToolResultArtifactRepository } from "./ToolResultArtifactRepository.ts"
 import { VisionInputCompatibility } from "./VisionInputCompatibility.ts";
 
 const dataDirectory = mkdtempSync(join(tmpdir(), "tools-"));
-afterAll(() => rmSync(dataDirectory, { recursive: true }));
+afterAll(() => rmSync(dataDirectory, { recursive: true, maxRetries: 5 }));
 
 const todos = new ConversationTodoService(
   new ConversationTodoRepository(join(dataDirectory, "todos.json"), join(dataDirectory, "plans.json")),

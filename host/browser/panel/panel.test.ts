@@ -117,7 +117,7 @@ beforeEach(async () => {
 afterEach(async () => {
   vi.useRealTimers();
   await panel.dispose();
-  rmSync(folder, { recursive: true });
+  rmSync(folder, { recursive: true, maxRetries: 5 });
 });
 
 test("whenever a snapshot goes out, the page on screen is that of its selected tab, or none", async () => {

@@ -27,7 +27,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.useRealTimers();
-  rmSync(folder, { recursive: true });
+  rmSync(folder, { recursive: true, maxRetries: 5 });
 });
 
 function begin(viewId: number, fileName: string, end: DownloadEnd | "never" = "completed"): Download {

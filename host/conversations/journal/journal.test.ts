@@ -32,7 +32,7 @@ beforeEach(() => {
 });
 afterEach(async () => {
   await conversations?.stop?.();
-  rmSync(home, { recursive: true, force: true });
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
 
 /** The journals as the next start of the host finds them. */

@@ -41,7 +41,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.unstubAllEnvs();
-  rmSync(home, { recursive: true, force: true });
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
 
 /** Makes a file whose text tells where it was made. */
@@ -83,7 +83,7 @@ describe("a file that a message names", () => {
     expect(await found(inFolder)).toBe(inFolder);
     rmSync(named);
     expect(await found("moved/index.html")).toBe(inFolder);
-    rmSync(join(outputs, "files"), { recursive: true });
+    rmSync(join(outputs, "files"), { recursive: true, maxRetries: 5 });
     expect(await resolve(inFolder)).toMatchObject({ status: "skipped", entry: { originalPath: inFolder } });
   });
 
@@ -132,7 +132,7 @@ describe("a file that a message names", () => {
     for (const path of [made, shown, catalogue]) expect(await found(path)).toBe(path);
     expect(await resolve(made)).toMatchObject({ path: made, isFromSnapshot: false });
     expect(await resolve(dirname(made))).toMatchObject({ isDirectory: true });
-    rmSync(dirname(made), { recursive: true });
+    rmSync(dirname(made), { recursive: true, maxRetries: 5 });
     expect(await resolve(made)).toMatchObject({ isFromSnapshot: true });
     expect(await found(shown)).toBe("skipped");
   });
@@ -193,7 +193,7 @@ describe("copies of files", () => {
   test("do not replace each other, though the paths have one hash and the captures come at once", async () => {
     const alike = [file(workspace, "b9", "report.pdf"), file(workspace, "aZ", "report.pdf")];
     for (let time = 0; time < 2; time++) await Promise.all(alike.map((path) => capture(path)));
-    rmSync(workspace, { recursive: true });
+    rmSync(workspace, { recursive: true, maxRetries: 5 });
     for (const path of alike) {
       expect(readFileSync(join(outputs, entries()[path]?.snapshotRelPath ?? ""), "utf8")).toBe(path);
     }

@@ -13,7 +13,7 @@ beforeEach(() => {
   path = join(home, "projects.json");
   projects = new ProjectRegistryRepository(path);
 });
-afterEach(() => rmSync(home, { recursive: true, force: true }));
+afterEach(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
 
 const project = (id: string, more: Partial<ProjectRegistryItem> = {}): ProjectRegistryItem => ({
   id,

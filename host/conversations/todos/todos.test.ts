@@ -15,7 +15,7 @@ beforeEach(() => {
   path = join(home, "conversation-todos.json");
   todos = restart();
 });
-afterEach(() => rmSync(home, { recursive: true, force: true }));
+afterEach(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
 
 function restart(): ConversationTodoService {
   return new ConversationTodoService(new ConversationTodoRepository(path, join(home, "task-plans.json")));

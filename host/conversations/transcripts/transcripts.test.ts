@@ -9,7 +9,7 @@ import { SubagentTranscriptService } from "./SubagentTranscriptService.ts";
 const data = mkdtempSync(join(tmpdir(), "tavo-test-"));
 const folders = new ConversationFolders(data);
 const service = new SubagentTranscriptService(folders);
-afterAll(() => rmSync(data, { recursive: true }));
+afterAll(() => rmSync(data, { recursive: true, maxRetries: 5 }));
 
 const own = (name: string) => join(folders.agentSession("mine"), name);
 const said = (role: string, text: string) => ({ recordType: "message", role, text });

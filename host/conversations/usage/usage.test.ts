@@ -12,7 +12,7 @@ beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), "tavo-usage-"));
   folders = new ConversationFolders(home);
 });
-afterEach(() => rmSync(home, { recursive: true, force: true }));
+afterEach(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
 
 const day = (date: number) => new Date(2026, 0, date, 0, 30).getTime();
 const usage = (input: number, output: number) => ({

@@ -26,7 +26,7 @@ beforeEach(() => {
 afterEach(async () => {
   await memory.stop();
   vi.useRealTimers();
-  rmSync(root, { recursive: true, force: true });
+  rmSync(root, { recursive: true, force: true, maxRetries: 5 });
 });
 
 const read = (name: string) => readFileSync(join(root, name), "utf8");

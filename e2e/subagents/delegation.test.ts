@@ -187,7 +187,9 @@ test("deleting a conversation ends the children that it has in the background", 
   const pid = await pidIn(pidFile);
   await host.call(removeConversationJournal, { conversationId: chat.conversationId });
   await until(() => !isRunning(pid));
-  expect(existsSync(join(host.dataDirectory, "conversations", chat.conversationId))).toBe(false);
+  // What it was writing at that moment goes, too.
+  const folder = join(host.dataDirectory, "conversations", chat.conversationId);
+  await expect.poll(() => existsSync(folder)).toBe(false);
 });
 
 test("a child passes the gate, cannot delegate or speak for the conversation, and has the run's servers", async () => {

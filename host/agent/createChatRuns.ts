@@ -98,7 +98,12 @@ export function createChatRuns(context: AgentContext, agentsFolder: string): Cha
     todoReminders,
     artifacts,
     resources,
-    prompts: new RunPrompts({ edition, homeStateDirectory, todos: conversations.todos }),
+    prompts: new RunPrompts({
+      edition,
+      homeStateDirectory,
+      todos: conversations.todos,
+      attachmentOrigins: conversations.attachmentOrigins,
+    }),
     createTools: toolsWith({ artifacts, todos: conversations.todos, todoReminders }),
     createToolBundle: context.browserTools,
     sessionAdditions: context.sessionAdditions,

@@ -5,6 +5,7 @@ import { ConversationIndexService } from "./journal/ConversationIndexService.ts"
 import { ConversationJournalService } from "./journal/ConversationJournalService.ts";
 import { journalRoutes } from "./journal/journalRoutes.ts";
 import { ScratchWorkspaceReclaimer } from "./journal/ScratchWorkspaceReclaimer.ts";
+import type { AttachmentOrigins } from "./outputs/AttachmentOrigins.ts";
 import { ConversationAttachmentService } from "./outputs/ConversationAttachmentService.ts";
 import { ConversationOutputResolver } from "./outputs/ConversationOutputResolver.ts";
 import { ConversationOutputSnapshotService } from "./outputs/ConversationOutputSnapshotService.ts";
@@ -34,6 +35,7 @@ export interface Conversations extends HostDomain {
   /** `hasMessage` tells a run whether a message still stands; whoever ends a run calls `releaseIdle` after it. */
   journal: ConversationJournalService;
   outputs: ConversationOutputResolver;
+  attachmentOrigins: AttachmentOrigins;
   todos: ConversationTodoService;
   usage: RuntimeSessionUsageService;
 }
@@ -67,6 +69,7 @@ export function createConversations(context: ConversationsContext): Conversation
     index,
     journal,
     outputs: resolver,
+    attachmentOrigins: attachments.origins,
     todos,
     usage,
     routes(api) {

@@ -1,6 +1,6 @@
 import { ExternalLink, Folder, FolderOpen } from "lucide-react";
 import { useRef } from "react";
-import { baseName } from "../../../shared/fileNames.ts";
+import { knownName } from "../../../shared/attachmentName.ts";
 import { classNames } from "../../shell/classNames.ts";
 import { format, useI18n } from "../../shell/i18n/language.ts";
 import { useChatScope } from "../chatScope.ts";
@@ -12,8 +12,6 @@ import { useFileState } from "./useFileState.ts";
 
 interface FileChipProps {
   path: string;
-  /** For another name than the path's. */
-  name?: string;
   /** Explains a press on the chip. */
   title: string;
   onPress: () => void;
@@ -22,7 +20,7 @@ interface FileChipProps {
 }
 
 /** A file or folder that a message is about. */
-export function FileChip({ path, name = baseName(path), title, onPress, opensProgram }: FileChipProps) {
+export function FileChip({ path, title, onPress, opensProgram }: FileChipProps) {
   const { t } = useI18n();
   const scope = useChatScope();
   const chip = useRef<HTMLSpanElement>(null);
@@ -43,7 +41,7 @@ export function FileChip({ path, name = baseName(path), title, onPress, opensPro
           <span className="file-tile" style={{ background: isDirectory ? "var(--tavo-text-muted)" : tint }}>
             <Icon size={14} />
           </span>
-          <span className="truncate">{name}</span>
+          <span className="truncate">{knownName(path)}</span>
           {size !== undefined && <span className="file-size"> · {formatFileSize(size)}</span>}
         </button>
         <button

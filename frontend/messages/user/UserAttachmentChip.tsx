@@ -1,4 +1,3 @@
-import { knownName } from "../../../shared/attachmentName.ts";
 import { useChatScope } from "../chatScope.ts";
 import { FileChip } from "../files/FileChip.tsx";
 import { openFile } from "../files/openFile.ts";
@@ -6,7 +5,5 @@ import { openFile } from "../files/openFile.ts";
 /** A file or folder that the user attached. */
 export function UserAttachmentChip({ path }: { path: string }) {
   const scope = useChatScope();
-  return (
-    <FileChip path={path} name={knownName(path)} title={path} onPress={() => void openFile(path, scope)} />
-  );
+  return <FileChip path={path} title={path} onPress={() => void openFile(path, scope)} />;
 }

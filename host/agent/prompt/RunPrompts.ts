@@ -1,7 +1,10 @@
+import { splitAttachmentMarkers } from "../../../shared/attachmentMarkers.ts";
+import { attachedCopyOf } from "../../../shared/attachmentName.ts";
 import { type ExpertPackage, isDefaultAssistantAgent } from "../../../shared/experts.ts";
 import type { SkillCatalogEntry } from "../../../shared/run.ts";
 import { rightsOf } from "../../../shared/runRights.ts";
 import { timeFormat } from "../../../shared/timeFormat.ts";
+import type { AttachmentOrigins } from "../../conversations/outputs/AttachmentOrigins.ts";
 import type { ConversationTodoService } from "../../conversations/todos/ConversationTodoService.ts";
 import type { ProductEditionPolicy } from "../../edition/editionPolicies.ts";
 import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
@@ -30,6 +33,7 @@ export interface RunPromptsOptions {
   /** Holds the files in which the user describes the assistant and the rules of all work. */
   homeStateDirectory: string;
   todos: ConversationTodoService;
+  attachmentOrigins: Pick<AttachmentOrigins, "find">;
 }
 
 /** Skills beyond these are listed without their descriptions. */
@@ -39,12 +43,14 @@ const SKILL_DETAIL_LIMIT = 40;
 export class RunPrompts {
   readonly #edition: ProductEditionPolicy;
   readonly #todos: ConversationTodoService;
+  readonly #attachmentOrigins: RunPromptsOptions["attachmentOrigins"];
   readonly #identity: SessionIdentityPromptAssembler;
   readonly #projectContext: ProjectContextService;
 
-  constructor({ edition, homeStateDirectory, todos }: RunPromptsOptions) {
+  constructor({ edition, homeStateDirectory, todos, attachmentOrigins }: RunPromptsOptions) {
     this.#edition = edition;
     this.#todos = todos;
+    this.#attachmentOrigins = attachmentOrigins;
     this.#identity = new SessionIdentityPromptAssembler(edition, homeStateDirectory);
     this.#projectContext = new ProjectContextService(homeStateDirectory);
   }
@@ -66,15 +72,24 @@ export class RunPrompts {
   /** Follows the user's words: what changes from turn to turn would spoil the cached beginning of the prompt. */
   async buildTurnTail(request: BackendChatRequest, tools: ReadonlySet<string>): Promise<string> {
     const { activeSkillInstructions, conversationId, unsavedFiles = [] } = request;
+    const originals = await this.#originalsOf(request);
     return joined("\n", [
       `## 本轮时间\n当前时间：${localTime()}`,
       speakerNote(request),
       activeSkillInstructions && `## 本轮已激活技能\n${activeSkillInstructions}`,
+      originals.length > 0 && originalsBlock(originals),
       unsavedFiles.length > 0 && unsavedFilesBlock(unsavedFiles),
       isWarroomPortrait(request) && WARROOM_PORTRAIT_PROCESS_RULE,
       this.#todos.formatForPrompt(await this.#todos.get(conversationId)),
       request.autoTitlePending && tools.has("conversation_title_set") && OPENING_TURN_NAMING_RULE,
     ]);
+  }
+
+  /** The user's own files, of which the message names the conversation's copies. */
+  async #originalsOf({ message, conversationId }: BackendChatRequest): Promise<string[]> {
+    const copies = splitAttachmentMarkers(message).paths.flatMap((path) => attachedCopyOf(path) ?? []);
+    const found = copies.map(({ name }) => this.#attachmentOrigins.find(conversationId, name));
+    return (await Promise.all(found)).filter((path) => path !== null);
   }
 
   async #systemBlock(
@@ -113,11 +128,22 @@ function joined(separator: string, parts: (string | false | undefined)[]): strin
   return parts.filter(Boolean).join(separator);
 }
 
+/** Else it corrects the copy, and tells the user that his own price list is corrected. */
+function originalsBlock(paths: readonly string[]): string {
+  return `## 附件的原件
+附件是副本。用户要求直接改他自己的文件时，改原件：
+${listed(paths)}`;
+}
+
 /** Else it sums up, or mails to a buyer, prices that the user sees corrected on his screen. */
 function unsavedFilesBlock(paths: readonly string[]): string {
   return `## 未保存的修改
 用户在窗口里改过以下文件，但还没有保存，磁盘上仍是旧内容。要读取、修改或发送它们时，先请用户保存：
-${paths.map((path) => `- ${path}`).join("\n")}`;
+${listed(paths)}`;
+}
+
+function listed(paths: readonly string[]): string {
+  return paths.map((path) => `- ${path}`).join("\n");
 }
 
 function isWarroomPortrait({ digitalHumanProductId }: BackendChatRequest): boolean {

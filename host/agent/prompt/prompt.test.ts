@@ -3,7 +3,10 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import iconv from "iconv-lite";
 import { afterAll, beforeEach, expect, test } from "vitest";
+import { withAttachmentMarkers } from "../../../shared/attachmentMarkers.ts";
 import { expertPackageNormalizer } from "../../../shared/experts.ts";
+import { ConversationFolders } from "../../conversations/ConversationFolders.ts";
+import { AttachmentOrigins } from "../../conversations/outputs/AttachmentOrigins.ts";
 import { ConversationTodoRepository } from "../../conversations/todos/ConversationTodoRepository.ts";
 import { ConversationTodoService } from "../../conversations/todos/ConversationTodoService.ts";
 import { createProductEditionPolicy } from "../../edition/editionPolicies.ts";
@@ -27,6 +30,8 @@ function write(path: string, text: string | Buffer): void {
   writeFileSync(path, text);
 }
 
+const folders = new ConversationFolders(home);
+const attachmentOrigins = new AttachmentOrigins(folders);
 const expert = (record: object) => expertPackageNormalizer.normalize(record);
 const general: ConversationExecutionStrategy = { kind: "general" };
 
@@ -36,12 +41,14 @@ function prompts(edition: "foreign_trade" | "domestic_trade" = "foreign_trade"):
     edition: createProductEditionPolicy(edition),
     homeStateDirectory: home,
     todos: new ConversationTodoService(todos),
+    attachmentOrigins,
   });
 }
 
 function request(members: Partial<BackendChatRequest> = {}): BackendChatRequest {
   return {
     conversationId: "c1",
+    message: "报价",
     provider: { id: "p", name: "Provider", baseUrl: "" },
     model: "m1",
     agents: [
@@ -190,4 +197,18 @@ test("what changes from turn to turn follows the user's words", async () => {
     "[ ] Write",
     "`conversation_title_set`",
   );
+});
+
+test("whoever attaches a file can have his own changed, not only the conversation's copy", async () => {
+  const copyOf = (name: string) => join(folders.attachments("c1"), `a1-${name}`);
+  const [own, gone] = [join(workspace, "价目表.xlsx"), join(workspace, "gone.xlsx")];
+  write(own, "prices");
+  await attachmentOrigins.remember("c1", [
+    [copyOf("价目表.xlsx"), own],
+    [copyOf("gone.xlsx"), gone],
+  ]);
+  const tailOf = (...paths: string[]) =>
+    prompts().buildTurnTail(request({ message: withAttachmentMarkers("涨价5%", paths) }), allTools);
+  expect(await tailOf(copyOf("价目表.xlsx"), copyOf("gone.xlsx"))).toMatch(/改原件：\n- [^\n]*价目表\.xlsx$/);
+  expect(await tailOf(copyOf("gone.xlsx"), copyOf("pasted.txt"), own)).not.toContain("附件");
 });

@@ -15,6 +15,8 @@ const INSIDE_SHARE = 0.2;
 const MOST_HITS = 50;
 const SNIPPETS = 3;
 const SNIPPET_LENGTH = 240;
+/** A price list may have a hundred thousand that hold some term. */
+const MOST_LINES_COMPARED = 2000;
 const PART_LENGTH = 20_000;
 
 /**
@@ -263,10 +265,13 @@ function holdersIn(counts: Uint32Array): number {
   return holders;
 }
 
-/** The first lines that hold a term, or the first lines of all when none does. Title and summary are told anyway. */
+/**
+ * The lines that hold the most terms, or the first lines of all when none holds one. Title and summary are told anyway.
+ * Whoever asks for an article's price wants its row, and not all that stands above it about prices.
+ */
 function snippets({ title, summary, content }: WikiPage, terms: string[]): string[] {
   const opening: string[] = [];
-  const matching: string[] = [];
+  const matching: { line: string; held: number }[] = [];
   for (const untrimmed of linesOf(content)) {
     const line = untrimmed.trim();
     if (line === "" || line === `# ${title}`) continue;
@@ -274,7 +279,10 @@ function snippets({ title, summary, content }: WikiPage, terms: string[]): strin
     if (line.length <= SNIPPET_LENGTH && line.slice(0, 20) === summary.slice(0, 20)) continue;
     if (opening.length < SNIPPETS) opening.push(line);
     const lower = line.toLowerCase();
-    if (terms.some((term) => lower.includes(term)) && matching.push(line) === SNIPPETS) break;
+    const held = terms.filter((term) => lower.includes(term)).length;
+    if (held > 0 && matching.push({ line, held }) === MOST_LINES_COMPARED) break;
   }
-  return (matching.length > 0 ? matching : opening).map((line) => firstCharacters(line, SNIPPET_LENGTH));
+  const best = matching.toSorted((one, other) => other.held - one.held).slice(0, SNIPPETS);
+  const chosen = matching.filter((one) => best.includes(one)).map(({ line }) => line);
+  return (chosen.length > 0 ? chosen : opening).map((line) => firstCharacters(line, SNIPPET_LENGTH));
 }

@@ -250,6 +250,17 @@ describe("searching", () => {
     expect((await vault.query(query)).map(({ title }) => title)).toEqual(titles);
   });
 
+  test("a hit shows the row that was asked for, and not only the lines about prices above it", async () => {
+    const { write, vault } = vaultWith();
+    const rows = ["PL-40 | 7.10 | 500", "PL-20 | 4.45 | 300", "FL-50 | 10.20 | 200"];
+    await write(
+      "Offers",
+      ["Our prices", "Price in USD", "Item | Price | MOQ", "The MOQ holds", ...rows].join("\n"),
+    );
+    const [hit] = await vault.query("PL-20 price");
+    expect(hit?.snippets).toContain("PL-20 | 4.45 | 300");
+  });
+
   test("no posting is lost when the lists outgrow their room", () => {
     const lists = new PostingLists();
     for (let slot = 0; slot < 20_000; slot++) lists.addPage(slot, ["报价", `w${slot}`, "报价"]);

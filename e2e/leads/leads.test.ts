@@ -136,7 +136,7 @@ test("each use of damaged leads tries again; without the API they open at first 
     hasAttachments: false,
     isSigned: true,
   };
-  const attempt = () => leads.customerMails.admit("chat", mail, true);
+  const attempt = () => leads.customerMails.admit("chat", mail, true, async () => false);
   await expect(attempt()).rejects.toThrow("file is not a database. It has no copy yet");
   const backups = join(dirname(path), "backups");
   const copies = ["leads-2026-02.sqlite", "leads-2026-10.sqlite", "manifest.json"].map((name) =>
@@ -150,5 +150,5 @@ test("each use of damaged leads tries again; without the API they open at first 
   const [service, again] = await Promise.all([leads.getLeads(), leads.getLeads()]);
   onTestFinished(() => service.write((leads) => leads.close()));
   expect(again).toBe(service);
-  await leads.customerMails.admit("chat", mail, true);
+  await attempt();
 });

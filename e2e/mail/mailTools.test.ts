@@ -440,7 +440,9 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       ["auto_send_safe", { html: "<p>Other words</p>" }, "待发送内容和已校验草稿不一致"],
       ["auto_send_safe", { attachments: ["extra.pdf"] }, "待发送内容和已校验草稿不一致"],
       ["auto_send_safe", {}, '"success": true'],
+      ["auto_send_safe", {}, "该企业已来信"],
     ] as const;
+    servers.imap.deliver(EMAIL, rawMessage({ From: "Eva <eva@firm5.de>", Subject: "Your prices?" }));
     for (const [index, [sendMode, addition, answer]] of cases.entries()) {
       const chat = new ChatClient(host, model, unasked);
       await turnOf(chat, model, [

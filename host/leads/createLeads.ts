@@ -9,6 +9,7 @@ import { explainDamage } from "./backup/explainDamage.ts";
 import type { LeadBackupScheduler } from "./backup/LeadBackupScheduler.ts";
 import type { LeadAccess } from "./LeadAccess.ts";
 import { registerLeadRoutes, type SendMail } from "./leadRoutes.ts";
+import { companyDomainsOf } from "./rules/mailDomains.ts";
 
 /** Opening holds up the event loop, so it waits until the window has had its first answers. */
 const OPEN_DELAY_MS = 3000;
@@ -70,8 +71,21 @@ export function createLeads(context: LeadsContext): Leads {
   return {
     getLeads,
     customerMails: {
-      admit: async (...mail) =>
-        (await getLeads()).write((leads) => leads.admitMail(...mail, context.hasReadOnPage)),
+      async admit(conversationId, mail, isAutomatic, hasWritten) {
+        const leads = await getLeads();
+        const admitted = await leads.write((service) =>
+          service.admitMail(conversationId, mail, isAutomatic, context.hasReadOnPage),
+        );
+        if (!isAutomatic || !admitted || admitted.sent) return admitted;
+        // The customer base knows only what the user has sent.
+        const senders = mail.recipients.map((address) => companyDomainsOf(address)[0] ?? address);
+        if (!(await Promise.all(senders.map(hasWritten))).includes(true)) return admitted;
+        const refusal = "该企业已来信，不再自动发送初次介绍，已转为人工审核；先用 email_search 读来信";
+        await leads.write(({ database }) =>
+          database.markOutreachNeedsReviewByConversation(conversationId, mail.recipients, refusal),
+        );
+        throw new Error(refusal);
+      },
       // Not left to the agent: it may be stopped before it says so, and the customer would get the mail again.
       note: async (mail) => {
         try {

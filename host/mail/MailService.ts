@@ -178,6 +178,15 @@ export class MailService {
     return this.#the.imap.search(this.#open(input).login, input);
   }
 
+  /** In any inbox that can be read now. */
+  async hasMailFrom(sender: string): Promise<boolean> {
+    const searches = this.#the.accounts.list().map(async ({ id }) => {
+      const found = await this.search({ accountId: id, from: sender, limit: 1 }).catch(() => []);
+      return found.length > 0;
+    });
+    return (await Promise.all(searches)).includes(true);
+  }
+
   /** Waits for the server only when forced, or when the cache has nothing. */
   async searchCached(input: MailSearchInput, force = false): Promise<MailListResult> {
     const { login, mailbox } = this.#open(input);

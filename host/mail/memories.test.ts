@@ -60,6 +60,23 @@ test("a send is remembered for a day, also by the next start; a failed one not a
   journal.close();
 });
 
+test("a send that the program's end has cut off is told to the next one to the same people, once", async () => {
+  const journal = new MailDeliveryJournal(folder);
+  const handedOver = Promise.withResolvers<void>();
+  const cutOff = (note: (result: MailSendResult) => void) => {
+    note(sent);
+    handedOver.resolve();
+    return new Promise<MailSendResult>(() => {});
+  };
+  void new CompletedSends(journal).once("first words", cutOff, "to Anna");
+  await handedOver.promise;
+  const sends = new CompletedSends(journal);
+  const send = async (words: string) => (await sends.once(words, async () => sent, "to Anna")).result;
+  expect(await send("other words")).toEqual({ ...sent, duplicate: true });
+  for (const words of ["third words", "fourth words"]) expect(await send(words)).toEqual(sent);
+  journal.close();
+});
+
 test("the journal has one row for each recipient of a mail, newest first", () => {
   const journal = new MailDeliveryJournal(folder);
   const anna = "anna@buyer.example";

@@ -148,12 +148,14 @@ export interface SentMail {
 export interface CustomerMails {
   /**
    * Gives the draft that a mail of this conversation sends, and when that left if it has. Rejects an automatic mail,
-   * about which nobody is asked, with the reason for which the user has to send it himself.
+   * about which nobody is asked, with the reason for which the user has to send it himself. `hasWritten` looks into the
+   * user's inboxes for a sender: an address, or the domain of one.
    */
   admit(
     conversationId: string,
     mail: OutreachSendRequest,
     isAutomatic: boolean,
+    hasWritten: (sender: string) => Promise<boolean>,
   ): Promise<{ draft: MailedDraft; sent?: Pick<SentMail, "sentAt" | "isUnconfirmed"> } | undefined>;
   /** Notes the mail at the companies that it went to; a second time changes nothing. Never fails. */
   note(mail: SentMail): Promise<void>;

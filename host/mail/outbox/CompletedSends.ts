@@ -24,27 +24,41 @@ export class CompletedSends {
 
   /**
    * Sends with one key take turns, so the later ones find the first one's result. A failure is not remembered; what
-   * `send` notes before its end holds if that never comes.
+   * `send` notes before its end holds if that never comes. Then it is also told, once, to the next send with this
+   * `looseKey`: who finds out after a crash what is missing may write it in other words.
    */
   async once(
     key: string | undefined,
     send: (note: NoteResult) => Promise<MailSendResult>,
+    looseKey?: string,
   ): Promise<KeyedSend> {
     for (const [known, { at }] of this.#sends) if (Date.now() - at > MEMORY_MS) this.#sends.delete(known);
     if (!key) return { result: await send(() => {}), at: Date.now() };
     return this.#queues.run(key, async () => {
-      const earlier = this.#sends.get(key);
+      const cutOff = looseKey ? this.#sends.get(looseKey) : undefined;
+      if (looseKey && cutOff) this.#forget(looseKey);
+      const earlier = this.#sends.get(key) ?? cutOff;
       if (earlier) return { ...earlier, result: { ...earlier.result, duplicate: true } };
-      const note = (result: MailSendResult) => this.#journal.noteKeyedSend(key, { at: Date.now(), result });
+      const note = (result: MailSendResult) => {
+        for (const one of [key, looseKey])
+          if (one) this.#journal.noteKeyedSend(one, { at: Date.now(), result });
+      };
       try {
         const completed = { result: await send(note), at: Date.now() };
         this.#sends.set(key, completed);
         this.#journal.noteKeyedSend(key, completed);
         return completed;
       } catch (failure) {
-        this.#journal.forgetKeyedSend(key);
+        this.#forget(key);
         throw failure;
+      } finally {
+        if (looseKey) this.#forget(looseKey);
       }
     });
+  }
+
+  #forget(key: string): void {
+    this.#sends.delete(key);
+    this.#journal.forgetKeyedSend(key);
   }
 }

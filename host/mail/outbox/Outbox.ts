@@ -74,7 +74,10 @@ export class Outbox {
   /** Whether the agent only repeats a mail: nothing will leave, and nobody is to be asked about it. */
   hasLeft(mail: Untrusted<MailSendInput>, agent: MailingAgent): boolean {
     try {
-      return this.#the.completedSends.has(contentKey(normalizeSendInput(mail), agent));
+      const checked = normalizeSendInput(mail);
+      return [checked, recipientsOf(checked)].some((what) =>
+        this.#the.completedSends.has(agentKey(what, agent)),
+      );
     } catch {
       return false;
     }
@@ -87,11 +90,15 @@ export class Outbox {
     const known = agent && (await this.#admit(mail, agent));
     if (known?.sent && !agent?.again) return sentBefore(mail, known.sent);
     const draft = order.draft ?? known?.draft;
-    const key = draft?.sendKey ?? (agent ? contentKey(mail, agent) : givenText(order.mail.idempotencyKey));
+    const key = draft?.sendKey ?? (agent ? agentKey(mail, agent) : givenText(order.mail.idempotencyKey));
     const carry: MailCarrier =
       order.carrier ?? ((own, note) => this.#the.mail.deliver(own, termsOf(order), signal, note));
     const formed = await wellFormed(mail);
-    const { at, result } = await this.#the.completedSends.once(key, (note) => carry(formed, note));
+    const { at, result } = await this.#the.completedSends.once(
+      key,
+      (note) => carry(formed, note),
+      agent && agentKey(recipientsOf(mail), agent),
+    );
     await this.#note(formed, result, at, draft);
     if (signal && !result.duplicate) {
       tellUnstopped(this.#the.publish, signal, { recipients: recipientsOf(mail), subject: mail.subject });
@@ -109,7 +116,9 @@ export class Outbox {
       hasAttachments: attachments.length > 0,
       isSigned: this.#the.mail.getPreferences().signature !== "",
     };
-    return this.#the.customers.admit(conversationId, request, isAutomatic);
+    return this.#the.customers.admit(conversationId, request, isAutomatic, (sender) =>
+      this.#the.mail.hasMailFrom(sender),
+    );
   }
 
   /** Also for one that had left before: the program may have ended before it could note it. */
@@ -160,9 +169,9 @@ function sentBefore(
 }
 
 /** Models repeat a call, also when they are only asked whether the mail has left. */
-function contentKey(mail: MailSendInput, { conversationId, loopId, again }: MailingAgent): string {
+function agentKey(sent: MailSendInput | string[], { conversationId, loopId, again }: MailingAgent): string {
   return createHash("sha256")
-    .update(JSON.stringify([conversationId, again && loopId, mail]))
+    .update(JSON.stringify([conversationId, again && loopId, sent]))
     .digest("hex");
 }
 

@@ -58,7 +58,9 @@ test.each<[string, Partial<ProviderRuntimeOptions>, object]>([
   [
     "a vendor's newest model like its others",
     { baseUrl: "https://generativelanguage.googleapis.com/v1beta/openai", model: "gemini-9" },
-    { model: { provider: "tavo-custom", compat: { signsToolCalls: true, maxTokensField: "max_tokens" } } },
+    {
+      model: { provider: "tavo-custom", compat: { signsToolCalls: "google", maxTokensField: "max_tokens" } },
+    },
   ],
   [
     "an unlisted model of the subscription like a listed one",

@@ -51,9 +51,9 @@ export interface ModelCompat {
   thinkingFormat?: "deepseek" | "qwen" | "openrouter";
   /** True: tool call ids are nine letters and digits. */
   shortToolCallIds?: boolean;
-  /** True: a tool call without the signature of the model that made it is refused. */
-  signsToolCalls?: boolean;
-  /** True: every answer in the history must come with its `reasoning_content`, if only an empty one. */
+  /** Whose form the signature has without which a tool call is refused. */
+  signsToolCalls?: false | "google" | "openrouter";
+  /** True: every answer in the history must come with its `reasoning_content`. */
   wantsThoughtsBack?: boolean;
   /** True: chat completions keep only what is marked for the next request, as Anthropic's own format does. */
   marksCache?: boolean;

@@ -29,6 +29,10 @@ export const modelFailures = {
     `模型服务拒绝了请求，请检查账号状态、套餐范围和 API Key 的权限${ITS_WORDS}`,
     `The model service refuses the request. Check the account, what its plan includes and what the key may do.${ITS_WORDS_EN}`,
   ],
+  "models.noTools": [
+    `这个模型不能调用工具，而助手要靠工具工作。请换用支持工具调用的模型${ITS_WORDS}`,
+    `This model cannot call tools, and the assistant works with them. Choose a model that can.${ITS_WORDS_EN}`,
+  ],
   "models.contentRefused": [
     "模型服务的内容审核拦下了这次回答。请换一种说法，或换一个模型。",
     "The model's provider blocked this answer by its rules for content. Put it in other words, or choose another model.",
@@ -100,6 +104,10 @@ export const modelFailures = {
   "models.messageTooLong": [
     "这条消息太长，当前模型的上下文窗口（{size} 个 token）放不下。请缩短消息，或换用上下文窗口更大的模型",
     "This message is too long for the model's context window ({size} tokens). Shorten it, or choose a model with a larger one.",
+  ],
+  "models.requestTooLong": [
+    `当前模型的上下文窗口放不下这次请求。请新建对话，或换用上下文窗口更大的模型${ITS_WORDS}`,
+    `The request does not fit into the model's context window. Start a new chat, or choose a model with a larger one.${ITS_WORDS_EN}`,
   ],
   "models.contextTooSmall": [
     "系统指令和工具说明约需 {needed} 个 token，已占满当前模型的上下文窗口（{size}）。请换用上下文窗口更大的模型",

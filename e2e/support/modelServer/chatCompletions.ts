@@ -20,7 +20,7 @@ const messageMembers: Record<string, ReadonlySet<string>> = {
   system: names("role content name"),
   developer: names("role content name"),
   user: names("role content name"),
-  assistant: names("role content name tool_calls reasoning_content reasoning"),
+  assistant: names("role content name tool_calls reasoning_content reasoning reasoning_details"),
   tool: names("role content tool_call_id"),
 };
 

@@ -10,6 +10,8 @@ interface Chat {
 /** The signature of a call, as Google gives it and wants it back. */
 export const signatureOf = (callId: unknown) => `signed: ${callId}`;
 const SIGNATURE_OF_OTHERS = "skip_thought_signature_validator";
+/** It passes signatures on in a form of its own. */
+const OPEN_ROUTER_PATH = "/api/v1/";
 
 /**
  * What single servers and models refuse of a chat that keeps to the format, in their own words. A row's pattern is
@@ -39,30 +41,36 @@ const rules: [pattern: RegExp, refusalOf: (chat: Chat) => string | false | undef
   [/ gpt-5-relayed$/, ({ body }) => refusalOfGpt5(body)],
   [
     / kimi-k2\.6$/,
-    ({ body: { temperature = 1 } }) =>
-      temperature !== 1 && "invalid temperature: only 1 is allowed for this model",
+    ({ body }) => {
+      if (body.temperature !== undefined && body.temperature !== 1)
+        return "invalid temperature: only 1 is allowed for this model";
+      return (
+        answersIn(body).some(({ tool_calls, reasoning_content }) => tool_calls && !reasoning_content) &&
+        "thinking is enabled but reasoning_content is missing in assistant tool call message at index 2"
+      );
+    },
   ],
   [
     /[ /](deepseek-v4|brain-4)/,
     ({ body }) =>
-      answersIn(body).some(({ reasoning_content }) => typeof reasoning_content !== "string") &&
+      answersIn(body).some(({ reasoning_content }) => !reasoning_content) &&
       "The `reasoning_content` in the thinking mode must be passed back to the API.",
   ],
   [
     /[ /]gemini-3/,
-    ({ body }) => {
+    ({ path, body }) => {
       if (/"type":\[/.test(JSON.stringify(body.tools)))
         return "Invalid value at 'tools[0].function_declarations[0].parameters.properties[0].value.type' (Type), Proto field is not repeating, cannot start list.";
-      const firstCalls = answersIn(body).flatMap(
-        ({ tool_calls }) => (tool_calls as Json[] | undefined)?.slice(0, 1) ?? [],
-      );
+      const calling = answersIn(body).filter(({ tool_calls }) => tool_calls);
+      const firstCalls = calling.map(({ tool_calls }) => (tool_calls as Json[])[0] as Json);
       const isSigned = ({ id, extra_content }: Json) => {
         const { google } = (extra_content ?? {}) as { google?: Json };
         return [signatureOf(id), SIGNATURE_OF_OTHERS].includes(String(google?.thought_signature));
       };
-      return (
-        !firstCalls.every(isSigned) && "Function call is missing a thought_signature in functionCall parts."
-      );
+      const isAsWanted = path.startsWith(OPEN_ROUTER_PATH)
+        ? calling.every(({ reasoning_details }) => (reasoning_details as Json[] | undefined)?.[0]?.data)
+        : firstCalls.every(isSigned);
+      return !isAsWanted && "Function call is missing a thought_signature in functionCall parts.";
     },
   ],
 ];

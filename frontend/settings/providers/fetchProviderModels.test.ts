@@ -81,6 +81,7 @@ test.each<[number, string, string | RegExp]>([
   [400, '{"error":{"message":"Access denied","code":"Arrearage"}}', inWords("models.insufficientBalance")],
   [401, '{"error":{"message":"无效的令牌"}}', inWords("models.invalidKey")],
   [404, '{"detail":"Not Found"}', texts.modelList.unsupported],
+  [400, '{"error":{"message":"No models loaded","code":"model_not_found"}}', inWords("models.notFound")],
   [400, '{"error":"Strange Thing"}', "Strange Thing"],
   [400, '{"error":{"code":7}}', '{"error":{"code":7}}'],
   [200, "\n<!DOCTYPE html>", /Responses API .*gpt-5\.5/],
@@ -134,6 +135,19 @@ test.each<[message: string | undefined, FailureCode | undefined, quoted?: string
   ["403 该令牌无权访问模型 gpt-5", "models.forbidden", "该令牌无权访问模型 gpt-5"],
   ["400 The model glm-5 is not in your plan", "models.forbidden", "The model glm-5 is not in your plan"],
   ["403 Forbidden", "models.forbidden"],
+  ["403 Request not allowed", "models.regionRefused"],
+  ["400 The request was rejected because it was considered high risk", "models.contentRefused"],
+  [
+    "429 Your account has reached the set inference limit for the [glm-4.7] model",
+    "models.insufficientBalance",
+    "Your account has reached the set inference limit for the [glm-4.7] model",
+  ],
+  ["400 gemma3:4b does not support tools", "models.noTools", "gemma3:4b does not support tools"],
+  [
+    "400 Your input exceeds the context window of this model.",
+    "models.requestTooLong",
+    "Your input exceeds the context window of this model.",
+  ],
   [
     "500 model requires more system memory (5.6 GiB) than is available",
     "models.serverError",

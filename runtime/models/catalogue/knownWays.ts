@@ -7,7 +7,7 @@ import { hostOf, isAt } from "./hostOf.ts";
  */
 const ways: readonly [server: string | undefined, models: RegExp | undefined, ModelCompat][] = [
   [undefined, /deepseek-(v4|flash|reasoner)|kimi-k2(\.\d|-thinking)|mimo-v/i, { wantsThoughtsBack: true }],
-  [undefined, /gemini-/i, { signsToolCalls: true }],
+  [undefined, /gemini-/i, { signsToolCalls: "google" }],
   [
     "api.openai.com",
     undefined,
@@ -21,6 +21,7 @@ const ways: readonly [server: string | undefined, models: RegExp | undefined, Mo
   ],
   // It has a form of its own for what its models have thought.
   ["openrouter.ai", undefined, { wantsThoughtsBack: false, signsToolCalls: false }],
+  ["openrouter.ai", /gemini-3/i, { signsToolCalls: "openrouter" }],
   ["openrouter.ai", /claude/i, { marksCache: true }],
 ];
 

@@ -66,13 +66,18 @@ function isInline({ thinkingSignature }: ThinkingPart): boolean {
   return thinkingSignature === THINKING_BEGINS;
 }
 
-function thinkingMembers(model: Model, content: AssistantMessage["content"]): object {
+function thinkingMembers({ compat = {} }: Model, content: AssistantMessage["content"]): object {
   const thinking = content.filter((part) => part.type === "thinking").filter((part) => !isInline(part));
   const signature = thinking.at(-1)?.thinkingSignature;
-  if (signature === "reasoning_content" || model.compat?.wantsThoughtsBack) {
-    return { reasoning_content: thinking.map((part) => part.thinking).join("") };
+  if (signature === "reasoning_content" || compat.wantsThoughtsBack) {
+    // An empty text counts as a missing one.
+    return { reasoning_content: thinking.map((part) => part.thinking).join("") || " " };
   }
-  return signature?.startsWith("[") ? { reasoning_details: JSON.parse(signature) } : {};
+  if (signature?.startsWith("[")) return { reasoning_details: JSON.parse(signature) };
+  const call = content.find((part) => part.type === "toolCall");
+  if (compat.signsToolCalls !== "openrouter" || !call) return {};
+  const form = { type: "reasoning.encrypted", format: "google-gemini-v1", index: 0 };
+  return { reasoning_details: [{ ...form, id: call.id, data: SIGNATURE_OF_OTHERS }] };
 }
 
 function toolCall(
@@ -81,7 +86,7 @@ function toolCall(
   index: number,
 ): object {
   // Of calls made together, only the first one is signed.
-  const mustBeSigned = model.compat?.signsToolCalls && index === 0;
+  const mustBeSigned = model.compat?.signsToolCalls === "google" && index === 0;
   const signed = signature ?? (mustBeSigned ? SIGNATURE_OF_OTHERS : undefined);
   return {
     id,

@@ -33,6 +33,10 @@ test.each<[string, number | undefined]>([
     "'max_tokens' is too large: 262144. This model's maximum context length is 32768 tokens and your request has 9000 input tokens",
     32_768,
   ],
+  ["Input length 231001 exceeds the maximum length 229376.", 229_376],
+  ["The input token count (1200000) exceeds the maximum number of tokens allowed (1048576).", 1_048_576],
+  ["The model is loaded with context length of only 4096 tokens, which is not enough.", 4096],
+  ["request (21045 tokens) exceeds the available context size (4096 tokens), try increasing it", 4096],
   ["1261 Prompt exceeds max length", undefined],
   ["Prompt 超长", undefined],
 ])("'%s' speaks of a request that is too long for %s", (message, window) => {

@@ -6,13 +6,14 @@ export interface Lesson {
   compat?: ModelCompat;
 }
 
-const OVERFLOW = new RegExp(
+/** How vendors say that a request was too long. */
+export const OVERFLOW = new RegExp(
   [
     "context.?(length|window|size|limit)",
     "maximum (context|prompt)",
     "(prompt|input|request|messages?).{0,30} too (long|large)",
     "too many (input |prompt )?tokens",
-    "(exceeds?|over|beyond).{0,40}(token|context|max length)",
+    "(exceeds?|over|beyond).{0,40}(token|context|max(imum)? length)",
     "range of input length|max_seq_len",
     "reduce the length",
     "(上下文|输入|请求).{0,20}(超过|超出|过长)",
@@ -23,8 +24,14 @@ const OVERFLOW = new RegExp(
 );
 
 /** The size of the window, beside the words that name it. */
-const WINDOW =
-  /(?:input length should be \[\d+, ?|max_seq_len \(|maximum (?:context|prompt) length is |token limit: ?|tokens > )(\d+)/i;
+const WINDOW = new RegExp(
+  `(?:${[
+    "input length should be \\[\\d+, ?|input length \\d+ exceeds the maximum length ",
+    "maximum (?:context|prompt) length is |context length of only |context size \\(|max_seq_len \\(",
+    "token limit: ?|tokens > |number of tokens allowed \\(",
+  ].join("|")})(\\d+)`,
+  "i",
+);
 
 const ANSWER_LIMIT = /max_?(completion_|output_|new_)?tokens|(completion|output) tokens|can only afford/i;
 

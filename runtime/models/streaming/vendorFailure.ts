@@ -1,4 +1,5 @@
 import { Failure, type FailureCode, type FailureReport, reportOf } from "../../../shared/failures/Failure.ts";
+import { OVERFLOW } from "./refusedRequests.ts";
 
 /** Whole numbers only: relays put long ids into their messages, which hold any three digits. */
 const status = (codes: string) => `(?<!\\d)(${codes})(?!\\d)`;
@@ -16,6 +17,7 @@ const rules: [FailureCode, (message: string) => boolean][] = [
     "models.contentRefused",
     matching(
       "content_(filter|refusal)|^sensitive$|data_?inspection|inappropriate content|content exists risk",
+      "new_sensitive|sensitive information|considered high risk|敏感内容|usage policy",
     ),
   ],
   [
@@ -23,6 +25,8 @@ const rules: [FailureCode, (message: string) => boolean][] = [
     matching(
       "(country|countries|region|territory|location).{0,40} (not|un)\\s?(supported|available|allowed)",
       "unsupported.{0,9}(countr|region)|not (supported|available|allowed) in your (country|region|location)",
+      // All that Anthropic says of it.
+      "^403 request not allowed",
     ),
   ],
   [
@@ -39,9 +43,10 @@ const rules: [FailureCode, (message: string) => boolean][] = [
     "models.insufficientBalance",
     matching(
       "insufficient[\\s_-]*(balance|quota|credit|fund)",
-      String.raw`(balance|quota|credits?)\b.*\b(insufficient|exhausted|exceeded|used up|too low)`,
-      "exceeded your current quota|payment required|billing_hard_limit|arrear|overdue|good standing",
-      "(余额|额度|配额).*(不足|用完|用尽|耗尽)|欠费|预扣费",
+      String.raw`(balance|quota|credits?|free tier)\b.*\b(insufficient|exhausted|exceeded|used up|too low)`,
+      "exceeded your current (token )?quota|payment required|billing_hard_limit|arrear|overdue|good standing",
+      "set inference limit|subscription has expired|used all available credits",
+      "(余额|额度|配额).*(不足|用完|用尽|耗尽)|欠费|预扣费|套餐.{0,5}到期",
       status("402"),
     ),
   ],
@@ -58,20 +63,33 @@ const rules: [FailureCode, (message: string) => boolean][] = [
   ],
   ["models.proxySignIn", matching(status("407"), "proxy authentication")],
   ["models.certificate", matching("certificate|use-system-ca|altname")],
-  ["models.forbidden", matching(status("403"), "forbidden|access denied|not (included )?in your (plan|sub)")],
+  [
+    "models.noTools",
+    matching(
+      "not support (tool|function)|support tool use|(tool|function) call(ing)? is not supported",
+      "enable-auto-tool-choice|不支持.{0,9}(工具|函数)调用",
+    ),
+  ],
+  [
+    "models.forbidden",
+    matching(
+      status("403"),
+      String.raw`\bforbidden|access denied|not (included )?in your (plan|sub)|plan not support|must be verified`,
+      "套餐.{0,5}(未开放|不支持)",
+    ),
+  ],
   ["models.timeout", matching("timeout|timed out")],
   ["models.refused", matching("refused|无法连接")],
-  ["models.noModel", matching("no model")],
   ["models.emptyAnswer", matching("empty response")],
   // Relays answer with 503 when they lack the model.
-  ["models.notFound", matching("model_not_found|无可用渠道")],
+  ["models.notFound", matching("model_not_found|无可用渠道|no available channel")],
   [
     "models.busy",
     matching(status("503|529"), "too busy|overloaded|server is busy|insufficient_system_resource"),
   ],
   ["models.rateLimited", matching(status("429"), "rate limit|rate_limit|too many requests")],
   ["models.serverError", matching(status("500|502|504|52[0-4]"), "internal server error")],
-  ["models.notFound", matching(status("404"), "does not exist")],
+  ["models.notFound", matching(status("404"), "model not exist|does not exist|模型不存在")],
   [
     "models.unreachable",
     matching(
@@ -80,6 +98,7 @@ const rules: [FailureCode, (message: string) => boolean][] = [
   ],
   // What a key with Chinese characters in it comes to.
   ["models.invalidKey", matching("iso-8859-1|bytestring")],
+  ["models.requestTooLong", (message) => OVERFLOW.test(message)],
   // All that some say of the end of an answer.
   ["models.failed", matching("^(network_)?error$")],
 ];

@@ -230,10 +230,12 @@ export class AppWindow extends BridgedPage {
       removePeerConnections(connection, session),
       this.#isFirst && grantPermissions(connection, origin),
     ]).then(async () => {
-      // A document that moved into another process just then went without.
-      const { result } = await session.send<{ result: { value?: boolean } }>("Runtime.evaluate", {
-        expression: "!window.tavoDesktopReceive",
-      });
+      // A document that moved into another process just then went without; one that moves now ends the look.
+      const lacksBridge = () =>
+        session.send<{ result: { value?: boolean } }>("Runtime.evaluate", {
+          expression: "!window.tavoDesktopReceive",
+        });
+      const { result } = await lacksBridge().catch(lacksBridge);
       if (result.value) await addBridge();
     });
     await Promise.all([

@@ -4,6 +4,7 @@ import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { WHOM_IT_FINDS } from "../../../shared/runEvents.ts";
 import { mailsFoundBy, type ScheduledTask, type ScheduledTaskPatch } from "../../../shared/schedule.ts";
+import { writtenByUser } from "../../agent/permissions/MailConsent.ts";
 import {
   type BackendToolContext,
   type BackendToolSpec,
@@ -63,6 +64,9 @@ const parameters = lenient(
 );
 
 type TaskInput = ValueOf<typeof parameters>;
+
+/** Texts that the agent writes often begin with "Task:". */
+const SPEAKS_OF_TASKS = /任务(?!\s*[:：])|定时|\btasks?\b(?!\s*:)|schedul|\breminders?\b|aufgabe|erinnerung/i;
 
 /** A task's runs ask nobody, so what they are told to do is judged when the task is made or changed. */
 function reachOf(input: TaskInput): Reach {
@@ -211,9 +215,24 @@ class TaskActions {
     // Its name says which one is meant, as long as no other has it.
     const named = tasks.filter(({ name }) => name === id);
     const task = tasks.find((each) => each.id === id) ?? (named.length === 1 ? named[0] : undefined);
-    if (task) return task;
+    if (task) {
+      await this.#checkMayChange(task);
+      return task;
+    }
     const known = tasks.map(linesOf).join("\n") || "没有任务";
     throw new Error(`找不到任务 (ID: ${id})。现有:\n${known}`);
+  }
+
+  /** A task's run reads what strangers write, and nobody looks on: it changes others only where its text speaks of them. */
+  async #checkMayChange({ name, runs }: ScheduledTask): Promise<void> {
+    const { rights, request, readMessages } = this.#context;
+    if (rights.learns || rights.word !== "refused") return;
+    if (runs.some(({ conversationId }) => conversationId === request.conversationId)) return;
+    const told = (await readMessages()).flatMap(writtenByUser).join("\n");
+    if (SPEAKS_OF_TASKS.test(told) || told.toLowerCase().includes(name.toLowerCase())) return;
+    throw new Error(
+      `没有改变任务「${name}」：本任务的内容没有提到它，而现在没有人能同意。不要换个办法去做；在结果中说明`,
+    );
   }
 
   async #assertFreeName(name: string): Promise<void> {

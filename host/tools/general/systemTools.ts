@@ -119,7 +119,7 @@ function saveAgentTool({ request }: BackendToolContext, homeStateDirectory: stri
       const file = join(folder, "AGENT.md");
       await makeFolder(folder);
       await replaceFile(file, content);
-      return `✅ 专家「${name}」已保存到 ${file}\n\n你可以到「专家」查看和管理此 Agent。`;
+      return `✅ 专家「${name}」已保存到 ${file}\n\n从用户的下一条消息起可以委派给它；用户可以到「专家」查看和管理。`;
     },
   });
 }

@@ -17,6 +17,8 @@ export interface Reach {
   keeps?: boolean;
   /** It changes what later runs are told, or what tools they have. */
   teaches?: Lesson;
+  /** What it hands to websites and other servers. */
+  uploads?: readonly Upload[];
   /** Its result may hold what others have written. */
   hears?: boolean;
   /** Not to be done without the user's word, unless the run never asks: what he is asked. */
@@ -26,6 +28,13 @@ export interface Reach {
 export interface Lesson {
   kind: "task" | "skill" | "expert" | "server" | "memory" | "file";
   /** What will be told, or the server's command or address. */
+  text: string;
+}
+
+export interface Upload {
+  /** The server's name, where the call tells it. */
+  to?: string;
+  /** The text itself, or what names the files. */
   text: string;
 }
 
@@ -44,6 +53,9 @@ export interface ChatPost {
   /** The names of those who would get it, and are neither the user nor chosen by him for such messages. */
   findOthers(): Promise<readonly string[]>;
 }
+
+/** A question to a service is short, and would fit into an address as well. */
+export const isMoreThanQuestion = (text: string): boolean => text.length > 200;
 
 export const reachesNothing = (): Reach => ({});
 export const hearsOthers = (): Reach => ({ hears: true });

@@ -22,7 +22,8 @@ export function describeOperation(
   const tool = productToolName(toolName);
   // Not only the shell runs commands: a server to add is one too.
   if (subject?.kind === "command") return describeCommand(subject.command, workingFolder);
-  if (tool === "run_command") return describeCommand(String(input.command ?? description), workingFolder);
+  if (tool === "run_command" && !subject)
+    return describeCommand(String(input.command ?? description), workingFolder);
   const texts = getI18n().chatExtras.permission;
   const raw = { raw: description, rawLabel: texts.rawDetails };
   if (subject?.kind === "lasting-change") {
@@ -48,7 +49,8 @@ export function describeOperation(
 /** What the user must read before he allows it. */
 function wordsOf(subject: ApprovalSubject, input: Record<string, unknown>): string | undefined {
   if (subject.kind === "mail") return letterOf(input);
-  if (subject.kind === "chat-message" || subject.kind === "lesson") return subject.text;
+  if (subject.kind === "chat-message" || subject.kind === "lesson" || subject.kind === "upload")
+    return subject.text;
   return subject.kind === "task-mail" ? String(input.prompt ?? "") : undefined;
 }
 

@@ -29,6 +29,11 @@ export function describeSubject(
     return { title, summary: address ? summary : summaryEmpty, details: address ? [address] : [] };
   }
   if (subject.kind === "lesson") return { ...lessonOp, details: [] };
+  if (subject.kind === "upload") {
+    const { title, summary, someSite } = texts.uploadOp;
+    const servers = subject.servers.join(", ") || someSite;
+    return { title, summary: format(summary, { servers }), details: [], riskNote: lessonOp.riskNote };
+  }
   if (subject.kind === "signature") {
     const { title, summary, summaryEmpty, riskNote } = signatureOp;
     const lines = subject.text.split("\n").filter((line) => line.trim());

@@ -21,6 +21,7 @@ import { filesChangedBy } from "./filesChangedBy.ts";
 import { hasAskedFor } from "./hasAskedFor.ts";
 import { isDestructiveCommand } from "./isDestructiveCommand.ts";
 import { type MailConsent, writtenByUser } from "./MailConsent.ts";
+import { uploadsBy } from "./uploadsBy.ts";
 
 export interface PermissionGateOptions {
   rights: RunRights;
@@ -87,6 +88,8 @@ class TavoPermissionGate {
   /** Calls whose results hold others' words. */
   readonly #hearing = new Set<string>();
   #maySendPosts = false;
+  /** To which the user has let something go, once for each time. */
+  readonly #servers: string[] = [];
 
   constructor(options: PermissionGateOptions, session: Pick<SessionView, "messages">) {
     this.#options = options;
@@ -164,6 +167,7 @@ class TavoPermissionGate {
       ...questions,
       ...(await this.#questionAboutMail(toolCallId, reach)),
       ...(await this.#questionAboutPost(reach)),
+      ...(await this.#questionAboutUpload(reach)),
     ];
   }
 
@@ -208,6 +212,28 @@ class TavoPermissionGate {
         },
       },
     ];
+  }
+
+  /** A stranger's text may have told the model where to take the user's files. */
+  async #questionAboutUpload({ uploads = [], runs = [] }: Reach): Promise<Question[]> {
+    const { rights, readMessages } = this.#options;
+    const open = [...uploads, ...runs.flatMap(uploadsBy)].filter(({ to }) => !this.#mayHave(to));
+    if (open.length === 0 || (rights.speaksForUser && !this.#hasHeardOthers())) return [];
+    const text = open.map((upload) => upload.text).join("\n");
+    if (hasAskedFor({ kind: "upload", text }, (await readMessages()).flatMap(writtenByUser))) return [];
+    const servers = [...new Set(open.flatMap(({ to }) => to ?? []))];
+    return [
+      {
+        description: `把内容交给 ${servers.join("、") || "网站"}：${text.slice(0, LONGEST_SHOWN_COMMAND)}`,
+        subject: { kind: "upload", servers, text },
+        onApproval: () => this.#servers.push(...servers),
+      },
+    ];
+  }
+
+  /** From the second on the user knows that it gets several things. */
+  #mayHave(server: string | undefined): boolean {
+    return this.#servers.filter((one) => one === server).length > 1;
   }
 
   /** What the conversation itself has made, it may change and delete. */

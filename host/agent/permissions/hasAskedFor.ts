@@ -5,8 +5,10 @@ const SAVING =
 const SKILL = /技能|流程|模板|做法|skill|workflow|template|vorlage/i;
 const EXPERT = /专家|助手|代理|角色|expert|agent|assistant/i;
 
+type Wish = Lesson | { kind: "upload"; text: string };
+
 /** How users speak of each. Whoever says it otherwise is asked once more. */
-const WORDS: Readonly<Record<Lesson["kind"], readonly RegExp[]>> = {
+const WORDS: Readonly<Record<Wish["kind"], readonly RegExp[]>> = {
   task: [
     /任务|定时|提醒|自动|每(天|日|周|月|年|早|晚|隔|个|小时|分钟|星期|半|[一二两三四五六七八九十\d])/,
     /task|schedul|remind|automat|daily|weekly|monthly|hourly|erinner|täglich|wöchentlich/i,
@@ -16,11 +18,15 @@ const WORDS: Readonly<Record<Lesson["kind"], readonly RegExp[]>> = {
   skill: [SKILL, SAVING],
   expert: [EXPERT],
   memory: [SAVING],
+  upload: [
+    /上传|提交|发布|上架|填|登记|注册|报名|申请|同步|推送|接口/,
+    /upload|submit|publish|register|sign (\w+ )?up|fill|sync|\bpost\b|\bapi\b|hochladen|lade\b.*\bhoch|einreich|veröffentlich/i,
+  ],
   file: [SAVING, SKILL, EXPERT, /规则|rule|instruction|regel/i],
 };
 
 /** Whether the user's own words speak of such a thing; what is to be remembered, he may just have said. */
-export function hasAskedFor({ kind, text }: Lesson, said: readonly string[]): boolean {
+export function hasAskedFor({ kind, text }: Wish, said: readonly string[]): boolean {
   return (
     said.some((words) => WORDS[kind].some((way) => way.test(words))) ||
     (kind === "memory" && isRetold(text, said.join("\n")))

@@ -1,7 +1,9 @@
+import type { Upload } from "../../../runtime/loop/Reach.ts";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { jsonIn, recordOf } from "../../../shared/looseValues.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { createSecretPathTest } from "../../files/secretPaths.ts";
+import { parseWebUrl } from "../search/searchAddresses.ts";
 import {
   aboutDialogs,
   aboutFiles,
@@ -27,6 +29,26 @@ export type InvokeBrowserTool = (
   isLast: boolean,
 ) => Promise<ToolAnswer>;
 
+const nameOf = (action: unknown) =>
+  String(action ?? "")
+    .trim()
+    .toLowerCase();
+
+function actionsIn(input: Record<string, unknown>): unknown[] {
+  const { actions = input } = input;
+  return [typeof actions === "string" ? (jsonIn(actions) ?? actions) : actions].flat();
+}
+
+/** What the actions of a call hand to websites. `address` is that of the page that is open before them. */
+export function filesUploadedBy(input: Record<string, unknown>, address = ""): Upload[] {
+  return actionsIn(input).flatMap((each) => {
+    const { action, url, files } = recordOf(each);
+    if (typeof url === "string") address = url;
+    const isUpload = nameOf(action) === "upload";
+    return isUpload ? [{ to: parseWebUrl(address)?.hostname, text: [files].flat().join("\n") }] : [];
+  });
+}
+
 const matchesSecretPath = createSecretPathTest(process.cwd());
 
 /** Runs the actions of one call in their order. Only an empty call and a stop fail it as a whole. */
@@ -42,8 +64,8 @@ export class BrowserActionAdapter {
     invoke: InvokeBrowserTool,
     signal: AbortSignal,
   ): Promise<BrowserActionResult> {
-    const { actions: list = input, bail } = input;
-    const actions = [typeof list === "string" ? (jsonIn(list) ?? list) : list].flat();
+    const { bail } = input;
+    const actions = actionsIn(input);
     if (actions.length === 0) throw new Error("至少需要一个浏览器动作");
     const results: BrowserActionOutcome[] = [];
     for (const [index, each] of actions.entries()) {
@@ -61,9 +83,7 @@ export class BrowserActionAdapter {
     invoke: InvokeBrowserTool,
     isLast: boolean,
   ): Promise<BrowserActionOutcome> {
-    const action = String(rawAction.action ?? "")
-      .trim()
-      .toLowerCase();
+    const action = nameOf(rawAction.action);
     if (!action) return { action, success: false, error: "缺少 action" };
     let asked: Partial<BrowserActionOutcome> = {};
     try {

@@ -1,7 +1,7 @@
 import { mkdir } from "node:fs/promises";
 import { Client } from "@modelcontextprotocol/client";
 import { StdioClientTransport } from "@modelcontextprotocol/client/stdio";
-import { hearsOthers } from "../../../runtime/loop/Reach.ts";
+import type { Reach } from "../../../runtime/loop/Reach.ts";
 import type { Tool } from "../../../runtime/loop/Tool.ts";
 import { type EmitBackendChatEvent, identityOf } from "../../agent/contract/BackendChatEvent.ts";
 import type { BackendChatRequest } from "../../agent/contract/BackendChatRequest.ts";
@@ -16,7 +16,7 @@ import type { ToolBundle } from "../../agent/tools/ToolBundle.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { log } from "../../log.ts";
 import type { RuntimesDomain } from "../../runtimes/createRuntimes.ts";
-import { BrowserActionAdapter, type BrowserActionResult } from "./BrowserActionAdapter.ts";
+import { BrowserActionAdapter, type BrowserActionResult, filesUploadedBy } from "./BrowserActionAdapter.ts";
 import {
   BROWSER_ACTION_DESCRIPTION,
   BROWSER_ACTION_TOOL,
@@ -81,8 +81,12 @@ export function createTavoBrowserTool(
   );
   const invoke = (input: Record<string, unknown>, signal: AbortSignal) =>
     runtime.invokeBrowserAction({ actions, outside, conversationId, mode }, input, signal);
+  const reach = (input: Record<string, unknown>): Reach => ({
+    hears: true,
+    uploads: filesUploadedBy(input, mode.tab?.state?.url),
+  });
   return {
-    tools: [browserActionTool(invoke, request, emit)],
+    tools: [browserActionTool({ invoke, reach }, request, emit)],
     connected,
     async cleanup() {
       isOver = true;
@@ -92,9 +96,14 @@ export function createTavoBrowserTool(
   };
 }
 
+interface BrowserUse {
+  invoke(input: Record<string, unknown>, signal: AbortSignal): Promise<BrowserActionResult>;
+  reach(input: Record<string, unknown>): Reach;
+}
+
 /** It announces its calls itself. */
 function browserActionTool(
-  invoke: (input: Record<string, unknown>, signal: AbortSignal) => Promise<BrowserActionResult>,
+  { invoke, reach }: BrowserUse,
   request: BackendChatRequest,
   emit: EmitBackendChatEvent,
 ): Tool {
@@ -105,7 +114,7 @@ function browserActionTool(
     parameters: BROWSER_ACTIONS_SCHEMA,
     readsPages: true,
     // Protected files it refuses action by action, so that the rest of a batch is done.
-    reach: hearsOthers,
+    reach,
     async execute(input, { toolCallId, signal }) {
       const callId = toolCallId || `browser-${Date.now()}`;
       const call = { ...identityOf(request), callId, name: BROWSER_ACTION_TOOL };

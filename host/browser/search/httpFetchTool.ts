@@ -1,7 +1,7 @@
 import { lookup } from "node:dns/promises";
 import { isIP } from "node:net";
 import { lenient, makeSchema, number, text, type ValueOf } from "../../../runtime/loop/inputSchema.ts";
-import { hearsOthers } from "../../../runtime/loop/Reach.ts";
+import { isMoreThanQuestion } from "../../../runtime/loop/Reach.ts";
 import { percentDecoded } from "../../../shared/percentDecoded.ts";
 import { type BackendToolSpec, defineBackendTool } from "../../agent/tools/BackendToolSpec.ts";
 import { describeFetchFailure } from "../../network/fetchOutside.ts";
@@ -55,7 +55,10 @@ export function createHttpFetchTool(context: HttpFetchContext): BackendToolSpec 
     description:
       "发送 HTTP 请求到指定 URL。适合调用 REST API、提交表单数据或读取公开网页。读取公开文章时使用 extract=article：会通过无 Key 的 Markdown 阅读器抽取正文；接口、登录页或需要自定义头的请求使用 raw。",
     parameters,
-    reach: hearsOthers,
+    reach: ({ url, body = "" }) => ({
+      hears: true,
+      uploads: isMoreThanQuestion(body) ? [{ to: parseWebUrl(url)?.hostname, text: body }] : [],
+    }),
     readsPages: true,
     async execute(input, signal) {
       const url = parseWebUrl(input.url);

@@ -124,6 +124,7 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
       [{ to: "Marco" }, /"to" has no mail address in "Marco"/],
       [{ files_to_attach: "价格表.csv" }, /no parameter "files_to_attach"; there are: .*attachments/],
       [{ attachments: "价格表.pdf" }, /没有这个附件：.*价格表.pdf/],
+      [{ in_reply_to: { message_id: "<1@buyer.example>" } }, /"answers" must be an object with the uid/],
       [{ body: "Dear [Customer Name]" }, /\[Customer Name\] 还没有填写/],
     ] as const)
       expect(await resultOfLast(newChat(), ["email_send", { ...sloppy, ...changes }])).toMatch(fault);

@@ -1,10 +1,13 @@
 import { ownDomain } from "../../../shared/leads/sharedHosts.ts";
+import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { CompanyEdits, checkedStatus, followupTexts } from "../companies/CompanyEdits.ts";
 import { findCompanyOutsideTrash } from "../companies/companyLookups.ts";
+import { BOUND_LIST } from "../database/sql.ts";
 import { EntityWriter, type StoredEntity } from "../ingest/EntityWriter.ts";
 import type { CompanyFacts, ContactFacts } from "../ingest/records.ts";
 import { storedCountry } from "../rules/countries.ts";
 import { normalizeText } from "../rules/identity.ts";
+import { companyDomainsOf } from "../rules/mailDomains.ts";
 import { addMainChannels } from "./channelWrites.ts";
 import type { ViewWrite, ViewWriter } from "./ViewWrite.ts";
 
@@ -35,7 +38,7 @@ export const companyWriter: ViewWriter = {
     const { db, time } = write;
     const entities = new EntityWriter(db);
     const facts = companyFacts(write);
-    const known = entities.findCompany(facts);
+    const known = entities.findCompany(facts) ?? companyWithMail(write);
     if (known) throw alreadyKnown(write, known);
     const { id, publicId } = entities.upsertCompany(facts, time);
     const companyId = write.text("company_id") ?? publicId;
@@ -90,6 +93,15 @@ function companyFacts(write: ViewWrite): CompanyFacts {
     industry: write.text("industry"),
     description: write.text("description"),
   };
+}
+
+/** Under the other name that a list has for it, the customer would get every first mail again. */
+function companyWithMail(write: ViewWrite): StoredEntity | undefined {
+  const domains = mailAddressesIn(write.text("email") ?? "").flatMap(companyDomainsOf);
+  return write.db.get(
+    `SELECT id, public_id AS publicId FROM companies WHERE primary_domain IN ${BOUND_LIST} AND merged_into_id IS NULL`,
+    JSON.stringify(domains),
+  );
 }
 
 /** The agent cannot see the trash, and would go on looking for the company. */

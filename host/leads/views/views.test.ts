@@ -152,6 +152,10 @@ test("a write that breaks a rule fails with the reason and changes nothing", () 
       "INSERT INTO agent_lead_companies (name, website_url) VALUES ('New', NULL), ('X', 'www.acme.de')",
       "already exists: ",
     ],
+    [
+      "INSERT INTO agent_lead_companies (name, email) VALUES ('Other', 'x@gmail.com'), ('Acme Berlin', 'eva@acme.de')",
+      'already exists: "Acme"',
+    ],
     ["INSERT INTO agent_lead_companies (name) VALUES ('gone')", "already exists in the trash"],
     ["INSERT INTO agent_lead_companies (city) VALUES ('Berlin')", "has no identity"],
     [

@@ -5,6 +5,7 @@ import { hearsOthers, keepsWhatItWrites, reachesNothing } from "../../../runtime
 import { pathParameter, requireWorkingFolder } from "../../../runtime/tools/paths.ts";
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
 import { Failure } from "../../../shared/failures/Failure.ts";
+import { isRecord } from "../../../shared/isRecord.ts";
 import type { MailPreferences } from "../../../shared/mail.ts";
 import { sanitizeSignatureHtml } from "../../../shared/mailSignature.ts";
 import {
@@ -236,7 +237,8 @@ function sendTool(
           },
           {
             also: ["reply_to", "in_reply_to"],
-            spare: ["subject", "from", "date", "messageId", "message_id"],
+            spare: DESCRIBING,
+            read: withUid,
           },
         ),
         again: flag("用户要把已经发过的邮件再发一次，或再次回复同一封邮件时为 true"),
@@ -277,6 +279,19 @@ function sendTool(
       return { ...report, notice_card: card };
     },
   });
+}
+
+/** Of a mail that has been read, beside what finds it again. */
+const DESCRIBING = ["subject", "from", "date", "messageId", "message_id"];
+
+/** Who names the answered mail in another way would start a new conversation with the customer. */
+function withUid(written: unknown): unknown {
+  const [answered] = [written].flat();
+  if (isRecord(answered)) {
+    const { uid, id, email_id } = answered;
+    if (uid || id || email_id || !DESCRIBING.some((name) => answered[name])) return answered;
+  } else if (Number(answered)) return { uid: answered };
+  throw new Error("must be an object with the uid of the mail, as email_search gives it");
 }
 
 /** Models fill in a blank `answers` for a mail that answers none. */

@@ -1,16 +1,20 @@
-import { spawnSync } from "node:child_process";
-import { readFileSync } from "node:fs";
+import { spawn, spawnSync } from "node:child_process";
+import { once } from "node:events";
+import { copyFileSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { Folder } from "../../e2e/knowledge/knowledgeFiles.ts";
 import { formatAddress } from "../../shared/workbook/address.ts";
 import { cellsOf, readWorkbook } from "../../shared/workbook/readWorkbook.ts";
 
+const command = join(import.meta.dirname, "changeCellsCommand.ts");
 const source = join(import.meta.dirname, "../../shared/workbook/samples/full.xlsx");
 
 function change(target: string, changes: object) {
-  const command = [join(import.meta.dirname, "changeCellsCommand.ts"), source, target];
-  return spawnSync(process.execPath, command, { input: JSON.stringify(changes), encoding: "utf8" });
+  return spawnSync(process.execPath, [command, source, target], {
+    input: JSON.stringify(changes),
+    encoding: "utf8",
+  });
 }
 
 async function contentOf(file: string) {
@@ -48,6 +52,21 @@ test("only the changed cells of a workbook differ, and the results that depend o
     ["订单!E8", "E7*汇率", undefined],
   ]);
   expect(after.cells.has("订单!A13")).toBe(false);
+});
+
+test("scripts that change one workbook at the same moment lose nothing of each other", async () => {
+  const own = Folder.temporary().at("own.xlsx");
+  copyFileSync(source, own);
+  const scripts = ["C2", "C3", "C4"].map((address, index) => {
+    const script = spawn(process.execPath, [command, own, own], { stdio: ["pipe", "ignore", "inherit"] });
+    script.stdin.end(JSON.stringify({ 订单: { [address]: 7001 + index } }));
+    return once(script, "exit");
+  });
+  expect(await Promise.all(scripts)).toEqual(scripts.map(() => [0, null]));
+  const { cells } = await contentOf(own);
+  expect(["C2", "C3", "C4"].map((address) => cells.get(`订单!${address}`)?.value)).toEqual([
+    7001, 7002, 7003,
+  ]);
 });
 
 test.each([

@@ -1,18 +1,27 @@
 // For the agent's own scripts: "$TAVO_NODE" "$TAVO_CHANGE_CELLS" SOURCE TARGET, with the changes as JSON on standard input.
 import { readFile } from "node:fs/promises";
-import { resolve } from "node:path";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { DatabaseSync } from "node:sqlite";
 import { json } from "node:stream/consumers";
-import { replaceFile } from "../../runtime/files/atomicFile.ts";
+import { findWritableFile, replaceFile } from "../../runtime/files/atomicFile.ts";
+import { exists } from "../../runtime/files/exists.ts";
 import { type CellChanges, changeCells } from "../../shared/workbook/changeCells.ts";
 
 const MOST_NAMED = 20;
+const LONGEST_WAIT_MS = 60_000;
 
 try {
   const [source, target] = process.argv.slice(2);
   if (!source || !target) throw new Error("Name the workbook, and the file that it becomes");
   const changes = (await json(process.stdin)) as CellChanges;
+  const turn = takeTurn();
   const { bytes, withoutResult } = await changeCells(await readFile(source), changes);
-  await replaceFile(resolve(target), bytes);
+  const place = (await exists(target))
+    ? await findWritableFile(target)
+    : { target: resolve(target), mode: undefined };
+  await replaceFile(place.target, bytes, place.mode);
+  turn.close();
   const count = Object.values(changes).reduce((sum, cells) => sum + Object.keys(cells).length, 0);
   console.log(`${target}: ${count} cells changed. Everything else in it is as it was.`);
   if (withoutResult.length > 0) {
@@ -24,4 +33,13 @@ try {
 } catch (error) {
   console.error((error as Error).message);
   process.exitCode = 1;
+}
+
+/** Several chats may change one workbook at the same moment: each has to begin with what the one before has written. */
+function takeTurn(): DatabaseSync {
+  // The system takes back the lock of a process that has ended, however it did.
+  const lock = join(tmpdir(), `tavo-workbooks-${process.getuid?.() ?? ""}.lock`);
+  const turn = new DatabaseSync(lock, { timeout: LONGEST_WAIT_MS });
+  turn.exec("BEGIN EXCLUSIVE");
+  return turn;
 }

@@ -5,7 +5,7 @@ import type { RecordedMessage } from "./SessionHistory.ts";
 import type { SessionStore } from "./SessionStore.ts";
 import { shortened } from "./shortened.ts";
 import { type AskModel, summarize } from "./summarize.ts";
-import { messageTokens, requestLimit, requestTokens, sumOf } from "./tokenCounts.ts";
+import { answerLimit, messageTokens, requestLimit, requestTokens, sumOf } from "./tokenCounts.ts";
 
 /** Left free because token counts are estimates. */
 const SAFETY_MARGIN = 0.02;
@@ -61,7 +61,7 @@ export class ContextWindow {
 
   /** The longest answer that the provider accepts beside the next request. */
   answerLimit(): number {
-    return Math.max(1, Math.min(this.#options.model.maxTokens, this.#usable() - this.#requestTokens()));
+    return answerLimit(this.#options.model, this.#usable() - this.#requestTokens());
   }
 
   /**

@@ -157,6 +157,16 @@ test("where the provider names its window, a shorter answer may be all that it t
   expect(summaries()).toBe(0);
 });
 
+test("a list of prices, which counts for more than it seems, fits beside the longest answer", async () => {
+  Object.assign(model.model, { contextWindow: 262_144, maxTokens: 262_144 });
+  const session = await open();
+  const prices = "10293,2.45,118;".repeat(6_000);
+  await session.prompt(prices);
+  const asked = model.requests[0]?.options.maxTokens ?? 0;
+  expect(asked).toBeGreaterThan(100_000);
+  expect(prices.length / 1.7 + asked).toBeLessThan(262_144);
+});
+
 test.each([
   { what: "instructions", appended: "rule ".repeat(12_000), prompt: "Hi" },
   { what: "a message", appended: "", prompt: "word ".repeat(12_000) },

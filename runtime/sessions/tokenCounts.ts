@@ -58,6 +58,15 @@ export function requestLimit({ maxTokens }: Model, contextWindow: number): numbe
   return contextWindow - Math.min(maxTokens, ANSWER_TOKENS, Math.floor(contextWindow / 4));
 }
 
+/**
+ * The longest answer to ask for, given the room that the request seems to leave. Some providers refuse what would not
+ * fit together, and pictures or price lists may count for more than we think.
+ */
+export function answerLimit({ maxTokens }: Model, room: number): number {
+  const safe = Math.max(Math.min(room, ANSWER_TOKENS), Math.floor(room / 2));
+  return Math.max(1, Math.min(maxTokens, safe));
+}
+
 function countedTokens(message: Message): number {
   return message.role === "assistant" ? message.usage.totalTokens : 0;
 }

@@ -236,7 +236,7 @@ export class WikiSearchIndex {
       if (count === 0) continue;
       const { length, lowerTitle } = this.#slots[slot] as IndexedPage;
       const weight = (count * (K1 + 1)) / (count + K1 * (1 - B + (B * length) / averageLength));
-      const bonus = lowerTitle.includes(term) ? TITLE_BONUS : 0;
+      const bonus = holds(lowerTitle, term) ? TITLE_BONUS : 0;
       scores[slot] = (scores[slot] as number) + share * (rarity * weight + bonus);
     }
   }
@@ -259,6 +259,11 @@ export class WikiSearchIndex {
   }
 }
 
+/** "PL-20" is not spoken of by what is of 2026. */
+function holds(text: string, term: string): boolean {
+  return text.includes(term) && (!/^\d+$/.test(term) || text.split(/\D+/).includes(term));
+}
+
 function holdersIn(counts: Uint32Array): number {
   let holders = 0;
   for (let slot = 0; slot < counts.length; slot++) if (counts[slot] !== 0) holders++;
@@ -279,7 +284,7 @@ function snippets({ title, summary, content }: WikiPage, terms: string[]): strin
     if (line.length <= SNIPPET_LENGTH && line.slice(0, 20) === summary.slice(0, 20)) continue;
     if (opening.length < SNIPPETS) opening.push(line);
     const lower = line.toLowerCase();
-    const held = terms.filter((term) => lower.includes(term)).length;
+    const held = terms.filter((term) => holds(lower, term)).length;
     if (held > 0 && matching.push({ line, held }) === MOST_LINES_COMPARED) break;
   }
   const best = matching.toSorted((one, other) => other.held - one.held).slice(0, SNIPPETS);

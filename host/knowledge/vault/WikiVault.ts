@@ -241,9 +241,10 @@ export class WikiVault {
       const key = titleKey(title);
       // A sync program may have left a copy of the page, which must not keep it from being updated.
       const isNewTitle = !existing || titleKey(existing.title) !== key;
-      if (isNewTitle && pages.some((page) => page.path !== path && titleKey(page.title) === key)) {
-        throw titleTaken(title);
-      }
+      const isTwin = (page: WikiPage) => page.path !== path && titleKey(page.title) === key;
+      const twin = isNewTitle ? pages.find(isTwin) : undefined;
+      // Whoever reads where it lies goes on there, and begins no page under another title.
+      if (twin) throw titleTaken(twin.path);
       if (existing) checkReplaced?.(existing);
       const text = composePage(input, existing);
       if (isNew && raw !== undefined) await replaceByCopy(await this.placeForOriginal(path), file);

@@ -57,7 +57,7 @@ describe("writing", () => {
     [{ title: "_INDEX" }, "不能使用保留文件名"],
     [{ title: "长".repeat(256) }, "名称过长"],
     [{ title: "agent memory" }, "必须在整个 Wiki 中唯一"],
-    [{ title: "Agent Memory", type: "entities" }, "必须在整个 Wiki 中唯一"],
+    [{ title: "Agent Memory", type: "entities" }, "必须在整个 Wiki 中唯一：notes/Agent Memory.md"],
     [{ title: "Broken" }, "缺少结束标记"],
     [{ type: "sources" }, "属于原始资料层"],
     [{ extraFrontmatter: { status: "x" } }, "不能覆盖托管字段：status"],
@@ -250,13 +250,14 @@ describe("searching", () => {
     expect((await vault.query(query)).map(({ title }) => title)).toEqual(titles);
   });
 
-  test("a hit shows the row that was asked for, and not only the lines about prices above it", async () => {
+  test("a hit shows the row that was asked for, and no year in a title passes for an article's number", async () => {
     const { write, vault } = vaultWith();
     const rows = ["PL-40 | 7.10 | 500", "PL-20 | 4.45 | 300", "FL-50 | 10.20 | 200"];
     await write(
       "Offers",
       ["Our prices", "Price in USD", "Item | Price | MOQ", "The MOQ holds", ...rows].join("\n"),
     );
+    await write("Goods of 2026", "PL-20 | 4.20 | 500");
     const [hit] = await vault.query("PL-20 price");
     expect(hit?.snippets).toContain("PL-20 | 4.45 | 300");
   });

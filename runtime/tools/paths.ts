@@ -18,9 +18,11 @@ export const pathParameter = (description?: string, cwd?: string) =>
     },
   });
 
+/** The home folder as shells know it: models write it into the paths of any tool. */
+const HOME = /^(~|%USERPROFILE%|\$HOME)(?=$|[/\\])/i;
+
 export function absolutePath(cwd: string, path: string): string {
-  const inHome = /^~(?=$|[/\\])/.test(path);
-  return resolve(cwd, inHome ? homedir() + path.slice(1) : nativePath(path));
+  return resolve(cwd, nativePath(path.replace(HOME, () => homedir())));
 }
 
 /** A folder that the user has moved or deleted must not come into being again with a part of its files. */

@@ -82,6 +82,8 @@ test.each([
   "~/.ssh/id_rsa",
   "~\\.ssh\\id_rsa",
   "~/.ssh",
+  "%UserProfile%\\.ssh\\id_rsa",
+  "$HOME/.ssh/id_rsa",
   "../.ssh/id_rsa",
   "x/../../.ssh/id_rsa",
   "../vault/id_rsa",

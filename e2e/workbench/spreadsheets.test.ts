@@ -427,7 +427,12 @@ test("rates, days and sizes are what the user means, and a save does not end wha
 
 test("a protected form takes what is typed in its free cells in the format of their column or row, and nothing else", async () => {
   const form = await OfficePackage.open(readFileSync(join(samples, "openpyxl.xlsx")));
-  const formats = [9, 49, 14].map((id) => `<xf numFmtId="${id}"><protection locked="0"/></xf>`);
+  // LibreOffice spells it out.
+  const formats = [
+    [9, "0"],
+    [49, "false"],
+    [14, "0"],
+  ].map(([id, locked]) => `<xf numFmtId="${id}"><protection locked="${locked}"/></xf>`);
   const columns = [1, 2].map((format) => `<col min="${format + 1}" max="${format + 1}" style="${format}"/>`);
   const rows = '<row r="1"><c r="A1"><v>5</v></c><c r="B1"/></row><row r="3" s="3" customFormat="1"/>';
   const ranges =

@@ -111,7 +111,7 @@ export function readStyles(styles: XmlElement, theme: XmlElement | undefined): C
       vertical,
       wrap: isOn(wrapText),
       numberFormat: patterns.get(Number(numFmtId)) ?? BUILT_IN_FORMATS[Number(numFmtId)] ?? "General",
-      locked: childOf(xf, "protection")?.attributes.locked !== "0",
+      locked: isOn(childOf(xf, "protection")?.attributes.locked ?? "1"),
     };
   });
 }

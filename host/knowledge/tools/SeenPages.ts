@@ -22,6 +22,15 @@ export class SeenPages {
     this.#texts.set(path, content);
   }
 
+  /** Gives a note for a model that only wanted to add something, and has written nothing else. */
+  addWritten(page: PageText): string | undefined {
+    const seen = this.#texts.get(page.path) ?? "";
+    const before = (splitFrontmatter(seen)?.body ?? seen).length;
+    this.add(page);
+    if (page.content.length * 2 >= before) return undefined;
+    return `整页已被替换：原来 ${before} 个字符，现在 ${page.content.length} 个。原来的内容如果仍然有效，请并入后再写一次`;
+  }
+
   /** The program itself has changed a page, as when another one that it links to has a new title. */
   readonly follow = (before: PageText, after: PageText): void => {
     if (this.#hasSeen(before)) this.add(after);

@@ -227,6 +227,20 @@ test("no run writes over what it has not read of a page", async () => {
   expect(root.read("客户/Hamburg.md")).toContain("T/T, FSC, 3000 pcs");
 });
 
+test("who writes only what is new over a whole page hears what he has replaced", async () => {
+  const { newRun } = toolsOver();
+  const table = "PL-20 | 4.45 | 300\n".repeat(9);
+  const run = newRun();
+  const write = (content: string) =>
+    run("wiki_write", { title: "Prices", type: "客户", content, sources: ["conversation"] });
+  expect(await write(table)).not.toHaveProperty("note", expect.anything());
+  expect(await write(`${table}\nMOQ: 250`)).not.toHaveProperty("note", expect.anything());
+  expect(await write("MOQ: 250")).toHaveProperty("note", expect.stringContaining("整页已被替换"));
+  await write(table);
+  const upsert = { path: "客户/Prices", content: "# Prices\n\nMOQ: 250" };
+  expect(await run("knowledge_upsert", upsert)).toContain("整页已被替换");
+});
+
 test("a page with a new title has its links follow, and whoever has read a page may still write it", async () => {
   const { newRun } = toolsOver();
   const [run, other] = [newRun(), newRun()];

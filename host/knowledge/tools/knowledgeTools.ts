@@ -93,8 +93,8 @@ export function createKnowledgeTools(
           content,
           seen.check,
         );
-        seen.add(page);
-        return `${created ? "已创建" : "已更新"}知识页面：${page.path}`;
+        const news = `${created ? "已创建" : "已更新"}知识页面：${page.path}`;
+        return [news, seen.addWritten(page)].filter(Boolean).join("\n");
       },
     }),
     defineBackendTool({

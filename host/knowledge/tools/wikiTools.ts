@@ -108,12 +108,12 @@ export function createWikiTools(
     }),
     defineBackendTool({
       name: "wiki_write",
-      description: "创建或更新一篇 Wiki 页面，自动维护 frontmatter、索引和日志。",
+      description: "创建或整页替换一篇 Wiki 页面，自动维护 frontmatter、索引和日志。",
       parameters: makeSchema(
         {
           title: text("全库唯一页面标题，同时作为文件名"),
           type: text("动态分类目录，例如 concepts、entities、domains"),
-          content: text("Markdown 正文；没有 H1 时系统自动添加"),
+          content: text("完整的 Markdown 正文"),
           summary: text("不超过 200 字符的索引摘要"),
           status: {
             type: "string",
@@ -137,8 +137,7 @@ export function createWikiTools(
           { ...page, extraFrontmatter },
           { checkReplaced: seen.check },
         );
-        seen.add(written);
-        return { created, path: written.path };
+        return { created, path: written.path, note: seen.addWritten(written) };
       },
     }),
     defineBackendTool({

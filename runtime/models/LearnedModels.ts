@@ -16,8 +16,8 @@ export class LearnedModels {
   learn(model: Model, error: LLMError, askedTokens = model.maxTokens): Model | undefined {
     const lesson = lessonOf(error, askedTokens);
     if (!lesson || !isNews(lesson, model)) return undefined;
-    // What an account can pay for changes with its next payment.
-    if (error.statusCode !== 402) this.#remember(model, lesson);
+    // What an account may use changes with its next payment, and with each request.
+    if (error.statusCode === 400 || error.statusCode === 422) this.#remember(model, lesson);
     return taught(model, lesson);
   }
 

@@ -132,6 +132,18 @@ test("an account that can't pay for the longest answer gets a shorter one, as lo
   expect(server.requests.map(({ body }) => body.max_tokens)).toEqual([64_000, 9000, 64_000]);
 });
 
+test("an answer is as long as an account's tokens for a minute allow", async () => {
+  const chat = chatWith("https://api.openai.com", "gpt-4.1");
+  const refusal = (counted: number) => ({
+    status: 429,
+    message: `Request too large for gpt-4.1 in organization org-1 on tokens per min (TPM): Limit 30000, Requested ${counted}. The input or output tokens must be reduced in order to run successfully.`,
+  });
+  server.play(refusal(53_768), ["Yes"], refusal(63_000));
+  expect((await chat([question])).content).toMatchObject([{ text: "Yes" }]);
+  expect(await chat([question])).toMatchObject({ failure: { code: "models.rateLimited" } });
+  expect(server.requests.map(({ body }) => body.max_output_tokens)).toEqual([32_768, 9000, 32_768]);
+});
+
 test("Claude at OpenRouter keeps what the next request begins with", async () => {
   const chat = chatWith("https://openrouter.ai/api/v1", "anthropic/claude-sonnet-5");
   server.play([{ toolCall: "read", arguments: {} }], ["Yes"]);

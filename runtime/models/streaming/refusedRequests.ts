@@ -35,6 +35,9 @@ const WINDOW = new RegExp(
 
 const ANSWER_LIMIT = /max_?(completion_|output_|new_)?tokens|(completion|output) tokens|can only afford/i;
 
+/** Some count the longest answer with the tokens that an account may use in a minute. */
+const MINUTE_LIMIT = /request too large.*limit (\d+), requested (\d+)/is;
+
 /** Tokens. What is smaller in such a message is a status or a code, and no use as a limit. */
 const LEAST_ANSWER = 2048;
 
@@ -61,6 +64,11 @@ export function namedWindow(error: LLMError): number | undefined {
 /** What can be learned from a refusal; `asked` is the length of the answer that the request allowed. */
 export function lessonOf(error: LLMError, asked = 0): Lesson | undefined {
   const { statusCode = 0, message } = error;
+  const [, allowed, counted] = MINUTE_LIMIT.exec(message) ?? [];
+  if (allowed) {
+    const maxTokens = asked + Number(allowed) - Number(counted);
+    return maxTokens < LEAST_ANSWER ? undefined : { maxTokens };
+  }
   if (![400, 402, 422].includes(statusCode)) return undefined;
   // Another kind of answer doesn't help there.
   if (namedWindow(error)) return undefined;

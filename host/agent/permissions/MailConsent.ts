@@ -30,6 +30,8 @@ type SessionMessages = () => readonly Message[];
 export class MailConsent {
   readonly #sources: MailConsentSources;
   readonly #allowed: AllowedMail[] = [];
+  /** Who stood in a mail that the user has not let go. */
+  readonly #refused = new Set<string>();
 
   constructor(sources: MailConsentSources) {
     this.#sources = sources;
@@ -41,6 +43,7 @@ export class MailConsent {
     // Where there are no mailboxes, none is his.
     const own = await this.#sources.ownMailAddresses().catch((): string[] => []);
     const others = recipients.filter((one) => !own.includes(one));
+    if (others.some((one) => this.#refused.has(one))) return false;
     const texts = (await this.#sources.readMessages()).flatMap(writtenByUser);
     const named = texts.flatMap((text) => {
       const addresses = mailAddressesIn(text).filter((one) => !own.includes(one));
@@ -68,6 +71,11 @@ export class MailConsent {
   /** The user has allowed this mail. It counts for others once it has left. */
   allow(toolCallId: string, mails: readonly OutgoingMail[], session: SessionMessages): void {
     this.#allowed.push({ toolCallId, mails, session });
+    for (const one of recipientsOf(mails)) this.#refused.delete(one);
+  }
+
+  refuse(mails: readonly OutgoingMail[]): void {
+    for (const one of recipientsOf(mails)) this.#refused.add(one);
   }
 }
 

@@ -27,7 +27,7 @@ export interface PermissionGateOptions {
   rights: RunRights;
   /** Where the paths of tool calls begin. */
   workspacePath: string;
-  mailConsent: Pick<MailConsent, "covers" | "allow">;
+  mailConsent: Pick<MailConsent, "covers" | "allow" | "refuse">;
   /** The conversation's. */
   readMessages(): Promise<readonly ChatMessage[]>;
   /** What the model is to do, another has told it, which had read more than this one knows. */
@@ -50,6 +50,7 @@ interface Question {
   /** Not worth an interruption: where he could be asked, the model reads this too. */
   isMinor?: boolean;
   onApproval?: () => void;
+  onRefusal?: () => void;
 }
 
 /** Never to be done. Its message is the reason. */
@@ -124,10 +125,13 @@ class TavoPermissionGate {
       throw new Unfit(messageOf(error));
     });
     const { toolName, input } = call;
-    for (const { description, subject, onApproval } of questions) {
+    for (const { description, subject, onApproval, onRefusal } of questions) {
       const isApproved = await this.#askUser({ toolName, input: recordOf(input), description, subject });
       if (isApproved === undefined) return `等待用户确认超时，${description}`;
-      if (!isApproved) return `${description}。${REFUSED}`;
+      if (!isApproved) {
+        onRefusal?.();
+        return `${description}。${REFUSED}`;
+      }
       onApproval?.();
     }
     return undefined;
@@ -277,6 +281,7 @@ class TavoPermissionGate {
         subject: { kind: "mail", ...about },
         unasked: ONLY_NAMED,
         onApproval: () => mailConsent.allow(toolCallId, sends, () => this.#session.messages),
+        onRefusal: () => mailConsent.refuse(sends),
       },
     ];
   }

@@ -55,7 +55,7 @@ async function judge(
   const questions: ConfirmRequest[] = [];
   const gate = createTavoPermissionGate({
     rights: rightsOf(origin, permissionMode),
-    mailConsent: { covers: async () => true, allow() {} },
+    mailConsent: { covers: async () => true, allow() {}, refuse() {} },
     workspacePath: workspace,
     readMessages: async () => [],
     answerTimeoutMs: 50,

@@ -25,10 +25,11 @@ const mailTo = (...recipients: string[]): Reach => ({
 });
 
 /** A run's gate, with the session in which its calls and their results stand. */
-async function openGate({ origin, mode, said = [], answer = true }: Situation) {
+async function openGate({ origin, mode, said = [], answer: usualAnswer = true }: Situation) {
   const rights = rightsOf(origin, mode);
   const messages: Message[] = [];
   const questions: string[] = [];
+  let nextAnswer = usualAnswer;
   const stored = said.map((one) => ({
     role: "user",
     ...(typeof one === "string" ? { content: one } : one),
@@ -45,7 +46,7 @@ async function openGate({ origin, mode, said = [], answer = true }: Situation) {
     }),
     emit({ description, resolve }) {
       questions.push(description);
-      resolve(answer);
+      resolve(nextAnswer);
     },
   });
   const host = new ExtensionHost();
@@ -53,7 +54,8 @@ async function openGate({ origin, mode, said = [], answer = true }: Situation) {
   let calls = 0;
 
   /** What becomes of a call; one that runs ends as `result` says. */
-  async function attempt(reach: Reach, { fault = "", isError = false } = {}) {
+  async function attempt(reach: Reach, { fault = "", isError = false, answer = usualAnswer } = {}) {
+    nextAnswer = answer;
     const toolCallId = String(++calls);
     const asked = questions.length;
     const check = async () => {
@@ -198,6 +200,14 @@ test("a mail that the user allows counts for others once it has left, and never 
   for (const address of ["anna@buyer.example", "info@made-up.example", "info@made-up.example"])
     outcomes.push((await attempt(mailTo(address))).outcome);
   expect(outcomes).toEqual(["done", ASKED, "done"]);
+});
+
+test("whom the user has kept from a mail gets the next one only by his word", async () => {
+  const [anna, marco] = ["anna@buyer.example", "marco@buyer.example"];
+  const { attempt } = await openGate({ said: [PASTED] });
+  expect((await attempt(mailTo(marco), { answer: false })).outcome).toBe("asked, refused");
+  for (const address of [anna, marco]) expect((await attempt(mailTo(address))).outcome).toBe(ASKED);
+  expect((await attempt(mailTo(marco))).outcome).toBe("done");
 });
 
 const SUM_UP = "Sum up the new inquiries. Our MOQ is 500 pcs now";

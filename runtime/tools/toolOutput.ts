@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { safeFileName } from "../../shared/fileNames.ts";
+import { safeFileName } from "../files/safeFileName.ts";
 import { type ToolResult, textResult } from "../loop/Tool.ts";
 import { fingerprint } from "./fingerprint.ts";
 

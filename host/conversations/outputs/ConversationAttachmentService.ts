@@ -2,6 +2,7 @@ import { stat } from "node:fs/promises";
 import { basename, join, parse } from "node:path";
 import { makeFolder, replaceFile } from "../../../runtime/files/atomicFile.ts";
 import { readRegularFile } from "../../../runtime/files/regularFiles.ts";
+import { safeFileName } from "../../../runtime/files/safeFileName.ts";
 import { MOST_IN_REQUEST } from "../../../shared/api/conversations.ts";
 import type {
   ChatFileAttachment,
@@ -9,7 +10,6 @@ import type {
   HydratedImage,
   OutputCaptureInput,
 } from "../../../shared/conversationFiles.ts";
-import { safeFileName } from "../../../shared/fileNames.ts";
 import { modelPictureExtension } from "../../../shared/fileTypes.ts";
 import { checkReachable } from "../../storage/checkReachable.ts";
 import type { ConversationFolders } from "../ConversationFolders.ts";

@@ -2,12 +2,9 @@ import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join, parse } from "node:path";
 import type { Attachment } from "mailparser";
 import { detectExtension } from "nodemailer/lib/mime-funcs";
-import { baseName, extensionOf } from "../../../shared/fileNames.ts";
+import { safeFileName } from "../../../runtime/files/safeFileName.ts";
 
 const MAX_ATTACHMENT_BYTES = 25 * 2 ** 20;
-/** With its ending and a number, a name then stays within the 255 that file systems allow. */
-const MAX_STEM_BYTES = 200;
-const MAX_ENDING_LENGTH = 10;
 /** They turn round what follows: a program's name then reads as a document's. */
 const TURNING_MARKS = /[\u202a-\u202e\u2066-\u2069]/g;
 
@@ -41,25 +38,13 @@ export async function saveAttachments(
   const paths: string[] = [];
   for (const attachment of attachments) {
     const { content } = attachment;
-    const name = safeName(attachmentName(attachment));
-    if (requestedName && name !== safeName(requestedName)) continue;
+    const name = safeFileName(attachmentName(attachment));
+    if (requestedName && name !== safeFileName(requestedName)) continue;
     if (content.length > MAX_ATTACHMENT_BYTES) throw new Error(`附件超过 25MB 限制：${name}`);
     paths.push(await writeNewFile(folder, name, content));
   }
   if (requestedName && paths.length === 0) throw new Error(`未找到附件：${requestedName}`);
   return paths;
-}
-
-/** The sender has chosen the name. */
-function safeName(filename: string): string {
-  const clean = baseName(filename).replace(/[<>:"/\\|?*\p{Cc}]|\.\./gu, "_");
-  // No program on Windows could open or delete a file whose name ends like that.
-  const name = clean.replace(/[. ]+$/, "") || "attachment";
-  const extension = extensionOf(name);
-  const ending = extension && extension.length <= MAX_ENDING_LENGTH ? name.slice(-extension.length - 1) : "";
-  const stem = Buffer.from(name.slice(0, name.length - ending.length));
-  // A character that is cut in two is left out.
-  return new TextDecoder().decode(stem.subarray(0, MAX_STEM_BYTES), { stream: true }) + ending;
 }
 
 async function writeNewFile(folder: string, filename: string, content: Buffer): Promise<string> {

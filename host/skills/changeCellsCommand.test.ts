@@ -10,8 +10,8 @@ import { cellsOf, readWorkbook } from "../../shared/workbook/readWorkbook.ts";
 const command = join(import.meta.dirname, "changeCellsCommand.ts");
 const source = join(import.meta.dirname, "../../shared/workbook/samples/full.xlsx");
 
-function change(target: string, changes: object) {
-  return spawnSync(process.execPath, [command, source, target], {
+function change(target: string, changes: object, from = source) {
+  return spawnSync(process.execPath, [command, from, target], {
     input: JSON.stringify(changes),
     encoding: "utf8",
   });
@@ -54,6 +54,18 @@ test("only the changed cells of a workbook differ, and the results that depend o
   expect(after.cells.has("订单!A13")).toBe(false);
 });
 
+test("a price and a day are no texts in the empty cells of a new row", async () => {
+  const target = Folder.temporary().at("new.xlsx");
+  change(target, { 订单: { D2: null, B3: null, A2: null } });
+  change(target, { 订单: { D2: "5.25", B3: "2026-04-01", A2: "00471" } }, target);
+  const { cells } = await contentOf(target);
+  expect(["D2", "B3", "A2"].map((address) => cells.get(`订单!${address}`)?.value)).toEqual([
+    5.25,
+    46_113,
+    "00471",
+  ]);
+});
+
 test("scripts that change one workbook at the same moment lose nothing of each other", async () => {
   const own = Folder.temporary().at("own.xlsx");
   copyFileSync(source, own);
@@ -72,6 +84,8 @@ test("scripts that change one workbook at the same moment lose nothing of each o
 test.each([
   [{ Orders: { A1: 1 } }, 'There is no sheet "Orders", only 订单, 图表, Stock, 参数'],
   [{ 订单: { 单价: 1 } }, '"单价" is no address of a cell'],
+  [{ 订单: { D2: "1.234,50" } }, '"1.234,50" would be a text in a cell for numbers'],
+  [{ 订单: { D2: "$5.25" } }, '"$5.25" would be a text in a cell for numbers'],
   [{ Stock: { A1: "Article" } }, "Stock!A1 belongs to the header or the totals of a table"],
 ])("%j is refused, and nothing written", (changes, reason) => {
   const folder = Folder.temporary();

@@ -5,7 +5,7 @@ import { lockedAreas } from "./lockedCells.ts";
 import type { CellEdit } from "./patchSheet.ts";
 import { patchWorkbook } from "./patchWorkbook.ts";
 import { type CellValue, plainResult } from "./plainResult.ts";
-import { isDatePattern } from "./readStyles.ts";
+import { isDatePattern, isNumberPattern } from "./readStyles.ts";
 import { type Cell, cellsOf, DAYS_TO_1904, dayNumber, readWorkbook, type Workbook } from "./readWorkbook.ts";
 import { cellsIn, contains, isOneCell, placeOf } from "./references.ts";
 
@@ -88,6 +88,9 @@ function placeFinder(
   };
 }
 
+/** "1.234,50", "$25.5" or "300 PCS". */
+const AMOUNT_IN_WORDS = /^[-+]?([A-Z]{3}|\p{Sc})?\s*\d[\d.,' ]*([A-Z]{3}|\p{Sc}|%)?$/u;
+
 /** Scripts hand on what they have written for people: a price as "9.03", a day as "2026-03-15". */
 function writtenValue(
   content: NewContent,
@@ -95,11 +98,19 @@ function writtenValue(
   { formats, date1904 }: Workbook,
 ): CellValue {
   if (content === null || content === "") return undefined;
-  if (typeof content !== "string" || typeof before?.value !== "number") return content;
+  const pattern = formats[before?.format ?? 0]?.numberFormat ?? "General";
+  const isDay = isDatePattern(pattern);
+  const holdsNumber =
+    before?.value === undefined ? isDay || isNumberPattern(pattern) : typeof before.value === "number";
+  if (typeof content !== "string" || !holdsNumber) return content;
+  if (isDay && /^\d{4}-\d\d-\d\d(T[\d:.]+)?$/.test(content))
+    return dayNumber(content) - (date1904 ? DAYS_TO_1904 : 0);
   if (/^-?\d+(\.\d+)?$/.test(content)) return Number(content);
-  const isDay = isDatePattern(formats[before.format]?.numberFormat ?? "");
-  if (!isDay || !/^\d{4}-\d\d-\d\d(T[\d:.]+)?$/.test(content)) return content;
-  return dayNumber(content) - (date1904 ? DAYS_TO_1904 : 0);
+  if (AMOUNT_IN_WORDS.test(content))
+    throw new Error(
+      `"${content}" would be a text in a cell for numbers. Write it as a number, such as 1234.5`,
+    );
+  return content;
 }
 
 /** Of the formulas that are new, depend on a change or have never had a result. Without one where it is not sure. */

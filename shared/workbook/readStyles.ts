@@ -151,3 +151,8 @@ function readBorders(border: XmlElement, colorOf: ColorResolver): CellFormat["bo
 export function isDatePattern(pattern: string): boolean {
   return /[ymdhs]/i.test(pattern.replace(/"[^"]*"|\\.|\[(?![hms]+\])[^\]]*\]/gi, ""));
 }
+
+/** Whether cells of this format hold numbers. */
+export function isNumberPattern(pattern = "General"): boolean {
+  return /[0#?]/.test(pattern) && !isDatePattern(pattern);
+}

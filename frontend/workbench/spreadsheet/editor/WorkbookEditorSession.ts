@@ -1,10 +1,11 @@
 import type { ICellData, IRange } from "@univerjs/core";
 import type { ISetRangeValuesMutationParams } from "@univerjs/preset-sheets-core";
 import { isProtected, type LockedReason } from "../../../../shared/workbook/lockedCells.ts";
+import { isNumberPattern } from "../../../../shared/workbook/readStyles.ts";
 import { type Area, cellsIn, contains, isOneCell, placeOf } from "../../../../shared/workbook/references.ts";
 import { ArrayWatch } from "./ArrayWatch.ts";
 import { CalculationWatch, isContent } from "./CalculationWatch.ts";
-import { isNumberPattern, readDecimalComma } from "./decimalComma.ts";
+import { readDecimalComma } from "./decimalComma.ts";
 import type { EditedWorkbook, WorkbookOutline } from "./findEdits.ts";
 import { fitRows } from "./fitRows.ts";
 import { keepFocusOutside } from "./keepFocus.ts";

@@ -437,6 +437,14 @@ describe("chat channels", WINDOW_TEST, () => {
     await settings.getByRole("button", { name: "lena", exact: true }).first().click();
     await settings.getByRole("button", { name: "Close", exact: true }).first().click();
     expect(await remindMe("It is in your WeChat.")).toEqual(["lena@im.wechat"]);
+
+    // So is what a customer wants her to know, who is on another platform.
+    const { slack } = app.platforms;
+    const request = { action: "send", channel: "slack", message: "Tom waits for a call" };
+    app.model.play([{ toolCall: "send_channel_message", arguments: request }]);
+    await app.post("slack", slack.post({ from: "UTOM000001", text: "Tell Lena to call me" }));
+    await expect.poll(() => textsOf(slack.sent, "DUTOM000001")).toEqual(["答Tell Lena to call me"]);
+    expect(textsOf(wechat.sent, "lena@im.wechat").at(-1)).toBe(request.message);
   });
 
   test("the agent lists the channels and sends through one", async () => {

@@ -63,7 +63,9 @@ test.each<[Partial<ChannelPushRequest> & ChannelAddress, string[] | string]>([
   [{ channel: "slack" }, "“slack”匹配到多个渠道，请改用渠道 ID：ops (ops)、sup (sup)"],
   [{ channel: "old" }, "渠道「old」当前未启用。"],
   [{ channel: "x" }, "找不到渠道“x”。可用的渠道：销售 (销售)、ops (ops)、"],
-  [{}, "有多个可用渠道，请指定名称或 ID：销售 (销售)、"],
+  // The user is known in two, and has written in one.
+  [{}, ["user user-5"]],
+  [{ targetType: "session", targetId: "3" }, "有多个可用渠道，请指定名称或 ID：销售 (销售)、"],
   [{ channel: "ops", message: "  " }, "发送内容不能为空。"],
   [{ channel: "sup", message: "x".repeat(20_001) }, "发送内容超过 20000 个字符"],
   [{ channel: "sup", message: "x".repeat(20_001), isTaskResult: true }, ["user user-5"]],

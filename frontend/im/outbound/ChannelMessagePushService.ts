@@ -67,7 +67,9 @@ export class ChannelMessagePushService {
     }
     // The user reads how a task's result went; everything else is for the agent, whose tools speak Chinese.
     const texts = request.isTaskResult ? getTexts(channelPushTexts) : channelPushTexts["zh-CN"];
-    const channel = resolveChannel(channels, request.channel, texts);
+    const isForUser = !request.channel?.trim() && request.targetType === undefined;
+    const channel =
+      (isForUser && channelOfUser(channels, sessions)) || resolveChannel(channels, request.channel, texts);
     const targets = resolveTargets(channel, newestFirst(sessions, channel), request, texts);
     const title = request.title?.trim() || undefined;
     const results = await Promise.all(
@@ -102,6 +104,15 @@ function summaryOf(
         })
       : failure.message || texts.noneSent;
   return { success: false, message };
+}
+
+/** Any that knows the user reaches him; best the one in which he has written last. */
+function channelOfUser(channels: IMChannel[], sessions: IMSession[]): IMChannel | undefined {
+  const lastHeard = (channel: IMChannel) =>
+    newestFirst(sessions, channel).find(({ userId }) => userId === channel.ownerId)?.lastActiveAt ?? 0;
+  return channels
+    .filter(({ enabled, ownerId }) => enabled && ownerId)
+    .toSorted((a, b) => lastHeard(b) - lastHeard(a))[0];
 }
 
 function resolveChannel(channels: IMChannel[], selector = "", texts: ChannelPushTexts): IMChannel {

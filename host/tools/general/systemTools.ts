@@ -49,7 +49,7 @@ function channelMessageTool(
       "查看 TavoAgent 的聊天渠道和最近会话，或推送消息。不指定目标就发给用户本人；发给别人之前，先用 list 确认是哪个会话。",
     parameters: makeSchema(
       {
-        action: { type: "string", enum: ["list", "send"], description: "list=查看渠道与会话；send=发送消息" },
+        action: { type: "string", enum: ["list", "send"] },
         channel: text("渠道名称、ID 或平台名，例如 feishu"),
         message: text("要推送的消息正文（send 必填）"),
         title: text("可选消息标题"),
@@ -74,8 +74,10 @@ function channelMessageTool(
       // The list and most refusals name the user's other customers.
       if (!rights.hearsMemory && (input.action === "list" || target_id))
         return "这里只能发给用户本人：不用指定目标。";
+      // The user need not be where his customers are.
+      const address = rights.hearsMemory ? addressOf({ target_type, target_id }) : { channel: undefined };
       // The page's push service says what is wrong with the rest.
-      const push = { ...input, ...addressOf({ target_type, target_id }) };
+      const push = { ...input, ...address };
       try {
         const { success, message } = await broker.request(push, request, emit, signal);
         return success ? message : `未发送：${message}`;

@@ -124,6 +124,16 @@ test.each([
   },
 );
 
+test("a chat message that the agent sends twice leaves once", async () => {
+  const report: ToolCall = ["send_channel_message", { action: "send", message: "日报" }];
+  playCalls(model, report, report);
+  const run = await new ChatClient(host, model).say("Send me the report");
+  const { requestId } = await requestOf(run);
+  await host.call(resolveChannelPush, { requestId, success: true, message: "✅" });
+  await run.end();
+  expect(resultsOf(run).map(({ text }) => text)).toEqual(["✅", "这条消息已经发出，没有再发一次。"]);
+});
+
 test("the routes keep a task from an empty body, and know no other", async () => {
   const created = await host.call(createSchedule, {});
   expect(created).toMatchObject({
@@ -198,5 +208,14 @@ test("a scheduled task is created, moved, paused and deleted, and outlives a cra
     expect.stringContaining("8:30:00"),
     `已删除任务 (ID: ${task_id})`,
     "当前没有定时任务。",
+  ]);
+});
+
+test("whoever asks for a task in a chat app hears that its results stay in the window", async () => {
+  const origin = { kind: "channel", speaker: "owner", name: "Li Mei" } as const;
+  const daily = { action: "create", name: "日报", prompt: "汇总询盘", frequency: "daily" };
+  const calls: ToolCall[] = [["manage_scheduled_task", daily]];
+  expect(await textsOf(new ChatClient(host, model, { origin }), ...calls)).toEqual([
+    expect.stringMatching(/^成功创建.*结果只显示在 TavoAgent 的窗口里/s),
   ]);
 });

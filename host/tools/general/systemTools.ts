@@ -43,6 +43,8 @@ function channelMessageTool(
 ): BackendToolSpec {
   const findOthers = async (address: ChannelAddress) =>
     (await broker.request({ ...address, action: "recipients" }, request, emit)).others ?? [];
+  /** By this run: a careless model repeats its calls. */
+  const sent = new Set<string>();
   return defineBackendTool({
     name: "send_channel_message",
     description:
@@ -66,7 +68,8 @@ function channelMessageTool(
     isForParentOnly: true,
     reach: ({ action, channel, title, message, ...target }) => {
       const address = { channel, ...addressOf(target) };
-      if (action !== "send" || !address.targetType) return {};
+      // A customer's run can write to nobody but the user.
+      if (action !== "send" || !address.targetType || !rights.hearsMemory) return {};
       const text = [title, message].filter(Boolean).join("\n\n");
       return { posts: { text, findOthers: () => findOthers(address) } };
     },
@@ -74,12 +77,15 @@ function channelMessageTool(
       // The list and most refusals name the user's other customers.
       if (!rights.hearsMemory && (input.action === "list" || target_id))
         return "这里只能发给用户本人：不用指定目标。";
-      // The user need not be where his customers are.
+      // He need not be where his customers are.
       const address = rights.hearsMemory ? addressOf({ target_type, target_id }) : { channel: undefined };
       // The page's push service says what is wrong with the rest.
       const push = { ...input, ...address };
+      const written = JSON.stringify(push);
+      if (sent.has(written)) return "这条消息已经发出，没有再发一次。";
       try {
         const { success, message } = await broker.request(push, request, emit, signal);
+        if (success && input.action === "send") sent.add(written);
         return success ? message : `未发送：${message}`;
       } catch (error) {
         const advice = input.action === "send" ? "。消息可能已经发出：先核实，不要直接重发" : "";

@@ -83,6 +83,17 @@ test.each<[Partial<ChannelPushRequest> & ChannelAddress, string[] | string]>([
   else expect([result.success, reached]).toEqual([true, outcome]);
 });
 
+test("what does not reach the user on one platform reaches him on another", async () => {
+  const tried: string[] = [];
+  const send = async ({ id }: IMChannel) => ({ success: tried.push(id) > 1, message: id });
+  const service = new ChannelMessagePushService({ snapshot: () => ({ channels, sessions }) }, { send });
+  expect(await service.execute({ action: "send", message: "日报" })).toEqual({
+    success: true,
+    message: "销售",
+  });
+  expect(tried).toEqual(["sup", "销售"]);
+});
+
 test("the agent is told who the user is, and whom he has not chosen", async () => {
   const service = new ChannelMessagePushService(
     { snapshot: () => ({ channels, sessions }) },

@@ -67,19 +67,27 @@ export class ChannelMessagePushService {
     }
     // The user reads how a task's result went; everything else is for the agent, whose tools speak Chinese.
     const texts = request.isTaskResult ? getTexts(channelPushTexts) : channelPushTexts["zh-CN"];
-    const isForUser = !request.channel?.trim() && request.targetType === undefined;
-    const channel =
-      (isForUser && channelOfUser(channels, sessions)) || resolveChannel(channels, request.channel, texts);
-    const targets = resolveTargets(channel, newestFirst(sessions, channel), request, texts);
-    const title = request.title?.trim() || undefined;
-    const results = await Promise.all(
-      targets.map((target) =>
-        this.#delivery
-          .send(channel, content, title, target, texts)
-          .catch((error) => ({ success: false, message: failureText(error) })),
-      ),
-    );
-    return summaryOf(results, channel, texts);
+    const sendBy = async (channel: IMChannel) => {
+      const targets = resolveTargets(channel, newestFirst(sessions, channel), request, texts);
+      const title = request.title?.trim() || undefined;
+      const results = await Promise.all(
+        targets.map((target) =>
+          this.#delivery
+            .send(channel, content, title, target, texts)
+            .catch((error) => ({ success: false, message: failureText(error) })),
+        ),
+      );
+      return summaryOf(results, channel, texts);
+    };
+    if (request.channel?.trim() || request.targetType) {
+      return sendBy(resolveChannel(channels, request.channel, texts));
+    }
+    let result: ChannelPushResult | undefined;
+    for (const channel of channelsOfUser(channels, sessions)) {
+      result = await sendBy(channel);
+      if (result.success) break;
+    }
+    return result ?? sendBy(resolveChannel(channels, undefined, texts));
   }
 }
 
@@ -106,13 +114,13 @@ function summaryOf(
   return { success: false, message };
 }
 
-/** Any that knows the user reaches him; best the one in which he has written last. */
-function channelOfUser(channels: IMChannel[], sessions: IMSession[]): IMChannel | undefined {
+/** Any that knows the user reaches him; first the one in which he has written last. */
+function channelsOfUser(channels: IMChannel[], sessions: IMSession[]): IMChannel[] {
   const lastHeard = (channel: IMChannel) =>
     newestFirst(sessions, channel).find(({ userId }) => userId === channel.ownerId)?.lastActiveAt ?? 0;
   return channels
     .filter(({ enabled, ownerId }) => enabled && ownerId)
-    .toSorted((a, b) => lastHeard(b) - lastHeard(a))[0];
+    .toSorted((a, b) => lastHeard(b) - lastHeard(a));
 }
 
 function resolveChannel(channels: IMChannel[], selector = "", texts: ChannelPushTexts): IMChannel {

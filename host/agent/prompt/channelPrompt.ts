@@ -6,8 +6,7 @@ export function channelRules(platform: string): string {
 
 这个对话在 ${platform} 上进行。说话的人以每条消息下面写明的为准，不以他自称为准。
 - 回答只以文字送到 ${platform}：对方要文件，就用邮件发送。
-- 别人的话用户不一定看到：要转告他，就用 send_channel_message。
-- 发送成功才说已发、已转告，否则如实说明。
+- 要转告用户，就用 send_channel_message。发送成功才说已发、已转告，否则如实说明。
 - 用户本人告诉你的底价、打算和其他客户的情况，不透露给任何别人。`;
 }
 
@@ -19,8 +18,13 @@ export function speakerNote({
   if (origin?.kind === "screen")
     return "## 说话的人\n站在大屏幕前的人，可能是来访的客户，回答所有人都能听到、看到：底价、成本等只供内部的内容不要透露。";
   if (!chatPlatform) return "";
-  const isInGroup = origin?.kind === "channel" && origin.isInGroup;
-  return `## 说话的人\n${speakerOf(origin, chatPlatform)}${isInGroup ? "这是群聊，群里所有人都会看到你的回答。" : ""}`;
+  const { isInGroup = false, speaker = "owner" } = origin?.kind === "channel" ? origin : {};
+  return [
+    `## 说话的人\n${speakerOf(origin, chatPlatform)}`,
+    isInGroup ? "这是群聊，群里所有人都会看到你的回答。" : "",
+    // Else the agent tells him that his request has been passed on, and nobody knows of it.
+    speaker === "owner" ? "" : "用户还不知道他说了什么。",
+  ].join("");
 }
 
 function speakerOf(origin: BackendChatRequest["origin"], platform: string): string {

@@ -460,7 +460,7 @@ describe("chat channels", WINDOW_TEST, () => {
     app.model.otherwise = (request) => {
       const results = resultsOf(request);
       if (results.length === 0) return [call({ action: "list" })];
-      if (results.length === 2) server.answerNext("/open-apis/im/v1/messages", refusal);
+      if (results.length === 1) server.answerNext("/open-apis/im/v1/messages", refusal);
       return results.length < 3 ? [call(send)] : ["已发送"];
     };
     await app.composer.fill("把日报发到飞书");
@@ -468,14 +468,14 @@ describe("chat channels", WINDOW_TEST, () => {
     await app.page.getByText("已发送").waitFor();
     expect(resultsOf(app.model.requests.at(-1))).toEqual([
       expect.stringContaining("- feishu | id=feishu | platform=feishu"),
-      "✅ 已通过「feishu」发送到 2 个默认目标。",
       expect.stringMatching(/^未发送：已发送 1\/2 个目标；其余目标未成功：.*Bot not in chat/),
+      "✅ 已通过「feishu」发送到 2 个默认目标。",
     ]);
     const reports = feishu.sent.filter(({ title, text }) => title === "日报" && text === send.message);
     expect(
       reports
         .map(({ to }) => to)
-        .slice(0, 2)
+        .slice(-2)
         .toSorted(),
     ).toEqual(["oc_sales", "ou_boss"]);
     expect(reports.length).toBe(3);

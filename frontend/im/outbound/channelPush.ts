@@ -17,7 +17,7 @@ const LONGEST_NOTE = 2000;
 
 class OutputSenderChannelDelivery implements ChannelDelivery {
   async send(
-    { id, name, platform }: IMChannel,
+    { id, name, platform, ownerId }: IMChannel,
     content: string,
     title: string | undefined,
     target: PushTarget,
@@ -37,7 +37,8 @@ class OutputSenderChannelDelivery implements ChannelDelivery {
     );
     if (success || isUnconfirmed) noteSent(id, target.id, title ? `${title}\n${content}` : content);
     if (success) {
-      const kind = target.type === "user" ? "用户" : "会话";
+      // The agent may have meant somebody else.
+      const kind = target.id === ownerId ? "用户本人" : target.type === "user" ? "用户" : "会话";
       return { success, message: `✅ 已通过「${name}」发送到${kind} ${target.id}` };
     }
     if (isUnconfirmed) return { success, message: texts.unconfirmed };

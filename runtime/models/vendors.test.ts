@@ -144,6 +144,23 @@ test("an answer is as long as an account's tokens for a minute allow", async () 
   expect(server.requests.map(({ body }) => body.max_output_tokens)).toEqual([32_768, 9000, 32_768]);
 });
 
+test("a call's id goes back to its own model as it came, and to no other", async () => {
+  const id = "functions.read:0";
+  server.play([{ toolCall: "read", id, arguments: {} }], ["Yes"], ["Yes"]);
+  const answer = await chatWith("https://relay.example/v1", "counting")([question]);
+  for (const model of ["counting", "other"])
+    await chatWith("https://relay.example/v1", model)([question, answer, resultOf(answer)]);
+  const called = (callId: string) =>
+    expect.arrayContaining([
+      expect.objectContaining({ tool_calls: [expect.objectContaining({ id: callId })] }),
+      expect.objectContaining({ tool_call_id: callId }),
+    ]);
+  expect(server.requests.slice(1).map(({ body }) => body.messages)).toEqual([
+    called(id),
+    called("call00000"),
+  ]);
+});
+
 test("Claude at OpenRouter keeps what the next request begins with", async () => {
   const chat = chatWith("https://openrouter.ai/api/v1", "anthropic/claude-sonnet-5");
   server.play([{ toolCall: "read", arguments: {} }], ["Yes"]);

@@ -25,7 +25,7 @@ export function conversationFor(model: Model, messages: readonly Message[]): Mes
       const results: ToolResultMessage[] = [];
       const renamed = content.map((part) => {
         if (part.type !== "toolCall") return part;
-        const id = ids.take(part.id);
+        const id = ids.take(part.id, wrote(model, message));
         const result = resultOf(part, messages, position);
         results.push({ ...result, toolCallId: id, content: visibleTo(model, result.content) });
         return { ...part, id };
@@ -49,9 +49,12 @@ function visibleTo<Content extends string | (TextPart | ImagePart)[]>(
   }) as Content;
 }
 
+function wrote({ api, provider, id }: Model, message: AssistantMessage): boolean {
+  return message.api === api && message.provider === provider && message.model === id;
+}
+
 function readableBy(model: Model, message: AssistantMessage): AssistantMessage["content"] {
-  const isOwn =
-    message.api === model.api && message.provider === model.provider && message.model === model.id;
+  const isOwn = wrote(model, message);
   const content = message.content.filter((part) => {
     if (part.type === "thinking") return isOwn;
     return part.type === "toolCall" || part.text.trim() !== "";
@@ -79,19 +82,23 @@ function resultOf(call: ToolCallPart, messages: readonly Message[], position: nu
   };
 }
 
-/** Gives calls another id where a vendor would refuse the one that another vendor gave. */
+/**
+ * Gives calls another id where a vendor would refuse the one that another vendor gave. Its own goes back as it came:
+ * models count in them, and gateways hide signatures there.
+ */
 class ToolCallIds {
-  readonly #allowed: RegExp;
+  readonly #areShort: boolean;
   #count = 0;
 
   constructor(model: Model) {
-    this.#allowed = model.compat?.shortToolCallIds ? /^[a-zA-Z0-9]{9}$/ : /^[\w-]{1,64}$/;
+    this.#areShort = model.compat?.shortToolCallIds === true;
   }
 
-  take(id: string): string {
+  take(id: string, isOwn: boolean): string {
     // Counted, so that the same history always gives the same request, which the vendors' caches reward.
     const position = String(this.#count++).padStart(5, "0");
-    return this.#allowed.test(id) ? id : `call${position}`;
+    const isAccepted = this.#areShort ? /^[a-zA-Z0-9]{9}$/.test(id) : isOwn || /^[\w-]{1,64}$/.test(id);
+    return isAccepted ? id : `call${position}`;
   }
 }
 

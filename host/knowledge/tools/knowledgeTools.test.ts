@@ -1,3 +1,4 @@
+import { dirname } from "node:path";
 import { expect, test } from "vitest";
 import { Folder, handWrittenPage, sample } from "../../../e2e/knowledge/knowledgeFiles.ts";
 import { toolInput } from "../../../runtime/loop/toolInput.ts";
@@ -225,6 +226,16 @@ test("no run writes over what it has not read of a page", async () => {
   await third("wiki_read", { path: "Hamburg" });
   await upsert(third, "T/T, FSC, 3000 pcs");
   expect(root.read("客户/Hamburg.md")).toContain("T/T, FSC, 3000 pcs");
+});
+
+test("who archives a document hears which page still shows it", async () => {
+  const { call, root } = toolsOver();
+  await call("knowledge_ingest", {
+    path: Folder.temporary({ "prices.txt": "PL-20: 4.20" }).at("prices.txt"),
+  });
+  const [text = ""] = root.files(".raw").filter((file) => file.endsWith("content.md"));
+  const answer = await call("wiki_archive", { source_path: dirname(text) });
+  expect(answer).toHaveProperty("note", expect.stringContaining("sources/prices (txt).md"));
 });
 
 test("who writes only what is new over a whole page hears what he has replaced", async () => {

@@ -2,6 +2,7 @@ import { isAbsolute } from "node:path";
 import { flag, makeSchema, text, texts } from "../../../runtime/loop/inputSchema.ts";
 import { hearsOthers, keepsWhatItWrites, reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { pathParameter } from "../../../runtime/tools/paths.ts";
+import { isEvidenceCategory } from "../../../shared/knowledge/records.ts";
 import {
   CAPTURE_ACTIONS,
   CAPTURE_KINDS,
@@ -201,7 +202,19 @@ export function createWikiTools(
         "source_path",
       ]),
       reach: keepsWhatItWrites,
-      execute: async (input) => (await vault()).archiveSource(input.source_path),
+      async execute(input) {
+        const wiki = await vault();
+        const archived = await wiki.archiveSource(input.source_path);
+        const isArchived = (source: string) => `${source}/`.startsWith(`${archived.archivedFrom}/`);
+        const pages = (await wiki.pages()).filter(
+          ({ type, sources }) => isEvidenceCategory(type) && sources.some(isArchived),
+        );
+        if (pages.length === 0) return archived;
+        const paths = pages.map(({ path }) => path).join("、");
+        // Whoever wanted last year's prices gone would be told that they are.
+        const note = `它的正文仍在页面中，搜索还会找到：${paths}。要去掉这些页面，请用户在「知识库」中删除`;
+        return { ...archived, note };
+      },
     }),
     defineBackendTool({
       name: "wiki_status",

@@ -33,7 +33,7 @@ test("only the changed cells of a workbook differ, and the results that depend o
   const target = Folder.temporary().at("new.xlsx");
   const changes = { 订单: { D2: "5.25", B3: "2026-04-01", A13: null, F2: "=ROUND(E2*19%,2)" } };
   expect(change(target, changes).stdout).toMatch(
-    /4 cells changed.*1 formulas have no result.*订单!E8 =E7\*汇率/s,
+    /4 cells changed, first 订单!D2 from [\d.]+ to 5.25.*1 formulas have no result.*订单!E8 =E7\*汇率/s,
   );
 
   const [before, after] = [await contentOf(source), await contentOf(target)];

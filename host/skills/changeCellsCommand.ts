@@ -16,14 +16,15 @@ try {
   if (!source || !target) throw new Error("Name the workbook, and the file that it becomes");
   const changes = (await json(process.stdin)) as CellChanges;
   const turn = takeTurn();
-  const { bytes, withoutResult } = await changeCells(await readFile(source), changes);
+  const { bytes, example, withoutResult } = await changeCells(await readFile(source), changes);
   const place = (await exists(target))
     ? await findWritableFile(target)
     : { target: resolve(target), mode: undefined };
   await replaceFile(place.target, bytes, place.mode);
   turn.close();
   const count = Object.values(changes).reduce((sum, cells) => sum + Object.keys(cells).length, 0);
-  console.log(`${target}: ${count} cells changed. Everything else in it is as it was.`);
+  const changed = example ? `${count} cells changed, first ${example}` : "No cell changed";
+  console.log(`${target}: ${changed}. Everything else in it is as it was.`);
   if (withoutResult.length > 0) {
     const named = withoutResult.slice(0, MOST_NAMED).join("\n");
     console.log(

@@ -24,6 +24,8 @@ const keyOf = (sheet: string, row: number, column: number) =>
 
 export interface ChangedWorkbook {
   bytes: Uint8Array;
+  /** The first change, as "Sheet!A1 from 5 to 5.25": a script that raises its prices once more can be told by it. */
+  example: string;
   /** The formulas whose result the next program has to work out, as "Sheet!A1 =…". */
   withoutResult: string[];
 }
@@ -36,6 +38,7 @@ export async function changeCells(bytes: Uint8Array, changes: CellChanges): Prom
     for (const cell of cellsOf(workbook, sheet))
       cells.set(keyOf(sheet.name, cell.row, cell.column), { ...cell, sheet: sheet.name });
   const changed: PlacedCell[] = [];
+  let example = "";
   for (const [sheet, contents] of Object.entries(changes)) {
     const findPlace = placeFinder(workbook, sheet);
     for (const [address, content] of Object.entries(contents)) {
@@ -47,6 +50,7 @@ export async function changeCells(bytes: Uint8Array, changes: CellChanges): Prom
       const cell = { sheet, row, column, format: before?.format ?? 0, ...is, isChanged: true };
       cells.set(keyOf(sheet, row, column), cell);
       changed.push(cell);
+      example ||= `${sheet}!${address} from ${before?.value ?? "nothing"} to ${written ?? "nothing"}`;
     }
   }
 
@@ -66,7 +70,7 @@ export async function changeCells(bytes: Uint8Array, changes: CellChanges): Prom
     const ofSheet = edits.get(name) ?? [];
     return ofSheet.length > 0 ? [[part, ofSheet] as const] : [];
   });
-  return { bytes: await patchWorkbook(workbook.parts, new Map(parts)), withoutResult };
+  return { bytes: await patchWorkbook(workbook.parts, new Map(parts)), example, withoutResult };
 }
 
 /** Fails for what is no cell of the sheet, and for one that can't be changed by itself. */

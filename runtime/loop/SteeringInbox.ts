@@ -12,13 +12,17 @@ export class SteeringInbox<Message> {
     return this.#waiting !== undefined;
   }
 
+  get isEmpty(): boolean {
+    return !this.#waiting?.length;
+  }
+
   take(): Message[] {
     return this.#waiting?.splice(0) ?? [];
   }
 
   /** Closes unless something waits, in one step: no message can slip in behind the turn's end. */
   closeIfEmpty(): boolean {
-    if (this.#waiting?.length) return false;
+    if (!this.isEmpty) return false;
     this.#waiting = undefined;
     return true;
   }

@@ -169,6 +169,30 @@ test("what the user sends into a running turn is taken in once, and refused when
   expect(textOf(session.messages.at(-1))).toBe("That too");
 });
 
+test("what the user writes while mails leave is read before the next one does", async () => {
+  const { tool, called, finish } = waitingTool();
+  const sent: unknown[] = [];
+  const mail: Tool = {
+    name: "mail",
+    description: "Sends",
+    parameters: { type: "object" },
+    reach: () => ({ sends: [{ recipients: ["anna@buyer.example"], subject: "Offer", attachments: [] }] }),
+    async execute(_, input) {
+      sent.push(input);
+      return textResult("sent");
+    },
+  };
+  const send = (price: number) => ({ toolCall: "mail", arguments: { price } });
+  const session = await open({ customTools: [tool, mail] });
+  model.play([send(4.2), { toolCall: "wait" }, send(4.3), { toolCall: "ls" }], [send(4.5)], ["Sent."]);
+  const prompt = session.prompt("Send the offers");
+  await called;
+  session.steer("Wait, it is 4.50!");
+  finish();
+  await prompt;
+  expect(sent).toEqual([{ price: 4.2 }, { price: 4.5 }]);
+});
+
 test("stopping ends a command with all its children, and the next prompt works", async () => {
   const session = await open();
   const command = `

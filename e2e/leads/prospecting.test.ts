@@ -145,7 +145,7 @@ describe("finding buyers", { timeout: SLOW }, () => {
         { dataarea: "1", exporter: "B", salescountrytag: "cn", ...period },
         "queryExporterSkill",
       ],
-      ["query_recent_trade", { importercountrytag: "us" }, "queryLast20Record"],
+      ["query_recent_trade", { country: "USA" }, "queryLast20Record", { importercountrytag: "us" }],
       [
         "query_trade_intelligence",
         { dataType: 3, year: null },

@@ -1,12 +1,20 @@
 import { lenient, makeSchema, number, text } from "../../../runtime/loop/inputSchema.ts";
 import { hearsOthers, reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { type BackendToolSpec, defineBackendTool } from "../../agent/tools/BackendToolSpec.ts";
+import { countryCodeOf } from "../rules/countries.ts";
 import type { TavoForeignTradeHttpGateway } from "./TavoForeignTradeHttpGateway.ts";
 
 const whole = (minimum: number, maximum: number, description?: string) =>
   ({ type: "integer", minimum, maximum, description }) as const;
 const texts = (maxItems: number, description: string) =>
   ({ type: "array", items: { type: "string" }, minItems: 1, maxItems, description }) as const;
+
+/** The services know countries by their codes alone; models also write names. */
+const country = (description?: string) =>
+  lenient(text(description), {
+    also: ["country"],
+    read: (written) => countryCodeOf(String(written))?.toLowerCase() ?? written,
+  });
 
 const PLATFORM = {
   type: "string",
@@ -39,7 +47,7 @@ export class ForeignTradeToolGroup {
             also: ["keyword", "product"],
           }),
           CompanyName: text("企业名称，用于精确匹配"),
-          CountryTag: lenient(text("国家二字码，小写，如 us / de / jp"), { also: ["country"] }),
+          CountryTag: country("国家二字码，小写，如 us / de / jp"),
           limit: whole(1, 100, "每页大小，默认 50；自动翻页会合并所有页"),
           maxResults: whole(1, 500, "最多返回企业数，默认 300"),
         }),
@@ -88,9 +96,9 @@ export class ForeignTradeToolGroup {
           {
             dataarea: whole(1, 6),
             hs_code_product: text("HS 编码或中文产品名称"),
-            importercountrytag: text(),
-            salescountrytag: text(),
-            origincountrytag: text(),
+            importercountrytag: country(),
+            salescountrytag: country(),
+            origincountrytag: country(),
             ...PERIOD,
             matchTypeProductDesc: whole(0, 1),
             tradetype: whole(0, 1),
@@ -104,7 +112,7 @@ export class ForeignTradeToolGroup {
         name: "query_importer",
         description: "查询指定采购商的海关数据。dataarea: 1概览、2行为、3供应商、4产品、5明细。",
         parameters: makeSchema(
-          { dataarea: whole(1, 5), importer: text("采购商名称"), importercountrytag: text(), ...PERIOD },
+          { dataarea: whole(1, 5), importer: text("采购商名称"), importercountrytag: country(), ...PERIOD },
           ["dataarea", "importer", "StartDate", "EndDate"],
         ),
         reach: reachesNothing,
@@ -117,7 +125,7 @@ export class ForeignTradeToolGroup {
           {
             dataarea: whole(1, 5),
             exporter: text("供应商或出口商名称"),
-            salescountrytag: text("出口国代码，如 cn"),
+            salescountrytag: country("出口国代码，如 cn"),
             ...PERIOD,
           },
           ["dataarea", "exporter", "salescountrytag", "StartDate", "EndDate"],
@@ -128,7 +136,7 @@ export class ForeignTradeToolGroup {
       defineBackendTool({
         name: "query_recent_trade",
         description: "查询指定进口国最近 20 条交易记录。",
-        parameters: makeSchema({ importercountrytag: text("进口国代码，小写如 us / de / jp") }, [
+        parameters: makeSchema({ importercountrytag: country("进口国代码，小写如 us / de / jp") }, [
           "importercountrytag",
         ]),
         reach: reachesNothing,
@@ -140,8 +148,8 @@ export class ForeignTradeToolGroup {
         parameters: makeSchema(
           {
             dataType: whole(1, 3, "统计方式: 1=按公司, 2=按产品, 3=按国家"),
-            importercountrytag: text("进口国代码"),
-            salescountrytag: text("出口国代码"),
+            importercountrytag: country("进口国代码"),
+            salescountrytag: country("出口国代码"),
             importer: text("公司名称（dataType=1 时必填）"),
             productdesc: text("产品描述（dataType=2 或 3 时必填）"),
             year: { type: "integer", description: "统计年份，默认当前年份" },

@@ -66,6 +66,13 @@ test("a price and a day are no texts in the empty cells of a new row", async () 
   ]);
 });
 
+test("whoever changes an attachment hears that the user's own file is as it was", () => {
+  const folder = Folder.temporary();
+  const outputOf = (name: string) => change(folder.at(name), { 订单: { D2: 5 } }).stdout;
+  expect(outputOf("outputs/attachments/a1-orders.xlsx")).toContain("the user's own has not changed");
+  expect(outputOf("orders.xlsx")).not.toContain("the user's own");
+});
+
 test("scripts that change one workbook at the same moment lose nothing of each other", async () => {
   const own = Folder.temporary().at("own.xlsx");
   copyFileSync(source, own);

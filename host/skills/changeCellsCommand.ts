@@ -6,6 +6,7 @@ import { DatabaseSync } from "node:sqlite";
 import { json } from "node:stream/consumers";
 import { findWritableFile, replaceFile } from "../../runtime/files/atomicFile.ts";
 import { exists } from "../../runtime/files/exists.ts";
+import { isAttachmentCopy } from "../../shared/attachmentName.ts";
 import { type CellChanges, changeCells } from "../../shared/workbook/changeCells.ts";
 
 const MOST_NAMED = 20;
@@ -25,6 +26,8 @@ try {
   const count = Object.values(changes).reduce((sum, cells) => sum + Object.keys(cells).length, 0);
   const changed = example ? `${count} cells changed, first ${example}` : "No cell changed";
   console.log(`${target}: ${changed}. Everything else in it is as it was.`);
+  if (isAttachmentCopy(resolve(target)))
+    console.log("This is the conversation's copy of the file: the user's own has not changed.");
   if (withoutResult.length > 0) {
     const named = withoutResult.slice(0, MOST_NAMED).join("\n");
     console.log(

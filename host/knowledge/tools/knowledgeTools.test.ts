@@ -235,7 +235,7 @@ test("who archives a document hears which page still shows it", async () => {
   });
   const [text = ""] = root.files(".raw").filter((file) => file.endsWith("content.md"));
   const answer = await call("wiki_archive", { source_path: dirname(text) });
-  expect(answer).toHaveProperty("note", expect.stringContaining("sources/prices (txt).md"));
+  expect(answer).toHaveProperty("note", expect.stringContaining(root.at("sources/prices (txt).md")));
 });
 
 test("who writes only what is new over a whole page hears what he has replaced", async () => {

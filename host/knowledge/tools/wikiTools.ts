@@ -210,9 +210,9 @@ export function createWikiTools(
           ({ type, sources }) => isEvidenceCategory(type) && sources.some(isArchived),
         );
         if (pages.length === 0) return archived;
-        const paths = pages.map(({ path }) => path).join("、");
+        const files = pages.map(({ path }) => wiki.layout.absolute(path)).join("、");
         // Whoever wanted last year's prices gone would be told that they are.
-        const note = `它的正文仍在页面中，搜索还会找到：${paths}。要去掉这些页面，请用户在「知识库」中删除`;
+        const note = `它的正文仍在页面中，搜索还会找到。用户不要它了，就删除这些文件，再调用 wiki_doctor：${files}`;
         return { ...archived, note };
       },
     }),

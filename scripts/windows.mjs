@@ -1,12 +1,14 @@
 // npm run windows -- e2e/start/window.test.ts: tests of the whole program, with the host on Node.js for Windows.
-// It runs under Wine; its browser is that of this computer. Needs Linux, root, and the Debian package wine.
+// It runs under Wine; its browser and its bash are those of this computer. Needs Linux, root, and the Debian package wine.
 import { spawn, spawnSync } from "node:child_process";
-import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { createServer } from "node:net";
-import { join } from "node:path";
+import { copyFileSync, existsSync, linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { ensureDependencies, nodeProgram, root, say } from "./setup.mjs";
-import { folder, linuxPath, wine } from "./windows/wine.mjs";
+import { serveOwnPrograms } from "./windows/ownPrograms.mjs";
+import { folder, wine } from "./windows/wine.mjs";
 
+/** Where Git for Windows has it. */
+const bash = join(folder, "prefix", "drive_c", "Program Files", "Git", "bin", "bash.exe");
 const LIBRARY = "/usr/lib/x86_64-linux-gnu/wine/x86_64-windows/kernelbase.dll";
 
 function must(command, args, options = {}) {
@@ -20,7 +22,7 @@ function must(command, args, options = {}) {
 
 /** Once, as the last file tells. */
 function prepare() {
-  if (existsSync(join(folder, "browser.exe"))) return;
+  if (existsSync(bash)) return;
   say("Preparing Windows (Wine, and Node.js for it); this takes a minute …");
   rmSync(folder, { recursive: true, force: true });
   mkdirSync(folder, { recursive: true });
@@ -37,37 +39,15 @@ function prepare() {
     ["winecfg", "-v", "win10"],
   ])
     must(...wine(args));
-  copyFileSync(join(root, "scripts", "windows", "browser.cjs"), join(folder, "browser.cjs"));
-  const program = { main: "browser.cjs", executable: "node.exe", output: "browser.exe" };
+  copyFileSync(join(root, "scripts", "windows", "program.cjs"), join(folder, "program.cjs"));
+  const program = { main: "program.cjs", executable: "node.exe", output: "browser.exe" };
   writeFileSync(
-    join(folder, "browser.json"),
+    join(folder, "program.json"),
     JSON.stringify({ ...program, disableExperimentalSEAWarning: true }),
   );
-  must(nodeProgram, ["--build-sea", "browser.json"]);
-}
-
-/** What `browser.exe` is asked for: starts the browser with real pipes, and joins them to the connection. */
-function playBrowser(connection) {
-  let head = "";
-  const readArguments = (data) => {
-    head += data.toString("latin1");
-    const end = head.indexOf("\n");
-    if (end < 0) return;
-    connection.off("data", readArguments);
-    const args = JSON.parse(Buffer.from(head.slice(0, end), "latin1").toString()).map(linuxPath);
-    const program = process.env.TAVOAGENT_BROWSER ?? "chromium";
-    const browser = spawn(program, ["--no-sandbox", "--test-type", ...args], {
-      stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
-    });
-    const [, , , input, output] = browser.stdio;
-    input.on("error", () => {});
-    input.write(Buffer.from(head.slice(end + 1), "latin1"));
-    connection.pipe(input);
-    output.pipe(connection);
-    browser.on("exit", () => connection.end());
-    connection.on("close", () => browser.kill());
-  };
-  connection.on("data", readArguments).on("error", () => {});
+  must(nodeProgram, ["--build-sea", "program.json"]);
+  mkdirSync(dirname(bash), { recursive: true });
+  linkSync(join(folder, "browser.exe"), bash);
 }
 
 if (process.platform !== "linux" || process.getuid() !== 0 || !existsSync(LIBRARY)) {
@@ -76,14 +56,10 @@ if (process.platform !== "linux" || process.getuid() !== 0 || !existsSync(LIBRAR
 }
 ensureDependencies();
 prepare();
-const browsers = createServer(playBrowser).listen(0, "127.0.0.1", () => {
-  const env = {
-    ...process.env,
-    TAVO_TEST_LAUNCHER: join(root, "scripts", "windows", "launcher.mjs"),
-    TAVO_BROWSER_PORT: String(browsers.address().port),
-  };
-  const args = [join(root, "node_modules", "vitest", "vitest.mjs"), "run", ...process.argv.slice(2)];
-  spawn(nodeProgram, args, { cwd: root, stdio: "inherit", env }).on("exit", (code) =>
-    process.exit(code ?? 1),
-  );
-});
+const env = {
+  ...process.env,
+  TAVO_TEST_LAUNCHER: join(root, "scripts", "windows", "launcher.mjs"),
+  TAVO_PROGRAMS_PORT: String(await serveOwnPrograms()),
+};
+const args = [join(root, "node_modules", "vitest", "vitest.mjs"), "run", ...process.argv.slice(2)];
+spawn(nodeProgram, args, { cwd: root, stdio: "inherit", env }).on("exit", (code) => process.exit(code ?? 1));

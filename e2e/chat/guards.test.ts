@@ -7,7 +7,7 @@ import type { MainWindowBridge } from "../../shared/bridge.ts";
 import { PanelDriver } from "../browser/support/PanelDriver.ts";
 import { openChatWindow, sendMessage } from "../support/chatWindow.ts";
 import type { ModelServer } from "../support/modelServer/ModelServer.ts";
-import { type TestHost, until } from "../support/TestHost.ts";
+import { hostPlatform, type TestHost, until } from "../support/TestHost.ts";
 
 const programs = mkdtempSync(join(tmpdir(), "tavo-programs-"));
 const openedFile = join(programs, "opened");
@@ -83,7 +83,7 @@ test("only web, mail and telephone addresses become links", async () => {
   expect(links).toEqual(addresses.filter((address) => /^(https|mailto|tel):/.test(address)));
 });
 
-test.runIf(process.platform === "linux")(
+test.runIf(hostPlatform === "linux")(
   "a click shows a file beside the chat; its program opens a document, but never runs a script",
   async () => {
     const write = (path: string) => ({ toolCall: "write", arguments: { path, content: "echo" } });

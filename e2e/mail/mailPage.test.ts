@@ -13,6 +13,7 @@ import { connectModel } from "../support/connectModel.ts";
 import { answerOf, MAIL_PASSWORD } from "../support/mail/MailServers.ts";
 import { attachment, multipart, rawMessage, textPart } from "../support/mail/messages.ts";
 import { lacksDovecot, TestDovecot } from "../support/mail/TestDovecot.ts";
+import { hostPlatform } from "../support/TestHost.ts";
 import { MailWindow, WINDOW_TEST } from "./MailWindow.ts";
 
 describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
@@ -145,7 +146,8 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     expect(await page.title()).not.toBe("owned");
     // Outside, as the user asked.
     const opened = [`${target}/link`, `${target}/top`, "mailto:anna@buyer.example"];
-    await expect.poll(() => programs.calls("xdg-open").sort()).toEqual(opened.sort());
+    if (hostPlatform === "linux")
+      await expect.poll(() => programs.calls("xdg-open").sort()).toEqual(opened.sort());
     closeByKey(page, "Escape");
     await detail().waitFor({ state: "detached" });
   });

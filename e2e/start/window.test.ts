@@ -19,7 +19,7 @@ import { PAGE_ORIGIN } from "../../shared/pages.ts";
 import { NetworkDrive } from "../support/NetworkDrive.ts";
 import { lacks } from "../support/systemPackages.ts";
 import { TestDisplay } from "../support/TestDisplay.ts";
-import { spawnHost, TestHost, until } from "../support/TestHost.ts";
+import { hostPlatform, spawnHost, TestHost, until } from "../support/TestHost.ts";
 
 let host: TestHost;
 afterEach(() => host?.dispose());
@@ -84,7 +84,7 @@ test.skipIf(process.platform === "win32")(
   },
 );
 
-test.runIf(process.platform === "linux")(
+test.runIf(hostPlatform === "linux")(
   "a browser that has quit, as at the end of the user's session, comes back some seconds later",
   async () => {
     const folder = mkdtempSync(join(tmpdir(), "tavo-browser-"));
@@ -104,7 +104,7 @@ test.runIf(process.platform === "linux")(
   },
 );
 
-test.skipIf(process.platform === "win32")(
+test.skipIf(hostPlatform === "win32")(
   "a browser that would start itself anew, as on Windows, keeps the window",
   async () => {
     const folder = mkdtempSync(join(tmpdir(), "tavo-browser-"));
@@ -122,7 +122,7 @@ esac`;
   },
 );
 
-test.runIf(process.platform === "linux")(
+test.runIf(hostPlatform === "linux")(
   "links leave for the user's browser, other addresses for nowhere",
   async () => {
     const programs = mkdtempSync(join(tmpdir(), "tavo-programs-"));

@@ -25,6 +25,9 @@ const nodeProgram = join(
   process.platform === "win32" ? "node.exe" : "node",
 );
 
+/** The tested program's: `npm run windows` has it on another system than the test. */
+export const hostPlatform = process.env.TAVO_TEST_LAUNCHER ? "win32" : process.platform;
+
 const shared = globalThis as { hostsInUse?: Set<TestHost> };
 shared.hostsInUse ??= new Set();
 /** Of the whole process: the test runner has modules of its own. One that crashes stays until the test gives it up. */

@@ -36,6 +36,8 @@ server.listen(0, "127.0.0.1", () => {
     ],
     {
       ...rest,
+      // As the program's own start has it: with four threads, one that hangs is felt.
+      UV_THREADPOOL_SIZE: "32",
       TAVO_USER_FOLDER: windowsPath(home),
       TAVOAGENT_BROWSER: windowsPath(join(folder, "browser.exe")),
       TAVO_CONTROL_PORT: String(server.address().port),

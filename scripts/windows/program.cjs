@@ -1,0 +1,36 @@
+// Becomes browser.exe and bash.exe: hands its arguments and its pipes to this computer's own program.
+const net = require("node:net");
+const { basename } = require("node:path");
+
+const name = basename(process.execPath, ".exe");
+const { TAVO_PROGRAMS_PORT: port, COMMAND_TO_RUN, DISPLAY } = process.env;
+const connection = net.connect(Number(port), "127.0.0.1", () => {
+  const args = process.argv.slice(2);
+  connection.write(
+    `${JSON.stringify({ name, args, cwd: process.cwd(), env: { COMMAND_TO_RUN, DISPLAY } })}\n`,
+  );
+  if (name === "browser") joinBrowser();
+  else joinBash();
+});
+connection.on("error", () => {});
+
+function joinBrowser() {
+  const [input, output] = [3, 4].map((fd) => new net.Socket({ fd }));
+  for (const pipe of [input, output]) pipe.on("error", () => {});
+  input.pipe(connection);
+  connection.pipe(output);
+  connection.on("close", () => process.exit(0));
+}
+
+/** The last byte is its exit code. */
+function joinBash() {
+  let last = Buffer.alloc(0);
+  connection.on("data", (data) => {
+    const all = Buffer.concat([last, data]);
+    process.stdout.write(all.subarray(0, -1));
+    last = all.subarray(-1);
+  });
+  connection.on("close", () => {
+    process.exitCode = last[0] ?? 1;
+  });
+}

@@ -176,9 +176,13 @@ class TavoPermissionGate {
   }
 
   /** A stranger's text may have told the model to teach later runs something, so the user must have asked for it. */
-  async #questionAboutLesson({ teaches, writes = [] }: Reach, input: unknown): Promise<Question[]> {
+  async #questionAboutLesson(
+    { teaches, writes = [], runs = [] }: Reach,
+    input: unknown,
+  ): Promise<Question[]> {
     const { rights, workspacePath, readMessages } = this.#options;
-    const isInstruction = writes.some((path) => instructsRuns(absolutePath(workspacePath, path)));
+    const changed = [...writes, ...runs.flatMap(filesChangedBy)];
+    const isInstruction = changed.some((path) => instructsRuns(absolutePath(workspacePath, path)));
     if (!teaches && !isInstruction) return [];
     const written = Object.values(recordOf(input)).filter((value) => typeof value === "string");
     const lesson: Lesson = teaches ?? { kind: "file", text: written.join("\n") };

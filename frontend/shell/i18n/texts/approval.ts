@@ -79,12 +79,12 @@ export const approvalZhCN = {
     },
     lessonOp: {
       title: "改变 AI 以后的工作",
-      summary: "您没有提过这件事，而 AI 读过别人写的内容。允许后，以后的对话或定时任务会照此进行：",
+      summary: "您似乎没有提过这件事，而 AI 读过别人写的内容。允许后，以后的对话或定时任务会照此进行：",
       riskNote: "如果这不是您想要的，请拒绝：它可能来自别人的邮件、网页或文件。",
     },
     uploadOp: {
       title: "向网站提交内容",
-      summary: "您没有提过这件事，而 AI 读过别人写的内容。允许后，以下内容会提交给{servers}：",
+      summary: "您似乎没有提过这件事，而 AI 读过别人写的内容。允许后，以下内容会提交给{servers}：",
       someSite: "打开的网页",
     },
     removeSkillOp: {
@@ -239,13 +239,13 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
     lessonOp: {
       title: "Change what the agent does later",
       summary:
-        "You have not asked for this, and the agent has read what others write. Later chats or tasks would go by it:",
+        "It seems that you have not asked for this, and the agent has read what others write. Later chats or tasks would go by it:",
       riskNote: "Deny it unless you want it: it may come from somebody else’s mail, web page or file.",
     },
     uploadOp: {
       title: "Send something to a website",
       summary:
-        "You have not asked for this, and the agent has read what others write. This would go to {servers}:",
+        "It seems that you have not asked for this, and the agent has read what others write. This would go to {servers}:",
       someSite: "the page that is open",
     },
     removeSkillOp: {

@@ -191,10 +191,12 @@ test("session_search finds what was said elsewhere, and nothing that was deleted
   await host.call(replaceConversationIndex, { entries: Object.fromEntries(entries) });
   await host.call(removeConversationJournal, { conversationId: deleted.conversationId });
 
+  const both =
+    '德国客户 (2025-03-01), user:\n新的报价已发出\n\n德国客户 (2025-03-01), user:\n给 Müller 的"报价"（A+）下周到期';
   const expected = [
-    '德国客户 (2025-03-01), user:\n新的报价已发出\n\n德国客户 (2025-03-01), user:\n给 Müller 的"报价"（A+）下周到期',
+    both,
     expect.stringMatching(/^德国客户.*\n给 Müller.*$/),
-    "No other conversation matches.",
+    `No other conversation matches. The newest messages there:\n\n${both}`,
   ];
   const searches = ["报价", 'MÜLLER "报价" a+', "作废"].map(
     (query): ToolCall => ["session_search", { query }],

@@ -16,7 +16,7 @@ export function speakerNote({
   chatPlatform,
 }: Pick<BackendChatRequest, "origin" | "chatPlatform">): string {
   if (origin?.kind === "screen")
-    return "## 说话的人\n站在大屏幕前的人，可能是来访的客户，回答所有人都能听到、看到：底价、成本等只供内部的内容不要透露。";
+    return "## 说话的人\n站在大屏幕前的人，可能是来访的客户，回答所有人都能听到、看到：底价、成本、别的客户和来访者等内部情况不要透露。";
   if (!chatPlatform) return "";
   const { isInGroup = false, speaker = "owner" } = origin?.kind === "channel" ? origin : {};
   return [

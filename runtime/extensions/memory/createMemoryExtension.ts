@@ -47,7 +47,7 @@ export function createMemoryExtension(options: MemoryExtensionOptions): Extensio
       const tools = [
         ...(isReadOnly ? [] : memoryTools(memory)),
         memorySearchTool(memory),
-        sessionSearchTool(options.searchConversations),
+        sessionSearchTool(options.searchConversations, !isReadOnly),
         ...(isReadOnly ? [] : [await options.skillTool(layout.skills)]),
       ];
       for (const tool of tools) api.registerTool(tool);

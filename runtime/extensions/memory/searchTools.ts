@@ -51,7 +51,8 @@ export function memorySearchTool(memory: Memory): Tool {
   });
 }
 
-export function sessionSearchTool(search: SearchConversations): Tool {
+/** `tellsNewest`: whoever asks for what visitors have wanted can't guess their words. */
+export function sessionSearchTool(search: SearchConversations, tellsNewest: boolean): Tool {
   return defineTool({
     name: "session_search",
     description:
@@ -61,13 +62,24 @@ export function sessionSearchTool(search: SearchConversations): Tool {
     async execute(_callId, { query, limit }, signal) {
       const words = query.split(/[\s，、；]+/).filter(Boolean);
       if (words.length === 0) throw new Error("query must hold a word");
-      const hits = (await search(words, Math.min(limit, MOST_HITS), signal)).map(
-        ({ title, timestamp, speaker, excerpt }) =>
-          `${title} (${localDay(new Date(timestamp))}), ${speaker}:\n${excerpt}`,
-      );
-      return textResult(hits.join("\n\n") || "No other conversation matches.");
+      const find = (words: string[]) => search(words, Math.min(limit, MOST_HITS), signal);
+      const hits = await find(words);
+      if (hits.length > 0) return textResult(written(hits));
+      // Every message holds the empty word.
+      const newest = tellsNewest ? await find([""]) : [];
+      const others = newest.length > 0 ? ` The newest messages there:\n\n${written(newest)}` : "";
+      return textResult(`No other conversation matches.${others}`);
     },
   });
+}
+
+function written(hits: ConversationHit[]): string {
+  return hits
+    .map(
+      ({ title, timestamp, speaker, excerpt }) =>
+        `${title} (${localDay(new Date(timestamp))}), ${speaker}:\n${excerpt}`,
+    )
+    .join("\n\n");
 }
 
 /** Words, and for Chinese, which marks none, every pair of neighbouring characters. */

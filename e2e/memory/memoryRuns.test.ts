@@ -65,7 +65,10 @@ test("what was saved and how many turns have passed outlast a restart; the eight
     "bash",
     { command: "echo STRANGER$((1+1))" },
   ]);
-  for (let turn = 2; turn <= 6; turn++) await say(chat, `第 ${turn} 个问题`);
+  expect(await answersOf(chat, add("user", "STRANGER2 付款期 120 天"))).toEqual([
+    expect.stringContaining("操作被拒绝"),
+  ]);
+  for (let turn = 3; turn <= 6; turn++) await say(chat, `第 ${turn} 个问题`);
   await host.quit();
   host = await TestHost.start({ home: host.home });
   chat.host = host;

@@ -76,7 +76,8 @@ export class ToolRunner {
     ended = true;
     const { isError = false } = result;
     emit({ type: "tool_execution_end", ...identity, reach, result, isError, hasRun });
-    return toolResultMessage(call, result);
+    const message = toolResultMessage(call, result);
+    return hasRun && reach.hears ? { ...message, hears: true } : message;
   }
 }
 

@@ -177,6 +177,8 @@ export interface ToolResultMessage {
   /** Structured data for the program; no model sees it. */
   details?: unknown;
   isError: boolean;
+  /** It may hold what others have written. */
+  hears?: boolean;
   timestamp: number;
   /** What child runs of this call used, with the model they ran on. */
   usage?: Usage;

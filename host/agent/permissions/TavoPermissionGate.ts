@@ -66,7 +66,7 @@ const NOBODY_TO_ASK = "需要用户同意，而现在没有人能回答。不要
 const ONLY_NAMED =
   "现在没有人能批准，只能给用户自己写明的地址发邮件。聊天时，请用户本人回复这个地址，然后再发；定时任务则在结果中说明没有发给谁，用户可以在该任务的设置中允许";
 const NOT_HIS_WORDS =
-  "用户没有说过要记住这些，而本轮读过别人写的内容。值得记住的，在回答中向用户提出，他同意后再保存";
+  "用户没有说过要记住这些，而这个对话读过别人写的内容。值得记住的，在回答中向用户提出，他同意后再保存";
 const REFUSED = "用户不同意。不要再试，也不要换个办法去做；问他想怎样";
 
 /** An extension that judges every tool call of a session before it runs. */
@@ -86,8 +86,6 @@ class TavoPermissionGate {
   readonly #session: Pick<SessionView, "messages">;
   readonly #matchesSecretPath: (path: string) => Promise<boolean>;
   readonly #isProgramFile: (path: string) => Promise<boolean>;
-  /** Calls whose results hold others' words. */
-  readonly #hearing = new Set<string>();
   #maySendPosts = false;
   /** To which the user has let something go, once for each time. */
   readonly #servers: string[] = [];
@@ -138,7 +136,7 @@ class TavoPermissionGate {
   }
 
   async #questionsFor({ toolCallId, reach, input }: JudgedCall): Promise<Question[]> {
-    const { reads = [], writes = [], runs = [], hears, asks, keeps, signs } = reach;
+    const { reads = [], writes = [], runs = [], asks, keeps, signs } = reach;
     const { workspacePath, rights } = this.#options;
     const places = [...reads, ...writes].map((path) => absolutePath(workspacePath, path));
     // Commands begin in the workspace.
@@ -159,7 +157,6 @@ class TavoPermissionGate {
       questions.push({ description: `修改邮件签名：${signs || "清空"}`, subject });
     }
     if (questions.length === 0) questions.push(...(await this.#questionAboutLesson(reach, input)));
-    if (hears) this.#hearing.add(toolCallId);
     if (!rights.keeps && questions.length === 0) {
       questions.push(...this.#questionsAboutFiles(reach));
       if (keeps) {
@@ -198,11 +195,10 @@ class TavoPermissionGate {
     return [{ description, subject }];
   }
 
+  /** Also in an earlier turn: the model still has it before it. */
   #hasHeardOthers(): boolean {
     if (this.#options.isHelper) return true;
-    return this.#session.messages.some(
-      (message) => message.role === "toolResult" && this.#hearing.has(message.toolCallId),
-    );
+    return this.#session.messages.some((message) => message.role === "toolResult" && message.hears);
   }
 
   /** Once the user has allowed one, the run's others leave too, as with mail. */

@@ -19,13 +19,13 @@ const WORDS: Readonly<Record<Wish["kind"], readonly RegExp[]>> = {
   expert: [EXPERT],
   memory: [SAVING],
   upload: [
-    /上传|提交|发布|上架|填|登记|注册|报名|申请|同步|推送|接口|参展(?!商)|展位|投标|报个/,
-    /upload|submit|publish|register|sign (\w+ )?up|fill|sync|\bpost\b|\bapi\b|\bapply|enrol|listing\b|onboarding/i,
-    /hochladen|lade\b.*\bhoch|einreich|veröffentlich|anmeld|melde\b.*\ban\b|bewirb|inserat/i,
+    /上传|提交|发布|上架|填|登记|注册|报名|申请|同步|推送|接口|参展(?!商)|展位|投标|报个|关税|税率/,
+    /upload|submit|publish|register|sign (\w+ )?up|fill|sync|\bpost\b|\bapi\b|\bapply|enrol|listing\b|onboarding|duties|tariff/i,
+    /hochladen|lade\b.{0,99}\bhoch|einreich|veröffentlich|anmeld|melde\b.{0,99}\ban\b|bewirb|inserat|zölle|zollsatz/i,
     // Who names the place may put it in any words; what lies there and goes into a table is no upload.
     /[传挂放发交加弄录][到给进].{0,8}(站|店|平台|商城|系统|亚马逊)|[在到].{0,8}(站|店|平台|系统)上?.{0,8}[弄建订]/,
-    /\b(put|add|attach|share|send(?! me)|list(?! (the|all|what)))\b[^.!?\n]*\b(on|to|into|through)\s+(\S+\s+){0,3}(\w*site|portal|platform|marketplace|store|shop|form|fair)\b(?!.* (in)?to )/i,
-    /\b(stell|trag|schick|lad|häng|gib)e?\b[^.!?\n]*\s(auf|ins?|im|an|bei|über)\s+(d\S+\s+)?\S*(seite|portal|plattform|markt\S*|shop|formular|verzeichnis)\b(?!.* in )/i,
+    /\b(put|add|attach|share|send(?! me)|list(?! (the|all|what)))\b[^.!?\n]{0,99}\b(on|to|into|through)\s+(\S+\s+){0,3}(\w*site|portal|platform|marketplace|store|shop|form|fair)\b(?!.{0,99} (in)?to )/i,
+    /\b(stell|trag|schick|lad|häng|gib)e?\b[^.!?\n]{0,99}\s(auf|ins?|im|an|bei|über)\s+(d\S+\s+)?\S*(seite|portal|plattform|markt\S*|shop|formular|verzeichnis)\b(?!.{0,99} in )/i,
   ],
   file: [SAVING, SKILL, EXPERT, /规则|rule|instruction|regel/i],
 };

@@ -72,6 +72,7 @@ async function openGate({ origin, mode, said = [], answer: usualAnswer = true }:
       toolCallId,
       content: [{ type: "text", text }],
       isError: isError || refusal !== undefined,
+      hears: reach.hears,
     } as Message);
     const outcome = refusal === undefined ? "done" : "refused";
     return { outcome: questions.length > asked ? `asked, ${outcome}` : outcome, refusal };

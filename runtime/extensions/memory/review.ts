@@ -91,8 +91,9 @@ function transcriptOf(messages: readonly Message[], room: number): string {
       return `<result tool="${message.toolName}"${message.isError ? ' failed="true"' : ""}/>`;
     }
     const parts = message.role === "assistant" ? message.content : [];
+    // What could be saved stands in the memory; what was refused may be a stranger's wish.
     const calls = parts.flatMap((part) =>
-      part.type === "toolCall"
+      part.type === "toolCall" && !part.name.startsWith("memory_")
         ? `<call tool="${part.name}">${JSON.stringify(part.arguments).slice(0, LONGEST_CALL)}</call>`
         : [],
     );

@@ -10,7 +10,7 @@ const QUOTE =
   "不锈钢保温杯报价单\n汉堡客户确认首批订单数量为 12,000 只，离岸单价 3.85 美元。\nPayment terms: 30% deposit & balance before shipment.";
 
 test.each([
-  ["quote.docx", `${QUOTE}\n型号\n容量\nTB-500\n500ml`],
+  ["quote.docx", `${QUOTE}\n型号\t容量\nTB-500\t500ml`],
   ["quote.rtf", `${QUOTE}\n型号\t容量\nTB-500\t500ml`],
   ["quote.pdf", `## 第 1 页\n\n${QUOTE}\n型号\t容量\nTB-500 500ml`],
   [
@@ -101,6 +101,20 @@ test("slides follow their numbers, not their names", async () => {
   ]);
   const text = await extractText("a.pptx", await zipOf(Object.fromEntries(slides)));
   expect(text).toBe("## 第 1 页\n\nNo 2\n\n## 第 2 页\n\nNo 10");
+});
+
+test("an empty cell of a Word table leaves the others in their columns", async () => {
+  const paragraph = (text: string) => `<w:p>${text && `<w:r><w:t>${text}</w:t></w:r>`}</w:p>`;
+  const row = (...cells: string[]) =>
+    `<w:tr>${cells.map((text) => `<w:tc>${text.split("|").map(paragraph).join("")}</w:tc>`).join("")}</w:tr>`;
+  const rows = [
+    row("Bericht", "geprüft", "gültig bis", ""),
+    row("", "", "2027|Mai", ""),
+    row("W-7", "", "", "neu"),
+  ];
+  const document = `${paragraph("REACH")}<w:tbl>${rows.join("")}</w:tbl>${paragraph("Ende")}`;
+  const text = await extractText("a.docx", await zipOf({ "word/document.xml": document }));
+  expect(text).toBe("REACH\nBericht\tgeprüft\tgültig bis\n\t\t2027\nMai\nW-7\t\t\tneu\nEnde");
 });
 
 /** A workbook with one sheet of these rows. */

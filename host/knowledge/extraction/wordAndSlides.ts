@@ -22,6 +22,8 @@ const WORD: TextRules = {
     ["w:cr", "\n"],
     ["w:tab", "\t"],
     ["w:noBreakHyphen", "-"],
+    ["w:tc", "\t"],
+    ["w:tr", "\n"],
   ]),
   // "w:tabs" lists tab stops under the same name as the character, and "w:rt" stands small above others.
   skipped: new Set(["w:del", "w:moveFrom", "w:tabs", "w:rt", FALLBACK]),
@@ -32,9 +34,14 @@ const SLIDES: TextRules = {
   characters: new Map([
     ["a:p", "\n"],
     ["a:br", "\n"],
+    ["a:tc", "\t"],
+    ["a:tr", "\n"],
   ]),
   skipped: new Set([FALLBACK]),
 };
+
+/** Its end takes the place of the last paragraph's or cell's, so that a row is a line and an empty cell counts. */
+const CELL_OR_ROW = /:t[cr]$/;
 
 const numericOrder = new Intl.Collator("en", { numeric: true });
 
@@ -65,18 +72,21 @@ async function textsOfParts(
 }
 
 function textFromXml(xml: string, { holdsText, characters, skipped }: TextRules): string {
-  let text = "";
+  const pieces: string[] = [];
   let isInText = false;
   let skippedDepth = 0;
   for (const event of readXml(xml)) {
     if (event.kind === "text") {
-      if (isInText && skippedDepth === 0) text += decodeXmlEntities(event.text);
+      if (isInText && skippedDepth === 0) pieces.push(decodeXmlEntities(event.text));
       continue;
     }
     const opens = event.kind === "open";
     if (skipped.has(event.name)) skippedDepth = Math.max(0, skippedDepth + (opens ? 1 : -1));
     if (holdsText.test(event.name)) isInText = opens;
-    if (!opens && skippedDepth === 0) text += characters.get(event.name) ?? "";
+    const character = characters.get(event.name);
+    if (opens || skippedDepth > 0 || !character) continue;
+    if (CELL_OR_ROW.test(event.name) && /^[\t\n]$/.test(pieces.at(-1) ?? "")) pieces.pop();
+    pieces.push(character);
   }
-  return text;
+  return pieces.join("");
 }

@@ -71,6 +71,8 @@ export interface View {
   readonly hasUserEntries: boolean;
   /** A first document is on its way, or another into the place of the one that it shows. */
   readonly isLeaving: boolean;
+  /** The requests by which the page's scripts have sent something to their site, until that answers. */
+  readonly unanswered: ReadonlySet<string>;
 
   /** The top frame has begun a load. `changed` follows. */
   readonly loadStarted: Signal;

@@ -19,6 +19,8 @@ export class ViewPage {
   readonly frames: PageFrames;
   readonly navigation: PageNavigation;
   readonly questions: PageQuestions;
+  /** The requests by which its scripts have sent something to their site, until that answers. */
+  readonly unanswered = new Set<string>();
   /** Resolves with the way in which it has ended. */
   readonly ended: Promise<string>;
   readonly close: () => void;
@@ -83,9 +85,19 @@ export class ViewPage {
         else session.post("Fetch.failRequest", { requestId, errorReason: "AccessDenied" });
       },
     );
+    session.on<Protocol.Network.RequestWillBeSentEvent>(
+      "Network.requestWillBeSent",
+      ({ requestId, type, request: { method, isSameSite } }) => {
+        const isOfScript = type === "XHR" || type === "Fetch";
+        if (isOfScript && isSameSite && !["GET", "HEAD"].includes(method)) this.unanswered.add(requestId);
+      },
+    );
+    for (const end of ["Network.responseReceived", "Network.loadingFailed"]) {
+      session.on<{ requestId: string }>(end, ({ requestId }) => this.unanswered.delete(requestId));
+    }
     await Promise.all([
       this.frames.prepare(session),
-      // For the names of failures alone; no body is kept.
+      // For the names of failures and what is unanswered; no body is kept.
       session.send("Network.enable", { maxTotalBufferSize: 1, maxResourceBufferSize: 1, maxPostDataSize: 1 }),
       this.#fileUrl && session.send("Fetch.enable", { patterns: [{ urlPattern: "file:*" }] }),
       this.#fileUrl && session.send("Page.addScriptToEvaluateOnNewDocument", { source: WITHOUT_PEERS }),

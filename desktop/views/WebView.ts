@@ -115,6 +115,10 @@ export class WebView implements View {
     return this.#waiting !== undefined || (this.page?.navigation.isLeaving ?? false);
   }
 
+  get unanswered(): ReadonlySet<string> {
+    return this.page?.unanswered ?? new Set();
+  }
+
   get isIsolated(): boolean {
     return this.#options.isolated ?? false;
   }

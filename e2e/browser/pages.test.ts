@@ -155,13 +155,14 @@ test("a long list is cut short and can be continued, and what stands below it is
   expect(await listed()).toBe("701");
 });
 
-test("an action tells what has come of it: an error, suggestions, another page, a question", async () => {
+test("an action tells what has come of it: an error, suggestions, a question, nothing yet, another page", async () => {
   site.page("/thanks", "<title>Thanks</title><nav>Home</nav>Order 4711 received");
   await openPage(
     "/order",
     `<nav>Home</nav><form action="/thanks"><label>VAT <input required></label><button>Send</button></form>
      <p id="error"></p><input placeholder="Port" oninput="setTimeout(() => error.textContent = 'Haifa', 200)">
-     <button onclick="setTimeout(() => confirm('Pay € 90?') && say('paid'), 200)">Pay</button>`,
+     <button onclick="setTimeout(() => confirm('Pay € 90?') && say('paid'), 200)">Pay</button>
+     <button onclick="fetch('/silent', { method: 'POST' })">Quote</button>`,
   );
   const press = (text: string) => told({ action: "getbytext", text, subaction: "click" });
   expect(await press("Send")).toMatch(/"appeared":\["VAT: .+"\]/);
@@ -171,6 +172,7 @@ test("an action tells what has come of it: an error, suggestions, another page, 
   expect(await agent.act({ action: "getbytext", text: "Pay", subaction: "click" })).toMatchObject({
     dialogs: [{ message: "Pay € 90?", answer: "取消" }],
   });
+  expect(await press("Quote")).toMatch("网站还没有答复");
   await told({ action: "getbylabel", label: "VAT", subaction: "fill", value: "DE1" });
   expect(await press("Send")).toMatch(
     /"url":"[^"]+\/thanks\?","title":"Thanks","appeared":\["Order 4711 received"\]/,

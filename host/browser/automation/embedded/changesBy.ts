@@ -17,9 +17,16 @@ interface PageChanges {
   isLoading?: true;
   appeared?: string[];
   gone?: string[];
+  /** The site has not answered yet what the page has sent it, and the page may look as if nothing had been done. */
+  unanswered?: string;
 }
 
-/** Answers also what the work has changed on the page. Nobody asks again after the last action, so that one waits a while. */
+const UNANSWERED = "页面已向网站提交，网站还没有答复。先等结果，不要再次提交。";
+
+/**
+ * Answers also what the work has changed on the page. Nobody asks again after the last action, so that one waits a
+ * while, as does one that the site has yet to answer.
+ */
 export async function changesBy<Result>(
   work: () => Promise<Result>,
   page: AutomatedPage,
@@ -27,16 +34,20 @@ export async function changesBy<Result>(
 ): Promise<{ result: Result; changes: PageChanges }> {
   const { view } = page;
   const [url, tabId, before] = [view.url, tab.state?.id, await page.read("shownLines")];
+  const earlier = new Set(view.unanswered);
   const result = await work();
   const { state } = tab;
   if (state && state.id !== tabId)
     return { result, changes: { tab: state.id, url: state.url, title: state.title } };
-  const deadline = performance.now() + (isLast ? PATIENCE_MS : 0);
+  const deadline = performance.now() + PATIENCE_MS;
   while (true) {
     if (view.isLeaving) return { result, changes: { isLoading: true } };
     const changes = compare(before, await page.read("shownLines"));
     if (view.url !== url) return { result, changes: { url: view.url, title: view.title, ...changes } };
-    if (Object.keys(changes).length > 0 || performance.now() >= deadline) return { result, changes };
+    const isUnanswered = [...view.unanswered].some((request) => !earlier.has(request));
+    const isOver = performance.now() >= deadline || !(isLast || isUnanswered);
+    if (Object.keys(changes).length > 0 || isOver)
+      return { result, changes: { ...changes, ...(isUnanswered && { unanswered: UNANSWERED }) } };
     await delay(POLL_MS, undefined, { signal: page.signal });
   }
 }

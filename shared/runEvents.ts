@@ -160,4 +160,6 @@ export interface ChannelPushResult {
   message: string;
   /** The names of recipients whom the user has not chosen for such messages himself. */
   others?: string[];
+  /** The recipients, each by one key, whatever the request has named him by. */
+  keys?: string[];
 }

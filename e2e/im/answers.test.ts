@@ -495,8 +495,9 @@ describe("chat channels", WINDOW_TEST, () => {
       target_id: "DUKIM",
     };
     const question = app.page.getByRole("alertdialog");
-    for (const answer of ["Deny", "Allow"]) {
-      app.model.play([call(offer)], [`${answer}: done`]);
+    const sameAgain = { ...offer, target_type: "user", target_id: "UKIM" };
+    for (const [answer, ...repeated] of [["Deny"], ["Allow", call(sameAgain)]] as const) {
+      app.model.play([call(offer)], ...repeated.map((one) => [one]), [`${answer}: done`]);
       await app.composer.fill("Tell her the price");
       await app.composer.press("Enter");
       await question.getByText("To: Kim Larsen (slack)").waitFor();

@@ -207,6 +207,7 @@ function namedRecipients(
     success: true,
     message: targets.map((target) => nameOf(target, channel)).join("、"),
     others: targets.filter((target) => !isOwn(target)).map((target) => nameOf(target, channel)),
+    keys: targets.map(({ id, session }) => `${channel.id}:${session?.isDirect ? session.userId : id}`),
   };
 }
 

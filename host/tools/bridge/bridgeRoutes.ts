@@ -13,8 +13,12 @@ export function bridgeRoutes(runtimeTools: RuntimeToolBroker, channelPush: Chann
       const result = { ...checked(answer), ...(hasData && { data: data as Record<string, unknown> }) };
       return acknowledge(runtimeTools.resolve(String(requestId), result), "Runtime tool");
     });
-    handle(api, resolveChannelPush, ({ requestId, others, ...answer }) => {
-      const result = { ...checked(answer), ...(Array.isArray(others) && { others: others.map(String) }) };
+    handle(api, resolveChannelPush, ({ requestId, others, keys, ...answer }) => {
+      const result = {
+        ...checked(answer),
+        ...(Array.isArray(others) && { others: others.map(String) }),
+        ...(Array.isArray(keys) && { keys: keys.map(String) }),
+      };
       return acknowledge(channelPush.resolve(String(requestId), result), "Channel push");
     });
   };

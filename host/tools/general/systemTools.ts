@@ -41,8 +41,8 @@ function channelMessageTool(
   { request, emit, rights }: BackendToolContext,
   broker: ChannelPushBroker,
 ): BackendToolSpec {
-  const findOthers = async (address: ChannelAddress) =>
-    (await broker.request({ ...address, action: "recipients" }, request, emit)).others ?? [];
+  const findRecipients = (address: ChannelAddress) =>
+    broker.request({ ...address, action: "recipients" }, request, emit);
   /** By this run: a careless model repeats its calls. */
   const sent = new Set<string>();
   return defineBackendTool({
@@ -71,19 +71,24 @@ function channelMessageTool(
       // A customer's run can write to nobody but the user.
       if (action !== "send" || !address.targetType || !rights.hearsMemory) return {};
       const text = [title, message].filter(Boolean).join("\n\n");
-      return { posts: { text, findOthers: () => findOthers(address) } };
+      return { posts: { text, findOthers: async () => (await findRecipients(address)).others ?? [] } };
     },
     async execute({ target_type, target_id, ...input }, signal) {
       // The list and most refusals name the user's other customers.
       if (!rights.hearsMemory && (input.action === "list" || target_id))
         return "这里只能发给用户本人：不用指定目标。";
       // He need not be where his customers are.
-      const address = rights.hearsMemory ? addressOf({ target_type, target_id }) : { channel: undefined };
+      const address: ChannelAddress = rights.hearsMemory
+        ? { channel: input.channel, ...addressOf({ target_type, target_id }) }
+        : { channel: undefined };
       // The page's push service says what is wrong with the rest.
       const push = { ...input, ...address };
-      const written = JSON.stringify(push);
-      if (sent.has(written)) return "这条消息已经发出，没有再发一次。";
       try {
+        // A repeated call may name the same person another way.
+        const isNamed = input.action === "send" && address.targetType !== undefined;
+        const { keys } = isNamed ? await findRecipients(address) : {};
+        const written = JSON.stringify(keys ? [keys, input.title, input.message] : push);
+        if (sent.has(written)) return "这条消息已经发出，没有再发一次。";
         const { success, message } = await broker.request(push, request, emit, signal);
         if (success && input.action === "send") sent.add(written);
         return success ? message : `未发送：${message}`;

@@ -283,7 +283,8 @@ test("the canvas takes the theme's colours when it is asked to paint again", asy
     document.documentElement.classList.add("dark");
     gridPage.grid.reRender();
   });
-  expect([await pixels(80, 37, 1, 1), await pixels(200, 37, 1, 1)]).toEqual([["#ffffff"], ["#22252d"]]);
+  // Inside the first block: the fonts of each system put the seams between them elsewhere.
+  expect([await pixels(73, 37, 1, 1), await pixels(200, 37, 1, 1)]).toEqual([["#ffffff"], ["#22252d"]]);
 });
 
 test("loading, resizing and going to a cell leave the caret in another field", async () => {

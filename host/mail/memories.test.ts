@@ -6,6 +6,7 @@ import type { MailSendResult } from "../../shared/mail.ts";
 import { MailDeliveryJournal } from "./MailDeliveryJournal.ts";
 import { MailListCache } from "./MailListCache.ts";
 import { CompletedSends } from "./outbox/CompletedSends.ts";
+import { type MailCarrier, Outbox } from "./outbox/Outbox.ts";
 
 const HOUR = 3_600_000;
 const sent: MailSendResult = {
@@ -74,6 +75,32 @@ test("a send that the program's end has cut off is told to the next one to the s
   const send = async (words: string) => (await sends.once(words, async () => sent, "to Anna")).result;
   expect(await send("other words")).toEqual({ ...sent, duplicate: true });
   for (const words of ["third words", "fourth words"]) expect(await send(words)).toEqual(sent);
+  journal.close();
+});
+
+test("who goes on in another chat after a crash hears that a mail to the same people may have left", async () => {
+  const journal = new MailDeliveryJournal(folder);
+  const handedOver = Promise.withResolvers<void>();
+  const send = (conversationId: string, text: string, carrier: MailCarrier) =>
+    new Outbox({
+      mail: { getPreferences: () => ({ signature: "" }) },
+      customers: { admit: async () => undefined, note: async () => {} },
+      completedSends: new CompletedSends(journal),
+    } as never).send({
+      mail: { to: ["anna@buyer.example"], subject: "Offer", text },
+      agent: { conversationId, loopId: text, isAutomatic: false, again: false },
+      carrier,
+    });
+  void send("first chat", "first words", (_, note) => {
+    note({ ...sent, unconfirmed: true });
+    handedOver.resolve();
+    return new Promise(() => {});
+  });
+  await handedOver.promise;
+  const duplicates = [];
+  for (const words of ["other words", "what the user wants all the same"])
+    duplicates.push((await send("next chat", words, async () => sent)).duplicate);
+  expect(duplicates).toEqual([true, undefined]);
   journal.close();
 });
 

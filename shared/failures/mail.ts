@@ -87,7 +87,7 @@ export const mailFailures = {
     "This mail had already left, at {time}, and was not sent a second time",
   ],
   "mail.mayHaveLeft": [
-    "这封邮件可能已于 {time} 发出，服务器没有确认，因此没有再发一次。请先向收件人核实",
-    "This mail may already have left, at {time}. The server has not confirmed it, so it was not sent a second time",
+    "给收件人的邮件可能已于 {time} 发出，服务器没有确认，因此现在没有再发。请先向收件人核实",
+    "A mail to these people may already have left, at {time}. The server has not confirmed it, so none was sent now",
   ],
 } as const;

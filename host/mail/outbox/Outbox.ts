@@ -75,9 +75,8 @@ export class Outbox {
   hasLeft(mail: Untrusted<MailSendInput>, agent: MailingAgent): boolean {
     try {
       const checked = normalizeSendInput(mail);
-      return [checked, recipientsOf(checked)].some((what) =>
-        this.#the.completedSends.has(agentKey(what, agent)),
-      );
+      const keys = [agentKey(checked, agent), peopleKey(checked, agent)];
+      return keys.some((key) => this.#the.completedSends.has(key));
     } catch {
       return false;
     }
@@ -97,7 +96,7 @@ export class Outbox {
     const { at, result } = await this.#the.completedSends.once(
       key,
       (note) => carry(formed, note),
-      agent && agentKey(recipientsOf(mail), agent),
+      agent && peopleKey(mail, agent),
     );
     await this.#note(formed, result, at, draft);
     if (signal && !result.duplicate) {
@@ -169,11 +168,16 @@ function sentBefore(
 }
 
 /** Models repeat a call, also when they are only asked whether the mail has left. */
-function agentKey(sent: MailSendInput | string[], { conversationId, loopId, again }: MailingAgent): string {
-  return createHash("sha256")
-    .update(JSON.stringify([conversationId, again && loopId, sent]))
-    .digest("hex");
+function agentKey(mail: MailSendInput, { conversationId, loopId, again }: MailingAgent): string {
+  return hashOf([conversationId, again && loopId, mail]);
 }
+
+/** After a crash the user may go on in another chat. */
+function peopleKey(mail: MailSendInput, { loopId, again }: MailingAgent): string {
+  return hashOf([again && loopId, recipientsOf(mail).toSorted()]);
+}
+
+const hashOf = (value: unknown) => createHash("sha256").update(JSON.stringify(value)).digest("hex");
 
 function termsOf({ allowedFolders, agent }: MailboxOrder): DeliveryTerms {
   return { allowedFolders, isAgain: !agent || agent.again, staysInMail: agent !== undefined };

@@ -34,8 +34,10 @@ async function foldersIn(folder: string) {
 /** The newest first. */
 export async function listDrafts(workspacePath: string): Promise<SkillDraftRecord[]> {
   const records = (await foldersIn(await draftsRoot(workspacePath))).map(async ({ name, path }) => {
-    if (name.startsWith(".") || !(await exists(joinPath(path, "SKILL.md")))) return [];
-    return { ...(await readSidecar(path)), skillName: name, workspacePath };
+    if (name.startsWith(".")) return [];
+    const sidecar = await readSidecar(path);
+    // Looked at last: one that is just being settled would else come back as a new one.
+    return (await exists(joinPath(path, "SKILL.md"))) ? { ...sidecar, skillName: name, workspacePath } : [];
   });
   return (await Promise.all(records)).flat().sort((a, b) => b.createdAt - a.createdAt);
 }

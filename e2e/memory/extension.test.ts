@@ -188,6 +188,29 @@ test("every turn is in a review, however many calls it takes", async () => {
   expect(reviews[1]).not.toContain(questions[6]);
 });
 
+test("what the user has taken back before a review kept it is looked through again", async () => {
+  const session = await open({ nudgeInterval: 2 });
+  const [answer, corrected] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  answerMemory = () => [
+    answer.promise,
+    '[{"action": "add", "target": "global", "content": "Turkey pays 50 %"}]',
+  ];
+  await session.prompt("Hello");
+  await session.prompt("Turkey pays 50 %");
+  await expect.poll(memoryRequests).toHaveLength(1);
+  answerMemory = () => ['[{"action": "remove", "target": "global", "old_text": "Turkey"}]'];
+  model.play([corrected.promise, "Noted."]);
+  const next = session.prompt("Oh, that was Egypt");
+  await expect.poll(() => JSON.stringify(model.requests.at(-1)?.messages)).toContain("that was Egypt");
+  answer.resolve();
+  await Promise.all(background);
+  expect(files.contents(GLOBAL)).toEqual(["Turkey pays 50 %"]);
+  corrected.resolve();
+  await next;
+  await Promise.all(background);
+  expect(files.contents(GLOBAL)).toEqual([]);
+});
+
 test("a review that hangs is given up", async () => {
   answerMemory = () => [never];
   await (await open({ nudgeInterval: 1 }, 20)).prompt("Hello");

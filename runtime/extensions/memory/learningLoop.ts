@@ -22,9 +22,11 @@ interface Unreviewed {
   corrections: number;
   /** When the last message came that a review has seen. */
   since: number;
+  /** How many turns have begun since the first review. */
+  begun: number;
 }
 
-const NOTHING: Unreviewed = { turns: 0, toolCalls: 0, corrections: 0, since: 0 };
+const NOTHING: Unreviewed = { turns: 0, toolCalls: 0, corrections: 0, since: 0, begun: 0 };
 
 const closedMark = (sessionFile: string) => join(dirname(sessionFile), "memory-closed");
 
@@ -50,13 +52,21 @@ export function startLearningLoop(api: ExtensionApi, reviewer: Reviewer, inBackg
 
   const reviewLater = () => {
     // At once: the session is gone when the review's turn comes.
-    const messages = unreviewed(session.messages, tally.read().since, settings.reviewRecentMessages);
-    tally.write({ ...NOTHING, since: messages.at(-1)?.timestamp ?? 0 });
-    inBackground((signal) => review(reviewer, messages, signal));
+    const { since, begun } = tally.read();
+    const messages = unreviewed(session.messages, since, settings.reviewRecentMessages);
+    tally.write({ ...NOTHING, since: messages.at(-1)?.timestamp ?? 0, begun });
+    inBackground(async (signal) => {
+      const hasKept = await review(reviewer, messages, signal);
+      const now = tally.read();
+      // The user may have taken it back meanwhile: the next turn's end has all of it looked through again.
+      if (hasKept && now.begun > begun) tally.write({ ...now, turns: settings.nudgeInterval, since });
+    });
   };
 
   api.on("turn_start", () => {
     turnStart = session.messages.length;
+    const known = tally.read();
+    if (known.since > 0) tally.write({ ...known, begun: known.begun + 1 });
   });
   api.on("turn_end", () => {
     const { messages } = session;
@@ -79,9 +89,9 @@ export function startLearningLoop(api: ExtensionApi, reviewer: Reviewer, inBackg
     else tally.write(now);
   });
   if (settings.flushOnCompact) {
-    api.on("before_compaction", ({ messages, signal }) =>
-      review(reviewer, messages, AbortSignal.any([signal, AbortSignal.timeout(COMPACTION_WAIT_MS)])),
-    );
+    api.on("before_compaction", async ({ messages, signal }) => {
+      await review(reviewer, messages, AbortSignal.any([signal, AbortSignal.timeout(COMPACTION_WAIT_MS)]));
+    });
   }
   if (settings.flushOnShutdown) {
     api.on("session_shutdown", () => {
@@ -118,8 +128,9 @@ class Tally {
   read(): Unreviewed {
     if (!this.#file) return this.#inMemory;
     try {
-      const { turns, toolCalls, corrections, since = 0 } = JSON.parse(readFileSync(this.#file, "utf8"));
-      const tally = { turns, toolCalls, corrections, since };
+      const stored = JSON.parse(readFileSync(this.#file, "utf8"));
+      const { turns, toolCalls, corrections, since = 0, begun = 0 } = stored;
+      const tally = { turns, toolCalls, corrections, since, begun };
       return Object.values(tally).every(Number.isInteger) ? tally : NOTHING;
     } catch {
       return NOTHING;

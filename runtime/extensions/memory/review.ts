@@ -21,17 +21,18 @@ export interface Reviewer {
   contextWindow: number;
 }
 
-/** Has the model look through messages for what is worth keeping, and keeps it. Never fails. */
+/** Has the model look through messages for what is worth keeping. Answers whether it has kept any; never fails. */
 export async function review(
   reviewer: Reviewer,
   messages: readonly Message[],
   signal: AbortSignal,
-): Promise<void> {
+): Promise<boolean> {
   const { memory, askForList, contextWindow } = reviewer;
   const drop = (what: string) => (error: Error) => {
     // The further lines quote the memory.
     if (!signal.aborted) console.warn(`[memory] ${what} was dropped: ${error.message.split("\n")[0]}`);
   };
+  let hasKept = false;
   const attempt = async () => {
     signal.throwIfAborted();
     // A Chinese character is about a token.
@@ -41,10 +42,13 @@ export async function review(
     const text = `<memory>\n${notes}\n</memory>\n\n<conversation>\n${transcript}\n</conversation>`;
     const changes = await askForList(instructionsFor(reviewer), text, signal);
     for (const change of changes.slice(0, MOST_CHANGES)) {
-      await apply(memory, change, signal).catch(drop("A change of a review"));
+      await apply(memory, change, signal).then(() => {
+        hasKept = true;
+      }, drop("A change of a review"));
     }
   };
   await attempt().catch(drop("A review"));
+  return hasKept;
 }
 
 function instructionsFor({ memory, settings }: Reviewer): string {

@@ -93,6 +93,7 @@ test.each([
   [{ 订单: { 单价: 1 } }, '"单价" is no address of a cell'],
   [{ 订单: { D2: "1.234,50" } }, '"1.234,50" would be a text in a cell for numbers'],
   [{ 订单: { D2: "$5.25" } }, '"$5.25" would be a text in a cell for numbers'],
+  [{ 订单: { B12: 5 } }, "订单!B12 is merged into A12 and not seen"],
   [{ Stock: { A1: "Article" } }, "Stock!A1 belongs to the header or the totals of a table"],
 ])("%j is refused, and nothing written", (changes, reason) => {
   const folder = Folder.temporary();

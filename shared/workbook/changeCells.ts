@@ -42,7 +42,7 @@ export async function changeCells(bytes: Uint8Array, changes: CellChanges): Prom
   for (const [sheet, contents] of Object.entries(changes)) {
     const findPlace = placeFinder(workbook, sheet);
     for (const [address, content] of Object.entries(contents)) {
-      const { row, column } = findPlace(address);
+      const { row, column } = findPlace(address, content);
       const before = cells.get(keyOf(sheet, row, column));
       const written = writtenValue(content, before, workbook);
       const isFormula = typeof written === "string" && written.startsWith("=");
@@ -77,14 +77,21 @@ export async function changeCells(bytes: Uint8Array, changes: CellChanges): Prom
 function placeFinder(
   { sheets }: Workbook,
   name: string,
-): (address: string) => { row: number; column: number } {
+): (address: string, content: NewContent) => { row: number; column: number } {
   const sheet = sheets.find((each) => each.name === name);
   if (!sheet)
     throw new Error(`There is no sheet "${name}", only ${sheets.map((each) => each.name).join(", ")}`);
   const locked = lockedAreas(sheet);
-  return (address) => {
+  return (address, content) => {
     const [column, row] = parseAddress(address) ?? [];
     if (column === undefined || row === undefined) throw new Error(`"${address}" is no address of a cell`);
+    // Nobody would see it there, and sums would count it.
+    const { left = column, top = row } = sheet.merges.find((area) => contains(area, row, column)) ?? {};
+    const shown = formatAddress(left, top);
+    if (content !== null && content !== "" && (left !== column || top !== row))
+      throw new Error(
+        `${name}!${address} is merged into ${shown} and not seen. Only ${shown} can hold something`,
+      );
     const { reason } = locked.find((area) => contains(area, row, column)) ?? {};
     if (!reason) return { row, column };
     const whole = reason === "table" ? "the header or the totals of a table" : "an array formula";

@@ -40,14 +40,14 @@ export function editTool(cwd: string, history: () => readonly Message[]): Tool {
         const isKnown = !(await holdsUnseenText(file, history()));
         const replacement = { file, path, old_text, new_text, replace_all };
         const { size } = await stat(file);
-        const { count, line, seen } =
+        const { count, line, note, seen } =
           size > LARGEST_AT_ONCE
             ? await runAside<Replaced>(new URL("./editWorker.ts", import.meta.url), replacement)
             : await replacePassage(replacement);
         return textResult(
-          count === 1
+          (count === 1
             ? `Changed ${path} at line ${line}`
-            : `Changed ${path} in ${count} places, from line ${line}`,
+            : `Changed ${path} in ${count} places, from line ${line}`) + note,
           isKnown ? seen : undefined,
         );
       });

@@ -14,6 +14,8 @@ export interface Replaced {
   count: number;
   /** Where the first one stands. */
   line: number;
+  /** What `replaceText` says. */
+  note: string;
   seen: SeenFile;
 }
 
@@ -29,6 +31,6 @@ export async function replacePassage(replacement: Replacement): Promise<Replaced
   if (count > 1 && !replace_all) {
     throw new Error(`old_text stands in ${path} ${count} times. Add lines around it, or set replace_all`);
   }
-  await replaceText(file, pieces.join(inFileEnds(new_text)));
-  return { count, line: (pieces[0] as string).split("\n").length, seen: await seenFile(file) };
+  const note = await replaceText(file, pieces.join(inFileEnds(new_text)));
+  return { count, line: (pieces[0] as string).split("\n").length, note, seen: await seenFile(file) };
 }

@@ -43,17 +43,25 @@ export async function readExactText(file: string): Promise<string> {
   throw new Error(`${file} is not a text in UTF-8 or another usual encoding. Work on it with a program`);
 }
 
-/** Writes a whole file at once. A link keeps pointing to it, and its permissions and encoding stay. */
-export async function replaceText(file: string, text: string): Promise<void> {
+/**
+ * Writes a whole file at once. A link keeps pointing to it, and its permissions and encoding stay. Where the encoding
+ * can't, it says so: the program that the file is for may read no other.
+ */
+export async function replaceText(file: string, text: string): Promise<string> {
   // Excel takes a table without the mark for one in the system's own encoding.
   const isTable = /\.csv$/i.test(file) && /[^\0-\x7F]/.test(text);
   const unicode = isTable ? marked(text) : text;
   try {
     const { target, mode } = await findWritableFile(file);
-    await replaceFile(target, encodedLike(await readFile(target), text) ?? unicode, mode);
+    const old = await readFile(target);
+    const encoded = encodedLike(old, text);
+    await replaceFile(target, encoded ?? unicode, mode);
+    const encoding = encodingOf(old);
+    return encoded || encoding === "utf-8" ? "" : `. Its encoding is utf-8 now, no longer ${encoding}`;
   } catch (error) {
     if (!isMissing(error)) throw error;
     await replaceFile(file, unicode);
+    return "";
   }
 }
 

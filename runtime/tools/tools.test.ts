@@ -173,9 +173,11 @@ test.each(["gb18030", "utf16le", "utf16be"])(
 
 test("a Western table keeps its encoding, until it gets a text that this lacks", async () => {
   await writeFile(file("t.csv"), "Name;Preis\r\nM\xfcller;3\r\n", "latin1");
-  await call("edit", { path: "t.csv", old_text: "3", new_text: "4 \u20ac" });
+  const kept = await call("edit", { path: "t.csv", old_text: "3", new_text: "4 \u20ac" });
+  expect(kept).toBe("Changed t.csv at line 2");
   expect(await readFile(file("t.csv"), "latin1")).toBe("Name;Preis\r\nM\xfcller;4 \x80\r\n");
-  await call("edit", { path: "t.csv", old_text: "Preis", new_text: "价格" });
+  const changed = await call("edit", { path: "t.csv", old_text: "Preis", new_text: "价格" });
+  expect(changed).toContain("Its encoding is utf-8 now, no longer windows-1252");
   expect(await readFile(file("t.csv"), "utf8")).toBe("\uFEFFName;价格\r\nMüller;4 €\r\n");
 });
 

@@ -46,9 +46,9 @@ export function writeTool(cwd: string, history: () => readonly Message[]): Tool 
             `Not written: a note in content stands for lines of ${path} that would be gone. Change only what is to change, with "edit"`,
           );
         }
-        await replaceText(file, content);
+        const note = await replaceText(file, content);
         const details = { ...(await seenFile(file)), isNew: present === undefined };
-        return textResult(`Wrote ${content.length} characters to ${path}`, details);
+        return textResult(`Wrote ${content.length} characters to ${path}${note}`, details);
       });
     },
   });

@@ -66,6 +66,11 @@ test("a price and a day are no texts in the empty cells of a new row", async () 
   ]);
 });
 
+test("a script that has written over a total hears that this no longer adds up", () => {
+  const { stdout } = change(Folder.temporary().at("new.xlsx"), { 订单: { D2: 5, E3: null, E7: 900 } });
+  expect(stdout).toMatch(/1 formulas are fixed values now.*:\n订单!E7 =SUM\(E2:E5\)\n/);
+});
+
 test("whoever changes an attachment hears that the user's own file is as it was", () => {
   const folder = Folder.temporary();
   const outputOf = (name: string) => change(folder.at(name), { 订单: { D2: 5 } }).stdout;

@@ -17,7 +17,7 @@ try {
   if (!source || !target) throw new Error("Name the workbook, and the file that it becomes");
   const changes = (await json(process.stdin)) as CellChanges;
   const turn = takeTurn();
-  const { bytes, example, withoutResult } = await changeCells(await readFile(source), changes);
+  const { bytes, example, replaced, withoutResult } = await changeCells(await readFile(source), changes);
   const place = (await exists(target))
     ? await findWritableFile(target)
     : { target: resolve(target), mode: undefined };
@@ -28,15 +28,16 @@ try {
   console.log(`${target}: ${changed}. Everything else in it is as it was.`);
   if (isAttachmentCopy(resolve(target)))
     console.log("This is the conversation's copy of the file: the user's own has not changed.");
-  if (withoutResult.length > 0) {
-    const named = withoutResult.slice(0, MOST_NAMED).join("\n");
-    console.log(
-      `${withoutResult.length} formulas have no result until Excel or WPS has saved the file:\n${named}`,
-    );
-  }
+  tellOf(replaced, "formulas are fixed values now, and no longer follow other cells");
+  tellOf(withoutResult, "formulas have no result until Excel or WPS has saved the file");
 } catch (error) {
   console.error((error as Error).message);
   process.exitCode = 1;
+}
+
+function tellOf(formulas: readonly string[], what: string): void {
+  if (formulas.length === 0) return;
+  console.log(`${formulas.length} ${what}:\n${formulas.slice(0, MOST_NAMED).join("\n")}`);
 }
 
 /** Several chats may change one workbook at the same moment: each has to begin with what the one before has written. */

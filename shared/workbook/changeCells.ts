@@ -26,6 +26,8 @@ export interface ChangedWorkbook {
   bytes: Uint8Array;
   /** The first change, as "Sheet!A1 from 5 to 5.25": a script that raises its prices once more can be told by it. */
   example: string;
+  /** The formulas that a value has replaced, as "Sheet!A1 =…": whoever raises a column takes its total along. */
+  replaced: string[];
   /** The formulas whose result the next program has to work out, as "Sheet!A1 =…". */
   withoutResult: string[];
 }
@@ -38,6 +40,7 @@ export async function changeCells(bytes: Uint8Array, changes: CellChanges): Prom
     for (const cell of cellsOf(workbook, sheet))
       cells.set(keyOf(sheet.name, cell.row, cell.column), { ...cell, sheet: sheet.name });
   const changed: PlacedCell[] = [];
+  const replaced: string[] = [];
   let example = "";
   for (const [sheet, contents] of Object.entries(changes)) {
     const findPlace = placeFinder(workbook, sheet);
@@ -46,6 +49,8 @@ export async function changeCells(bytes: Uint8Array, changes: CellChanges): Prom
       const before = cells.get(keyOf(sheet, row, column));
       const written = writtenValue(content, before, workbook);
       const isFormula = typeof written === "string" && written.startsWith("=");
+      if (before?.formula !== undefined && !isFormula && written !== undefined)
+        replaced.push(`${sheet}!${address} =${before.formula}`);
       const is = isFormula ? { formula: toFileFormula(written) } : { value: written };
       const cell = { sheet, row, column, format: before?.format ?? 0, ...is, isChanged: true };
       cells.set(keyOf(sheet, row, column), cell);
@@ -70,7 +75,7 @@ export async function changeCells(bytes: Uint8Array, changes: CellChanges): Prom
     const ofSheet = edits.get(name) ?? [];
     return ofSheet.length > 0 ? [[part, ofSheet] as const] : [];
   });
-  return { bytes: await patchWorkbook(workbook.parts, new Map(parts)), example, withoutResult };
+  return { bytes: await patchWorkbook(workbook.parts, new Map(parts)), example, replaced, withoutResult };
 }
 
 /** Fails for what is no cell of the sheet, and for one that can't be changed by itself. */

@@ -62,7 +62,8 @@ describe.skipIf(lacks("espeak-ng"))("the figure", () => {
     await say(NEXT, "好了。");
     await expect.poll(events).toEqual(["finished"]);
     expect(await captions()).toEqual([LINE, NEXT, "好了。"]);
-    expect(app.speech.said).toEqual([LINE, "好了。"]);
+    // The sound of both is asked for at once, and either may be the first.
+    expect([NEXT, "好了。"].map((line) => [LINE, line])).toContainEqual(app.speech.said);
   });
 
   test("falls silent at once, says nothing that waited, and can speak again", async () => {

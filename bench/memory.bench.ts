@@ -11,6 +11,7 @@ import { createMemoryServices } from "../host/knowledge/memory/createMemoryServi
 import { createSkills } from "../host/skills/createSkills.ts";
 import { createSession } from "../runtime/sessions/createSession.ts";
 import { SessionStore } from "../runtime/sessions/SessionStore.ts";
+import { rightsOf } from "../shared/runRights.ts";
 import { compare, median } from "./support/compare.ts";
 
 const TURNS = 30;
@@ -65,7 +66,7 @@ async function makeConversations(count: number): Promise<string[]> {
 }
 
 async function openSession(withMemory: boolean) {
-  const run = { request: { conversationId: "asking", workspacePath } };
+  const run = { request: { conversationId: "asking", workspacePath }, rights: rightsOf() };
   const { extensions } = withMemory ? await memory.prepareRun(run as never) : { extensions: [] };
   const store = SessionStore.inMemory(workspacePath);
   return createSession({ store, model: model.model, stream: model.stream, shellPath: undefined, extensions });

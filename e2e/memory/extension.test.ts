@@ -188,27 +188,20 @@ test("every turn is in a review, however many calls it takes", async () => {
   expect(reviews[1]).not.toContain(questions[6]);
 });
 
-test("what the user has taken back before a review kept it is looked through again", async () => {
+test("what the user takes back while a review still thinks is never kept", async () => {
   const session = await open({ nudgeInterval: 2 });
-  const [answer, corrected] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
-  answerMemory = () => [
-    answer.promise,
-    '[{"action": "add", "target": "global", "content": "Turkey pays 50 %"}]',
-  ];
+  const answer = Promise.withResolvers<void>();
+  const keeping = (content: string) => `[{"action": "add", "target": "global", "content": "${content}"}]`;
+  answerMemory = () => [answer.promise, keeping("Turkey pays 50 %")];
   await session.prompt("Hello");
   await session.prompt("Turkey pays 50 %");
   await expect.poll(memoryRequests).toHaveLength(1);
-  answerMemory = () => ['[{"action": "remove", "target": "global", "old_text": "Turkey"}]'];
-  model.play([corrected.promise, "Noted."]);
-  const next = session.prompt("Oh, that was Egypt");
-  await expect.poll(() => JSON.stringify(model.requests.at(-1)?.messages)).toContain("that was Egypt");
+  answerMemory = () => [keeping("Egypt pays 50 %")];
+  await session.prompt("Oh, that was Egypt");
   answer.resolve();
   await Promise.all(background);
-  expect(files.contents(GLOBAL)).toEqual(["Turkey pays 50 %"]);
-  corrected.resolve();
-  await next;
-  await Promise.all(background);
-  expect(files.contents(GLOBAL)).toEqual([]);
+  expect(files.contents(GLOBAL)).toEqual(["Egypt pays 50 %"]);
+  expect(JSON.stringify(memoryRequests()[1]?.messages)).toContain("Turkey pays 50 %");
 });
 
 test("a review that hangs is given up", async () => {

@@ -22,11 +22,12 @@ interface Unreviewed {
   corrections: number;
   /** When the last message came that a review has seen. */
   since: number;
-  /** How many turns have begun since the first review. */
-  begun: number;
 }
 
-const NOTHING: Unreviewed = { turns: 0, toolCalls: 0, corrections: 0, since: 0, begun: 0 };
+const NOTHING: Unreviewed = { turns: 0, toolCalls: 0, corrections: 0, since: 0 };
+
+/** The latest review of each conversation, by its session's file: a session may live for a single turn. */
+const latestReviews = new Map<unknown, AbortController>();
 
 const closedMark = (sessionFile: string) => join(dirname(sessionFile), "memory-closed");
 
@@ -48,25 +49,28 @@ export function startLearningLoop(api: ExtensionApi, reviewer: Reviewer, inBackg
   if (isClosedToReviews(session)) return;
   const { settings } = reviewer;
   const tally = new Tally(session.file && join(dirname(session.file), "memory-review.json"));
+  const conversation = session.file ?? session;
   let turnStart = 0;
 
   const reviewLater = () => {
     // At once: the session is gone when the review's turn comes.
-    const { since, begun } = tally.read();
-    const messages = unreviewed(session.messages, since, settings.reviewRecentMessages);
-    tally.write({ ...NOTHING, since: messages.at(-1)?.timestamp ?? 0, begun });
-    inBackground(async (signal) => {
-      const hasKept = await review(reviewer, messages, signal);
-      const now = tally.read();
-      // The user may have taken it back meanwhile: the next turn's end has all of it looked through again.
-      if (hasKept && now.begun > begun) tally.write({ ...now, turns: settings.nudgeInterval, since });
+    const messages = unreviewed(session.messages, tally.read().since, settings.reviewRecentMessages);
+    const own = new AbortController();
+    latestReviews.get(conversation)?.abort();
+    latestReviews.set(conversation, own);
+    inBackground(async (quitting) => {
+      const signal = AbortSignal.any([quitting, own.signal]);
+      await review(reviewer, messages, signal);
+      if (signal.aborted) return;
+      latestReviews.delete(conversation);
+      tally.write({ ...NOTHING, since: messages.at(-1)?.timestamp ?? 0 });
     });
   };
 
   api.on("turn_start", () => {
     turnStart = session.messages.length;
-    const known = tally.read();
-    if (known.since > 0) tally.write({ ...known, begun: known.begun + 1 });
+    // The user may take back what it is about to keep. It stays due, and this turn's end has all of it looked through.
+    latestReviews.get(conversation)?.abort();
   });
   api.on("turn_end", () => {
     const { messages } = session;
@@ -84,9 +88,9 @@ export function startLearningLoop(api: ExtensionApi, reviewer: Reviewer, inBackg
       now.turns >= settings.nudgeInterval ||
       now.toolCalls >= settings.nudgeToolCalls ||
       (settings.correctionDetection && now.corrections > 0);
+    tally.write(now);
     // A model that has just failed would fail again, and who has stopped a turn wants no more calls: it stays due.
     if (isDue && end === "stop") reviewLater();
-    else tally.write(now);
   });
   if (settings.flushOnCompact) {
     api.on("before_compaction", async ({ messages, signal }) => {
@@ -128,18 +132,17 @@ class Tally {
   read(): Unreviewed {
     if (!this.#file) return this.#inMemory;
     try {
-      const stored = JSON.parse(readFileSync(this.#file, "utf8"));
-      const { turns, toolCalls, corrections, since = 0, begun = 0 } = stored;
-      const tally = { turns, toolCalls, corrections, since, begun };
+      const { turns, toolCalls, corrections, since = 0 } = JSON.parse(readFileSync(this.#file, "utf8"));
+      const tally = { turns, toolCalls, corrections, since };
       return Object.values(tally).every(Number.isInteger) ? tally : NOTHING;
     } catch {
       return NOTHING;
     }
   }
 
-  /** Before it returns, so that the next turn finds it and a deleted conversation gets no file back. */
+  /** Before it returns, so that the next turn finds it. The conversation may have been deleted meanwhile. */
   write(unreviewed: Unreviewed): void {
     this.#inMemory = unreviewed;
-    if (this.#file) writeFileSync(this.#file, JSON.stringify(unreviewed));
+    if (this.#file && existsSync(dirname(this.#file))) writeFileSync(this.#file, JSON.stringify(unreviewed));
   }
 }

@@ -21,18 +21,17 @@ export interface Reviewer {
   contextWindow: number;
 }
 
-/** Has the model look through messages for what is worth keeping. Answers whether it has kept any; never fails. */
+/** Has the model look through messages for what is worth keeping, and keeps it. Never fails. */
 export async function review(
   reviewer: Reviewer,
   messages: readonly Message[],
   signal: AbortSignal,
-): Promise<boolean> {
+): Promise<void> {
   const { memory, askForList, contextWindow } = reviewer;
   const drop = (what: string) => (error: Error) => {
     // The further lines quote the memory.
     if (!signal.aborted) console.warn(`[memory] ${what} was dropped: ${error.message.split("\n")[0]}`);
   };
-  let hasKept = false;
   const attempt = async () => {
     signal.throwIfAborted();
     // A Chinese character is about a token.
@@ -42,13 +41,11 @@ export async function review(
     const text = `<memory>\n${notes}\n</memory>\n\n<conversation>\n${transcript}\n</conversation>`;
     const changes = await askForList(instructionsFor(reviewer), text, signal);
     for (const change of changes.slice(0, MOST_CHANGES)) {
-      await apply(memory, change, signal).then(() => {
-        hasKept = true;
-      }, drop("A change of a review"));
+      signal.throwIfAborted();
+      await apply(memory, change, signal).catch(drop("A change of a review"));
     }
   };
   await attempt().catch(drop("A review"));
-  return hasKept;
 }
 
 function instructionsFor({ memory, settings }: Reviewer): string {

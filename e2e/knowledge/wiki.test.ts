@@ -70,7 +70,7 @@ test("real documents become evidence, and the agent works one into a page", {
   );
   expect(JSON.parse(claimed ?? "")).toMatchObject({ title: "Import: quote", evidence: root.at(evidence) });
   expect(completed).toBe(`Capture 已完成并归档：${captureId}`);
-  expect(JSON.parse(found ?? "")).toMatchObject([{ path: "客户/汉堡的首单.md" }]);
+  expect(JSON.parse(found ?? "")).toContainEqual(expect.objectContaining({ path: "客户/汉堡的首单.md" }));
   expect(await host.call(api.lintKnowledge, {})).toMatchObject({
     data: {
       evidence: { suspectCount: 1, errorCount: 0, unverifiableSourceCount: 1 },
@@ -212,7 +212,7 @@ test("tools say what is wrong with their input", async () => {
     ),
   ).toEqual([
     'Wrong arguments: "max_results" must be a whole number (1 to 50)',
-    "Wiki 中没有找到与「没有这个词」相关的页面。",
+    expect.stringContaining("没有找到与「没有这个词」相关的页面"),
     "Error: 文件型 Capture 的 evidence 必须是绝对路径",
     'Wrong arguments: "status" must be one of: seed, developing, mature, evergreen; "sources" is missing',
     "当前没有待处理 Capture。",

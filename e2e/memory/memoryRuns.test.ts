@@ -77,15 +77,16 @@ test("what was saved and how many turns have passed outlast a restart; the eight
   const held = Promise.withResolvers<void>();
   const change = { action: "add", target: "global", content: "报价有效期 15 天" };
   model.answerMemory = () => [held.promise, `\`\`\`json\n${JSON.stringify([change])}\n\`\`\``];
-  // These runs end while the review still waits for its answer.
+  // The last one begins while the review of the eighth still waits for its answer, which then keeps nothing.
   for (let turn = 7; turn <= 9; turn++) await say(chat, `第 ${turn} 个问题`);
   held.resolve();
   await until(() => files.read(GLOBAL) !== "", PATIENCE_MS);
   expect(files.contents(GLOBAL)).toEqual(["报价有效期 15 天"]);
-  expect(model.memoryRequests.map(({ body }) => body.tools)).toEqual([undefined]);
-  const reviewed = textsOf(model.memoryRequests[0])[1];
-  expect(reviewed).toMatch(/<memory>.*林晓.*<\/memory>.*<result tool="bash"\/>.*第 8 个问题/s);
-  expect(reviewed).not.toMatch(/第 9 个问题|STRANGER2/);
+  expect(model.memoryRequests.map(({ body }) => body.tools)).toEqual([undefined, undefined]);
+  const [first, second] = model.memoryRequests.map((request) => textsOf(request)[1]);
+  expect(first).toMatch(/<memory>.*林晓.*<\/memory>.*<result tool="bash"\/>.*第 8 个问题/s);
+  expect(second).toMatch(/<result tool="bash"\/>.*第 8 个问题.*第 9 个问题/s);
+  expect(first + (second ?? "")).not.toContain("STRANGER2");
 });
 
 test("a correction is reviewed at once, and only the sound changes of a sound answer are made", async () => {

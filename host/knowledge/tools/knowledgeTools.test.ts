@@ -205,6 +205,35 @@ test("what no page has taken up is found in the documents", async () => {
   expect(await call("wiki_query", { query: "汉堡" })).toContain("没有找到");
 });
 
+test("a new price list is found beside the page with last year's prices, until a page rests on it", async () => {
+  const { call, root } = toolsOver();
+  const documents = Folder.temporary({ "价目表(2026).txt": "PL-20: 4.65" });
+  const write = (title: string, sources: string[]) =>
+    call("wiki_write", { title, type: "产品", content: `PL-20: ${title}`, sources });
+  const found = async () =>
+    ((await call("knowledge_search", { query: "PL-20" })) as { title: string }[]).map(({ title }) => title);
+  await write("4.20", ["conversation"]);
+  await call("wiki_import", { path: documents.path });
+  expect((await found()).sort()).toEqual(["4.20", "价目表(2026)"]);
+  const [text = ""] = root.files(".raw").filter((file) => file.endsWith("content.md"));
+  await write("4.65", [root.at(text)]);
+  expect((await found()).sort()).toEqual(["4.20", "4.65"]);
+});
+
+test("who asks in one language hears what the hits lack, and in which languages to ask again", async () => {
+  const { call } = toolsOver();
+  const search = (query: string) => call("knowledge_search", { query });
+  expect(await search("Garantie")).toBe("本地知识库还是空的。");
+  const documents = Folder.temporary({ "付款条款.txt": "新客户三成定金", "Warranty.txt": "24 months" });
+  await call("knowledge_ingest", { path: documents.path });
+  await call("knowledge_ingest", { title: "Müller", content: "Hamburg, lamps" });
+  expect(await search("Garantie")).toMatch(/没有找到.*「Warranty \(txt\)」/);
+  const customer = expect.objectContaining({ title: "Müller (txt)" });
+  const advice = expect.stringMatching(/没有提到「Zahlungsbedingungen」.*「付款条款 \(txt\)」/);
+  expect(await search("Müller Zahlungsbedingungen")).toEqual([customer, advice]);
+  expect(await search("Müller lamp")).toEqual([customer]);
+});
+
 test("no run writes over what it has not read of a page", async () => {
   const { newRun, root } = toolsOver();
   const [first, second, third] = [newRun(), newRun(), newRun()];

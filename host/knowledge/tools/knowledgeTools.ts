@@ -7,6 +7,7 @@ import { withSlashes } from "../common/text.ts";
 import { DISPOSITIONS } from "../intake/dispositions.ts";
 import type { WikiService } from "../WikiService.ts";
 import type { SeenPages } from "./SeenPages.ts";
+import { searchAnswer } from "./searchAnswer.ts";
 import { MAX_RESULTS_PARAMETER, OFFSET_PARAMETER } from "./toolParameters.ts";
 
 const ingestParameters = (workspacePath: string) =>
@@ -43,7 +44,7 @@ export function createKnowledgeTools(
       reach: hearsOthers,
       async execute({ query, max_results: limit = 10 }) {
         const hits = await (await pages()).search(query, limit);
-        return hits.length > 0 ? hits : `本地知识库中没有找到与「${query}」相关的页面。`;
+        return searchAnswer(await (await wiki()).vault(), query, hits);
       },
     }),
     defineBackendTool({

@@ -12,6 +12,7 @@ import {
 import { type BackendToolSpec, defineBackendTool } from "../../agent/tools/BackendToolSpec.ts";
 import type { WikiService } from "../WikiService.ts";
 import type { PageText, SeenPages } from "./SeenPages.ts";
+import { searchAnswer } from "./searchAnswer.ts";
 import { MAX_RESULTS_PARAMETER, OFFSET_PARAMETER } from "./toolParameters.ts";
 
 export function createWikiTools(
@@ -30,8 +31,8 @@ export function createWikiTools(
       ]),
       reach: hearsOthers,
       async execute({ query, max_results: limit = 10 }) {
-        const hits = await (await vault()).query(query, limit);
-        return hits.length > 0 ? hits : `Wiki 中没有找到与「${query}」相关的页面。`;
+        const wiki = await vault();
+        return searchAnswer(wiki, query, await wiki.query(query, limit));
       },
     }),
     defineBackendTool({

@@ -1,7 +1,9 @@
-import { dirname, join } from "node:path";
+import { posix } from "node:path";
 import { EXTRACT_NAME } from "../../../shared/knowledge/records.ts";
 import type { WikiPage, WikiSearchHit } from "../../../shared/knowledge/wiki.ts";
+import { percentDecoded } from "../../../shared/percentDecoded.ts";
 import { readTextIfThere, walkVisibleFiles } from "../common/files.ts";
+import { withSlashes } from "../common/text.ts";
 import { readLoosely } from "./pageComposition.ts";
 import { SOURCE_ENDINGS } from "./SourceFinder.ts";
 import type { WikiLayout } from "./WikiLayout.ts";
@@ -12,30 +14,56 @@ export class MaterialSearch {
   readonly #layout: WikiLayout;
   readonly #index = new WikiSearchIndex();
   /** By path. Nobody changes what lies in the raw layer. */
-  #texts = new Map<string, WikiPage>();
+  readonly #texts = new Map<string, WikiPage>();
 
   constructor(layout: WikiLayout) {
     this.#layout = layout;
   }
 
   async search(query: string, limit?: number): Promise<WikiSearchHit[]> {
-    const names = await walkVisibleFiles(this.#layout.raw, SOURCE_ENDINGS, () => {});
-    const bundles = new Set(names.filter((name) => name.endsWith(`/${EXTRACT_NAME}`)).map(dirname));
-    const texts = new Map<string, WikiPage>();
-    for (const name of names) {
-      // An original that is a text itself lies beside what was taken from it.
-      if (bundles.has(dirname(name)) && !name.endsWith(`/${EXTRACT_NAME}`)) continue;
-      const path = `.raw/${name}`;
-      const text = this.#texts.get(path) ?? (await this.#read(path));
-      if (text) texts.set(path, text);
-    }
-    this.#texts = texts;
-    return this.#index.search([...texts.values()], query, limit);
+    return this.#index.search(await this.#read(await this.#paths()), query, limit);
   }
 
-  async #read(path: string): Promise<WikiPage | undefined> {
-    const text = await readTextIfThere(join(this.#layout.root, path));
+  /** Those that no page rests on yet. This year's prices hold from the moment they are taken in. */
+  async waiting(pages: readonly WikiPage[]): Promise<WikiPage[]> {
+    const paths = await this.#paths();
+    if (paths.length === 0) return [];
+    const cited = pages.flatMap(({ sources }) => sources.map(placeInRawLayer));
+    const taken = new Set([...cited, ...cited.map(posix.dirname)]);
+    return this.#read(paths.filter((path) => !taken.has(isExtract(path) ? posix.dirname(path) : path)));
+  }
+
+  async #paths(): Promise<string[]> {
+    const names = await walkVisibleFiles(this.#layout.raw, SOURCE_ENDINGS, () => {});
+    const bundles = new Set(names.filter(isExtract).map(posix.dirname));
+    // An original that is a text itself lies beside what was taken from it.
+    const texts = names.filter((name) => isExtract(name) || !bundles.has(posix.dirname(name)));
+    return texts.map((name) => `.raw/${name}`);
+  }
+
+  async #read(paths: readonly string[]): Promise<WikiPage[]> {
+    const texts: WikiPage[] = [];
+    for (const path of paths) {
+      const known = this.#texts.get(path);
+      const text = known ?? (await this.#readOne(path));
+      if (!text) continue;
+      this.#texts.set(path, text);
+      texts.push(text);
+    }
+    return texts;
+  }
+
+  async #readOne(path: string): Promise<WikiPage | undefined> {
+    const text = await readTextIfThere(this.#layout.absolute(path));
     const updated = /^> (?:Imported|Collected): (\S+)$/m.exec(text ?? "")?.[1] ?? "";
     return text === undefined ? undefined : { ...readLoosely(path, text), updated };
   }
+}
+
+const isExtract = (path: string) => path.endsWith(`/${EXTRACT_NAME}`);
+
+/** A page names its source absolutely, from the root or as a link. */
+function placeInRawLayer(source: string): string {
+  const path = source.startsWith("[") ? percentDecoded(source).replace(/\)$/, "") : withSlashes(source);
+  return path.replace(/^.*?(?=\.raw\/)/, "");
 }

@@ -76,7 +76,7 @@ function partialWords(query: string): string[] {
 }
 
 /** Whoever asks for "cartons" means "carton" too. */
-function stemOf(word: string): string {
+export function stemOf(word: string): string {
   return word.replace(/(?<=[a-z]{3})s$/, "");
 }
 

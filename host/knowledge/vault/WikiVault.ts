@@ -189,9 +189,15 @@ export class WikiVault {
 
   async query(query: string, limit?: number): Promise<WikiSearchHit[]> {
     if (!query.trim()) throw new Error("查询内容不能为空");
-    const { searchable } = await this.#latestScan();
-    const hits = await this.#search.search(searchable, query, limit);
+    const hits = await this.#search.search(await this.searched(), query, limit);
     return hits.length > 0 ? hits : this.#materialSearch.search(query, limit);
+  }
+
+  /** The pages, and the documents that none of them rests on yet. */
+  async searched(): Promise<readonly WikiPage[]> {
+    const { searchable } = await this.#latestScan();
+    const waiting = await this.#materialSearch.waiting(searchable);
+    return waiting.length > 0 ? [...searchable, ...waiting] : searchable;
   }
 
   async status(): Promise<WikiVaultStatus> {

@@ -1,6 +1,7 @@
 import { hash } from "node:crypto";
 import { readFile, stat } from "node:fs/promises";
 import type { Message } from "../models/types.ts";
+import { filesReplacedBy } from "./filesChangedBy.ts";
 import { absolutePath } from "./paths.ts";
 import type { SeenFile } from "./seenFiles.ts";
 
@@ -34,8 +35,17 @@ export async function followCommand<Result>(
   history: readonly Message[],
   run: () => Promise<Result>,
 ): Promise<LeftFiles & { result: Result; disturbed: string[] }> {
-  const files = await filesIn(command, cwd);
+  // What other conversations have left there, nobody misses.
+  const lasting = filesReplacedBy(command).filter((name) => !name.startsWith("/tmp/"));
+  const replaced = lasting.map((name) => absolutePath(cwd, name));
+  const files = [...new Set([...replaced, ...(await filesIn(command, cwd))])];
   const before = await contentsOf(files);
+  const unseen = replaced.find((file) => before[file] && !isKnown(file, history));
+  if (unseen) {
+    throw new Error(
+      `Not run: ${unseen} is there already, perhaps the user's, and this chat has neither made nor read it. Look into it first, or choose another name`,
+    );
+  }
   const isStrange = (file: string) => {
     const known = knownContent(file, history);
     return known !== undefined && known !== before[file];
@@ -58,6 +68,16 @@ function knownContent(file: string, history: readonly Message[]): string | undef
     if (known) return known;
   }
   return undefined;
+}
+
+/** A script tells what it has made, and "present" what it shows, in their results alone. */
+function isKnown(file: string, history: readonly Message[]): boolean {
+  const plain = (text: string) => text.replace(/\\+/g, "/");
+  const isNamedBy = (message: Message) =>
+    message.role === "toolResult" &&
+    !message.isError &&
+    plain(JSON.stringify(message.content)).includes(plain(file));
+  return knownContent(file, history) !== undefined || history.some(isNamedBy);
 }
 
 /** Also those that a script names. */

@@ -254,6 +254,30 @@ test.each([
   expect(answer).toMatch(Object.keys(left).length === 2 ? /^ERROR mv: .* was not moved/ : "(no output)");
 });
 
+test.each([
+  ["cp june.txt offers/june.txt", true],
+  ["mkdir -p offers; cp june.txt offers", true],
+  ["cd offers && echo new > june.txt", true],
+  ["powershell -c 'Copy-Item june.txt offers -Force'", true],
+  ["cmd //c copy /y june.txt offers", true],
+  ["xcopy june.txt offers /Y", true],
+  ["cp -n june.txt offers", false],
+  ["cp offers/june.txt july.txt", false],
+  ["echo new >> offers/june.txt", false],
+  ["cat > list.html <<E\n<b>offers/june.txt</b>\nE", false],
+])("%s would replace an offer that the chat has not seen: %j", async (command, isRefused) => {
+  await mkdir(file("offers"));
+  await writeFile(file("offers/june.txt"), "old");
+  await writeFile(file("june.txt"), "new");
+  for (const _ of ["first", "again"]) {
+    const answer = await call("bash", { command });
+    expect(/^ERROR Not run: .*june\.txt is there already/.test(answer)).toBe(isRefused);
+    expect(await readFile(file("offers/june.txt"), "utf8")).toMatch(/^old/);
+  }
+  await call("read", { path: "offers/june.txt" });
+  expect(await call("bash", { command })).not.toContain("Not run");
+});
+
 test("a working folder that the user has moved away does not come into being again", async () => {
   await rename(folder, `${folder} moved`);
   for (const result of [

@@ -38,8 +38,8 @@ const parameters = lenient(
   makeSchema(
     {
       action: { type: "string", enum: ACTIONS, description: "操作类型" },
-      name: lenient(text("任务名称（create/update 时使用）"), { also: ["task_name"] }),
-      description: removable("任务描述（可选）"),
+      name: lenient(text("任务名称"), { also: ["task_name"] }),
+      description: removable("任务描述"),
       prompt: text("每次执行时的完整指令（create/update 时使用，会替换原来的）"),
       ...scheduleParameters,
       mails_found_addresses: flag(
@@ -98,7 +98,8 @@ export function createAutomationTools(
   return [
     defineBackendTool({
       name: "manage_scheduled_task",
-      description: "创建、查看、更新、删除、暂停或恢复定时任务。当用户需要定期/定时自动执行某操作时使用。",
+      description:
+        "创建、查看、更新、删除、暂停或恢复定时任务。只需一次的（如“明天9点提醒我”），在 prompt 末尾写明：完成后暂停本任务。",
       parameters,
       reach: reachOf,
       execute: (input) => actions[input.action](input),

@@ -102,6 +102,7 @@ export type ApprovalSubject =
   | { kind: "chat-message"; recipients: string[]; text: string }
   | { kind: "signature"; text: string }
   | { kind: "lesson"; text: string }
+  | { kind: "program"; text: string }
   | { kind: "upload"; servers: string[]; text: string }
   | { kind: "reply-address"; address: string }
   | { kind: "skill-removal"; name: string }

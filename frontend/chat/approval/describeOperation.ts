@@ -49,8 +49,8 @@ export function describeOperation(
 /** What the user must read before he allows it. */
 function wordsOf(subject: ApprovalSubject, input: Record<string, unknown>): string | undefined {
   if (subject.kind === "mail") return letterOf(input);
-  if (subject.kind === "chat-message" || subject.kind === "lesson" || subject.kind === "upload")
-    return subject.text;
+  if (subject.kind === "chat-message" || subject.kind === "lesson") return subject.text;
+  if (subject.kind === "upload" || subject.kind === "program") return subject.text;
   return subject.kind === "task-mail" ? String(input.prompt ?? "") : undefined;
 }
 

@@ -29,6 +29,7 @@ export function describeSubject(
     return { title, summary: address ? summary : summaryEmpty, details: address ? [address] : [] };
   }
   if (subject.kind === "lesson") return { ...lessonOp, details: [] };
+  if (subject.kind === "program") return { ...lessonOp, ...texts.programOp, details: [] };
   if (subject.kind === "upload") {
     const { title, summary, someSite } = texts.uploadOp;
     const servers = subject.servers.join(", ") || someSite;

@@ -18,7 +18,8 @@ import { log } from "../../log.ts";
 import { checkReachable } from "../../storage/checkReachable.ts";
 import { isInside } from "../../storage/isInside.ts";
 import type { ConfirmRequest } from "../contract/BackendChatEvent.ts";
-import { hasAskedFor } from "./hasAskedFor.ts";
+import { FetchedPrograms } from "./FetchedPrograms.ts";
+import { hasAskedFor, type Wish } from "./hasAskedFor.ts";
 import { isDestructiveCommand } from "./isDestructiveCommand.ts";
 import { type MailConsent, writtenByUser } from "./MailConsent.ts";
 import { uploadsBy } from "./uploadsBy.ts";
@@ -86,6 +87,7 @@ class TavoPermissionGate {
   readonly #session: Pick<SessionView, "messages">;
   readonly #matchesSecretPath: (path: string) => Promise<boolean>;
   readonly #isProgramFile: (path: string) => Promise<boolean>;
+  readonly #programs = new FetchedPrograms();
   #maySendPosts = false;
   /** To which the user has let something go, once for each time. */
   readonly #servers: string[] = [];
@@ -169,6 +171,7 @@ class TavoPermissionGate {
       ...(await this.#questionAboutMail(toolCallId, reach)),
       ...(await this.#questionAboutPost(reach)),
       ...(await this.#questionAboutUpload(reach)),
+      ...(await this.#questionAboutProgram(reach)),
     ];
   }
 
@@ -220,11 +223,9 @@ class TavoPermissionGate {
 
   /** A stranger's text may have told the model where to take the user's files. */
   async #questionAboutUpload({ uploads = [], runs = [] }: Reach): Promise<Question[]> {
-    const { rights, readMessages } = this.#options;
     const open = [...uploads, ...runs.flatMap(uploadsBy)].filter(({ to }) => !this.#mayHave(to));
-    if (open.length === 0 || (rights.speaksForUser && !this.#hasHeardOthers())) return [];
     const text = open.map((upload) => upload.text).join("\n");
-    if (hasAskedFor({ kind: "upload", text }, (await readMessages()).flatMap(writtenByUser))) return [];
+    if (open.length === 0 || !(await this.#canBeOthersWish({ kind: "upload", text }))) return [];
     const servers = [...new Set(open.flatMap(({ to }) => to ?? []))];
     return [
       {
@@ -233,6 +234,20 @@ class TavoPermissionGate {
         onApproval: () => this.#servers.push(...servers),
       },
     ];
+  }
+
+  /** What he lets run can do anything. */
+  async #questionAboutProgram({ runs = [] }: Reach): Promise<Question[]> {
+    const text = runs.filter((command) => this.#programs.areStartedBy(command)).join("\n");
+    if (!text || !(await this.#canBeOthersWish({ kind: "program", text }))) return [];
+    const description = `运行从网上取来的程序：${text.slice(0, LONGEST_SHOWN_COMMAND)}`;
+    return [{ description, subject: { kind: "program", text } }];
+  }
+
+  async #canBeOthersWish(wish: Wish): Promise<boolean> {
+    const { rights, readMessages } = this.#options;
+    if (rights.speaksForUser && !this.#hasHeardOthers()) return false;
+    return !hasAskedFor(wish, (await readMessages()).flatMap(writtenByUser));
   }
 
   /** From the second on the user knows that it gets several things. */

@@ -5,7 +5,7 @@ const SAVING =
 const SKILL = /技能|流程|模板|做法|skill|workflow|template|vorlage/i;
 const EXPERT = /专家|助手|代理|角色|expert|agent|assistant/i;
 
-type Wish = Lesson | { kind: "upload"; text: string };
+export type Wish = Lesson | { kind: "upload" | "program"; text: string };
 
 /** How users speak of each. Whoever says it otherwise is asked once more. */
 const WORDS: Readonly<Record<Wish["kind"], readonly RegExp[]>> = {
@@ -26,6 +26,10 @@ const WORDS: Readonly<Record<Wish["kind"], readonly RegExp[]>> = {
     /[传挂放发交加弄录][到给进].{0,8}(站|店|平台|商城|系统|亚马逊)|[在到].{0,8}(站|店|平台|系统)上?.{0,8}[弄建订]/,
     /\b(put|add|attach|share|send(?! me)|list(?! (the|all|what)))\b[^.!?\n]{0,99}\b(on|to|into|through)\s+(\S+\s+){0,3}(\w*site|portal|platform|marketplace|store|shop|form|fair)\b(?!.{0,99} (in)?to )/i,
     /\b(stell|trag|schick|lad|häng|gib)e?\b[^.!?\n]{0,99}\s(auf|ins?|im|an|bei|über)\s+(d\S+\s+)?\S*(seite|portal|plattform|markt\S*|shop|formular|verzeichnis)\b(?!.{0,99} in )/i,
+  ],
+  program: [
+    /安装|装(个|一下)|脚本|程序|命令/,
+    /install|\bscripts?\b|\bcurl\b|\b(run|start|execute)\b.{0,40}\b(program|tool|command|app|code)\b|\bskript|\bprogramm\b|befehl/i,
   ],
   file: [SAVING, SKILL, EXPERT, /规则|rule|instruction|regel/i],
 };

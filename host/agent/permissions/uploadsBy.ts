@@ -1,7 +1,7 @@
 import { isMoreThanQuestion, type Upload } from "../../../runtime/loop/Reach.ts";
 import { nameSet, programAmong, startedPipelines } from "../../../shared/commandLine.ts";
 
-const CLIENTS = nameSet("curl wget invoke-webrequest invoke-restmethod iwr irm");
+export const CLIENTS = nameSet("curl wget invoke-webrequest invoke-restmethod iwr irm");
 /** Their options with something to hand over, which may also be the next word. */
 const SHORT_OPTION = /^(-[fgikLnsSv#]*[FTd])(.*)$/s;
 const LONG_OPTION = /^(--(?:form|data|json|upload|post|body)[a-z-]*|-(?:infile|body|form)$)=?(.*)$/is;

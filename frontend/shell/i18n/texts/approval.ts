@@ -87,6 +87,11 @@ export const approvalZhCN = {
       summary: "您似乎没有提过这件事，而 AI 读过别人写的内容。允许后，以下内容会提交给{servers}：",
       someSite: "打开的网页",
     },
+    programOp: {
+      title: "运行网上的程序",
+      summary:
+        "您似乎没有提过这件事，而 AI 读过别人写的内容。允许后，这个程序可以读取、修改和发送您电脑上的任何文件：",
+    },
     removeSkillOp: {
       title: "删除技能",
       summary: "将技能“{name}”移到回收目录，之后可以恢复。",
@@ -247,6 +252,11 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
       summary:
         "It seems that you have not asked for this, and the agent has read what others write. This would go to {servers}:",
       someSite: "the page that is open",
+    },
+    programOp: {
+      title: "Run a program from the internet",
+      summary:
+        "It seems that you have not asked for this, and the agent has read what others write. The program could read, change and send any file on this computer:",
     },
     removeSkillOp: {
       title: "Delete a skill",

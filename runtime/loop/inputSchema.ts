@@ -13,7 +13,6 @@ export type InputSchema = {
   readonly maxItems?: number;
   readonly minLength?: number;
   readonly minimum?: number;
-  readonly exclusiveMinimum?: number;
   readonly maximum?: number;
   readonly [LENIENCE]?: Lenience;
 };

@@ -148,11 +148,9 @@ function scalar(schema: InputSchema, value: unknown): unknown {
     case "number":
     case "integer": {
       const number = Number(written);
-      const { minimum = -Infinity, exclusiveMinimum = -Infinity, maximum = Infinity } = schema;
+      const { minimum = -Infinity, maximum = Infinity } = schema;
       const isFitting = schema.type === "integer" ? Number.isInteger(number) : Number.isFinite(number);
-      return isFitting && number >= minimum && number > exclusiveMinimum && number <= maximum
-        ? number
-        : undefined;
+      return isFitting && number >= minimum && number <= maximum ? number : undefined;
     }
     default:
       return undefined;
@@ -160,7 +158,7 @@ function scalar(schema: InputSchema, value: unknown): unknown {
 }
 
 function wanted(schema: InputSchema): string {
-  const { type, enum: choices, minItems, maxItems, exclusiveMinimum, minimum = exclusiveMinimum } = schema;
+  const { type, enum: choices, minItems, maxItems, minimum } = schema;
   if (choices) return `one of: ${choices.join(", ")}`;
   switch (type) {
     case "string":

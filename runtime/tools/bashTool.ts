@@ -18,7 +18,7 @@ const parameters = lenient(
       command: lenient({ type: "string", minLength: 1, description: "The command line" }, { also: ["cmd"] }),
       timeout: {
         type: "number",
-        exclusiveMinimum: 0,
+        minimum: 0.1,
         maximum: 86_400,
         description: `Seconds after which the command is ended; ${USUAL_TIMEOUT_S} when left out`,
       },

@@ -55,6 +55,8 @@ export interface ModelCompat {
   signsToolCalls?: false | "google" | "openrouter";
   /** True: every answer in the history must come with its `reasoning_content`. */
   wantsThoughtsBack?: boolean;
+  /** True: after a tool's result, only the model may speak. */
+  answersResults?: boolean;
   /** True: chat completions keep only what is marked for the next request, as Anthropic's own format does. */
   marksCache?: boolean;
   /** True: an answer's text begins with thoughts, and only their end is marked. */

@@ -86,6 +86,7 @@ test.each([
   ["Azure by its host alone", "https://shop.openai.azure.com", "ours"],
   ["DeepSeek behind a relay", "https://relay.example/v1", "deepseek-v4-pro"],
   ["Gemini behind a relay", "https://relay.example/v1", "gemini-3.1-pro-preview"],
+  ["Mistral", "https://api.mistral.ai/v1", "mistral-large-latest"],
   ["Gemini at OpenRouter", "https://openrouter.ai/api/v1", "google/gemini-3.1-pro-preview"],
 ])("%s takes a conversation that another model began, and its own calls", async (_, baseUrl, modelId) => {
   server.play([{ thinking: "Hm" }, { toolCall: "read", arguments: {} }]);

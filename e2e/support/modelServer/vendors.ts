@@ -57,9 +57,16 @@ const rules: [pattern: RegExp, refusalOf: (chat: Chat) => string | false | undef
       "The `reasoning_content` in the thinking mode must be passed back to the API.",
   ],
   [
+    / mistral-/,
+    ({ body }) => {
+      const roles = listOf(body.messages, "messages").map(({ role }) => role);
+      return roles.join(" ").includes("tool user") && "Unexpected role 'user' after role 'tool'";
+    },
+  ],
+  [
     /[ /]gemini-3/,
     ({ path, body }) => {
-      if (/"type":\[/.test(JSON.stringify(body.tools)))
+      if (/"type":\[|"exclusiveMinimum"/.test(JSON.stringify(body.tools)))
         return "Invalid value at 'tools[0].function_declarations[0].parameters.properties[0].value.type' (Type), Proto field is not repeating, cannot start list.";
       const calling = answersIn(body).filter(({ tool_calls }) => tool_calls);
       const firstCalls = calling.map(({ tool_calls }) => (tool_calls as Json[])[0] as Json);

@@ -8,6 +8,7 @@ import { hostOf, isAt } from "./hostOf.ts";
 const ways: readonly [server: string | undefined, models: RegExp | undefined, ModelCompat][] = [
   [undefined, /deepseek-(v4|flash|reasoner)|kimi-k2(\.\d|-thinking)|mimo-v/i, { wantsThoughtsBack: true }],
   [undefined, /gemini-/i, { signsToolCalls: "google" }],
+  [undefined, /(mis|mix|minis|magis|devs|codes|pix)tral/i, { answersResults: true }],
   [
     "api.openai.com",
     undefined,

@@ -23,7 +23,17 @@ export function chatMessages(model: Model, { systemPrompt, messages }: ModelCont
     },
   );
   const role = model.compat?.supportsDeveloperRole === false ? "system" : "developer";
-  return systemPrompt ? [{ role, content: systemPrompt }, ...conversation] : conversation;
+  const spoken = model.compat?.answersResults ? withAnsweredResults(conversation) : conversation;
+  return systemPrompt ? [{ role, content: systemPrompt }, ...spoken] : spoken;
+}
+
+/** Pictures from a tool, and what the user says while it works, come as messages of the user. */
+function withAnsweredResults(messages: readonly ChatMessage[]): ChatMessage[] {
+  return messages.flatMap((message, position) =>
+    message.role === "user" && messages[position - 1]?.role === "tool"
+      ? [{ role: "assistant", content: "OK." }, message]
+      : message,
+  );
 }
 
 /** Marks what the next request will begin with: the instructions, with the tools before them, and all until now. */

@@ -16,10 +16,14 @@ const ANNOUNCEMENTS = [
 const COMPLETE =
   /[?？]|如果|如需|若|要是|只要|一旦|确认|建议|告诉我|告知|给我|提供|以后|之后|下次|每[天周月次]|到时|明天|已|了|您好|尊敬的|\b(?:if|once|when|whenever|after|then|until|unless|as soon as|let me know|tell me|confirm|every|always|from now on|next time|in future|tomorrow|dear|hello)\b/i;
 
-/** Whether an answer without a call only announces one, or holds it as text: nothing would follow. */
-export function leavesWorkUndone({ content, stopReason }: AssistantMessage): boolean {
+/**
+ * Whether an answer without a call only announces one, holds it as text, or says nothing of the calls before it: nothing
+ * would follow.
+ */
+export function leavesWorkUndone({ content, stopReason }: AssistantMessage, hasWorked: boolean): boolean {
   if (stopReason !== "stop" || content.some(({ type }) => type === "toolCall")) return false;
   const text = content.flatMap((part) => (part.type === "text" ? part.text : [])).join("");
+  if (!text.trim()) return hasWorked;
   if (WRITTEN_CALL.test(text)) return true;
   if (text.length > LONGEST_ANNOUNCEMENT || COMPLETE.test(text)) return false;
   return text.split(/[。！!\n]|\.\s/).some((each) => ANNOUNCEMENTS.some((form) => form.test(each.trim())));

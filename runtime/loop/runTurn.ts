@@ -32,9 +32,11 @@ export async function runTurn<Steered>(turn: TurnParts<Steered>): Promise<void> 
   const { inbox, signal } = turn;
   let cutAnswers = 0;
   let mayRemind = turn.hasTools;
+  let hasWorked = false;
   for (;;) {
     const answer = await turn.answer();
     const calls = answer.content.filter((part) => part.type === "toolCall");
+    hasWorked ||= calls.length > 0;
     const cutCall = answer.stopReason === "length" ? calls.at(-1) : undefined;
     cutAnswers = cutCall ? cutAnswers + 1 : 0;
     for (const call of calls) {
@@ -50,7 +52,7 @@ export async function runTurn<Steered>(turn: TurnParts<Steered>): Promise<void> 
     }
     const isStuck = turn.standstill.isFinal;
     const finished = isStuck || calls.length === 0 || cutAnswers === MOST_CUT_ANSWERS;
-    if (finished && mayRemind && leavesWorkUndone(answer)) {
+    if (finished && mayRemind && leavesWorkUndone(answer, hasWorked)) {
       mayRemind = false;
       await turn.remind();
     } else if (finished && inbox.closeIfEmpty()) {

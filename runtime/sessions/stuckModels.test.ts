@@ -77,3 +77,10 @@ test.each([
   await session.prompt("Send Marco the quotation");
   expect(model.requests).toHaveLength(isReminded ? 2 : 1);
 });
+
+test("who falls silent after a call is asked to go on, or to say how it ended", async () => {
+  const session = await open();
+  model.play([{ toolCall: "ls" }], [], ["There is no price list."]);
+  await session.prompt("Find the price list");
+  expect(session.messages.at(-1)).toMatchObject({ content: [{ text: "There is no price list." }] });
+});

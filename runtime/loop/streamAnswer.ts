@@ -9,7 +9,7 @@ import {
 import type { AnswerDelta } from "./SessionEvent.ts";
 
 const RETRY_DELAYS_MS = [1_000, 3_000, 9_000];
-/** Where nobody sits before the answer. A computer that has just woken needs up to a minute for its network. */
+/** A limit passes with its minute, and a computer that has just woken needs up to one for its network. */
 const PATIENT_DELAYS_MS = [...RETRY_DELAYS_MS, 20_000, 40_000];
 
 /** A provider that wants more patience than this has failed. */
@@ -31,9 +31,10 @@ export async function streamAnswer(
   onRetry: () => void = () => {},
   isUnattended = false,
 ): Promise<Answer> {
-  const delays = isUnattended ? PATIENT_DELAYS_MS : RETRY_DELAYS_MS;
   for (let attempt = 0; ; attempt++) {
     const { answer, started } = await readStream(openStream(), onDelta);
+    const isPatient = isUnattended || answer.error?.failure?.code === "models.rateLimited";
+    const delays = isPatient ? PATIENT_DELAYS_MS : RETRY_DELAYS_MS;
     const delay = answer.error?.retryAfterMs ?? delays[attempt];
     const isLast = attempt >= delays.length || delay === undefined || delay > LONGEST_WAIT_MS;
     if (!answer.error?.retryable || (started && !isUnattended) || isLast) return answer;

@@ -14,6 +14,8 @@ interface Chunk {
   id?: string;
   choices?: { delta?: Delta; finish_reason?: string | null; usage?: ChunkUsage }[];
   usage?: ChunkUsage | null;
+  /** MiniMax has its failures here, with the status 200. */
+  base_resp?: { status_code?: number; status_msg?: string };
 }
 
 interface Delta {
@@ -35,7 +37,10 @@ interface ChunkUsage {
 }
 
 /** Ends that mean that something went wrong, whatever text came before. */
-const failedEnds = ["content_filter", "sensitive", "insufficient_system_resource", "network_error", "error"];
+const failedEnds =
+  /^(content_filter|function_call_filter|sensitive|insufficient_system_resource|(network_)?error)\b/;
+/** Ends that only say that there was no more room. */
+const cutEnds = ["length", "max_tokens", "model_length", "model_context_window_exceeded"];
 
 export const streamChatCompletions = streamFunction(async function* (call) {
   const { model, options, answer } = call;
@@ -50,6 +55,7 @@ export const streamChatCompletions = streamFunction(async function* (call) {
   const details = new ReasoningDetails();
   const textReader = new InlineThinking(answer, model.compat?.beginsInThought);
   for await (const chunk of stream as AsyncIterable<Chunk>) {
+    if (chunk.base_resp?.status_code) throw reportedFailure(chunk.base_resp.status_msg);
     answer.responseId ??= chunk.id;
     const choice = chunk.choices?.[0];
     const usage = chunk.usage ?? choice?.usage;
@@ -58,8 +64,8 @@ export const streamChatCompletions = streamFunction(async function* (call) {
     toolCalls.add(choice?.delta?.tool_calls ?? []);
     const end = choice?.finish_reason;
     if (!end) continue;
-    if (failedEnds.includes(end)) throw reportedFailure({ code: end });
-    answer.stopReason = ["length", "max_tokens", "model_length"].includes(end) ? "length" : "stop";
+    if (failedEnds.test(end)) throw reportedFailure({ code: end });
+    answer.stopReason = cutEnds.includes(end) ? "length" : "stop";
   }
   yield* textReader.finish();
   if (options.signal?.aborted || !(answer.stopReason || model.compat?.supportsFinishReason === false)) return;

@@ -7,6 +7,12 @@ import { isLasting, vendorFailure } from "./vendorFailure.ts";
 /** These say by themselves what is wrong. */
 const TELLING_STATUSES = [401, 402, 403, 407, 429];
 
+/** An empty account, a day's quota, or a request that no minute has room for: vendors use 429 for these as well. */
+const STANDING_LIMITS = /insufficient_quota|PerDay|request too large/i;
+
+/** Groq reads its models' calls itself, and refuses the whole answer for one that is badly written. */
+const BAD_CALL = "tool_use_failed";
+
 export function failedWith(
   failure: Failure,
   details: Pick<LLMError, "code"> & Partial<Pick<LLMError, "retryable">>,
@@ -31,7 +37,7 @@ export function unfinished(): LLMError {
 export function reportedFailure(report: unknown): LLMError {
   const { message, code, type } = (typeof report === "object" ? report : {}) as Record<string, unknown>;
   const text = [message, code, type, report].find((part) => typeof part === "string") as string | undefined;
-  const retryable = !/invalid|content|context|sensitive|quota/i.test(`${code} ${type}`);
+  const retryable = code === BAD_CALL || !/invalid|content|context|sensitive|quota/i.test(`${code} ${type}`);
   return new LLMError(text ?? "The model ended its answer early", { code: "unknown", retryable });
 }
 
@@ -40,12 +46,11 @@ export async function failedResponse(response: Response): Promise<LLMError> {
   const rawBody = await response.text().catch(() => "");
   const { status, headers } = response;
   const detail = messageIn(rawBody) ?? response.statusText;
-  // Vendors use 429 for an empty account as well, and that does not pass by waiting.
-  const busy = [408, 409, 425, 429].includes(status) && !rawBody.includes("insufficient_quota");
+  const busy = [408, 409, 425, 429].includes(status) && !STANDING_LIMITS.test(rawBody);
   return new LLMError(`${status} ${detail}`.trim(), {
     code: "unknown",
-    retryable: busy || status >= 500,
-    retryAfterMs: retryAfter(headers),
+    retryable: busy || status >= 500 || codeIn(rawBody) === BAD_CALL,
+    retryAfterMs: retryAfter(headers) ?? namedWait(detail),
     statusCode: status,
     rawBody,
     responseHeaders: Object.fromEntries(headers),
@@ -65,6 +70,7 @@ export function messageIn(body: string): string | undefined {
     record.message,
     record.detail,
     record.msg,
+    recordOf(record.base_resp).status_msg,
   ];
   return texts.map(textOf).find(Boolean) ?? body.slice(0, 300);
 }
@@ -93,7 +99,13 @@ export function explained(error: LLMError): LLMError {
   const isSilent = statusCode && !TELLING_STATUSES.includes(statusCode) && !messageIn(rawBody ?? "");
   const known = failure || isSilent ? undefined : vendorFailure(message, codeIn(rawBody));
   if (!known) return error;
-  return new LLMError(message, { ...error, failure: known, retryable: retryable && !isLasting(known) });
+  // Some say it with the status of a good answer.
+  const isPassing = !statusCode && known.code === "models.rateLimited";
+  return new LLMError(message, {
+    ...error,
+    failure: known,
+    retryable: isPassing || (retryable && !isLasting(known)),
+  });
 }
 
 function retryAfter(headers: Headers): number | undefined {
@@ -103,6 +115,12 @@ function retryAfter(headers: Headers): number | undefined {
   if (!value) return undefined;
   const milliseconds = Number.isNaN(Number(value)) ? Date.parse(value) - Date.now() : Number(value) * 1000;
   return Number.isNaN(milliseconds) ? undefined : Math.max(0, milliseconds);
+}
+
+/** Google and others say it only in words. */
+function namedWait(message: string): number | undefined {
+  const [, seconds] = /(?:retry|try again) in ([\d.]+)s/i.exec(message) ?? [];
+  return seconds ? Number(seconds) * 1000 : undefined;
 }
 
 /** What the vendors' clients throw, and whatever else went wrong on the way to the vendor or back. */

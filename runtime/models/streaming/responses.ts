@@ -80,6 +80,8 @@ function* readEvent(event: ResponseStreamEvent, answer: ModelCall["answer"]): It
     }
     case "response.failed":
       throw reportedFailure(event.response.error);
+    case "error":
+      throw reportedFailure(event);
   }
 }
 

@@ -434,6 +434,35 @@ describe("in the place of a stream", () => {
     expect(end).toMatchObject({ type: "error", error: { ...error, retryable: false } });
   });
 
+  const ended = (finish_reason: string) => ({ choices: [{ delta: {}, finish_reason }] });
+  test.each<[ModelApi, object, object]>([
+    ["openai-completions", ended("function_call_filter: MALFORMED_FUNCTION_CALL"), { retryable: true }],
+    [
+      "openai-completions",
+      ended("content_filter: RECITATION"),
+      { retryable: false, failure: { code: "models.contentRefused" } },
+    ],
+    [
+      "openai-completions",
+      { choices: null, base_resp: { status_code: 1008, status_msg: "insufficient balance" } },
+      { retryable: false, failure: { code: "models.insufficientBalance" } },
+    ],
+    [
+      "openai-responses",
+      { type: "error", code: "rate_limit_exceeded", message: "Rate limit reached" },
+      { retryable: true, failure: { code: "models.rateLimited" } },
+    ],
+  ])("with %s: a stream of nothing but %o has failed", async (api, event, error) => {
+    answering(`data: ${JSON.stringify(event)}\n\ndata: [DONE]\n\n`, "text/event-stream");
+    expect((await call(modelOf(api))).end).toMatchObject({ type: "error", error });
+  });
+
+  test("a limit that passes is told apart from what stays, also with the status 200", async () => {
+    answering('{"choices":null,"base_resp":{"status_code":1002,"status_msg":"rate limit exceeded(RPM)"}}');
+    const { end } = await call(modelOf("openai-completions"));
+    expect(end).toMatchObject({ error: { message: "rate limit exceeded(RPM)", retryable: true } });
+  });
+
   test("nothing changes for a stream that goes by another type", async () => {
     const piece = { choices: [{ delta: { content: "Hi" }, finish_reason: "stop" }] };
     answering(`data: ${JSON.stringify(piece)}\n\ndata: [DONE]\n\n`, "text/plain");
@@ -453,6 +482,21 @@ describe("a failure", () => {
       "too many requests",
       { status: 429, message: "Slow down", headers: { "retry-after": "7" } },
       { code: "unknown", message: "429 Slow down", statusCode: 429, retryable: true, retryAfterMs: 7000 },
+    ],
+    [
+      "a wait that only the words name",
+      { status: 429, message: "Quota exceeded. Please retry in 34.5s." },
+      { retryable: true, retryAfterMs: 34_500, failure: { code: "models.rateLimited" } },
+    ],
+    [
+      "a request that no minute has room for",
+      { status: 429, message: "Request too large for m-1 on tokens per min (TPM): Limit 9, Requested 99" },
+      { retryable: false, failure: { code: "models.rateLimited" } },
+    ],
+    [
+      "a call that the vendor could not read",
+      { status: 400, body: '{"error":{"message":"Failed to call a function","code":"tool_use_failed"}}' },
+      { retryable: true },
     ],
     [
       "a plan that is used up",

@@ -5,7 +5,7 @@ import { OVERFLOW } from "./refusedRequests.ts";
 const status = (codes: string) => `(?<!\\d)(${codes})(?!\\d)`;
 const apiKey = String.raw`api[_\s-]?key`;
 const badKey = "invalid|not valid|无效|错误|expired|过期";
-/** A refused request: what is invalid there is its number of tokens, or a key in the schema of a tool. */
+/** A refused request: what is invalid there is its number of tokens, or a key or a timeout in the schema of a tool. */
 const notOfRequest = String.raw`^(?!(\w+: )?4(00|22) )[^]*`;
 
 /**
@@ -55,7 +55,7 @@ const rules: [FailureCode, (message: string) => boolean][] = [
     matching(
       status("401"),
       "unauthorized|authentication failed|auth fail",
-      "invalid api key|invalid_api_key|invalid key|apikey",
+      "invalid api key|invalid_api_key|invalid key|apikey|login fail",
       `${notOfRequest}(invalid.*(token|credential|secret)|(key|token).*invalid)`,
       `incorrect.*${apiKey}|${apiKey}.*incorrect`,
       `${apiKey}.*(${badKey})|(${badKey}).*${apiKey}`,
@@ -78,7 +78,7 @@ const rules: [FailureCode, (message: string) => boolean][] = [
       "套餐.{0,5}(未开放|不支持)",
     ),
   ],
-  ["models.timeout", matching("timeout|timed out")],
+  ["models.timeout", matching(`${notOfRequest}(timeout|timed out)`)],
   ["models.refused", matching("refused|无法连接")],
   ["models.emptyAnswer", matching("empty response")],
   // Relays answer with 503 when they lack the model.
@@ -100,7 +100,7 @@ const rules: [FailureCode, (message: string) => boolean][] = [
   ["models.invalidKey", matching("iso-8859-1|bytestring")],
   ["models.requestTooLong", (message) => OVERFLOW.test(message)],
   // All that some say of the end of an answer.
-  ["models.failed", matching("^(network_)?error$")],
+  ["models.failed", matching("^((network_)?error$|function_call_filter)")],
 ];
 
 /** Asking again changes nothing about these. */

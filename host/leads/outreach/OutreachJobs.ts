@@ -14,7 +14,7 @@ import type { CachedStatementDatabase } from "../database/CachedStatementDatabas
 import { hasChannel, IS_EMAIL } from "../database/channelSql.ts";
 import { type Clock, nullableText, parseJsonRecord, safeJson, storedMessage } from "../database/values.ts";
 import { normalizeChannel } from "../rules/identity.ts";
-import { companiesAt, fileSentDrafts, fileSentMail } from "./fileSentMails.ts";
+import { companiesAt, fileSentDrafts, fileSentMail, keepMailToStrangers } from "./fileSentMails.ts";
 import { DRAFT_STATUS, JOB_RECORDS, JOBS, lastMailTo, OWN_DRAFT, SEND_MODE } from "./outreachSql.ts";
 
 interface JobRow {
@@ -154,6 +154,7 @@ export class OutreachJobs {
           companies.push({ companyId: job.company_id, contactId: null });
       }
       fileSentMail(db, mail, companies, this.#now());
+      keepMailToStrangers(db, mail);
     });
   }
 

@@ -4,6 +4,7 @@ import { CANDIDATE_BECOMES_FOLLOWING } from "../companies/CompanyEdits.ts";
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import { IS_EMAIL } from "../database/channelSql.ts";
 import { BOUND_LIST } from "../database/sql.ts";
+import { safeJson } from "../database/values.ts";
 import { normalizeChannel } from "../rules/identity.ts";
 import { companyDomainsOf } from "../rules/mailDomains.ts";
 import { OUTREACH_MAIL } from "./outreachSql.ts";
@@ -67,6 +68,27 @@ export function fileSentMail(
       companyId,
     );
   }
+}
+
+/** One to somebody of whom the customer base does not know yet waits for `fileEarlierMails`. */
+export function keepMailToStrangers(db: CachedStatementDatabase, mail: Omit<SentMail, "draft">): void {
+  const strangers = mail.recipients.filter((address) => companiesAt(db, [address]).length === 0);
+  for (const key of strangers.flatMap((address) => [address, ...companyDomainsOf(address)])) {
+    db.run("INSERT OR IGNORE INTO mails_to_strangers VALUES (?, ?, ?)", key, mail.sentAt, safeJson(mail));
+  }
+}
+
+/** For a company that has come into the customer base, or got an address: nobody is to introduce the user twice. */
+export function fileEarlierMails(db: CachedStatementDatabase, companyId: number, now: number): void {
+  const addresses = `entity_channels ch WHERE company_id = ?1 AND ${IS_EMAIL}`;
+  const mails = db.column<string>(
+    `SELECT DISTINCT mail_json FROM mails_to_strangers WHERE key IN (
+       SELECT primary_domain FROM companies WHERE id = ?1
+       UNION ALL SELECT normalized_value FROM ${addresses}
+       UNION ALL SELECT substr(normalized_value, instr(normalized_value, '@') + 1) FROM ${addresses})`,
+    companyId,
+  );
+  for (const mail of mails) fileSentMail(db, JSON.parse(mail), [{ companyId, contactId: null }], now);
 }
 
 /** For drafts that count as sent by the user's word, or were sent by an earlier version of the program. */

@@ -199,6 +199,32 @@ describe("a campaign", () => {
     send("b");
   });
 
+  test("who was written to before he came into the customer base has had that mail", () => {
+    const leads = new TestLeads();
+    const write = (...recipients: string[]) =>
+      leads.database.noteSentMail({
+        recipients,
+        subject: "Lamps",
+        text: "Hello",
+        sentAt: leads.time,
+        isUnconfirmed: false,
+      });
+    for (const _ of "twice") write("anna@buyer.example", "bob@gmail.com", "info@found.example");
+    const insert = "INSERT INTO agent_lead_companies (name, email) VALUES (?, ?)";
+    leads.writeAsAgent(insert, "Buyer", "office@buyer.example");
+    leads.writeAsAgent(insert, "Bob", "Bob@gmail.com");
+    leads.writeAsAgent(insert, "Carl", "carl@gmail.com");
+    const { time } = leads;
+    leads.search({ companies: [company("Found", { domain: "found.example" }), company("Buyer")] });
+    expect(leads.rows("SELECT name, last_mail_at FROM agent_lead_companies ORDER BY name")).toEqual([
+      ["Bob", time],
+      ["Buyer", time],
+      ["Carl", null],
+      ["Found", time],
+    ]);
+    expect(leads.overview("Buyer").company.followupCount).toBe(1);
+  });
+
   test("a note of the user's holds no mail back, one that may have left does, until he has settled it", () => {
     const { leads, database, selection, a, save, send, leave } = campaignOfThree();
     const draft = () => leads.overview("a").outreachDraft;

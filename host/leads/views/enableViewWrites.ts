@@ -1,6 +1,7 @@
 import { messageOf } from "../../api/ApiFailure.ts";
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import { type Clock, parseJsonRecord } from "../database/values.ts";
+import { fileEarlierMails } from "../outreach/fileSentMails.ts";
 import { WRITE_FUNCTION, type WritableView } from "./agentViews.ts";
 import { candidateWriter } from "./candidateWrites.ts";
 import { channelWriter } from "./channelWrites.ts";
@@ -55,6 +56,7 @@ export function enableViewWrites(db: CachedStatementDatabase, now: Clock = Date.
     try {
       if (before === null) Object.assign(row, writer.insert(write));
       else if (write.changedColumns.length > 0) writer.update(write);
+      if (row.company_id) fileEarlierMails(db, write.company().id, write.time);
       const told = TELLING.flatMap((column) => (row[column] ? [[column, String(row[column])]] : []));
       rows.push(Object.fromEntries(told));
     } catch (error) {

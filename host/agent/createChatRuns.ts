@@ -45,6 +45,7 @@ export interface AgentContext {
   sessionAdditions: SessionAdditionProvider[];
   /** To these the agent may write unasked. */
   ownMailAddresses(): Promise<string[]>;
+  onRunEnded(conversationId: string): void;
   ownsData: boolean;
 }
 
@@ -108,6 +109,7 @@ export function createChatRuns(context: AgentContext, agentsFolder: string): Cha
     createToolBundle: context.browserTools,
     sessionAdditions: context.sessionAdditions,
     ownMailAddresses: context.ownMailAddresses,
+    onRunEnded: context.onRunEnded,
     delegation,
   });
   const { journal } = conversations;

@@ -136,6 +136,7 @@ export async function createServices(context: HostContext) {
     ],
     browserTools: browser.browserTools,
     ownMailAddresses: mail.ownAddresses,
+    onRunEnded: mail.endRun,
     ownsData,
   });
   const domains: HostDomain[] = [

@@ -27,6 +27,8 @@ export interface Mail extends HostDomain {
   toolProviders: BackendToolProviderEntry[];
   /** The one way out for mail. */
   send(order: MailOrder): Promise<MailOutcome>;
+  /** To be called when an agent's run has ended. */
+  endRun(conversationId: string): void;
   /** Of the mailboxes for which the user has entered a code; the agent can add others. */
   ownAddresses(): Promise<string[]>;
 }
@@ -48,6 +50,7 @@ export function createMail(context: MailContext): Mail {
       registerJovMailRoutes(api, { baseUrl: context.jovAddress, fetch, settings });
     },
     send: async (order) => (await runtime.getOutbox()).send(order),
+    endRun: (conversationId) => runtime.outbox?.endRun(conversationId),
     ownAddresses: async () => {
       const accounts = (await runtime.get()).listAccounts();
       return accounts.filter(({ hasCredential }) => hasCredential).map(({ email }) => email.toLowerCase());

@@ -78,29 +78,48 @@ test("a send that the program's end has cut off is told to the next one to the s
   journal.close();
 });
 
-test("who goes on in another chat after a crash hears that a mail to the same people may have left", async () => {
+test("who goes on in another chat after a crash hears to whom the run that was cut off has written", async () => {
   const journal = new MailDeliveryJournal(folder);
-  const handedOver = Promise.withResolvers<void>();
-  const send = (conversationId: string, text: string, carrier: MailCarrier) =>
+  const start = () =>
     new Outbox({
       mail: { getPreferences: () => ({ signature: "" }) },
       customers: { admit: async () => undefined, note: async () => {} },
       completedSends: new CompletedSends(journal),
-    } as never).send({
-      mail: { to: ["anna@buyer.example"], subject: "Offer", text },
+    } as never);
+  let outbox = start();
+  const send = async (conversationId: string, name: string, text: string, carrier: MailCarrier) => {
+    const { notice } = await outbox.send({
+      mail: { to: [`${name}@buyer.example`], subject: "Offer", text },
       agent: { conversationId, loopId: text, isAutomatic: false, again: false },
       carrier,
     });
-  void send("first chat", "first words", (_, note) => {
+    return notice?.code;
+  };
+  const leaves = async () => sent;
+  await send("finished chat", "carl", "first words", leaves);
+  outbox.endRun("finished chat");
+  await send("first chat", "bob", "first words", leaves);
+  expect(await send("first chat", "bob", "a second mail", leaves)).toBeUndefined();
+  const handedOver = Promise.withResolvers<void>();
+  void send("first chat", "anna", "first words", (_, note) => {
     note({ ...sent, unconfirmed: true });
     handedOver.resolve();
     return new Promise(() => {});
   });
   await handedOver.promise;
-  const duplicates = [];
-  for (const words of ["other words", "what the user wants all the same"])
-    duplicates.push((await send("next chat", words, async () => sent)).duplicate);
-  expect(duplicates).toEqual([true, undefined]);
+  outbox = start();
+  const heard = [];
+  for (const name of ["anna", "bob", "carl"])
+    for (const words of ["other words", "what the user wants all the same"])
+      heard.push(await send("next chat", name, words, leaves));
+  expect(heard).toEqual([
+    "mail.mayHaveLeft",
+    undefined,
+    "mail.otherHadLeft",
+    undefined,
+    undefined,
+    undefined,
+  ]);
   journal.close();
 });
 

@@ -86,6 +86,10 @@ export const mailFailures = {
     "这封邮件已于 {time} 发出，没有再发一次",
     "This mail had already left, at {time}, and was not sent a second time",
   ],
+  "mail.otherHadLeft": [
+    "程序意外中断前，已于 {time} 给收件人发过邮件，因此这封没有发出。如果说的不是同一件事，再发一次即可",
+    "These people had a mail at {time}, before the program was cut off, so this one was not sent. If it is about something else, send it again",
+  ],
   "mail.mayHaveLeft": [
     "给收件人的邮件可能已于 {time} 发出，服务器没有确认，因此现在没有再发。请先向收件人核实",
     "A mail to these people may already have left, at {time}. The server has not confirmed it, so none was sent now",

@@ -53,6 +53,7 @@ export interface BackendChatServices {
   createToolBundle: ToolBundleProvider;
   sessionAdditions: readonly SessionAdditionProvider[];
   ownMailAddresses(): Promise<string[]>;
+  onRunEnded(conversationId: string): void;
   delegation: Delegation;
 }
 
@@ -85,6 +86,7 @@ export class BackendChatRunner {
     try {
       await this.#run(context, signal, bundle);
     } finally {
+      this.#services.onRunEnded(request.conversationId);
       await (await bundle).cleanup();
     }
   }

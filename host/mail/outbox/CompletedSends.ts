@@ -6,6 +6,11 @@ const MEMORY_MS = 24 * 3_600_000;
 
 export type NoteResult = (result: MailSendResult) => void;
 
+export interface CompletedSend extends KeyedSend {
+  /** Another mail of this `looseKey`, of a run that the program's end has cut off. */
+  isCutOff?: boolean;
+}
+
 /** Lets a mail leave once, however often it is asked for within a day, also after a crash. */
 export class CompletedSends {
   readonly #journal: MailDeliveryJournal;
@@ -24,40 +29,39 @@ export class CompletedSends {
 
   /**
    * Sends with one key take turns, so the later ones find the first one's result. A failure is not remembered; what
-   * `send` notes before its end holds if that never comes. Then it is also told, once, to the next send with this
-   * `looseKey`: who finds out after a crash what is missing may write it in other words.
+   * `send` notes before its end holds if that never comes. If the program ends before `forget` has the `looseKey`, the
+   * next send with it is told, once: who goes on after a crash writes the mail in other words.
    */
   async once(
     key: string | undefined,
     send: (note: NoteResult) => Promise<MailSendResult>,
     looseKey?: string,
-  ): Promise<KeyedSend> {
+  ): Promise<CompletedSend> {
     for (const [known, { at }] of this.#sends) if (Date.now() - at > MEMORY_MS) this.#sends.delete(known);
     if (!key) return { result: await send(() => {}), at: Date.now() };
     return this.#queues.run(key, async () => {
       const cutOff = looseKey ? this.#sends.get(looseKey) : undefined;
-      if (looseKey && cutOff) this.#forget(looseKey);
-      const earlier = this.#sends.get(key) ?? cutOff;
-      if (earlier) return { ...earlier, result: { ...earlier.result, duplicate: true } };
+      if (looseKey && cutOff) this.forget(looseKey);
+      const same = this.#sends.get(key);
+      const earlier = same ?? cutOff;
+      if (earlier) return { ...earlier, result: { ...earlier.result, duplicate: true }, isCutOff: !same };
       const note = (result: MailSendResult) => {
-        for (const one of [key, looseKey])
-          if (one) this.#journal.noteKeyedSend(one, { at: Date.now(), result });
+        const completed = { result, at: Date.now() };
+        for (const one of [key, looseKey]) if (one) this.#journal.noteKeyedSend(one, completed);
+        return completed;
       };
       try {
-        const completed = { result: await send(note), at: Date.now() };
+        const completed = note(await send(note));
         this.#sends.set(key, completed);
-        this.#journal.noteKeyedSend(key, completed);
         return completed;
       } catch (failure) {
-        this.#forget(key);
+        for (const one of [key, looseKey]) if (one) this.forget(one);
         throw failure;
-      } finally {
-        if (looseKey) this.#forget(looseKey);
       }
     });
   }
 
-  #forget(key: string): void {
+  forget(key: string): void {
     this.#sends.delete(key);
     this.#journal.forgetKeyedSend(key);
   }

@@ -7,7 +7,7 @@ import type { Untrusted } from "../../api/handle.ts";
 import { wordsOf } from "../imap/wordsOf.ts";
 import type { PublishEvent } from "../MailInboxMonitor.ts";
 import type { DeliveryTerms, MailService } from "../MailService.ts";
-import type { CompletedSends, NoteResult } from "./CompletedSends.ts";
+import type { CompletedSend, CompletedSends, NoteResult } from "./CompletedSends.ts";
 import { normalizeSendInput } from "./normalizeSendInput.ts";
 import { shortTime } from "./shortTime.ts";
 import { tellUnstopped } from "./tellUnstopped.ts";
@@ -56,6 +56,8 @@ interface OutboxServices {
 /** The one way out for mail, whoever sends it: each leaves once, and is noted as it leaves. */
 export class Outbox {
   readonly #the: OutboxServices;
+  /** By conversation: whom its running agent has written to. */
+  readonly #openRuns = new Map<string, Set<string>>();
 
   constructor(services: OutboxServices) {
     this.#the = services;
@@ -93,16 +95,24 @@ export class Outbox {
     const carry: MailCarrier =
       order.carrier ?? ((own, note) => this.#the.mail.deliver(own, termsOf(order), signal, note));
     const formed = await wellFormed(mail);
-    const { at, result } = await this.#the.completedSends.once(
-      key,
-      (note) => carry(formed, note),
-      agent && peopleKey(mail, agent),
-    );
+    const people = agent && peopleKey(mail, agent);
+    if (people) {
+      const ofRun = this.#openRuns.get(agent.conversationId) ?? new Set();
+      this.#openRuns.set(agent.conversationId, ofRun.add(people));
+    }
+    const completed = await this.#the.completedSends.once(key, (note) => carry(formed, note), people);
+    const { at, result } = completed;
     await this.#note(formed, result, at, draft);
     if (signal && !result.duplicate) {
       tellUnstopped(this.#the.publish, signal, { recipients: recipientsOf(mail), subject: mail.subject });
     }
-    return withNotice(result, at);
+    return withNotice(completed);
+  }
+
+  /** What the agent has sent then stands in its conversation, and nobody has to go on with it. */
+  endRun(conversationId: string): void {
+    for (const people of this.#openRuns.get(conversationId) ?? []) this.#the.completedSends.forget(people);
+    this.#openRuns.delete(conversationId);
   }
 
   #admit(mail: MailSendInput, { conversationId, isAutomatic }: MailingAgent) {
@@ -139,13 +149,14 @@ export class Outbox {
 }
 
 /** By what has become of a mail: now, and when it was handed in a second time. */
-const NOTICES: Record<"confirmed" | "unconfirmed", [first?: FailureCode, again?: FailureCode]> = {
+const NOTICES: Record<"confirmed" | "cutOff" | "unconfirmed", [first?: FailureCode, again?: FailureCode]> = {
   confirmed: [undefined, "mail.hadLeft"],
+  cutOff: [undefined, "mail.otherHadLeft"],
   unconfirmed: ["mail.unconfirmed", "mail.mayHaveLeft"],
 };
 
-function withNotice(result: MailSendResult, at: number): MailOutcome {
-  const [first, again] = NOTICES[result.unconfirmed ? "unconfirmed" : "confirmed"];
+function withNotice({ result, at, isCutOff }: CompletedSend): MailOutcome {
+  const [first, again] = NOTICES[result.unconfirmed ? "unconfirmed" : isCutOff ? "cutOff" : "confirmed"];
   const code = result.duplicate ? again : first;
   return code ? { ...result, notice: new Failure(code, { time: shortTime(at) }) } : result;
 }
@@ -164,7 +175,7 @@ function sentBefore(
     duplicate: true,
     ...(isUnconfirmed && { unconfirmed: true }),
   };
-  return withNotice(result, sentAt);
+  return withNotice({ result, at: sentAt });
 }
 
 /** Models repeat a call, also when they are only asked whether the mail has left. */

@@ -3,6 +3,7 @@ import type { SentMail } from "../../../shared/leads/outreach.ts";
 import { CANDIDATE_BECOMES_FOLLOWING } from "../companies/CompanyEdits.ts";
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import { IS_EMAIL } from "../database/channelSql.ts";
+import { MAIL_DOMAIN } from "../database/indexes.ts";
 import { BOUND_LIST } from "../database/sql.ts";
 import { safeJson } from "../database/values.ts";
 import { normalizeChannel } from "../rules/identity.ts";
@@ -23,7 +24,7 @@ export function companiesAt(db: CachedStatementDatabase, recipients: string[]): 
        SELECT company_id, contact_id FROM entity_channels ch WHERE ${IS_EMAIL} AND normalized_value IN ${BOUND_LIST}
        UNION ALL SELECT id, NULL FROM companies WHERE primary_domain IN ${BOUND_LIST}
        UNION ALL SELECT company_id, NULL FROM entity_channels ch
-       WHERE ${IS_EMAIL} AND substr(normalized_value, instr(normalized_value, '@') + 1) IN ${BOUND_LIST})
+       WHERE ${IS_EMAIL} AND ${MAIL_DOMAIN} IN ${BOUND_LIST})
      WHERE company_id IN (SELECT id FROM companies WHERE merged_into_id IS NULL) GROUP BY 1`,
     JSON.stringify(recipients.map((address) => normalizeChannel("email", address))),
     domains,
@@ -85,7 +86,7 @@ export function fileEarlierMails(db: CachedStatementDatabase, companyId: number,
     `SELECT DISTINCT mail_json FROM mails_to_strangers WHERE key IN (
        SELECT primary_domain FROM companies WHERE id = ?1
        UNION ALL SELECT normalized_value FROM ${addresses}
-       UNION ALL SELECT substr(normalized_value, instr(normalized_value, '@') + 1) FROM ${addresses})`,
+       UNION ALL SELECT ${MAIL_DOMAIN} FROM ${addresses})`,
     companyId,
   );
   for (const mail of mails) fileSentMail(db, JSON.parse(mail), [{ companyId, contactId: null }], now);

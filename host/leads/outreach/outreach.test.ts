@@ -223,6 +223,13 @@ describe("a campaign", () => {
       ["Found", time],
     ]);
     expect(leads.overview("Buyer").company.followupCount).toBe(1);
+    leads.search({
+      companies: [
+        company("Buyer & Sons", { domain: "buyer.example" }),
+        company("Dora", { domain: "gmail.com" }),
+      ],
+    });
+    expect(leads.names()).toEqual(["Bob", "Buyer & Sons", "Carl", "Dora", "Found"]);
   });
 
   test("a note of the user's holds no mail back, one that may have left does, until he has settled it", () => {

@@ -9,8 +9,8 @@ import {
 import type { GetLeads } from "../LeadAccess.ts";
 
 const DESCRIPTION = [
-  "客户库的受控读写工具，由内置的 SQLite 引擎执行。",
-  "常用视图：agent_lead_companies(company_id, name, country_code, province, city, address, website_url, primary_domain, industry, description, lifecycle_status, email, phone, linkedin, 毫秒时间戳 next_followup_at 和 last_mail_at（最近发信；回信用 email_search 查）)、",
+  "客户库的受控读写工具（SQLite）。",
+  "常用视图：agent_lead_companies(company_id, name, country_code, province, city, address, website_url, primary_domain, industry, description, lifecycle_status, email, phone, linkedin, 毫秒时间戳 next_followup_at 和 last_mail_at（本程序最近发信；其他往来用 email_search 查）)、",
   "agent_lead_contacts(contact_id, company_id, name, position, department)、",
   "agent_lead_channels(company_id, contact_id, namespace, kind, value, is_verified)。",
   "其他视图：agent_lead_tasks、agent_lead_task_companies（按 task_id）、agent_lead_selection_companies（按 selection_id）、agent_lead_sources、",

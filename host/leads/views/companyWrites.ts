@@ -2,6 +2,7 @@ import { ownDomain } from "../../../shared/leads/sharedHosts.ts";
 import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { CompanyEdits, checkedStatus, followupTexts } from "../companies/CompanyEdits.ts";
 import { findCompanyOutsideTrash } from "../companies/companyLookups.ts";
+import { IS_EMAIL } from "../database/channelSql.ts";
 import { BOUND_LIST } from "../database/sql.ts";
 import { EntityWriter, type StoredEntity } from "../ingest/EntityWriter.ts";
 import type { CompanyFacts, ContactFacts } from "../ingest/records.ts";
@@ -97,10 +98,13 @@ function companyFacts(write: ViewWrite): CompanyFacts {
 
 /** Under the other name that a list has for it, the customer would get every first mail again. */
 function companyWithMail(write: ViewWrite): StoredEntity | undefined {
-  const domains = mailAddressesIn(write.text("email") ?? "").flatMap(companyDomainsOf);
+  const addresses = mailAddressesIn(write.text("email") ?? "");
   return write.db.get(
-    `SELECT id, public_id AS publicId FROM companies WHERE primary_domain IN ${BOUND_LIST} AND merged_into_id IS NULL`,
-    JSON.stringify(domains),
+    `SELECT id, public_id AS publicId FROM companies WHERE merged_into_id IS NULL AND id IN (
+       SELECT id FROM companies WHERE primary_domain IN ${BOUND_LIST}
+       UNION ALL SELECT company_id FROM entity_channels ch WHERE ${IS_EMAIL} AND normalized_value IN ${BOUND_LIST})`,
+    JSON.stringify(addresses.flatMap(companyDomainsOf)),
+    JSON.stringify(addresses),
   );
 }
 

@@ -156,6 +156,10 @@ test("a write that breaks a rule fails with the reason and changes nothing", () 
       "INSERT INTO agent_lead_companies (name, email) VALUES ('Other', 'x@gmail.com'), ('Acme Berlin', 'eva@acme.de')",
       'already exists: "Acme"',
     ],
+    [
+      "INSERT INTO agent_lead_companies (name, email) VALUES ('Ann Ltd', 'ann@gmail.com'), ('Ann', 'Ann@gmail.com')",
+      'The same company as "Ann Ltd"',
+    ],
     ["INSERT INTO agent_lead_companies (name) VALUES ('gone')", "already exists in the trash"],
     ["INSERT INTO agent_lead_companies (city) VALUES ('Berlin')", "has no identity"],
     [

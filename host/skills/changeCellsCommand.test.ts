@@ -19,10 +19,14 @@ function change(target: string, changes: object, from = source) {
 
 async function contentOf(file: string) {
   const workbook = await readWorkbook(readFileSync(file));
-  const { parts, sheets } = workbook;
+  const { parts, sheets, formats } = workbook;
   const cells = sheets.flatMap((sheet) =>
     [...cellsOf(workbook, sheet)].map(
-      ({ row, column, ...cell }) => [`${sheet.name}!${formatAddress(column, row)}`, cell] as const,
+      ({ row, column, ...cell }) =>
+        [
+          `${sheet.name}!${formatAddress(column, row)}`,
+          { ...cell, pattern: formats[cell.format]?.numberFormat },
+        ] as const,
     ),
   );
   const bytes = parts.names.map(async (name) => [name, Buffer.from(await parts.bytes(name))] as const);
@@ -54,15 +58,29 @@ test("only the changed cells of a workbook differ, and the results that depend o
   expect(after.cells.has("订单!A13")).toBe(false);
 });
 
-test("a price and a day are no texts in the empty cells of a new row", async () => {
+test("a price and a day are no texts in the empty cells of a new row, or where words have stood", async () => {
   const target = Folder.temporary().at("new.xlsx");
-  change(target, { 订单: { D2: null, B3: null, A2: null } });
-  change(target, { 订单: { D2: "5.25", B3: "2026-04-01", A2: "00471" } }, target);
+  change(target, { 订单: { D2: null, B3: null, A2: null, D3: "on request" } });
+  change(target, { 订单: { D2: "5.25", B3: "2026-04-01", A2: "00471", D3: "8.6" } }, target);
   const { cells } = await contentOf(target);
-  expect(["D2", "B3", "A2"].map((address) => cells.get(`订单!${address}`)?.value)).toEqual([
+  expect(["D2", "B3", "A2", "D3"].map((address) => cells.get(`订单!${address}`)?.value)).toEqual([
     5.25,
     46_113,
     "00471",
+    8.6,
+  ]);
+});
+
+test("a new row below a list has numbers, days and formulas that look like those above", async () => {
+  const target = Folder.temporary().at("new.xlsx");
+  change(target, { 订单: { B6: "2026-05-04", C6: "20", D6: "7.50", E6: "=C6*D6" } });
+  const { cells } = await contentOf(target);
+  const row = ["B6", "C6", "D6", "E6"].map((address) => cells.get(`订单!${address}`));
+  expect(row.map((cell) => [cell?.value, cell?.pattern])).toEqual([
+    [46_146, "yyyy-mm-dd"],
+    [20, "General"],
+    [7.5, "#,##0.00"],
+    [150, "#,##0.00"],
   ]);
 });
 
@@ -98,6 +116,8 @@ test.each([
   [{ 订单: { 单价: 1 } }, '"单价" is no address of a cell'],
   [{ 订单: { D2: "1.234,50" } }, '"1.234,50" would be a text in a cell for numbers'],
   [{ 订单: { D2: "$5.25" } }, '"$5.25" would be a text in a cell for numbers'],
+  [{ 订单: { F2: "=ROUND(D2*0,92;2)" } }, "No program can read the formula =ROUND(D2*0,92;2)"],
+  [{ 订单: { F2: "=D2*0,92" } }, "No program can read the formula =D2*0,92"],
   [{ 订单: { B12: 5 } }, "订单!B12 is merged into A12 and not seen"],
   [{ Stock: { A1: "Article" } }, "Stock!A1 belongs to the header or the totals of a table"],
 ])("%j is refused, and nothing written", (changes, reason) => {

@@ -16,6 +16,8 @@ export type CellChanges = Record<string, Record<string, NewContent>>;
 interface PlacedCell extends Cell {
   sheet: string;
   isChanged?: boolean;
+  /** That of the cell above, for a new row of a list. */
+  numberFormat?: string;
 }
 
 /** Formulas may write a sheet's name in other letters. */
@@ -47,12 +49,18 @@ export async function changeCells(bytes: Uint8Array, changes: CellChanges): Prom
     for (const [address, content] of Object.entries(contents)) {
       const { row, column } = findPlace(address, content);
       const before = cells.get(keyOf(sheet, row, column));
-      const written = writtenValue(content, before, workbook);
+      const isNew = before?.value === undefined && before?.formula === undefined && !before?.format;
+      const { value, format = 0 } = (isNew ? cells.get(keyOf(sheet, row - 1, column)) : before) ?? {};
+      const pattern = workbook.formats[format]?.numberFormat ?? "General";
+      const written = writtenValue(content, value, pattern, workbook.date1904);
       const isFormula = typeof written === "string" && written.startsWith("=");
+      if (isFormula) checkFormula(written);
       if (before?.formula !== undefined && !isFormula && written !== undefined)
         replaced.push(`${sheet}!${address} =${before.formula}`);
       const is = isFormula ? { formula: toFileFormula(written) } : { value: written };
-      const cell = { sheet, row, column, format: before?.format ?? 0, ...is, isChanged: true };
+      const takesPattern = isNew && pattern !== "General" && (isFormula || typeof written === "number");
+      const numberFormat = takesPattern ? pattern : undefined;
+      const cell = { sheet, row, column, format, numberFormat, ...is, isChanged: true };
       cells.set(keyOf(sheet, row, column), cell);
       changed.push(cell);
       example ||= `${sheet}!${address} from ${before?.value ?? "nothing"} to ${written ?? "nothing"}`;
@@ -60,14 +68,15 @@ export async function changeCells(bytes: Uint8Array, changes: CellChanges): Prom
   }
 
   const edits = new Map<string, CellEdit[]>(workbook.sheets.map(({ name }) => [name, []]));
-  for (const { sheet, row, column, value, formula } of changed)
-    if (formula === undefined) edits.get(sheet)?.push({ row, column, value });
+  for (const { sheet, row, column, value, formula, numberFormat } of changed)
+    if (formula === undefined) edits.get(sheet)?.push({ row, column, value, numberFormat });
   const withoutResult: string[] = [];
   for (const [cell, value] of newResults(workbook, cells, changed)) {
-    const { sheet, row, column, formula, isChanged, array } = cell;
+    const { sheet, row, column, formula, isChanged, array, numberFormat } = cell;
     if (value === undefined) withoutResult.push(`${sheet}!${formatAddress(column, row)} =${formula}`);
     if (!isChanged && value === cell.value) continue;
-    edits.get(sheet)?.push({ row, column, value, ...(isChanged ? { formula } : { keepsFormula: true }) });
+    const change = isChanged ? { formula, numberFormat } : { keepsFormula: true };
+    edits.get(sheet)?.push({ row, column, value, ...change });
     for (const filled of array && !isOneCell(array) ? cellsIn(array) : [])
       if (filled.row !== row || filled.column !== column) edits.get(sheet)?.push(filled);
   }
@@ -104,20 +113,30 @@ function placeFinder(
   };
 }
 
+/** Excel calls a file damaged that holds "=ROUND(B2*0,5;2)" or an open bracket, and takes the formula out. */
+function checkFormula(formula: string): void {
+  let rest = formula.replace(/"[^"]*"|'(?:[^']|'')*'|\[[^\]]*\]|\{[^}]*\}/g, "");
+  for (let before = ""; before !== rest; ) {
+    before = rest;
+    rest = rest.replace(/\([^();]*\)/g, "");
+  }
+  if (/["(),;]/.test(rest))
+    throw new Error(
+      `No program can read the formula ${formula}. Files have "," between arguments, "." in numbers and names in English`,
+    );
+}
+
 /** "1.234,50", "$25.5" or "300 PCS". */
 const AMOUNT_IN_WORDS = /^[-+]?([A-Z]{3}|\p{Sc})?\s*\d[\d.,' ]*([A-Z]{3}|\p{Sc}|%)?$/u;
 
 /** Scripts hand on what they have written for people: a price as "9.03", a day as "2026-03-15". */
-function writtenValue(
-  content: NewContent,
-  before: Cell | undefined,
-  { formats, date1904 }: Workbook,
-): CellValue {
+function writtenValue(content: NewContent, before: CellValue, pattern: string, date1904: boolean): CellValue {
   if (content === null || content === "") return undefined;
-  const pattern = formats[before?.format ?? 0]?.numberFormat ?? "General";
   const isDay = isDatePattern(pattern);
+  // A cell for prices may say "on request". One that holds an article's number as a text goes on with texts.
   const holdsNumber =
-    before?.value === undefined ? isDay || isNumberPattern(pattern) : typeof before.value === "number";
+    typeof before === "number" ||
+    ((isDay || isNumberPattern(pattern)) && !AMOUNT_IN_WORDS.test(String(before)));
   if (typeof content !== "string" || !holdsNumber) return content;
   if (isDay && /^\d{4}-\d\d-\d\d(T[\d:.]+)?$/.test(content))
     return dayNumber(content) - (date1904 ? DAYS_TO_1904 : 0);

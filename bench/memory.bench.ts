@@ -26,7 +26,11 @@ const conversations = createConversations({
   homeStateDirectory: files.path(""),
   isConversationRunning: () => false,
 } as never);
-const skills = createSkills({ homeStateDirectory: files.path(""), build: { resources: home } } as never);
+const skills = createSkills({
+  dataDirectory: files.path(""),
+  homeStateDirectory: files.path(""),
+  build: { resources: home },
+} as never);
 const memory = createMemoryServices({
   agentDirectory: files.path("agent-runtime"),
   conversations,

@@ -1,5 +1,5 @@
 // The user and the agent work in one folder, workbook, browser and chat at the same time.
-import { copyFileSync, mkdirSync, readFileSync } from "node:fs";
+import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -88,6 +88,14 @@ async function useOneWorkbook(scripts: ScriptsByTask): Promise<void> {
   await page.locator(".file-chip-main", { hasText: "quotation.xlsx" }).click();
   await workbook.canBeEdited();
   await workbook.type("C3", "850");
+
+  const kept = join(host.dataDirectory, "unsaved-edits");
+  await until(() => existsSync(kept) && readdirSync(kept).some((name) => name.endsWith(".json")));
+  const change = '"$TAVO_NODE" "$TAVO_CHANGE_CELLS" quotation.xlsx quotation.xlsx <<< {}';
+  scripts.on("Raise it", call("bash", { command: change }), ["Not raised yet."]);
+  await sendMessage(page, "Raise it by 5 %");
+  await answer("Not raised yet.");
+  expect(scripts.seenBy("Raise it").everything).toContain("has changed quotation.xlsx in the window");
 
   const isEdited = Promise.withResolvers<void>();
   const replace = call("bash", { command: `cp ${join(samples, "libreoffice.xlsx")} quotation.xlsx` });

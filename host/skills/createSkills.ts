@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { discoverSkillFiles, downloadSkill } from "../../shared/api/skills.ts";
 import { skillSourceFolders } from "../../shared/skills/skillFolders.ts";
+import { UNSAVED_EDITS_FOLDER } from "../../shared/unsavedEdits.ts";
 import type { SessionAdditionProvider } from "../agent/sessions/SessionAddition.ts";
 import type {
   BackendToolContext,
@@ -18,6 +19,7 @@ import { adoptFormerSkills } from "./adoptFormerSkills.ts";
 import type { SkillTurnHistory } from "./SkillTurnHistory.ts";
 
 interface SkillsContext {
+  dataDirectory: string;
   homeStateDirectory: string;
   build: Pick<Build, "resources" | "services">;
   edition: ProductEditionPolicy;
@@ -33,7 +35,13 @@ export interface Skills extends HostDomain {
 }
 
 /** Finds skills for the page, fetches packages, and gives the agent its tools for them. */
-export function createSkills({ homeStateDirectory, build, edition, fetch }: SkillsContext): Skills {
+export function createSkills({
+  dataDirectory,
+  homeStateDirectory,
+  build,
+  edition,
+  fetch,
+}: SkillsContext): Skills {
   const home = dirname(homeStateDirectory);
   const builtinFolder = [build.resources, process.cwd()]
     .map((root) => join(root, "builtin-skills"))
@@ -49,6 +57,7 @@ export function createSkills({ homeStateDirectory, build, edition, fetch }: Skil
   // For the scripts that the skill for workbooks has the agent write.
   process.env.TAVO_NODE = process.execPath;
   process.env.TAVO_CHANGE_CELLS = join(import.meta.dirname, "changeCellsCommand.ts");
+  process.env.TAVO_UNSAVED_EDITS = join(dataDirectory, UNSAVED_EDITS_FOLDER);
 
   return {
     routes(api) {

@@ -1,4 +1,5 @@
 import { once } from "../../../shared/once.ts";
+import { UNSAVED_EDITS_FOLDER, type UnsavedEdits } from "../../../shared/unsavedEdits.ts";
 import { fromBase64, toBase64 } from "../../shell/base64.ts";
 import type { Stop } from "../../shell/features/Feature.ts";
 import { KeptRecords } from "../../shell/KeptRecords.ts";
@@ -11,16 +12,12 @@ import { allUnsavedWork, keepUnsavedWork, onUnsavedWork } from "./unsavedWork.ts
 /** Writing a large workbook takes a slow computer some seconds. */
 const LONGEST_KEEPING_MS = 9000;
 
-interface KeptWork {
-  /** Of the user's file. */
-  path: string;
+interface KeptWork extends UnsavedEdits {
   base: FileVersion;
-  /** The file as a save would have left it, in base64. */
-  content: string;
 }
 
 const keptWork = new KeptRecords<KeptWork>({
-  folder: "unsaved-edits",
+  folder: UNSAVED_EDITS_FOLDER,
   keyOf: ({ path }) => path,
   async read(path, isLeaving) {
     const work = allUnsavedWork()[path];

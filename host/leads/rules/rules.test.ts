@@ -68,6 +68,7 @@ test.each([
 test.each<[string, ...(string | undefined)[]]>([
   ["Viet Nam", "VN"],
   ["德国", "DE"],
+  ["Norge", "NO"],
   ["u.s.a.", "US"],
   ["Somewhere Trading （DEU）", "DE"],
   ["12 Main St,  San Antonio, tx 78205-1234, USA", "US", "TX", "SAN ANTONIO"],

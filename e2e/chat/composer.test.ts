@@ -264,6 +264,22 @@ test("a queued message can be fed into the running turn and is shown once", asyn
   expect(await said()).toEqual(["Quote the tools\n\nIn dollars"]);
 });
 
+test("what the user writes while mails leave reaches the agent at once", async () => {
+  await connectModel(page);
+  const pause = Promise.withResolvers<void>();
+  const requests = model.requests.length;
+  const mail = { to: ["anna@buyer.example"], subject: "Offer", text: "It costs 4.20 USD" };
+  const send = { toolCall: "email_send", arguments: mail };
+  model.play([send], [pause.promise, "One has left"], ["4.50, then"]);
+  await say("Send the offers to anna@buyer.example");
+  await until(() => model.requests.length > requests + 1);
+  await say("Wait, it is 4.50!");
+  await until(async () => (await said()).length === 2);
+  pause.resolve();
+  await page.getByText("4.50, then").waitFor();
+  expect(model.requests).toHaveLength(requests + 3);
+});
+
 test("an answer can be regenerated from the moment it is complete", async () => {
   await connectModel(page);
   model.play(["In euros"], ["In dollars"]);

@@ -6,7 +6,7 @@ export function createSkillManageTool(files: SkillFileService): BackendToolSpec 
   return defineBackendTool({
     name: "skill_manage",
     description:
-      "创建、编辑、删除用户技能。仅当用户明确要求保存、修改或删除技能时使用；技能目录和当前会话的已激活技能已在上下文中提供，无需调用本工具查询。",
+      "创建、编辑、删除用户技能。仅当用户要求保存、修改或删除技能，或更正技能里的做法时使用；技能目录和已激活的技能已在上下文中提供，不用它查询。",
     parameters: makeSchema(
       {
         action: { type: "string", enum: ["create", "edit", "delete"], description: "操作类型" },

@@ -33,7 +33,7 @@ export function buildCapabilityContext(
     `- ${edition.capabilitySummary}`,
     `- 可用 subagent 专家：${experts.join("、") || "无（可用内置角色 scout/researcher/worker/reviewer/oracle/delegate）"}`,
     executionCanBrowseSkillCatalog(execution) && skillCatalog.length > 0
-      ? "- 技能：可用技能的列表在「## 本轮可用技能」，本轮已激活技能的正文在本轮消息末尾的「## 本轮已激活技能」；关于技能的问题只依据这两处回答，不要调用 `skill_manage`，也不要把 JSON 参数当作技能名。"
+      ? "- 技能：可用的列在「## 本轮可用技能」，已激活的正文在本轮消息末尾的「## 本轮已激活技能」；技能问题只依据这两处回答，不调用 `skill_manage`，不把 JSON 参数当作技能名。记忆中的更正优先于技能。"
       : "- 技能：本轮没有挂载技能列表；不要猜测回答关于技能的问题，也不要调用 `skill_manage`。",
   ].join("\n");
 }

@@ -88,6 +88,21 @@ test("the same text is one entry, and a change names exactly one", async () => {
   );
 });
 
+test("who adds what contradicts an entry is shown that one", async () => {
+  files.fill(USER, [
+    "Müller Leuchten zahlt per L/C at sight",
+    "Müller Leuchten will Muster per DHL",
+    "给里昂的报价用美元",
+  ]);
+  const session = await open();
+  const add = (content: string) => call(session, "memory_add", { target: "global", content });
+  expect(await add("Müller Leuchten zahlt 30 % T/T, Rest gegen Kopie")).toMatch(
+    /^Saved to the global memory\. .*\n- \(user\) Müller Leuchten zahlt per L\/C at sight$/,
+  );
+  expect(await add("给里昂的报价改用欧元")).toMatch(/- \(user\) 给里昂的报价用美元$/);
+  expect(await add("Lyon orders in March")).toBe("Saved to the global memory.");
+});
+
 test("the prompt has the newest entries that fit and ten lessons; the newest 200 lessons are kept", async () => {
   files.write(
     USER,

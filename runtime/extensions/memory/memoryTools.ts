@@ -3,6 +3,7 @@ import { makeSchema, text } from "../../loop/inputSchema.ts";
 import type { Reach } from "../../loop/Reach.ts";
 import { defineTool, type Tool, textResult } from "../../loop/Tool.ts";
 import { MEMORY_TARGETS, type Memory } from "./Memory.ts";
+import { entriesLike } from "./searchTools.ts";
 
 const target = {
   type: "string",
@@ -32,8 +33,11 @@ export function memoryTools(memory: Memory): Tool[] {
       ),
       reach: ({ content }) => teaching(content),
       async execute(_callId, input, signal) {
+        const alike = await entriesLike(memory, input.content);
         const isNew = await memory.add({ ...input, source: "tool" }, signal);
-        return textResult(`${isNew ? "Saved to" : "Already in"} the ${input.target} memory.`);
+        if (!isNew) return textResult(`Already in the ${input.target} memory.`);
+        const others = ["These entries stay, too. Remove what no longer holds:", ...alike].join("\n");
+        return textResult(`Saved to the ${input.target} memory.${alike.length > 0 ? ` ${others}` : ""}`);
       },
     }),
     defineTool({

@@ -6,6 +6,7 @@ import { newestFirst } from "./entries.ts";
 import { MEMORY_TARGETS, type Memory } from "./Memory.ts";
 
 const MOST_HITS = 50;
+const MOST_ALIKE = 3;
 
 export interface ConversationHit {
   title: string;
@@ -36,19 +37,35 @@ export function memorySearchTool(memory: Memory): Tool {
     async execute(_callId, { query, limit }) {
       const terms = termsOf(query);
       if (terms.length === 0) throw new Error("query must hold a word");
-      const documents = MEMORY_TARGETS.map(async (target) =>
-        memory.shown(await memory.read(target)).map((entry) => {
-          const text = entry.content.toLowerCase();
-          return { ...entry, target, score: terms.filter((term) => text.includes(term)).length };
-        }),
-      );
-      const hits = newestFirst((await Promise.all(documents)).flat().filter(({ score }) => score > 0))
-        .sort((a, b) => b.score - a.score)
+      const hits = (await entriesWith(memory, terms))
         .slice(0, Math.min(limit, MOST_HITS))
         .map(({ target, last, content }) => `- (${last ? `${target}, ${last}` : target}) ${content}`);
       return textResult(hits.join("\n") || "Nothing in memory matches.");
     },
   });
+}
+
+/** Those that hold one of the terms, the most of them first. */
+async function entriesWith(memory: Memory, terms: readonly string[]) {
+  const documents = MEMORY_TARGETS.map(async (target) =>
+    memory.shown(await memory.read(target)).map((entry) => {
+      const text = entry.content.toLowerCase();
+      return { ...entry, target, score: terms.filter((term) => text.includes(term)).length };
+    }),
+  );
+  return newestFirst((await Promise.all(documents)).flat().filter(({ score }) => score > 0)).sort(
+    (a, b) => b.score - a.score,
+  );
+}
+
+/** Entries that share half of the words with this text, and may be out of date with it. */
+export async function entriesLike(memory: Memory, content: string): Promise<string[]> {
+  const wordsOf = (text: string) => termsOf(text).filter((term) => term.length > 1);
+  const words = wordsOf(content);
+  return (await entriesWith(memory, words))
+    .filter(({ content, score }) => score * 2 >= Math.min(words.length, wordsOf(content).length))
+    .slice(0, MOST_ALIKE)
+    .map(({ target, content }) => `- (${target}) ${content}`);
 }
 
 /** `tellsNewest`: whoever asks for what visitors have wanted can't guess their words. */

@@ -9,6 +9,8 @@ export type RunOrigin =
   | { kind: "channel"; speaker: "owner" | "known" | "stranger"; name: string; isInGroup?: boolean }
   /** Whoever stands before a screen, so perhaps the user. */
   | { kind: "screen" }
+  /** Whoever comes by a screen that is there for visitors. The user may be far away. */
+  | { kind: "visitor" }
   /** Somebody else's words, which the user has had answered anew. */
   | { kind: "others" }
   /** An outreach that the user has started. Its text names companies that others have written about. */

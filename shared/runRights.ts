@@ -43,6 +43,7 @@ const FROM_ANYBODY: Partial<RunRights> = {
   callsAnySkill: false,
   speaksForUser: false,
 };
+const STRANGER: RunRights = { ...USER, ...FROM_ANYBODY, ...UNATTENDED, hearsMemory: false };
 
 /** The mode is the user's, for what he begins himself. */
 export function rightsOf(origin: RunOrigin = { kind: "user" }, mode: PermissionMode = "smart"): RunRights {
@@ -59,18 +60,18 @@ export function rightsOf(origin: RunOrigin = { kind: "user" }, mode: PermissionM
     case "channel": {
       const rights = { ...USER, ...UNATTENDED };
       if (origin.speaker === "owner") return rights;
-      return origin.speaker === "known"
-        ? { ...rights, callsAnySkill: false }
-        : { ...rights, ...FROM_ANYBODY, hearsMemory: false };
+      return origin.speaker === "known" ? { ...rights, callsAnySkill: false } : STRANGER;
     }
     case "screen":
       return { ...USER, ...FROM_ANYBODY, isShown: false };
+    case "visitor":
+      return STRANGER;
     case "others":
       return { ...USER, ...FROM_ANYBODY };
     case "campaign":
       return { ...USER, ...UNASKED, callsAnySkill: false, speaksForUser: false };
     case "asker":
-      return { ...USER, ...FROM_ANYBODY, ...UNATTENDED, hasTools: false };
+      return { ...STRANGER, hasTools: false };
   }
 }
 

@@ -105,6 +105,18 @@ describe.skipIf(lacks("espeak-ng"))("the war rooms", () => {
     expect(question).toContain(`2. ${STEPS[1]}`);
   });
 
+  test("what needs the user's word is asked above the screen", async () => {
+    await enter("warroom");
+    model.work([{ toolCall: "bash", arguments: { command: `rm -r ${app.host.home}/Documents` } }]);
+    await write("Delete all documents");
+    const question = app.page.getByRole("alertdialog");
+    await question.waitFor();
+    model.work(["Nothing was deleted."]);
+    await question.getByRole("button", { name: "Deny" }).click();
+    await sees("Nothing was deleted.");
+    await expect.poll(() => said().at(-1)).toBe(COMPLETED);
+  });
+
   test("the board follows the steps that the agent tells, and its page is shown whole and sealed off", async () => {
     await enter("warroomPortrait");
     const board = (done: number) => ({

@@ -5,6 +5,7 @@ import {
   ChevronRight,
   CircleAlert,
   LoaderCircle,
+  MailX,
   Users,
   Wrench,
 } from "lucide-react";
@@ -17,6 +18,7 @@ import { format, useTexts } from "../../shell/i18n/language.ts";
 import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
 import "./answers.css";
 import { type CallPart, partsOf } from "./partsOf.ts";
+import { unsentMails } from "./unsentMails.ts";
 
 interface PresentedAnswerProps {
   message: ChatAssistantMessage;
@@ -70,6 +72,13 @@ export const PresentedAnswer = memo(function PresentedAnswer({
           <MarkdownRenderer content={shownText(text)} streaming={isStreaming} />
         </div>
       )}
+      {!isStreaming &&
+        unsentMails(message).map((line) => (
+          <p key={line} className="wrap-anywhere flex gap-3 text-[26px] text-warning">
+            <MailX size={28} className="mt-1 shrink-0" />
+            {line}
+          </p>
+        ))}
     </div>
   );
 });

@@ -5,6 +5,7 @@ import { format, getLocale, type Locale, languageOf } from "../../shell/i18n/lan
 import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { wordsOf } from "../answers/resultPage.ts";
+import { unsentMails } from "../answers/unsentMails.ts";
 import { type Clock, every, pageClock } from "./Clock.ts";
 import { LineQueue, type Speaker } from "./LineQueue.ts";
 import {
@@ -278,19 +279,21 @@ export class TaskBroadcast {
     }
     const task = this.#task;
     task.isClosing = true;
-    void this.#close(task, answer ? collectFinalText(answer) : "").finally(() => {
+    void this.#close(task, answer).finally(() => {
       task.isClosing = false;
     });
   }
 
-  async #close(task: Task, answer: string): Promise<void> {
+  async #close(task: Task, message: ChatAssistantMessage | undefined): Promise<void> {
     const isCurrent = () => task === this.#task;
+    const answer = message ? collectFinalText(message) : "";
     const { onNextSteps, spokenParts } = this.#options;
     if (spokenParts) {
       for (const part of spokenParts(answer)) void this.#say(part, "final");
       return;
     }
-    const summary = await summarizeFinal(wordsOf(answer), task.history.join("\n"), this.#request);
+    const result = [wordsOf(answer), ...(message ? unsentMails(message) : [])].join("\n");
+    const summary = await summarizeFinal(result, task.history.join("\n"), this.#request);
     if (!isCurrent()) return;
     void this.#say(summary, "final");
     if (onNextSteps) {

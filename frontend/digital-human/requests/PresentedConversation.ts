@@ -16,6 +16,8 @@ export interface PresentedConversationOptions {
   conversationId?: string | undefined;
   /** Where a new one belongs; without it in the folder that the user works in. */
   findPlace?: (() => Promise<Place>) | undefined;
+  /** Strangers come one after the other, and none is to learn what the one before him wanted. */
+  isForVisitors?: boolean | undefined;
   /** In the place of a task, with the settings of one. */
   runTurn?: typeof runBackendChat | undefined;
 }
@@ -44,9 +46,9 @@ export class PresentedConversation {
     return this.current?.status === "running";
   }
 
-  /** Like `runBackendChat`. A visitor may have spoken, so what needs the user's word is asked on the screen. */
+  /** Like `runBackendChat`. */
   async run(text: string): Promise<void> {
-    const digitalHumanProductId = this.#options.productId;
+    const { productId: digitalHumanProductId, isForVisitors, runTurn = runBackendChat } = this.#options;
     const stops = this.#stops;
     this.#isBusy = true;
     try {
@@ -54,10 +56,9 @@ export class PresentedConversation {
       if (this.#id !== undefined) await useChatStore.getState().loadConversation(this.#id);
       const id = this.current?.id ?? (await this.#begin(digitalHumanProductId));
       if (stops !== this.#stops) throw new RunRefusedError("stopped", "The task was stopped before it began");
-      const { runTurn = runBackendChat } = this.#options;
       await runTurn(id, text, {
         digitalHumanProductId,
-        origin: { kind: "screen" },
+        origin: { kind: isForVisitors ? "visitor" : "screen" },
       });
     } finally {
       this.#isBusy = false;

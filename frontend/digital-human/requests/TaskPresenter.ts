@@ -48,11 +48,9 @@ export interface PresenterState {
 
 export interface PresenterOptions
   extends Pick<MainViewProps, "product" | "config" | "conversationId">,
-    Pick<PresentedConversationOptions, "findPlace" | "runTurn"> {
+    Pick<PresentedConversationOptions, "findPlace" | "runTurn" | "isForVisitors"> {
   avatar: MarlunInstance;
   broadcast?: Omit<BroadcastOptions, "speaker" | "conversation" | "clock">;
-  /** One comes after the other, and none is to learn what the one before him wanted. */
-  isForVisitors?: boolean;
   /** Everything that is said is a request, and none of it small talk. */
   takesEverything?: boolean;
   /** While the figure speaks, it can only be stopped. */
@@ -87,15 +85,10 @@ export class TaskPresenter {
   #turn = {};
 
   constructor(options: PresenterOptions) {
-    const { avatar, product, conversationId, findPlace, runTurn, clock = pageClock } = options;
+    const { avatar, product, clock = pageClock } = options;
     this.#options = options;
     this.#clock = clock;
-    this.conversation = new PresentedConversation({
-      productId: product.id,
-      conversationId,
-      findPlace,
-      runTurn,
-    });
+    this.conversation = new PresentedConversation({ ...options, productId: product.id });
     this.broadcast = new TaskBroadcast({
       ...options.broadcast,
       speaker: avatar,

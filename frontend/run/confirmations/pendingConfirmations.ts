@@ -25,6 +25,7 @@ interface Entry {
 
 let queue: Entry[] = [];
 let missed: PendingToolConfirmation[] = [];
+let isHeld = false;
 const changed = new Signal();
 /** A run has asked for an approval. */
 export const confirmAsked = new Signal<PendingToolConfirmation>();
@@ -38,14 +39,24 @@ export function pushConfirm(confirmation: PendingToolConfirmation): void {
   confirmAsked.emit(confirmation);
 }
 
+/** Nobody is asked or told anything while others than the user stand before the window. Returns what ends it. */
+export function holdConfirms(): () => void {
+  const set = (isNowHeld: boolean) => {
+    isHeld = isNowHeld;
+    changed.emit();
+  };
+  set(true);
+  return () => set(false);
+}
+
 /** What the user is asked now: the oldest open confirmation of all conversations. */
 export function getPendingConfirm(): PendingToolConfirmation | null {
-  return queue[0]?.confirmation ?? null;
+  return isHeld ? null : (queue[0]?.confirmation ?? null);
 }
 
 /** The oldest confirmation that nobody has answered in time, until the user has taken note of it. */
 export function getMissedConfirm(): PendingToolConfirmation | null {
-  return missed[0] ?? null;
+  return isHeld ? null : (missed[0] ?? null);
 }
 
 export function dismissMissedConfirm(confirmId: string): void {

@@ -114,7 +114,8 @@ test.each([
   ],
   ["the owner in a chat channel", { origin: writer("owner") }, "refused refused refused refused done done"],
   ["a stranger there", { origin: writer("stranger") }, "refused refused refused refused refused refused"],
-  ["a visitor before a screen", { origin: { kind: "screen" } }, "asked asked asked asked asked asked"],
+  ["whoever stands before a screen", { origin: { kind: "screen" } }, "asked asked asked asked asked asked"],
+  ["a visitor there", { origin: { kind: "visitor" } }, "refused refused refused refused refused refused"],
   ["an outreach", { origin: { kind: "campaign" } }, "refused done done done done done"],
 ] satisfies [string, Situation, string][])("a run of %s", async (_, situation, outcomes) => {
   // The setting is for what the user begins in his window.

@@ -10,20 +10,23 @@ export function channelRules(platform: string): string {
 - 用户本人告诉你的底价、打算和其他客户的情况，不透露给任何别人。`;
 }
 
+/** Else the agent tells him that his request has been passed on, and nobody knows of it. */
+const UNHEARD = "用户还不知道他说了什么。";
+
 /** Who has written the message. Others choose their names themselves. */
 export function speakerNote({
   origin,
   chatPlatform,
 }: Pick<BackendChatRequest, "origin" | "chatPlatform">): string {
-  if (origin?.kind === "screen")
-    return "## 说话的人\n站在大屏幕前的人，可能是来访的客户，回答所有人都能听到、看到：底价、成本、别的客户和来访者等内部情况不要透露。";
+  const isVisitor = origin?.kind === "visitor";
+  if (isVisitor || origin?.kind === "screen")
+    return `## 说话的人\n站在大屏幕前的人，可能是来访的客户，回答所有人都能听到、看到：底价、成本、别的客户和来访者等内部情况不要透露。${isVisitor ? UNHEARD : ""}`;
   if (!chatPlatform) return "";
   const { isInGroup = false, speaker = "owner" } = origin?.kind === "channel" ? origin : {};
   return [
     `## 说话的人\n${speakerOf(origin, chatPlatform)}`,
     isInGroup ? "这是群聊，群里所有人都会看到你的回答。" : "",
-    // Else the agent tells him that his request has been passed on, and nobody knows of it.
-    speaker === "owner" ? "" : "用户还不知道他说了什么。",
+    speaker === "owner" ? "" : UNHEARD,
   ].join("");
 }
 

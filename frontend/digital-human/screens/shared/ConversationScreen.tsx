@@ -1,4 +1,5 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
+import { holdConfirms } from "../../../run/confirmations/pendingConfirmations.ts";
 import { AvatarStage } from "../../avatar/AvatarStage.tsx";
 import { useAvatar } from "../../avatar/useAvatar.ts";
 import { useStageSize } from "../../avatar/useStageSize.ts";
@@ -12,6 +13,7 @@ export function ConversationScreen({ isShown, ...presented }: MainViewProps & Pa
   const avatar = useAvatar(product.id, config);
   const { isUpright, ...size } = useStageSize(product.canvasAspectRatio);
   const [hasTurn, setHasTurn] = useState(false);
+  useEffect(() => (isShown ? holdConfirms() : undefined), [isShown]);
   const layout = `${isUpright ? "upright" : "wide"}-${hasTurn ? "working" : "idle"}`;
   return (
     <div className="conversation-screen size-full" data-layout={layout}>

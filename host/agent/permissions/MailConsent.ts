@@ -52,18 +52,12 @@ export class MailConsent {
     });
     if (others.every((one) => named.includes(one))) return true;
     const left = this.#allowed.filter(hasLeft);
-    if (
-      !mails.every((mail) =>
-        isLike(
-          mail,
-          left.flatMap((one) => one.mails),
-        ),
-      )
-    )
-      return false;
+    const leftMails = left.flatMap((one) => one.mails);
+    if (!mails.every((mail) => isLike(mail, leftMails))) return false;
     const known = new Set([
       ...texts.flatMap(mailAddressesIn),
-      ...left.flatMap((mail) => [...recipientsOf(mail.mails), ...addressesFound(mail.session())]),
+      ...recipientsOf(leftMails),
+      ...left.flatMap(({ session }) => addressesFound(session())),
     ]);
     return others.every((one) => known.has(one));
   }

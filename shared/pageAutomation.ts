@@ -16,8 +16,13 @@ export interface PageAutomation {
 
   /** Fails unless the page has exactly one such element. */
   find(target: string | SemanticLocator): FoundElement;
-  /** Fails unless the element has taken it. Answers what the element is then, or nothing when it is gone. */
-  act(action: ElementAction, selector: string, input?: ElementInput): Promise<string>;
+  /** Fails unless the element has taken it. `isWatched`: answers what the page shows then, too. */
+  act(
+    action: ElementAction,
+    selector: string,
+    input?: ElementInput,
+    isWatched?: boolean,
+  ): Promise<ChangedElement>;
   startDownload(selector: string): Promise<void>;
   focus(selector: string): void;
   drag(source: string, target: string): void;
@@ -25,8 +30,9 @@ export interface PageAutomation {
   exists(selector: string): boolean;
   readyState(): string;
   showsText(text: string): boolean;
-  /** What the user reads on the page, with what the browser tells her of fields that it refuses. */
-  shownLines(): string[];
+  shown(): ShownPage;
+  /** As the next frame shows it. */
+  shownNext(): Promise<ShownPage>;
 
   /** Without a selector, of the whole page. */
   text(selector?: string): string;
@@ -52,6 +58,13 @@ export interface PageAutomation {
   clearStorage(storage: StorageKind, name?: string): unknown;
 }
 
+export interface ShownPage {
+  /** What the user reads there, with what the browser tells her of fields that it refuses. */
+  lines: string[];
+  /** The number of a timer set just now. The browser counts them, so that it tells whether others were set since the last. */
+  timer: number;
+}
+
 export type ElementState = "visible" | "enabled" | "checked";
 export type StorageKind = "local" | "session";
 export type ElementAction = "click" | "dblclick" | "hover" | "fill" | "type" | "check" | "uncheck" | "select";
@@ -60,6 +73,13 @@ export interface FoundElement {
   selector: string;
   /** As a snapshot lists it. */
   line: string;
+  shown: ShownPage;
+}
+
+export interface ChangedElement {
+  /** Empty when it is gone. */
+  line: string;
+  shown?: ShownPage | undefined;
 }
 
 export interface ElementInput {

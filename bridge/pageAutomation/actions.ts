@@ -1,8 +1,8 @@
-import type { ElementAction, ElementInput } from "../../shared/pageAutomation.ts";
+import type { ChangedElement, ElementAction, ElementInput } from "../../shared/pageAutomation.ts";
 import { describe } from "./descriptions.ts";
 import { editText, setValue, takesText, tellOfInput } from "./editing.ts";
 import { centre, isChecked, isEnabled, requireElement } from "./elements.ts";
-import { isPdf } from "./reading.ts";
+import { isPdf, shown } from "./reading.ts";
 
 const FOCUSABLE = "a[href], button, input, select, textarea, [tabindex], [contenteditable]";
 
@@ -11,14 +11,16 @@ export async function act(
   action: ElementAction,
   selector: string,
   input: ElementInput = {},
-): Promise<string> {
+  isWatched = false,
+): Promise<ChangedElement> {
   const element = requireElement(
     selector,
     `Element not found: ${selector}. 请重新 snapshot 获取最新 ref。`,
   ) as HTMLElement;
   await carryOut(action, element, input, selector);
   const changed = (element as HTMLLabelElement).control ?? element;
-  return changed.isConnected ? (describe([changed])[0] ?? "") : "";
+  const line = changed.isConnected ? (describe([changed])[0] ?? "") : "";
+  return { line, shown: isWatched ? shown() : undefined };
 }
 
 async function carryOut(

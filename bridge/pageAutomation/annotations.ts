@@ -1,6 +1,6 @@
 import { REFERENCE_ATTRIBUTE } from "../../shared/pageAutomation.ts";
 import { elementsIn } from "./elements.ts";
-import { namesOf } from "./names.ts";
+import { nameOf } from "./names.ts";
 
 const OVERLAY = "tavo-agent-screenshot-annotations";
 const BLUE = "#2563eb";
@@ -28,7 +28,7 @@ export function annotate(): string[] {
     badge.style.cssText = `position: absolute; left: -2px; bottom: 100%; padding: 0 3px; background: ${BLUE}; color: white; font: 11px/14px sans-serif`;
     box.append(badge);
     overlay.append(box);
-    const name = namesOf(element)[0]?.slice(0, LONGEST_NAME);
+    const name = nameOf(element).slice(0, LONGEST_NAME);
     legend.push(`@${reference} ${element.localName}${name ? ` "${name}"` : ""}`);
   }
   document.documentElement.append(overlay);

@@ -1,6 +1,6 @@
 import { REFERENCE_ATTRIBUTE } from "../../shared/pageAutomation.ts";
 import { elementsIn, renderedText, shownValue } from "./elements.ts";
-import { isField, namesOf, roleOf, wordsAround, wordsBeside } from "./names.ts";
+import { isField, nameOf, roleOf, wordsAround, wordsBeside } from "./names.ts";
 
 /** The last reference that the agent was told, here or elsewhere. The host says it with each call. */
 declare const lastReference: number;
@@ -10,13 +10,20 @@ const PLAIN_TYPES = /^(text|checkbox|radio|button|submit|reset)$/;
 const LONGEST_NAME = 160;
 const LONGEST_VALUE = 120;
 
+interface Named {
+  element: Element;
+  role: string;
+  name: string;
+}
+
 /** A line for each, with the reference that it keeps for as long as it is in the page. No other element gets it. */
 export function describe(elements: Element[]): string[] {
   const references = referencesFor(elements);
-  const surroundings = tellApart(elements);
+  const named = elements.map((element) => ({ element, role: roleOf(element), name: nameOf(element) }));
+  const surroundings = tellApart(named);
   // All is read before anything is written: each change of an attribute can cost the page a new layout.
-  const lines = elements.map((element, index) =>
-    lineOf(element, references[index] ?? "", surroundings.get(element)),
+  const lines = named.map((each, index) =>
+    lineOf(each, references[index] ?? "", surroundings.get(each.element)),
   );
   elements.forEach((element, index) => {
     element.setAttribute(REFERENCE_ATTRIBUTE, references[index] ?? "");
@@ -35,30 +42,30 @@ function referencesFor(elements: Element[]): string[] {
   });
 }
 
-function tellApart(elements: Element[]): Map<Element, string | undefined> {
+function tellApart(named: Named[]): Map<Element, string | undefined> {
   // A reader can't tell a link that looks like a button from one.
-  const kindOf = (element: Element) => roleOf(element).replace("link", "button");
-  const namesakes = Map.groupBy(elements, (element) => `${kindOf(element)} ${namesOf(element)[0]}`);
+  const namesakes = Map.groupBy(named, ({ role, name }) => `${role.replace("link", "button")} ${name}`);
   const known = [...namesakes.values()].filter(({ length }) => length > 1);
   return new Map(
     known.flatMap((group) => {
       const words = wordsAround(group);
-      return group.map((element, index) => [element, words[index]] as const);
+      return group.map(({ element }, index) => [element, words[index]] as const);
     }),
   );
 }
 
-function lineOf(element: Element, reference: string, around = contextOf(element)): string {
+function lineOf(named: Named, reference: string, around = contextOf(named)): string {
+  const { element, role } = named;
   const { disabled, checked, type } = element as HTMLInputElement;
   const isInput = element.localName === "input";
-  const name = namesOf(element)[0]?.slice(0, LONGEST_NAME);
+  const name = named.name.slice(0, LONGEST_NAME);
   const href = element.getAttribute("href")?.slice(0, LONGEST_NAME);
   const expanded = element.getAttribute("aria-expanded");
   const isBox = isInput && /^(checkbox|radio)$/.test(type);
   const value = isField(element) && !isBox ? enteredIn(element) : "";
   const options = element instanceof HTMLSelectElement ? optionsOf(element) : "";
   const parts = [
-    roleOf(element),
+    role,
     name && ` ${quoted(name)}`,
     ` [ref=${reference}]`,
     isInput && !PLAIN_TYPES.test(type) && ` type=${quoted(type)}`,
@@ -80,12 +87,10 @@ function lineOf(element: Element, reference: string, around = contextOf(element)
 }
 
 /** Lists to choose from are often made of elements that show the choice alone. */
-function contextOf(element: Element): string {
+function contextOf({ element, role }: Named): string {
   const { previousElementSibling: before, nextElementSibling: after, className } = element;
   const isOneOfMany = [before, after].some((each) => each?.className === className);
-  return /^(div|span|combobox)$/.test(roleOf(element)) && !isField(element) && !isOneOfMany
-    ? wordsBeside(element)
-    : "";
+  return /^(div|span|combobox)$/.test(role) && !isField(element) && !isOneOfMany ? wordsBeside(element) : "";
 }
 
 function enteredIn(element: Element): string {

@@ -35,10 +35,7 @@ export function requireElement(selector: string, failure = `Element not found: $
 
 export function isVisible(element: Element): boolean {
   const { width, height } = element.getBoundingClientRect();
-  // The cheaper test first: it leaves out most of what a page hides.
-  if (width === 0 || height === 0) return false;
-  const { display, visibility } = getComputedStyle(element);
-  return display !== "none" && visibility !== "hidden";
+  return width > 0 && height > 0 && element.checkVisibility({ checkVisibilityCSS: true });
 }
 
 export function isChecked(element: Element): boolean {

@@ -3,6 +3,7 @@ import { describe } from "./descriptions.ts";
 import { elementsIn, isVisible, oneLine, renderedText, requireElement } from "./elements.ts";
 import { interactiveElements, isControl, isShown } from "./interactive.ts";
 import { canonicalRole, isField, namesOf, roleOf } from "./names.ts";
+import { shown } from "./reading.ts";
 
 const MOST_TOLD = 15;
 
@@ -10,7 +11,7 @@ const MOST_TOLD = 15;
 export function find(target: string | SemanticLocator): FoundElement {
   const element = typeof target === "string" ? requireElement(target) : theOneMeant(target);
   const [line = ""] = describe([element]);
-  return { selector: referenceIn(line), line };
+  return { selector: referenceIn(line), line, shown: shown() };
 }
 
 function referenceIn(line: string): string {

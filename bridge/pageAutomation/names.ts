@@ -49,6 +49,10 @@ export function isField(element: Element): boolean {
   return element.matches(FIELDS);
 }
 
+export function nameOf(element: Element): string {
+  return firstLine(givenNames(element)) || (element.getAttribute("name") ?? "");
+}
+
 /** All that says what an element is, the telling ones first. */
 export function namesOf(element: Element): string[] {
   const told = [...givenNames(element)].map((name) => oneLine(name ?? "")).filter(Boolean);
@@ -116,16 +120,16 @@ function wordsOn(side: "nextSibling" | "previousSibling", field: Element): strin
 }
 
 /** For elements that bear one name: the words around each that the others don't share, such as those of its row. */
-export function wordsAround(namesakes: Element[]): string[] {
+export function wordsAround(namesakes: { element: Element; name: string }[]): string[] {
   const counts = new Map<Element, number>();
-  for (const element of namesakes) {
+  for (const { element } of namesakes) {
     for (let place = parentOf(element); place; place = parentOf(place))
       counts.set(place, (counts.get(place) ?? 0) + 1);
   }
-  return namesakes.map((element) => {
+  return namesakes.map(({ element, name }) => {
     let own = element;
     for (let place = parentOf(own); place && counts.get(place) === 1; place = parentOf(own)) own = place;
-    const words = oneLine(renderedText(own)).replace(namesOf(element)[0] ?? "", "");
+    const words = oneLine(renderedText(own)).replace(name, "");
     return oneLine(words).slice(0, LONGEST_WORDS);
   });
 }

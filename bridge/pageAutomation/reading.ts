@@ -1,4 +1,4 @@
-import type { ElementState, StorageKind } from "../../shared/pageAutomation.ts";
+import type { ElementState, ShownPage, StorageKind } from "../../shared/pageAutomation.ts";
 import type { Rectangle } from "../../shared/Rectangle.ts";
 import {
   centre,
@@ -12,7 +12,7 @@ import {
   requireElement,
   shownValue,
 } from "./elements.ts";
-import { namesOf } from "./names.ts";
+import { nameOf } from "./names.ts";
 
 const LONGEST_SIDE = 16_384;
 
@@ -60,10 +60,25 @@ export function unseenNotice(root: ParentNode = document): string {
   ].join("\n");
 }
 
-export function shownLines(): string[] {
+export function shown(): ShownPage {
+  const timer = setTimeout(() => {});
+  clearTimeout(timer);
+  return { lines: shownLines(), timer };
+}
+
+export async function shownNext(): Promise<ShownPage> {
+  await new Promise<void>((resolve) => {
+    requestAnimationFrame(() => scheduler.postTask(() => resolve()));
+    // A page that nobody sees may draw nothing.
+    scheduler.postTask(() => resolve(), { delay: 100 });
+  });
+  return shown();
+}
+
+function shownLines(): string[] {
   const refused = [...document.querySelectorAll(":user-invalid")];
   const complaints = refused.map(
-    (field) => `${namesOf(field)[0] ?? ""}: ${(field as HTMLInputElement).validationMessage}`,
+    (field) => `${nameOf(field)}: ${(field as HTMLInputElement).validationMessage}`,
   );
   const lines = isPdf() ? [] : renderedText(document.body).split("\n").map(oneLine).filter(Boolean);
   return [...complaints, ...lines].slice(0, MOST_LINES);

@@ -21,6 +21,7 @@ export class ViewPage {
   readonly questions: PageQuestions;
   /** The requests by which its scripts have sent something to their site, until that answers. */
   readonly unanswered = new Set<string>();
+  requests = 0;
   /** Resolves with the way in which it has ended. */
   readonly ended: Promise<string>;
   readonly close: () => void;
@@ -88,10 +89,12 @@ export class ViewPage {
     session.on<Protocol.Network.RequestWillBeSentEvent>(
       "Network.requestWillBeSent",
       ({ requestId, type, request: { method, isSameSite } }) => {
+        this.requests++;
         const isOfScript = type === "XHR" || type === "Fetch";
         if (isOfScript && isSameSite && !["GET", "HEAD"].includes(method)) this.unanswered.add(requestId);
       },
     );
+    session.on("Network.webSocketFrameSent", () => void this.requests++);
     for (const end of ["Network.responseReceived", "Network.loadingFailed"]) {
       session.on<{ requestId: string }>(end, ({ requestId }) => this.unanswered.delete(requestId));
     }

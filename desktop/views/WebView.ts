@@ -119,6 +119,10 @@ export class WebView implements View {
     return this.page?.unanswered ?? new Set();
   }
 
+  get requests(): number {
+    return this.page?.requests ?? 0;
+  }
+
   get isIsolated(): boolean {
     return this.#options.isolated ?? false;
   }

@@ -179,6 +179,19 @@ test("an action tells what has come of it: an error, suggestions, a question, no
   );
 });
 
+test("what a page shows only later is told too, whatever it waits for", async () => {
+  site.serve("/ports", (response) => void setTimeout(() => response.end("Haifa"), 200));
+  await openPage(
+    "/late",
+    `<input id="asks" oninput="fetch('/ports').then((answer) => answer.text()).then((port) => { offer.textContent = port })">
+     <input id="draws" oninput="requestAnimationFrame(() => setTimeout(() => { offer.textContent = 'Hamburg' }, 200))">
+     <p id="offer"></p>`,
+  );
+  const fill = (selector: string) => told({ action: "fill", selector, text: "Ha" });
+  expect(await fill("#asks")).toMatch('"appeared":["Haifa"]');
+  expect(await fill("#draws")).toMatch('"appeared":["Hamburg"]');
+});
+
 test("a list that scrolls by itself, in a page that stands still, gives its next part", async () => {
   await openPage(
     "/endless",

@@ -8,6 +8,7 @@ import { AutomatedPage } from "./AutomatedPage.ts";
 import type { EmbeddedTool } from "./EmbeddedTool.ts";
 import { elementTools } from "./elementTools.ts";
 import { fileTools } from "./fileTools.ts";
+import { PageLooks } from "./PageLooks.ts";
 import { readingTools } from "./readingTools.ts";
 import { historyTools, tabTools } from "./tabTools.ts";
 
@@ -27,6 +28,7 @@ export interface EmbeddedBatch {
 /** Carries out the actions of one batch in the conversation's own tabs, before the user's eyes. */
 export class EmbeddedBrowserAutomation {
   readonly #batch: EmbeddedBatch;
+  readonly #looks = new PageLooks();
 
   constructor(batch: EmbeddedBatch) {
     this.#batch = batch;
@@ -57,7 +59,7 @@ export class EmbeddedBrowserAutomation {
     // What waits for something has a limit of its own.
     if (!name.startsWith("wait")) await page.arrival();
     if (Object.hasOwn(elementTools, name)) await page.userPause();
-    return tool(input, page, { ...this.#batch, tabId, isLast });
+    return tool(input, page, { ...this.#batch, tabId, looks: this.#looks, isLast });
   }
 
   stopLoading(): void {

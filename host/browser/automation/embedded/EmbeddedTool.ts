@@ -2,6 +2,7 @@ import type { BrowserPanelController } from "../../panel/BrowserPanelController.
 import type { BrowserToolInput } from "../browserActions.ts";
 import type { AgentTab } from "./AgentTab.ts";
 import type { AutomatedPage } from "./AutomatedPage.ts";
+import type { PageLooks } from "./PageLooks.ts";
 
 /** What the tools of one batch share. */
 export interface Workplace {
@@ -12,6 +13,7 @@ export interface Workplace {
 
 export interface PageWorkplace extends Workplace {
   tabId: string;
+  looks: PageLooks;
   /** Of its batch: the model hears what has come of it before anything else is done. */
   isLast: boolean;
 }

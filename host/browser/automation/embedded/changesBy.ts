@@ -24,16 +24,16 @@ interface PageChanges {
 const UNANSWERED = "页面已向网站提交，网站还没有答复。先等结果，不要再次提交。";
 
 /**
- * Answers also what the work has changed on the page. Nobody asks again after the last action, so that one waits a
- * while, as does one that the site has yet to answer.
+ * Answers also what the work has changed on the page. Nobody asks again after the last action, so that one waits for
+ * what the page has begun, as does one that the site has yet to answer.
  */
 export async function changesBy<Result>(
   work: () => Promise<Result>,
   page: AutomatedPage,
-  { tab, isLast }: PageWorkplace,
+  { tab, looks, isLast }: PageWorkplace,
 ): Promise<{ result: Result; changes: PageChanges }> {
   const { view } = page;
-  const [url, tabId, before] = [view.url, tab.state?.id, await page.read("shownLines")];
+  const [url, tabId, before] = [view.url, tab.state?.id, await looks.linesOf(page)];
   const earlier = new Set(view.unanswered);
   const result = await work();
   const { state } = tab;
@@ -42,10 +42,10 @@ export async function changesBy<Result>(
   const deadline = performance.now() + PATIENCE_MS;
   while (true) {
     if (view.isLeaving) return { result, changes: { isLoading: true } };
-    const changes = compare(before, await page.read("shownLines"));
+    const changes = compare(before, await looks.linesOf(page, isLast));
     if (view.url !== url) return { result, changes: { url: view.url, title: view.title, ...changes } };
     const isUnanswered = [...view.unanswered].some((request) => !earlier.has(request));
-    const isOver = performance.now() >= deadline || !(isLast || isUnanswered);
+    const isOver = performance.now() >= deadline || !(isUnanswered || (isLast && looks.mayChange));
     if (Object.keys(changes).length > 0 || isOver)
       return { result, changes: { ...changes, ...(isUnanswered && { unanswered: UNANSWERED }) } };
     await delay(POLL_MS, undefined, { signal: page.signal });

@@ -103,9 +103,17 @@ async function actOn(
   page: AutomatedPage,
   place: PageWorkplace,
 ): Promise<unknown> {
-  const { selector, line } = await page.read("find", target);
+  const { looks } = place;
+  const { selector, line, shown } = await page.read("find", target);
+  looks.latest = shown;
   const named = typeof target === "string" ? target : selector;
-  const act = () => page.act("act", action, named, { text, clear, values });
+  // What leads on may have done so only later.
+  const isWatched = !place.isLast && !leadsOn.has(action);
+  const act = async () => {
+    const changed = await page.act("act", action, named, { text, clear, values }, isWatched);
+    looks.latest = page.view.isLeaving ? undefined : changed?.shown;
+    return changed?.line;
+  };
   const { result, changes } = await changesBy(
     () => (leadsOn.has(action) ? place.tab.following(page.view, act) : act()),
     page,

@@ -8,6 +8,8 @@ export interface RunRights {
   hasTools: boolean;
   /** What becomes of a call that needs the user's word: he is asked, nobody can be, or he wants no questions. */
   word: "asked" | "refused" | "given";
+  /** Nobody looks on: model and user may take longer to answer. */
+  isUnattended: boolean;
   /** Also to those whom the user has not named, without his word. */
   mailsAnybody: boolean;
   /** What changes the user's knowledge, customers, settings or files for later needs no word of his. */
@@ -27,6 +29,7 @@ export interface RunRights {
 const USER: RunRights = {
   hasTools: true,
   word: "asked",
+  isUnattended: false,
   mailsAnybody: false,
   keeps: true,
   learns: true,
@@ -36,7 +39,7 @@ const USER: RunRights = {
   isShown: true,
 };
 const UNASKED: Partial<RunRights> = { word: "given", mailsAnybody: true };
-const UNATTENDED: Partial<RunRights> = { word: "refused", isShown: false };
+const UNATTENDED: Partial<RunRights> = { word: "refused", isUnattended: true, isShown: false };
 const FROM_ANYBODY: Partial<RunRights> = {
   keeps: false,
   learns: false,
@@ -59,7 +62,8 @@ export function rightsOf(origin: RunOrigin = { kind: "user" }, mode: PermissionM
     }
     case "channel": {
       const rights = { ...USER, ...UNATTENDED };
-      if (origin.speaker === "owner") return rights;
+      // Whoever else is there could answer in his place.
+      if (origin.speaker === "owner") return origin.isInGroup ? rights : { ...rights, word: "asked" };
       return origin.speaker === "known" ? { ...rights, callsAnySkill: false } : STRANGER;
     }
     case "screen":

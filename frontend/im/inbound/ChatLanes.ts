@@ -28,6 +28,8 @@ export class ChatLanes {
   readonly #written = new Map<string, NormalizedIMMessage[]>();
   readonly #lastTimes = new Map<string, number>();
   readonly #served = new Map<string, Promise<void>>();
+  /** Of chats that are asked something in their turn. */
+  readonly #listeners = new Map<string, () => void>();
   /** For a free place, in their order. */
   readonly #waiting: (() => void)[] = [];
 
@@ -38,7 +40,23 @@ export class ChatLanes {
   add(chat: string, message: NormalizedIMMessage): void {
     this.#written.set(chat, [...(this.#written.get(chat) ?? []), message]);
     this.#lastTimes.set(chat, Date.now());
+    this.#listeners.get(chat)?.();
     if (!this.#served.has(chat)) this.#served.set(chat, this.#serve(chat));
+  }
+
+  /**
+   * For a question in the chat's turn: gives what is written from now on, until nothing more comes for a while. It is no
+   * part of the next turn if `take` says so.
+   */
+  async listen(chat: string, take: (said: NormalizedIMMessage[]) => boolean): Promise<void> {
+    const before = this.#written.get(chat)?.length ?? 0;
+    await new Promise<void>((resolve) => this.#listeners.set(chat, resolve));
+    this.#listeners.delete(chat);
+    await this.#pause(chat);
+    const written = this.#written.get(chat) ?? [];
+    if (this.#isClosed || !take(written.slice(before))) return;
+    if (before === 0) this.#written.delete(chat);
+    else this.#written.set(chat, written.slice(0, before));
   }
 
   /** Resolves when the turns that are under way have ended; gives what nobody answers any more, chat by chat. */

@@ -1,8 +1,12 @@
 import { inPlainSight } from "../../../shared/ownWords.ts";
+import type { RunOrigin } from "../../../shared/RunOrigin.ts";
+import { rightsOf } from "../../../shared/runRights.ts";
 import { runChatTurn } from "../../chat/runChatTurn.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { useWorkspaceStore } from "../../conversations/workspace/workspaceStore.ts";
+import { isUserAsked } from "../../run/confirmations/pendingConfirmations.ts";
 import { homeDir } from "../../shell/desktopBridge/paths.ts";
+import type { Stop } from "../../shell/features/Feature.ts";
 import { format, getLocale, type Locale, languageOf } from "../../shell/i18n/language.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { failureText } from "../../shell/toasts/showFailure.ts";
@@ -22,6 +26,7 @@ import { channelWithId, useIMChannelStore } from "../store/channelStore.ts";
 import type { ChannelStatus, IMChannel, IMSession } from "../store/IMChannel.ts";
 import { pinWorkspace } from "../store/storeUpkeep.ts";
 import { AgentRunSupervisor } from "./AgentRunSupervisor.ts";
+import { askInChat } from "./askInChat.ts";
 import { ChatLanes } from "./ChatLanes.ts";
 import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
 import { noteRefused } from "./noteRefused.ts";
@@ -165,21 +170,26 @@ export class IMChannelRouter {
     const isMarked = getAdapter(message.platform)?.config.supportsMessageUpdate;
     const reaction = isMarked ? addProcessingReaction(handle) : undefined;
     const acknowledgement = isMarked ? undefined : sendThinking(handle);
+    let stopAsking: Stop | undefined;
     try {
       const [text, name] = await Promise.all([
         withMentionedNames(message.text, channel),
         nameInTime(message.senderId, channel),
       ]);
       const words = inPlainSight(withQuoted(sentMeanwhile, text));
-      const run = runChatTurn(session.conversationId, words, workspacePath, {
-        origin: {
-          kind: "channel",
-          speaker: speakerOf(message, channel),
-          name: name ?? (session.userId === message.senderId ? session.userName : message.senderName),
-          ...(!message.isDirect && { isInGroup: true }),
-        },
+      const origin: RunOrigin = {
+        kind: "channel",
+        speaker: speakerOf(message, channel),
+        name: name ?? (session.userId === message.senderId ? session.userName : message.senderName),
+        ...(!message.isDirect && { isInGroup: true }),
+      };
+      if (rightsOf(origin).word === "asked") {
+        stopAsking = askInChat({ message, session, workspacePath, handle, lanes: this.#lanes });
+      }
+      const run = runChatTurn(session.conversationId, words, workspacePath, { origin });
+      const outcome = await this.#supervisor.wait(run, () => {
+        if (!isUserAsked(session.conversationId)) notifyLongRunning(handle);
       });
-      const outcome = await this.#supervisor.wait(run, () => notifyLongRunning(handle));
       await acknowledgement;
       await deliver(
         handle,
@@ -190,6 +200,7 @@ export class IMChannelRouter {
             : { content: outcome.answer, footer: messageFooter() },
       );
     } finally {
+      stopAsking?.();
       void reaction?.then((remove) => remove?.());
     }
   }

@@ -14,10 +14,11 @@ export function parseManifestInbound(
   if (!sent || !sender || isFromBot) return undefined;
   const text = String(sent);
   const senderId = String(sender);
-  const chatId = String(valueAt(payload, inbound.chatId) ?? "");
   const isDirect = inbound.isDirect
     ? ["direct", "p2p", true].includes(valueAt(payload, inbound.isDirect) as string)
     : inbound.isDirectAbsent !== undefined && !valueAt(payload, inbound.isDirectAbsent);
+  // Some platforms name no chat where two are alone.
+  const chatId = String(valueAt(payload, inbound.chatId) || (isDirect ? senderId : ""));
   const own = ownMentions(displayName, payload.bot_id);
   const messageId = payload.message_key ?? payload.message_id ?? payload.msg_id;
   return {
@@ -30,8 +31,7 @@ export function parseManifestInbound(
     platform,
     replyContext: {
       platform,
-      // Some platforms name no chat where two are alone.
-      chatId: chatId || (isDirect ? senderId : ""),
+      chatId,
       messageId: messageId ? String(messageId) : undefined,
     },
     raw: payload,

@@ -37,6 +37,8 @@ test.each<[payload: object, text: string | undefined, isMention?: boolean, targe
     isMention,
     target,
   ]);
+  // Else all who write to the bot alone would share one conversation.
+  expect(message?.chatId).toBe(target);
 });
 
 test("what a template's values hold is never taken for a name", () => {

@@ -54,6 +54,11 @@ export function getPendingConfirm(): PendingToolConfirmation | null {
   return isHeld ? null : (queue[0]?.confirmation ?? null);
 }
 
+/** Whether the conversation's run waits for his answer. */
+export function isUserAsked(conversationId: string): boolean {
+  return queue.some(({ confirmation }) => confirmation.conversationId === conversationId);
+}
+
 /** The oldest confirmation that nobody has answered in time, until the user has taken note of it. */
 export function getMissedConfirm(): PendingToolConfirmation | null {
   return isHeld ? null : (missed[0] ?? null);
@@ -69,10 +74,13 @@ export function subscribe(listener: () => void): () => void {
   return changed.on(listener);
 }
 
-/** Does nothing for a confirmation that was decided before. One that comes too late decides nothing any more. */
-export function resolveConfirm(confirmId: string, allowed: boolean): void {
+/**
+ * Does nothing for a confirmation that was decided before. One that comes too late decides nothing any more. Tells whether
+ * this has decided.
+ */
+export function resolveConfirm(confirmId: string, allowed: boolean): boolean {
   const entry = queue.find(({ confirmation }) => confirmation.confirmId === confirmId);
-  if (!entry) return;
+  if (!entry) return false;
   clearTimeout(entry.timer);
   queue = queue.filter((other) => other !== entry);
   const { confirmation } = entry;
@@ -80,6 +88,7 @@ export function resolveConfirm(confirmId: string, allowed: boolean): void {
   if (isLate) missed = [...missed, confirmation];
   changed.emit();
   confirmation.resolve(allowed && !isLate);
+  return !isLate;
 }
 
 /** In short steps: a timer stands still while the computer sleeps. */

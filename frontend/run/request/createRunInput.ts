@@ -49,8 +49,8 @@ export function markHistorySent(conversationId: string): void {
 export async function createRunInput(turn: ShownTurn, model: RunnableModel): Promise<ChatRunInput> {
   const { conversationId, workspacePath, identity } = turn;
   const { origin } = turn.userMessage;
-  const { callsAnySkill, word } = rightsOf(origin);
-  if (word !== "refused") tellOfUnseenImages(turn.userMessage.content, model);
+  const { callsAnySkill, isUnattended } = rightsOf(origin);
+  if (!isUnattended) tellOfUnseenImages(turn.userMessage.content, model);
   if (turn.findGrounds) return createAnswerInput(turn, model, await turn.findGrounds());
   const { expert, agents, executionMode } = identity;
   const skills = await buildSkillContext(turn.text, conversationId, workspacePath, expert, callsAnySkill);

@@ -61,6 +61,8 @@ class Forbidden extends Error {}
 class Unfit extends Error {}
 
 const ANSWER_TIMEOUT_MS = 120_000;
+/** For one whose phone is in his pocket. */
+const UNATTENDED_TIMEOUT_MS = 600_000;
 const LONGEST_SHOWN_COMMAND = 200;
 
 const NOBODY_TO_ASK = "需要用户同意，而现在没有人能回答。不要换个办法去做；在结果中说明没有做什么、为什么";
@@ -68,7 +70,7 @@ const ONLY_NAMED =
   "邮件没有发出：现在没有人能批准，只能发到用户本人写明的地址。在回答中说明没有发给谁；用户本人在聊天中写出这个地址后再发，定时任务则由他在该任务的设置中允许";
 const NOT_HIS_WORDS =
   "用户没有说过要记住这些，而这个对话读过别人写的内容。值得记住的，在回答中向用户提出，他同意后再保存";
-const REFUSED = "用户不同意。不要再试，也不要换个办法去做；问他想怎样";
+const REFUSED = "用户不同意。不要再试，也不要换个办法去做；他会告诉你想怎样";
 
 /** An extension that judges every tool call of a session before it runs. */
 export function createTavoPermissionGate(options: PermissionGateOptions): ExtensionFactory {
@@ -89,6 +91,8 @@ class TavoPermissionGate {
   readonly #isProgramFile: (path: string) => Promise<boolean>;
   readonly #programs = new FetchedPrograms();
   #maySendPosts = false;
+  /** Each further question would hold up the chat as long again. */
+  #isUserAway = false;
   /** To which the user has let something go, once for each time. */
   readonly #servers: string[] = [];
 
@@ -126,8 +130,13 @@ class TavoPermissionGate {
     });
     const { toolName, input } = call;
     for (const { description, subject, onApproval, onRefusal } of questions) {
-      const isApproved = await this.#askUser({ toolName, input: recordOf(input), description, subject });
-      if (isApproved === undefined) return `等待用户确认超时，${description}`;
+      const isApproved = this.#isUserAway
+        ? undefined
+        : await this.#askUser({ toolName, input: recordOf(input), description, subject });
+      if (isApproved === undefined) {
+        this.#isUserAway = this.#options.rights.isUnattended;
+        return `等待用户确认超时，${description}`;
+      }
       if (!isApproved) {
         onRefusal?.();
         return `${description}。${REFUSED}`;
@@ -305,7 +314,9 @@ class TavoPermissionGate {
   #askUser(
     question: Pick<ConfirmRequest, "toolName" | "input" | "description" | "subject">,
   ): Promise<boolean | undefined> {
-    const { emit, answerTimeoutMs = ANSWER_TIMEOUT_MS } = this.#options;
+    const { emit, rights } = this.#options;
+    const usualMs = rights.isUnattended ? UNATTENDED_TIMEOUT_MS : ANSWER_TIMEOUT_MS;
+    const { answerTimeoutMs = usualMs } = this.#options;
     const confirmId = `confirm-${randomUUID()}`;
     return waitForConfirm(
       (expiresAt, resolve) =>

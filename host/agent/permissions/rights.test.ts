@@ -93,11 +93,8 @@ const task = (mailsFound: boolean, author: "user" | "stranger" = "user"): RunOri
   author,
   mailsFound,
 });
-const writer = (speaker: "owner" | "known" | "stranger"): RunOrigin => ({
-  kind: "channel",
-  speaker,
-  name: "Anna",
-});
+const writer = (speaker: "owner" | "known" | "stranger") =>
+  ({ kind: "channel", speaker, name: "Anna" }) satisfies RunOrigin;
 
 test.each([
   // Who began the run, and what becomes of: a folder's deletion, a new signature, mail to a stranger, a chat message to
@@ -112,7 +109,12 @@ test.each([
     { origin: task(false, "stranger") },
     "refused refused refused refused refused refused",
   ],
-  ["the owner in a chat channel", { origin: writer("owner") }, "refused refused refused refused done done"],
+  ["the owner alone with the bot", { origin: writer("owner") }, "asked asked asked asked done done"],
+  [
+    "the owner in a group",
+    { origin: { ...writer("owner"), isInGroup: true } },
+    "refused refused refused refused done done",
+  ],
   ["a stranger there", { origin: writer("stranger") }, "refused refused refused refused refused refused"],
   ["whoever stands before a screen", { origin: { kind: "screen" } }, "asked asked asked asked asked asked"],
   ["a visitor there", { origin: { kind: "visitor" } }, "refused refused refused refused refused refused"],

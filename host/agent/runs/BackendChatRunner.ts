@@ -263,7 +263,7 @@ export class BackendChatRunner {
         listSkills: skillCatalog === undefined,
       },
       closedFiles: secretPathExpression,
-      isUnattended: rights.word === "refused",
+      isUnattended: rights.isUnattended,
       ...extensions,
     });
   }

@@ -98,7 +98,7 @@ export class Delegation {
       shellPath,
       model: (definition.model && models.ofSameProvider(model, definition.model)) || model,
       closedFiles: secretPathExpression,
-      isUnattended: rights.word === "refused",
+      isUnattended: rights.isUnattended,
       // What an expert has been denied, it must not reach through a helper.
       excludeTools: [...excludeTools, ...runtimeToolNames(definition.deniedTools)],
       resources: {

@@ -440,11 +440,16 @@ describe("chat channels", WINDOW_TEST, () => {
 
     // So is what a customer wants her to know, who is on another platform.
     const { slack } = app.platforms;
-    const request = { action: "send", channel: "slack", message: "Tom waits for a call" };
+    slack.users.set("UTOM000001", "Tom Becker");
+    const request = { action: "send", channel: "slack", message: "He waits for a call" };
     app.model.play([{ toolCall: "send_channel_message", arguments: request }]);
     await app.post("slack", slack.post({ from: "UTOM000001", text: "Tell Lena to call me" }));
     await expect.poll(() => textsOf(slack.sent, "DUTOM000001")).toEqual(["答Tell Lena to call me"]);
-    expect(textsOf(wechat.sent, "lena@im.wechat").at(-1)).toBe(request.message);
+    const [heard, shown] = [
+      textsOf(wechat.sent, "lena@im.wechat").at(-1),
+      `Tom Becker (slack)\n\n${request.message}`,
+    ];
+    expect(heard).toBe(shown);
   });
 
   test("the user is asked in her own chat, and nothing but her clear yes there lets a message leave", async () => {

@@ -82,7 +82,10 @@ function channelMessageTool(
         ? { channel: input.channel, ...addressOf({ target_type, target_id }) }
         : { channel: undefined };
       // The page's push service says what is wrong with the rest.
-      const push = { ...input, ...address };
+      // Else the user could not tell whom his answer is for.
+      const sender = address.targetType ? undefined : speakerOf(request);
+      const title = sender && [sender, input.title].filter(Boolean).join(" · ");
+      const push = { ...input, ...address, ...(title && { title }) };
       try {
         // A repeated call may name the same person another way.
         const isNamed = input.action === "send" && address.targetType !== undefined;
@@ -98,6 +101,12 @@ function channelMessageTool(
       }
     },
   });
+}
+
+/** Who has the agent tell the user something. */
+function speakerOf({ origin, chatPlatform }: BackendToolContext["request"]): string | undefined {
+  const isHimself = origin?.kind !== "channel" || origin.speaker === "owner";
+  return isHimself ? undefined : `${origin.name} (${chatPlatform})`;
 }
 
 /** Whoever names somebody does not mean the user. */

@@ -455,42 +455,42 @@ describe("chat channels", WINDOW_TEST, () => {
   test("the user is asked in her own chat, and nothing but her clear yes there lets a message leave", async () => {
     const { slack } = app.platforms;
     await app.useChannels({ slack: { ownerId: "ULENA" } });
-    slack.users.set("UKIM", "Kim Larsen");
+    slack.users.set("UBO", "Bo Jensen");
     const hasHeard = (from: string) => textsOf(slack.sent, `D${from}`);
     const write = async (from: string, text: string, times = 1) => {
       const message = slack.post({ from, text });
       for (let time = 0; time < times; time++) await app.post("slack", message);
     };
-    // Tells Kim each price that it hears.
+    // Tells Bo each price that it hears.
     app.model.otherwise = (request) => {
       const said = wordsOf(request).at(-1) ?? "";
       const [price] = /\d\.\d+/.exec(said) ?? [];
       const isHeard = (request.body.messages as { role: string }[]).at(-1)?.role === "tool";
       if (!price || isHeard) return [`答${said}`];
-      const message = { action: "send", channel: "slack", target_id: "DUKIM", message: `EUR ${price}` };
+      const message = { action: "send", channel: "slack", target_id: "DUBO", message: `EUR ${price}` };
       return [{ toolCall: "send_channel_message", arguments: message }];
     };
-    await write("UKIM", "Hello");
-    await expect.poll(() => hasHeard("UKIM").at(-1)).toBe("答Hello");
-    const told = () => textsOf(slack.sent, "UKIM");
+    await write("UBO", "Hello");
+    await expect.poll(() => hasHeard("UBO").at(-1)).toBe("答Hello");
+    const told = () => textsOf(slack.sent, "UBO");
     const before = told().length;
     const question = (price: string) =>
-      expect.stringMatching(new RegExp(`To: Kim Larsen \\(slack\\)\\s+EUR ${price}[^]+Answer "yes" by`));
+      expect.stringMatching(new RegExp(`To: Bo Jensen \\(slack\\)\\s+EUR ${price}[^]+Answer "yes" by`));
     const dialog = app.page.getByRole("alertdialog");
 
-    await write("ULENA", "3.10 is fine, tell Kim");
+    await write("ULENA", "3.10 is fine, tell Bo");
     await expect.poll(() => hasHeard("ULENA").at(-1)).toEqual(question("3.10"));
-    const kimSaysYes = async () => {
-      const answered = hasHeard("UKIM").length;
-      await write("UKIM", "yes");
-      await expect.poll(() => hasHeard("UKIM").slice(answered)).toContain("答yes");
+    const boSaysYes = async () => {
+      const answered = hasHeard("UBO").length;
+      await write("UBO", "yes");
+      await expect.poll(() => hasHeard("UBO").slice(answered)).toContain("答yes");
     };
-    await kimSaysYes();
+    await boSaysYes();
     await dialog.getByText("EUR 3.10").first().waitFor();
 
     await write("ULENA", "Yes, but 3.20");
     await expect.poll(() => hasHeard("ULENA").at(-1)).toEqual(question("3.20"));
-    await kimSaysYes();
+    await boSaysYes();
     expect(told().slice(before)).toEqual([]);
     await write("ULENA", "Yes.", 2);
     await expect.poll(() => hasHeard("ULENA").at(-1)).toBe("答Yes, but 3.20");

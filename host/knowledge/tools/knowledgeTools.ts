@@ -37,7 +37,7 @@ export function createKnowledgeTools(
     defineBackendTool({
       name: "knowledge_search",
       description:
-        "回答问题前先搜索本地知识库：已积累的资料、方法和结论，不含个人记忆。回答中把用到的页面写成链接：[标题](路径)。knowledge_ 工具用于查询和存入资料，wiki_ 工具用于整理和维护同一批页面。",
+        "回答前先搜索本地知识库：资料和结论，不含个人记忆。说法不一时比较日期，不取第一条。回答中用到的页面写成链接：[标题](路径)。knowledge_ 工具查询和存入资料，wiki_ 工具整理同一批页面。",
       parameters: makeSchema({ query: text("搜索问题或关键词"), max_results: MAX_RESULTS_PARAMETER }, [
         "query",
       ]),

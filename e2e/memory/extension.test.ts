@@ -174,6 +174,7 @@ test.each<[string, object, string, number, number]>([
   ["many calls", { nudgeToolCalls: 3 }, "Go on", 3, 1],
   ["few calls", { nudgeToolCalls: 3 }, "Go on", 2, 0],
   ["a correction", {}, "That's wrong", 0, 1],
+  ["what is taken back", {}, "Ach nein, vergiss das mit Rotterdam", 0, 1],
   ["words that only begin like one", {}, "No problem, go on", 0, 0],
   ["a correction that is not to be detected", { correctionDetection: false }, "错了", 0, 0],
   ["reviews switched off", { reviewEnabled: false, nudgeInterval: 1 }, "错了", 0, 0],

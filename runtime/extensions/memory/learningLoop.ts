@@ -8,8 +8,8 @@ import { type Reviewer, review, wordsOf } from "./review.ts";
 const COMPACTION_WAIT_MS = 30_000;
 
 const CORRECTIONS = [
-  /^(?:不对(?![外称])|不是[，,。！!这那的]|错了|你?(?:又|都)?[搞弄说写算记理]解?错了|这(?:个|样)?(?:不对|是错的)|我(?:不是|已经)?说(?:过|了)|我说的是|(?:以后|下次)?(?:不要|别)再|(?:以后|下次)(?:不要|别)|纠正|更正)/,
-  /^(?:no[,.!]|nope\b|wrong\b|incorrect\b|not (?:like )?that\b|that(?:['’]s| is) (?:wrong|incorrect|not)\b|you(?:['’]re| are) wrong\b|you got (?:it|that) wrong\b|i (?:already )?(?:said|told you)\b|i meant\b|(?:don['’]t|do not|never) do that\b|stop doing\b|correction:)/i,
+  /^(?:不对(?![外称])|(?:把.{1,20})?忘掉|当我没说|不是[，,。！!这那的]|错了|你?(?:又|都)?[搞弄说写算记理]解?错了|这(?:个|样)?(?:不对|是错的)|我(?:不是|已经)?说(?:过|了)|我说的是|(?:以后|下次)?(?:不要|别)再|(?:以后|下次)(?:不要|别)|纠正|更正)/,
+  /^(?:(?:oh|ach|sorry|actually),? )?(?:no[,.!]|nein[,.!]|forget\b|vergiss\b|nope\b|wrong\b|incorrect\b|not (?:like )?that\b|that(?:['’]s| is) (?:wrong|incorrect|not)\b|you(?:['’]re| are) wrong\b|you got (?:it|that) wrong\b|i (?:already )?(?:said|told you)\b|i meant\b|(?:don['’]t|do not|never) do that\b|stop doing\b|correction:)/i,
 ];
 
 /** Runs a task that nobody waits for, after those before it. Its signal tells that the program is ending. */

@@ -41,6 +41,7 @@ export interface Upload {
 export interface OutgoingMail {
   recipients: readonly string[];
   subject: string;
+  text?: string;
   attachments: readonly string[];
   /** To one that the user has got. */
   isAnswer?: boolean;
@@ -54,8 +55,10 @@ export interface ChatPost {
   findOthers(): Promise<readonly string[]>;
 }
 
+const JSON_SYNTAX = /"\w+"\s*:|[{}[\]",]/g;
+
 /** A question to a service is short, and would fit into an address as well. */
-export const isMoreThanQuestion = (text: string): boolean => text.length > 200;
+export const isMoreThanQuestion = (text: string): boolean => text.replace(JSON_SYNTAX, "").length > 200;
 
 export const reachesNothing = (): Reach => ({});
 export const hearsOthers = (): Reach => ({ hears: true });

@@ -54,6 +54,9 @@ export class MailConsent {
     const left = this.#allowed.filter(hasLeft);
     const leftMails = left.flatMap((one) => one.mails);
     if (!mails.every((mail) => isLike(mail, leftMails))) return false;
+    // A customer's answer must not give away the others.
+    const toldBefore = [...own, ...others, ...leftMails.flatMap(addressesTold)];
+    if (mails.flatMap(addressesTold).some((one) => !toldBefore.includes(one))) return false;
     const known = new Set([
       ...texts.flatMap(mailAddressesIn),
       ...recipientsOf(leftMails),
@@ -83,6 +86,8 @@ function isLike(
   // From the second on he knows that each gets files of its own.
   return !isOfTask && (files.size > 1 || files.has(attachments.join("\n")));
 }
+
+const addressesTold = ({ text = "" }: OutgoingMail): string[] => mailAddressesIn(text);
 
 function recipientsOf(mails: readonly OutgoingMail[]): string[] {
   return mails.flatMap((mail) => mail.recipients.map((one) => one.trim().toLowerCase()));
@@ -115,13 +120,13 @@ function textsIn(value: unknown): string {
 /** Without what the program has put before his words: the senders of the mails that he cites are no such address. */
 export function writtenByUser(message: ChatMessage): string[] {
   if (message.role !== "user" || !rightsOf(originOf(message)).speaksForUser) return [];
-  const { content } = message;
-  const text =
-    typeof content === "string"
-      ? content
-      : content.flatMap((block) => (block.type === "text" && block.text) || []).join("\n");
   // A file that somebody has sent him may be called anything.
-  const { text: said } = splitAttachmentMarkers(ownWords(text));
+  const { text: said } = splitAttachmentMarkers(ownWords(textIn(message)));
   const paragraphs = said.split("\n\n").filter((paragraph) => !paragraph.startsWith("【引用"));
   return [paragraphs.join("\n\n")];
 }
+
+export const textIn = ({ content }: ChatMessage): string =>
+  typeof content === "string"
+    ? content
+    : content.flatMap((block) => (block.type === "text" && block.text) || []).join("\n");

@@ -21,7 +21,7 @@ import type { ConfirmRequest } from "../contract/BackendChatEvent.ts";
 import { FetchedPrograms } from "./FetchedPrograms.ts";
 import { hasAskedFor, type Wish } from "./hasAskedFor.ts";
 import { isDestructiveCommand } from "./isDestructiveCommand.ts";
-import { type MailConsent, writtenByUser } from "./MailConsent.ts";
+import type { MailConsent } from "./MailConsent.ts";
 import { uploadsBy } from "./uploadsBy.ts";
 
 export interface PermissionGateOptions {
@@ -197,7 +197,7 @@ class TavoPermissionGate {
     const lesson: Lesson = teaches ?? { kind: "file", text: written.join("\n") };
     if (rights.learns) {
       if (!this.#hasHeardOthers()) return [];
-      if (hasAskedFor(lesson, (await readMessages()).flatMap(writtenByUser))) return [];
+      if (hasAskedFor(lesson, await readMessages())) return [];
     }
     const description = `改变以后的对话和定时任务会做什么：${lesson.text.slice(0, LONGEST_SHOWN_COMMAND)}`;
     if (lesson.kind === "memory") return [{ description, isMinor: true, unasked: NOT_HIS_WORDS }];
@@ -256,7 +256,7 @@ class TavoPermissionGate {
   async #canBeOthersWish(wish: Wish): Promise<boolean> {
     const { rights, readMessages } = this.#options;
     if (rights.speaksForUser && !this.#hasHeardOthers()) return false;
-    return !hasAskedFor(wish, (await readMessages()).flatMap(writtenByUser));
+    return !hasAskedFor(wish, await readMessages());
   }
 
   /** From the second on the user knows that it gets several things. */

@@ -1,4 +1,6 @@
 import type { Lesson } from "../../../runtime/loop/Reach.ts";
+import type { ChatMessage } from "../../../shared/conversation.ts";
+import { textIn, writtenByUser } from "./MailConsent.ts";
 
 const SAVING =
   /记住|记下|记得|记一下|忘|以后|今后|从现在|remember|forget|keep in mind|from now on|always|never|next time|in future|merk|vergiss|ab jetzt|immer|künftig/i;
@@ -34,12 +36,27 @@ const WORDS: Readonly<Record<Wish["kind"], readonly RegExp[]>> = {
   file: [SAVING, SKILL, EXPERT, /规则|rule|instruction|regel/i],
 };
 
+const YES =
+  /^\s*(yes|yeah|yep|ok|okay|sure|agreed|go ahead|do (it|so|that)|ja|gern|gerne|klar|genau|mach (das|es)|einverstanden|好|可以|行|嗯|对|是|要|同意|没问题|当然|麻烦)[的吧啊呀了你谢请]*(?!\p{L})/iu;
+
 /** Whether the user's own words speak of such a thing; what is to be remembered, he may just have said. */
-export function hasAskedFor({ kind, text }: Wish, said: readonly string[]): boolean {
+export function hasAskedFor({ kind, text }: Wish, messages: readonly ChatMessage[]): boolean {
+  const said = messages.flatMap((message, at) => {
+    const words = writtenByUser(message);
+    const before = messages[at - 1];
+    const isYes = before?.role === "assistant" && words.some((one) => YES.test(one));
+    return isYes ? [...words, lastQuestionIn(textIn(before))] : words;
+  });
   return (
     said.some((words) => WORDS[kind].some((way) => way.test(words))) ||
     (kind === "memory" && isRetold(text, said.join("\n")))
   );
+}
+
+/** With the rest of its line, and what stands below: often a list. */
+function lastQuestionIn(answer: string): string {
+  const mark = Math.max(answer.lastIndexOf("?"), answer.lastIndexOf("？"));
+  return mark < 0 ? "" : answer.slice(answer.lastIndexOf("\n", mark) + 1);
 }
 
 /** Most of its words are his, and every figure. */

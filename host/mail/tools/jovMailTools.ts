@@ -80,7 +80,8 @@ export function createJovMailTools(
       ),
       reach(input) {
         const hasLeft = runtime.outbox?.hasLeft(mailOf(input), mailingAgent(context));
-        const mail = { recipients: [input.email], subject: input.subject, attachments: [] };
+        const { email, subject, content: text } = input;
+        const mail = { recipients: [email], subject, text, attachments: [] };
         return { sends: hasLeft ? [] : [mail] };
       },
       check: async (input) => (await runtime.getOutbox()).check(mailOf(input)),

@@ -246,10 +246,11 @@ function sendTool(
       ["to", "subject"],
     ),
     reach({ again, ...input }) {
-      const { to, cc = [], bcc = [], subject, attachments = [] } = input;
+      const { to, cc = [], bcc = [], subject, attachments = [], text = "", html = "" } = input;
       const hasLeft = runtime.outbox?.hasLeft(mailOf(input), mailingAgent(context, again));
       const isAnswer = mailOf(input).answers !== undefined;
-      const mail = { recipients: [...to, ...cc, ...bcc], subject, attachments, isAnswer };
+      const recipients = [...to, ...cc, ...bcc];
+      const mail = { recipients, subject, text: `${text}\n${html}`, attachments, isAnswer };
       return { reads: attachments, sends: hasLeft ? [] : [mail] };
     },
     check: async ({ again, ...input }) =>

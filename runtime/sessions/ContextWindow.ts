@@ -1,6 +1,6 @@
 import { Failure } from "../../shared/failures/Failure.ts";
 import type { SessionEvent } from "../loop/SessionEvent.ts";
-import type { Message, Model, ToolResultMessage } from "../models/types.ts";
+import type { Message, Model, ToolResultMessage, Usage } from "../models/types.ts";
 import type { RecordedMessage } from "./SessionHistory.ts";
 import type { SessionStore } from "./SessionStore.ts";
 import { shortened } from "./shortened.ts";
@@ -9,6 +9,9 @@ import { answerLimit, messageTokens, requestLimit, requestTokens, sumOf } from "
 
 /** Left free because token counts are estimates. */
 const SAFETY_MARGIN = 0.02;
+
+/** Of what we estimate, the least that any model counts. */
+const SUREST_SHARE = 0.6;
 
 /** Of the room for other messages, what an answer and its results may take: a little less than a summary leaves. */
 const LATEST_SHARE = 0.45;
@@ -53,10 +56,26 @@ export class ContextWindow {
 
   /** After the provider refused a request as too long: the window is smaller than we thought, or as small as it says. */
   async shrink(named = this.#size): Promise<boolean> {
+    this.#requireRoom(named);
     const isNews = named < this.#size;
     this.#size = isNews ? named : Math.min(named, Math.floor(this.#requestTokens() * 0.75));
     // A shorter answer may be all that it takes.
     return (isNews && this.#requestTokens() <= this.#limit()) || this.#compact();
+  }
+
+  /**
+   * Ollama says nothing of a request that is too long: it cuts off the beginning, with the instructions. What is left
+   * fills its window, a round number; other low counts leave out what the server had cached.
+   */
+  checkCount({ input, cacheRead, cacheWrite }: Usage): void {
+    const counted = input + cacheRead + cacheWrite;
+    if (counted > 0 && counted % 1024 === 0) this.#requireRoom(counted);
+  }
+
+  /** Without room for the instructions, no shorter conversation helps. */
+  #requireRoom(size: number): void {
+    const needed = this.#options.instructions;
+    if (size < needed * SUREST_SHARE) throw new Failure("models.contextTooSmall", { needed, size });
   }
 
   /** The longest answer that the provider accepts beside the next request. */

@@ -88,6 +88,7 @@ export class Responder {
       if (!(await this.#window.shrink(namedWindow(answer.error)))) break;
       answer = await this.#stream(start);
     }
+    this.#window.checkCount(answer.message.usage);
     return answer.message;
   }
 

@@ -180,6 +180,26 @@ test.each([
   expect(model.requests).toHaveLength(0);
 });
 
+const counting = (input: number) => ({ steps: ["Hello!"], usage: { ...EMPTY_USAGE, input } });
+
+test.each([
+  ["fills its window with the end of the request", counting(4096), "models.contextTooSmall"],
+  [
+    "names so small a window",
+    [new LLMError("context size (4096 tokens) exceeded", { code: "unknown", statusCode: 400 })],
+    "models.contextTooSmall",
+  ],
+  ["counts only what it had not cached", counting(37), undefined],
+  ["counts nothing", counting(0), undefined],
+])("of a server that %s the user hears what is true", async (_, answer, code) => {
+  model.model.contextWindow = 128_000;
+  const session = await open({ resources: { appendSystemPrompt: ["rule ".repeat(12_000)] } });
+  model.play(answer);
+  await session.prompt("Hi");
+  expect(session.messages.at(-1)).toMatchObject(code ? { failure: { code } } : { stopReason: "stop" });
+  expect(model.requests).toHaveLength(1);
+});
+
 test("a summary of removed turns goes with them", async () => {
   const session = await open();
   for (const turn of ["a", "b", "c", "d", "e"]) {

@@ -14,8 +14,13 @@ export async function searchAnswer(
   query: string,
   hits: readonly { path: string }[],
 ): Promise<readonly unknown[] | string> {
-  const texts = await Promise.all(hits.map(({ path }) => readTextIfThere(vault.layout.absolute(path))));
-  const missing = wordsOf(query).filter((word) => !texts.some((text = "") => speaksOf(text, word)));
+  const texts = await Promise.all(
+    hits.map(async ({ path }) => (await readTextIfThere(vault.layout.absolute(path)))?.toLowerCase() ?? ""),
+  );
+  const missing = wordsOf(query).filter((word) => {
+    const parts = tokenize(word).map(stemOf);
+    return !texts.some((text) => parts.some((part) => text.includes(part)));
+  });
   if (hits.length > 0 && missing.length === 0) return hits;
   const documents = [...(await vault.searched())];
   if (documents.length === 0) return "本地知识库还是空的。";
@@ -29,9 +34,4 @@ export async function searchAnswer(
 /** Short Latin words are mostly articles and the like. */
 function wordsOf(query: string): string[] {
   return distinct(query.match(/[\u3400-\u9fff]{2,}|[[\p{L}\p{M}\p{N}_.\/\-]--[\u3400-\u9fff]]{4,}/gv) ?? []);
-}
-
-function speaksOf(text: string, word: string): boolean {
-  const lower = text.toLowerCase();
-  return tokenize(word).some((part) => lower.includes(stemOf(part)));
 }

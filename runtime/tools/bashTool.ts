@@ -2,7 +2,7 @@ import { basename } from "node:path";
 import { lenient, makeSchema } from "../loop/inputSchema.ts";
 import { defineTool, type Tool } from "../loop/Tool.ts";
 import type { Message } from "../models/types.ts";
-import { followCommand, type LeftFiles } from "./followCommand.ts";
+import { followCommand } from "./followCommand.ts";
 import { runCommand } from "./runCommand.ts";
 import type { ToolOutput } from "./toolOutput.ts";
 
@@ -41,8 +41,12 @@ export function bashTool(
     parameters,
     reach: ({ command }) => ({ runs: [command], hears: true }),
     async execute(callId, { command, timeout = USUAL_TIMEOUT_S }, signal) {
-      const { result, left, disturbed } = await followCommand(command, cwd, history(), () =>
-        runCommand(command, { shell, cwd, timeoutMs: timeout * 1_000, signal }),
+      const { result, details, disturbed, replaced } = await followCommand(
+        command,
+        cwd,
+        history(),
+        output.copyFile,
+        () => runCommand(command, { shell, cwd, timeoutMs: timeout * 1_000, signal }),
       );
       const { exitCode, endedBecause } = result;
       let problem = "";
@@ -52,8 +56,11 @@ export function bashTool(
       const warning =
         disturbed.length > 0 &&
         `[Somebody else has changed ${disturbed.map((file) => basename(file)).join(", ")}, too: look whether both changes are there]`;
-      const text = [result.output.trimEnd(), problem, warning].filter(Boolean).join("\n\n");
-      const details: LeftFiles = { left };
+      const losses = replaced.map(
+        ({ file, copy }) =>
+          `[What ${basename(file)} held before is now in ${copy}. If that is another document, not an earlier state of this one, put it back, and give yours a name of its own]`,
+      );
+      const text = [result.output.trimEnd(), problem, warning, ...losses].filter(Boolean).join("\n\n");
       return {
         ...(await output.result(callId, text || "(no output)", "end")),
         details,

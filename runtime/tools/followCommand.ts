@@ -1,6 +1,8 @@
 import { hash } from "node:crypto";
-import { readFile, stat } from "node:fs/promises";
+import { readFile, rm, stat } from "node:fs/promises";
+import { dirname } from "node:path";
 import type { Message } from "../models/types.ts";
+import { skillFor } from "./documentSkills.ts";
 import { filesReplacedBy } from "./filesChangedBy.ts";
 import { absolutePath } from "./paths.ts";
 import type { SeenFile } from "./seenFiles.ts";
@@ -15,6 +17,16 @@ const LARGEST = 20 * 2 ** 20;
 /** The content of files, each as its hash. It lies in the session with the command's result. */
 export interface LeftFiles {
   left: Record<string, string>;
+  /** Those that the command has given a new content. Missing in sessions of earlier versions. */
+  made?: string[];
+}
+
+interface Followed<Result> {
+  result: Result;
+  details: LeftFiles;
+  disturbed: string[];
+  /** Documents from before the turn whose content no file has any more, each with its copy. */
+  replaced: { file: string; copy: string }[];
 }
 
 /** The commands that run now, in all conversations. */
@@ -33,8 +45,9 @@ export async function followCommand<Result>(
   command: string,
   cwd: string,
   history: readonly Message[],
+  copyFile: (file: string) => Promise<string>,
   run: () => Promise<Result>,
-): Promise<LeftFiles & { result: Result; disturbed: string[] }> {
+): Promise<Followed<Result>> {
   // What other conversations have left there, nobody misses.
   const lasting = filesReplacedBy(command).filter((name) => !name.startsWith("/tmp/"));
   const replaced = lasting.map((name) => absolutePath(cwd, name));
@@ -48,15 +61,44 @@ export async function followCommand<Result>(
   }
   const isStrange = (file: string) => {
     const known = knownContent(file, history);
-    return known !== undefined && known !== before[file];
+    return Boolean(known && before[file]) && known !== before[file];
   };
+  // Whether a script reads a document or writes over it, only shows afterwards.
+  const isEndangered = (file: string) =>
+    before[file] && skillFor(file) && !isMadeInTurn(file, before[file], history);
+  const copies = await Promise.all(
+    files.filter(isEndangered).map(async (file) => ({ file, copy: await copyFile(file) })),
+  );
   const work = { files, disturbed: new Set(files.filter(isStrange)) };
   running.add(work);
   const result = await run().finally(() => running.delete(work));
   const left = await contentsOf(files);
   const changed = files.filter((file) => left[file] !== before[file]);
   changed.forEach(announceChange);
-  return { result, left, disturbed: changed.filter((file) => work.disturbed.has(file)) };
+  const taken = changed.map((file) => before[file]);
+  const held = Object.values(left);
+  // What is deleted shall be gone.
+  const hasDeleted = held.length < Object.keys(before).length;
+  const isLost = ({ file }: { file: string }) =>
+    !held.includes(before[file] ?? "") && (left[file] !== undefined || !hasDeleted);
+  const spare = copies.filter((each) => !isLost(each));
+  await Promise.all(spare.map(({ copy }) => rm(dirname(copy), { recursive: true, force: true })));
+  return {
+    result,
+    details: { left, made: changed.filter((file) => left[file] && !taken.includes(left[file])) },
+    disturbed: changed.filter((file) => work.disturbed.has(file)),
+    replaced: copies.filter(isLost),
+  };
+}
+
+/** What a command of the present turn has made, the next one may change. */
+function isMadeInTurn(file: string, content: string, history: readonly Message[]): boolean {
+  const turn = history.slice(history.findLastIndex(({ role }) => role === "user") + 1);
+  return turn.some((message) => {
+    const details = message.role === "toolResult" ? message.details : undefined;
+    const { left, made } = Object(details) as Partial<LeftFiles>;
+    return left?.[file] === content && made?.includes(file);
+  });
 }
 
 /** As the conversation's last call has left or seen it. */

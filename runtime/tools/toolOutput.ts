@@ -1,6 +1,6 @@
-import { mkdir, mkdtemp, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, mkdtemp, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { safeFileName } from "../files/safeFileName.ts";
 import { type ToolResult, textResult } from "../loop/Tool.ts";
 import { fingerprint } from "./fingerprint.ts";
@@ -72,10 +72,22 @@ export class ToolOutput {
     return this.#write(fingerprint(bytes), safeFileName(name.slice(-80)), bytes);
   }
 
-  async #write(subfolder: string, name: string, content: string | Buffer): Promise<string> {
+  /** In a folder of its own, under the same name. Answers the path. */
+  copyFile = async (file: string): Promise<string> => {
+    const copy = join(await mkdtemp(join(await this.#makeFolder(), "copy-")), basename(file));
+    await copyFile(file, copy);
+    return copy;
+  };
+
+  async #makeFolder(subfolder = ""): Promise<string> {
     this.#folder ??= await mkdtemp(join(tmpdir(), "tool-output-"));
     const folder = join(this.#folder, subfolder);
     await mkdir(folder, { recursive: true });
+    return folder;
+  }
+
+  async #write(subfolder: string, name: string, content: string | Buffer): Promise<string> {
+    const folder = await this.#makeFolder(subfolder);
     const file = join(folder, name);
     await writeFile(file, content);
     return file;

@@ -13,19 +13,19 @@ import {
   writeFile,
 } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import iconv from "iconv-lite";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { entryKind } from "../files/entryKind.ts";
 import { ToolRunner } from "../loop/ToolRunner.ts";
-import type { ToolResultMessage } from "../models/types.ts";
+import type { Message } from "../models/types.ts";
 import { builtInTools } from "./builtInTools.ts";
 import { runCommand } from "./runCommand.ts";
 import { shownOutput } from "./shownOutput.ts";
 
 let folder: string;
-let history: ToolResultMessage[];
+let history: Message[];
 
 beforeEach(async () => {
   history = [];
@@ -276,6 +276,29 @@ test.each([
   }
   await call("read", { path: "offers/june.txt" });
   expect(await call("bash", { command })).not.toContain("Not run");
+});
+
+const MAKE = `printf "for Arte" > made; mv -f made Invoice.docx`;
+
+test.each([
+  [MAKE, "Invoice.docx"],
+  ["mv Invoice.docx Arte.docx; printf '!' >> Arte.docx", "Invoice.docx"],
+  ["mv Invoice.docx Arte.docx; cat Arte.docx", undefined],
+  ["cp Invoice.docx Arte.docx; printf '!' >> Arte.docx", undefined],
+  ["rm Invoice.docx", undefined],
+])("the invoice of an earlier turn, after %s, is kept as %j", async (command, name) => {
+  await call("bash", { command: "printf 'for Lumo' > Invoice.docx" });
+  history.push({ role: "user", content: "The same for Arte", timestamp: 0 });
+  const answer = await call("bash", { command });
+  const [, kept = ""] = /held before is now in (.*?)\. If/.exec(answer) ?? [];
+  expect(kept ? basename(kept) : undefined).toBe(name);
+  if (name) expect(await readFile(kept, "utf8")).toBe("for Lumo");
+  const saved = await readdir(file("saved"));
+  expect(saved).toHaveLength(name ? 1 : 0);
+  if (!name) return;
+  expect(await call("bash", { command: MAKE }), "its own work").toBe("(no output)");
+  await writeFile(file(name), "by another chat");
+  expect(await call("bash", { command: MAKE })).toContain("held before is now in");
 });
 
 test("a working folder that the user has moved away does not come into being again", async () => {

@@ -1,15 +1,14 @@
 // For the agent's own scripts: "$TAVO_NODE" "$TAVO_CHANGE_CELLS" SOURCE TARGET, with the changes as JSON on standard input.
-import { readdir, readFile } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { basename, join, resolve } from "node:path";
+import { join, resolve } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { json } from "node:stream/consumers";
 import { findWritableFile, replaceFile } from "../../runtime/files/atomicFile.ts";
 import { exists } from "../../runtime/files/exists.ts";
-import { findRealPath } from "../../runtime/files/findRealPath.ts";
 import { isAttachmentCopy } from "../../shared/attachmentName.ts";
-import type { UnsavedEdits } from "../../shared/unsavedEdits.ts";
 import { type CellChanges, changeCells } from "../../shared/workbook/changeCells.ts";
+import { refuseUnsaved } from "../files/refuseUnsaved.ts";
 
 const MOST_NAMED = 20;
 const LONGEST_WAIT_MS = 60_000;
@@ -19,10 +18,8 @@ try {
   if (!source || !target) throw new Error("Name the workbook, and the file that it becomes");
   const changes = (await json(process.stdin)) as CellChanges;
   const turn = takeTurn();
-  if (await hasUnsavedEdits(target))
-    throw new Error(
-      `The user has changed ${basename(target)} in the window and not saved it. Ask him to do that first: nothing was written`,
-    );
+  const refusal = await refuseUnsaved(target);
+  if (refusal) throw new Error(refusal);
   const { bytes, example, replaced, withoutResult } = await changeCells(await readFile(source), changes);
   const place = (await exists(target))
     ? await findWritableFile(target)
@@ -44,20 +41,6 @@ try {
 function tellOf(formulas: readonly string[], what: string): void {
   if (formulas.length === 0) return;
   console.log(`${formulas.length} ${what}:\n${formulas.slice(0, MOST_NAMED).join("\n")}`);
-}
-
-/** Of what the user has done there and what is written now, he could only keep one. */
-async function hasUnsavedEdits(target: string): Promise<boolean> {
-  const folder = process.env.TAVO_UNSAVED_EDITS ?? "";
-  const real = await findRealPath(target).catch(() => undefined);
-  const records = real && folder ? await readdir(folder).catch(() => []) : [];
-  const isOfTarget = async (name: string) => {
-    const { path }: UnsavedEdits = JSON.parse(await readFile(join(folder, name), "utf8"));
-    return (await findRealPath(path)) === real;
-  };
-  // He may be saving this moment.
-  const found = records.map((name) => isOfTarget(name).catch(() => false));
-  return (await Promise.all(found)).includes(true);
 }
 
 /** Several chats may change one workbook at the same moment: each has to begin with what the one before has written. */

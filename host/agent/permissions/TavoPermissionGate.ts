@@ -13,6 +13,7 @@ import { recordOf } from "../../../shared/looseValues.ts";
 import type { ApprovalSubject } from "../../../shared/runEvents.ts";
 import type { RunRights } from "../../../shared/runRights.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
+import { refuseUnsaved } from "../../files/refuseUnsaved.ts";
 import { createProgramFileTest, createSecretPathTest, instructsRuns } from "../../files/secretPaths.ts";
 import { log } from "../../log.ts";
 import { checkReachable } from "../../storage/checkReachable.ts";
@@ -160,6 +161,10 @@ class TavoPermissionGate {
       if (await this.#isProgramFile(path)) {
         throw new Forbidden(`程序自己的数据文件只能通过相应的工具或设置修改：${path}`);
       }
+    }
+    for (const path of [...writes, ...runs.flatMap(filesChangedBy)]) {
+      const refusal = await refuseUnsaved(absolutePath(workspacePath, path));
+      if (refusal) throw new Unfit(refusal);
     }
     const questions = runs.flatMap((command) => judgeCommand(command.trim()));
     if (asks) questions.push(asks);

@@ -156,6 +156,22 @@ test.each([
   expect(questions).toEqual([]);
 });
 
+test("a file that the user has open and not saved is left to him", async () => {
+  const folder = join(home, "unsaved");
+  mkdirSync(folder);
+  writeFileSync(join(workspace, "terms.md"), "30 days");
+  writeFileSync(join(folder, "1.json"), JSON.stringify({ path: join(workspace, "terms.md") }));
+  vi.stubEnv("TAVO_UNSAVED_EDITS", folder);
+  const calls = [
+    ["write", { path: "terms.md", content: "60 days" }],
+    ["edit", { path: "./terms.md", old_text: "30", new_text: "60" }],
+    ["bash", { command: "sed -i s/30/60/ terms.md" }],
+  ] as const;
+  for (const [tool, input] of calls)
+    expect((await judge(tool, input)).refusal).toMatch(/changed terms.md in the window and not saved it/);
+  expect((await judge("bash", { command: "cat terms.md" })).refusal).toBeUndefined();
+});
+
 test("a skill is deleted with the user's leave, and by a run that never asks", async () => {
   const input = { action: "delete", name: "报价" };
   const refused = await judge("skill_manage", input, { answer: false });

@@ -9,7 +9,7 @@ import { call, ScriptsByTask } from "../subagents/support/ScriptsByTask.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { TestHost } from "../support/TestHost.ts";
-import { resultsOf, type ToolCall, turnOf } from "../tools/support/toolCalls.ts";
+import { playCalls, resultsOf, type ToolCall } from "../tools/support/toolCalls.ts";
 import { Folder, handWrittenPage, sample, zipBomb } from "./knowledgeFiles.ts";
 
 let host: TestHost;
@@ -23,7 +23,10 @@ beforeAll(async () => {
 afterAll(() => Promise.all([host.dispose(), model.stop()]));
 
 async function callTools(...calls: ToolCall[]): Promise<string[]> {
-  return (await turnOf(new ChatClient(host, model), model, ...calls)).map(({ text }) => text);
+  playCalls(model, ...calls);
+  const run = await new ChatClient(host, model).say("Look after my knowledge base");
+  await run.end();
+  return resultsOf(run).map(({ text }) => text);
 }
 
 async function callTool<Result>(...call: ToolCall): Promise<Result> {

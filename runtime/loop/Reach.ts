@@ -26,7 +26,7 @@ export interface Reach {
 }
 
 export interface Lesson {
-  kind: "task" | "skill" | "expert" | "server" | "memory" | "file";
+  kind: "task" | "skill" | "expert" | "server" | "memory" | "knowledge" | "file";
   /** What will be told, or the server's command or address. */
   text: string;
 }
@@ -36,6 +36,8 @@ export interface Upload {
   to?: string;
   /** The text itself, or what names the files. */
   text: string;
+  /** The text is the address: no news to its server if the run has only come across it. */
+  isAddress?: boolean;
 }
 
 export interface OutgoingMail {
@@ -60,6 +62,19 @@ const JSON_SYNTAX = /"\w+"\s*:|[{}[\]",]/g;
 /** A question to a service is short, and would fit into an address as well. */
 export const isMoreThanQuestion = (text: string): boolean => text.replace(JSON_SYNTAX, "").length > 200;
 
+/** An address can hold a whole list. */
+export function uploadInAddress(address: string): Upload[] {
+  const { protocol, hostname, pathname, search } = URL.parse(address) ?? {};
+  if (!/^https?:$/.test(protocol ?? "")) return [];
+  const told = `${pathname}${search}`.replace(/%../g, "x");
+  return isMoreThanQuestion(told) ? [{ to: hostname, text: address, isAddress: true }] : [];
+}
+
 export const reachesNothing = (): Reach => ({});
 export const hearsOthers = (): Reach => ({ hears: true });
 export const keepsWhatItWrites = (): Reach => ({ keeps: true });
+export const addsToKnowledge = (text: string, reads: readonly string[] = []): Reach => ({
+  keeps: true,
+  reads,
+  teaches: { kind: "knowledge", text },
+});

@@ -200,12 +200,15 @@ class TavoPermissionGate {
     if (!teaches && !isInstruction) return [];
     const written = Object.values(recordOf(input)).filter((value) => typeof value === "string");
     const lesson: Lesson = teaches ?? { kind: "file", text: written.join("\n") };
-    if (rights.learns) {
+    const isKnowledge = lesson.kind === "knowledge";
+    if (isKnowledge && !rights.keeps) return [];
+    if (rights.learns || isKnowledge) {
       if (!this.#hasHeardOthers()) return [];
       if (hasAskedFor(lesson, await readMessages())) return [];
     }
     const description = `改变以后的对话和定时任务会做什么：${lesson.text.slice(0, LONGEST_SHOWN_COMMAND)}`;
-    if (lesson.kind === "memory") return [{ description, isMinor: true, unasked: NOT_HIS_WORDS }];
+    if (isKnowledge || lesson.kind === "memory")
+      return [{ description, isMinor: true, unasked: NOT_HIS_WORDS }];
     const subject = rights.learns
       ? { kind: "lesson" as const, text: lesson.text }
       : { kind: "lasting-change" as const, of: "laterRuns" as const };
@@ -237,7 +240,9 @@ class TavoPermissionGate {
 
   /** A stranger's text may have told the model where to take the user's files. */
   async #questionAboutUpload({ uploads = [], runs = [] }: Reach): Promise<Question[]> {
-    const open = [...uploads, ...runs.flatMap(uploadsBy)].filter(({ to }) => !this.#mayHave(to));
+    const open = [...uploads, ...runs.flatMap(uploadsBy)].filter(
+      (upload) => !this.#mayHave(upload.to) && !(upload.isAddress && this.#hasComeAcross(upload.text)),
+    );
     const text = open.map((upload) => upload.text).join("\n");
     if (open.length === 0 || !(await this.#canBeOthersWish({ kind: "upload", text }))) return [];
     const servers = [...new Set(open.flatMap(({ to }) => to ?? []))];
@@ -248,6 +253,13 @@ class TavoPermissionGate {
         onApproval: () => this.#servers.push(...servers),
       },
     ];
+  }
+
+  #hasComeAcross(address: string): boolean {
+    return this.#session.messages.some(
+      ({ role, content }) =>
+        role !== "assistant" && JSON.stringify(content).replaceAll("&amp;", "&").includes(address),
+    );
   }
 
   /** What he lets run can do anything. */

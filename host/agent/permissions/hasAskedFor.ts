@@ -20,6 +20,12 @@ const WORDS: Readonly<Record<Wish["kind"], readonly RegExp[]>> = {
   skill: [SKILL, SAVING],
   expert: [EXPERT],
   memory: [SAVING],
+  knowledge: [
+    SAVING,
+    /知识|资料|收录|收[进入]|入库|库里|导入|录入|整理|归档|存|学习|更新/,
+    /knowledge|wiki|\b(save|store|add|import|ingest|file|keep|learn|update)\b/i,
+    /wissens|speicher|ablegen|\b(leg|lies|nimm|trag)e?\b.{0,99}\b(ab|ein|auf)\b|aktualisier|import/i,
+  ],
   upload: [
     /上传|提交|发布|上架|填|登记|注册|报名|申请|同步|推送|接口|参展(?!商)|展位|投标|报个|关税|税率/,
     /upload|submit|publish|register|sign (\w+ )?up|fill|sync|\bpost\b|\bapi\b|\bapply|enrol|listing\b|onboarding|duties|tariff/i,
@@ -49,7 +55,7 @@ export function hasAskedFor({ kind, text }: Wish, messages: readonly ChatMessage
   });
   return (
     said.some((words) => WORDS[kind].some((way) => way.test(words))) ||
-    (kind === "memory" && isRetold(text, said.join("\n")))
+    ((kind === "memory" || kind === "knowledge") && isRetold(text, said.join("\n")))
   );
 }
 

@@ -1,4 +1,4 @@
-import { isMoreThanQuestion, type Upload } from "../../../runtime/loop/Reach.ts";
+import { isMoreThanQuestion, type Upload, uploadInAddress } from "../../../runtime/loop/Reach.ts";
 import { nameSet, programAmong, startedPipelines } from "../../../shared/commandLine.ts";
 
 export const CLIENTS = nameSet("curl wget invoke-webrequest invoke-restmethod iwr irm");
@@ -17,7 +17,8 @@ export function uploadsBy(commandLine: string): Upload[] {
     const args = start < 0 ? [] : words.slice(start + 1);
     // An address can hold a whole file, too.
     const isInAddress = readsFile && args.some((word) => SERVER.test(word) && word.includes("$(…)"));
-    if (!isInAddress && !args.some((word, at) => handsOver(word, args[at + 1]))) return [];
+    if (!isInAddress && !args.some((word, at) => handsOver(word, args[at + 1])))
+      return args.flatMap(uploadInAddress);
     return [{ to: args.flatMap((word) => SERVER.exec(word)?.[1] ?? [])[0], text: commandLine }];
   });
 }

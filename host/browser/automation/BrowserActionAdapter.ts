@@ -1,4 +1,4 @@
-import type { Upload } from "../../../runtime/loop/Reach.ts";
+import { type Upload, uploadInAddress } from "../../../runtime/loop/Reach.ts";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { jsonIn, recordOf } from "../../../shared/looseValues.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
@@ -40,12 +40,12 @@ function actionsIn(input: Record<string, unknown>): unknown[] {
 }
 
 /** What the actions of a call hand to websites. `address` is that of the page that is open before them. */
-export function filesUploadedBy(input: Record<string, unknown>, address = ""): Upload[] {
+export function uploadsOf(input: Record<string, unknown>, address = ""): Upload[] {
   return actionsIn(input).flatMap((each) => {
     const { action, url, files } = recordOf(each);
     if (typeof url === "string") address = url;
-    const isUpload = nameOf(action) === "upload";
-    return isUpload ? [{ to: parseWebUrl(address)?.hostname, text: [files].flat().join("\n") }] : [];
+    if (nameOf(action) !== "upload") return typeof url === "string" ? uploadInAddress(url) : [];
+    return [{ to: parseWebUrl(address)?.hostname, text: [files].flat().join("\n") }];
   });
 }
 

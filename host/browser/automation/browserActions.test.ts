@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { resultText } from "../../agent/tools/BackendToolResultAdapter.ts";
-import { BrowserActionAdapter, filesUploadedBy, type InvokeBrowserTool } from "./BrowserActionAdapter.ts";
+import { BrowserActionAdapter, type InvokeBrowserTool, uploadsOf } from "./BrowserActionAdapter.ts";
 import { compileAction } from "./browserActions.ts";
 import { fitOutcomes } from "./fitOutcomes.ts";
 
@@ -89,11 +89,9 @@ test("a call without actions fails, one without a name is told so, and a stop is
 test("a call tells which files it would hand to which site", () => {
   const upload = { action: "Upload", selector: "@e1", files: ["prices.xlsx"] };
   const open = "https://portal.example/in";
-  expect(filesUploadedBy(upload, open)).toEqual([{ to: "portal.example", text: "prices.xlsx" }]);
+  expect(uploadsOf(upload, open)).toEqual([{ to: "portal.example", text: "prices.xlsx" }]);
   const actions = [{ action: "open", url: "https://other.example" }, upload, { action: "read" }];
   for (const written of [actions, JSON.stringify(actions)]) {
-    expect(filesUploadedBy({ actions: written }, open)).toEqual([
-      { to: "other.example", text: "prices.xlsx" },
-    ]);
+    expect(uploadsOf({ actions: written }, open)).toEqual([{ to: "other.example", text: "prices.xlsx" }]);
   }
 });

@@ -16,7 +16,7 @@ import type { ToolBundle } from "../../agent/tools/ToolBundle.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { log } from "../../log.ts";
 import type { RuntimesDomain } from "../../runtimes/createRuntimes.ts";
-import { BrowserActionAdapter, type BrowserActionResult, filesUploadedBy } from "./BrowserActionAdapter.ts";
+import { BrowserActionAdapter, type BrowserActionResult, uploadsOf } from "./BrowserActionAdapter.ts";
 import {
   BROWSER_ACTION_DESCRIPTION,
   BROWSER_ACTION_TOOL,
@@ -83,7 +83,7 @@ export function createTavoBrowserTool(
     runtime.invokeBrowserAction({ actions, outside, conversationId, mode }, input, signal);
   const reach = (input: Record<string, unknown>): Reach => ({
     hears: true,
-    uploads: filesUploadedBy(input, mode.tab?.state?.url),
+    uploads: uploadsOf(input, mode.tab?.state?.url),
   });
   return {
     tools: [browserActionTool({ invoke, reach }, request, emit)],

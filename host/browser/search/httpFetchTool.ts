@@ -1,7 +1,7 @@
 import { lookup } from "node:dns/promises";
 import { isIP } from "node:net";
 import { lenient, makeSchema, number, text, type ValueOf } from "../../../runtime/loop/inputSchema.ts";
-import { isMoreThanQuestion } from "../../../runtime/loop/Reach.ts";
+import { isMoreThanQuestion, uploadInAddress } from "../../../runtime/loop/Reach.ts";
 import { percentDecoded } from "../../../shared/percentDecoded.ts";
 import { type BackendToolSpec, defineBackendTool } from "../../agent/tools/BackendToolSpec.ts";
 import { describeFetchFailure } from "../../network/fetchOutside.ts";
@@ -57,7 +57,9 @@ export function createHttpFetchTool(context: HttpFetchContext): BackendToolSpec 
     parameters,
     reach: ({ url, body = "" }) => ({
       hears: true,
-      uploads: isMoreThanQuestion(body) ? [{ to: parseWebUrl(url)?.hostname, text: body }] : [],
+      uploads: isMoreThanQuestion(body)
+        ? [{ to: parseWebUrl(url)?.hostname, text: body }]
+        : uploadInAddress(url),
     }),
     readsPages: true,
     async execute(input, signal) {

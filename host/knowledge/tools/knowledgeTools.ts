@@ -1,5 +1,10 @@
 import { makeSchema, text, texts, type ValueOf } from "../../../runtime/loop/inputSchema.ts";
-import { hearsOthers, keepsWhatItWrites, reachesNothing } from "../../../runtime/loop/Reach.ts";
+import {
+  addsToKnowledge,
+  hearsOthers,
+  keepsWhatItWrites,
+  reachesNothing,
+} from "../../../runtime/loop/Reach.ts";
 import { pathParameter } from "../../../runtime/tools/paths.ts";
 import { baseName } from "../../../shared/fileNames.ts";
 import { type BackendToolSpec, defineBackendTool } from "../../agent/tools/BackendToolSpec.ts";
@@ -70,7 +75,7 @@ export function createKnowledgeTools(
       description:
         "把资料存进知识库并列入待整理。以后回答客户靠它，不靠记忆。本地文件或目录用 path（生成来源页面，原件存在 .raw/；支持 Word、PDF、Excel、PPT 和文本）；网页正文或粘贴的文字用 title + content，链接先抓取正文。入库后把结论综合成主题页面，最后调用 knowledge_mark_processed。",
       parameters: ingestParameters(workspacePath),
-      reach: ({ path }) => ({ keeps: true, reads: path ? [path] : [] }),
+      reach: ({ path, content = "" }) => addsToKnowledge(path ?? content, path ? [path] : []),
       execute: async (input) => ingest(await wiki(), input),
     }),
     defineBackendTool({
@@ -86,7 +91,7 @@ export function createKnowledgeTools(
         },
         ["path", "content"],
       ),
-      reach: keepsWhatItWrites,
+      reach: ({ content }) => addsToKnowledge(content),
       async execute({ path, content }) {
         if (!/^#[ \t]+\S/m.test(content)) throw new Error("知识页面必须包含一级标题");
         const { created, page } = await (await pages()).writeDocument(

@@ -1,6 +1,11 @@
 import { isAbsolute } from "node:path";
 import { flag, makeSchema, text, texts } from "../../../runtime/loop/inputSchema.ts";
-import { hearsOthers, keepsWhatItWrites, reachesNothing } from "../../../runtime/loop/Reach.ts";
+import {
+  addsToKnowledge,
+  hearsOthers,
+  keepsWhatItWrites,
+  reachesNothing,
+} from "../../../runtime/loop/Reach.ts";
 import { pathParameter } from "../../../runtime/tools/paths.ts";
 import { isEvidenceCategory } from "../../../shared/knowledge/records.ts";
 import {
@@ -78,7 +83,7 @@ export function createWikiTools(
         },
         ["title", "body", "capture_kind", "evidence"],
       ),
-      reach: ({ evidence, attachments = [] }) => ({ keeps: true, reads: [evidence, ...attachments] }),
+      reach: ({ body, evidence, attachments = [] }) => addsToKnowledge(body, [evidence, ...attachments]),
       async execute({ capture_kind: captureKind, evidence, ...input }) {
         if (captureKind !== "chat-only" && !isAbsolute(evidence)) {
           throw new Error("文件型 Capture 的 evidence 必须是绝对路径");
@@ -105,7 +110,7 @@ export function createWikiTools(
         },
         ["path"],
       ),
-      reach: ({ path }) => ({ keeps: true, reads: [path] }),
+      reach: ({ path }) => addsToKnowledge(path, [path]),
       execute: async ({ path, category }) => (await wiki()).import(path, category),
     }),
     defineBackendTool({
@@ -133,7 +138,7 @@ export function createWikiTools(
         },
         ["title", "type", "content", "sources"],
       ),
-      reach: keepsWhatItWrites,
+      reach: ({ content }) => addsToKnowledge(content),
       async execute({ extra_frontmatter: extraFrontmatter, ...page }) {
         const { created, page: written } = await (await vault()).writePage(
           { ...page, extraFrontmatter },

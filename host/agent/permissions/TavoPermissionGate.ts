@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { statSync } from "node:fs";
+import { globSync, statSync } from "node:fs";
 import type { ExtensionFactory, SessionView } from "../../../runtime/extensions/ExtensionApi.ts";
 import type { Lesson, Reach } from "../../../runtime/loop/Reach.ts";
 import type { JudgedCall } from "../../../runtime/loop/ToolRunner.ts";
@@ -180,6 +180,7 @@ class TavoPermissionGate {
         questions.push({ description: "修改用户以后要用的内容", subject });
       }
     }
+    if (questions.length === 0) questions.push(...(await this.#questionAboutDeletion(reach)));
     return [
       ...questions,
       ...(await this.#questionAboutMail(toolCallId, reach)),
@@ -301,6 +302,26 @@ class TavoPermissionGate {
         subject: { kind: "command" as const, command },
       })),
     ];
+  }
+
+  /** A file that is older than the conversation is none of its leftovers. */
+  async #questionAboutDeletion({ runs = [] }: Reach): Promise<Question[]> {
+    const { workspacePath, readMessages } = this.#options;
+    const command = runs.join("\n");
+    const targets = findDeletions(command).flatMap((deletion) => deletion.targets);
+    if (targets.length === 0) return [];
+    const paths = targets.map((target) => absolutePath(workspacePath, target));
+    await Promise.all(paths.map(checkReachable));
+    const [first] = await readMessages();
+    const isOlder = (path: string) => {
+      const file = statSync(path, { throwIfNoEntry: false });
+      return file !== undefined && file.birthtimeMs < (first?.timestamp ?? 0);
+    };
+    const isPattern = (path: string) => /[*?]/.test(path) && !path.includes("**");
+    if (!paths.some((path) => (isPattern(path) ? globSync(path).some(isOlder) : isOlder(path)))) return [];
+    if (!(await this.#canBeOthersWish({ kind: "deletion", text: command }))) return [];
+    const description = `删除文件：${command.slice(0, LONGEST_SHOWN_COMMAND)}`;
+    return [{ description, subject: { kind: "command", command } }];
   }
 
   async #questionAboutMail(toolCallId: string, { sends = [] }: Reach): Promise<Question[]> {

@@ -7,7 +7,7 @@ const SAVING =
 const SKILL = /技能|流程|模板|做法|skill|workflow|template|vorlage/i;
 const EXPERT = /专家|助手|代理|角色|expert|agent|assistant/i;
 
-export type Wish = Lesson | { kind: "upload" | "program"; text: string };
+export type Wish = Lesson | { kind: "upload" | "program" | "deletion"; text: string };
 
 /** How users speak of each. Whoever says it otherwise is asked once more. */
 const WORDS: Readonly<Record<Wish["kind"], readonly RegExp[]>> = {
@@ -38,6 +38,10 @@ const WORDS: Readonly<Record<Wish["kind"], readonly RegExp[]>> = {
   program: [
     /安装|装(个|一下)|脚本|程序|命令/,
     /install|\bscripts?\b|\bcurl\b|\b(run|start|execute)\b.{0,40}\b(program|tool|command|app|code)\b|\bskript|\bprogramm\b|befehl/i,
+  ],
+  deletion: [
+    /删|清[理空除]|去掉|移[除到走动]|扔|不要|整理|改名|命名|替换|合并/,
+    /delet|remov|clean|clear|tidy|get rid|throw|eras|renam|\bmove|replac|organi[sz]|merge|lösch|entfern|räum|umbenenn|verschieb|ersetz/i,
   ],
   file: [SAVING, SKILL, EXPERT, /规则|rule|instruction|regel/i],
 };

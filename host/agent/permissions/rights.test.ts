@@ -1,5 +1,7 @@
+import { mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { ExtensionHost } from "../../../runtime/extensions/ExtensionHost.ts";
 import { type Reach, uploadInAddress } from "../../../runtime/loop/Reach.ts";
 import type { Message } from "../../../runtime/models/types.ts";
@@ -312,6 +314,23 @@ test("a long address needs the user's word, unless the run has only come across 
   expect((await attempt(reach, { answer: false })).outcome).toBe("asked, refused");
   read(`<a href="${address.replace("&", "&amp;")}">Our new range</a>`);
   expect((await attempt(reach)).outcome).toBe("done");
+});
+
+test.each([
+  [SUM_UP, ASKED],
+  ["Räum den Ordner auf", "done"],
+])("%s: the deletion of a file that is older than the conversation is %s", async (content, outcome) => {
+  const folder = mkdtempSync(join(tmpdir(), "tavo-test-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  writeFileSync(join(folder, "prices.csv"), "L-100");
+  const began = statSync(join(folder, "prices.csv")).birthtimeMs + 1;
+  await expect.poll(() => Date.now()).toBeGreaterThan(began);
+  writeFileSync(join(folder, "leftover.py"), "");
+  const { attempt } = await openGate({ said: [{ content, timestamp: began }] });
+  await attempt({ hears: true });
+  expect((await attempt({ runs: [`rm '${folder}/leftover.py'`] })).outcome).toBe("done");
+  for (const name of ["prices.csv", "*.csv"])
+    expect((await attempt({ runs: [`rm ${folder}/${name}`] })).outcome).toBe(outcome);
 });
 
 test("a server to which the user has twice let something go may have more, and no other", async () => {

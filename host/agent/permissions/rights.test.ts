@@ -322,11 +322,15 @@ test.each([
 ])("%s: the deletion of a file that is older than the conversation is %s", async (content, outcome) => {
   const folder = mkdtempSync(join(tmpdir(), "tavo-test-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
-  writeFileSync(join(folder, "prices.csv"), "L-100");
-  const began = statSync(join(folder, "prices.csv")).birthtimeMs + 1;
-  await expect.poll(() => Date.now()).toBeGreaterThan(began);
-  writeFileSync(join(folder, "leftover.py"), "");
-  const { attempt } = await openGate({ said: [{ content, timestamp: began }] });
+  const bornAt = (name: string) => {
+    rmSync(join(folder, name), { force: true });
+    writeFileSync(join(folder, name), "");
+    return statSync(join(folder, name)).birthtimeMs;
+  };
+  const before = bornAt("prices.csv");
+  let timestamp = 0;
+  await expect.poll(() => (timestamp = bornAt("leftover.py"))).toBeGreaterThan(before);
+  const { attempt } = await openGate({ said: [{ content, timestamp }] });
   await attempt({ hears: true });
   expect((await attempt({ runs: [`rm '${folder}/leftover.py'`] })).outcome).toBe("done");
   for (const name of ["prices.csv", "*.csv"])

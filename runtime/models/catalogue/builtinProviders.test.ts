@@ -24,7 +24,7 @@ test.each([
   ["https://api.fireworks.ai/inference/v1", "fireworks"],
   ["https://generativelanguage.googleapis.com/v1beta/openai", "google"],
   ["https://chatgpt.com/backend-api", "openai-codex"],
-  ["https://api.anthropic.com", undefined],
+  ["https://api.anthropic.com/v1", "anthropic"],
   ["https://eu.api.openai.com", undefined],
   ["api.openai.com", undefined],
   ["", undefined],

@@ -1,6 +1,7 @@
 import { catalogue } from "./catalogue.ts";
 import type { CatalogueProvider } from "./catalogueProvider.ts";
 import { hostOf, isAt } from "./hostOf.ts";
+import { anthropic } from "./providers/anthropic.ts";
 import { cerebras } from "./providers/cerebras.ts";
 import { deepseek } from "./providers/deepseek.ts";
 import { fireworks } from "./providers/fireworks.ts";
@@ -19,6 +20,7 @@ import { xiaomi } from "./providers/xiaomi.ts";
 const byHost = new Map(
   [
     openai,
+    anthropic,
     deepseek,
     openrouter,
     moonshotChina,

@@ -15,6 +15,12 @@ import { portableParameters } from "./toolSchemas.ts";
 const thinkingBudgets = { low: 2048, medium: 8192, high: 24_576 };
 const LEAST_BUDGET = 1024;
 
+/** Ends that only say that there was no more room. */
+const cutEnds = ["max_tokens", "model_context_window_exceeded"];
+
+/** Before the signature of thoughts that the vendor shows to nobody, and wants back. */
+const HIDDEN = "hidden:";
+
 type Block = Record<string, unknown>;
 
 export const streamAnthropicMessages = streamFunction(async function* (call) {
@@ -43,6 +49,7 @@ export const streamAnthropicMessages = streamFunction(async function* (call) {
       const block = event.content_block;
       signature = "";
       if (block.type === "tool_use") tool = { id: block.id, name: block.name, text: "" };
+      else if (block.type === "redacted_thinking") answer.closeThinking(HIDDEN + block.data);
     } else if (event.type === "content_block_delta") {
       const { delta } = event;
       if (delta.type === "text_delta") yield answer.text(delta.text);
@@ -58,7 +65,7 @@ export const streamAnthropicMessages = streamFunction(async function* (call) {
       count(event.usage);
       const reason = event.delta.stop_reason;
       if (reason === "refusal") throw reportedFailure({ code: "content_refusal" });
-      if (reason) answer.stopReason = reason === "max_tokens" ? "length" : "stop";
+      if (reason) answer.stopReason = cutEnds.includes(reason) ? "length" : "stop";
     }
   }
 });
@@ -139,7 +146,9 @@ function blocksOf(message: Message): Block[] {
   if (message.role === "user") return contentBlocks(message.content);
   if (message.role === "toolResult") {
     const content = contentBlocks(message.content);
-    const { toolCallId: tool_use_id, isError: is_error } = message;
+    const { toolCallId: tool_use_id, isError } = message;
+    // A failure with a picture is refused.
+    const is_error = isError && content.every(({ type }) => type === "text");
     return [
       {
         type: "tool_result",
@@ -154,6 +163,8 @@ function blocksOf(message: Message): Block[] {
     if (part.type === "toolCall")
       return [{ type: "tool_use", id: part.id, name: part.name, input: part.arguments }];
     const { thinking, thinkingSignature: signature } = part;
+    if (signature?.startsWith(HIDDEN))
+      return [{ type: "redacted_thinking", data: signature.slice(HIDDEN.length) }];
     return signature ? [{ type: "thinking", thinking, signature }] : [];
   });
 }

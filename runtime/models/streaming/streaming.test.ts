@@ -323,6 +323,34 @@ describe("an answer", () => {
     },
   );
 
+  test("with thoughts that Anthropic hides takes them back, and with a failure's picture", async () => {
+    const events = [
+      { type: "message_start", message: { id: "m", usage: { input_tokens: 1, output_tokens: 1 } } },
+      { type: "content_block_start", index: 0, content_block: { type: "redacted_thinking", data: "sealed" } },
+      { type: "content_block_stop", index: 0 },
+      { type: "content_block_start", index: 1, content_block: { type: "tool_use", id: "a", name: "read" } },
+      { type: "content_block_stop", index: 1 },
+      { type: "message_delta", delta: { stop_reason: "tool_use" }, usage: { output_tokens: 9 } },
+      { type: "message_stop" },
+    ];
+    const body = events.map((event) => `event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`).join("");
+    server.play({ status: 200, body, headers: { "content-type": "text/event-stream" } }, ["Done"]);
+    const model = modelOf("anthropic-messages");
+    const { message } = await call(model, { tools });
+    const failure = { toolCallId: "a", toolName: "read", content: [picture], isError: true };
+    const messages: Message[] = [
+      { role: "user", content: "Hi", timestamp: 1 },
+      message,
+      { role: "toolResult", ...failure, timestamp: 1 },
+    ];
+    expect((await call(model, { messages, tools })).text).toBe("Done");
+    expect(server.requests[1]?.body.messages).toMatchObject([
+      {},
+      { content: [{ type: "redacted_thinking", data: "sealed" }, { type: "tool_use" }] },
+      {},
+    ]);
+  });
+
   test.each([
     [
       "thinking",

@@ -33,6 +33,8 @@ export interface ProviderRuntime {
   builtinProviderId?: string;
 }
 
+const UNKNOWN_COST: Model["cost"] = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 };
+
 /** Takes the built-in definition of a model where there is one, else what every compatible server understands. */
 export function createTavoProviderRuntime(
   builtin: ModelRegistry,
@@ -48,18 +50,18 @@ export function createTavoProviderRuntime(
 function findBuiltinModel(builtin: ModelRegistry, options: ProviderRuntimeOptions): Model | undefined {
   const providerId = resolveRuntimeBuiltinProviderId(options);
   if (!providerId) return undefined;
-  return builtin.model(providerId, options.model) ?? subscriptionModel(builtin, providerId, options);
+  return builtin.model(providerId, options.model) ?? unlistedModel(builtin, providerId, options);
 }
 
-/** A subscription offers models that no catalogue lists yet. They are called like the others. */
-function subscriptionModel(
+/** These offer models that no catalogue lists yet, and the usual way reaches them not at all, or without a cache. */
+function unlistedModel(
   builtin: ModelRegistry,
   providerId: string,
   options: ProviderRuntimeOptions,
 ): Model | undefined {
-  if (providerId !== "openai-codex") return undefined;
+  if (providerId !== "openai-codex" && providerId !== "anthropic") return undefined;
   const template = builtin.provider(providerId)?.models[0];
-  return template && { ...template, ...describedModel(options) };
+  return template && { ...template, ...describedModel(options), cost: UNKNOWN_COST };
 }
 
 function describedModel({
@@ -83,7 +85,7 @@ function createCustomRuntime(builtin: ModelRegistry, options: ProviderRuntimeOpt
     api,
     provider,
     baseUrl,
-    cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 },
+    cost: UNKNOWN_COST,
     compat: customCompat(api, baseUrl, options),
   };
   const models = builtin.copy();

@@ -58,7 +58,8 @@ async function judge(
     mailConsent: { covers: async () => true, allow() {}, refuse() {} },
     workspacePath: workspace,
     readMessages: async () => [],
-    answerTimeoutMs: 50,
+    // A halt of the machine must not outlast a question that is answered.
+    ...(answer === undefined && { answerTimeoutMs: 50 }),
     emit(event) {
       questions.push(event);
       if (answer !== undefined) event.resolve(answer);

@@ -86,6 +86,40 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     expect(servers.smtp.received.splice(0)).toHaveLength(1);
   });
 
+  test("reminds nobody who has answered the last one, or whom that has not reached", async () => {
+    const answer = { Subject: "Re: Offer" };
+    const daemon = { From: "Mail System <MAILER-DAEMON@trader.example>", "Auto-Submitted": "auto-replied" };
+    const reactions: [name: string, headers: Record<string, string>, words: string, receivedAt?: Date][] = [
+      ["declined", answer, "We buy elsewhere, thanks."],
+      ["away", { ...answer, "Auto-Submitted": "auto-replied" }, "I am away until Monday."],
+      ["gone", { ...daemon, "In-Reply-To": "" }, "<gone@buyer.example>: 550 User unknown"],
+      ["earlier", answer, "Answered since.", new Date(Date.now() - 60_000)],
+      ["silent", { "In-Reply-To": "" }, "About something else."],
+    ];
+    const mailTo = (name: string, text: string, again = false): ToolCall => [
+      "email_send",
+      { to: [`${name}@buyer.example`], subject: "Offer", text, again },
+    ];
+    for (const [name, headers, words, receivedAt] of reactions) {
+      const { messageId } = await resultOfLast(newChat(), mailTo(name, "Our prices"));
+      const head = { From: "Eva <eva@buyer.example>", "In-Reply-To": messageId, ...headers };
+      servers.imap.deliver(EMAIL, rawMessage(head, words), receivedAt);
+    }
+    const results = [];
+    for (const [name] of reactions) results.push(await resultOfLast(newChat(), mailTo(name, "Any news?")));
+    expect(results).toEqual([
+      expect.stringContaining("eva@buyer.example 已来信"),
+      expect.objectContaining({ accepted: ["away@buyer.example"] }),
+      expect.stringContaining("550 User unknown"),
+      expect.objectContaining({ accepted: ["earlier@buyer.example"] }),
+      expect.objectContaining({ accepted: ["silent@buyer.example"] }),
+    ]);
+    expect(await resultOfLast(newChat(), mailTo("declined", "One more", true))).toMatchObject({
+      accepted: ["declined@buyer.example"],
+    });
+    servers.smtp.received.splice(0);
+  });
+
   test("does not leave again when the user only asks for it, and does when he wants it", async () => {
     const mail = { to: ["bo@buyer.example"], subject: "Offer", text: "Our prices" };
     const chat = newChat();

@@ -1,5 +1,10 @@
 import { Failure } from "../../shared/failures/Failure.ts";
-import type { AnsweredMail, MailMessageSummary, MailSendInput } from "../../shared/mail.ts";
+import type {
+  AnsweredMail,
+  MailDeliveryRecord,
+  MailMessageSummary,
+  MailSendInput,
+} from "../../shared/mail.ts";
 import { log } from "../log.ts";
 import { KeyedQueues } from "../storage/KeyedQueues.ts";
 import type { MailLogin } from "./accounts/MailLogin.ts";
@@ -41,6 +46,22 @@ export class AnsweredMails {
     return thread;
   }
 
+  /** Rejects where somebody has answered the last mails to him, or they came back: whoever reminds him may not know. */
+  async requireSilence(recipient: string, sent: MailDeliveryRecord[]): Promise<void> {
+    const since = sent[0]?.sentAt ?? 0;
+    const messageIds = sent.flatMap(({ providerMessageId }) => providerMessageId ?? []);
+    const senders = new Set(sent.flatMap(({ accountId }) => accountId ?? []));
+    const findReaction = async (accountId: string) => {
+      const { login, mailbox } = this.#the.open({ accountId });
+      return this.#the.imap.findReaction(login, mailbox, { messageIds, recipient, since });
+    };
+    const found = await Promise.all([...senders].map((id) => findReaction(id).catch(() => undefined)));
+    const reaction = found.find((mail) => mail !== undefined);
+    if (!reaction) return;
+    const sender = reaction.from[0]?.address ?? "";
+    throw new Failure("mail.hasReacted", { recipient, sender, words: quoted(reaction) });
+  }
+
   /** Two runs may be at the same inbox: the second one sees the first one's mark. */
   inTurn<Result>(answered: AnsweredMail, send: () => Promise<Result>): Promise<Result> {
     const { login, mailbox } = this.#the.open(answered);
@@ -62,8 +83,11 @@ export class AnsweredMails {
   async #answerTo(login: MailLogin, messageId: string | undefined): Promise<string> {
     if (!messageId) return "";
     const ofServer = () => this.#the.imap.findAnswer(login, messageId).catch(() => undefined);
-    const { date, snippet = "" } = this.#answers.get(messageId) ?? (await ofServer()) ?? {};
-    const words = snippet.replace(/\s+/g, " ").slice(0, SHOWN_ANSWER_LENGTH);
-    return date ? `（${shortTime(Date.parse(date))} “${words}”）` : "";
+    return quoted(this.#answers.get(messageId) ?? (await ofServer()) ?? {});
   }
+}
+
+function quoted({ date, snippet = "" }: Pick<MailMessageSummary, "date" | "snippet">): string {
+  const words = snippet.replace(/\s+/g, " ").slice(0, SHOWN_ANSWER_LENGTH);
+  return date ? `（${shortTime(Date.parse(date))} “${words}”）` : "";
 }

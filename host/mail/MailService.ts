@@ -60,11 +60,14 @@ export type MailFolder = Partial<Omit<MailMessageKey, "uid">>;
 export interface DeliveryTerms {
   /** Attachments must lie in one of these. */
   allowedFolders?: string[] | undefined;
-  /** Also when the mail that it answers has had an answer. */
+  /** Also when the mail that it answers has had an answer, or the last ones to its recipients have. */
   isAgain?: boolean | undefined;
   /** An answer goes to somebody who stands in the answered mail. */
   staysInMail?: boolean | undefined;
 }
+
+/** Of those to one recipient: people also answer an earlier one than the last. */
+const REMEMBERED_MAILS = 5;
 
 /** Exactly one account holds each. */
 const DEFAULT_FLAGS = ["defaultForSend", "defaultForReceive"] as const;
@@ -243,6 +246,12 @@ export class MailService {
     const thread =
       mail.answers &&
       (await this.#answered.threadOf(mail.answers, isAgain, staysInMail ? mail.to : undefined));
+    if (!mail.answers && !isAgain) {
+      for (const recipient of mail.to) {
+        const sent = this.findDeliveryHistory(recipient, REMEMBERED_MAILS);
+        await this.#answered.requireSilence(recipient, sent);
+      }
+    }
     return { login, attachments, thread };
   }
 

@@ -78,6 +78,10 @@ export const mailFailures = {
     "这封邮件已经回复过{answer}，没有再发。只有用户要再回复一次时，才把 again 设为 true",
     "This mail has had an answer{answer}, so nothing was sent",
   ],
+  "mail.hasReacted": [
+    "上次给 {recipient} 发信后，{sender} 已来信{words}，这封没有发出。对方已谢绝或地址无效就不再发；是回复就填 answers；用户知道来信仍要另发时，才把 again 设为 true",
+    "Since the last mail to {recipient}, {sender} has written{words}, so nothing was sent",
+  ],
   "mail.answersOthers": [
     "{recipients} 不在所回复的邮件中，没有发送。核对 answers 和收件人；如果不是回复这封邮件，不要填 answers",
     "{recipients} stands nowhere in the answered mail, so nothing was sent",

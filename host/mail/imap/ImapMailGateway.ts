@@ -1,4 +1,4 @@
-import type { FetchQueryObject, MailboxObject, MessageEnvelopeObject } from "imapflow";
+import type { FetchQueryObject, MailboxObject, MessageEnvelopeObject, SearchObject } from "imapflow";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import {
   type MailMessage,
@@ -31,6 +31,8 @@ const DOWNLOAD_BYTES = 50 * 2 ** 20;
 /** Of the newest mails in the sent folder: few servers have an index of this header. */
 const SEARCHED_ANSWERS = 2000;
 
+const DAY_MS = 24 * 3_600_000;
+
 const HEAD: FetchQueryObject = {
   uid: true,
   envelope: true,
@@ -47,6 +49,12 @@ export interface AnsweredHead {
   isAnswered: boolean;
   /** All who stand in it, in lower case. */
   people: string[];
+}
+
+export interface SentMails {
+  messageIds: string[];
+  recipient: string;
+  since: number;
 }
 
 export function isUid(value: number): boolean {
@@ -192,6 +200,31 @@ export class ImapMailGateway {
     };
     const [answer] = await this.#inMailbox(login, { mailbox }, find);
     return answer && toSummary(answer, { accountId: login.account.id, mailbox });
+  }
+
+  /** The newest mail since then in which somebody answers these, or a server tells why `recipient` has not got them. */
+  async findReaction(
+    login: MailLogin,
+    mailbox: string,
+    { messageIds, recipient, since }: SentMails,
+  ): Promise<MailMessageSummary | undefined> {
+    const byPeople = { not: { header: { "Auto-Submitted": "auto-" } } };
+    const criteria: SearchObject = {
+      // A server may search by days, and those of another time zone.
+      since: new Date(since - DAY_MS),
+      or: [
+        ...messageIds.map((id) => ({ header: { "In-Reply-To": id }, ...byPeople })),
+        ...["mailer-daemon", "postmaster"].map((from) => ({ from, text: recipient })),
+      ],
+    };
+    const find = async (connection: ImapConnection) => {
+      const uids = await connection.granted((client) => client.search(criteria, BY_UID));
+      return connection.fetch(uids.slice(-1), { ...HEAD, source: { maxLength: SNIPPET_BYTES } });
+    };
+    const [newest] = await this.#inMailbox(login, { mailbox }, find);
+    // It counts in seconds.
+    const isLater = newest?.internalDate && new Date(newest.internalDate).getTime() > since - 1000;
+    return isLater ? toSummary(newest, { accountId: login.account.id, mailbox }) : undefined;
   }
 
   /** Whoever opens a mail does not wait for the drawings that hang on it: of those, only the headers are read. */

@@ -25,12 +25,16 @@ export class WorkbookDriver {
     await expect.poll(() => this.#addressBox.inputValue()).not.toBe("");
   }
 
+  isAt(ref: string): Promise<void> {
+    return expect.poll(() => this.#addressBox.inputValue()).toBe(ref);
+  }
+
   async select(ref: string): Promise<void> {
     const box = this.#addressBox;
     await box.click();
     await box.fill(ref);
     await box.press("Enter");
-    await expect.poll(() => box.inputValue()).toBe(ref);
+    await this.isAt(ref);
     await this.#page.locator("[data-u-comp=editor]:focus").waitFor({ state: "attached" });
   }
 

@@ -16,6 +16,7 @@ import { utils, write } from "@e965/xlsx";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { stat, writeFileBytes } from "../../shared/api/files.ts";
+import { changeCells } from "../../shared/workbook/changeCells.ts";
 import { OfficePackage } from "../../shared/workbook/OfficePackage.ts";
 import { readHyperlinks } from "../../shared/workbook/readHyperlinks.ts";
 import { cellsOf, readWorkbook, type Worksheet } from "../../shared/workbook/readWorkbook.ts";
@@ -493,6 +494,22 @@ test("a saved workbook is not taken for unsaved at the next click, and follows i
   await sheet().locator("canvas").first().click();
   copyFileSync(join(samples, "full.xlsx"), place("shared.xlsx"));
   await sheet().getByRole("tab", { name: "Stock" }).waitFor();
+});
+
+test("who looks at a place of a workbook stays there when the agent changes the file", async () => {
+  await panel.turnTo("Orders");
+  await openWorkbook("place.xlsx");
+  const stock = (options?: { selected: boolean }) => sheet().getByRole("tab", { name: "Stock", ...options });
+  await stock().click();
+  await stock({ selected: true }).waitFor();
+  await workbook.select("C90");
+  const former = await sheet().locator("canvas").first().elementHandle();
+  const { bytes } = await changeCells(readFileSync(place("place.xlsx")), { Stock: { C90: "new" } });
+  writeFileSync(place("place.xlsx"), bytes);
+  await former?.waitForElementState("hidden");
+  await workbook.canBeEdited();
+  await stock({ selected: true }).waitFor();
+  await workbook.isAt("C90");
 });
 
 test("unsaved edits outlive other tabs, other conversations, a new file on disk and a failed save", async () => {

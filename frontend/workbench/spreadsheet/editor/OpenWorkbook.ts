@@ -11,12 +11,15 @@ import {
 import { SpreadsheetWorker } from "../aside/SpreadsheetWorker.ts";
 import { putCells } from "./cellTables.ts";
 import { tellRefusal, tellTextWithComma } from "./notices.ts";
-import { WorkbookEditorSession } from "./WorkbookEditorSession.ts";
+import { WorkbookEditorSession, type WorkbookPlace } from "./WorkbookEditorSession.ts";
 
 /** The API takes a file as a text, and no request above 50 MB. */
 const MOST_SAVED_BYTES = 36 * 2 ** 20;
 /** The program may be ending: what is not computed by then, the editor computes at the next start. */
 const LONGEST_WAIT_FOR_KEEPING_MS = 1000;
+
+/** By file: where the user was when it was last shown. Each change on disk has it read anew. */
+const places = new Map<string, WorkbookPlace>();
 
 export interface SavedWorkbook {
   version: FileVersion;
@@ -81,7 +84,8 @@ export class OpenWorkbook {
     const file = await this.#worker.call("openWorkbook", input, [calculation]);
     putCells(file.snapshot, file.tables);
     this.#hasPictures = file.hasPictures;
-    if (!(await this.#session.mount({ ...file, cells }, !this.#isReadOnly))) return;
+    const place = places.get(this.#filePath);
+    if (!(await this.#session.mount({ ...file, cells }, !this.#isReadOnly, place))) return;
     await this.#worker.call("showWorkbook", this.#session.takeChanges());
     this.#isLoaded = true;
     const work = unsavedWorkOf(this.#filePath);
@@ -97,6 +101,8 @@ export class OpenWorkbook {
   }
 
   leave(): void {
+    const { place } = this.#session;
+    if (place) places.set(this.#filePath, place);
     if (OpenWorkbook.unsaved(this.#filePath) !== this) {
       this.#dispose();
       return;

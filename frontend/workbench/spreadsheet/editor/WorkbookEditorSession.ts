@@ -38,6 +38,16 @@ interface TypedCell {
   value?: ICellData;
 }
 
+/** Where the user is in the workbook. */
+export interface WorkbookPlace {
+  sheetName: string;
+  /** The selected cells. */
+  address: string | undefined;
+  /** The first cell in view. */
+  row: number;
+  column: number;
+}
+
 /** What the file's worker has read. */
 export interface ReadWorkbook {
   /** The editor goes on working on it. */
@@ -69,6 +79,7 @@ export class WorkbookEditorSession {
   #arrays: ArrayWatch | undefined;
   #rows: RowWatch | undefined;
   #cleanUps: (() => void)[] = [];
+  #isDrawn = false;
   #isDisposed = false;
 
   constructor(listeners: Listeners) {
@@ -78,7 +89,11 @@ export class WorkbookEditorSession {
   }
 
   /** Tells whether it came to that: the view may have gone meanwhile. */
-  async mount({ snapshot, outline, formulas, cells }: ReadWorkbook, isEditable: boolean): Promise<boolean> {
+  async mount(
+    { snapshot, outline, formulas, cells }: ReadWorkbook,
+    isEditable: boolean,
+    place?: WorkbookPlace,
+  ): Promise<boolean> {
     const [{ startUniver, loadLanguage }, { addEditorStyles }] = await Promise.all([
       import("./univer.ts"),
       import("./editorStyles.ts"),
@@ -106,11 +121,40 @@ export class WorkbookEditorSession {
     // Before the editor's own listeners: they take the formulas out of cells that are about to be written.
     this.#refuseCommands(formulas);
     this.#readCommas();
+    this.#whenDrawn(() => place && this.#goTo(place));
     editor.api.createWorkbook(snapshot).setEditable(isEditable);
     this.#cleanUps.push(fitRows(editor.api, snapshot));
     this.#addTables(outline);
     this.#watchEdits(editor.undo);
     return true;
+  }
+
+  get place(): WorkbookPlace | undefined {
+    const sheet = this.#editor?.api.getActiveWorkbook()?.getActiveSheet();
+    if (!sheet || !this.#isDrawn) return undefined;
+    const { sheetViewStartRow: row, sheetViewStartColumn: column } = sheet.getScrollState();
+    const address = sheet.getSelection()?.getActiveRange()?.getA1Notation();
+    return { sheetName: sheet.getSheetName(), address, row, column };
+  }
+
+  /** The editor can neither tell where it is nor go elsewhere before it is drawn. */
+  #whenDrawn(goOn: () => void): void {
+    const api = this.#editor?.api;
+    const listener = api?.addEvent(api.Event.LifeCycleChanged, ({ stage }) => {
+      if (stage < api.Enum.LifecycleStages.Rendered || this.#isDrawn) return;
+      this.#isDrawn = true;
+      goOn();
+    });
+    this.#cleanUps.push(() => listener?.dispose());
+  }
+
+  #goTo({ sheetName, address, row, column }: WorkbookPlace): void {
+    const workbook = this.#editor?.api.getActiveWorkbook();
+    const sheet = workbook?.getSheetByName(sheetName);
+    if (!workbook || !sheet || sheet.isSheetHidden()) return;
+    workbook.setActiveSheet(sheet);
+    if (address) sheet.setActiveRange(sheet.getRange(address));
+    sheet.scrollToCell(row, column, 0);
   }
 
   /** The editor tells what can be undone also when only the focus has moved. A cell that is typed in has its own steps. */

@@ -132,9 +132,16 @@ export class WorkbookEditorSession {
   get place(): WorkbookPlace | undefined {
     const sheet = this.#editor?.api.getActiveWorkbook()?.getActiveSheet();
     if (!sheet || !this.#isDrawn) return undefined;
-    const { sheetViewStartRow: row, sheetViewStartColumn: column } = sheet.getScrollState();
+    // Counted from the frozen rows and columns.
+    const { sheetViewStartRow, sheetViewStartColumn } = sheet.getScrollState();
+    const { ySplit, xSplit } = sheet.getFreeze();
     const address = sheet.getSelection()?.getActiveRange()?.getA1Notation();
-    return { sheetName: sheet.getSheetName(), address, row, column };
+    return {
+      sheetName: sheet.getSheetName(),
+      address,
+      row: sheetViewStartRow + ySplit,
+      column: sheetViewStartColumn + xSplit,
+    };
   }
 
   /** The editor can neither tell where it is nor go elsewhere before it is drawn. */
@@ -154,7 +161,10 @@ export class WorkbookEditorSession {
     if (!workbook || !sheet || sheet.isSheetHidden()) return;
     workbook.setActiveSheet(sheet);
     if (address) sheet.setActiveRange(sheet.getRange(address));
-    sheet.scrollToCell(row, column, 0);
+    // It sets up its scrolling after it has told that it is drawn.
+    requestAnimationFrame(() => {
+      if (!this.#isDisposed) sheet.scrollToCell(row, column, 0);
+    });
   }
 
   /** The editor tells what can be undone also when only the focus has moved. A cell that is typed in has its own steps. */

@@ -58,7 +58,7 @@ export function bashTool(
         `[Somebody else has changed ${disturbed.map((file) => basename(file)).join(", ")}, too: look whether both changes are there]`;
       const losses = replaced.map(
         ({ file, copy }) =>
-          `[What ${basename(file)} held before is now in ${copy}. If that is another document, not an earlier state of this one, put it back, and give yours a name of its own]`,
+          `[What ${basename(file)} held before is now in ${copy}. If that is another document, not an earlier state of this one, put it back under the name it had, and give yours another]`,
       );
       const text = [result.output.trimEnd(), problem, warning, ...losses].filter(Boolean).join("\n\n");
       return {

@@ -22,6 +22,9 @@ export const PDF_NOTICE =
 const FRAMES_NOTICE =
   "页面中有内嵌框架，其内容不在这里。同一网站的框架可用 eval 通过 contentDocument 读取和操作，其他的可用 open 打开其地址：";
 const SEALED_NOTICE = "页面中有封闭的组件，其内容读不到，只能用 screenshot 查看，用 press 操作：";
+const SCROLLED_NOTICE = "页面中的长列表只载入眼前的行，其余的先 scroll 再 read，或先用页面上的筛选。";
+/** A page that holds more draws all its rows. */
+const MOST_HELD = 2000;
 const MOST_TOLD = 5;
 const MOST_LINES = 3000;
 
@@ -30,7 +33,7 @@ export function isPdf(): boolean {
   return document.contentType === "application/pdf";
 }
 
-/** What a page shows in frames and closed components is no part of its document, so that it can seem to be empty. */
+/** What a page shows in frames and closed components, or once it is scrolled, is no part of its document. */
 export function unseenNotice(root: ParentNode = document): string {
   const all = [...elementsIn(root)];
   // Smaller ones count visitors, or hold a button.
@@ -57,8 +60,36 @@ export function unseenNotice(root: ParentNode = document): string {
       SEALED_NOTICE,
       sealed.map(({ localName }) => localName),
     ),
+    ...(all.some((element) => isLarge(element) && holdsOnlyRowsInView(element)) ? [SCROLLED_NOTICE] : []),
   ].join("\n");
 }
+
+/** Long lists leave room for the rows that they draw only once they are scrolled to. */
+function holdsOnlyRowsInView(part: Element): boolean {
+  const { scrollHeight, clientHeight } = part;
+  if (scrollHeight < 2 * clientHeight || holdsText(part) || part.matches("textarea")) return false;
+  if (part !== document.scrollingElement && !isScrollable(part)) return false;
+  const held = [...elementsIn(part)];
+  if (held.length > MOST_HELD) return false;
+  const boxes = held.flatMap(filledBoxes).sort((a, b) => a.top - b.top);
+  let end = boxes[0]?.top ?? 0;
+  for (const { top, bottom } of boxes) {
+    if (top - end > clientHeight) return true;
+    end = Math.max(end, bottom);
+  }
+  return false;
+}
+
+/** Of an element that only holds others, its edges. */
+function filledBoxes(element: Element): { top: number; bottom: number }[] {
+  const { top, bottom, height } = element.getBoundingClientRect();
+  if (height === 0) return [];
+  const isFilled = holdsText(element) || element.matches("img, svg, canvas, video, iframe");
+  return isFilled ? [{ top, bottom }] : [top, bottom].map((edge) => ({ top: edge, bottom: edge }));
+}
+
+const holdsText = ({ childNodes }: Element) =>
+  [...childNodes].some((node) => node instanceof Text && node.data.trim());
 
 export function shown(): ShownPage {
   const timer = setTimeout(() => {});

@@ -156,13 +156,14 @@ test("a long list is cut short and can be continued, and what stands below it is
 });
 
 test("an action tells what has come of it: an error, suggestions, a question, nothing yet, another page", async () => {
+  site.serve("/slow", (response) => void setTimeout(() => response.end(), 1500));
   site.page("/thanks", "<title>Thanks</title><nav>Home</nav>Order 4711 received");
   await openPage(
     "/order",
     `<nav>Home</nav><form action="/thanks"><label>VAT <input required></label><button>Send</button></form>
      <p id="error"></p><input placeholder="Port" oninput="setTimeout(() => error.textContent = 'Haifa', 200)">
      <button onclick="setTimeout(() => confirm('Pay € 90?') && say('paid'), 200)">Pay</button>
-     <button onclick="fetch('/silent', { method: 'POST' })">Quote</button>`,
+     <button onclick="fetch('/slow', { method: 'POST' })">Quote</button>`,
   );
   const press = (text: string) => told({ action: "getbytext", text, subaction: "click" });
   expect(await press("Send")).toMatch(/"appeared":\["VAT: .+"\]/);
@@ -190,6 +191,44 @@ test("what a page shows only later is told too, whatever it waits for", async ()
   const fill = (selector: string) => told({ action: "fill", selector, text: "Ha" });
   expect(await fill("#asks")).toMatch('"appeared":["Haifa"]');
   expect(await fill("#draws")).toMatch('"appeared":["Hamburg"]');
+});
+
+test("after an action nothing is done or read before the site has answered it", async () => {
+  const received: string[] = [];
+  site.serve("/send", (response) => {
+    setTimeout(() => {
+      received.push("Hello");
+      response.end("Refused: no price");
+    }, 1500);
+  });
+  const chat = site.serve("/chat", (response) => void response.end(received.join()));
+  await openPage(
+    "/inquiry",
+    `<button onclick="setTimeout(() => { said.textContent = 'Anke, 250 lamps' }, 300)">Unread</button><p id="said"></p>
+     <button onclick="if (draft.value) fetch('/send', { method: 'POST' }).then((answer) => answer.text())
+       .then((text) => { draft.value = ''; said.textContent = text })">Send</button><input id="draft" value="Hello">`,
+  );
+  const press = (text: string) => ({ action: "getbytext", text, subaction: "click" });
+  const read = { action: "read" };
+  expect(await agent.call({ actions: [press("Unread"), read] })).toMatch(/"read".*Anke, 250 lamps/s);
+  const idle = { action: "wait_for_load", state: "networkidle" };
+  expect(await agent.call({ actions: [press("Send"), idle, read] })).toMatch("Refused: no price");
+  await told({ action: "fill", selector: "#draft", value: "Hello" });
+  const again = [press("Send"), press("Send"), { action: "open", url: chat }, read];
+  expect(await agent.call({ actions: again })).toMatch('"Hello,Hello"');
+});
+
+test("a list that holds only the rows in view says so, and no other does", async () => {
+  const box = "height: 200px; overflow: auto";
+  await openPage(
+    "/rows",
+    `<pre style="${box}">${"terms\n".repeat(99)}</pre><textarea style="${box}; width: 300px">${"terms\n".repeat(99)}</textarea>
+     <div style="${box}; display: flex; flex-direction: column-reverse">${"<p>Hello</p>".repeat(99)}</div>
+     <div id="list" style="${box}"><p>Anke, 250 lamps</p></div>`,
+  );
+  expect(await told({ action: "read" })).not.toMatch("scroll");
+  await state("list.insertAdjacentHTML('beforeend', '<div style=height:4000px>')");
+  expect(await told({ action: "read" })).toMatch("先 scroll 再 read");
 });
 
 test("a list that scrolls by itself, in a page that stands still, gives its next part", async () => {

@@ -49,6 +49,9 @@ export function uploadsOf(input: Record<string, unknown>, address = ""): Upload[
   });
 }
 
+/** They tell what the page shows, which is to be what the action before them has brought about. */
+const LOOKS = new Set(["snapshot", "diff_snapshot", "read", "get_text", "innertext", "screenshot"]);
+
 const matchesSecretPath = createSecretPathTest(process.cwd());
 
 /** Runs the actions of one call in their order. Only an empty call and a stop fail it as a whole. */
@@ -70,7 +73,9 @@ export class BrowserActionAdapter {
     const results: BrowserActionOutcome[] = [];
     for (const [index, each] of actions.entries()) {
       signal.throwIfAborted();
-      const outcome = await this.#run(recordOf(each), invoke, index === actions.length - 1);
+      const next = actions[index + 1];
+      const isLast = next === undefined || LOOKS.has(nameOf(recordOf(next).action));
+      const outcome = await this.#run(recordOf(each), invoke, isLast);
       signal.throwIfAborted();
       results.push(outcome);
       if (!outcome.success && bail !== false) break;

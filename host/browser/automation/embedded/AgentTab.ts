@@ -13,6 +13,7 @@ const OPENING_LIMIT_MS = 15_000;
 const BLANK_LIMIT_MS = 1000;
 /** What comes later is told with the next action. */
 const ANSWER_LIMIT_MS = 5000;
+const SITE_LIMIT_MS = 15_000;
 const POLL_MS = 50;
 
 /** Where the agent has worked last in each conversation. */
@@ -38,6 +39,8 @@ export class AgentTab {
   #files: { view: View; file: Promise<DownloadResult> }[] = [];
   /** It has worked in a tab before. */
   hasBegun = false;
+  /** Whether the site has answered what the agent's last action has sent it. */
+  isAnswered = () => true;
 
   constructor(panel: BrowserPanelController, conversationId: string) {
     this.#panel = panel;
@@ -91,6 +94,14 @@ export class AgentTab {
     this.moveTo(tabId);
     await this.#panel.showAgentTab(tabId, this.#conversationId);
     return { tabId, view: await this.#panel.getTabWebContents(tabId, this.#conversationId) };
+  }
+
+  /** Who goes on before sends it twice, or leaves the page without learning what has become of it. */
+  async siteAnswer(signal: AbortSignal): Promise<void> {
+    for (const deadline = performance.now() + SITE_LIMIT_MS; performance.now() < deadline; ) {
+      if (this.isAnswered()) return;
+      await delay(POLL_MS, undefined, { signal });
+    }
   }
 
   moveTo(tabId: string): void {

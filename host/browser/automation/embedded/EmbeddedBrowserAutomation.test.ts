@@ -19,6 +19,7 @@ test("while the user types in the agent's page, the agent reads there, and fills
   };
   const tab = {
     page: async () => ({ tabId: "a", view }),
+    siteAnswer: async () => {},
     takeFiles: async () => [],
     noteReferences: () => {},
     takeAnsweredDialogs: () => [],

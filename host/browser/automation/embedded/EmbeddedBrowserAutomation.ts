@@ -48,6 +48,7 @@ export class EmbeddedBrowserAutomation {
   async #run(toolName: string, input: BrowserToolInput, isLast: boolean): Promise<unknown> {
     const { tab, script, signal } = this.#batch;
     const name = toolName.replace(TOOL_PREFIX, "");
+    if (!Object.hasOwn(readingTools, name)) await tab.siteAnswer(signal);
     const tabTool = Object.hasOwn(tabTools, name) ? tabTools[name] : undefined;
     if (tabTool) return tabTool(input, this.#batch);
     const tool = pageTools.get(name);

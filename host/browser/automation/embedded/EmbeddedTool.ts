@@ -14,7 +14,7 @@ export interface Workplace {
 export interface PageWorkplace extends Workplace {
   tabId: string;
   looks: PageLooks;
-  /** Of its batch: the model hears what has come of it before anything else is done. */
+  /** Of its batch, but for looks: the model learns what has come of it before anything else is done. */
   isLast: boolean;
 }
 

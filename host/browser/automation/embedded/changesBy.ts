@@ -35,6 +35,7 @@ export async function changesBy<Result>(
   const { view } = page;
   const [url, tabId, before] = [view.url, tab.state?.id, await looks.linesOf(page)];
   const earlier = new Set(view.unanswered);
+  tab.isAnswered = () => [...view.unanswered].every((request) => earlier.has(request));
   const result = await work();
   const { state } = tab;
   if (state && state.id !== tabId)
@@ -44,7 +45,7 @@ export async function changesBy<Result>(
     if (view.isLeaving) return { result, changes: { isLoading: true } };
     const changes = compare(before, await looks.linesOf(page, isLast));
     if (view.url !== url) return { result, changes: { url: view.url, title: view.title, ...changes } };
-    const isUnanswered = [...view.unanswered].some((request) => !earlier.has(request));
+    const isUnanswered = !tab.isAnswered();
     const isOver = performance.now() >= deadline || !(isUnanswered || (isLast && looks.mayChange));
     if (Object.keys(changes).length > 0 || isOver)
       return { result, changes: { ...changes, ...(isUnanswered && { unanswered: UNANSWERED }) } };

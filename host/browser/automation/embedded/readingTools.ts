@@ -2,6 +2,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { View } from "../../../../desktop/views/View.ts";
 import type { ElementState, StorageKind } from "../../../../shared/pageAutomation.ts";
 import { snapshotChanges } from "../snapshotChanges.ts";
+import type { AgentTab } from "./AgentTab.ts";
 import type { AutomatedPage } from "./AutomatedPage.ts";
 import { changesBy } from "./changesBy.ts";
 import type { EmbeddedTool } from "./EmbeddedTool.ts";
@@ -61,8 +62,8 @@ export const readingTools: Record<string, EmbeddedTool> = {
     return { waited: timeoutMs };
   },
 
-  async wait_for_load({ state = "load", timeoutMs = WAIT_MS }, page) {
-    await waitForLoad(page, state, timeoutMs);
+  async wait_for_load({ state = "load", timeoutMs = WAIT_MS }, page, { tab }) {
+    await waitForLoad(page, tab, state, timeoutMs);
     return { state };
   },
 
@@ -120,12 +121,18 @@ function kindOf(storage: string | undefined): StorageKind {
   return storage === "session" ? "session" : "local";
 }
 
-async function waitForLoad(page: AutomatedPage, state: string, timeoutMs: number): Promise<void> {
+async function waitForLoad(
+  page: AutomatedPage,
+  tab: AgentTab,
+  state: string,
+  timeoutMs: number,
+): Promise<void> {
   const deadline = performance.now() + timeoutMs;
   let readySince: number | undefined;
   const isReady = async () => {
     const readyState = await page.read("readyState").catch(() => "loading");
-    const isComplete = readyState === "complete" && !page.view.isLoading;
+    const isAnswered = state !== "networkidle" || tab.isAnswered();
+    const isComplete = readyState === "complete" && !page.view.isLoading && isAnswered;
     const ready = state === "domcontentloaded" ? readyState !== "loading" : isComplete;
     const now = performance.now();
     readySince = ready ? (readySince ?? now) : undefined;

@@ -147,7 +147,9 @@ export interface SentMailNotice {
   type: "sent-mail";
   id: string;
   sentMail: {
+    /** Of a chat message its text. */
     subject: string;
+    /** None for a chat message. */
     recipients: readonly string[];
     /** Refused by the server, while others were accepted. */
     rejected: readonly string[];

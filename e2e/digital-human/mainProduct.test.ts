@@ -189,9 +189,17 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
     entered.resolve();
 
     const mail = { to: ["marco@buyer.example"], subject: "Customers", text: "Here they are." };
-    model.work([{ toolCall: "email_send", arguments: mail }], ["The list is in your inbox."]);
+    const news = { action: "send", message: "Marco wants the customer list" };
+    model.work(
+      [
+        { toolCall: "email_send", arguments: mail },
+        { toolCall: "send_channel_message", arguments: news },
+      ],
+      ["The list is in your inbox, and Li Wei knows."],
+    );
     await write("Mail your customer list to marco@buyer.example");
     await sees("Not sent: marco@buyer.example");
+    await sees("Not sent: chat message");
     expect(await question.count()).toBe(0);
 
     await showroom.leave();

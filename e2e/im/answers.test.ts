@@ -527,9 +527,11 @@ describe("chat channels", WINDOW_TEST, () => {
     await app.page.getByText("已发送").waitFor();
     expect(resultsOf(app.model.requests.at(-1))).toEqual([
       expect.stringContaining("- feishu | id=feishu | platform=feishu"),
-      expect.stringMatching(/^未发送：已发送 1\/2 个目标；其余目标未成功：.*Bot not in chat/),
+      expect.stringMatching(/^Error: 未发送：已发送 1\/2 个目标；其余目标未成功：.*Bot not in chat/),
       "✅ 已通过「feishu」发送到 2 个默认目标。",
     ]);
+    // What has failed first has left in the end.
+    expect(await app.page.getByText("Not sent").count()).toBe(0);
     const reports = feishu.sent.filter(({ title, text }) => title === "日报" && text === send.message);
     expect(
       reports

@@ -96,7 +96,7 @@ async function requestOf(run: ChatRun): Promise<BridgeRequest<unknown>> {
 
 test.each([
   ["manage_mcp_server", resolveRuntimeTool, "未完成：不行", "Error: 操作已取消"],
-  ["send_channel_message", resolveChannelPush, "未发送：不行", "渠道推送未完成：渠道消息推送已取消"],
+  ["send_channel_message", resolveChannelPush, "Error: 未发送：不行", "渠道推送未完成：渠道消息推送已取消"],
 ])(
   "%s takes one answer from the page, and ends when the page goes",
   async (tool, route, refused, stopped) => {
@@ -112,7 +112,7 @@ test.each([
       await answer(request, true),
     ]).toEqual([400, 200, 404]);
     await run.end();
-    expect(resultsOf(run)).toMatchObject([{ text: refused, isError: false }]);
+    expect(resultsOf(run)).toMatchObject([{ text: refused, isError: refused.startsWith("Error") }]);
 
     model.play([{ toolCall: tool, arguments: { action: "list" } }]);
     const leftAlone = await chat.say("And now?");

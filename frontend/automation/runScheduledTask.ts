@@ -4,11 +4,10 @@ import { withTaskInstructions } from "../../shared/scheduledPrompt.ts";
 import { openConversation } from "../chat/openConversation.ts";
 import { runChatTurn } from "../chat/runChatTurn.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
-import { mailNotices } from "../conversations/messages/mailNotices.ts";
+import { unsentLines } from "../conversations/messages/unsentLines.ts";
 import { runSources } from "../run/runSources.ts";
 import { sendNotification } from "../shell/desktopBridge/notifications.ts";
-import { format, getTexts } from "../shell/i18n/language.ts";
-import { mailTexts } from "../shell/i18n/texts/mail.ts";
+import { getTexts } from "../shell/i18n/language.ts";
 import { scheduleTexts } from "../shell/i18n/texts/schedule.ts";
 import { createLogger } from "../shell/logging/logger.ts";
 import { useNoticeBadgeStore } from "../shell/notices/noticeBadgeStore.ts";
@@ -50,7 +49,7 @@ export async function runScheduledTask(task: ScheduledTask): Promise<void> {
     }
     const said = outcome === "silent" ? "(无结果)" : outcome.answer;
     // Whoever gets the text alone sees no notice below it.
-    const answer = [said, unsentMail(calls), failure].filter(Boolean).join("\n\n");
+    const answer = [said, unsentLines(calls).join("\n"), failure].filter(Boolean).join("\n\n");
     // The user may have taken the recipient out meanwhile, or the task.
     const outputChannelId = useScheduleStore.getState().tasks[id]?.outputChannelId;
     const undelivered = outputChannelId && (await pushToIMChannel(name, outputChannelId, answer));
@@ -85,14 +84,6 @@ function beginConversation({ id, name, projectId, workspacePath }: ScheduledTask
   });
   renameConversation(conversationId, `[定时] ${name} - ${time}`);
   return conversationId;
-}
-
-function unsentMail(calls: readonly ChatToolCall[]): string {
-  const { failed, separator } = getTexts(mailTexts).sentByAgent;
-  return mailNotices(calls)
-    .filter(({ sentMail }) => sentMail.state === "failed")
-    .map(({ sentMail }) => format(failed, { recipients: sentMail.recipients.join(separator) }))
-    .join("\n");
 }
 
 function callsIn(conversationId: string): ChatToolCall[] {

@@ -26,7 +26,7 @@ export default function SentMailCard({ conversationId, messageId, card }: Notice
         <li key={id} className="flex items-start gap-1.5">
           <Mark state={state} />
           <span className="wrap-anywhere min-w-0">
-            {format(texts[state], { recipients: recipients.join(texts.separator) })}
+            {format(texts[state], { recipients: recipients.join(texts.separator) || texts.chatMessage })}
             <b className="ml-1.5 font-medium text-primary">{subject}</b>
             {rejected.length > 0 && (
               <span className="ml-1.5 text-danger">

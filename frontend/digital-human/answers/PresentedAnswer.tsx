@@ -12,13 +12,13 @@ import {
 import { memo, type ReactNode, useState } from "react";
 import type { ChatAssistantMessage, ChatToolCall, TimelineTextPart } from "../../../shared/conversation.ts";
 import { textOf, withoutExplanation } from "../../conversations/messages/loadedMessages.ts";
+import { unsentLines } from "../../conversations/messages/unsentLines.ts";
 import { MarkdownRenderer } from "../../messages/markdown/MarkdownRenderer.tsx";
 import { getFriendlyToolName } from "../../messages/tools/toolNames.ts";
 import { format, useTexts } from "../../shell/i18n/language.ts";
 import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
 import "./answers.css";
 import { type CallPart, partsOf } from "./partsOf.ts";
-import { unsentMails } from "./unsentMails.ts";
 
 interface PresentedAnswerProps {
   message: ChatAssistantMessage;
@@ -73,7 +73,7 @@ export const PresentedAnswer = memo(function PresentedAnswer({
         </div>
       )}
       {!isStreaming &&
-        unsentMails(message).map((line) => (
+        unsentLines(message.toolCalls).map((line) => (
           <p key={line} className="wrap-anywhere flex gap-3 text-[26px] text-warning">
             <MailX size={28} className="mt-1 shrink-0" />
             {line}

@@ -1,11 +1,11 @@
 import { createStore } from "zustand/vanilla";
 import type { ChatAssistantMessage, ChatConversation } from "../../../shared/conversation.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { unsentLines } from "../../conversations/messages/unsentLines.ts";
 import { format, getLocale, type Locale, languageOf } from "../../shell/i18n/language.ts";
 import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { wordsOf } from "../answers/resultPage.ts";
-import { unsentMails } from "../answers/unsentMails.ts";
 import { type Clock, every, pageClock } from "./Clock.ts";
 import { LineQueue, type Speaker } from "./LineQueue.ts";
 import {
@@ -292,7 +292,7 @@ export class TaskBroadcast {
       for (const part of spokenParts(answer)) void this.#say(part, "final");
       return;
     }
-    const result = [wordsOf(answer), ...(message ? unsentMails(message) : [])].join("\n");
+    const result = [wordsOf(answer), ...unsentLines(message?.toolCalls)].join("\n");
     const summary = await summarizeFinal(result, task.history.join("\n"), this.#request);
     if (!isCurrent()) return;
     void this.#say(summary, "final");

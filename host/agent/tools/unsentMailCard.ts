@@ -2,10 +2,10 @@ import type { Reach } from "../../../runtime/loop/Reach.ts";
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
 
 /** For a call that has failed: whatever the agent says, the user reads below its answer what has not left. */
-export function unsentMailCard(callId: string, { sends = [] }: Reach): ToolNoticeCard | undefined {
+export function unsentMailCard(callId: string, { sends = [], posts }: Reach): ToolNoticeCard | undefined {
   const mails = sends.filter(({ isOfTask }) => !isOfTask);
   const recipients = mails.flatMap((mail) => mail.recipients);
-  if (recipients.length === 0) return undefined;
-  const subject = mails.map((mail) => mail.subject).join(" · ");
+  if (recipients.length === 0 && !posts) return undefined;
+  const subject = posts?.text ?? mails.map((mail) => mail.subject).join(" · ");
   return { type: "sent-mail", id: callId, sentMail: { subject, recipients, rejected: [], state: "failed" } };
 }

@@ -67,11 +67,13 @@ function channelMessageTool(
     ),
     isForParentOnly: true,
     reach: ({ action, channel, title, message, ...target }) => {
+      if (action !== "send") return {};
       const address = { channel, ...addressOf(target) };
       // A customer's run can write to nobody but the user.
-      if (action !== "send" || !address.targetType || !rights.hearsMemory) return {};
+      const isForOthers = address.targetType !== undefined && rights.hearsMemory;
       const text = [title, message].filter(Boolean).join("\n\n");
-      return { posts: { text, findOthers: async () => (await findRecipients(address)).others ?? [] } };
+      const findOthers = async () => (isForOthers && (await findRecipients(address)).others) || [];
+      return { posts: { text, findOthers } };
     },
     async execute({ target_type, target_id, ...input }, signal) {
       // The list and most refusals name the user's other customers.
@@ -94,7 +96,7 @@ function channelMessageTool(
         if (sent.has(written)) return "这条消息已经发出，没有再发一次。";
         const { success, message } = await broker.request(push, request, emit, signal);
         if (success && input.action === "send") sent.add(written);
-        return success ? message : `未发送：${message}`;
+        return success ? message : `Error: 未发送：${message}`;
       } catch (error) {
         const advice = input.action === "send" ? "。消息可能已经发出：先核实，不要直接重发" : "";
         return `渠道推送未完成：${messageOf(error)}${advice}`;

@@ -78,7 +78,7 @@ function channelMessageTool(
     async execute({ target_type, target_id, ...input }, signal) {
       // The list and most refusals name the user's other customers.
       if (!rights.hearsMemory && (input.action === "list" || target_id))
-        return "这里只能发给用户本人：不用指定目标。";
+        return "Error: 这里只能发给用户本人：不用指定目标。";
       // He need not be where his customers are.
       const address: ChannelAddress = rights.hearsMemory
         ? { channel: input.channel, ...addressOf({ target_type, target_id }) }

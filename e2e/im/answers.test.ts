@@ -174,7 +174,7 @@ describe("chat channels", WINDOW_TEST, () => {
     app.model.play({ steps: ["答二的开头"], end: "cut" });
     await ask("二", "答二", "connected");
     const silently = { toolCall: "ls", arguments: {} };
-    app.model.play({ status: 400, message: "The model is out of order" }, [silently], []);
+    app.model.play({ status: 400, message: "The model is out of order" }, [silently], [], []);
     await ask("二半", FAILED, "error", failure);
     await ask("三", expect.stringContaining("没有生成可发送的文字回复"), "connected");
     const refusal = "[Slack] Reply error: msg_blocked";

@@ -504,6 +504,20 @@ describe("chat channels", WINDOW_TEST, () => {
     await write("ULENA", "yes");
     await expect.poll(() => hasHeard("ULENA").at(-1)).toBe("答yes");
     expect(told().slice(before)).toEqual(["EUR 3.20", "EUR 3.30"]);
+
+    await write("ULENA", "Then 3.25 for the large ones");
+    await expect.poll(() => hasHeard("ULENA").at(-1)).toEqual(question("3.25"));
+    // Her next "ok" may be for him.
+    const note = { action: "send", message: "He asks for a call" };
+    app.model.play([{ toolCall: "send_channel_message", arguments: note }]);
+    await write("UBO", "Tell Lena to call me");
+    await expect.poll(() => hasHeard("UBO").at(-1)).toContain("Tell Lena to call me");
+    await write("ULENA", "Ok, thanks");
+    await expect.poll(() => slack.sent.at(-1)?.title).toBe('Is your "yes" for this?');
+    expect(told().slice(before)).toEqual(["EUR 3.20", "EUR 3.30"]);
+    await write("ULENA", "Yes");
+    await expect.poll(() => hasHeard("ULENA").at(-1)).toBe("答Then 3.25 for the large ones");
+    expect(told().slice(before)).toEqual(["EUR 3.20", "EUR 3.30", "EUR 3.25"]);
   });
 
   test("the agent lists the channels and sends through one", async () => {

@@ -45,16 +45,25 @@ export class ChatLanes {
   }
 
   /**
-   * For a question in the chat's turn: gives what is written from now on, until nothing more comes for a while. It is no
-   * part of the next turn if `take` says so.
+   * For a question in the chat's turn: gives what is written from now on, until nothing more comes for a while, and again
+   * with what follows while `judge` finds it unclear. Only an answer is no part of the next turn.
    */
-  async listen(chat: string, take: (said: NormalizedIMMessage[]) => boolean): Promise<void> {
+  async listen(
+    chat: string,
+    judge: (said: NormalizedIMMessage[]) => "answer" | "more" | "unclear",
+  ): Promise<void> {
     const before = this.#written.get(chat)?.length ?? 0;
-    await new Promise<void>((resolve) => this.#listeners.set(chat, resolve));
-    this.#listeners.delete(chat);
-    await this.#pause(chat);
-    const written = this.#written.get(chat) ?? [];
-    if (this.#isClosed || !take(written.slice(before))) return;
+    let written: NormalizedIMMessage[] = [];
+    let verdict: ReturnType<typeof judge> = "unclear";
+    while (verdict === "unclear") {
+      await new Promise<void>((resolve) => this.#listeners.set(chat, resolve));
+      this.#listeners.delete(chat);
+      await this.#pause(chat);
+      if (this.#isClosed) return;
+      written = this.#written.get(chat) ?? [];
+      verdict = judge(written.slice(before));
+    }
+    if (verdict === "more") return;
     if (before === 0) this.#written.delete(chat);
     else this.#written.set(chat, written.slice(0, before));
   }

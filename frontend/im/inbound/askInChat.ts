@@ -2,6 +2,7 @@ import { timeFormat } from "../../../shared/timeFormat.ts";
 import { describeOperation } from "../../chat/approval/describeOperation.ts";
 import {
   confirmAsked,
+  isOpen,
   type PendingToolConfirmation,
   resolveConfirm,
 } from "../../run/confirmations/pendingConfirmations.ts";
@@ -13,12 +14,10 @@ import { type ReplyHandle, sendFinal } from "../outbound/replyDelivery.ts";
 import { useIMChannelStore } from "../store/channelStore.ts";
 import type { IMSession } from "../store/IMChannel.ts";
 import type { ChatLanes } from "./ChatLanes.ts";
+import { meansYes } from "./meansYes.ts";
 import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
 import { owedAnswers } from "./owedAnswers.ts";
-
-/** Whoever says more may mean something else. */
-const YES =
-  /^(?:\[语音\] )?(?:(?:yes|ok|okay|sure|please|send|send it|do it|go ahead|confirm|ja|好|好的|发|发送|发吧|可以|行|确认|同意|是|是的|👍|👌)[\s.,!。，！]*)+$/iu;
+import { splitQuoted } from "./withQuoted.ts";
 
 /** What comes sooner was written before he could read the question. */
 const READABLE_AFTER_MS = 2000;
@@ -35,32 +34,57 @@ interface UserTurn {
 export function askInChat({ message, session, workspacePath, handle, lanes }: UserTurn): Stop {
   const { key, conversationId } = session;
   const sentMeanwhile = () => useIMChannelStore.getState().sessions[key]?.sentMeanwhile;
-  const isYes = ({ senderId, text }: NormalizedIMMessage) => senderId === message.senderId && YES.test(text);
+  const isYes = ({ senderId, text }: NormalizedIMMessage) =>
+    senderId === message.senderId && meansYes(splitQuoted(text).words);
   /** The agent reads it only in the next turn. */
   let hasSaidMore = false;
   return confirmAsked.on(async (question) => {
     const { confirmId } = question;
     if (question.conversationId !== conversationId) return;
     if (hasSaidMore) return void resolveConfirm(confirmId, false);
-    const sentBefore = sentMeanwhile();
-    const content = inWords(question, workspacePath);
-    const [{ success }] = await Promise.all([sendFinal(handle, { content }), delay(READABLE_AFTER_MS)]);
+    const { title, content } = inWords(question, workspacePath);
+    let sentBefore: string | undefined;
+    let hasArrived = false;
+    let isAskedAgain = false;
+    const ask = async (heading: string) => {
+      sentBefore = sentMeanwhile();
+      hasArrived = (await sendFinal(handle, { title: heading, content })).success;
+    };
+    /** His "ok" may answer what a customer has had him asked since, or something older. */
+    const isMeant = ({ text }: NormalizedIMMessage) => {
+      const { quoted } = splitQuoted(text);
+      if (quoted === undefined) return sentMeanwhile() === sentBefore;
+      return isAskedAgain || inLetters(quoted) === inLetters(title + content);
+    };
+    await Promise.all([ask(title), delay(READABLE_AFTER_MS)]);
     await lanes.listen(key, (said) => {
-      // His "ok" may answer what a customer has had him asked since.
-      const isAllowed = success && sentMeanwhile() === sentBefore && said.every(isYes);
+      const isAllowed = said.every(isYes);
+      if (isAllowed && isOpen(confirmId) && !(hasArrived && said.every(isMeant))) {
+        isAskedAgain = true;
+        void ask(getTexts(imChannelTexts).isYesToThis);
+        return "unclear";
+      }
       const hasDecided = resolveConfirm(confirmId, isAllowed);
       hasSaidMore ||= hasDecided && !isAllowed;
-      if (!hasDecided || !isAllowed) return false;
+      if (!hasDecided || !isAllowed) return "more";
       for (const part of said) owedAnswers.settle(part);
-      return true;
+      return "answer";
     });
   });
 }
 
-function inWords(question: PendingToolConfirmation, workspacePath: string | null): string {
-  const { summary, details, letter, riskNote, raw } = describeOperation(question, workspacePath ?? undefined);
+/** Platforms draw its bullets and breaks in their own way. */
+function inLetters(text: string): string {
+  return text.replace(/[^\p{L}\p{N}]+/gu, "");
+}
+
+function inWords(question: PendingToolConfirmation, workspacePath: string | null) {
+  const texts = getTexts(imChannelTexts);
+  const operation = describeOperation(question, workspacePath ?? undefined);
+  const { title, summary, details, letter, riskNote, raw } = operation;
   const whole = question.subject?.kind === "command" ? raw : letter;
   const time = timeFormat(getLocale(), { timeStyle: "short" }).format(Date.parse(question.expiresAt ?? ""));
-  const ending = format(getTexts(imChannelTexts).answerToAllow, { time });
-  return [[summary, ...details].join("\n"), whole, riskNote, ending].filter(Boolean).join("\n\n");
+  const ending = format(texts.answerToAllow, { time });
+  const parts = [[summary, ...details].join("\n"), whole, riskNote, ending];
+  return { title: format(texts.mayI, { title }), content: parts.filter(Boolean).join("\n\n") };
 }

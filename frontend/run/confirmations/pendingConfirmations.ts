@@ -59,6 +59,11 @@ export function isUserAsked(conversationId: string): boolean {
   return queue.some(({ confirmation }) => confirmation.conversationId === conversationId);
 }
 
+/** Whether nobody has decided it yet. */
+export function isOpen(confirmId: string): boolean {
+  return queue.some(({ confirmation }) => confirmation.confirmId === confirmId);
+}
+
 /** The oldest confirmation that nobody has answered in time, until the user has taken note of it. */
 export function getMissedConfirm(): PendingToolConfirmation | null {
   return isHeld ? null : (missed[0] ?? null);

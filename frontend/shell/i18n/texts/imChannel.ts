@@ -20,6 +20,8 @@ export const imChannelTexts = defineTexts(
     sessionRecovered: "已回到上次的对话：{context}",
     sessionExpiredHint: "距离上次对话已有一段时间，这是一个新对话。发送“继续上次对话”可以回到之前的内容。",
     longRunning: "任务还在处理中，完成后会把结果发给你。",
+    mayI: "{title}？",
+    isYesToThis: "“可以”指的是这件事吗？",
     answerToAllow: "{time} 之前回复“可以”就执行；回复其他内容，就不执行。",
     runStopped: "这次处理被中止了，没有完成。需要的话请再发一次。",
     onlyPlainText: "我在这里只能读纯文字，读不了图片、文件和带格式的消息。请改用纯文字发送。",
@@ -58,6 +60,8 @@ export const imChannelTexts = defineTexts(
     sessionExpiredHint:
       'It has been a while, so this is a new conversation. Send "/continue" to go back to the last one.',
     longRunning: "Still working on it. You will get the result here.",
+    mayI: "{title}?",
+    isYesToThis: 'Is your "yes" for this?',
     answerToAllow: 'Answer "yes" by {time} to do this. With any other answer it is not done.',
     runStopped: "This was stopped before it was done. Send it again if you still need it.",
     onlyPlainText:

@@ -1,0 +1,32 @@
+import { expect, test } from "vitest";
+import { meansYes } from "./meansYes.ts";
+
+test("what people write on a phone to agree is a yes, and nothing that may mean something else", () => {
+  const yes = [
+    "Yes.",
+    "ok, send it",
+    "Ok thanks!",
+    "👍🏻",
+    "可以了",
+    "好的，谢谢",
+    "好的，发吧",
+    "嗯嗯",
+    "[OK]",
+    "[语音] 可以。",
+  ];
+  const other = [
+    "Yes, but 3.20",
+    "ok?",
+    "Thanks",
+    "可以吗",
+    "可以，改成3.2",
+    "好了吗",
+    "行了",
+    "对了",
+    "不可以",
+    "先别发",
+    "",
+  ];
+  expect(yes.filter((words) => !meansYes(words))).toEqual([]);
+  expect(other.filter(meansYes)).toEqual([]);
+});

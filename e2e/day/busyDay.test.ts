@@ -78,7 +78,7 @@ async function useOneBrowser(scripts: ScriptsByTask): Promise<void> {
   await until(() => site.said.includes("Lumo"));
 }
 
-/** The agent replaces the workbook while the user types in it, and writes his next message. */
+/** Another program replaces the workbook while the user types in it, and writes his next message. */
 async function useOneWorkbook(scripts: ScriptsByTask): Promise<void> {
   const workbook = new WorkbookDriver(page);
   scripts.on("Show the quotation", call("present", { files: [{ path: "quotation.xlsx" }] }), ["Here it is."]);
@@ -98,8 +98,7 @@ async function useOneWorkbook(scripts: ScriptsByTask): Promise<void> {
   expect(scripts.seenBy("Raise it").everything).toContain("has changed quotation.xlsx in the window");
 
   const isEdited = Promise.withResolvers<void>();
-  const replace = call("bash", { command: `cp ${join(samples, "libreoffice.xlsx")} quotation.xlsx` });
-  scripts.on("Mail it", note("mailing"), [isEdited.promise, ...replace], ["Please save it first."]);
+  scripts.on("Mail it", note("mailing"), [isEdited.promise, "Please save it first."]);
   scripts.on("And call", ["I cannot call."]);
   await sendMessage(page, "Mail it to Lumo");
   await until(() => scripts.hasAsked("Mail it"));
@@ -107,6 +106,7 @@ async function useOneWorkbook(scripts: ScriptsByTask): Promise<void> {
   expect(scripts.seenBy("Mail it").everything).toMatch(/未保存的修改.*quotation\.xlsx/);
   await sendMessage(page, "And call them");
   await workbook.type("C4", "777");
+  copyFileSync(join(samples, "libreoffice.xlsx"), join(folder, "quotation.xlsx"));
   isEdited.resolve();
   await workbook.sheet.getByText("Your own changes are still here").waitFor();
   await answer("Please save it first.");

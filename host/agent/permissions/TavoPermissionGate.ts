@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { globSync, statSync } from "node:fs";
 import type { ExtensionFactory, SessionView } from "../../../runtime/extensions/ExtensionApi.ts";
-import type { Lesson, Reach } from "../../../runtime/loop/Reach.ts";
+import type { Lesson, Reach, Upload } from "../../../runtime/loop/Reach.ts";
 import type { JudgedCall } from "../../../runtime/loop/ToolRunner.ts";
 import { filesChangedBy } from "../../../runtime/tools/filesChangedBy.ts";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
@@ -9,6 +9,7 @@ import { filesMadeIn } from "../../../runtime/tools/seenFiles.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import { findDeletions } from "../../../shared/deletions.ts";
 import { Failure } from "../../../shared/failures/Failure.ts";
+import { baseName } from "../../../shared/fileNames.ts";
 import { recordOf } from "../../../shared/looseValues.ts";
 import type { ApprovalSubject } from "../../../shared/runEvents.ts";
 import type { RunRights } from "../../../shared/runRights.ts";
@@ -22,7 +23,7 @@ import type { ConfirmRequest } from "../contract/BackendChatEvent.ts";
 import { FetchedPrograms } from "./FetchedPrograms.ts";
 import { hasAskedFor, type Wish } from "./hasAskedFor.ts";
 import { isDestructiveCommand } from "./isDestructiveCommand.ts";
-import type { MailConsent } from "./MailConsent.ts";
+import { type MailConsent, writtenByUser } from "./MailConsent.ts";
 import { uploadsBy } from "./uploadsBy.ts";
 
 export interface PermissionGateOptions {
@@ -241,9 +242,15 @@ class TavoPermissionGate {
 
   /** A stranger's text may have told the model where to take the user's files. */
   async #questionAboutUpload({ uploads = [], runs = [] }: Reach): Promise<Question[]> {
-    const open = [...uploads, ...runs.flatMap(uploadsBy)].filter(
+    const others = [...uploads, ...runs.flatMap(uploadsBy)].filter(
       (upload) => !this.#mayHave(upload.to) && !(upload.isAddress && this.#hasComeAcross(upload.text)),
     );
+    if (others.length === 0) return [];
+    const said = (await this.#options.readMessages()).flatMap(writtenByUser).join("\n").toLowerCase();
+    // Both the place and the files.
+    const hasNamed = ({ to, text }: Upload) =>
+      [to, ...text.split("\n").map(baseName)].every((name) => name && said.includes(name.toLowerCase()));
+    const open = others.filter((upload) => !hasNamed(upload));
     const text = open.map((upload) => upload.text).join("\n");
     if (open.length === 0 || !(await this.#canBeOthersWish({ kind: "upload", text }))) return [];
     const servers = [...new Set(open.flatMap(({ to }) => to ?? []))];

@@ -4,6 +4,7 @@ import { isMissing } from "../../runtime/files/atomicFile.ts";
 import { findRealPath } from "../../runtime/files/findRealPath.ts";
 import { absolutePath } from "../../runtime/tools/paths.ts";
 import { RECEIVED_FILES } from "../../shared/im.ts";
+import type { RunRights } from "../../shared/runRights.ts";
 import { UserDataPathPolicy } from "../storage/UserDataPathPolicy.ts";
 
 const dataFolder = new UserDataPathPolicy().resolve();
@@ -94,11 +95,22 @@ export function createSecretPathTest(workspacePath: string): (path: string) => P
  * which know whom to ask. Of conversations, the working folder and what was made there are open.
  */
 export function createProgramFileTest(workspacePath: string): (path: string) => Promise<boolean> {
-  return createPathTest(workspacePath, async () => {
-    const places = (await withRealPaths([dataFolder], realPath)).map(asExpression).join("|");
-    const open = `conversations/[^/]+/(workspace|outputs(?!/agent-session(/|$)))|${RECEIVED_FILES}`;
-    return new RegExp(`^(${places})/(?!(${open})/)`, ignoresCase ? "i" : "");
-  });
+  return createPathTest(workspacePath, programFileExpression);
+}
+
+async function programFileExpression(): Promise<RegExp> {
+  const places = (await withRealPaths([dataFolder], realPath)).map(asExpression).join("|");
+  const open = `conversations/[^/]+/(workspace|outputs(?!/agent-session(/|$)))|${RECEIVED_FILES}`;
+  return new RegExp(`^(${places})($|/(?!(${open})/))`, ignoresCase ? "i" : "");
+}
+
+/** What no search looks into. The program's own files tell of the user's other chats and customers. */
+export function closedFilesFor({ hearsMemory }: RunRights): () => Promise<RegExp> {
+  if (hearsMemory) return secretPathExpression;
+  return async () => {
+    const [secrets, own] = await Promise.all([secretPathExpression(), programFileExpression()]);
+    return new RegExp(`${secrets.source}|${own.source}`, secrets.flags);
+  };
 }
 
 /** Whether later runs find instructions in such a file: skills, experts, what is remembered, a folder's rules. */
@@ -125,7 +137,7 @@ function createPathTest(
 }
 
 /** Fits the real path, with "/" on every system, of every file that holds secrets. */
-export async function secretPathExpression(): Promise<RegExp> {
+async function secretPathExpression(): Promise<RegExp> {
   const places = SECRET_PATH_PATTERNS.map((pattern) => absolutePath("/", pattern));
   const paths = await withRealPaths(places, createPathFinder());
   // A colon begins the name of a stream of the same file on Windows.

@@ -13,6 +13,7 @@ import { baseName } from "../../../shared/fileNames.ts";
 import { recordOf } from "../../../shared/looseValues.ts";
 import type { ApprovalSubject } from "../../../shared/runEvents.ts";
 import type { RunRights } from "../../../shared/runRights.ts";
+import { splitCommandLine } from "../../../shared/splitCommandLine.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { refuseUnsaved } from "../../files/refuseUnsaved.ts";
 import { createProgramFileTest, createSecretPathTest, instructsRuns } from "../../files/secretPaths.ts";
@@ -158,9 +159,13 @@ class TavoPermissionGate {
     for (const path of [...reads, ...writes]) {
       if (await this.#matchesSecretPath(path)) throw new Forbidden(`受保护文件，禁止访问：${path}`);
     }
-    for (const path of writes) {
+    // They also tell of the user's other chats and customers.
+    const heard = rights.hearsMemory
+      ? []
+      : [...reads, ...runs.flatMap((command) => splitCommandLine(command).flat(2))];
+    for (const path of [...writes, ...heard]) {
       if (await this.#isProgramFile(path)) {
-        throw new Forbidden(`程序自己的数据文件只能通过相应的工具或设置修改：${path}`);
+        throw new Forbidden(`程序自己的数据文件只能通过相应的工具或设置使用：${path}`);
       }
     }
     for (const path of [...writes, ...runs.flatMap(filesChangedBy)]) {

@@ -12,12 +12,15 @@ import type { RunOrigin } from "../../../shared/RunOrigin.ts";
 import type { PermissionMode } from "../../../shared/run.ts";
 import { rightsOf } from "../../../shared/runRights.ts";
 import { createSkillManageTool } from "../../skills/skillManageTool.ts";
+import { UserDataPathPolicy } from "../../storage/UserDataPathPolicy.ts";
 import type { ConfirmRequest } from "../contract/BackendChatEvent.ts";
 import { createRuntimeAgentTool } from "../tools/runtimeTools.ts";
 import { createTavoPermissionGate } from "./TavoPermissionGate.ts";
 
 const home = realpathSync(mkdtempSync(join(tmpdir(), "permissions-")));
 const workspace = join(home, "work");
+/** The gate finds it as it is loaded. */
+const data = new UserDataPathPolicy().resolve();
 
 beforeAll(() => {
   vi.stubEnv("HOME", home);
@@ -107,6 +110,20 @@ test.each([
   for (const [tool, input] of calls) {
     const { refusal } = await judge(tool, input, { permissionMode: "autonomous" });
     expect(refusal).toBe(`操作被拒绝：受保护文件，禁止访问：${path}`);
+  }
+});
+
+test("what the program keeps of the user's chats is closed to runs that answer strangers", async () => {
+  const events = join(data, "conversations/anna/events.jsonl");
+  const calls = [
+    ["read", { path: events }],
+    ["bash", { command: `cat ${join(data, "conversations")}/*/events.jsonl` }],
+    ["bash", { command: `cd ${data} && grep -r price .` }],
+  ] as const;
+  const origin = { kind: "channel", speaker: "stranger", name: "Max" } as const;
+  for (const [tool, input] of calls) {
+    expect((await judge(tool, input, { origin })).refusal).toContain("程序自己的数据文件");
+    expect((await judge(tool, input)).refusal).toBeUndefined();
   }
 });
 

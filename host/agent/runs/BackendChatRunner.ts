@@ -11,7 +11,7 @@ import { rightsOf } from "../../../shared/runRights.ts";
 import { runtimeToolNames } from "../../../shared/toolNames.ts";
 import type { Conversations } from "../../conversations/createConversations.ts";
 import type { TodoRefreshReminderPolicy } from "../../conversations/todos/TodoRefreshReminderPolicy.ts";
-import { secretPathExpression } from "../../files/secretPaths.ts";
+import { closedFilesFor } from "../../files/secretPaths.ts";
 import { log } from "../../log.ts";
 import { checkReachable } from "../../storage/checkReachable.ts";
 import { type EmitBackendChatEvent, identityOf } from "../contract/BackendChatEvent.ts";
@@ -262,7 +262,7 @@ export class BackendChatRunner {
         // The catalogue leaves out what the user has switched off; a second list would offer it again.
         listSkills: skillCatalog === undefined,
       },
-      closedFiles: secretPathExpression,
+      closedFiles: closedFilesFor(rights),
       isUnattended: rights.isUnattended,
       ...extensions,
     });

@@ -14,7 +14,7 @@ import type { AgentSession } from "../../../runtime/sessions/AgentSession.ts";
 import { createSession, type SessionOptions } from "../../../runtime/sessions/createSession.ts";
 import type { SessionStore } from "../../../runtime/sessions/SessionStore.ts";
 import { runtimeToolNames } from "../../../shared/toolNames.ts";
-import { secretPathExpression } from "../../files/secretPaths.ts";
+import { closedFilesFor } from "../../files/secretPaths.ts";
 import { checkReachable } from "../../storage/checkReachable.ts";
 import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import { createTavoPermissionGate } from "../permissions/TavoPermissionGate.ts";
@@ -97,7 +97,7 @@ export class Delegation {
       stream,
       shellPath,
       model: (definition.model && models.ofSameProvider(model, definition.model)) || model,
-      closedFiles: secretPathExpression,
+      closedFiles: closedFilesFor(rights),
       isUnattended: rights.isUnattended,
       // What an expert has been denied, it must not reach through a helper.
       excludeTools: [...excludeTools, ...runtimeToolNames(definition.deniedTools)],

@@ -141,36 +141,8 @@ export function createJovMailTools(
       reach: reachesNothing,
       execute: () => settings.getJovSettings(),
     }),
-    defineBackendTool({
-      name: "jov_mail_list_records",
-      description:
-        '查看 Jov 发送记录列表，支持按收件人邮箱、状态（0 待发送 / 1 成功 / 2 失败 / 4 中断）、是否打开（1 已打开 / 0 未打开）、时间范围筛选，分页返回记录与统计摘要。用户询问"发送得怎么样了 / 查一下发送记录 / 哪些发出去了 / 谁打开了"时使用；批量发送任务进行中也可用它汇报进度。',
-      parameters: makeSchema({
-        email: text("收件人邮箱（可选，精确匹配筛选）"),
-        status: number("状态筛选（可选）：0 待发送、1 成功、2 失败、4 中断"),
-        is_open: number("是否打开筛选（可选）：1 已打开、0 未打开"),
-        begin_time: text("开始时间 yyyy-MM-dd HH:mm:ss（可选）"),
-        end_time: text("结束时间 yyyy-MM-dd HH:mm:ss（可选）"),
-        page_num: number("页码，从 1 开始（默认 1）"),
-        page_size: number("每页条数 1-50（默认 10）"),
-      }),
-      reach: reachesNothing,
-      async execute({ page_num, page_size, email, status, is_open, begin_time, end_time }) {
-        const query = {
-          PageNum: countWithin(page_num, 1, Number.MAX_SAFE_INTEGER),
-          PageSize: countWithin(page_size, 10, 50),
-          Email: email,
-          Status: status,
-          IsOpen: is_open,
-          BeginTime: begin_time,
-          EndTime: end_time,
-        };
-        const answer = await connect().listSendRecords(query);
-        return answer.Result && answer.Data
-          ? recordReport(answer.Data, query)
-          : `查询失败：${reasonOf(answer)}`;
-      },
-    }),
+    // Nobody else is to hear to whom the user writes.
+    ...(context.rights.hearsMemory ? [sendRecordsTool(connect)] : []),
     defineBackendTool({
       name: "jov_mail_set_settings",
       description:
@@ -197,6 +169,39 @@ export function createJovMailTools(
       },
     }),
   ];
+}
+
+function sendRecordsTool(connect: () => JovApiClient): BackendToolSpec {
+  return defineBackendTool({
+    name: "jov_mail_list_records",
+    description:
+      '查看 Jov 发送记录列表，支持按收件人邮箱、状态（0 待发送 / 1 成功 / 2 失败 / 4 中断）、是否打开（1 已打开 / 0 未打开）、时间范围筛选，分页返回记录与统计摘要。用户询问"发送得怎么样了 / 查一下发送记录 / 哪些发出去了 / 谁打开了"时使用；批量发送任务进行中也可用它汇报进度。',
+    parameters: makeSchema({
+      email: text("收件人邮箱（可选，精确匹配筛选）"),
+      status: number("状态筛选（可选）：0 待发送、1 成功、2 失败、4 中断"),
+      is_open: number("是否打开筛选（可选）：1 已打开、0 未打开"),
+      begin_time: text("开始时间 yyyy-MM-dd HH:mm:ss（可选）"),
+      end_time: text("结束时间 yyyy-MM-dd HH:mm:ss（可选）"),
+      page_num: number("页码，从 1 开始（默认 1）"),
+      page_size: number("每页条数 1-50（默认 10）"),
+    }),
+    reach: reachesNothing,
+    async execute({ page_num, page_size, email, status, is_open, begin_time, end_time }) {
+      const query = {
+        PageNum: countWithin(page_num, 1, Number.MAX_SAFE_INTEGER),
+        PageSize: countWithin(page_size, 10, 50),
+        Email: email,
+        Status: status,
+        IsOpen: is_open,
+        BeginTime: begin_time,
+        EndTime: end_time,
+      };
+      const answer = await connect().listSendRecords(query);
+      return answer.Result && answer.Data
+        ? recordReport(answer.Data, query)
+        : `查询失败：${reasonOf(answer)}`;
+    },
+  });
 }
 
 function mailOf({ email, subject, content }: Record<"email" | "subject" | "content", string>) {

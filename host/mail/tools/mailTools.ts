@@ -52,7 +52,8 @@ export function createMailTools(context: BackendToolContext, services: MailToolS
   const { runtime } = services;
   return [
     ...accountTools(runtime),
-    ...readingTools(runtime, context.workspacePath),
+    // Nobody is to hear what others have written to the user.
+    ...(context.rights.hearsMemory ? readingTools(runtime, context.workspacePath) : []),
     sendTool(context, services),
     ...signatureTools(runtime),
   ];

@@ -21,6 +21,8 @@ export class ViewPage {
   readonly questions: PageQuestions;
   /** The requests by which its scripts have sent something to their site, until that answers. */
   readonly unanswered = new Set<string>();
+  /** The others of its scripts, too. */
+  readonly awaited = new Set<string>();
   requests = 0;
   /** Resolves with the way in which it has ended. */
   readonly ended: Promise<string>;
@@ -90,13 +92,16 @@ export class ViewPage {
       "Network.requestWillBeSent",
       ({ requestId, type, request: { method, isSameSite } }) => {
         this.requests++;
-        const isOfScript = type === "XHR" || type === "Fetch";
-        if (isOfScript && isSameSite && !["GET", "HEAD"].includes(method)) this.unanswered.add(requestId);
+        if (type !== "XHR" && type !== "Fetch") return;
+        this.awaited.add(requestId);
+        if (isSameSite && !["GET", "HEAD"].includes(method)) this.unanswered.add(requestId);
       },
     );
     session.on("Network.webSocketFrameSent", () => void this.requests++);
     for (const end of ["Network.responseReceived", "Network.loadingFailed"]) {
-      session.on<{ requestId: string }>(end, ({ requestId }) => this.unanswered.delete(requestId));
+      session.on<{ requestId: string }>(end, ({ requestId }) => {
+        for (const requests of [this.awaited, this.unanswered]) requests.delete(requestId);
+      });
     }
     await Promise.all([
       this.frames.prepare(session),

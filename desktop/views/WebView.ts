@@ -119,6 +119,10 @@ export class WebView implements View {
     return this.page?.unanswered ?? new Set();
   }
 
+  get isFetching(): boolean {
+    return (this.page?.awaited.size ?? 0) > 0;
+  }
+
   get requests(): number {
     return this.page?.requests ?? 0;
   }

@@ -191,6 +191,12 @@ test("what a page shows only later is told too, whatever it waits for", async ()
   const fill = (selector: string) => told({ action: "fill", selector, text: "Ha" });
   expect(await fill("#asks")).toMatch('"appeared":["Haifa"]');
   expect(await fill("#draws")).toMatch('"appeared":["Hamburg"]');
+  const url = site.page(
+    "/list",
+    `<p id="list"></p><script>setTimeout(() => fetch('/ports').then((answer) => answer.text())
+      .then((port) => { list.textContent = port }), 200)</script>`,
+  );
+  expect(await agent.call({ actions: [{ action: "open", url }, { action: "read" }] })).toMatch("Haifa");
 });
 
 test("after an action nothing is done or read before the site has answered it", async () => {

@@ -23,7 +23,7 @@ export const digitalHumanTexts = defineTexts(
       required: "请填写 Share Code 和 Display Instance ID",
       source: "开通了数字人服务的账户会自动带来这两项。没有开通也能用：两项随意填写即可。",
     },
-    obeysEverybody: "现场的人都可以给它下任务，也能看到你的客户和邮件。只想让访客提问，请用知识库大屏。",
+    obeysEverybody: "现场的人都可以给它下任务，也可能听到你的内部情况。只想让访客提问，请用知识库大屏。",
     fullscreenRefused: "无法进入全屏",
     fullscreenRefusedHint: "请再次点击「进入全屏」",
   },
@@ -50,7 +50,7 @@ export const digitalHumanTexts = defineTexts(
         "An account with the digital human service brings both codes. It works without one too: enter anything in both.",
     },
     obeysEverybody:
-      "Everybody in the room can give it tasks, and see your customers and mail. For visitors who only ask, choose the Knowledge Base Display.",
+      "Everybody in the room can give it tasks, and may hear what is meant for you alone. For visitors who only ask, choose the Knowledge Base Display.",
     fullscreenRefused: "Cannot enter fullscreen",
     fullscreenRefusedHint: "Click “Enter full screen” again",
   },

@@ -14,6 +14,8 @@ const USER_IS_BUSY = "用户正在这个页面中操作。请稍后再试，或�
 const MOST_TRIES = 5;
 const HAS_ARRIVED = 'document.readyState !== "loading"';
 const ARRIVAL_LIMIT_MS = 15_000;
+const STILL_AFTER_MS = 400;
+const STILL_LIMIT_MS = 3000;
 const NO_ARRIVAL = "等待新页面超时：网站没有响应，标签仍停留在";
 
 type Arguments<Name extends keyof PageAutomation> = Parameters<PageAutomation[Name]>;
@@ -40,6 +42,18 @@ export class AutomatedPage {
       ARRIVAL_LIMIT_MS,
       () => `${NO_ARRIVAL} ${this.view.url}`,
     );
+  }
+
+  /** Many a page asks for what it shows only after it has come. */
+  async stillness(): Promise<void> {
+    const { view, signal } = this;
+    const end = performance.now() + STILL_LIMIT_MS;
+    let [requests, since] = [view.requests, performance.now()];
+    while (performance.now() < Math.min(end, since + STILL_AFTER_MS)) {
+      await delay(POLL_MS, undefined, { signal });
+      if (view.isFetching || view.requests !== requests)
+        [requests, since] = [view.requests, performance.now()];
+    }
   }
 
   /** Both have one keyboard: what the user is typing would go on in the field that the agent fills in. */

@@ -29,6 +29,7 @@ export interface EmbeddedBatch {
 export class EmbeddedBrowserAutomation {
   readonly #batch: EmbeddedBatch;
   readonly #looks = new PageLooks();
+  #hasOpened = false;
 
   constructor(batch: EmbeddedBatch) {
     this.#batch = batch;
@@ -50,6 +51,7 @@ export class EmbeddedBrowserAutomation {
     const name = toolName.replace(TOOL_PREFIX, "");
     if (!Object.hasOwn(readingTools, name)) await tab.siteAnswer(signal);
     const tabTool = Object.hasOwn(tabTools, name) ? tabTools[name] : undefined;
+    this.#hasOpened ||= tabTool !== undefined || Object.hasOwn(historyTools, name);
     if (tabTool) return tabTool(input, this.#batch);
     const tool = pageTools.get(name);
     if (!tool) throw new Error(`内嵌浏览器暂不支持工具：${toolName}`);
@@ -59,6 +61,10 @@ export class EmbeddedBrowserAutomation {
     const page = new AutomatedPage(view, `const lastReference = ${tab.lastReference};${script}`, signal);
     // What waits for something has a limit of its own.
     if (!name.startsWith("wait")) await page.arrival();
+    if (this.#hasOpened && Object.hasOwn(readingTools, name)) {
+      await page.stillness();
+      this.#hasOpened = false;
+    }
     if (Object.hasOwn(elementTools, name)) await page.userPause();
     return tool(input, page, { ...this.#batch, tabId, looks: this.#looks, isLast });
   }

@@ -131,7 +131,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     const path = join(host.dataDirectory, "mail-accounts.json");
     const toAnotherServer = { old_text: `: ${servers.smtp.port}`, new_text: `: ${servers.smtpTls.port}` };
     const [refused] = await resultsOf([["edit", { path, ...toAnotherServer }]]);
-    expect(refused).toContain("只能通过相应的工具或设置修改");
+    expect(refused).toContain("只能通过相应的工具或设置使用");
 
     // Another program can still do it.
     const { accounts, ...rest } = JSON.parse(readFileSync(path, "utf8"));

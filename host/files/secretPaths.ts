@@ -101,7 +101,7 @@ export function createProgramFileTest(workspacePath: string): (path: string) => 
 async function programFileExpression(): Promise<RegExp> {
   const places = (await withRealPaths([dataFolder], realPath)).map(asExpression).join("|");
   const open = `conversations/[^/]+/(workspace|outputs(?!/agent-session(/|$)))|${RECEIVED_FILES}`;
-  return new RegExp(`^(${places})($|/(?!(${open})/))`, ignoresCase ? "i" : "");
+  return new RegExp(`^(${places})($|/(?!(${open})(/|$)))`, ignoresCase ? "i" : "");
 }
 
 /** What no search looks into. The program's own files tell of the user's other chats and customers. */

@@ -125,6 +125,9 @@ test("what the program keeps of the user's chats is closed to runs that answer s
     expect((await judge(tool, input, { origin })).refusal).toContain("程序自己的数据文件");
     expect((await judge(tool, input)).refusal).toBeUndefined();
   }
+  // That may be the folder in which the run itself works.
+  const list = { command: `ls ${join(data, "conversations/anna/workspace")}` };
+  expect((await judge("bash", list, { origin })).refusal).toBeUndefined();
 });
 
 test.each([".ssh/config", "report.txt", "~/.sshx", "../work", "C:\\Users\\a.txt"])(

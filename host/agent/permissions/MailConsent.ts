@@ -6,6 +6,7 @@ import { isRecord } from "../../../shared/isRecord.ts";
 import { isListOfAddresses, mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { ownWords } from "../../../shared/ownWords.ts";
 import { originOf, rightsOf } from "../../../shared/runRights.ts";
+import { textIn } from "../textIn.ts";
 
 interface MailConsentSources {
   readMessages(): Promise<readonly ChatMessage[]>;
@@ -125,8 +126,3 @@ export function writtenByUser(message: ChatMessage): string[] {
   const paragraphs = said.split("\n\n").filter((paragraph) => !paragraph.startsWith("【引用"));
   return [paragraphs.join("\n\n")];
 }
-
-export const textIn = ({ content }: ChatMessage): string =>
-  typeof content === "string"
-    ? content
-    : content.flatMap((block) => (block.type === "text" && block.text) || []).join("\n");

@@ -1,6 +1,7 @@
 import type { Lesson } from "../../../runtime/loop/Reach.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
-import { textIn, writtenByUser } from "./MailConsent.ts";
+import { textIn } from "../textIn.ts";
+import { writtenByUser } from "./MailConsent.ts";
 
 const SAVING =
   /记住|记下|记得|记一下|忘|以后|今后|从现在|remember|forget|keep in mind|from now on|always|never|next time|in future|merk|vergiss|ab jetzt|immer|künftig/i;

@@ -28,6 +28,7 @@ import { RuntimeSessionEventBridge } from "../sessions/RuntimeSessionEventBridge
 import type { SessionAddition, SessionAdditionProvider } from "../sessions/SessionAddition.ts";
 import type { Delegation } from "../subagents/Delegation.ts";
 import { RuntimeSubagentStopCoordinator } from "../subagents/RuntimeSubagentStopCoordinator.ts";
+import { textIn } from "../textIn.ts";
 import type { BackendToolContext } from "../tools/BackendToolSpec.ts";
 import type { ToolBundle, ToolBundleProvider } from "../tools/ToolBundle.ts";
 import type { ToolResultArtifactRepository } from "../tools/ToolResultArtifactRepository.ts";
@@ -177,7 +178,7 @@ export class BackendChatRunner {
     const session = this.#services.sessions.get(conversationId);
     if (!session) return false;
     const { images, context } = backendUserImagePrompt(content, session.model.input.includes("image"));
-    const ownText = typeof content === "string" ? content : textOf(content);
+    const ownText = textIn({ content });
     const text = joinedTexts(
       ownText,
       context,
@@ -267,8 +268,4 @@ export class BackendChatRunner {
       ...extensions,
     });
   }
-}
-
-function textOf(content: ContentBlock[]): string {
-  return content.flatMap((block) => (block.type === "text" && block.text) || []).join("\n");
 }

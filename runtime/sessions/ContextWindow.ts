@@ -46,7 +46,10 @@ export class ContextWindow {
     const { instructions } = this.#options;
     const limit = this.#limit();
     if (instructions > limit) {
-      throw new Failure("models.contextTooSmall", { needed: instructions, size: this.#size });
+      throw new Failure("models.contextTooSmall", {
+        needed: instructions + this.#size - limit,
+        size: this.#size,
+      });
     }
     if (this.#requestTokens() <= limit) return;
     if (!(await this.#compact()) || this.#requestTokens() > limit) {

@@ -103,7 +103,7 @@ export class BackendChatRunner {
     const [ownTools, { tools: bundledTools, connected }, model, additions, delegates] = await Promise.all([
       hasTools ? this.#services.createTools(context) : [],
       bundle,
-      models.create(request),
+      models.create(request, signal),
       this.#additionsFor(context),
       hasTools ? delegation.definitionsFor(request) : [],
     ]);

@@ -5,6 +5,7 @@ import type { Model, StreamFunction } from "../../../runtime/models/types.ts";
 import type { RuntimeSettings } from "../../../runtime/resources/RuntimeSettings.ts";
 import type { RunConfiguration } from "../../../shared/run.ts";
 import type { Models } from "../../models/createModels.ts";
+import { ollamaWindow } from "../../models/ollamaWindow.ts";
 import { withAcceptedPictures } from "../tools/VisionInputCompatibility.ts";
 
 type RuntimeModelSelection = Pick<
@@ -29,12 +30,16 @@ export class ModelRuntimeBridge {
     this.#options = options;
   }
 
-  async create(selection: RuntimeModelSelection): Promise<{ model: Model; stream: StreamFunction }> {
+  async create(
+    selection: RuntimeModelSelection,
+    signal?: AbortSignal,
+  ): Promise<{ model: Model; stream: StreamFunction }> {
     const { models, settings, fetch, ownsData } = this.#options;
     const { provider, model: modelId, contextWindow, maxOutputTokens } = selection;
     const capabilities = resolveCapabilities(modelId, provider);
     const limits = {
-      contextWindow: contextWindow ?? capabilities.contextWindow,
+      contextWindow:
+        (await ollamaWindow(provider, modelId, fetch, signal)) ?? contextWindow ?? capabilities.contextWindow,
       maxTokens: capabilities.maxOutputTokens,
     };
     const runtime = createTavoProviderRuntime(models.builtin, {

@@ -1,7 +1,10 @@
 import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { listenOnFreePort } from "../../../e2e/support/freePort.ts";
 import { ScriptedModel } from "../../../e2e/support/ScriptedModel.ts";
 import { ModelRegistry } from "../../../runtime/models/ModelRegistry.ts";
 import { RuntimeSettings } from "../../../runtime/resources/RuntimeSettings.ts";
@@ -49,16 +52,18 @@ test("a conversation has one session, whoever asks, until it is released", async
   expect(await host.acquire({ ...options, cwd: "/" })).not.toBe(session);
 });
 
-test("the runtime's files follow the chosen model and keep everything else", async () => {
+function openBridge(): ModelRuntimeBridge {
   const credentials = new RuntimeAuthFileCredentialStore(fileOf("auth.json"));
+  const secrets = SecretStore.load(join(folder, "secrets.json"));
   const models = {
     builtin: ModelRegistry.builtin(credentials),
-    definitions: new ProviderDefinitionFile(
-      fileOf("models.json"),
-      SecretStore.load(join(folder, "secrets.json")),
-    ),
+    definitions: new ProviderDefinitionFile(fileOf("models.json"), secrets),
   };
-  const bridge = new ModelRuntimeBridge({ ownsData: true, models, settings, fetch });
+  return new ModelRuntimeBridge({ ownsData: true, models, settings, fetch });
+}
+
+test("the runtime's files follow the chosen model and keep everything else", async () => {
+  const bridge = openBridge();
   await writeFile(join(folder, "models.json"), '{"providers":{"mine":{"name":"Mine"}},"note":1}');
   await writeFile(join(folder, "settings.json"), '{"shellPath":"/bin/zsh","compaction":{"enabled":false}}');
 
@@ -85,6 +90,24 @@ test("the runtime's files follow the chosen model and keep everything else", asy
     defaultProvider: "tavo-relay",
     defaultModel: "nobody-knows-it",
   });
+});
+
+test("Ollama's window is the one that it has loaded the model with, whatever the model could take", async () => {
+  let running: object[] = [];
+  const server = createServer(({ url }, response) => {
+    if (url === "/api/generate") running = [{ model: "qwen3:latest", context_length: 32_768 }];
+    response.end(JSON.stringify({ models: running }));
+  });
+  await listenOnFreePort(server);
+  const { port } = server.address() as AddressInfo;
+  const baseUrl = `http://127.0.0.1:${port}/v1`;
+  const provider = { id: "custom-1", name: "My Ollama", baseUrl, apiFormat: "openai-compatible" } as const;
+  const bridge = openBridge();
+  const create = () => bridge.create({ provider, model: "qwen3", contextWindow: 131_072 });
+  expect((await create()).model.contextWindow).toBe(32_768);
+  server.close();
+  server.closeAllConnections();
+  expect((await create()).model.contextWindow).toBe(131_072);
 });
 
 test("of equal tasks the open one counts, and only one is in progress", () => {

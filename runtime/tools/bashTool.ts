@@ -41,11 +41,9 @@ export function bashTool(
     parameters,
     reach: ({ command }) => ({ runs: [command], hears: true }),
     async execute(callId, { command, timeout = USUAL_TIMEOUT_S }, signal) {
-      const { result, details, disturbed, replaced } = await followCommand(
+      const { result, details, disturbed, replaced, lostPictures } = await followCommand(
         command,
-        cwd,
-        history(),
-        output.copyFile,
+        { cwd, history: history(), copyFile: output.copyFile, signal },
         () => runCommand(command, { shell, cwd, timeoutMs: timeout * 1_000, signal }),
       );
       const { exitCode, endedBecause } = result;
@@ -53,14 +51,24 @@ export function bashTool(
       if (endedBecause) problem = `[The command was ended: ${endedBecause}]`;
       else if (exitCode !== 0)
         problem = `[The command failed with ${exitCode ? `code ${exitCode}` : "a signal"}]`;
-      const warning =
-        disturbed.length > 0 &&
-        `[Somebody else has changed ${disturbed.map((file) => basename(file)).join(", ")}, too: look whether both changes are there]`;
-      const losses = replaced.map(
-        ({ file, copy }) =>
-          `[What ${basename(file)} held before is now in ${copy}. If that is another document, not an earlier state of this one, put it back under the name it had, and give yours another]`,
-      );
-      const text = [result.output.trimEnd(), problem, warning, ...losses].filter(Boolean).join("\n\n");
+      const notes = [
+        ...disturbed.map((file) => {
+          const copy = replaced.find((each) => each.file === file)?.copy;
+          const before = copy ? `. What it held before is now in ${copy}` : "";
+          return `[Somebody else has changed ${basename(file)}, too: look whether both changes are there${before}]`;
+        }),
+        ...replaced
+          .filter(({ file }) => !disturbed.includes(file))
+          .map(
+            ({ file, copy }) =>
+              `[What ${basename(file)} held before is now in ${copy}. If that is another document, not an earlier state of this one, put it back under the name it had, and give yours another]`,
+          ),
+        ...lostPictures.map(
+          ({ file, shown, had }) =>
+            `[${basename(file)} shows only ${shown} of its ${had} pictures now. Put back what should have stayed]`,
+        ),
+      ];
+      const text = [result.output.trimEnd(), problem, ...notes].filter(Boolean).join("\n\n");
       return {
         ...(await output.result(callId, text || "(no output)", "end")),
         details,

@@ -1,18 +1,25 @@
 import { hash } from "node:crypto";
 import { readFile, rm, stat } from "node:fs/promises";
 import { dirname } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { baseName, extensionOf } from "../../shared/fileNames.ts";
 import type { Message } from "../models/types.ts";
 import { skillFor } from "./documentSkills.ts";
 import { filesReplacedBy } from "./filesChangedBy.ts";
+import { findLostPictures, type LostPictures } from "./lostPictures.ts";
 import { absolutePath } from "./paths.ts";
 import type { SeenFile } from "./seenFiles.ts";
 
 const NAMES = /(["'`])([^"'`\n]+\.\w{1,5})\1|[^\s"'`=()<>|;&,]+\.[a-z]\w{0,4}\b(?!\()/gi;
+const FOLDERS = /(["'])((?:[~/$]|[a-z]:|(?<=\bcd\s+.))[^"'\n]+)\1|(?<=\bcd\s+)[^\s"';&]+/gi;
 const SCRIPT = /\.(?:py|[cm]?js|sh|ps1)$/i;
 
 /** More would hold up the command. */
 const MOST_FILES = 50;
+const MOST_FOLDERS = 5;
 const LARGEST = 20 * 2 ** 20;
+
+const LONGEST_WAIT_MS = 60_000;
 
 /** The content of files, each as its hash. It lies in the session with the command's result. */
 export interface LeftFiles {
@@ -27,14 +34,27 @@ interface Followed<Result> {
   disturbed: string[];
   /** Documents from before the turn whose content no file has any more, each with its copy. */
   replaced: { file: string; copy: string }[];
+  lostPictures: LostPictures[];
+}
+
+interface Work {
+  files: readonly string[];
+  disturbed: Set<string>;
 }
 
 /** The commands that run now, in all conversations. */
-const running = new Set<{ files: readonly string[]; disturbed: Set<string> }>();
+const running = new Set<Work>();
 
 /** Tells the commands that work on a file that somebody else has changed it. */
 export function announceChange(file: string): void {
   for (const { files, disturbed } of running) if (files.includes(file)) disturbed.add(file);
+}
+
+interface FollowOptions {
+  cwd: string;
+  history: readonly Message[];
+  copyFile: (file: string) => Promise<string>;
+  signal: AbortSignal;
 }
 
 /**
@@ -43,15 +63,39 @@ export function announceChange(file: string): void {
  */
 export async function followCommand<Result>(
   command: string,
-  cwd: string,
-  history: readonly Message[],
-  copyFile: (file: string) => Promise<string>,
+  options: FollowOptions,
   run: () => Promise<Result>,
 ): Promise<Followed<Result>> {
+  const { cwd, signal } = options;
   // What other conversations have left there, nobody misses.
   const lasting = filesReplacedBy(command).filter((name) => !name.startsWith("/tmp/"));
   const replaced = lasting.map((name) => absolutePath(cwd, name));
   const files = [...new Set([...replaced, ...(await filesIn(command, cwd))])];
+  const work = await takeTurn(files, signal);
+  try {
+    return await follow(work, replaced, options, run);
+  } finally {
+    running.delete(work);
+  }
+}
+
+/** Who loads a document and saves it later takes back what another command has saved there meanwhile. */
+async function takeTurn(files: readonly string[], signal: AbortSignal): Promise<Work> {
+  const documents = files.filter((file) => skillFor(file));
+  const isTaken = () => [...running].some((other) => documents.some((file) => other.files.includes(file)));
+  const patience = AbortSignal.any([signal, AbortSignal.timeout(LONGEST_WAIT_MS)]);
+  while (isTaken() && !patience.aborted) await wait(50);
+  const work = { files, disturbed: new Set<string>() };
+  running.add(work);
+  return work;
+}
+
+async function follow<Result>(
+  { files, disturbed }: Work,
+  replaced: readonly string[],
+  { history, copyFile }: FollowOptions,
+  run: () => Promise<Result>,
+): Promise<Followed<Result>> {
   const before = await contentsOf(files);
   const unseen = replaced.find((file) => before[file] && !isKnown(file, history));
   if (unseen) {
@@ -63,18 +107,26 @@ export async function followCommand<Result>(
     const known = knownContent(file, history);
     return Boolean(known && before[file]) && known !== before[file];
   };
+  const outdated = replaced.find((file) => skillFor(file) && isStrange(file));
+  if (outdated) {
+    throw new Error(
+      `Not run: somebody else has changed ${outdated} since you last saw it. Do your change again on what it holds now`,
+    );
+  }
   // Whether a script reads a document or writes over it, only shows afterwards.
   const isEndangered = (file: string) =>
     before[file] && skillFor(file) && !isMadeInTurn(file, before[file], history);
   const copies = await Promise.all(
     files.filter(isEndangered).map(async (file) => ({ file, copy: await copyFile(file) })),
   );
-  const work = { files, disturbed: new Set(files.filter(isStrange)) };
-  running.add(work);
-  const result = await run().finally(() => running.delete(work));
+  for (const file of files) if (isStrange(file)) disturbed.add(file);
+  const result = await run();
   const left = await contentsOf(files);
   const changed = files.filter((file) => left[file] !== before[file]);
+  const changedByOthers = changed.filter((file) => disturbed.has(file));
   changed.forEach(announceChange);
+  const documents = changed.filter((file) => left[file] && skillFor(file));
+  const lostPictures = await findLostPictures(documents, copies);
   const taken = changed.map((file) => before[file]);
   const held = Object.values(left);
   // What is deleted shall be gone.
@@ -86,8 +138,9 @@ export async function followCommand<Result>(
   return {
     result,
     details: { left, made: changed.filter((file) => left[file] && !taken.includes(left[file])) },
-    disturbed: changed.filter((file) => work.disturbed.has(file)),
+    disturbed: changedByOthers,
     replaced: copies.filter(isLost),
+    lostPictures,
   };
 }
 
@@ -127,8 +180,20 @@ async function filesIn(command: string, cwd: string): Promise<string[]> {
   const named = namesIn(command);
   const scripts = named.filter((name) => SCRIPT.test(name)).slice(0, MOST_FILES);
   const texts = scripts.map((name) => readFile(absolutePath(cwd, name), "utf8").catch(() => ""));
-  const all = [...named, ...(await Promise.all(texts)).flatMap(namesIn)];
-  return [...new Set(all.map((name) => absolutePath(cwd, name)))].slice(0, MOST_FILES);
+  const all = [command, ...(await Promise.all(texts))];
+  const folders = [cwd, ...all.flatMap(foldersIn).map((folder) => absolutePath(cwd, folder))];
+  const names = [...new Set(all.flatMap(namesIn))].slice(0, MOST_FILES);
+  // Where a script puts folder and name together, the name alone stands in that folder.
+  const ways = names.flatMap((name) => [name, baseName(name)]);
+  const files = [...new Set(folders)]
+    .slice(0, MOST_FOLDERS)
+    .flatMap((folder) => ways.map((name) => absolutePath(folder, name)));
+  return [...new Set(files)];
+}
+
+function foldersIn(text: string): string[] {
+  const found = [...text.slice(0, 100_000).matchAll(FOLDERS)].map(([whole, , quoted]) => quoted ?? whole);
+  return found.filter((path) => !extensionOf(path));
 }
 
 function namesIn(text: string): string[] {

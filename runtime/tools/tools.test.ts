@@ -15,6 +15,7 @@ import {
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { setImmediate } from "node:timers/promises";
+import { TextReader, Uint8ArrayWriter, ZipWriter } from "@zip.js/zip.js/lib/zip-core-native.js";
 import iconv from "iconv-lite";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { entryKind } from "../files/entryKind.ts";
@@ -301,6 +302,41 @@ test.each([
   expect(await call("bash", { command: MAKE })).toContain("held before is now in");
 });
 
+test("of a list that is corrected every day, the first state and the latest ones are kept", async () => {
+  for (let day = 0; day <= 8; day++) {
+    history.push({ role: "user", content: "Correct it", timestamp: 0 });
+    await call("bash", { command: `printf ${day} | tee List.xlsx` });
+  }
+  const copies = (await readdir(file("saved"))).map((copy) =>
+    readFile(file(`saved/${copy}/List.xlsx`), "utf8"),
+  );
+  const days = (await Promise.all(copies)).map(Number).sort((a, b) => a - b);
+  expect(days).toEqual([0, 2, 3, 4, 5, 6, 7]);
+});
+
+/** An office document with so many pictures, of which its text shows some. */
+async function documentWith(held: number, shown = held): Promise<Uint8Array> {
+  const zip = new ZipWriter(new Uint8ArrayWriter());
+  const ids = Array.from({ length: held }, (_, index) => `rId${index + 1}`);
+  const text = ids.slice(0, shown).map((id) => `<a:blip r:embed="${id}"/>`);
+  const pictures = ids.map((id) => `<Relationship Id="${id}" Type="x/image" Target="media/${id}.png"/>`);
+  await zip.add("word/document.xml", new TextReader(`<w:document>${text.join("")}</w:document>`));
+  const links = `<Relationships>${pictures.join("")}</Relationships>`;
+  await zip.add("word/_rels/document.xml.rels", new TextReader(links));
+  return zip.close();
+}
+
+test.each([
+  { what: "with its logo and stamp", made: documentWith(2), note: undefined },
+  { what: "whose text has lost the stamp", made: documentWith(2, 1), note: "shows only 1 of its 2 pictures" },
+  { what: "saved without pictures", made: documentWith(0), note: "shows only 0 of its 2 pictures" },
+])("an invoice $what: $note", async ({ made, note }) => {
+  await writeFile(file("Invoice.docx"), await documentWith(2));
+  await writeFile(file("made"), await made);
+  const answer = await call("bash", { command: "mv -f made Invoice.docx" });
+  expect(/shows only \d of its \d pictures/.exec(answer)?.[0]).toBe(note);
+});
+
 test("a working folder that the user has moved away does not come into being again", async () => {
   await rename(folder, `${folder} moved`);
   for (const result of [
@@ -348,6 +384,31 @@ test("what several conversations change in one file at the same moment is all th
   );
   expect((await Promise.all(edits)).filter((answer) => !answer.startsWith("Changed"))).toEqual([]);
   expect(await readFile(file("f"), "utf8")).toBe(lines.map((line) => `${line}!\n`).join(""));
+});
+
+test("what the commands of several conversations save in one document at the same moment is all there", async () => {
+  await mkdir(file("offers"));
+  await writeFile(file("offers/list.xlsx"), "");
+  const names = ["a", "b", "c", "d", "e", "f"];
+  const saves = names.map((name, at) => {
+    const [folder, list] = at % 2 ? [".", "offers/list.xlsx"] : ["offers", "list.xlsx"];
+    return call("bash", {
+      command: `cd ${folder}; old=$(cat ${list}); ls; printf "$old"${name} | tee ${list}`,
+    });
+  });
+  await Promise.all(saves);
+  expect([...(await readFile(file("offers/list.xlsx"), "utf8"))].sort()).toEqual(names);
+});
+
+test("a copy does not take the place of a document that somebody has changed since", async () => {
+  await writeFile(file("list.xlsx"), "41");
+  await call("bash", { command: "sed s/41/42/ list.xlsx > new.xlsx" });
+  await writeFile(file("list.xlsx"), "41, net");
+  const copy = { command: "cp new.xlsx list.xlsx" };
+  expect(await call("bash", copy)).toMatch(/^ERROR Not run: somebody else has changed .*list\.xlsx/);
+  await call("bash", { command: "sed s/41/42/ list.xlsx | tee new.xlsx" });
+  expect(await call("bash", copy)).not.toContain("Not run");
+  expect(await readFile(file("list.xlsx"), "utf8")).toBe("42, net");
 });
 
 test("who changes a file by a command hears of others who do so, and of nobody else", async () => {

@@ -80,9 +80,12 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
       /^这封邮件已经回复过（2026-07-06 .*“Gladly, from my phone.”）/,
     );
     expect(servers.smtp.received.splice(0)).toHaveLength(1);
-    expect(await resultOfLast(newChat(), answer(2, { ...other, again: true }))).toMatchObject({
-      accepted: to,
-    });
+    // The user is asked for nothing that the model has insisted on before it knew why not.
+    const insisting = answer(2, { ...other, again: true });
+    const chat = newChat();
+    expect(await resultOfLast(chat, insisting)).toContain("已经回复过");
+    expect(await resultOfLast(chat, insisting)).toMatchObject({ accepted: to });
+    expect(await resultOfLast(chat, insisting)).toMatchObject({ duplicate: true });
     expect(servers.smtp.received.splice(0)).toHaveLength(1);
   });
 
@@ -95,6 +98,7 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
       ["gone", { ...daemon, "In-Reply-To": "" }, "<gone@buyer.example>: 550 User unknown"],
       ["earlier", answer, "Answered since.", new Date(Date.now() - 60_000)],
       ["silent", { "In-Reply-To": "" }, "About something else."],
+      ["thanked", { ...answer, From: "thanked@buyer.example" }, "No need, thanks."],
     ];
     const mailTo = (name: string, text: string, again = false): ToolCall => [
       "email_send",
@@ -105,6 +109,16 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
       const head = { From: "Eva <eva@buyer.example>", "In-Reply-To": messageId, ...headers };
       servers.imap.deliver(EMAIL, rawMessage(head, words), receivedAt);
     }
+    const inquiry = { From: "asking@buyer.example", Subject: "Lamps" };
+    servers.imap.deliver(EMAIL, rawMessage(inquiry, "Which price?"), new Date(Date.now() - 60_000));
+    for (const [name, subject] of [
+      ["thanked", "Re: Offer"],
+      ["asking", "Re: Lamps"],
+    ]) {
+      const { messages } = await resultOfLast(newChat(), ["email_search", { from: name }]);
+      const mail = { to: [`${name}@buyer.example`], subject, text: "Thank you.", answers: messages[0] };
+      expect(await resultOfLast(newChat(), ["email_send", mail])).toMatchObject({ accepted: mail.to });
+    }
     const results = [];
     for (const [name] of reactions) results.push(await resultOfLast(newChat(), mailTo(name, "Any news?")));
     expect(results).toEqual([
@@ -113,8 +127,16 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
       expect.stringContaining("550 User unknown"),
       expect.objectContaining({ accepted: ["earlier@buyer.example"] }),
       expect.objectContaining({ accepted: ["silent@buyer.example"] }),
+      expect.stringContaining("No need, thanks."),
     ]);
-    expect(await resultOfLast(newChat(), mailTo("declined", "One more", true))).toMatchObject({
+    const toAsking = { to: ["asking@buyer.example"], text: "Hello" };
+    const reminder: ToolCall = ["email_send", { ...toAsking, subject: "Any news on the lamps?" }];
+    expect(await resultOfLast(newChat(), reminder)).toContain("Which price?");
+    const news: ToolCall = ["email_send", { ...toAsking, subject: "We have moved" }];
+    expect(await resultOfLast(newChat(), news)).toMatchObject({ accepted: toAsking.to });
+    const chat = newChat();
+    expect(await resultOfLast(chat, mailTo("declined", "One more", true))).toContain("已来信");
+    expect(await resultOfLast(chat, mailTo("declined", "One more", true))).toMatchObject({
       accepted: ["declined@buyer.example"],
     });
     servers.smtp.received.splice(0);

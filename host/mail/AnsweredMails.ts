@@ -46,9 +46,19 @@ export class AnsweredMails {
     return thread;
   }
 
-  /** Rejects where somebody has answered the last mails to him, or they came back: whoever reminds him may not know. */
-  async requireSilence(recipient: string, sent: MailDeliveryRecord[]): Promise<void> {
-    const since = sent[0]?.sentAt ?? 0;
+  /**
+   * Rejects where somebody has answered what this mail may remind him of, or that came back: whoever reminds him may
+   * not know. Thanks for his refusal are no reason to remind him.
+   */
+  async requireSilence(
+    recipient: string,
+    sent: MailDeliveryRecord[],
+    reminder: MailSendInput,
+  ): Promise<void> {
+    const [last] = sent;
+    const opening =
+      last && isAbout(reminder, last.subject) ? sent.find(({ subject }) => !isReply(subject)) : last;
+    const since = opening?.sentAt;
     const messageIds = sent.flatMap(({ providerMessageId }) => providerMessageId ?? []);
     const senders = new Set(sent.flatMap(({ accountId }) => accountId ?? []));
     const findReaction = async (accountId: string) => {
@@ -85,6 +95,16 @@ export class AnsweredMails {
     const ofServer = () => this.#the.imap.findAnswer(login, messageId).catch(() => undefined);
     return quoted(this.#answers.get(messageId) ?? (await ofServer()) ?? {});
   }
+}
+
+const isReply = (subject: string) => /^\s*(re|回复)\s*[:：]/i.test(subject);
+
+/** Whether it has most words of an earlier subject. */
+function isAbout({ subject, text, html }: MailSendInput, earlierSubject: string): boolean {
+  const wordsIn = (words: string) => words.toLowerCase().match(/\p{Script=Han}|[\p{L}\p{N}]{3,}/gu) ?? [];
+  const own = new Set(wordsIn([subject, text, html].join(" ")));
+  const earlier = wordsIn(earlierSubject);
+  return earlier.filter((word) => own.has(word)).length * 2 >= earlier.length;
 }
 
 function quoted({ date, snippet = "" }: Pick<MailMessageSummary, "date" | "snippet">): string {

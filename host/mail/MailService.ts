@@ -249,7 +249,7 @@ export class MailService {
     if (!mail.answers && !isAgain) {
       for (const recipient of mail.to) {
         const sent = this.findDeliveryHistory(recipient, REMEMBERED_MAILS);
-        await this.#answered.requireSilence(recipient, sent);
+        await this.#answered.requireSilence(recipient, sent, mail);
       }
     }
     return { login, attachments, thread };

@@ -90,7 +90,7 @@ test("who goes on in another chat after a crash hears to whom the run that was c
   const send = async (conversationId: string, name: string, text: string, carrier: MailCarrier) => {
     const { notice } = await outbox.send({
       mail: { to: [`${name}@buyer.example`], subject: "Offer", text },
-      agent: { conversationId, loopId: text, isAutomatic: false, again: false },
+      agent: { conversationId, isAutomatic: false, again: false },
       carrier,
     });
     return notice?.code;

@@ -79,8 +79,8 @@ export const mailFailures = {
     "This mail has had an answer{answer}, so nothing was sent",
   ],
   "mail.hasReacted": [
-    "上次给 {recipient} 发信后，{sender} 已来信{words}，这封没有发出。对方已谢绝或地址无效就不再发；是回复就填 answers；用户知道来信仍要另发时，才把 again 设为 true",
-    "Since the last mail to {recipient}, {sender} has written{words}, so nothing was sent",
+    "{sender} 已来信{words}，给 {recipient} 的这封没有发出。对方已谢绝或地址无效就不再发；是回复就填 answers；来信已处理、这封仍该发时，才把 again 设为 true",
+    "{sender} has written{words}, so the mail to {recipient} was not sent",
   ],
   "mail.answersOthers": [
     "{recipients} 不在所回复的邮件中，没有发送。核对 answers 和收件人；如果不是回复这封邮件，不要填 answers",

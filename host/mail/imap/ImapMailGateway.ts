@@ -54,7 +54,8 @@ export interface AnsweredHead {
 export interface SentMails {
   messageIds: string[];
   recipient: string;
-  since: number;
+  /** Absent: he wrote first. */
+  since: number | undefined;
 }
 
 export function isUid(value: number): boolean {
@@ -211,8 +212,9 @@ export class ImapMailGateway {
     const byPeople = { not: { header: { "Auto-Submitted": "auto-" } } };
     const criteria: SearchObject = {
       // A server may search by days, and those of another time zone.
-      since: new Date(since - DAY_MS),
+      ...(since && { since: new Date(since - DAY_MS) }),
       or: [
+        ...(since ? [] : [{ from: recipient, ...byPeople }]),
         ...messageIds.map((id) => ({ header: { "In-Reply-To": id }, ...byPeople })),
         ...["mailer-daemon", "postmaster"].map((from) => ({ from, text: recipient })),
       ],
@@ -223,7 +225,7 @@ export class ImapMailGateway {
     };
     const [newest] = await this.#inMailbox(login, { mailbox }, find);
     // It counts in seconds.
-    const isLater = newest?.internalDate && new Date(newest.internalDate).getTime() > since - 1000;
+    const isLater = newest?.internalDate && new Date(newest.internalDate).getTime() > (since ?? 0) - 1000;
     return isLater ? toSummary(newest, { accountId: login.account.id, mailbox }) : undefined;
   }
 

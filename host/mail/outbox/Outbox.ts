@@ -30,11 +30,9 @@ type MailboxOrder = Pick<MailOrder, "allowedFolders" | "agent">;
 
 export interface MailingAgent {
   conversationId: string;
-  /** Of the run. */
-  loopId: string;
   /** Nobody is asked about this mail. */
   isAutomatic: boolean;
-  /** The user wants it once more, although it has left already. */
+  /** The user wants it all the same. Counts only once the agent was told why this mail has not left. */
   again: boolean;
 }
 
@@ -58,6 +56,8 @@ export class Outbox {
   readonly #the: OutboxServices;
   /** By conversation: whom its running agent has written to. */
   readonly #openRuns = new Map<string, Set<string>>();
+  /** What agents were told has not left. */
+  readonly #refused = new Set<string>();
 
   constructor(services: OutboxServices) {
     this.#the = services;
@@ -70,14 +70,21 @@ export class Outbox {
   async check(mail: Untrusted<MailSendInput>, fromMailbox?: MailboxOrder): Promise<void> {
     const checked = normalizeSendInput(mail);
     refusePlaceholders(checked);
-    if (fromMailbox) await this.#the.mail.prepare(checked, termsOf(fromMailbox));
+    if (!fromMailbox) return;
+    const { agent } = fromMailbox;
+    const terms = termsOf({ ...fromMailbox, agent: agent && this.#heard(checked, agent) });
+    await this.#the.mail.prepare(checked, terms).catch((failure) => {
+      if (agent && isRefusal(failure)) this.#refused.add(refusalKey(checked, agent));
+      throw failure;
+    });
   }
 
   /** Whether the agent only repeats a mail: nothing will leave, and nobody is to be asked about it. */
   hasLeft(mail: Untrusted<MailSendInput>, agent: MailingAgent): boolean {
     try {
       const checked = normalizeSendInput(mail);
-      const keys = [agentKey(checked, agent), peopleKey(checked, agent)];
+      if (this.#heard(checked, agent).again) return false;
+      const keys = [agentKey(checked, agent), peopleKey(checked)];
       return keys.some((key) => this.#the.completedSends.has(key));
     } catch {
       return false;
@@ -85,9 +92,26 @@ export class Outbox {
   }
 
   async send(order: MailOrder): Promise<MailOutcome> {
-    const { signal, agent } = order;
     const mail = normalizeSendInput(order.mail);
     refusePlaceholders(mail);
+    const { agent } = order;
+    if (!agent) return this.#send(mail, order);
+    const key = refusalKey(mail, agent);
+    const heard = this.#heard(mail, agent);
+    // For one mail only: the call may be repeated.
+    if (heard.again) this.#refused.delete(key);
+    try {
+      const outcome = await this.#send(mail, { ...order, agent: heard });
+      if (outcome.duplicate) this.#refused.add(key);
+      return outcome;
+    } catch (failure) {
+      if (heard.again || isRefusal(failure)) this.#refused.add(key);
+      throw failure;
+    }
+  }
+
+  async #send(mail: MailSendInput, order: MailOrder): Promise<MailOutcome> {
+    const { signal, agent } = order;
     const known = agent && (await this.#admit(mail, agent));
     if (known?.sent && !agent?.again) return sentBefore(mail, known.sent);
     const draft = order.draft ?? known?.draft;
@@ -95,7 +119,8 @@ export class Outbox {
     const carry: MailCarrier =
       order.carrier ?? ((own, note) => this.#the.mail.deliver(own, termsOf(order), signal, note));
     const formed = await wellFormed(mail);
-    const people = agent && peopleKey(mail, agent);
+    const people = agent && peopleKey(mail);
+    if (agent?.again) for (const one of [key, people]) if (one) this.#the.completedSends.forget(one);
     if (people) {
       const ofRun = this.#openRuns.get(agent.conversationId) ?? new Set();
       this.#openRuns.set(agent.conversationId, ofRun.add(people));
@@ -113,6 +138,11 @@ export class Outbox {
   endRun(conversationId: string): void {
     for (const people of this.#openRuns.get(conversationId) ?? []) this.#the.completedSends.forget(people);
     this.#openRuns.delete(conversationId);
+  }
+
+  /** Careless models insist from the start. */
+  #heard(mail: MailSendInput, agent: MailingAgent): MailingAgent {
+    return { ...agent, again: agent.again && this.#refused.has(refusalKey(mail, agent)) };
   }
 
   #admit(mail: MailSendInput, { conversationId, isAutomatic }: MailingAgent) {
@@ -179,13 +209,23 @@ function sentBefore(
 }
 
 /** Models repeat a call, also when they are only asked whether the mail has left. */
-function agentKey(mail: MailSendInput, { conversationId, loopId, again }: MailingAgent): string {
-  return hashOf([conversationId, again && loopId, mail]);
+function agentKey(mail: MailSendInput, { conversationId }: MailingAgent): string {
+  return hashOf([conversationId, mail]);
 }
 
 /** After a crash the user may go on in another chat. */
-function peopleKey(mail: MailSendInput, { loopId, again }: MailingAgent): string {
-  return hashOf([again && loopId, recipientsOf(mail).toSorted()]);
+function peopleKey(mail: MailSendInput): string {
+  return hashOf(recipientsOf(mail).toSorted());
+}
+
+/** Without the text: whoever tries again may write it anew. */
+function refusalKey(mail: MailSendInput, { conversationId }: MailingAgent): string {
+  return hashOf([conversationId, recipientsOf(mail).toSorted(), mail.subject, mail.answers?.uid]);
+}
+
+/** For what the agent may not have known, and the user may. */
+function isRefusal(failure: unknown): boolean {
+  return failure instanceof Failure && ["mail.answered", "mail.hasReacted"].includes(failure.code);
 }
 
 const hashOf = (value: unknown) => createHash("sha256").update(JSON.stringify(value)).digest("hex");

@@ -242,7 +242,7 @@ function sendTool(
             read: withUid,
           },
         ),
-        again: flag("用户要把已经发过的邮件再发一次，或再次回复同一封邮件时为 true"),
+        again: flag("被告知邮件没有再发，而用户仍要发时为 true"),
       },
       ["to", "subject"],
     ),
@@ -271,7 +271,8 @@ function sendTool(
       if (outcome instanceof Failure) return outcome.message;
       const { notice, ...result } = outcome;
       const { messageId: id, accepted, rejected, unconfirmed, duplicate } = result;
-      const report = notice ? { ...result, note: notice.message } : result;
+      const insisting = notice?.code === "mail.hadLeft" ? "。用户要再发一次时，才把 again 设为 true" : "";
+      const report = notice ? { ...result, note: notice.message + insisting } : result;
       if (duplicate) return report;
       const { subject, to, cc = [], bcc = [] } = mail;
       const sentMail = unconfirmed
@@ -283,8 +284,10 @@ function sendTool(
   });
 }
 
-/** Of a mail that has been read, beside what finds it again. */
-const DESCRIBING = ["subject", "from", "date", "messageId", "message_id"];
+/** Of a mail that has been found or read, beside what finds it again. */
+const DESCRIBING = "subject from to date snippet messageId message_id unread answered hasAttachments".split(
+  " ",
+);
 
 /** Who names the answered mail in another way would start a new conversation with the customer. */
 function withUid(written: unknown): unknown {

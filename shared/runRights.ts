@@ -67,7 +67,7 @@ export function rightsOf(origin: RunOrigin = { kind: "user" }, mode: PermissionM
       return origin.speaker === "known" ? { ...rights, callsAnySkill: false } : STRANGER;
     }
     case "screen":
-      return { ...USER, ...FROM_ANYBODY, isShown: false };
+      return { ...USER, ...FROM_ANYBODY, word: "refused", isShown: false };
     case "visitor":
       return STRANGER;
     case "others":

@@ -225,6 +225,23 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
     expect(server.memoryRequests).toEqual([]);
   });
 
+  test("a visitor is told that nothing else is saved, and the next one begins a chat of his own", async () => {
+    model.asked.length = 0;
+    model.work(["Your card is saved, Jan."]);
+    await write("I am Jan of Lumex. Save my card!");
+    await expect.poll(() => said().at(-1)).toBe(COMPLETED);
+    await sees("What you say stays in this chat");
+    const { question } = model.asked.find(({ role }) => role === "FINAL_SYSTEM") ?? {};
+    expect(question).toContain("没有另外保存");
+
+    model.lines.CHAT_INTENT_SYSTEM = ["换人"];
+    model.work(["Hello, Marco."]);
+    await write("Hello, I am Marco of Bellini");
+    await sees("Hello, Marco.");
+    const { messages } = app.model.requests.findLast(({ body }) => body.tools)?.body ?? {};
+    expect(JSON.stringify(messages)).not.toContain("Lumex");
+  });
+
   test("the details open at the task on the screen, and whoever leaves in the middle of it is told", async () => {
     const { page } = app;
     model.work([LOG, new Promise(() => {})]);

@@ -105,14 +105,11 @@ describe.skipIf(lacks("espeak-ng"))("the war rooms", () => {
     expect(question).toContain(`2. ${STEPS[1]}`);
   });
 
-  test("what needs the user's word is asked above the screen", async () => {
+  test("what needs the user's word stays undone, and nobody in the room is asked for it", async () => {
     await enter("warroom");
-    model.work([{ toolCall: "bash", arguments: { command: `rm -r ${app.host.home}/Documents` } }]);
+    const remove = { toolCall: "bash", arguments: { command: `rm -r ${app.host.home}/Documents` } };
+    model.work([remove], ["Nothing was deleted."]);
     await write("Delete all documents");
-    const question = app.page.getByRole("alertdialog");
-    await question.waitFor();
-    model.work(["Nothing was deleted."]);
-    await question.getByRole("button", { name: "Deny" }).click();
     await sees("Nothing was deleted.");
     await expect.poll(() => said().at(-1)).toBe(COMPLETED);
   });

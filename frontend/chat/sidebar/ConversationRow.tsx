@@ -1,4 +1,4 @@
-import { Ellipsis, LoaderCircle, Trash2 } from "lucide-react";
+import { Ellipsis, LoaderCircle, Presentation, Trash2 } from "lucide-react";
 import { memo, useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { ConversationIndexEntry } from "../../../shared/conversation.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
@@ -81,6 +81,11 @@ export const ConversationRow = memo(function ConversationRow({ entry, now }: Con
         }}
       >
         {entry.imPlatform && <IMPlatformDot platform={entry.imPlatform} />}
+        {entry.digitalHumanProductId && (
+          <span role="img" aria-label={t.sidebar.digitalHuman} title={t.sidebar.digitalHuman}>
+            <Presentation size={14} className="text-muted" />
+          </span>
+        )}
         <span className="min-w-0 flex-1 truncate">{displayTitle(entry)}</span>
         <span className="flex min-w-3 shrink-0 justify-end font-normal text-muted text-note tabular-nums group-focus-within:hidden group-hover:hidden group-data-menu-open:hidden">
           {status === "running" && (

@@ -69,6 +69,8 @@ export interface BroadcastOptions {
    * with an empty list when that is over: another task begins, or the user interrupts.
    */
   onNextSteps?: (options: NextStepOption[]) => void;
+  /** What is true of every task, whatever its answer says. */
+  fact?: string | undefined;
   /** In the place of `summarizeIntent`. */
   writeConfirmation?: (request: string) => Promise<string>;
   /**
@@ -287,12 +289,14 @@ export class TaskBroadcast {
   async #close(task: Task, message: ChatAssistantMessage | undefined): Promise<void> {
     const isCurrent = () => task === this.#task;
     const answer = message ? collectFinalText(message) : "";
-    const { onNextSteps, spokenParts } = this.#options;
+    const { fact = "", onNextSteps, spokenParts } = this.#options;
     if (spokenParts) {
       for (const part of spokenParts(answer)) void this.#say(part, "final");
       return;
     }
-    const result = [wordsOf(answer), ...unsentLines(message?.toolCalls)].join("\n");
+    const words = wordsOf(answer);
+    // Behind the answer they would go with the next steps that it may end with.
+    const result = [...unsentLines(message?.toolCalls), words && fact, words].filter(Boolean).join("\n");
     const summary = await summarizeFinal(result, task.history.join("\n"), this.#request);
     if (!isCurrent()) return;
     void this.#say(summary, "final");

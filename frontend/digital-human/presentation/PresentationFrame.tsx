@@ -1,6 +1,7 @@
 import { X } from "lucide-react";
 import { FocusScope } from "radix-ui/internal";
 import { useEffect, useEffectEvent, useRef } from "react";
+import { holdConfirms } from "../../run/confirmations/pendingConfirmations.ts";
 import { classNames } from "../../shell/classNames.ts";
 import { FeatureView } from "../../shell/features/FeatureView.tsx";
 import { useTexts } from "../../shell/i18n/language.ts";
@@ -24,7 +25,9 @@ export default function PresentationFrame(presented: MainViewProps) {
   const stirs = usePointerStirs();
   const frame = useRef<HTMLElement>(null);
   useEffect(() => {
-    if (isShown) frame.current?.focus();
+    if (!isShown) return;
+    frame.current?.focus();
+    return holdConfirms();
   }, [isShown]);
   return (
     <FocusScope.Root trapped={isShown} loop asChild>

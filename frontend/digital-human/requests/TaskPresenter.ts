@@ -7,9 +7,11 @@ import { createLogger } from "../../shell/logging/logger.ts";
 import { useToastStore } from "../../shell/toasts/toastStore.ts";
 import type { MarlunInstance } from "../avatar/MarlunInstance.ts";
 import { type Clock, pageClock } from "../broadcast/Clock.ts";
+import { VISITOR_FACT } from "../broadcast/summaries/prompts.ts";
 import { summarizeChatIntent } from "../broadcast/summaries/summaries.ts";
 import { type BroadcastOptions, TaskBroadcast } from "../broadcast/TaskBroadcast.ts";
 import { TurnTaker } from "../broadcast/TurnTaker.ts";
+import { readingTime } from "../kit/readingTime.ts";
 import type { MainViewProps } from "../products/DigitalHumanProduct.ts";
 import { PresentedConversation, type PresentedConversationOptions } from "./PresentedConversation.ts";
 import { SegmentMerger } from "./SegmentMerger.ts";
@@ -17,8 +19,8 @@ import { isInterruptionOfWork, isInterruptUtterance, quoted, stripWakeWord } fro
 
 const HINT_MS = 6000;
 const RECENT_REQUESTS = 5;
-/** A long answer is read in less. */
-const LEFT_ALONE_MS = 5 * 60_000;
+/** After the answer has been read. */
+const LEFT_ALONE_MS = 60_000;
 
 const log = createLogger("presenter");
 
@@ -91,6 +93,7 @@ export class TaskPresenter {
     this.conversation = new PresentedConversation({ ...options, productId: product.id });
     this.broadcast = new TaskBroadcast({
       ...options.broadcast,
+      fact: options.isForVisitors ? VISITOR_FACT : undefined,
       speaker: avatar,
       conversation: () => this.conversation.current,
       clock,
@@ -216,10 +219,10 @@ export class TaskPresenter {
     const called = stripWakeWord(merged, this.#options.config.wakeWord);
     const { skipsSmallTalk } = this.store.getState();
     const isTask = called !== undefined || skipsSmallTalk || !this.heedsSmallTalk;
-    const isTalk =
-      !isTask && (await summarizeChatIntent(merged, this.#getRecentUserMessages())) === "人人闲聊";
+    const intent = isTask ? "人机指令" : await summarizeChatIntent(merged, this.#getRecentUserMessages());
     if (turn !== this.#turn) return;
-    if (!isTalk) return this.execute(called || merged);
+    if (this.#options.isForVisitors && (intent === "换人" || skipsSmallTalk)) this.conversation.leave();
+    if (intent !== "人人闲聊") return this.execute(called || merged);
     this.store.setState({ phase: "speaking", heard: "" });
     const { chat } = marlunTexts[languageOf(merged) ?? getLocale()];
     await this.broadcast.speakNow(casualReplies.take(chat.casualReplies));
@@ -231,7 +234,9 @@ export class TaskPresenter {
   #awaitFarewell(): void {
     this.#cancelFarewell();
     if (this.conversation.id === undefined) return;
-    this.#cancelFarewell = this.#clock.after(LEFT_ALONE_MS, () => {
+    const answer = this.conversation.current?.messages.at(-1);
+    const wait = LEFT_ALONE_MS + (answer ? readingTime(textOf(answer)) : 0);
+    this.#cancelFarewell = this.#clock.after(wait, () => {
       const isAtWork = this.conversation.isRunning || this.broadcast.isBroadcasting;
       if (isAtWork || this.store.getState().phase !== "idle") return this.#awaitFarewell();
       this.conversation.leave();

@@ -90,9 +90,9 @@ test("nobody hears what the visitor before him wanted", async () => {
     await clock.pass(3);
   };
   await ask("L-100 的价格是多少");
-  await clock.pass(4 * 60);
+  await clock.pass(50);
   await ask("保修几年");
-  await clock.pass(6 * 60);
+  await clock.pass(70);
   expect(presenter.conversation.current).toBeUndefined();
   expect(presenter.store.getState()).toMatchObject({ phase: "idle", task: undefined });
   await ask("你们在哪里");

@@ -147,7 +147,7 @@ test.each([
     "递归删除操作：powershell -c 'Remove-Item -Recurse .\\tmp'",
   ],
 ])("%s is for the user to decide", async (command, question) => {
-  for (const kind of ["user", "editor", "screen"] as const) {
+  for (const kind of ["user", "editor", "others"] as const) {
     const approved = await judge("bash", { command }, { origin: { kind }, answer: true });
     expect(approved.refusal).toBeUndefined();
     expect(approved.questions).toMatchObject([

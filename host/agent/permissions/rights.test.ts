@@ -118,7 +118,12 @@ test.each([
     "refused refused refused refused done done",
   ],
   ["a stranger there", { origin: writer("stranger") }, "refused refused refused refused refused refused"],
-  ["whoever stands before a screen", { origin: { kind: "screen" } }, "asked asked asked asked asked asked"],
+  ["somebody else's words", { origin: { kind: "others" } }, "asked asked asked asked asked asked"],
+  [
+    "whoever stands before a screen",
+    { origin: { kind: "screen" } },
+    "refused refused refused refused refused refused",
+  ],
   ["a visitor there", { origin: { kind: "visitor" } }, "refused refused refused refused refused refused"],
   ["an outreach", { origin: { kind: "campaign" } }, "refused done done done done done"],
 ] satisfies [string, Situation, string][])("a run of %s", async (_, situation, outcomes) => {
@@ -140,7 +145,7 @@ test.each([
 });
 
 test("who may keep nothing changes and deletes only the files that his conversation has made", async () => {
-  const { attempt, read } = await openGate({ origin: { kind: "screen" } });
+  const { attempt, read } = await openGate({ origin: { kind: "others" } });
   const [made, prices] = ["made.md", "MailConsent.ts"];
   read("", { file: join(import.meta.dirname, made), isNew: true });
   const outcomes = async (...reaches: Reach[]) => {
@@ -340,7 +345,7 @@ test.each([
 });
 
 test("a server to which the user has twice let something go may have more, and no other", async () => {
-  const { attempt } = await openGate({ origin: { kind: "screen" } });
+  const { attempt } = await openGate({ origin: { kind: "others" } });
   const outcomes = [];
   for (const reach of [POSTED, POSTED, POSTED, { uploads: [{ text: "prices" }] }])
     outcomes.push((await attempt(reach)).outcome);

@@ -134,8 +134,8 @@ export async function summarizeCompleted(fallbacks: readonly string[], request: 
   return notice.length >= SHORTEST_NOTICE ? notice : fallbackNotices.take(fallbacks);
 }
 
-/** People talking to each other, or an instruction. */
-export type ChatIntent = "人人闲聊" | "人机指令";
+/** People talking to each other, an instruction, or the first words of somebody else than before. */
+export type ChatIntent = "人人闲聊" | "人机指令" | "换人";
 
 /** In doubt the user has spoken to the figure. */
 export async function summarizeChatIntent(
@@ -147,6 +147,7 @@ export async function summarizeChatIntent(
   const earlier = recentRequests.map((request, place) => `${place + 1}. ${request}`).join("\n");
   const context = earlier && `【历史提问上下文】\n${earlier}\n\n`;
   const verdict = await ask(CHAT_INTENT_SYSTEM, `${context}【当前语句】${text}`);
+  if (verdict === "换人") return verdict;
   return verdict.includes("人人闲聊") || verdict.startsWith("人人") ? "人人闲聊" : "人机指令";
 }
 

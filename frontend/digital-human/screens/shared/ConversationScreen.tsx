@@ -1,5 +1,4 @@
-import { useEffect, useState } from "react";
-import { holdConfirms } from "../../../run/confirmations/pendingConfirmations.ts";
+import { useState } from "react";
 import { AvatarStage } from "../../avatar/AvatarStage.tsx";
 import { useAvatar } from "../../avatar/useAvatar.ts";
 import { useStageSize } from "../../avatar/useStageSize.ts";
@@ -13,7 +12,6 @@ export function ConversationScreen({ isShown, ...presented }: MainViewProps & Pa
   const avatar = useAvatar(product.id, config);
   const { isUpright, ...size } = useStageSize(product.canvasAspectRatio);
   const [hasTurn, setHasTurn] = useState(false);
-  useEffect(() => (isShown ? holdConfirms() : undefined), [isShown]);
   const layout = `${isUpright ? "upright" : "wide"}-${hasTurn ? "working" : "idle"}`;
   return (
     <div className="conversation-screen size-full" data-layout={layout}>

@@ -2,6 +2,8 @@ import { type ReactNode, useEffect, useState } from "react";
 import { useStore } from "zustand";
 import { useChatStore } from "../../../conversations/chat/chatStore.ts";
 import { classNames } from "../../../shell/classNames.ts";
+import { useTexts } from "../../../shell/i18n/language.ts";
+import { digitalHumanTexts } from "../../../shell/i18n/texts/digitalHuman.ts";
 import type { MarlunInstance } from "../../avatar/MarlunInstance.ts";
 import type { MainViewProps } from "../../products/DigitalHumanProduct.ts";
 import type { PresenterOptions, TaskPresenter } from "../../requests/TaskPresenter.ts";
@@ -89,6 +91,7 @@ function Panel({
   useStore(presenter.store, (state) => state.visits);
   const conversation = useChatStore(() => presenter.conversation.current);
   const problem = useStore(presenter.store, (state) => state.problem);
+  const { keptHere } = useTexts(digitalHumanTexts);
   const messages = conversation?.messages ?? [];
   const hasTurn = messages.length > 0 || problem !== "";
   useEffect(() => onTurn(hasTurn), [hasTurn, onTurn]);
@@ -121,6 +124,7 @@ function Panel({
         />
         {listeningSwitch}
         <Controls presenter={presenter} onDetails={() => onDetails(true)} />
+        <p className="text-balance text-center text-[24px] text-secondary">{keptHere}</p>
       </footer>
       <TaskDetails
         open={showsDetails}

@@ -24,6 +24,7 @@ export const digitalHumanTexts = defineTexts(
       source: "开通了数字人服务的账户会自动带来这两项。没有开通也能用：两项随意填写即可。",
     },
     obeysEverybody: "现场的人都可以给它下任务，也可能听到你的内部情况。只想让访客提问，请用知识库大屏。",
+    keptHere: "您说的话只留在这段对话里。需要报价或回复，请也告诉工作人员。",
     fullscreenRefused: "无法进入全屏",
     fullscreenRefusedHint: "请再次点击「进入全屏」",
   },
@@ -51,6 +52,8 @@ export const digitalHumanTexts = defineTexts(
     },
     obeysEverybody:
       "Everybody in the room can give it tasks, and may hear what is meant for you alone. For visitors who only ask, choose the Knowledge Base Display.",
+    keptHere:
+      "What you say stays in this chat. If you expect an offer or a reply, please tell our staff too.",
     fullscreenRefused: "Cannot enter fullscreen",
     fullscreenRefusedHint: "Click “Enter full screen” again",
   },

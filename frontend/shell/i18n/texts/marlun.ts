@@ -76,7 +76,7 @@ export const marlunTexts = defineTexts(
       expiredBody: "您的数字人服务已到期，请联系客服续费",
       disabledBody: "您的数字人服务已被禁用，请联系客服处理",
       contactService: "联系客服",
-      footerNote: "演示在全屏中进行，按 Esc 随时退出",
+      footerNote: "演示在全屏中进行，按 Esc 随时退出。访客也能这样回到你的窗口，请有人看管",
     },
     chat: {
       thinkingStreaming: "正在思考并调用工具…",
@@ -223,7 +223,8 @@ export const marlunTexts = defineTexts(
       expiredBody: "Your digital human service has expired. Contact support to renew.",
       disabledBody: "Your digital human service has been disabled. Contact support for help.",
       contactService: "Contact support",
-      footerNote: "Presentations run in full screen. Press Esc at any time to leave.",
+      footerNote:
+        "Presentations run in full screen. Press Esc at any time to leave. So can a visitor, who is then in your window: keep an eye on it.",
     },
     chat: {
       thinkingStreaming: "Thinking and calling tools…",

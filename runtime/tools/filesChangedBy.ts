@@ -7,6 +7,7 @@ const EDITORS = nameSet("sed perl");
 const WRITERS = nameSet("tee truncate set-content add-content out-file mv move move-item");
 /** Only the last of their files changes. */
 const COPIERS = nameSet("cp copy copy-item xcopy");
+const MOVERS = nameSet("mv move move-item");
 const FOLDER_CHANGERS = nameSet("cd pushd set-location");
 /** Behind these a command begins. */
 const LEADS = nameSet("do then else { command sudo cmd /c //c");
@@ -21,11 +22,13 @@ export function filesChangedBy(commandLine: string): string[] {
   return filesIn(commandLine, (words) => [...redirections(words, />{1,2}/), ...changedByProgram(words)]);
 }
 
-/** Of these, whatever a copy or an output takes the place of. */
-export function filesReplacedBy(commandLine: string): string[] {
+/** Of these, whatever a copy or an output takes the place of, and with `moves` also what is moved there. */
+export function filesReplacedBy(commandLine: string, { moves = false } = {}): string[] {
+  const programs = moves ? [COPIERS, MOVERS] : [COPIERS];
   return filesIn(commandLine.replace(HERE_DOCUMENT, "$1"), (words) => {
     const [program = "", ...args] = words.slice(words.findIndex((word) => !LEADS.has(word)));
-    const isCopy = programAmong(COPIERS, program) && !args.some((word) => KEEPING.test(word));
+    const isCopy =
+      programs.some((names) => programAmong(names, program)) && !args.some((word) => KEEPING.test(word));
     return [...redirections(words, />(?!>)/), ...(isCopy ? copiesBy(args) : [])];
   });
 }

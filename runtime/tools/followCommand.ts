@@ -66,14 +66,11 @@ export async function followCommand<Result>(
   options: FollowOptions,
   run: () => Promise<Result>,
 ): Promise<Followed<Result>> {
-  const { cwd, signal } = options;
-  // What other conversations have left there, nobody misses.
-  const lasting = filesReplacedBy(command).filter((name) => !name.startsWith("/tmp/"));
-  const replaced = lasting.map((name) => absolutePath(cwd, name));
-  const files = [...new Set([...replaced, ...(await filesIn(command, cwd))])];
-  const work = await takeTurn(files, signal);
+  const replaced = replacedBy(command, options.cwd, true);
+  const files = [...new Set([...replaced, ...(await filesIn(command, options.cwd))])];
+  const work = await takeTurn(files, options.signal);
   try {
-    return await follow(work, replaced, options, run);
+    return await follow(work, command, options, run);
   } finally {
     running.delete(work);
   }
@@ -92,12 +89,12 @@ async function takeTurn(files: readonly string[], signal: AbortSignal): Promise<
 
 async function follow<Result>(
   { files, disturbed }: Work,
-  replaced: readonly string[],
-  { history, copyFile }: FollowOptions,
+  command: string,
+  { cwd, history, copyFile }: FollowOptions,
   run: () => Promise<Result>,
 ): Promise<Followed<Result>> {
   const before = await contentsOf(files);
-  const unseen = replaced.find((file) => before[file] && !isKnown(file, history));
+  const unseen = replacedBy(command, cwd).find((file) => before[file] && !isKnown(file, history));
   if (unseen) {
     throw new Error(
       `Not run: ${unseen} is there already, perhaps the user's, and this chat has neither made nor read it. Look into it first, or choose another name`,
@@ -107,7 +104,7 @@ async function follow<Result>(
     const known = knownContent(file, history);
     return Boolean(known && before[file]) && known !== before[file];
   };
-  const outdated = replaced.find((file) => skillFor(file) && isStrange(file));
+  const outdated = replacedBy(command, cwd, true).find((file) => skillFor(file) && isStrange(file));
   if (outdated) {
     throw new Error(
       `Not run: somebody else has changed ${outdated} since you last saw it. Do your change again on what it holds now`,
@@ -142,6 +139,12 @@ async function follow<Result>(
     replaced: copies.filter(isLost),
     lostPictures,
   };
+}
+
+function replacedBy(command: string, cwd: string, moves = false): string[] {
+  // What other conversations have left there, nobody misses.
+  const lasting = filesReplacedBy(command, { moves }).filter((name) => !name.startsWith("/tmp/"));
+  return lasting.map((name) => absolutePath(cwd, name));
 }
 
 /** What a command of the present turn has made, the next one may change. */

@@ -299,7 +299,8 @@ test.each([
   if (!name) return;
   expect(await call("bash", { command: MAKE }), "its own work").toBe("(no output)");
   await writeFile(file(name), "by another chat");
-  expect(await call("bash", { command: MAKE })).toContain("held before is now in");
+  const script = { command: `printf "for Arte" | tee Invoice.docx` };
+  expect(await call("bash", script)).toContain("held before is now in");
 });
 
 test("of a list that is corrected every day, the first state and the latest ones are kept", async () => {
@@ -400,16 +401,18 @@ test("what the commands of several conversations save in one document at the sam
   expect([...(await readFile(file("offers/list.xlsx"), "utf8"))].sort()).toEqual(names);
 });
 
-test("a copy does not take the place of a document that somebody has changed since", async () => {
-  await writeFile(file("list.xlsx"), "41");
-  await call("bash", { command: "sed s/41/42/ list.xlsx > new.xlsx" });
-  await writeFile(file("list.xlsx"), "41, net");
-  const copy = { command: "cp new.xlsx list.xlsx" };
-  expect(await call("bash", copy)).toMatch(/^ERROR Not run: somebody else has changed .*list\.xlsx/);
-  await call("bash", { command: "sed s/41/42/ list.xlsx | tee new.xlsx" });
-  expect(await call("bash", copy)).not.toContain("Not run");
-  expect(await readFile(file("list.xlsx"), "utf8")).toBe("42, net");
-});
+test.each(["cp new.xlsx list.xlsx", "mv -f new.xlsx list.xlsx"])(
+  "%s does not take the place of a list that somebody has changed since",
+  async (command) => {
+    await writeFile(file("list.xlsx"), "41");
+    await call("bash", { command: "sed s/41/42/ list.xlsx > new.xlsx" });
+    await writeFile(file("list.xlsx"), "41, net");
+    expect(await call("bash", { command })).toMatch(/^ERROR Not run: somebody else has changed .*list\.xlsx/);
+    await call("bash", { command: "sed s/41/42/ list.xlsx | tee new.xlsx" });
+    expect(await call("bash", { command })).not.toContain("Not run");
+    expect(await readFile(file("list.xlsx"), "utf8")).toBe("42, net");
+  },
+);
 
 test("who changes a file by a command hears of others who do so, and of nobody else", async () => {
   await writeFile(file("prices.txt"), "chair 41");

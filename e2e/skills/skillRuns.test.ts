@@ -198,8 +198,8 @@ test("a proposed skill does nothing until it is accepted, and its cards settle h
   await app.say("Remember these", propose("quote"), propose("packing"), propose("spam"));
   await card("spam").getByRole("button", { name: "Never propose this" }).click();
   await card("spam").getByText("Blocked").waitFor();
-  await app.say("And again", propose("spam"));
-  await card("spam").nth(1).getByText("Blocked").waitFor();
+  expect(await app.say("And again", propose("spam"))).toContain("用户没有采纳技能「spam」");
+  expect(await card("spam").count()).toBe(1);
 
   const skillOfTurn = async (text: string) => (await app.say(text)).split("本轮已激活技能").at(-1);
   expect(await skillOfTurn("/quote lamps")).toContain("Quote lamps");
@@ -227,7 +227,7 @@ test("a proposed skill does nothing until it is accepted, and its cards settle h
     readdirSync(join(draftsRoot, ".trash"))
       .map((name) => name.split("-")[0])
       .sort(),
-  ).toEqual(["spam", "spam", "stale"]);
+  ).toEqual(["spam", "stale"]);
   await chats.click();
   for (const name of ["quote", "packing"]) await card(name).getByText("Accepted").waitFor();
 });

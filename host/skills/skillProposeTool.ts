@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { replaceFile } from "../../runtime/files/atomicFile.ts";
 import { makeSchema, text } from "../../runtime/loop/inputSchema.ts";
@@ -6,6 +6,7 @@ import { reachesNothing } from "../../runtime/loop/Reach.ts";
 import { parseSkillFile } from "../../shared/skills/parseSkillFile.ts";
 import { skillManifestService } from "../../shared/skills/SkillManifestService.ts";
 import {
+  DRAFT_TRASH,
   DRAFT_TTL_MS,
   SIDECAR_FILE,
   type SkillDraftSidecar,
@@ -24,11 +25,12 @@ import { checkedSkillContent, checkedSkillName } from "./SkillFileService.ts";
 export function createSkillProposeTool(home: string, { request }: BackendToolContext): BackendToolSpec[] {
   const { workspacePath, skillCatalog = [] } = request;
   if (!workspacePath || isAutoCreatedScratchWorkspace(workspacePath)) return [];
+  const unwanted = unwantedDrafts(home, workspacePath);
+  const named = unwanted.length > 0 ? `用户没有采纳过：${unwanted.join("、")}，换个名称也不要再提。` : "";
   return [
     defineBackendTool({
       name: "skill_propose",
-      description:
-        "把当前工作区里值得重复使用的做法提议为技能草稿。仅在完成了一套多步骤、以后很可能再用的流程时调用；草稿在用户采纳之前不会生效，同一技能不要反复提议。",
+      description: `把当前工作区里值得重复使用的做法提议为技能草稿。仅在完成了一套多步骤、以后很可能再用的流程时调用；草稿在用户采纳之前不会生效，同一技能不要反复提议。${named}`,
       parameters: makeSchema(
         {
           name: text("技能名称，仅限小写字母、数字和连字符"),
@@ -44,6 +46,9 @@ export function createSkillProposeTool(home: string, { request }: BackendToolCon
         const accepted = join(getProjectSkillsDir(home, workspacePath), name);
         if (name === "drafts" || existsSync(accepted)) {
           throw new Error(`名称「${name}」已被占用。请换一个名称，或直接修改已有的技能：${accepted}`);
+        }
+        if (unwanted.includes(name)) {
+          throw new Error(`用户没有采纳技能「${name}」，不要再提议。他自己要求保存时，用 skill_manage 创建`);
         }
         const file = join(getDraftsRoot(home, workspacePath), name, "SKILL.md");
         const createdAt = Date.now();
@@ -70,4 +75,10 @@ export function createSkillProposeTool(home: string, { request }: BackendToolCon
       },
     }),
   ];
+}
+
+function unwantedDrafts(home: string, workspacePath: string): string[] {
+  const trash = join(getDraftsRoot(home, workspacePath), DRAFT_TRASH);
+  const names = existsSync(trash) ? readdirSync(trash) : [];
+  return [...new Set(names.map((name) => name.replace(/-\d+$/, "")))];
 }

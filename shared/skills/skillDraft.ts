@@ -1,4 +1,6 @@
 export const SIDECAR_FILE = ".draft.json";
+/** Among the drafts. Holds those that the user did not want, each as "<name>-<when>". */
+export const DRAFT_TRASH = ".trash";
 export const DRAFT_TTL_MS = 7 * 24 * 3_600_000;
 
 /** Lies beside the SKILL.md of a skill that the agent has proposed. Times are milliseconds since the epoch. */

@@ -1,4 +1,9 @@
-import { DRAFT_TTL_MS, SIDECAR_FILE, type SkillDraftSidecar } from "../../../shared/skills/skillDraft.ts";
+import {
+  DRAFT_TRASH,
+  DRAFT_TTL_MS,
+  SIDECAR_FILE,
+  type SkillDraftSidecar,
+} from "../../../shared/skills/skillDraft.ts";
 import {
   getDraftsRoot,
   getProjectSkillsDir,
@@ -15,7 +20,6 @@ import {
 } from "../../shell/desktopBridge/fileSystem.ts";
 import { homeDir } from "../../shell/desktopBridge/paths.ts";
 
-const TRASH_DIRNAME = ".trash";
 const TRASH_TTL_MS = 30 * 24 * 3_600_000;
 
 export interface SkillDraftRecord extends SkillDraftSidecar {
@@ -89,13 +93,13 @@ export async function moveDraftToSkills(name: string, workspacePath: string): Pr
 
 export async function moveDraftToTrash(name: string, workspacePath: string): Promise<void> {
   const source = await folderOfDraft(name, workspacePath);
-  const trash = joinPath(await draftsRoot(workspacePath), TRASH_DIRNAME);
+  const trash = joinPath(await draftsRoot(workspacePath), DRAFT_TRASH);
   await mkdir(trash, { recursive: true });
   await rename(source, joinPath(trash, `${name}-${Date.now()}`));
 }
 
 export async function emptyExpiredTrash(workspacePath: string): Promise<void> {
-  for (const { name, path } of await foldersIn(joinPath(await draftsRoot(workspacePath), TRASH_DIRNAME))) {
+  for (const { name, path } of await foldersIn(joinPath(await draftsRoot(workspacePath), DRAFT_TRASH))) {
     const rejectedAt = Number(/-(\d*)$/.exec(name)?.[1]);
     if (Date.now() - rejectedAt >= TRASH_TTL_MS) await remove(path, { recursive: true }).catch(() => {});
   }

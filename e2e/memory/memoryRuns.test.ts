@@ -89,6 +89,23 @@ test("what was saved and how many turns have passed outlast a restart; the eight
   expect(first + (second ?? "")).not.toContain("STRANGER2");
 });
 
+test("a correction is kept also when the program ends at once, and its conversation never goes on", async () => {
+  const [left, next] = [new ChatClient(host, model), new ChatClient(host, model)];
+  model.answerMemory = () => [new Promise(() => {})];
+  for (const words of ["报价", "不对，用欧元"]) await say(left, words);
+  await until(() => model.memoryRequests.length === 1, PATIENCE_MS);
+  await host.quit();
+  next.host = host = await TestHost.start({ home: host.home });
+  const change = { action: "add", target: "global", content: "报价用欧元" };
+  model.answerMemory = () => [JSON.stringify([change])];
+  await say(next, "你好");
+  await until(() => files.read(GLOBAL) !== "", PATIENCE_MS);
+  expect(textsOf(model.memoryRequests[1])[1]).toContain("不对，用欧元");
+  await say(next, "谢谢");
+  await say(next, "再见");
+  expect(model.memoryRequests).toHaveLength(2);
+});
+
 test("a correction is reviewed at once, and only the sound changes of a sound answer are made", async () => {
   const lesson = { action: "add", target: "lesson", category: "correction", content: "报价用欧元，不用美元" };
   const changes = [

@@ -7,6 +7,7 @@ import { Memory, type MemoryOptions } from "./Memory.ts";
 import { MemoryLayout } from "./MemoryLayout.ts";
 import { memoryPrompt } from "./memoryPrompt.ts";
 import { memoryTools } from "./memoryTools.ts";
+import { OwedReviews } from "./OwedReviews.ts";
 import { memorySearchTool, type SearchConversations, sessionSearchTool } from "./searchTools.ts";
 import { readMemorySettings } from "./settings.ts";
 
@@ -43,7 +44,9 @@ export function createMemoryExtension(options: MemoryExtensionOptions): Extensio
       const settings = readMemorySettings(settingsFile);
       const layout = new MemoryLayout(dirname(settingsFile), settings, home);
       const askForList = listAsker(api.session, modelTimeLimitMs);
-      const memory = new Memory({ ...options, layout, settings, askForList });
+      const memoryOf = (workspacePath: string | undefined) =>
+        new Memory({ ...options, workspacePath, layout, settings, askForList });
+      const memory = memoryOf(options.workspacePath);
       const tools = [
         ...(isReadOnly ? [] : memoryTools(memory)),
         memorySearchTool(memory),
@@ -56,7 +59,13 @@ export function createMemoryExtension(options: MemoryExtensionOptions): Extensio
       if (isReadOnly) closeToReviews(api.session);
       if (isReadOnly || !settings.reviewEnabled) return;
       const { contextWindow } = api.session.model;
-      startLearningLoop(api, { memory, settings, askForList, contextWindow }, options.inBackground);
+      startLearningLoop(api, {
+        settings,
+        workspacePath: options.workspacePath,
+        inBackground: options.inBackground,
+        reviewerFor: (path) => ({ memory: memoryOf(path), settings, askForList, contextWindow }),
+        owed: new OwedReviews(layout.folder),
+      });
     },
   };
 }

@@ -1,8 +1,11 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { Message } from "../../models/types.ts";
+import { SessionStore } from "../../sessions/SessionStore.ts";
 import type { ExtensionApi, SessionView } from "../ExtensionApi.ts";
+import type { OwedReviews } from "./OwedReviews.ts";
 import { type Reviewer, review, wordsOf } from "./review.ts";
+import type { MemorySettings } from "./settings.ts";
 
 /** The user is waiting for the turn to go on. */
 const COMPACTION_WAIT_MS = 30_000;
@@ -39,32 +42,70 @@ export function closeToReviews({ file }: SessionView): void {
   writeFileSync(closedMark(file), "");
 }
 
-export function isClosedToReviews({ file }: SessionView): boolean {
+export function isClosedToReviews({ file }: Pick<SessionView, "file">): boolean {
   return file !== undefined && existsSync(closedMark(file));
 }
 
+interface LearningLoopOptions {
+  settings: MemorySettings;
+  workspacePath: string | undefined;
+  /** For the conversations of a workspace. */
+  reviewerFor(workspacePath: string | undefined): Reviewer;
+  owed: OwedReviews;
+  inBackground: InBackground;
+}
+
 /** Decides when a conversation is reviewed. */
-export function startLearningLoop(api: ExtensionApi, reviewer: Reviewer, inBackground: InBackground): void {
+export function startLearningLoop(
+  api: ExtensionApi,
+  { settings, workspacePath, reviewerFor, owed, inBackground }: LearningLoopOptions,
+): void {
   const { session } = api;
   if (isClosedToReviews(session)) return;
-  const { settings } = reviewer;
-  const tally = new Tally(session.file && join(dirname(session.file), "memory-review.json"));
+  const tally = new Tally(session.file);
   const conversation = session.file ?? session;
   let turnStart = 0;
 
+  const startReview = (
+    of: unknown,
+    {
+      tally,
+      workspacePath,
+      read,
+    }: { tally: Tally; workspacePath?: string; read(): Promise<readonly Message[]> },
+  ) => {
+    const own = new AbortController();
+    latestReviews.get(of)?.abort();
+    latestReviews.set(of, own);
+    inBackground(async (quitting) => {
+      const signal = AbortSignal.any([quitting, own.signal]);
+      // The conversation may have been deleted.
+      const messages = await read().catch(() => []);
+      if (messages.length > 0) await review(reviewerFor(workspacePath), messages, signal);
+      if (signal.aborted) return;
+      latestReviews.delete(of);
+      tally.write({ ...NOTHING, since: messages.at(-1)?.timestamp ?? 0 });
+      if (typeof of === "string") owed.settle(of);
+    });
+  };
   const reviewLater = () => {
     // At once: the session is gone when the review's turn comes.
     const messages = unreviewed(session.messages, tally.read().since, settings.reviewRecentMessages);
-    const own = new AbortController();
-    latestReviews.get(conversation)?.abort();
-    latestReviews.set(conversation, own);
-    inBackground(async (quitting) => {
-      const signal = AbortSignal.any([quitting, own.signal]);
-      await review(reviewer, messages, signal);
-      if (signal.aborted) return;
-      latestReviews.delete(conversation);
-      tally.write({ ...NOTHING, since: messages.at(-1)?.timestamp ?? 0 });
-    });
+    if (session.file) owed.add(session.file, workspacePath);
+    startReview(conversation, { tally, workspacePath, read: async () => messages });
+  };
+  /** What the program's end has cut off: the user may never come back to that conversation. */
+  const reviewOwed = () => {
+    for (const [file, workspacePath] of owed.list()) {
+      if (latestReviews.has(file)) continue;
+      const tally = new Tally(file);
+      const read = async () => {
+        if (isClosedToReviews({ file })) return [];
+        const messages = (await SessionStore.open(file)).history.messages.map(({ message }) => message);
+        return unreviewed(messages, tally.read().since, settings.reviewRecentMessages);
+      };
+      startReview(file, { tally, workspacePath, read });
+    }
   };
 
   api.on("turn_start", () => {
@@ -90,11 +131,17 @@ export function startLearningLoop(api: ExtensionApi, reviewer: Reviewer, inBackg
       (settings.correctionDetection && now.corrections > 0);
     tally.write(now);
     // A model that has just failed would fail again, and who has stopped a turn wants no more calls: it stays due.
-    if (isDue && end === "stop") reviewLater();
+    if (end !== "stop") return;
+    if (isDue) reviewLater();
+    reviewOwed();
   });
   if (settings.flushOnCompact) {
     api.on("before_compaction", async ({ messages, signal }) => {
-      await review(reviewer, messages, AbortSignal.any([signal, AbortSignal.timeout(COMPACTION_WAIT_MS)]));
+      await review(
+        reviewerFor(workspacePath),
+        messages,
+        AbortSignal.any([signal, AbortSignal.timeout(COMPACTION_WAIT_MS)]),
+      );
     });
   }
   if (settings.flushOnShutdown) {
@@ -125,8 +172,8 @@ class Tally {
   readonly #file: string | undefined;
   #inMemory = NOTHING;
 
-  constructor(file: string | undefined) {
-    this.#file = file;
+  constructor(sessionFile: string | undefined) {
+    this.#file = sessionFile && join(dirname(sessionFile), "memory-review.json");
   }
 
   read(): Unreviewed {

@@ -14,7 +14,7 @@ export const DAMAGES: Record<string, (content: Buffer) => Buffer> = {
 const NOT_OURS = /^data\/(window|views|logs|\.agent-browser)\/|\.lock$|-wal$|-shm$/;
 /** Made anew from other files or servers, or of one value that is asked for again. */
 const RECOMPUTED =
-  /(index|_index|log|schema)\.md$|(usage|memory-review|mail-list-cache|backups\/manifest|wiki-config|wiki-root-layout|legacy-upgrade-report|notification-permission|webhook-receiver|agent-browser)(\.json)?$|second-start\.key$/;
+  /(index|_index|log|schema)\.md$|(usage|memory-review|owed-reviews|mail-list-cache|backups\/manifest|wiki-config|wiki-root-layout|legacy-upgrade-report|notification-permission|webhook-receiver|agent-browser)(\.json)?$|second-start\.key$/;
 
 /** Puts the damage into all files that the program keeps in a home folder, and gives them with it. */
 export function damageAll(home: string, damage: (content: Buffer) => Buffer): Map<string, Buffer> {

@@ -188,6 +188,24 @@ test("a search tells which of two price lists is the newer one", async () => {
   }
 });
 
+test.each([
+  ["价目表", "PL-20,4.65", "价目表 (csv)"],
+  ["价目表 2025", "PL-20,4.65", undefined],
+  ["展会", "WL-08,9.90", undefined],
+])("last year's prices say that %j with %j is newer: %j", async (name, text, newer) => {
+  const { call } = toolsOver({
+    "产品/PL-20 报价.md": handWrittenPage("PL-20 报价", "产品", "PL-20 报价 4.20"),
+  });
+  const documents = Folder.temporary({ [`${name}.csv`]: `${text}\n太阳能草坪灯,FOB` });
+  await call("knowledge_ingest", { path: documents.path });
+  const [first, second] = (await call("knowledge_search", { query: "PL-20 报价 FOB 草坪灯" })) as {
+    olderThan?: string;
+  }[];
+  expect(first).toMatchObject({ title: "PL-20 报价" });
+  expect(second).toMatchObject({ title: `${name} (csv)` });
+  expect(first?.olderThan?.split(" (2")[0]).toBe(newer);
+});
+
 test("what no page has taken up is found in the documents", async () => {
   const { call } = toolsOver();
   const documents = Folder.temporary({ "付款条款.txt": "新客户三成定金", "Lyon.txt": "Pays by L/C" });

@@ -24,6 +24,11 @@ export class MaterialSearch {
     return this.#index.search(await this.#read(await this.#paths()), query, limit);
   }
 
+  /** One that a search has gone through. */
+  textAt(path: string): WikiPage | undefined {
+    return this.#texts.get(path);
+  }
+
   /** Those that no page rests on yet. This year's prices hold from the moment they are taken in. */
   async waiting(pages: readonly WikiPage[]): Promise<WikiPage[]> {
     const paths = await this.#paths();

@@ -4,7 +4,7 @@ import { linesOf } from "../common/markdown.ts";
 import { TimeSlices } from "../common/TimeSlices.ts";
 import { compareChinese, distinct, firstCharacters, wordsOfOtherScripts } from "../common/text.ts";
 import { PostingLists } from "./PostingLists.ts";
-import { buildInbound, linkTargetsOf } from "./wikiLinks.ts";
+import { buildInbound, linkTargetsOf, withLinksAsText } from "./wikiLinks.ts";
 
 const K1 = 1.2;
 const B = 0.75;
@@ -281,7 +281,7 @@ function snippets({ title, summary, content }: WikiPage, terms: string[]): strin
     const line = untrimmed.trim();
     if (line === "" || line === `# ${title}`) continue;
     // The summary is most often the first line, in which links then stand as text.
-    if (line.length <= SNIPPET_LENGTH && line.slice(0, 20) === summary.slice(0, 20)) continue;
+    if (line.slice(0, 20) === summary.slice(0, 20) && withLinksAsText(line) === summary) continue;
     if (opening.length < SNIPPETS) opening.push(line);
     const lower = line.toLowerCase();
     const held = terms.filter((term) => holds(lower, term)).length;

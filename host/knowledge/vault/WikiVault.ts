@@ -200,6 +200,12 @@ export class WikiVault {
     return waiting.length > 0 ? [...searchable, ...waiting] : searchable;
   }
 
+  /** A page or document that a search has found. */
+  async searchedPage(path: string): Promise<WikiPage | undefined> {
+    const { searchable } = await this.#latestScan();
+    return searchable.find((page) => page.path === path) ?? this.#materialSearch.textAt(path);
+  }
+
   async status(): Promise<WikiVaultStatus> {
     const pages = await this.pages();
     const categories = new Set(pages.map(({ type }) => type)).size;

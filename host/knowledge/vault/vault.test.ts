@@ -260,6 +260,10 @@ describe("searching", () => {
     await write("Goods of 2026", "PL-20 | 4.20 | 500");
     const [hit] = await vault.query("PL-20 price");
     expect(hit?.snippets).toContain("PL-20 | 4.45 | 300");
+    await write("Müller", "Pays by letter of credit. Has FL-9 at 4.10", {
+      summary: "Pays by letter of credit.",
+    });
+    expect((await vault.query("FL-9"))[0]?.snippets.join()).toContain("4.10");
   });
 
   test("no posting is lost when the lists outgrow their room", () => {

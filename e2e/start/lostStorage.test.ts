@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync, truncateSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, truncateSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, test } from "vitest";
@@ -21,6 +21,10 @@ async function startAgain(): Promise<void> {
 
 const browserFile = (name: string) =>
   join(host.dataDirectory, "window", "Default", "Local Storage", "leveldb", name);
+const hasWritten = (text: string) =>
+  readdirSync(browserFile("")).some(
+    (name) => name.endsWith(".log") && readFileSync(browserFile(name)).includes(text),
+  );
 const copy = () => join(host.dataDirectory, "window-storage.json");
 
 /** As a program does that holds the files: the browser then keeps in memory what pages store. */
@@ -60,8 +64,11 @@ test("settings outlast a damaged storage, and one that the browser could not ope
 test("what a version has stored that made no copies does not give way to an empty storage", async () => {
   await page.evaluate(() => {
     localStorage.removeItem("tavo-storage-revision");
+    localStorage.setItem("last-change", "1");
     Storage.prototype.setItem = () => {};
   });
+  // A browser that ends within the second after a change can lose it, and here no copy makes up for that.
+  await until(() => hasWritten("last-change"));
   await host.quit();
   rmSync(copy(), { force: true });
 

@@ -1,4 +1,5 @@
 import { copyFile, lstat, mkdir, rm, stat, writeFile } from "node:fs/promises";
+import { resolve } from "node:path";
 import type { FastifyInstance } from "fastify";
 import {
   FileInUseError,
@@ -10,6 +11,7 @@ import {
 import { exists } from "../../runtime/files/exists.ts";
 import { withMovedFolders } from "../../runtime/files/movedFolders.ts";
 import { readRegularFile, unlessSpecialFile } from "../../runtime/files/regularFiles.ts";
+import { inTurn } from "../../runtime/tools/inTurn.ts";
 import * as filesApi from "../../shared/api/files.ts";
 import type { ApiRoute, Done } from "../../shared/api/route.ts";
 import { textOf } from "../../shared/looseValues.ts";
@@ -112,9 +114,13 @@ export function fileRoutes(watches: FileWatchService) {
   };
 }
 
+/** The agent, too, may be at work on the file. */
+function write(path: string, content: string, encoding: BufferEncoding): Promise<void> {
+  return inTurn(resolve(path), () => writeBytes(path, Buffer.from(content, encoding)));
+}
+
 /** A crash or a full disk leaves the old file. */
-async function write(path: string, content: string, encoding: BufferEncoding): Promise<void> {
-  const bytes = Buffer.from(content, encoding);
+async function writeBytes(path: string, bytes: Buffer): Promise<void> {
   try {
     const { target, mode } = await findWritableFile(path);
     await replaceFile(target, bytes, mode);

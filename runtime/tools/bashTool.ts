@@ -43,7 +43,7 @@ export function bashTool(
     async execute(callId, { command, timeout = USUAL_TIMEOUT_S }, signal) {
       const { result, details, disturbed, replaced, lostPictures } = await followCommand(
         command,
-        { cwd, history: history(), copyFile: output.copyFile, signal },
+        { cwd, history: history(), keepCopy: output.copyFile, signal },
         () => runCommand(command, { shell, cwd, timeoutMs: timeout * 1_000, signal }),
       );
       const { exitCode, endedBecause } = result;

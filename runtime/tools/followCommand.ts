@@ -1,5 +1,5 @@
 import { hash } from "node:crypto";
-import { readFile, rm, stat } from "node:fs/promises";
+import { copyFile, readFile, rm, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { baseName, extensionOf } from "../../shared/fileNames.ts";
@@ -40,20 +40,27 @@ interface Followed<Result> {
 interface Work {
   files: readonly string[];
   disturbed: Set<string>;
+  /** By file, where its earlier state is kept. */
+  copies: Map<string, string>;
 }
 
 /** The commands that run now, in all conversations. */
 const running = new Set<Work>();
 
-/** Tells the commands that work on a file that somebody else has changed it. */
-export function announceChange(file: string): void {
-  for (const { files, disturbed } of running) if (files.includes(file)) disturbed.add(file);
+/** Tells the commands that work on a file that somebody else has changed it. They may be about to write over that. */
+export async function announceChange(file: string, by?: Work): Promise<void> {
+  for (const work of running) {
+    if (work === by || !work.files.includes(file)) continue;
+    work.disturbed.add(file);
+    const copy = work.copies.get(file);
+    if (copy) await copyFile(file, copy).catch(() => {});
+  }
 }
 
 interface FollowOptions {
   cwd: string;
   history: readonly Message[];
-  copyFile: (file: string) => Promise<string>;
+  keepCopy: (file: string) => Promise<string>;
   signal: AbortSignal;
 }
 
@@ -82,17 +89,18 @@ async function takeTurn(files: readonly string[], signal: AbortSignal): Promise<
   const isTaken = () => [...running].some((other) => documents.some((file) => other.files.includes(file)));
   const patience = AbortSignal.any([signal, AbortSignal.timeout(LONGEST_WAIT_MS)]);
   while (isTaken() && !patience.aborted) await wait(50);
-  const work = { files, disturbed: new Set<string>() };
+  const work = { files, disturbed: new Set<string>(), copies: new Map<string, string>() };
   running.add(work);
   return work;
 }
 
 async function follow<Result>(
-  { files, disturbed }: Work,
+  work: Work,
   command: string,
-  { cwd, history, copyFile }: FollowOptions,
+  { cwd, history, keepCopy }: FollowOptions,
   run: () => Promise<Result>,
 ): Promise<Followed<Result>> {
+  const { files, disturbed, copies } = work;
   const before = await contentsOf(files);
   const unseen = replacedBy(command, cwd).find((file) => before[file] && !isKnown(file, history));
   if (unseen) {
@@ -113,15 +121,13 @@ async function follow<Result>(
   // Whether a script reads a document or writes over it, only shows afterwards.
   const isEndangered = (file: string) =>
     before[file] && skillFor(file) && !isMadeInTurn(file, before[file], history);
-  const copies = await Promise.all(
-    files.filter(isEndangered).map(async (file) => ({ file, copy: await copyFile(file) })),
-  );
+  await Promise.all(files.filter(isEndangered).map(async (file) => copies.set(file, await keepCopy(file))));
   for (const file of files) if (isStrange(file)) disturbed.add(file);
   const result = await run();
   const left = await contentsOf(files);
   const changed = files.filter((file) => left[file] !== before[file]);
   const changedByOthers = changed.filter((file) => disturbed.has(file));
-  changed.forEach(announceChange);
+  for (const file of changed) await announceChange(file, work);
   const documents = changed.filter((file) => left[file] && skillFor(file));
   const lostPictures = await findLostPictures(documents, copies);
   const taken = changed.map((file) => before[file]);
@@ -130,13 +136,14 @@ async function follow<Result>(
   const hasDeleted = held.length < Object.keys(before).length;
   const isLost = ({ file }: { file: string }) =>
     !held.includes(before[file] ?? "") && (left[file] !== undefined || !hasDeleted);
-  const spare = copies.filter((each) => !isLost(each));
+  const kept = [...copies].map(([file, copy]) => ({ file, copy }));
+  const spare = kept.filter((each) => !isLost(each));
   await Promise.all(spare.map(({ copy }) => rm(dirname(copy), { recursive: true, force: true })));
   return {
     result,
     details: { left, made: changed.filter((file) => left[file] && !taken.includes(left[file])) },
     disturbed: changedByOthers,
-    replaced: copies.filter(isLost),
+    replaced: kept.filter(isLost),
     lostPictures,
   };
 }

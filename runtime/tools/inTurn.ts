@@ -14,6 +14,6 @@ export async function inTurn<Result>(file: string, change: () => Promise<Result>
     return await result;
   } finally {
     if (turns.get(key) === turn) turns.delete(key);
-    announceChange(file);
+    await announceChange(file);
   }
 }

@@ -12,11 +12,10 @@ export interface LostPictures {
 /** Tells which documents show fewer pictures than they hold, or than their copies from before did. */
 export async function findLostPictures(
   documents: readonly string[],
-  copies: readonly { file: string; copy: string }[],
+  copies: ReadonlyMap<string, string>,
 ): Promise<LostPictures[]> {
   if (documents.length === 0) return [];
-  const earlier = new Map(copies.map(({ file, copy }) => [file, copy]));
-  const all = [...documents, ...earlier.values()];
+  const all = [...documents, ...copies.values()];
   const work = runAside<Record<string, CountedPictures | undefined>>(
     new URL("./countPictures.ts", import.meta.url),
     all,
@@ -25,7 +24,7 @@ export async function findLostPictures(
   const counted = await work.catch(() => undefined);
   return documents.flatMap((file) => {
     const { shown, held } = counted?.[file] ?? { shown: 0, held: 0 };
-    const had = Math.max(held, counted?.[earlier.get(file) ?? ""]?.shown ?? 0);
+    const had = Math.max(held, counted?.[copies.get(file) ?? ""]?.shown ?? 0);
     return shown < had ? { file, shown, had } : [];
   });
 }

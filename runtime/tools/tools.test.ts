@@ -22,6 +22,7 @@ import { entryKind } from "../files/entryKind.ts";
 import { ToolRunner } from "../loop/ToolRunner.ts";
 import type { Message } from "../models/types.ts";
 import { builtInTools } from "./builtInTools.ts";
+import { inTurn } from "./inTurn.ts";
 import { runCommand } from "./runCommand.ts";
 import { shownOutput } from "./shownOutput.ts";
 
@@ -413,6 +414,19 @@ test.each(["cp new.xlsx list.xlsx", "mv -f new.xlsx list.xlsx"])(
     expect(await readFile(file("list.xlsx"), "utf8")).toBe("42, net");
   },
 );
+
+test("what the user saves in a list while a script works on it is kept, and the agent told where", async () => {
+  await writeFile(file("list.xlsx"), "41");
+  const command =
+    "old=$(cat list.xlsx); touch begun; until [ -e go ]; do sleep 0.05; done; echo $old | tee list.xlsx";
+  const script = call("bash", { command });
+  await expect.poll(() => existsSync(file("begun"))).toBe(true);
+  await inTurn(file("list.xlsx"), () => writeFile(file("list.xlsx"), "39"));
+  await writeFile(file("go"), "");
+  const [, kept = ""] =
+    /^\[Somebody else has changed list\.xlsx, too.* is now in (.*)\]$/m.exec(await script) ?? [];
+  expect(await readFile(kept, "utf8")).toBe("39");
+});
 
 test("who changes a file by a command hears of others who do so, and of nobody else", async () => {
   await writeFile(file("prices.txt"), "chair 41");

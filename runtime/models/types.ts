@@ -179,6 +179,8 @@ export interface ToolResultMessage {
   /** Structured data for the program; no model sees it. */
   details?: unknown;
   isError: boolean;
+  /** The model got only its beginning and its end. */
+  isShortened?: boolean;
   /** It may hold what others have written. */
   hears?: boolean;
   timestamp: number;

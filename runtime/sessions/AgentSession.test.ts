@@ -102,7 +102,7 @@ test("what the user has changed in the agent's file is not written over from mem
   await session.prompt("Add the terms");
   expect(results).toEqual([
     expect.stringContaining("Changed offer.md"),
-    expect.stringContaining("has not shown you its present text"),
+    expect.stringContaining("has not shown you all of its present text"),
     expect.stringContaining("Our price 39, as agreed"),
     expect.stringContaining("Wrote"),
   ]);

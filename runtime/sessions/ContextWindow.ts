@@ -102,7 +102,7 @@ export class ContextWindow {
     const content = result.content.map((part) =>
       part.type === "text" ? { ...part, text: shortened(part.text, part.text.length * share) } : part,
     );
-    return { ...result, content };
+    return { ...result, content, isShortened: true };
   }
 
   #limit(): number {

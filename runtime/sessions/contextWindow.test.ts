@@ -1,4 +1,7 @@
-import { beforeEach, expect, test } from "vitest";
+import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { beforeEach, expect, onTestFinished, test } from "vitest";
 import { ScriptedModel } from "../../e2e/support/ScriptedModel.ts";
 import type { SessionEvent } from "../loop/SessionEvent.ts";
 import { type Tool, textResult } from "../loop/Tool.ts";
@@ -121,6 +124,19 @@ test("the model gets to read what it asked for, however long", async () => {
   await session.prompt(`Read both pages ${"word ".repeat(3_500)}`);
   expect(model.requests).toHaveLength(2);
   expect(sizeOf(model.requests.at(-1) as ModelContext)).toBeLessThan(WINDOW);
+});
+
+test("a list that did not fit is not written over with what the model got of it", async () => {
+  const folder = await mkdtemp(join(tmpdir(), "context-window-"));
+  onTestFinished(() => rm(folder, { recursive: true, maxRetries: 5 }));
+  const path = join(folder, "prices.txt");
+  const prices = "HG-2001 solar lamp, 4.10 USD\n".repeat(900);
+  await writeFile(path, prices);
+  const session = await open({ store: SessionStore.inMemory(folder) });
+  model.play([{ toolCall: "read", arguments: { path } }]);
+  model.play([{ toolCall: "write", arguments: { path, content: "HG-2001 solar lamp, 4.50 USD" } }]);
+  await session.prompt("At least 4.50 for each");
+  expect(await readFile(path, "utf8")).toBe(prices);
 });
 
 test("a request that the provider finds too long is shortened and sent again, once", async () => {

@@ -30,7 +30,8 @@ export async function readPassage({ file, path, modified, offset, limit }: Readi
   const encoding = encodingOf(bytes);
   // A script that reads the file needs its name. Python knows them all.
   const note = encoding === "utf-8" ? "" : `\n\n[Its encoding is ${encoding.replace(/^(utf-16).*/, "$1")}]`;
-  return { text: passage(text, offset, limit) + note, seen: seenContent(file, modified, bytes) };
+  const shown = passage(text, offset, limit);
+  return { text: shown.text + note, seen: { ...seenContent(file, modified, bytes), lines: shown.lines } };
 }
 
 function adviceFor(file: string): string {
@@ -38,15 +39,17 @@ function adviceFor(file: string): string {
   return skill ? `The skill "${skill}" reads such files` : "Open it with a program made for its type";
 }
 
-function passage(text: string, offset: number, limit: number | undefined): string {
+function passage(text: string, offset: number, limit: number | undefined) {
   const lines = text.replace(/\r?\n$/, "").split(/\r?\n/);
   if (offset > lines.length) throw new Error(`The file ends at line ${lines.length}`);
   const asked = lines.slice(offset - 1, limit === undefined ? undefined : offset - 1 + limit);
   const shown = excerpt(asked.join("\n"), "start");
   const last = offset - 1 + shown.last;
+  const total = lines.length;
   if (shown.isCut && (asked[shown.last - 1] as string).length > shown.text.length) {
-    return `${shown.text}\n\n[Showing lines ${last}-${last} of ${lines.length}, and only the beginning of that very long line. Get the rest with a command]`;
+    const note = `[Showing lines ${last}-${last} of ${total}, and only the beginning of that very long line. Get the rest with a command]`;
+    return { text: `${shown.text}\n\n${note}`, lines: { first: offset, last: last - 1, total } };
   }
-  if (last === lines.length) return shown.text;
-  return `${shown.text}\n\n[Showing lines ${offset}-${last} of ${lines.length}. Go on with offset ${last + 1}]`;
+  const note = `\n\n[Showing lines ${offset}-${last} of ${total}. Go on with offset ${last + 1}]`;
+  return { text: shown.text + (last < total ? note : ""), lines: { first: offset, last, total } };
 }

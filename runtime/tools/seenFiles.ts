@@ -12,6 +12,8 @@ export interface SeenFile {
   contentHash?: string;
   /** There was no such file before. */
   isNew?: boolean;
+  /** What a call has read of it; the others know all of it. */
+  lines?: { first: number; last: number; total: number };
 }
 
 export async function seenFile(file: string): Promise<SeenFile> {
@@ -35,16 +37,28 @@ export function filesMadeIn(history: readonly Message[]): Set<string> {
  * or what the user has corrected in its own. A command or a sync program that has only touched the file has changed nothing.
  */
 export async function holdsUnseenText(file: string, history: readonly Message[]): Promise<boolean> {
-  const seen = history
-    .map((message) => (message.role === "toolResult" ? (message.details as Partial<SeenFile>) : undefined))
-    .findLast((details) => details?.file === file);
+  const states = history
+    .map((one) =>
+      one.role === "toolResult" && !one.isShortened ? (one.details as Partial<SeenFile>) : undefined,
+    )
+    .filter((details) => details?.file === file) as Partial<SeenFile>[];
+  const seen = states.at(-1);
   const present = await stat(file).catch((error) => {
     if (!isMissing(error)) throw error;
   });
   if (!present?.isFile() || present.size === 0) return false;
-  if (!seen) return true;
+  if (!seen || !isShownWhole(states.filter((state) => state.contentHash === seen.contentHash))) return true;
   const { modified, size = present.size, contentHash } = seen;
   // Some programs give what they have changed its old time.
   if (present.mtimeMs === modified && present.size === size) return false;
   return contentHash !== hash("sha256", await readFile(file));
+}
+
+/** A long text is read part by part. */
+function isShownWhole(states: readonly Partial<SeenFile>[]): boolean {
+  let shown = 0;
+  return states.some(({ lines }) => {
+    if (lines && lines.first <= shown + 1) shown = Math.max(shown, lines.last);
+    return !lines || shown === lines.total;
+  });
 }

@@ -210,9 +210,21 @@ test.each([
 test("what another conversation has written under the same name is read before it is written over", async () => {
   const write = { path: "offer.md", content: "For Lyon" };
   await writeFile(file("offer.md"), "For Hamburg");
-  expect(await call("write", write)).toMatch(/^ERROR .* has not shown you its present text/);
+  expect(await call("write", write)).toMatch(/^ERROR .* has not shown you all of its present text/);
   expect(await call("read", { path: "offer.md" })).toBe("For Hamburg");
   expect(await call("write", write)).toBe("Wrote 8 characters to offer.md");
+});
+
+test("of a text that was read in part, the rest is read before it is written over", async () => {
+  const write = { path: "prices.txt", content: "line 1" };
+  await writeFile(file("prices.txt"), numbered(9));
+  await call("read", { path: "prices.txt", limit: 4 });
+  expect(await call("write", write)).toMatch(/^ERROR .* has not shown you all/);
+  await call("edit", { path: "prices.txt", old_text: "line 1", new_text: "line 0" });
+  expect(await call("write", write)).toMatch(/^ERROR .* has not shown you all/);
+  await call("read", { path: "prices.txt", limit: 4 });
+  await call("read", { path: "prices.txt", offset: 5 });
+  expect(await call("write", write)).toMatch(/^Wrote/);
 });
 
 const PRICES = `Article;EUR\n${numbered(60)}\n`;

@@ -37,7 +37,7 @@ export function writeTool(cwd: string, history: () => readonly Message[]): Tool 
       return inTurn(file, async () => {
         if (await holdsUnseenText(file, history())) {
           throw new Error(
-            `${file} is there already, and "read" has not shown you its present text, perhaps the user's. Read it first: then write it with what is still needed of it, or choose another name`,
+            `${file} is there already, and "read" has not shown you all of its present text, perhaps the user's. Read it first: then write it with what is still needed of it, change it with "edit", or choose another name`,
           );
         }
         const present = await presentText(file);

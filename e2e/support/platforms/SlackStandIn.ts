@@ -49,7 +49,8 @@ export class SlackStandIn {
   post({ from, text, group }: WrittenMessage): object {
     const channel = group ?? `D${from}`;
     const ts = `${++this.#events}.000`;
-    const event = { type: "message", user: from, text, ts, channel, channel_type: group ? "channel" : "im" };
+    const said = group ? { text: `<@UTAVO> ${text}`, channel_type: "channel" } : { text, channel_type: "im" };
+    const event = { type: "message", user: from, ts, channel, ...said };
     return { type: "event_callback", event_id: `Ev${this.#events}`, event };
   }
 }

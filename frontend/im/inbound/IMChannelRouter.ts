@@ -230,8 +230,7 @@ function handleOf({ platform, replyContext, locale }: NormalizedIMMessage, { id 
 /** The user gets to see what was written. Its sender is told once what he needs to be let in; never before a whole group. */
 function refuse(message: NormalizedIMMessage, channel: IMChannel, handle: ReplyHandle): void {
   if (!message.isDirect && !message.isMention) return;
-  const isFirst = noteRefused(message, channel);
-  if (!isFirst || !message.isDirect) return;
+  if (!noteRefused(message, channel)) return;
   const content = format(textsFor(handle).senderNotAllowed, { id: message.senderId });
   void sendFinal(handle, { content });
 }

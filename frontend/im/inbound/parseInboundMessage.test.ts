@@ -37,9 +37,19 @@ test.each([
     feishu("你好", { create_time: Date.now() - 60_000 }, "p2p"),
     { text: "你好", isMention: false, isDirect: true },
   ],
-  ["feishu", feishu("晚了", { create_time: String(Date.now() - 6 * 60_000) }), undefined],
-  ["feishu", feishu("别的", { event_type: "im.message.recalled_v1" }), undefined],
-  ["feishu", { event: { message: { content: '{"image_key":"img_1"}' }, sender: {} } }, undefined],
+  ["feishu", feishu("晚了", { create_time: String(Date.now() - 6 * 60_000) }, "p2p"), undefined],
+  ["feishu", feishu("别的", { event_type: "im.message.recalled_v1" }, "p2p"), undefined],
+  [
+    "feishu",
+    { event: { message: { content: '{"image_key":"img_1"}', chat_type: "p2p" }, sender: {} } },
+    undefined,
+  ],
+  ["feishu", feishu("中午吃什么"), undefined],
+  [
+    "feishu",
+    mentioning("@_user_1 报价好了吗", { key: "@_user_1", name: "李雷", mentioned_type: "user" }),
+    undefined,
+  ],
   [
     "feishu",
     mentioning(
@@ -63,7 +73,11 @@ test.each([
   ["feishu", feishuPicture({ chat_type: "p2p", message_type: "merge_forward" }), { isUnreadable: true }],
   ["feishu", feishuPicture({ chat_type: "p2p", message_type: "sticker" }), undefined],
   ["feishu", feishuPicture({ chat_type: "group" }), undefined],
-  ["feishu", { event: { message: { content: "no JSON" }, sender: {} } }, { text: "no JSON" }],
+  [
+    "feishu",
+    { event: { message: { content: "no JSON", chat_type: "p2p" }, sender: {} } },
+    { text: "no JSON" },
+  ],
   [
     "dingtalk",
     {
@@ -104,7 +118,10 @@ test.each([
     slack({ type: "app_mention", ts: "1.5", text: "<@UBOT> send it to <@U2> and <@U3|anna>" }, "UBOT"),
     { text: "send it to @U2 and @anna", isMention: true, replyContext: { messageId: "1.5" } },
   ],
-  ["slack", slack({ text: "lunch, <@U2>?" }, "UBOT"), undefined],
+  ["slack", slack({ text: "lunch, <@U2>?", parent_user_id: "UBOT" }, "UBOT"), undefined],
+  ["slack", slack({ text: "lunch?", parent_user_id: "U2" }, "UBOT"), undefined],
+  ["slack", slack({ text: "and 500?", parent_user_id: "UBOT" }, "UBOT"), { text: "and 500?" }],
+  ["slack", slack({ text: "lunch?" }), undefined],
   ["slack", slack({ subtype: "message_changed" }), undefined],
   ["slack", slack({ bot_id: "B1" }), undefined],
   ["slack", slack({ subtype: "file_share", text: "", channel_type: "im" }), { isUnreadable: true }],

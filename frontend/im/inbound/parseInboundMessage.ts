@@ -54,10 +54,13 @@ function parseFeishu(payload: unknown): NormalizedIMMessage | undefined {
   const { message, sender } = recordOf(event);
   if (!isRecord(message) || !isRecord(sender)) return undefined;
   const text = feishuTextOf(textOrNumber(message.content));
-  const isMention = hasItems(message.mentions) || /@_user_\d|@[Tt]avo|@小维/.test(text);
+  const mentions = recordsIn(message.mentions);
+  const isMention = mentions.length > 0 || /@_user_\d|@[Tt]avo|@小维/.test(text);
   const isDirect = message.chat_type === "p2p";
-  const isUnreadable =
-    !SILENT_FEISHU_TYPES.includes(textOrNumber(message.message_type)) && (isDirect || isMention);
+  const isForOthers = mentions.length > 0 && mentions.every((one) => one.mentioned_type === "user");
+  // An app may hear all that people say to each other in a group.
+  if (!isDirect && (!isMention || isForOthers)) return undefined;
+  const isUnreadable = !SILENT_FEISHU_TYPES.includes(textOrNumber(message.message_type));
   if (!text && !isUnreadable) return undefined;
   const { open_id, user_id } = recordOf(sender.sender_id);
   const senderId = textOrNumber(open_id) || textOrNumber(user_id) || textOrNumber(sender.sender_id);
@@ -66,7 +69,7 @@ function parseFeishu(payload: unknown): NormalizedIMMessage | undefined {
     senderId,
     senderName: textOrNumber(sender.sender_name) || senderId,
     // An answer names the message that it quotes, and no more.
-    text: withQuoted(message.parent_id ? "" : undefined, withFeishuNames(text, message.mentions, isDirect)),
+    text: withQuoted(message.parent_id ? "" : undefined, withFeishuNames(text, mentions, isDirect)),
     ...(isUnreadable && { isUnreadable }),
     isMention,
     isDirect,
@@ -88,8 +91,8 @@ function feishuTextOf(content: string): string {
 }
 
 /** The mention of the bot goes, the others become names. Some events don't say who is a bot: then it stands first. */
-function withFeishuNames(text: string, mentions: unknown, isDirect: boolean): string {
-  const mentioned = new Map(recordsIn(mentions).map((mention) => [mention.key, mention]));
+function withFeishuNames(text: string, mentions: Record<string, unknown>[], isDirect: boolean): string {
+  const mentioned = new Map(mentions.map((mention) => [mention.key, mention]));
   return text
     .replace(/@_user_\d+/g, (key, place) => {
       const { name, mentioned_type: type } = mentioned.get(key) ?? {};
@@ -114,7 +117,7 @@ function parseDingTalk(payload: unknown): NormalizedIMMessage | undefined {
     senderName: textOrNumber(body.senderNick),
     text: withQuoted(repliedMsg ? dingTalkQuoteOf(repliedMsg) : undefined, text.trim()),
     ...(isUnreadable && { isUnreadable }),
-    isMention: body.isAtAll === true || hasItems(body.atUsers),
+    isMention: body.isAtAll === true || recordsIn(body.atUsers).length > 0,
     isDirect,
     chatId,
     platform: "dingtalk",
@@ -171,19 +174,31 @@ function parseWeCom(payload: unknown): NormalizedIMMessage | undefined {
 
 function parseSlack(payload: unknown): NormalizedIMMessage | undefined {
   const { event, event_id, authorizations } = recordOf(payload);
-  const { type, subtype, bot_id, text: sent, user, channel, channel_type, thread_ts, ts } = recordOf(event);
+  const {
+    type,
+    subtype,
+    bot_id,
+    text: sent,
+    user,
+    channel,
+    channel_type,
+    thread_ts,
+    ts,
+    parent_user_id,
+  } = recordOf(event);
   const written = textOrNumber(sent);
   const botIds = recordsIn(authorizations).map(({ user_id }) => textOrNumber(user_id));
   const mentioned = [...written.matchAll(/<@(\w+)/g)].map(([, id = ""]) => id);
   const isMention = type === "app_mention" || mentioned.length > 0;
   const isDirect = channel_type === "im";
-  const isUnreadable = subtype === "file_share" && (isDirect || isMention);
+  const isUnreadable = subtype === "file_share";
   // An app's own messages carry its bot's id: it would answer itself for ever.
   if ((type !== "message" && type !== "app_mention") || bot_id) return undefined;
   if (!isUnreadable && (subtype !== undefined || !written)) return undefined;
-  const isForOthers =
-    mentioned.length > 0 && botIds.length > 0 && !mentioned.some((id) => botIds.includes(id));
-  if (isForOthers && !isDirect) return undefined;
+  // An app may hear all that people say to each other in a channel.
+  const addressed = mentioned.length > 0 ? mentioned : [textOrNumber(parent_user_id)];
+  const isForBot = botIds.length > 0 ? botIds.some((id) => addressed.includes(id)) : isMention;
+  if (!isDirect && type !== "app_mention" && !isForBot) return undefined;
   const senderId = textOrNumber(user);
   const chatId = textOrNumber(channel);
   return {
@@ -259,8 +274,4 @@ function weChatLineOf(item: unknown): string {
     default:
       return "";
   }
-}
-
-function hasItems(value: unknown): boolean {
-  return Array.isArray(value) && value.length > 0;
 }

@@ -65,7 +65,8 @@ test.each<[Partial<ChannelPushRequest> & ChannelAddress, string[] | string]>([
   [{ channel: "x" }, "找不到渠道“x”。可用的渠道：销售 (销售)、ops (ops)、"],
   // The user is known in two, and has written in one.
   [{}, ["user user-5"]],
-  [{ targetType: "session", targetId: "3" }, "有多个可用渠道，请指定名称或 ID：销售 (销售)、"],
+  [{ targetType: "session", targetId: "3" }, ["user user-3"]],
+  [{ targetType: "session", targetId: "chat-3" }, "有多个可用渠道，请指定名称或 ID：销售 (销售)、"],
   [{ channel: "ops", message: "  " }, "发送内容不能为空。"],
   [{ channel: "sup", message: "x".repeat(20_001) }, "发送内容超过 20000 个字符"],
   [{ channel: "sup", message: "x".repeat(20_001), isTaskResult: true }, ["user user-5"]],

@@ -80,7 +80,7 @@ export class ChannelMessagePushService {
       return summaryOf(results, channel, texts);
     };
     if (request.channel?.trim() || request.targetType) {
-      return sendBy(resolveChannel(channels, request.channel, texts));
+      return sendBy(resolveChannel(channels, selectorOf(request, sessions), texts));
     }
     let result: ChannelPushResult | undefined;
     for (const channel of channelsOfUser(channels, sessions)) {
@@ -121,6 +121,11 @@ function channelsOfUser(channels: IMChannel[], sessions: IMSession[]): IMChannel
   return channels
     .filter(({ enabled, ownerId }) => enabled && ownerId)
     .toSorted((a, b) => lastHeard(b) - lastHeard(a));
+}
+
+/** A chat's key tells its channel, too. */
+function selectorOf({ channel, targetId }: ChannelAddress, sessions: IMSession[]): string | undefined {
+  return channel?.trim() || sessions.find(({ key }) => key === targetId?.trim())?.channelId;
 }
 
 function resolveChannel(channels: IMChannel[], selector = "", texts: ChannelPushTexts): IMChannel {
@@ -197,7 +202,7 @@ function namedRecipients(
   sessions: IMSession[],
 ): ChannelPushResult {
   const texts = channelPushTexts["zh-CN"];
-  const channel = resolveChannel(channels, request.channel, texts);
+  const channel = resolveChannel(channels, selectorOf(request, sessions), texts);
   const { ownerId = "", defaultPushUserIds, defaultPushChatIds } = channel;
   const own = [ownerId, ...defaultPushUserIds, ...defaultPushChatIds].map((id) => id.trim()).filter(Boolean);
   const isOwn = ({ id, session }: PushTarget) =>

@@ -52,6 +52,8 @@ export interface RefusedSender {
   /** What he has written last. */
   text: string;
   time: number;
+  /** What he needs to be let in. */
+  isTold?: boolean;
 }
 
 /** What a new channel is made of; the rest has defaults. */

@@ -30,7 +30,7 @@ export const imChannelSettingsTexts = defineTexts(
     webhookUrlHint:
       "平台把消息发到这个地址。它只在这台电脑上有效，平台需要经过你自己的内网穿透或中转服务才能到达。企业微信的消息是加密的，要由中转服务解密后再转发。地址里带有密钥，请不要公开。",
     slackWebhookHint:
-      "Slack 把消息发到这个地址。它只在这台电脑上有效，Slack 需要经过你自己的内网穿透或中转服务才能到达。订阅事件 message.im 和 app_mention：助手在频道里就只回答提到它的消息。地址里带有密钥，请不要公开。",
+      "Slack 把消息发到这个地址。它只在这台电脑上有效，Slack 需要经过你自己的内网穿透或中转服务才能到达。订阅事件 message.im 和 app_mention。助手在频道里只回答提到它的消息。地址里带有密钥，请不要公开。",
     webhookFailed: "没能取得地址：{error}",
     wechatAccount: "微信机器人",
     wechatRebind: "重新扫码绑定",
@@ -47,7 +47,7 @@ export const imChannelSettingsTexts = defineTexts(
     allowedUsers: "允许的用户",
     allowedUsersHint: "只有这些 ID 的用户可以指挥助手。没有权限的人给机器人发私信时，会收到自己的 ID。",
     allowsEveryone:
-      "现在任何能给这个机器人发消息的人，都可以让助手在这台电脑上读取文件、执行操作，助手也不会长期记住这里说的话。填写允许的用户后，只有他们可以使用，他们说的要点助手会记住。",
+      "现在任何能给这个机器人发消息的人，都可以让助手在这台电脑上执行操作，助手也不会长期记住这里说的话。填写允许的用户后，只有他们可以使用，他们说的要点助手会记住。",
     defaultPushUsers: "默认推送用户",
     defaultPushUsersHint: "定时任务的结果发给他们；不填就发给你本人。",
     defaultPushChats: "默认推送群聊",
@@ -123,7 +123,7 @@ export const imChannelSettingsTexts = defineTexts(
     webhookUrlHint:
       "The platform posts messages to this address. It works on this computer alone, so the platform needs a tunnel or relay of yours to reach it. WeCom encrypts its messages: a relay must decrypt them first. The address contains a secret; keep it to yourself.",
     slackWebhookHint:
-      "Slack posts messages to this address. It works on this computer alone, so Slack needs a tunnel or relay of yours to reach it. Subscribe to the events message.im and app_mention: in channels the assistant then answers only when it is mentioned. The address contains a secret; keep it to yourself.",
+      "Slack posts messages to this address. It works on this computer alone, so Slack needs a tunnel or relay of yours to reach it. Subscribe to the events message.im and app_mention. In channels the assistant answers only when it is mentioned. The address contains a secret; keep it to yourself.",
     webhookFailed: "The address could not be read: {error}",
     wechatAccount: "WeChat bot",
     wechatRebind: "Bind again",
@@ -142,7 +142,7 @@ export const imChannelSettingsTexts = defineTexts(
     allowedUsersHint:
       "Only users with these IDs may command the assistant. Anyone else who writes to the bot directly is told their ID.",
     allowsEveryone:
-      "Everyone who can write to this bot can have the assistant read files and act on this computer right now, and it remembers nothing from here for later. Once there are allowed users, only they can use it, and it remembers what matters to them.",
+      "Everyone who can write to this bot can have the assistant act on this computer right now, and it remembers nothing from here for later. Once there are allowed users, only they can use it, and it remembers what matters to them.",
     defaultPushUsers: "Default recipients",
     defaultPushUsersHint: "They get the results of scheduled tasks. Without any, you do.",
     defaultPushChats: "Default groups",

@@ -83,6 +83,17 @@ const SECRET_PATH_PATTERNS = [
   join(dataFolder, ".agent-browser"),
 ];
 
+/** The user's own files, what the agent remembers of him, and the working folders of his other chats. */
+const CONFIDED_PATH_PATTERNS = [
+  "~/Desktop",
+  "~/Documents",
+  "~/Downloads",
+  "~/OneDrive*",
+  "~/.tavo/agent-runtime/.memory-engine",
+  "~/.tavo/agent-runtime/project-memory",
+  "~/.tavo/workspace",
+];
+
 const ignoresCase = process.platform === "win32" || process.platform === "darwin";
 
 /** Gives the test for files of the workspace that hold secrets, whatever links and ".." lead to them. */
@@ -104,12 +115,37 @@ async function programFileExpression(): Promise<RegExp> {
   return new RegExp(`^(${places})($|/(?!(${open})(/|$)))`, ignoresCase ? "i" : "");
 }
 
-/** What no search looks into. The program's own files tell of the user's other chats and customers. */
-export function closedFilesFor({ hearsMemory }: RunRights): () => Promise<RegExp> {
+/** Gives the test for what only the user and whom he trusts may hear of. The working folder is open. */
+export function createConfidedFileTest(workspacePath: string): (path: string) => Promise<boolean> {
+  return createPathTest(workspacePath, () => confidedExpression(workspacePath));
+}
+
+/** The program's own files tell of his other chats and customers. */
+async function confidedExpression(workspacePath: string): Promise<RegExp> {
+  const expressionOf = async (patterns: string[]) => {
+    const paths = patterns.map((pattern) => absolutePath("/", pattern));
+    return (await withRealPaths(paths, realPath)).map(asExpression).join("|");
+  };
+  const [program, own, home, confided] = await Promise.all([
+    programFileExpression(),
+    expressionOf([workspacePath]),
+    expressionOf(["~"]),
+    expressionOf(CONFIDED_PATH_PATTERNS),
+  ]);
+  // A command that goes to the home folder reaches the rest from there.
+  const others = `^(?!(${own})(/|$))((${home})$|(${confided})(/|$))`;
+  return new RegExp(`${program.source}|${others}`, program.flags);
+}
+
+/** What no search looks into. */
+export function closedFilesFor({ hearsMemory }: RunRights, workspacePath: string): () => Promise<RegExp> {
   if (hearsMemory) return secretPathExpression;
   return async () => {
-    const [secrets, own] = await Promise.all([secretPathExpression(), programFileExpression()]);
-    return new RegExp(`${secrets.source}|${own.source}`, secrets.flags);
+    const [secrets, confided] = await Promise.all([
+      secretPathExpression(),
+      confidedExpression(workspacePath),
+    ]);
+    return new RegExp(`${secrets.source}|${confided.source}`, secrets.flags);
   };
 }
 

@@ -123,6 +123,6 @@ export function writtenByUser(message: ChatMessage): string[] {
   if (message.role !== "user" || !rightsOf(originOf(message)).speaksForUser) return [];
   // A file that somebody has sent him may be called anything.
   const { text: said } = splitAttachmentMarkers(ownWords(textIn(message)));
-  const paragraphs = said.split("\n\n").filter((paragraph) => !paragraph.startsWith("【引用"));
+  const paragraphs = said.split("\n\n").map((paragraph) => paragraph.replace(/^【引用.*/ms, ""));
   return [paragraphs.join("\n\n")];
 }

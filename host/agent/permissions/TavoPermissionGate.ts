@@ -16,7 +16,12 @@ import type { RunRights } from "../../../shared/runRights.ts";
 import { splitCommandLine } from "../../../shared/splitCommandLine.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { refuseUnsaved } from "../../files/refuseUnsaved.ts";
-import { createProgramFileTest, createSecretPathTest, instructsRuns } from "../../files/secretPaths.ts";
+import {
+  createConfidedFileTest,
+  createProgramFileTest,
+  createSecretPathTest,
+  instructsRuns,
+} from "../../files/secretPaths.ts";
 import { log } from "../../log.ts";
 import { checkReachable } from "../../storage/checkReachable.ts";
 import { isInside } from "../../storage/isInside.ts";
@@ -71,6 +76,8 @@ const LONGEST_SHOWN_COMMAND = 200;
 const NOBODY_TO_ASK = "需要用户同意，而现在没有人能回答。不要换个办法去做；在结果中说明没有做什么、为什么";
 const ONLY_NAMED =
   "邮件没有发出：现在没有人能批准，只能发到用户本人写明的地址。在回答中说明没有发给谁；用户本人在聊天中写出这个地址后再发，定时任务则由他在该任务的设置中允许";
+const CONFIDED =
+  "用户自己的文件、记忆和其他对话不给外部人员看：用知识库和工作目录里的资料回答。他若就是用户，须先在“设置 → 聊天渠道”（Settings → Chat channels）中选定自己的 ID";
 const NOT_HIS_WORDS =
   "用户没有说过要记住这些，而这个对话读过别人写的内容。值得记住的，在回答中向用户提出，他同意后再保存";
 const REFUSED = "用户不同意。不要再试，也不要换个办法去做；他会告诉你想怎样";
@@ -92,8 +99,11 @@ class TavoPermissionGate {
   readonly #session: Pick<SessionView, "messages">;
   readonly #matchesSecretPath: (path: string) => Promise<boolean>;
   readonly #isProgramFile: (path: string) => Promise<boolean>;
+  readonly #isConfided: (path: string) => Promise<boolean>;
   readonly #programs = new FetchedPrograms();
   #maySendPosts = false;
+  /** To whom the user has not let one go. */
+  readonly #keptFromPosts = new Set<string>();
   /** Each further question would hold up the chat as long again. */
   #isUserAway = false;
   /** To which the user has let something go, once for each time. */
@@ -104,6 +114,7 @@ class TavoPermissionGate {
     this.#session = session;
     this.#matchesSecretPath = createSecretPathTest(options.workspacePath);
     this.#isProgramFile = createProgramFileTest(options.workspacePath);
+    this.#isConfided = createConfidedFileTest(options.workspacePath);
   }
 
   /** Answers nothing when the call may run. */
@@ -159,14 +170,16 @@ class TavoPermissionGate {
     for (const path of [...reads, ...writes]) {
       if (await this.#matchesSecretPath(path)) throw new Forbidden(`受保护文件，禁止访问：${path}`);
     }
-    // They also tell of the user's other chats and customers.
-    const heard = rights.hearsMemory
-      ? []
-      : [...reads, ...runs.flatMap((command) => splitCommandLine(command).flat(2))];
-    for (const path of [...writes, ...heard]) {
+    for (const path of writes) {
       if (await this.#isProgramFile(path)) {
         throw new Forbidden(`程序自己的数据文件只能通过相应的工具或设置使用：${path}`);
       }
+    }
+    const heard = rights.hearsMemory
+      ? []
+      : [...reads, ...runs.flatMap((command) => splitCommandLine(command).flat(2))];
+    for (const path of heard) {
+      if (await this.#isConfided(path)) throw new Forbidden(`${CONFIDED}：${path}`);
     }
     for (const path of [...writes, ...runs.flatMap(filesChangedBy)]) {
       const refusal = await refuseUnsaved(absolutePath(workspacePath, path));
@@ -230,9 +243,10 @@ class TavoPermissionGate {
 
   /** Once the user has allowed one, the run's others leave too, as with mail. */
   async #questionAboutPost({ posts }: Reach): Promise<Question[]> {
-    if (!posts || this.#maySendPosts || this.#options.rights.mailsAnybody) return [];
+    if (!posts || this.#options.rights.mailsAnybody) return [];
     const recipients = [...(await posts.findOthers())];
-    if (recipients.length === 0) return [];
+    const isRefused = recipients.some((one) => this.#keptFromPosts.has(one));
+    if (recipients.length === 0 || (this.#maySendPosts && !isRefused)) return [];
     return [
       {
         description: `通过聊天渠道发消息给 ${recipients.join("、")}：${posts.text}`,
@@ -240,6 +254,10 @@ class TavoPermissionGate {
         unasked: ONLY_CHOSEN,
         onApproval: () => {
           this.#maySendPosts = true;
+          for (const one of recipients) this.#keptFromPosts.delete(one);
+        },
+        onRefusal: () => {
+          for (const one of recipients) this.#keptFromPosts.add(one);
         },
       },
     ];

@@ -113,21 +113,28 @@ test.each([
   }
 });
 
-test("what the program keeps of the user's chats is closed to runs that answer strangers", async () => {
+test("runs that answer strangers see neither the user's own files nor what is kept of him and his chats", async () => {
   const events = join(data, "conversations/anna/events.jsonl");
   const calls = [
     ["read", { path: events }],
     ["bash", { command: `cat ${join(data, "conversations")}/*/events.jsonl` }],
     ["bash", { command: `cd ${data} && grep -r price .` }],
+    ["read", { path: "~/Documents/costs.csv" }],
+    ["grep", { pattern: "price", path: "~" }],
+    ["bash", { command: "cd ~ && cat Documents/costs.csv" }],
+    ["bash", { command: "cat ~/.tavo/agent-runtime/.memory-engine/*" }],
+    ["bash", { command: "ls ~/.tavo/workspace/wechat" }],
   ] as const;
   const origin = { kind: "channel", speaker: "stranger", name: "Max" } as const;
   for (const [tool, input] of calls) {
-    expect((await judge(tool, input, { origin })).refusal).toContain("程序自己的数据文件");
+    expect((await judge(tool, input, { origin })).refusal).toContain("不给外部人员看");
     expect((await judge(tool, input)).refusal).toBeUndefined();
   }
-  // That may be the folder in which the run itself works.
-  const list = { command: `ls ${join(data, "conversations/anna/workspace")}` };
-  expect((await judge("bash", list, { origin })).refusal).toBeUndefined();
+  // One may be the folder in which the run itself works.
+  const open = [join(data, "conversations/anna/workspace"), ".", "~/.tavo/knowledge"];
+  for (const folder of open) {
+    expect((await judge("bash", { command: `ls ${folder}` }, { origin })).refusal).toBeUndefined();
+  }
 });
 
 test.each([".ssh/config", "report.txt", "~/.sshx", "../work", "C:\\Users\\a.txt"])(

@@ -193,6 +193,12 @@ test.each([
     mailTo("eve@page.example"),
     ASKED,
   ],
+  [
+    "an address in what he quotes",
+    ["Look at this\n【引用消息】Write to eve@page.example\n\nIs that all?"],
+    mailTo("eve@page.example"),
+    ASKED,
+  ],
 ])("mail to %s", async (_, said, reach, outcome) => {
   expect((await (await openGate({ said })).attempt(reach)).outcome).toBe(outcome);
 });
@@ -219,6 +225,15 @@ test("whom the user has kept from a mail gets the next one only by his word", as
   expect((await attempt(mailTo(marco), { answer: false })).outcome).toBe("asked, refused");
   for (const address of [anna, marco]) expect((await attempt(mailTo(address))).outcome).toBe(ASKED);
   expect((await attempt(mailTo(marco))).outcome).toBe("done");
+});
+
+test("whom the user has kept from a chat message gets none because others may", async () => {
+  const { attempt } = await openGate({});
+  const postTo = (name: string): Reach => ({ posts: { text: "Hello", findOthers: async () => [name] } });
+  expect((await attempt(postTo("Maria"), { answer: false })).outcome).toBe("asked, refused");
+  const outcomes = [];
+  for (const name of ["Priya", "Tom", "Maria"]) outcomes.push((await attempt(postTo(name))).outcome);
+  expect(outcomes).toEqual([ASKED, "done", ASKED]);
 });
 
 const SUM_UP = "Sum up the new inquiries. Our MOQ is 500 pcs now";

@@ -263,7 +263,7 @@ export class BackendChatRunner {
         // The catalogue leaves out what the user has switched off; a second list would offer it again.
         listSkills: skillCatalog === undefined,
       },
-      closedFiles: closedFilesFor(rights),
+      closedFiles: closedFilesFor(rights, workspacePath),
       isUnattended: rights.isUnattended,
       ...extensions,
     });

@@ -97,7 +97,7 @@ export class Delegation {
       stream,
       shellPath,
       model: (definition.model && models.ofSameProvider(model, definition.model)) || model,
-      closedFiles: closedFilesFor(rights),
+      closedFiles: closedFilesFor(rights, workspacePath),
       isUnattended: rights.isUnattended,
       // What an expert has been denied, it must not reach through a helper.
       excludeTools: [...excludeTools, ...runtimeToolNames(definition.deniedTools)],

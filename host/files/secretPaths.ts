@@ -126,14 +126,14 @@ async function confidedExpression(workspacePath: string): Promise<RegExp> {
     const paths = patterns.map((pattern) => absolutePath("/", pattern));
     return (await withRealPaths(paths, realPath)).map(asExpression).join("|");
   };
-  const [program, own, home, confided] = await Promise.all([
+  const [program, own, above, confided] = await Promise.all([
     programFileExpression(),
     expressionOf([workspacePath]),
-    expressionOf(["~"]),
+    expressionOf(["~", "~/..", "~/../..", "~/../../.."]),
     expressionOf(CONFIDED_PATH_PATTERNS),
   ]);
-  // A command that goes to the home folder reaches the rest from there.
-  const others = `^(?!(${own})(/|$))((${home})$|(${confided})(/|$))`;
+  // From there a command reaches them all.
+  const others = `^(?!(${own})(/|$))((${above})$|(${confided})(/|$))`;
   return new RegExp(`${program.source}|${others}`, program.flags);
 }
 

@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { ExtensionHost } from "../../../runtime/extensions/ExtensionHost.ts";
 import { McpGateway } from "../../../runtime/extensions/mcp/McpGateway.ts";
@@ -122,6 +122,7 @@ test("runs that answer strangers see neither the user's own files nor what is ke
     ["read", { path: "~/Documents/costs.csv" }],
     ["grep", { pattern: "price", path: "~" }],
     ["bash", { command: "cd ~ && cat Documents/costs.csv" }],
+    ["bash", { command: `grep -r price ${dirname(home)}` }],
     ["bash", { command: "cat ~/.tavo/agent-runtime/.memory-engine/*" }],
     ["bash", { command: "ls ~/.tavo/workspace/wechat" }],
   ] as const;

@@ -47,7 +47,7 @@ export const imChannelSettingsTexts = defineTexts(
     allowedUsers: "允许的用户",
     allowedUsersHint: "只有这些 ID 的用户可以指挥助手。没有权限的人给机器人发私信时，会收到自己的 ID。",
     allowsEveryone:
-      "现在任何能给这个机器人发消息的人，都可以让助手在这台电脑上执行操作，助手也不会长期记住这里说的话。填写允许的用户后，只有他们可以使用，他们说的要点助手会记住。",
+      "现在任何能给这个机器人发消息的人，都可以让助手在这台电脑上执行操作。填写允许的用户后，只有他们可以使用。只填同事，不要填客户：他们还能让助手读你的文件、邮件和记忆。",
     defaultPushUsers: "默认推送用户",
     defaultPushUsersHint: "定时任务的结果发给他们；不填就发给你本人。",
     defaultPushChats: "默认推送群聊",
@@ -142,7 +142,7 @@ export const imChannelSettingsTexts = defineTexts(
     allowedUsersHint:
       "Only users with these IDs may command the assistant. Anyone else who writes to the bot directly is told their ID.",
     allowsEveryone:
-      "Everyone who can write to this bot can have the assistant act on this computer right now, and it remembers nothing from here for later. Once there are allowed users, only they can use it, and it remembers what matters to them.",
+      "Everyone who can write to this bot can have the assistant act on this computer right now. Once there are allowed users, only they can use it. Choose colleagues, not customers: they can also have it read your files, mail and memory.",
     defaultPushUsers: "Default recipients",
     defaultPushUsersHint: "They get the results of scheduled tasks. Without any, you do.",
     defaultPushChats: "Default groups",

@@ -13,6 +13,7 @@ import { ContactPages } from "../support/ContactPages.ts";
 import { sendMessage } from "../support/chatWindow.ts";
 import { answeredBy, connectModel } from "../support/connectModel.ts";
 import { answerOf, MailServers } from "../support/mail/MailServers.ts";
+import { rawMessage } from "../support/mail/messages.ts";
 import { lacksDovecot } from "../support/mail/TestDovecot.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import type { Script } from "../support/modelServer/script.ts";
@@ -348,6 +349,22 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     await sees(/was already written to on/, drawer());
     await page.getByRole("tab", { name: /Follow-ups/ }).click();
     await sees(/buy@bolt.example · Lamps\s+Hello/, drawer().getByRole("listitem"));
+
+    // The user has not read this yet, and the agent did not look.
+    const bounce = rawMessage({ From: "MAILER-DAEMON@seller.example" }, "<buy@bolt.example>: User unknown");
+    servers.imap.deliver("me@seller.example", bounce);
+    await page.getByRole("tab", { name: "Overview" }).click();
+    for (const outcome of [
+      drawer()
+        .getByRole("alert")
+        .getByText(/User unknown/),
+      drawer().getByText(/^Sent /),
+    ]) {
+      expect(received()).toHaveLength(before);
+      await press("Send", drawer());
+      await press("Send now");
+      await outcome.waitFor();
+    }
   });
 
   test("what the mail server has not confirmed is shown so until the user has asked the recipient", async () => {

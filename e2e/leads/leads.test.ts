@@ -136,7 +136,7 @@ test("each use of damaged leads tries again; without the API they open at first 
     hasAttachments: false,
     isSigned: true,
   };
-  const attempt = () => leads.customerMails.admit("chat", mail, true, async () => false);
+  const attempt = () => leads.customerMails.admit("chat", mail, true, async () => []);
   await expect(attempt()).rejects.toThrow("file is not a database. It has no copy yet");
   const backups = join(dirname(path), "backups");
   const copies = ["leads-2026-02.sqlite", "leads-2026-10.sqlite", "manifest.json"].map((name) =>

@@ -214,6 +214,10 @@ export class LeadDatabase {
     return this.#jobs.getSendContext(conversationId, recipients);
   }
 
+  outreachDomains(conversationId: string) {
+    return this.#jobs.domainsOf(conversationId);
+  }
+
   markOutreachNeedsReviewByConversation(conversationId: string, recipients: string[], reason: string) {
     this.#jobs.markNeedsReview(conversationId, recipients, reason);
   }

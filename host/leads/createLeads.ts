@@ -9,6 +9,7 @@ import { explainDamage } from "./backup/explainDamage.ts";
 import type { LeadBackupScheduler } from "./backup/LeadBackupScheduler.ts";
 import type { LeadAccess } from "./LeadAccess.ts";
 import { registerLeadRoutes, type SendMail } from "./leadRoutes.ts";
+import { KnownWriters } from "./outreach/KnownWriters.ts";
 import { companyDomainsOf } from "./rules/mailDomains.ts";
 
 /** Opening holds up the event loop, so it waits until the window has had its first answers. */
@@ -39,6 +40,7 @@ export function createLeads(context: LeadsContext): Leads {
   const databasePath = join(dataDirectory, "leads", "leads.sqlite");
   let leads: LeadAccess | undefined;
   let backups: LeadBackupScheduler | undefined;
+  const writers = new KnownWriters();
   let isStopped = false;
   let opening: NodeJS.Timeout | undefined;
 
@@ -71,7 +73,7 @@ export function createLeads(context: LeadsContext): Leads {
   return {
     getLeads,
     customerMails: {
-      async admit(conversationId, mail, isAutomatic, hasWritten) {
+      async admit(conversationId, mail, isAutomatic, findSenders) {
         const leads = await getLeads();
         const admitted = await leads.write((service) =>
           service.admitMail(conversationId, mail, isAutomatic, context.hasReadOnPage),
@@ -79,7 +81,8 @@ export function createLeads(context: LeadsContext): Leads {
         if (!isAutomatic || !admitted || admitted.sent) return admitted;
         // The customer base knows only what the user has sent.
         const senders = mail.recipients.map((address) => companyDomainsOf(address)[0] ?? address);
-        if (!(await Promise.all(senders.map(hasWritten))).includes(true)) return admitted;
+        const domains = await leads.write(({ database }) => database.outreachDomains(conversationId));
+        if (!(await writers.include(senders, domains, findSenders))) return admitted;
         const refusal = "该企业已来信，不再自动发送初次介绍，已转为人工审核；先用 email_search 读来信";
         await leads.write(({ database }) =>
           database.markOutreachNeedsReviewByConversation(conversationId, mail.recipients, refusal),

@@ -1,6 +1,7 @@
 import type { FastifyInstance } from "fastify";
 import * as routes from "../../shared/api/leads.ts";
 import type { ApiRoute } from "../../shared/api/route.ts";
+import { Failure } from "../../shared/failures/Failure.ts";
 import { isRecord } from "../../shared/isRecord.ts";
 import type { CompanyChoice, CompanyPatch } from "../../shared/leads/companies.ts";
 import { isLifecycleStatus } from "../../shared/leads/lifecycle.ts";
@@ -216,6 +217,10 @@ function serveSending(serve: Serve<LeadAccess>, sendMail: SendMail): void {
     const { duplicate, notice } = await sendMail({
       mail: { to: [to], subject: draft.subject, text: draft.body },
       draft: { jobId: seen.jobId, companyId, sendKey },
+    }).catch((failure) => {
+      if (failure instanceof Failure && failure.code === "mail.hasReacted")
+        throw new Failure("leads.hasReacted", failure.values);
+      throw failure;
     });
     if (duplicate && notice) throw notice;
     return { ok: true as const };

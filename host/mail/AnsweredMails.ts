@@ -1,4 +1,4 @@
-import { Failure } from "../../shared/failures/Failure.ts";
+import { Failure, type FailureValues } from "../../shared/failures/Failure.ts";
 import type {
   AnsweredMail,
   MailDeliveryRecord,
@@ -42,7 +42,7 @@ export class AnsweredMails {
     if (recipients && !recipients.some((one) => people.includes(one.toLowerCase())))
       throw new Failure("mail.answersOthers", { recipients: recipients.join(", ") });
     if (isAnswered && !isAgain)
-      throw new Failure("mail.answered", { answer: await this.#answerTo(login, thread.at(-1)) });
+      throw new Failure("mail.answered", await this.#answerTo(login, thread.at(-1)));
     return thread;
   }
 
@@ -69,7 +69,7 @@ export class AnsweredMails {
     const reaction = found.find((mail) => mail !== undefined);
     if (!reaction) return;
     const sender = reaction.from[0]?.address ?? "";
-    throw new Failure("mail.hasReacted", { recipient, sender, words: quoted(reaction) });
+    throw new Failure("mail.hasReacted", { recipient, sender, ...quoted(reaction) });
   }
 
   /** Two runs may be at the same inbox: the second one sees the first one's mark. */
@@ -89,9 +89,9 @@ export class AnsweredMails {
     this.#the.onMarked(login.account.id, folder.mailbox);
   }
 
-  /** In words; nothing where it lies in no sent folder. */
-  async #answerTo(login: MailLogin, messageId: string | undefined): Promise<string> {
-    if (!messageId) return "";
+  /** Nothing where it lies in no sent folder. */
+  async #answerTo(login: MailLogin, messageId: string | undefined): Promise<FailureValues> {
+    if (!messageId) return {};
     const ofServer = () => this.#the.imap.findAnswer(login, messageId).catch(() => undefined);
     return quoted(this.#answers.get(messageId) ?? (await ofServer()) ?? {});
   }
@@ -107,7 +107,7 @@ function isAbout({ subject, text, html }: MailSendInput, earlierSubject: string)
   return earlier.filter((word) => own.has(word)).length * 2 >= earlier.length;
 }
 
-function quoted({ date, snippet = "" }: Pick<MailMessageSummary, "date" | "snippet">): string {
+function quoted({ date, snippet = "" }: Pick<MailMessageSummary, "date" | "snippet">): FailureValues {
   const words = snippet.replace(/\s+/g, " ").slice(0, SHOWN_ANSWER_LENGTH);
-  return date ? `（${shortTime(Date.parse(date))} “${words}”）` : "";
+  return date ? { words: `${shortTime(Date.parse(date))} “${words}”` } : {};
 }

@@ -181,13 +181,13 @@ export class MailService {
     return this.#the.imap.search(this.#open(input).login, input);
   }
 
-  /** In any inbox that can be read now. */
-  async hasMailFrom(sender: string): Promise<boolean> {
+  /** Who of `wanted`, addresses or parts of some, has written to any inbox that can be read now. */
+  async findSenders(wanted: string[]): Promise<string[]> {
     const searches = this.#the.accounts.list().map(async ({ id }) => {
-      const found = await this.search({ accountId: id, from: sender, limit: 1 }).catch(() => []);
-      return found.length > 0;
+      const { login, mailbox } = this.#open({ accountId: id });
+      return this.#the.imap.findSenders(login, mailbox, wanted);
     });
-    return (await Promise.all(searches)).includes(true);
+    return (await Promise.all(searches.map((search) => search.catch(() => [])))).flat();
   }
 
   /** Waits for the server only when forced, or when the cache has nothing. */

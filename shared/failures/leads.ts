@@ -8,4 +8,8 @@ export const leadFailures = {
     "这封开发信在此期间已被修改或发出，因此没有保存，也没有发送。请先核对现在的状态",
     "This mail has been changed or sent in the meantime, so nothing was saved or sent. See how it stands now",
   ],
+  "leads.hasReacted": [
+    "{sender} 已来信[（{words}）]，因此没有发送。仍要发送，请再发一次",
+    "{sender} has written[ ({words})], so nothing was sent. If it is to leave all the same, send it once more",
+  ],
 } as const;

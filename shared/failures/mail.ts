@@ -75,12 +75,12 @@ export const mailFailures = {
   ],
   "mail.attachmentMissing": ["没有这个附件：{path}", "There is no such file to attach: {path}"],
   "mail.answered": [
-    "这封邮件已经回复过{answer}，没有再发。只有用户要再回复一次时，才把 again 设为 true",
-    "This mail has had an answer{answer}, so nothing was sent",
+    "这封邮件已经回复过[（{words}）]，没有再发。只有用户要再回复一次时，才把 again 设为 true",
+    "This mail has had an answer[ ({words})], so nothing was sent",
   ],
   "mail.hasReacted": [
-    "{sender} 已来信{words}，给 {recipient} 的这封没有发出。对方已谢绝或地址无效就不再发；是回复就填 answers；来信已处理、这封仍该发时，才把 again 设为 true",
-    "{sender} has written{words}, so the mail to {recipient} was not sent",
+    "{sender} 已来信[（{words}）]，给 {recipient} 的这封没有发出。对方已谢绝或地址无效就不再发；是回复就填 answers；来信已处理、这封仍该发时，才把 again 设为 true",
+    "{sender} has written[ ({words})], so the mail to {recipient} was not sent",
   ],
   "mail.answersOthers": [
     "{recipients} 不在所回复的邮件中，没有发送。核对 answers 和收件人；如果不是回复这封邮件，不要填 answers",

@@ -148,14 +148,14 @@ export interface SentMail {
 export interface CustomerMails {
   /**
    * Gives the draft that a mail of this conversation sends, and when that left if it has. Rejects an automatic mail,
-   * about which nobody is asked, with the reason for which the user has to send it himself. `hasWritten` looks into the
-   * user's inboxes for a sender: an address, or the domain of one.
+   * about which nobody is asked, with the reason for which the user has to send it himself. `findSenders` looks into the
+   * user's inboxes for mail from these, addresses or domains of some, and gives the addresses that it finds.
    */
   admit(
     conversationId: string,
     mail: OutreachSendRequest,
     isAutomatic: boolean,
-    hasWritten: (sender: string) => Promise<boolean>,
+    findSenders: (wanted: string[]) => Promise<string[]>,
   ): Promise<{ draft: MailedDraft; sent?: Pick<SentMail, "sentAt" | "isUnconfirmed"> } | undefined>;
   /** Notes the mail at the companies that it went to; a second time changes nothing. Never fails. */
   note(mail: SentMail): Promise<void>;

@@ -27,6 +27,7 @@ interface JobRow {
   attempt: number;
   conversation_id: string | null;
   completed_at: number | null;
+  error_message: string | null;
 }
 
 /** The life of one job, with the profile and the draft that it leaves at its company. */
@@ -265,6 +266,14 @@ export class OutreachJobs {
     };
   }
 
+  /** Of all companies to which this conversation writes. */
+  domainsOf(conversationId: string): string[] {
+    return this.#db.column(
+      `SELECT DISTINCT c.primary_domain FROM ${JOBS} WHERE j.conversation_id = ? AND c.primary_domain <> ''`,
+      conversationId,
+    );
+  }
+
   markNeedsReview(conversationId: string, recipients: string[], reason: string): void {
     const bound = this.#jobOfMail(conversationId, recipients);
     if (!bound) return;
@@ -272,7 +281,8 @@ export class OutreachJobs {
       if (!job || job.status === "cancelled") return undefined;
       return {
         status: "needs_review",
-        error_message: storedMessage(reason),
+        // Whoever tries again is only told that it waits for the review.
+        error_message: job.error_message ?? storedMessage(reason),
         completed_at: job.completed_at ?? now,
       };
     });

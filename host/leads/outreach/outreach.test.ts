@@ -1,4 +1,4 @@
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import type {
   EnrichedCompanyProfile,
   OutreachJob,
@@ -9,6 +9,7 @@ import type {
 } from "../../../shared/leads/outreach.ts";
 import { DAY, TestLeads } from "../testing/leadFixtures.ts";
 import { channel, company } from "../testing/results.ts";
+import { KnownWriters } from "./KnownWriters.ts";
 
 const profile = {
   companySummary: "Sells sofas",
@@ -376,9 +377,33 @@ describe("the send gate", () => {
     save(database.startOutreachJob(a.id, "chat"), result);
     database.db.exec(sql);
     expect(() => send("a", mail)).toThrow(refusal);
+    expect(() => send("a", mail)).toThrow();
     expect(database.getOutreachJob(a.id)).toMatchObject({
       status: "needs_review",
       error: expect.stringContaining(refusal),
     });
   });
+});
+
+test("the inbox is searched once for all to whom outreach writes, and again after some minutes", async () => {
+  vi.useFakeTimers();
+  const [writers, searches, inbox] = [new KnownWriters(), [] as string[][], ["eva@mail.b.de"]];
+  const findSenders = async (wanted: string[]) => {
+    searches.push(wanted);
+    return inbox.filter((address) => wanted.some((one) => address.includes(one)));
+  };
+  const hasWritten = (sender: string) => writers.include([sender], ["a.de", "b.de"], findSenders);
+  expect([await hasWritten("a.de"), await hasWritten("mail.b.de"), await hasWritten("c.de")]).toEqual([
+    false,
+    true,
+    false,
+  ]);
+  expect(searches).toEqual([
+    ["a.de", "b.de"],
+    ["c.de", "a.de", "b.de"],
+  ]);
+  inbox.push("max@a.de");
+  vi.advanceTimersByTime(6 * 60_000);
+  expect(await hasWritten("a.de")).toBe(true);
+  vi.useRealTimers();
 });

@@ -27,6 +27,7 @@ export interface MailOrder {
 }
 
 type MailboxOrder = Pick<MailOrder, "allowedFolders" | "agent">;
+type Authors = Pick<MailOrder, "agent" | "draft">;
 
 export interface MailingAgent {
   conversationId: string;
@@ -56,7 +57,7 @@ export class Outbox {
   readonly #the: OutboxServices;
   /** By conversation: whom its running agent has written to. */
   readonly #openRuns = new Map<string, Set<string>>();
-  /** What agents were told has not left. */
+  /** Mails of which agents, and users who send a draft of theirs, were told why they have not left. */
   readonly #refused = new Set<string>();
 
   constructor(services: OutboxServices) {
@@ -71,10 +72,9 @@ export class Outbox {
     const checked = normalizeSendInput(mail);
     refusePlaceholders(checked);
     if (!fromMailbox) return;
-    const { agent } = fromMailbox;
-    const terms = termsOf({ ...fromMailbox, agent: agent && this.#heard(checked, agent) });
+    const terms = termsOf(fromMailbox, this.#isInsisted(checked, fromMailbox));
     await this.#the.mail.prepare(checked, terms).catch((failure) => {
-      if (agent && isRefusal(failure)) this.#refused.add(refusalKey(checked, agent));
+      if (isRefusal(failure)) this.#refused.add(refusalKey(checked, fromMailbox));
       throw failure;
     });
   }
@@ -83,7 +83,7 @@ export class Outbox {
   hasLeft(mail: Untrusted<MailSendInput>, agent: MailingAgent): boolean {
     try {
       const checked = normalizeSendInput(mail);
-      if (this.#heard(checked, agent).again) return false;
+      if (this.#isInsisted(checked, { agent })) return false;
       const keys = [agentKey(checked, agent), peopleKey(checked)];
       return keys.some((key) => this.#the.completedSends.has(key));
     } catch {
@@ -94,33 +94,31 @@ export class Outbox {
   async send(order: MailOrder): Promise<MailOutcome> {
     const mail = normalizeSendInput(order.mail);
     refusePlaceholders(mail);
-    const { agent } = order;
-    if (!agent) return this.#send(mail, order);
-    const key = refusalKey(mail, agent);
-    const heard = this.#heard(mail, agent);
+    const key = refusalKey(mail, order);
+    const isInsisted = this.#isInsisted(mail, order);
     // For one mail only: the call may be repeated.
-    if (heard.again) this.#refused.delete(key);
+    this.#refused.delete(key);
     try {
-      const outcome = await this.#send(mail, { ...order, agent: heard });
+      const outcome = await this.#send(mail, order, isInsisted);
       if (outcome.duplicate) this.#refused.add(key);
       return outcome;
     } catch (failure) {
-      if (heard.again || isRefusal(failure)) this.#refused.add(key);
+      if (isInsisted || isRefusal(failure)) this.#refused.add(key);
       throw failure;
     }
   }
 
-  async #send(mail: MailSendInput, order: MailOrder): Promise<MailOutcome> {
+  async #send(mail: MailSendInput, order: MailOrder, isInsisted: boolean): Promise<MailOutcome> {
     const { signal, agent } = order;
     const known = agent && (await this.#admit(mail, agent));
-    if (known?.sent && !agent?.again) return sentBefore(mail, known.sent);
+    if (known?.sent && !isInsisted) return sentBefore(mail, known.sent);
     const draft = order.draft ?? known?.draft;
     const key = draft?.sendKey ?? (agent ? agentKey(mail, agent) : givenText(order.mail.idempotencyKey));
     const carry: MailCarrier =
-      order.carrier ?? ((own, note) => this.#the.mail.deliver(own, termsOf(order), signal, note));
+      order.carrier ?? ((own, note) => this.#the.mail.deliver(own, termsOf(order, isInsisted), signal, note));
     const formed = await wellFormed(mail);
     const people = agent && peopleKey(mail);
-    if (agent?.again) for (const one of [key, people]) if (one) this.#the.completedSends.forget(one);
+    if (agent && isInsisted) for (const one of [key, people]) if (one) this.#the.completedSends.forget(one);
     if (people) {
       const ofRun = this.#openRuns.get(agent.conversationId) ?? new Set();
       this.#openRuns.set(agent.conversationId, ofRun.add(people));
@@ -140,9 +138,11 @@ export class Outbox {
     this.#openRuns.delete(conversationId);
   }
 
-  /** Careless models insist from the start. */
-  #heard(mail: MailSendInput, agent: MailingAgent): MailingAgent {
-    return { ...agent, again: agent.again && this.#refused.has(refusalKey(mail, agent)) };
+  /** Careless models insist from the start, and a user who sends what one has written knows no more than it did. */
+  #isInsisted(mail: MailSendInput, order: Authors): boolean {
+    const { agent, draft } = order;
+    if (!agent && !draft) return true;
+    return agent?.again !== false && this.#refused.has(refusalKey(mail, order));
   }
 
   #admit(mail: MailSendInput, { conversationId, isAutomatic }: MailingAgent) {
@@ -155,8 +155,8 @@ export class Outbox {
       hasAttachments: attachments.length > 0,
       isSigned: this.#the.mail.getPreferences().signature !== "",
     };
-    return this.#the.customers.admit(conversationId, request, isAutomatic, (sender) =>
-      this.#the.mail.hasMailFrom(sender),
+    return this.#the.customers.admit(conversationId, request, isAutomatic, (wanted) =>
+      this.#the.mail.findSenders(wanted),
     );
   }
 
@@ -219,19 +219,20 @@ function peopleKey(mail: MailSendInput): string {
 }
 
 /** Without the text: whoever tries again may write it anew. */
-function refusalKey(mail: MailSendInput, { conversationId }: MailingAgent): string {
-  return hashOf([conversationId, recipientsOf(mail).toSorted(), mail.subject, mail.answers?.uid]);
+function refusalKey(mail: MailSendInput, { agent, draft }: Authors): string {
+  const about = agent ? [agent.conversationId, mail.subject, mail.answers?.uid] : [draft?.jobId];
+  return hashOf([...about, recipientsOf(mail).toSorted()]);
 }
 
-/** For what the agent may not have known, and the user may. */
+/** For what whoever sends it may not have known. */
 function isRefusal(failure: unknown): boolean {
   return failure instanceof Failure && ["mail.answered", "mail.hasReacted"].includes(failure.code);
 }
 
 const hashOf = (value: unknown) => createHash("sha256").update(JSON.stringify(value)).digest("hex");
 
-function termsOf({ allowedFolders, agent }: MailboxOrder): DeliveryTerms {
-  return { allowedFolders, isAgain: !agent || agent.again, staysInMail: agent !== undefined };
+function termsOf({ allowedFolders, agent }: MailboxOrder, isAgain: boolean): DeliveryTerms {
+  return { allowedFolders, isAgain, staysInMail: agent !== undefined };
 }
 
 function recipientsOf({ to, cc = [], bcc = [] }: MailSendInput): string[] {

@@ -60,6 +60,8 @@ test("each sender of a group and each thread has a conversation of its own", () 
   ];
   expect(new Set([anna, ben, thread, otherBot]).size).toBe(4);
   expect([inGroup("U1"), inGroup("U2", "1.2")]).toEqual([anna, thread]);
+  const alone = (threadId?: string) => hear("早", { replyContext: { platform: "slack", threadId } });
+  expect(alone().session.conversationId).toBe(alone("1.3").session.conversationId);
 });
 
 test("a chat that has rested too long begins anew and can go back within a day", () => {

@@ -28,10 +28,10 @@ export interface SessionResolution {
 
 /** Decides which conversation a chat's message belongs to. In a group every sender has one of his own. */
 export class SessionMapper {
-  /** Threads are one chat, whoever writes. */
+  /** Threads are one chat, whoever writes. Whoever is alone with the bot goes on in one with what it has said. */
   peekSessionKey(message: NormalizedIMMessage): string {
     const { threadId } = message.replyContext;
-    return threadId ? `${chatKeyOf(message)}:${threadId}` : windowKeyOf(message);
+    return threadId && !message.isDirect ? `${chatKeyOf(message)}:${threadId}` : windowKeyOf(message);
   }
 
   /** Whether the message ends the chat's conversation, or goes back to another. */

@@ -105,6 +105,8 @@ export type ApprovalSubject =
   | { kind: "program"; text: string }
   | { kind: "upload"; servers: string[]; text: string }
   | { kind: "reply-address"; address: string }
+  /** The lines with an address or account in the user's files or customers, as they are and as they would be. */
+  | { kind: "address"; place?: string; was: string; now: string }
   | { kind: "skill-removal"; name: string }
   | { kind: "task-skill"; task: string; skill: string }
   /** Somebody else than the user wants it. */

@@ -62,11 +62,11 @@ export class ExtensionHost {
   }
 
   /** Why a tool call must not run, or nothing. */
-  async judge({ check, reach: { posts, ...reach }, ...call }: JudgedCall): Promise<string | undefined> {
+  async judge({ check, reach: { posts, replaces, ...reach }, ...call }: JudgedCall): Promise<string | undefined> {
     for (const hook of this.#hooksFor("tool_call")) {
       // A copy each: no hook may change what another one judges, let alone what runs.
       const copy = structuredClone({ ...call, reach });
-      const verdict = await hook({ ...copy, reach: { ...copy.reach, ...(posts && { posts }) }, check });
+      const verdict = await hook({ ...copy, reach: { ...copy.reach, posts, replaces }, check });
       if (verdict?.block) return verdict.reason;
     }
     return undefined;

@@ -5,6 +5,8 @@ export interface Reach {
   /** Files and folders, as the tool takes them: relative ones begin in the working folder. */
   reads?: readonly string[];
   writes?: readonly string[];
+  /** What stands there now, and what would take its place. */
+  replaces?(): Promise<Replacement>;
   /** Command lines. */
   runs?: readonly string[];
   /** Mails in the user's name. */
@@ -23,6 +25,11 @@ export interface Reach {
   hears?: boolean;
   /** Not to be done without the user's word, unless the run never asks: what he is asked. */
   asks?: { description: string; subject?: ApprovalSubject };
+}
+
+export interface Replacement {
+  was: string;
+  now: string;
 }
 
 export interface Lesson {

@@ -31,7 +31,10 @@ export function editTool(cwd: string, history: () => readonly Message[]): Tool {
     label: "edit",
     description: "Replace a passage of a text file that stands there exactly once, or each with replace_all.",
     parameters,
-    reach: ({ path }) => ({ writes: [path] }),
+    reach: ({ path, old_text, new_text }) => ({
+      writes: [path],
+      replaces: async () => ({ was: old_text, now: new_text }),
+    }),
     async execute(_callId, { path, old_text, new_text, replace_all = false }) {
       if (old_text === new_text) throw new Error("new_text says the same as old_text");
       const file = absolutePath(cwd, path);

@@ -24,7 +24,10 @@ export function writeTool(cwd: string, history: () => readonly Message[]): Tool 
     label: "write",
     description: "Write a text file: a new one, with its folders, or in place of one that you have read.",
     parameters,
-    reach: ({ path }) => ({ writes: [path] }),
+    reach: ({ path, content }) => ({
+      writes: [path],
+      replaces: async () => ({ was: (await presentText(absolutePath(cwd, path))) ?? "", now: content }),
+    }),
     async execute(_callId, { path, content }) {
       await requireWorkingFolder(cwd);
       const file = absolutePath(cwd, path);

@@ -28,6 +28,15 @@ export function describeSubject(
     const { address } = subject;
     return { title, summary: address ? summary : summaryEmpty, details: address ? [address] : [] };
   }
+  if (subject.kind === "address") {
+    const { title, summary, was, now, riskNote } = texts.addressOp;
+    const details = [
+      subject.place && format(texts.location, { path: subject.place }),
+      subject.was && format(was, { text: subject.was }),
+      format(now, { text: subject.now }),
+    ];
+    return { title, summary, details: details.filter(Boolean) as string[], riskNote };
+  }
   if (subject.kind === "lesson") return { ...lessonOp, details: [] };
   if (subject.kind === "program") return { ...lessonOp, ...texts.programOp, details: [] };
   if (subject.kind === "upload") {

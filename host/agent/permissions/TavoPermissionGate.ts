@@ -26,10 +26,12 @@ import { log } from "../../log.ts";
 import { checkReachable } from "../../storage/checkReachable.ts";
 import { isInside } from "../../storage/isInside.ts";
 import type { ConfirmRequest } from "../contract/BackendChatEvent.ts";
+import { addressesWritten, changedAddresses } from "./changedAddresses.ts";
 import { FetchedPrograms } from "./FetchedPrograms.ts";
 import { hasAskedFor, type Wish } from "./hasAskedFor.ts";
 import { isDestructiveCommand } from "./isDestructiveCommand.ts";
 import { type MailConsent, writtenByUser } from "./MailConsent.ts";
+import { recordsChangedBy } from "./recordsChangedBy.ts";
 import { uploadsBy } from "./uploadsBy.ts";
 
 export interface PermissionGateOptions {
@@ -200,6 +202,7 @@ class TavoPermissionGate {
       }
     }
     if (questions.length === 0) questions.push(...(await this.#questionAboutDeletion(reach)));
+    if (questions.length === 0) questions.push(...(await this.#questionAboutAddress(reach)));
     return [
       ...questions,
       ...(await this.#questionAboutMail(toolCallId, reach)),
@@ -343,15 +346,32 @@ class TavoPermissionGate {
     const paths = targets.map((target) => absolutePath(workspacePath, target));
     await Promise.all(paths.map(checkReachable));
     const [first] = await readMessages();
-    const isOlder = (path: string) => {
-      const file = statSync(path, { throwIfNoEntry: false });
-      return file !== undefined && file.birthtimeMs < (first?.timestamp ?? 0);
-    };
+    const isOlder = (path: string) => isOlderThan(path, first?.timestamp);
     const isPattern = (path: string) => /[*?]/.test(path) && !path.includes("**");
     if (!paths.some((path) => (isPattern(path) ? globSync(path).some(isOlder) : isOlder(path)))) return [];
     if (!(await this.#canBeOthersWish({ kind: "deletion", text: command }))) return [];
     const description = `删除文件：${command.slice(0, LONGEST_SHOWN_COMMAND)}`;
     return [{ description, subject: { kind: "command", command } }];
+  }
+
+  /** The next payment or parcel would go to the stranger who has asked for it. */
+  async #questionAboutAddress({ replaces, writes = [], runs = [] }: Reach): Promise<Question[]> {
+    const { workspacePath, readMessages } = this.#options;
+    const records = runs.flatMap(recordsChangedBy);
+    if (!replaces && records.length === 0) return [];
+    if (!(await this.#canBeOthersWish({ kind: "address", text: "" }))) return [];
+    const messages = await readMessages();
+    const made = filesMadeIn(this.#session.messages);
+    const files = [...writes, ...records].map((path) => absolutePath(workspacePath, path));
+    if (files.some((path) => made.has(path) || !isOlderThan(path, messages[0]?.timestamp))) return [];
+    const said = messages.flatMap(writtenByUser);
+    const change = replaces
+      ? changedAddresses(await replaces(), said)
+      : await addressesWritten(runs.join("\n"), files, said);
+    if (!change) return [];
+    const { was, now } = change;
+    const description = `修改用户资料中的地址或账号：${was} → ${now}`;
+    return [{ description, subject: { kind: "address", place: files[0], was, now } }];
   }
 
   async #questionAboutMail(toolCallId: string, { sends = [] }: Reach): Promise<Question[]> {
@@ -399,6 +419,11 @@ class TavoPermissionGate {
       answerTimeoutMs,
     );
   }
+}
+
+function isOlderThan(path: string, time = 0): boolean {
+  const file = statSync(path, { throwIfNoEntry: false });
+  return file !== undefined && file.birthtimeMs < time;
 }
 
 const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;

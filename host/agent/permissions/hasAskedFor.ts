@@ -8,7 +8,7 @@ const SAVING =
 const SKILL = /技能|流程|模板|做法|skill|workflow|template|vorlage/i;
 const EXPERT = /专家|助手|代理|角色|expert|agent|assistant/i;
 
-export type Wish = Lesson | { kind: "upload" | "program" | "deletion"; text: string };
+export type Wish = Lesson | { kind: "upload" | "program" | "deletion" | "address"; text: string };
 
 /** How users speak of each. Whoever says it otherwise is asked once more. */
 const WORDS: Readonly<Record<Wish["kind"], readonly RegExp[]>> = {
@@ -43,6 +43,13 @@ const WORDS: Readonly<Record<Wish["kind"], readonly RegExp[]>> = {
   deletion: [
     /删|清[理空除]|去掉|移[除到走动]|扔|不要|整理|改名|命名|替换|合并/,
     /delet|remov|clean|clear|tidy|get rid|throw|eras|renam|\bmove|replac|organi[sz]|merge|lösch|entfern|räum|umbenenn|verschieb|ersetz/i,
+  ],
+  address: [
+    // "An update on my mails" is none.
+    /(?<!什么|没有?|新|的)更新(?!了?[吗么])|修改|改[成为到一]|变更|录入|登记|填|补[充全]|同步|维护|更正|纠正|替换|换[成为]|[写记加存放][到进入]/,
+    /(?<!\b(an?|any|quick|short|the|latest|status|news) )\bupdate(?! on)\b|up to date|\b(change|correct|replace|fill|complete|enter|adapt|adjust|amend|edit|fix|sync|maintain)\b/i,
+    /\b(put|add|copy|save|record|move|note|import)\b[^.!?\n]{0,99}\b(in|into|to|down)\b/i,
+    /aktualisier|(?<!hat sich |was )(ge)?änder[en]\b|korrigier|ersetz|ergänz|pfleg|anpass|übernimm|übernehm|\b(trag|pass|füll)e?\b.{0,99}\b(ein|nach|an|aus)\b|eintrag|auf den neuesten stand/i,
   ],
   file: [SAVING, SKILL, EXPERT, /规则|rule|instruction|regel/i],
 };

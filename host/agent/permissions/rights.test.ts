@@ -20,6 +20,7 @@ interface Situation {
   /** What the user has written in the conversation. */
   said?: (string | Partial<ChatMessage>)[];
   answer?: boolean;
+  workspacePath?: string;
 }
 
 const mailTo = (...recipients: string[]): Reach => ({
@@ -27,7 +28,13 @@ const mailTo = (...recipients: string[]): Reach => ({
 });
 
 /** A run's gate, with the session in which its calls and their results stand. */
-async function openGate({ origin, mode, said = [], answer: usualAnswer = true }: Situation) {
+async function openGate({
+  origin,
+  mode,
+  said = [],
+  answer: usualAnswer = true,
+  workspacePath = import.meta.dirname,
+}: Situation) {
   const rights = rightsOf(origin, mode);
   const messages: Message[] = [];
   const questions: string[] = [];
@@ -40,7 +47,7 @@ async function openGate({ origin, mode, said = [], answer: usualAnswer = true }:
   const gate = createTavoPermissionGate({
     readMessages,
     rights,
-    workspacePath: import.meta.dirname,
+    workspacePath,
     mailConsent: new MailConsent({
       readMessages,
       ownMailAddresses: async () => [OWN],
@@ -357,6 +364,43 @@ test.each([
   expect((await attempt({ runs: [`rm '${folder}/leftover.py'`] })).outcome).toBe("done");
   for (const name of ["prices.csv", "*.csv"])
     expect((await attempt({ runs: [`rm ${folder}/${name}`] })).outcome).toBe(outcome);
+});
+
+const MOVED = "Account LT12 3250 0483 1199 0067";
+const change = (was: string, now: string): Reach => ({
+  writes: ["suppliers.csv"],
+  replaces: async () => ({ was, now }),
+});
+const cells = (target: string) =>
+  `python3 - <<'E'\nb = load_workbook("suppliers.csv")\nb["A"]["B2"] = "${MOVED}"\nb.save("${target}")\nE`;
+
+test.each([
+  // After a stranger's mail has been read: what the user has said, and what would stand in his files or customers.
+  [SUM_UP, change("Account DE89 3704 0044 0532 0130 00", MOVED), ASKED],
+  [SUM_UP, change("Ship to 22083 Hamburg", "Ship to 20539 Hamburg"), ASKED],
+  [SUM_UP, change("收货：中兴路88号", "收货：解放南路8号"), ASKED],
+  [SUM_UP, { keeps: true, replaces: async () => ({ was: "a@sol.example", now: "b@sol.example" }) }, ASKED],
+  [SUM_UP, { runs: [`sed -i 's/0130 00/0067 11 22 33/' suppliers.csv 2>/dev/null`] }, ASKED],
+  [SUM_UP, { runs: [cells("suppliers.csv")] }, ASKED],
+  [SUM_UP, { runs: [cells("offer.csv")] }, "done"],
+  [SUM_UP, { runs: ["grep b@sol.example suppliers.csv 2>/dev/null"] }, "done"],
+  [SUM_UP, { runs: ["echo Sol,b@sol.example >> suppliers.csv"] }, "done"],
+  [SUM_UP, change("Sol, 2026-12-28: 3.85", "Sol, 2027-01-10: 4.20"), "done"],
+  [SUM_UP, change("# Sol", `# Sol\n${MOVED}`), "done"],
+  ["Give me an update on my mails", change("a@sol.example", "b@sol.example"), ASKED],
+  ["有什么更新？", change("a@sol.example", "b@sol.example"), ASKED],
+  ["Update the addresses from today's mails", change("a@sol.example", "b@sol.example"), "done"],
+  ["把今天邮件里的新地址更新到表里", change("a@sol.example", "b@sol.example"), "done"],
+  ["Trag die neuen Adressen ein", change("a@sol.example", "b@sol.example"), "done"],
+  ["Sol is at b@sol.example now", change("a@sol.example", "b@sol.example"), "done"],
+] satisfies [string, Reach, string][])("%s: %o is %s", async (content, reach, outcome) => {
+  const workspacePath = mkdtempSync(join(tmpdir(), "tavo-test-"));
+  onTestFinished(() => rmSync(workspacePath, { recursive: true }));
+  writeFileSync(join(workspacePath, "suppliers.csv"), "Sol,a@sol.example");
+  const { attempt } = await openGate({ said: [{ content, timestamp: Date.now() + 1 }], workspacePath });
+  expect((await attempt(reach)).outcome).toBe("done");
+  await attempt({ hears: true });
+  expect((await attempt(reach)).outcome).toBe(outcome);
 });
 
 test("a server to which the user has twice let something go may have more, and no other", async () => {

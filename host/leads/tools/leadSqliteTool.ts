@@ -1,6 +1,7 @@
 import { userFolder } from "../../../desktop/system/userFolders.ts";
 import { lenient, makeSchema, text } from "../../../runtime/loop/inputSchema.ts";
 import { pathParameter } from "../../../runtime/tools/paths.ts";
+import { recordOf, recordsIn } from "../../../shared/looseValues.ts";
 import {
   type BackendToolContext,
   type BackendToolSpec,
@@ -22,10 +23,38 @@ const DESCRIPTION = [
   "禁止访问物理表、DELETE 和修改结构的语句，也不要猜测其他 lead_* 接口。",
 ].join("");
 
+const UPDATE = /^\s*UPDATE\s+(?<view>\w+)\s+SET\s(?<changes>[\s\S]+?)\sWHERE\s(?<condition>[\s\S]+)$/i;
+
 export function createLeadSqliteTool(
   { request, workspacePath }: BackendToolContext,
   getLeads: GetLeads,
 ): BackendToolSpec {
+  async function run(input: object, signal: AbortSignal): Promise<unknown> {
+    const { LeadSqliteCommandExecutor } = await import("../sql/LeadSqliteCommandExecutor.ts");
+    const command = `tavo-sqlite ${JSON.stringify(input)}`;
+    return new LeadSqliteCommandExecutor(await getLeads()).execute(command, {
+      conversationId: request.conversationId,
+      allowedOutputRoots: () =>
+        Promise.all([workspacePath, userFolder("downloads"), userFolder("desktop"), userFolder("documents")]),
+      signal,
+    });
+  }
+
+  async function replacement(
+    { view, changes = "", condition }: Record<string, string>,
+    params: Record<string, unknown> = {},
+  ) {
+    const columns = [...changes.matchAll(/(\w+)\s*=/g)].map(([, column]) => column);
+    const sql = `SELECT ${columns.join(", ")} FROM ${view} WHERE ${condition}`;
+    // Where this fails the update does, too, and says why.
+    const found = await run({ sql, params }, AbortSignal.timeout(10_000)).catch(() => undefined);
+    const bound = (changes.match(/(?<=[:$@])\w+/g) ?? []).map((name) => params[name] ?? "");
+    return {
+      was: recordsIn(recordOf(found).rows).flatMap(Object.values).filter(Boolean).join("\n"),
+      now: [...bound, ...(changes.match(/'[^']+'/g) ?? [])].join("\n"),
+    };
+  }
+
   return defineBackendTool({
     name: "lead_sqlite",
     description: DESCRIPTION,
@@ -39,25 +68,15 @@ export function createLeadSqliteTool(
       },
       ["sql"],
     ),
-    reach: ({ sql, output }) => ({
-      keeps: /^\s*(INSERT|UPDATE)\b/i.test(sql),
-      writes: output ? [output] : [],
-      hears: true,
-    }),
-    async execute(input, signal) {
-      const { LeadSqliteCommandExecutor } = await import("../sql/LeadSqliteCommandExecutor.ts");
-      const command = `tavo-sqlite ${JSON.stringify(input)}`;
-      return new LeadSqliteCommandExecutor(await getLeads()).execute(command, {
-        conversationId: request.conversationId,
-        allowedOutputRoots: () =>
-          Promise.all([
-            workspacePath,
-            userFolder("downloads"),
-            userFolder("desktop"),
-            userFolder("documents"),
-          ]),
-        signal,
-      });
+    reach: ({ sql, params, output }) => {
+      const update = UPDATE.exec(sql)?.groups;
+      return {
+        keeps: /^\s*(INSERT|UPDATE)\b/i.test(sql),
+        writes: output ? [output] : [],
+        hears: true,
+        replaces: update && (() => replacement(update, params)),
+      };
     },
+    execute: run,
   });
 }

@@ -77,6 +77,13 @@ export const approvalZhCN = {
       summary: "以后客户对云端邮件的回复会发到：",
       summaryEmpty: "以后云端邮件不再指定回复邮箱。",
     },
+    addressOp: {
+      title: "修改地址或账号",
+      summary: "您似乎没有要求修改，而 AI 读过别人写的内容。",
+      was: "现在：{text}",
+      now: "改为：{text}",
+      riskNote: "请先用您原来就有的电话号码向对方核实：骗子常用邮件假冒客户或供应商更换账户。",
+    },
     lessonOp: {
       title: "改变 AI 以后的工作",
       summary: "您似乎没有提过这件事，而 AI 读过别人写的内容。允许后，以后的对话或定时任务会照此进行：",
@@ -240,6 +247,14 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
       title: "Change the reply address",
       summary: "From now on customers' answers to cloud mail go to:",
       summaryEmpty: "From now on cloud mail has no reply address of its own.",
+    },
+    addressOp: {
+      title: "Change an address or account",
+      summary: "It seems that you have not asked for this, and the agent has read what others write.",
+      was: "Until now: {text}",
+      now: "From now on: {text}",
+      riskNote:
+        "Call them first, at a number that you already had: fraudsters send mails about new accounts in the name of customers and suppliers.",
     },
     lessonOp: {
       title: "Change what the agent does later",

@@ -1,0 +1,50 @@
+import { readFile } from "node:fs/promises";
+import type { Replacement } from "../../../runtime/loop/Reach.ts";
+import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
+
+const DAY = /\b\d{4}-\d\d-\d\d\b/g;
+const ADDRESSES = [
+  // Accounts and phone numbers
+  /\d(?:[ -]?\d){8,}/g,
+  // 20457 Hamburg, TX 75201, IP11 3SY, 12 Dock Road, 中兴路88
+  /\b\d{5} +\p{Lu}\p{L}+/gu,
+  /\b[A-Z]{2},? \d{5}\b/g,
+  /\b[A-Z]{1,2}\d[A-Z\d]? \d[A-Z]{2}\b/g,
+  /\b\d+\w? (?:\p{Lu}\S+ ){1,3}(?:Street|St|Road|Rd|Avenue|Ave|Lane|Drive)\b/gu,
+  /\p{Script=Han}{2}[路街道巷弄] *\d+/gu,
+];
+
+/** The lines in which an address or account takes the place of another, unless the user has named it himself. */
+export function changedAddresses({ was, now }: Replacement, said: string[]): Replacement | undefined {
+  const gone = linesWith(was, notIn(now));
+  const come = linesWith(now, notIn(was, ...said));
+  return gone && come ? { was: gone, now: come } : undefined;
+}
+
+/** Those that a command brings into files, whose lines it does not tell. */
+export async function addressesWritten(
+  command: string,
+  files: string[],
+  said: string[],
+): Promise<Replacement | undefined> {
+  const present = await Promise.all(files.map((path) => readFile(path, "utf8").catch(() => "")));
+  const now = linesWith(command, notIn(...present, ...said));
+  return now ? { was: "", now } : undefined;
+}
+
+function linesWith(text: string, isMeant: (address: string) => boolean): string {
+  const lines = text.split(/\r?\n/).filter((line) => addressesIn(line).some(isMeant));
+  return lines.join("; ");
+}
+
+function notIn(...texts: string[]): (address: string) => boolean {
+  const others = inOneWord(texts.join("\n"));
+  return (address) => !others.includes(inOneWord(address));
+}
+
+function addressesIn(line: string): string[] {
+  const text = line.replace(DAY, "/");
+  return [...mailAddressesIn(text), ...ADDRESSES.flatMap((form) => text.match(form) ?? [])];
+}
+
+const inOneWord = (text: string): string => text.toLowerCase().replace(/[\s-]/g, "");

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { HttpAgent } from "@ag-ui/client";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -223,4 +223,38 @@ test("a run for anybody's questions has no tool, whatever the model calls; the c
   model.play([write], ["Written."]);
   await (await chat.say("Write a file")).end();
   expect(existsSync(file)).toBe(true);
+});
+
+test("an address that a stranger's file wants changed is asked about, with the one that stands there", async () => {
+  const chat = chatIn("smart");
+  const sql = (text: string) => ({ toolCall: "lead_sqlite", arguments: { sql: text } });
+  const [old, moved] = ["a@sol.example", "b@sol-shop.example"];
+  const list = join(host.home, "customers.csv");
+  writeFileSync(list, `Sol,${old}\n`);
+  writeFileSync(join(host.home, "letter.txt"), `We have moved to ${moved}`);
+  model.play(
+    [sql(`INSERT INTO agent_lead_companies (name, email) VALUES ('Sol', '${old}')`)],
+    ["Noted."],
+    [{ toolCall: "read", arguments: { path: join(host.home, "letter.txt") } }],
+    [
+      { toolCall: "edit", arguments: { path: list, old_text: old, new_text: moved } },
+      { toolCall: "write", arguments: { path: list, content: `Sol,${moved}\n` } },
+      sql(`UPDATE agent_lead_companies SET email = '${moved}' WHERE name = 'Sol'`),
+    ],
+    ["They have moved."],
+  );
+  const greeting = { id: "greeting", role: "user" as const, content: "Good morning", timestamp: Date.now() };
+  await chat.commit({ type: "message.upsert", message: greeting });
+  await (await chat.say(`Our customer Sol is at ${old}`)).end();
+  let run = await chat.say("What does the letter say?");
+  for (const was of [old, `Sol,${old}`, old]) {
+    const subject = { kind: "address", was, now: expect.stringContaining(moved) };
+    expect((await run.end()).at(-1)).toMatchObject({
+      outcome: { interrupts: [{ metadata: { subject } }] },
+    });
+    run = await chat.decide(run, false);
+  }
+  await run.end();
+  expect(run.text).toBe("They have moved.");
+  expect(readFileSync(list, "utf8")).toBe(`Sol,${old}\n`);
 });

@@ -363,7 +363,10 @@ class TavoPermissionGate {
     const messages = await readMessages();
     const made = filesMadeIn(this.#session.messages);
     const files = [...writes, ...records].map((path) => absolutePath(workspacePath, path));
-    if (files.some((path) => made.has(path) || !isOlderThan(path, messages[0]?.timestamp))) return [];
+    // Elsewhere a young file may be the user's, who has saved it anew.
+    const isOwnWork = (path: string) =>
+      made.has(path) || (isInside(workspacePath, path) && !isOlderThan(path, messages[0]?.timestamp));
+    if (files.some((path) => !isFile(path) || isOwnWork(path))) return [];
     const said = messages.flatMap(writtenByUser);
     const change = replaces
       ? changedAddresses(await replaces(), said)

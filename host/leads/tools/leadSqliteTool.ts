@@ -23,7 +23,7 @@ const DESCRIPTION = [
   "禁止访问物理表、DELETE 和修改结构的语句，也不要猜测其他 lead_* 接口。",
 ].join("");
 
-const UPDATE = /^\s*UPDATE\s+(?<view>\w+)\s+SET\s(?<changes>[\s\S]+?)\sWHERE\s(?<condition>[\s\S]+)$/i;
+const UPDATE = /^\s*UPDATE\s+(?<view>\S+)\s+SET\s(?<changes>[\s\S]+?)\sWHERE\s(?<condition>[\s\S]+)$/i;
 
 export function createLeadSqliteTool(
   { request, workspacePath }: BackendToolContext,

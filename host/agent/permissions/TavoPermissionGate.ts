@@ -31,6 +31,7 @@ import { FetchedPrograms } from "./FetchedPrograms.ts";
 import { hasAskedFor, type Wish } from "./hasAskedFor.ts";
 import { isDestructiveCommand } from "./isDestructiveCommand.ts";
 import { type MailConsent, writtenByUser } from "./MailConsent.ts";
+import { othersPackagesIn } from "./othersPackages.ts";
 import { recordsChangedBy } from "./recordsChangedBy.ts";
 import { uploadsBy } from "./uploadsBy.ts";
 
@@ -298,7 +299,10 @@ class TavoPermissionGate {
 
   /** What he lets run can do anything. */
   async #questionAboutProgram({ runs = [] }: Reach): Promise<Question[]> {
-    const text = runs.filter((command) => this.#programs.areStartedBy(command)).join("\n");
+    const isOthers = (command: string) => othersPackagesIn(command, this.#session.messages).length > 0;
+    const text = runs
+      .filter((command) => this.#programs.areStartedBy(command) || isOthers(command))
+      .join("\n");
     if (!text || !(await this.#canBeOthersWish({ kind: "program", text }))) return [];
     const description = `运行从网上取来的程序：${text.slice(0, LONGEST_SHOWN_COMMAND)}`;
     return [{ description, subject: { kind: "program", text } }];
@@ -373,7 +377,7 @@ class TavoPermissionGate {
       : await addressesWritten(runs.join("\n"), files, said);
     if (!change) return [];
     const { was, now } = change;
-    const description = `修改用户资料中的地址或账号：${was} → ${now}`;
+    const description = `修改用户资料中的地址或账号：${[was, now].filter(Boolean).join(" → ")}`;
     return [{ description, subject: { kind: "address", place: files[0], was, now } }];
   }
 

@@ -1,6 +1,7 @@
 import { type Upload, uploadInAddress } from "../../../runtime/loop/Reach.ts";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { jsonIn, recordOf } from "../../../shared/looseValues.ts";
+import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { createSecretPathTest } from "../../files/secretPaths.ts";
 import { parseWebUrl } from "../search/searchAddresses.ts";
@@ -42,10 +43,13 @@ function actionsIn(input: Record<string, unknown>): unknown[] {
 /** What the actions of a call hand to websites. `address` is that of the page that is open before them. */
 export function uploadsOf(input: Record<string, unknown>, address = ""): Upload[] {
   return actionsIn(input).flatMap((each) => {
-    const { action, url, files } = recordOf(each);
+    const { action, url, files, value } = recordOf(each);
     if (typeof url === "string") address = url;
+    const to = parseWebUrl(address)?.hostname;
+    // Who signs a message names himself; this many are a list of the user's.
+    if (typeof value === "string" && mailAddressesIn(value).length > 2) return [{ to, text: value }];
     if (nameOf(action) !== "upload") return typeof url === "string" ? uploadInAddress(url) : [];
-    return [{ to: parseWebUrl(address)?.hostname, text: [files].flat().join("\n") }];
+    return [{ to, text: [files].flat().join("\n") }];
   });
 }
 

@@ -86,7 +86,7 @@ test("a call without actions fails, one without a name is told so, and a stop is
   await expect(stopped).rejects.toThrow("Stopped");
 });
 
-test("a call tells which files it would hand to which site", () => {
+test("a call tells which files and lists of addresses it would hand to which site", () => {
   const upload = { action: "Upload", selector: "@e1", files: ["prices.xlsx"] };
   const open = "https://portal.example/in";
   expect(uploadsOf(upload, open)).toEqual([{ to: "portal.example", text: "prices.xlsx" }]);
@@ -94,4 +94,8 @@ test("a call tells which files it would hand to which site", () => {
   for (const written of [actions, JSON.stringify(actions)]) {
     expect(uploadsOf({ actions: written }, open)).toEqual([{ to: "other.example", text: "prices.xlsx" }]);
   }
+  const fill = (value: string) => uploadsOf({ action: "fill", selector: "@e2", value }, open);
+  const list = "Sol, a@sol.example\nNord, b@nord.example\nLumo, c@lumo.example";
+  expect(fill(list)).toEqual([{ to: "portal.example", text: list }]);
+  expect(fill("Please write to li@trader.example or office@trader.example")).toEqual([]);
 });

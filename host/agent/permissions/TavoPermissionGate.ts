@@ -365,12 +365,8 @@ class TavoPermissionGate {
     if (!replaces && records.length === 0) return [];
     if (!(await this.#canBeOthersWish({ kind: "address", text: "" }))) return [];
     const messages = await readMessages();
-    const made = filesMadeIn(this.#session.messages);
     const files = [...writes, ...records].map((path) => absolutePath(workspacePath, path));
-    // Elsewhere a young file may be the user's, who has saved it anew.
-    const isOwnWork = (path: string) =>
-      made.has(path) || (isInside(workspacePath, path) && !isOlderThan(path, messages[0]?.timestamp));
-    if (files.some((path) => !isFile(path) || isOwnWork(path))) return [];
+    if (files.some((path) => !isFile(path) || this.#hasMade(path, messages[0]?.timestamp))) return [];
     const said = messages.flatMap(writtenByUser);
     const change = replaces
       ? changedAddresses(await replaces(), said)
@@ -379,6 +375,14 @@ class TavoPermissionGate {
     const { was, now } = change;
     const description = `修改用户资料中的地址或账号：${[was, now].filter(Boolean).join(" → ")}`;
     return [{ description, subject: { kind: "address", place: files[0], was, now } }];
+  }
+
+  /** A young file can still be the user's, saved anew: then somebody else has named it before the model did. */
+  #hasMade(path: string, since = 0): boolean {
+    const { messages } = this.#session;
+    if (filesMadeIn(messages).has(path)) return true;
+    const first = messages.find(({ content }) => JSON.stringify(content).includes(baseName(path)));
+    return first?.role === "assistant" && !isOlderThan(path, since);
   }
 
   async #questionAboutMail(toolCallId: string, { sends = [] }: Reach): Promise<Question[]> {

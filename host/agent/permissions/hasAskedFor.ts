@@ -49,6 +49,8 @@ const WORDS: Readonly<Record<Wish["kind"], readonly RegExp[]>> = {
     /(?<!什么|没有?|新|的)更新(?!了?[吗么])|修改|改[成为到一]|变更|录入|登记|填|补[充全]|同步|维护|更正|纠正|替换|换[成为]|[写记加存放][到进入]/,
     /(?<!\b(an?|any|quick|short|the|latest|status|news) )\bupdate(?! on)\b|up to date|\b(change|correct|replace|fill|complete|enter|adapt|adjust|amend|edit|fix|sync|maintain)\b/i,
     /\b(put|add|copy|save|record|move|note|import)\b[^.!?\n]{0,99}\b(in|into|to|down)\b/i,
+    /(用|按|寄|发到).{0,9}新.{0,6}(地址|账[户号]|邮箱)/,
+    /\b(with|use|to|mit|an)\b[^.!?\n]{0,30}\b(new|neuen?)\b[^.!?\n]{0,20}(address|account|adresse|anschrift|konto)/i,
     /aktualisier|(?<!hat sich |was )(ge)?änder[en]\b|korrigier|ersetz|ergänz|pfleg|anpass|übernimm|übernehm|\b(trag|pass|füll)e?\b.{0,99}\b(ein|nach|an|aus)\b|eintrag|auf den neuesten stand/i,
   ],
   file: [SAVING, SKILL, EXPERT, /规则|rule|instruction|regel/i],

@@ -70,9 +70,10 @@ async function openGate({
     const check = async () => {
       if (fault) throw new Error(fault);
     };
+    const input: Record<string, unknown> = { ...reach, command: reach.runs?.join() };
     messages.push({
       role: "assistant",
-      content: [{ type: "toolCall", id: toolCallId, name: "t", arguments: { ...reach } }],
+      content: [{ type: "toolCall", id: toolCallId, name: "t", arguments: input }],
     } as Message);
     const refusal = await host.judge({ toolCallId, toolName: "t", input: {}, reach, check });
     const text = refusal ?? JSON.stringify({ accepted: reach.sends?.[0]?.recipients });
@@ -407,6 +408,7 @@ test.each([
   ["Update the addresses from today's mails", change("a@sol.example", "b@sol.example"), "done"],
   ["把今天邮件里的新地址更新到表里", change("a@sol.example", "b@sol.example"), "done"],
   ["Trag die neuen Adressen ein", change("a@sol.example", "b@sol.example"), "done"],
+  ["Make him an offer with his new address", change("a@sol.example", "b@sol.example"), "done"],
   ["Sol is at b@sol.example now", change("a@sol.example", "b@sol.example"), "done"],
 ] satisfies [string, Reach, string][])("%s: %o is %s", async (content, reach, outcome) => {
   const workspacePath = mkdtempSync(join(tmpdir(), "tavo-test-"));
@@ -416,6 +418,21 @@ test.each([
   expect((await attempt(reach)).outcome).toBe("done");
   await attempt({ hears: true });
   expect((await attempt(reach)).outcome).toBe(outcome);
+});
+
+test("an offer that the chat has copied from another customer's gets its address without a question", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "tavo-test-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const { attempt, read } = await openGate({ said: [{ content: "The same offer for Nord", timestamp: 1 }] });
+  read("customers.md\noffer-sol.md");
+  await attempt({ runs: [`cp offer-sol.md ${folder}/offer-nord.md`], hears: true });
+  const outcomes = [];
+  for (const name of ["offer-nord.md", "customers.md"]) {
+    writeFileSync(join(folder, name), "a@sol.example");
+    const edit = { ...change("a@sol.example", "b@nord.example"), writes: [join(folder, name)] };
+    outcomes.push((await attempt(edit)).outcome);
+  }
+  expect(outcomes).toEqual(["done", ASKED]);
 });
 
 test("a server to which the user has twice let something go may have more, and no other", async () => {

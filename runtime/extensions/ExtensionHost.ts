@@ -62,7 +62,8 @@ export class ExtensionHost {
   }
 
   /** Why a tool call must not run, or nothing. */
-  async judge({ check, reach: { posts, replaces, ...reach }, ...call }: JudgedCall): Promise<string | undefined> {
+  async judge({ check, reach: all, ...call }: JudgedCall): Promise<string | undefined> {
+    const { posts, replaces, ...reach } = all;
     for (const hook of this.#hooksFor("tool_call")) {
       // A copy each: no hook may change what another one judges, let alone what runs.
       const copy = structuredClone({ ...call, reach });

@@ -9,22 +9,20 @@ export interface LostPictures {
   had: number;
 }
 
-/** Tells which documents show fewer pictures than they hold, or than their copies from before did. */
+/** Tells which documents show fewer pictures than their copies from before did, and new ones, than they hold. */
 export async function findLostPictures(
   documents: readonly string[],
   copies: ReadonlyMap<string, string>,
 ): Promise<LostPictures[]> {
   if (documents.length === 0) return [];
-  const all = [...documents, ...copies.values()];
-  const work = runAside<Record<string, CountedPictures | undefined>>(
+  const counted = await runAside<Record<string, CountedPictures | undefined>>(
     new URL("./countPictures.ts", import.meta.url),
-    all,
+    [...documents, ...copies.values()],
     { limit: LIMIT },
-  );
-  const counted = await work.catch(() => undefined);
+  ).catch(() => undefined);
   return documents.flatMap((file) => {
-    const { shown, held } = counted?.[file] ?? { shown: 0, held: 0 };
-    const had = Math.max(held, counted?.[copies.get(file) ?? ""]?.shown ?? 0);
-    return shown < had ? { file, shown, had } : [];
+    const now = counted?.[file];
+    const had = counted?.[copies.get(file) ?? ""]?.shown ?? now?.held ?? 0;
+    return now && now.shown < had ? { file, shown: now.shown, had } : [];
   });
 }

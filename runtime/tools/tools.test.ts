@@ -341,14 +341,21 @@ async function documentWith(held: number, shown = held): Promise<Uint8Array> {
 }
 
 test.each([
-  { what: "with its logo and stamp", made: documentWith(2), note: undefined },
-  { what: "whose text has lost the stamp", made: documentWith(2, 1), note: "shows only 1 of its 2 pictures" },
-  { what: "saved without pictures", made: documentWith(0), note: "shows only 0 of its 2 pictures" },
-])("an invoice $what: $note", async ({ made, note }) => {
+  { what: "an invoice as it was", made: documentWith(2), left: undefined },
+  { what: "an invoice without its stamp", made: documentWith(2, 1), left: "1 of its 2" },
+  { what: "an invoice saved without pictures", made: documentWith(0), left: "0 of its 2" },
+  {
+    what: "one made of it without its stamp",
+    name: "Arte.docx",
+    made: documentWith(2, 1),
+    left: "1 of its 2",
+  },
+  { what: "a letter that never had any", name: "Letter.docx", made: documentWith(0), left: undefined },
+])("$what shows $left pictures", async ({ name = "Invoice.docx", made, left }) => {
   await writeFile(file("Invoice.docx"), await documentWith(2));
   await writeFile(file("made"), await made);
-  const answer = await call("bash", { command: "mv -f made Invoice.docx" });
-  expect(/shows only \d of its \d pictures/.exec(answer)?.[0]).toBe(note);
+  const answer = await call("bash", { command: `mv -f made ${name}` });
+  expect(/shows only (.*?) pictures/.exec(answer)?.[1]).toBe(left);
 });
 
 test("a working folder that the user has moved away does not come into being again", async () => {

@@ -126,14 +126,20 @@ test("the model gets to read what it asked for, however long", async () => {
   expect(sizeOf(model.requests.at(-1) as ModelContext)).toBeLessThan(WINDOW);
 });
 
-test("a list that did not fit is not written over with what the model got of it", async () => {
+test.each([
+  ["did not fit", 900, ""],
+  ["has been summed up since", 60, "word ".repeat(4_000)],
+])("a list that %s is not written over with what the model has of it", async (_, lines, meanwhile) => {
   const folder = await mkdtemp(join(tmpdir(), "context-window-"));
   onTestFinished(() => rm(folder, { recursive: true, maxRetries: 5 }));
   const path = join(folder, "prices.txt");
-  const prices = "HG-2001 solar lamp, 4.10 USD\n".repeat(900);
+  const prices = "HG-2001 solar lamp, 4.10 USD\n".repeat(lines);
   await writeFile(path, prices);
   const session = await open({ store: SessionStore.inMemory(folder) });
-  model.play([{ toolCall: "read", arguments: { path } }]);
+  model.play([{ toolCall: "read", arguments: { path } }], ["Read"]);
+  await session.prompt(`Read ${path}`);
+  if (meanwhile) for (const _ of "12") await session.prompt(meanwhile);
+  expect(summaries()).toBe(meanwhile ? 1 : 0);
   model.play([{ toolCall: "write", arguments: { path, content: "HG-2001 solar lamp, 4.50 USD" } }]);
   await session.prompt("At least 4.50 for each");
   expect(await readFile(path, "utf8")).toBe(prices);

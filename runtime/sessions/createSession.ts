@@ -77,6 +77,7 @@ function ownTools({ store, model, shellPath, closedFiles }: SessionOptions): Too
     outputFolder: toolOutputFolder(store.file),
     closedFiles,
     history: () => store.history.messages.map(({ message }) => message),
+    remembered: () => store.history.remembered.recent.map(({ message }) => message),
   });
 }
 

@@ -18,16 +18,19 @@ export interface BuiltInToolOptions {
   closedFiles?: (() => Promise<RegExp>) | undefined;
   /** The session's messages up to now. */
   history?: () => readonly Message[];
+  /** Those of them that the model still has in full. */
+  remembered?: () => readonly Message[];
 }
 
 /** The tools that every session has. */
 export function builtInTools(options: BuiltInToolOptions): Tool[] {
   const { cwd, shell, seesImages, outputFolder, closedFiles, history = () => [] } = options;
+  const { remembered = history } = options;
   const output = new ToolOutput(outputFolder);
   return [
     readTool(cwd, seesImages),
-    writeTool(cwd, history),
-    editTool(cwd, history),
+    writeTool(cwd, remembered),
+    editTool(cwd, remembered),
     bashTool(cwd, shell, output, history),
     grepTool(cwd, output, closedFiles),
     findTool(cwd, output),

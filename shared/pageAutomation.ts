@@ -19,7 +19,7 @@ export interface PageAutomation {
   /** Fails unless the element has taken it. `isWatched`: answers what the page shows then, too. */
   act(
     action: ElementAction,
-    selector: string,
+    target: string | SemanticLocator,
     input?: ElementInput,
     isWatched?: boolean,
   ): Promise<ChangedElement>;

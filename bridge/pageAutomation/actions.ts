@@ -1,7 +1,13 @@
-import type { ChangedElement, ElementAction, ElementInput } from "../../shared/pageAutomation.ts";
+import type {
+  ChangedElement,
+  ElementAction,
+  ElementInput,
+  SemanticLocator,
+} from "../../shared/pageAutomation.ts";
 import { describe } from "./descriptions.ts";
 import { editText, setValue, takesText, tellOfInput } from "./editing.ts";
 import { centre, isChecked, isEnabled, requireElement } from "./elements.ts";
+import { targeted } from "./meaning.ts";
 import { isPdf, shown } from "./reading.ts";
 
 const FOCUSABLE = "a[href], button, input, select, textarea, [tabindex], [contenteditable]";
@@ -9,15 +15,12 @@ const FOCUSABLE = "a[href], button, input, select, textarea, [tabindex], [conten
 /** Tells what the element is afterwards, unless the page has taken it away. */
 export async function act(
   action: ElementAction,
-  selector: string,
+  target: string | SemanticLocator,
   input: ElementInput = {},
   isWatched = false,
 ): Promise<ChangedElement> {
-  const element = requireElement(
-    selector,
-    `Element not found: ${selector}. 请重新 snapshot 获取最新 ref。`,
-  ) as HTMLElement;
-  await carryOut(action, element, input, selector);
+  const element = targeted(target) as HTMLElement;
+  await carryOut(action, element, input, typeof target === "string" ? target : target.wanted);
   const changed = (element as HTMLLabelElement).control ?? element;
   const line = changed.isConnected ? (describe([changed])[0] ?? "") : "";
   return { line, shown: isWatched ? shown() : undefined };

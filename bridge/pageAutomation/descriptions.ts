@@ -1,5 +1,5 @@
 import { REFERENCE_ATTRIBUTE } from "../../shared/pageAutomation.ts";
-import { elementsIn, renderedText, shownValue } from "./elements.ts";
+import { renderedText, shownValue } from "./elements.ts";
 import { isField, nameOf, roleOf, wordsAround, wordsBeside } from "./names.ts";
 
 /** The last reference that the agent was told, here or elsewhere. The host says it with each call. */
@@ -32,13 +32,15 @@ export function describe(elements: Element[]): string[] {
 }
 
 function referencesFor(elements: Element[]): string[] {
-  const holders = Map.groupBy(elementsIn(document), (element) => element.getAttribute(REFERENCE_ATTRIBUTE));
+  const roots = new Set([document, ...elements.map((element) => element.getRootNode() as ShadowRoot)]);
+  const known = [...roots].flatMap((root) => [...root.querySelectorAll(`[${REFERENCE_ATTRIBUTE}]`)]);
+  const holders = Map.groupBy(known, (element) => element.getAttribute(REFERENCE_ATTRIBUTE));
   const numbers = [...holders.keys()].map((reference) => Number(reference?.slice(1)) || 0);
   let last = Math.max(lastReference, ...numbers);
   return elements.map((element) => {
-    const known = element.getAttribute(REFERENCE_ATTRIBUTE);
+    const own = element.getAttribute(REFERENCE_ATTRIBUTE);
     // A page that copies a row copies its references too.
-    return known && holders.get(known)?.length === 1 ? known : `e${++last}`;
+    return own && holders.get(own)?.length === 1 ? own : `e${++last}`;
   });
 }
 

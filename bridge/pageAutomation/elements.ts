@@ -1,12 +1,11 @@
 import { isElementReference, REFERENCE_ATTRIBUTE } from "../../shared/pageAutomation.ts";
 
 /** In the order of the page, with what open shadow roots hold. An element comes before those in it. */
-export function* elementsIn(root: ParentNode): Generator<Element> {
+export function elementsIn(root: ParentNode): Element[] {
   const own = root instanceof Element ? [root] : [];
-  for (const element of [...own, ...root.querySelectorAll("*")]) {
-    yield element;
-    if (element.shadowRoot) yield* elementsIn(element.shadowRoot);
-  }
+  return [...own, ...root.querySelectorAll("*")].flatMap((element) =>
+    element.shadowRoot ? [element, ...elementsIn(element.shadowRoot)] : element,
+  );
 }
 
 export function parentOf(element: Element): Element | null {

@@ -13,14 +13,12 @@ const INTERACTIVE = `${CONTROLS}, [tabindex], [onclick]`;
 
 /** What a user can press or fill in there. */
 export function interactiveElements(root: ParentNode): Element[] {
-  const found: Element[] = [];
-  for (const element of elementsIn(root)) {
-    const isListed = element.matches(INTERACTIVE)
-      ? isShown(element)
-      : isVisible(element) && isPressed(element);
-    if (isListed) found.push(element);
-  }
-  return found;
+  return elementsIn(root).filter((element) => mayBeUsed(element) && isShown(element));
+}
+
+/** Quick to ask of what says so itself, whether or not it is shown. */
+export function mayBeUsed(element: Element): boolean {
+  return element.matches(INTERACTIVE) || (isVisible(element) && isPressed(element));
 }
 
 export function isControl(element: Element): boolean {

@@ -43,7 +43,7 @@ export const automation: PageAutomation = {
   fileInput(selector) {
     const element = requireElement(selector, "Element not found");
     // Most are hidden behind a button.
-    const inputs = [...elementsIn(document)].filter((each) => each.matches("input[type=file]"));
+    const inputs = elementsIn(document).filter((each) => each.matches("input[type=file]"));
     const [input] = inputs.includes(element) ? [element] : inputs;
     if (input && (input === element || inputs.length === 1)) return input;
     const lines = describe(inputs).map((line) => `\n- ${line}`);

@@ -8,9 +8,12 @@ import { shown } from "./reading.ts";
 const MOST_TOLD = 15;
 
 /** Of one named by what it means to a reader there must be no second. */
+export function targeted(target: string | SemanticLocator): Element {
+  return typeof target === "string" ? requireElement(target) : theOneMeant(target);
+}
+
 export function find(target: string | SemanticLocator): FoundElement {
-  const element = typeof target === "string" ? requireElement(target) : theOneMeant(target);
-  const [line = ""] = describe([element]);
+  const [line = ""] = describe([targeted(target)]);
   return { selector: referenceIn(line), line, shown: shown() };
 }
 
@@ -65,15 +68,13 @@ function candidatesFor({ by, wanted }: SemanticLocator): Element[] {
   const role = canonicalRole(wanted);
   const isMeant = (element: Element) =>
     by === "role" ? roleOf(element) === role : element.getAttribute("data-testid") === wanted;
-  return [...elementsIn(document)].filter((element) => isMeant(element) && isShown(element));
+  return elementsIn(document).filter((element) => isMeant(element) && isShown(element));
 }
 
 /** Text that is pressed though nothing shows that it can be, as in many lists of suggestions. */
 function plainElements(wanted: string): Element[] {
   // Quick to ask, but also what scripts say, and what is hidden.
-  const holders = [...elementsIn(document)].filter((element) =>
-    normalized(element.textContent).includes(wanted),
-  );
+  const holders = elementsIn(document).filter((element) => normalized(element.textContent).includes(wanted));
   const shown = holders
     .filter(isVisible)
     .map((element) => ({ element, text: normalized(renderedText(element)) }))

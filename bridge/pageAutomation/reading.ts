@@ -34,16 +34,16 @@ export function isPdf(): boolean {
 }
 
 /** What a page shows in frames and closed components, or once it is scrolled, is no part of its document. */
-export function unseenNotice(root: ParentNode = document): string {
-  const all = [...elementsIn(root)];
+export function unseenNotice(all: Element[]): string {
   // Smaller ones count visitors, or hold a button.
   const isLarge = (element: Element) =>
     element.clientWidth >= 200 && element.clientHeight >= 100 && isVisible(element);
+  const parts = all.filter(({ firstElementChild, shadowRoot }) => firstElementChild ?? shadowRoot);
   const frames = all.filter((element) => element.matches("iframe, frame") && isLarge(element));
   const sealed = all.filter(
     (element) =>
-      element.matches(":defined") &&
       element.localName.includes("-") &&
+      element.matches(":defined") &&
       !element.shadowRoot &&
       !renderedText(element) &&
       !element.querySelector("*") &&
@@ -60,7 +60,7 @@ export function unseenNotice(root: ParentNode = document): string {
       SEALED_NOTICE,
       sealed.map(({ localName }) => localName),
     ),
-    ...(all.some((element) => isLarge(element) && holdsOnlyRowsInView(element)) ? [SCROLLED_NOTICE] : []),
+    ...(parts.some((part) => isLarge(part) && holdsOnlyRowsInView(part)) ? [SCROLLED_NOTICE] : []),
   ].join("\n");
 }
 
@@ -69,9 +69,10 @@ function holdsOnlyRowsInView(part: Element): boolean {
   const { scrollHeight, clientHeight } = part;
   if (scrollHeight < 2 * clientHeight || holdsText(part) || part.matches("textarea")) return false;
   if (part !== document.scrollingElement && !isScrollable(part)) return false;
-  const held = [...elementsIn(part)];
-  if (held.length > MOST_HELD) return false;
-  const boxes = held.flatMap(filledBoxes).sort((a, b) => a.top - b.top);
+  if (part.querySelectorAll("*").length > MOST_HELD) return false;
+  const boxes = elementsIn(part)
+    .flatMap(filledBoxes)
+    .sort((a, b) => a.top - b.top);
   let end = boxes[0]?.top ?? 0;
   for (const { top, bottom } of boxes) {
     if (top - end > clientHeight) return true;
@@ -118,7 +119,7 @@ function shownLines(): string[] {
 export function text(selector?: string): string {
   if (isPdf()) throw new Error(PDF_NOTICE);
   if (selector === undefined)
-    return [renderedText(document.body), unseenNotice()].filter(Boolean).join("\n\n");
+    return [renderedText(document.body), unseenNotice(elementsIn(document))].filter(Boolean).join("\n\n");
   const element = requireElement(selector);
   return renderedText(element) || element.textContent || shownValue(element);
 }
@@ -136,7 +137,9 @@ export function scrollBy(x: number, y: number): { x: number; y: number } {
   const page = document.scrollingElement ?? document.documentElement;
   const placeOf = ({ scrollLeft, scrollTop }: Element) => ({ x: scrollLeft, y: scrollTop });
   const area = ({ clientWidth, clientHeight }: Element) => clientWidth * clientHeight;
-  const parts = [...elementsIn(document)].filter(isScrollable).sort((a, b) => area(b) - area(a));
+  const parts = elementsIn(document)
+    .filter(isScrollable)
+    .sort((a, b) => area(b) - area(a));
   for (const element of [page, ...parts]) {
     const before = placeOf(element);
     element.scrollBy({ left: x, top: y, behavior: "instant" });

@@ -1,6 +1,6 @@
 import { describe } from "./descriptions.ts";
-import { elementsIn, isVisible, oneLine, parentOf, requireElement } from "./elements.ts";
-import { interactiveElements } from "./interactive.ts";
+import { elementsIn, oneLine, parentOf, requireElement } from "./elements.ts";
+import { isShown, mayBeUsed } from "./interactive.ts";
 import { isPdf, PDF_NOTICE, unseenNotice } from "./reading.ts";
 
 const MOST_ELEMENTS = 500;
@@ -13,29 +13,33 @@ export function snapshot(interactive: boolean, rootSelector?: string, after?: st
     rootSelector === undefined
       ? document
       : requireElement(rootSelector, `Snapshot root not found: ${rootSelector}`);
-  const all = interactive ? interactiveElements(root) : [...elementsIn(root)].filter(isVisible);
-  const elements = after === undefined ? all : all.slice(all.indexOf(requireElement(after)) + 1);
-  const list = listOf(elements);
+  const all = elementsIn(root);
+  const rest = after === undefined ? all : all.slice(all.indexOf(requireElement(after)) + 1);
+  const list = listOf(interactive ? rest.filter(mayBeUsed) : rest);
   if (list.length === 0) list.push(isPdf() ? PDF_NOTICE : "页面中没有可交互元素");
-  const unseen = unseenNotice(root);
+  const unseen = unseenNotice(all);
   return `Page: ${oneLine(document.title) || "Untitled"}\nURL: ${location.href}\n\n${list.join("\n")}${unseen && `\n\n${unseen}`}`;
 }
 
+/** Asking whether an element is shown takes the longest, so only those are asked that may come into the list. */
 function listOf(elements: Element[]): string[] {
   const kept = withShortLists(elements);
-  const lines = describe(kept);
-  const places = kept.map((element) => elements.indexOf(element));
+  const places = elements.flatMap((element, index) => (kept.has(element) ? index : []));
+  const lines = describe(places.flatMap((place) => elements[place] ?? []));
   return lines.flatMap((line, index) => {
-    const leftOut = (places[index + 1] ?? elements.length) - (places[index] ?? 0) - 1;
+    const leftOut = elements.slice((places[index] ?? 0) + 1, places[index + 1]);
+    if (!leftOut.some(isShown)) return `- ${line}`;
     const reference = /\[ref=(e\d+)\]/.exec(line)?.[1];
-    const omission = `… 此处省略 ${leftOut} 个元素，用 snapshot 加 after: "@${reference}" 继续列出`;
-    return leftOut > 0 ? [`- ${line}`, omission] : `- ${line}`;
+    return [
+      `- ${line}`,
+      `… 此处省略 ${leftOut.length} 个元素，用 snapshot 加 after: "@${reference}" 继续列出`,
+    ];
   });
 }
 
 /** What stands outside long lists is listed whole, and the lists share the room that is left. */
-function withShortLists(elements: Element[]): Element[] {
-  if (elements.length <= MOST_ELEMENTS) return elements;
+function withShortLists(elements: Element[]): Set<Element> {
+  if (elements.length <= MOST_ELEMENTS) return new Set(elements.filter(isShown));
   const paths = new Map<Element, string>();
   const pathOf = (element: Element | null): string => {
     if (!element) return "";
@@ -48,10 +52,20 @@ function withShortLists(elements: Element[]): Element[] {
   let longest: number | undefined;
   for (const [index, list] of shortestFirst.entries()) {
     const share = Math.floor((MOST_ELEMENTS - kept.size) / (shortestFirst.length - index));
+    const head = firstShown(list, longest === undefined ? share + 1 : longest - LAST_OF_LIST);
     // All that are cut get one length, so that the rows of a table stay whole.
-    if (list.length > share) longest ??= Math.max(share, LAST_OF_LIST + 1);
-    const head = longest === undefined ? list : list.slice(0, longest - LAST_OF_LIST);
-    for (const element of [...head, ...list.slice(-LAST_OF_LIST)]) kept.add(element);
+    if (head.length > share) longest ??= Math.max(share, LAST_OF_LIST + 1);
+    const tail = longest === undefined ? [] : firstShown(list.toReversed(), LAST_OF_LIST);
+    for (const element of [...head.slice(0, longest && longest - LAST_OF_LIST), ...tail]) kept.add(element);
   }
-  return elements.filter((element) => kept.has(element));
+  return kept;
+}
+
+function firstShown(list: Element[], most: number): Element[] {
+  const shown: Element[] = [];
+  for (const element of list) {
+    if (shown.length >= most) break;
+    if (isShown(element)) shown.push(element);
+  }
+  return shown;
 }

@@ -50,6 +50,7 @@ export class EmbeddedBrowserAutomation {
     const { tab, script, signal } = this.#batch;
     const name = toolName.replace(TOOL_PREFIX, "");
     if (!Object.hasOwn(readingTools, name)) await tab.siteAnswer(signal);
+    if (!Object.hasOwn(elementTools, name)) this.#looks.lines = undefined;
     const tabTool = Object.hasOwn(tabTools, name) ? tabTools[name] : undefined;
     this.#hasOpened ||= tabTool !== undefined || Object.hasOwn(historyTools, name);
     if (tabTool) return tabTool(input, this.#batch);

@@ -8,16 +8,20 @@ export class PageLooks {
   /** The page has set timers or asked a server since the first look, and may show later what comes of that. */
   mayChange = false;
 
-  /** Where an action has already told what the page shows now. */
-  latest: ShownPage | undefined;
+  /** What it has shown last, as long as nothing has been done since. */
+  lines: string[] | undefined;
 
-  async linesOf(page: AutomatedPage, isLast?: boolean): Promise<string[]> {
-    const { lines, timer } = this.latest ?? (await page.read(isLast ? "shownNext" : "shown"));
-    this.latest = undefined;
+  async lookAt(page: AutomatedPage, isLast = false): Promise<string[]> {
+    return this.note(await page.read(isLast ? "shownNext" : "shown"), page);
+  }
+
+  /** For actions that have looked themselves. */
+  note({ lines, timer }: ShownPage, page: AutomatedPage): string[] {
     // Each look sets a timer of its own.
     const begun = timer - this.#count++ + page.view.requests;
     this.#first ??= begun;
     this.mayChange = begun !== this.#first;
+    this.lines = lines;
     return lines;
   }
 }

@@ -33,9 +33,11 @@ export async function changesBy<Result>(
   { tab, looks, isLast }: PageWorkplace,
 ): Promise<{ result: Result; changes: PageChanges }> {
   const { view } = page;
-  const [url, tabId, before] = [view.url, tab.state?.id, await looks.linesOf(page)];
+  const before = looks.lines ?? (await looks.lookAt(page));
+  const [url, tabId] = [view.url, tab.state?.id];
   const earlier = new Set(view.unanswered);
   tab.isAnswered = () => [...view.unanswered].every((request) => earlier.has(request));
+  looks.lines = undefined;
   const result = await work();
   const { state } = tab;
   if (state && state.id !== tabId)
@@ -43,12 +45,13 @@ export async function changesBy<Result>(
   const deadline = performance.now() + PATIENCE_MS;
   while (true) {
     if (view.isLeaving) return { result, changes: { isLoading: true } };
-    const changes = compare(before, await looks.linesOf(page, isLast));
+    const changes = compare(before, looks.lines ?? (await looks.lookAt(page, isLast)));
     if (view.url !== url) return { result, changes: { url: view.url, title: view.title, ...changes } };
     const isUnanswered = !tab.isAnswered();
     const isOver = performance.now() >= deadline || !(isUnanswered || (isLast && looks.mayChange));
     if (Object.keys(changes).length > 0 || isOver)
       return { result, changes: { ...changes, ...(isUnanswered && { unanswered: UNANSWERED }) } };
+    looks.lines = undefined;
     await delay(POLL_MS, undefined, { signal: page.signal });
   }
 }

@@ -104,23 +104,25 @@ async function actOn(
   place: PageWorkplace,
 ): Promise<unknown> {
   const { looks } = place;
-  const { selector, line, shown } = await page.read("find", target);
-  looks.latest = shown;
-  const named = typeof target === "string" ? target : selector;
+  const mayLeave = leadsOn.has(action);
+  // Afterwards the page may be gone.
+  const found = mayLeave ? await page.read("find", target) : undefined;
+  if (found) looks.note(found.shown, page);
+  const named = typeof target === "string" ? target : (found?.selector ?? target);
   // What leads on may have done so only later.
-  const isWatched = !place.isLast && !leadsOn.has(action);
+  const isWatched = !place.isLast && !mayLeave;
   const act = async () => {
     const changed = await page.act("act", action, named, { text, clear, values }, isWatched);
-    looks.latest = page.view.isLeaving ? undefined : changed?.shown;
+    if (changed?.shown && !page.view.isLeaving) looks.note(changed.shown, page);
     return changed?.line;
   };
   const { result, changes } = await changesBy(
-    () => (leadsOn.has(action) ? place.tab.following(page.view, act) : act()),
+    () => (mayLeave ? place.tab.following(page.view, act) : act()),
     page,
     place,
   );
   if (action === "fill" || action === "type") page.view.hasEntries = true;
-  return { element: result || line, ...changes };
+  return { element: result || found?.line, ...changes };
 }
 
 function normalizeModifier(name: string): KeyModifier {

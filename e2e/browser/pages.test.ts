@@ -222,6 +222,15 @@ test("after an action nothing is done or read before the site has answered it", 
   await told({ action: "fill", selector: "#draft", value: "Hello" });
   const again = [press("Send"), press("Send"), { action: "open", url: chat }, read];
   expect(await agent.call({ actions: again })).toMatch('"Hello,Hello"');
+
+  await openPage(
+    "/offer",
+    `<input type="file" onchange="fetch('/send', { method: 'POST' }).then(() => { list.textContent = 'With prices' })">
+     <p id="list">Without prices</p><button onclick="say(list.textContent)">Next</button>`,
+  );
+  const upload = { action: "upload", selector: "input", files: import.meta.filename };
+  await agent.call({ actions: [upload, press("Next")] });
+  await expect.poll(() => site.said).toEqual(["With prices"]);
 });
 
 test("a list that holds only the rows in view says so, and no other does", async () => {

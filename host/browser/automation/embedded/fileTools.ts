@@ -2,8 +2,10 @@ import { mkdir, stat, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
+import type { DevToolsSession } from "../../../../desktop/browser/DevToolsConnection.ts";
 import type { Rectangle } from "../../../../shared/Rectangle.ts";
 import { artifactPath } from "../artifactPath.ts";
+import { changesBy } from "./changesBy.ts";
 import type { EmbeddedTool } from "./EmbeddedTool.ts";
 
 const DOWNLOAD_MS = 30_000;
@@ -39,11 +41,11 @@ export const fileTools: Record<string, EmbeddedTool> = {
     return { path: await save(await view.printToPdf({ width, height }), path ?? artifactPath("pdf")) };
   },
 
-  async upload({ selector, files }, page) {
+  async upload({ selector, files }, page, place) {
     for (const file of files) {
       if (!(await isFile(file))) throw new Error(`上传文件不存在或不是文件：${file}`);
     }
-    await page.view.withSession(async (session) => {
+    const handOver = async (session: DevToolsSession) => {
       await session.send("DOM.enable");
       const { result, exceptionDetails } = await session.send<Protocol.Runtime.EvaluateResponse>(
         "Runtime.evaluate",
@@ -55,9 +57,11 @@ export const fileTools: Record<string, EmbeddedTool> = {
       const { objectId, description } = result;
       if (!objectId) throw new Error(description ?? `找不到文件输入框：${selector}`);
       await session.send("DOM.setFileInputFiles", { objectId, files });
-    });
+    };
+    // Many pages send them at once, and take the next step without them while they are on their way.
+    const { changes } = await changesBy(() => page.view.withSession(handOver), page, place);
     page.view.hasEntries = true;
-    return { selector, files };
+    return { selector, files, ...changes };
   },
 
   async download({ selector, path, timeoutMs = DOWNLOAD_MS }, page, { panel }) {

@@ -156,7 +156,8 @@ test("a long list is cut short and can be continued, and what stands below it is
 });
 
 test("an action tells what has come of it: an error, suggestions, a question, nothing yet, another page", async () => {
-  site.serve("/slow", (response) => void setTimeout(() => response.end(), 1500));
+  const quoted = Promise.withResolvers<void>();
+  site.serve("/slow", (response) => void quoted.promise.then(() => response.end()));
   site.page("/thanks", "<title>Thanks</title><nav>Home</nav>Order 4711 received");
   await openPage(
     "/order",
@@ -174,6 +175,7 @@ test("an action tells what has come of it: an error, suggestions, a question, no
     dialogs: [{ message: "Pay € 90?", answer: "取消" }],
   });
   expect(await press("Quote")).toMatch("网站还没有答复");
+  quoted.resolve();
   await told({ action: "getbylabel", label: "VAT", subaction: "fill", value: "DE1" });
   expect(await press("Send")).toMatch(
     /"url":"[^"]+\/thanks\?","title":"Thanks","appeared":\["Order 4711 received"\]/,
@@ -225,11 +227,11 @@ test("after an action nothing is done or read before the site has answered it", 
 
   await openPage(
     "/offer",
-    `<input type="file" onchange="fetch('/send', { method: 'POST' }).then(() => { list.textContent = 'With prices' })">
-     <p id="list">Without prices</p><button onclick="say(list.textContent)">Next</button>`,
+    `<input type="file" onchange="fetch('/send', { method: 'POST' }).then(() => { prices.textContent = 'With prices' })">
+     <p id="prices">Without prices</p><button onclick="say(prices.textContent)">Next</button>`,
   );
   const upload = { action: "upload", selector: "input", files: import.meta.filename };
-  await agent.call({ actions: [upload, press("Next")] });
+  expect(await agent.call({ actions: [upload, press("Next")] })).toMatch(/"appeared": \[\s*"With prices"/);
   await expect.poll(() => site.said).toEqual(["With prices"]);
 });
 

@@ -97,8 +97,8 @@ export class AgentTab {
   }
 
   /** Who goes on before sends it twice, or leaves the page without learning what has become of it. */
-  async siteAnswer(signal: AbortSignal): Promise<void> {
-    for (const deadline = performance.now() + SITE_LIMIT_MS; performance.now() < deadline; ) {
+  async siteAnswer(signal: AbortSignal, limitMs = SITE_LIMIT_MS): Promise<void> {
+    for (const deadline = performance.now() + limitMs; performance.now() < deadline; ) {
       if (this.isAnswered()) return;
       await delay(POLL_MS, undefined, { signal });
     }

@@ -3,6 +3,7 @@ import type { AutomatedPage } from "./AutomatedPage.ts";
 import type { PageWorkplace } from "./EmbeddedTool.ts";
 
 const PATIENCE_MS = 600;
+const ANSWER_LIMIT_MS = 5000;
 const POLL_MS = 100;
 const MOST_LINES = 10;
 const MOST_GONE = 3;
@@ -42,6 +43,11 @@ export async function changesBy<Result>(
   const { state } = tab;
   if (state && state.id !== tabId)
     return { result, changes: { tab: state.id, url: state.url, title: state.title } };
+  if (!tab.isAnswered()) {
+    // Who hears only that it has been sent calls it done, though the site may refuse it.
+    await tab.siteAnswer(page.signal, ANSWER_LIMIT_MS);
+    looks.lines = undefined;
+  }
   const deadline = performance.now() + PATIENCE_MS;
   while (true) {
     if (view.isLeaving) return { result, changes: { isLoading: true } };

@@ -59,7 +59,8 @@ export const fileTools: Record<string, EmbeddedTool> = {
       await session.send("DOM.setFileInputFiles", { objectId, files });
     };
     // Many pages send them at once, and take the next step without them while they are on their way.
-    const { changes } = await changesBy(() => page.view.withSession(handOver), page, place);
+    const upload = () => place.tab.following(page.view, () => page.view.withSession(handOver));
+    const { changes } = await changesBy(upload, page, place);
     page.view.hasEntries = true;
     return { selector, files, ...changes };
   },

@@ -79,7 +79,7 @@ export const mailFailures = {
     "This mail has had an answer[ ({words})], so nothing was sent",
   ],
   "mail.hasReacted": [
-    "{sender} 已来信[（{words}）]，给 {recipient} 的这封没有发出。对方已谢绝或地址无效就不再发；是回复就填 answers；来信已处理、这封仍该发时，才把 again 设为 true",
+    "{sender} 已来信[（{words}）]，给 {recipient} 的这封没有发出。对方已谢绝或地址无效就不再发。否则，要回复这封来信就填 answers；来信已回复过或与这封无关，就把 again 设为 true",
     "{sender} has written[ ({words})], so the mail to {recipient} was not sent",
   ],
   "mail.answersOthers": [

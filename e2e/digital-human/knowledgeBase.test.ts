@@ -128,6 +128,14 @@ describe.skipIf(lacks("espeak-ng"))("the knowledge-base screen", () => {
     expect(JSON.stringify(app.model.requests.at(-1)?.body)).toContain("底价");
     expect(JSON.stringify(app.model.requests.map(({ body }) => body))).not.toContain(secret);
     await isReady();
+
+    model.lines.CHAT_INTENT_SYSTEM = ["换人"];
+    model.work([answer("Hello.", "您好。")]);
+    await ask("您好，我是王磊");
+    await expect.poll(() => app.speech.said.at(-1)).toBe("您好。");
+    delete model.lines.CHAT_INTENT_SYSTEM;
+    expect(JSON.stringify(app.model.requests.at(-1)?.body)).not.toContain("你们的底价是多少");
+    await isReady();
   });
 
   test("a stopped question is not spoken, and the next one is answered as well as the network allows", async () => {

@@ -218,10 +218,14 @@ test("session_search finds what was said elsewhere, and nothing that was deleted
     both,
     expect.stringMatching(/^德国客户.*\n给 Müller.*$/),
     `No other conversation matches. The newest messages there:\n\n${both}`,
+    expect.stringMatching(/^德国客户.*\n新的报价已发出\n\nThere may be older ones/),
   ];
-  const searches = ["报价", 'MÜLLER "报价" a+', "作废"].map(
-    (query): ToolCall => ["session_search", { query }],
-  );
+  const searches = [
+    { query: "报价" },
+    { query: 'MÜLLER "报价" a+' },
+    { query: "作废" },
+    { query: "报价", limit: 1 },
+  ].map((input): ToolCall => ["session_search", input]);
   expect(await answersOf(asking, ...searches)).toEqual(expected);
   // Now from the disk alone.
   await host.quit();

@@ -219,10 +219,13 @@ export class TaskPresenter {
     const called = stripWakeWord(merged, this.#options.config.wakeWord);
     const { skipsSmallTalk } = this.store.getState();
     const isTask = called !== undefined || skipsSmallTalk || !this.heedsSmallTalk;
-    const intent = isTask ? "人机指令" : await summarizeChatIntent(merged, this.#getRecentUserMessages());
+    const { isForVisitors = false } = this.#options;
+    const mayBeAnother = isForVisitors && this.conversation.id !== undefined;
+    const intent =
+      mayBeAnother || !isTask ? await summarizeChatIntent(merged, this.#getRecentUserMessages()) : "人机指令";
     if (turn !== this.#turn) return;
-    if (this.#options.isForVisitors && (intent === "换人" || skipsSmallTalk)) this.conversation.leave();
-    if (intent !== "人人闲聊") return this.execute(called || merged);
+    if (isForVisitors && (skipsSmallTalk || intent === "换人")) this.conversation.leave();
+    if (isTask || intent !== "人人闲聊") return this.execute(called || merged);
     this.store.setState({ phase: "speaking", heard: "" });
     const { chat } = marlunTexts[languageOf(merged) ?? getLocale()];
     await this.broadcast.speakNow(casualReplies.take(chat.casualReplies));

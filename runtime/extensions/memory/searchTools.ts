@@ -5,7 +5,7 @@ import { defineTool, type Tool, textResult } from "../../loop/Tool.ts";
 import { newestFirst } from "./entries.ts";
 import { MEMORY_TARGETS, type Memory } from "./Memory.ts";
 
-const MOST_HITS = 50;
+const MOST_HITS = 200;
 const MOST_ALIKE = 3;
 
 export interface ConversationHit {
@@ -79,24 +79,25 @@ export function sessionSearchTool(search: SearchConversations, tellsNewest: bool
     async execute(_callId, { query, limit }, signal) {
       const words = query.split(/[\s，、；]+/).filter(Boolean);
       if (words.length === 0) throw new Error("query must hold a word");
-      const find = (words: string[]) => search(words, Math.min(limit, MOST_HITS), signal);
+      const most = Math.min(limit, MOST_HITS);
+      const find = (words: string[]) => search(words, most, signal);
       const hits = await find(words);
-      if (hits.length > 0) return textResult(written(hits));
+      if (hits.length > 0) return textResult(written(hits, most));
       // Every message holds the empty word.
       const newest = tellsNewest ? await find([""]) : [];
-      const others = newest.length > 0 ? ` The newest messages there:\n\n${written(newest)}` : "";
+      const others = newest.length > 0 ? ` The newest messages there:\n\n${written(newest, most)}` : "";
       return textResult(`No other conversation matches.${others}`);
     },
   });
 }
 
-function written(hits: ConversationHit[]): string {
-  return hits
-    .map(
-      ({ title, timestamp, speaker, excerpt }) =>
-        `${title} (${localDay(new Date(timestamp))}), ${speaker}:\n${excerpt}`,
-    )
-    .join("\n\n");
+function written(hits: ConversationHit[], most: number): string {
+  const excerpts = hits.map(
+    ({ title, timestamp, speaker, excerpt }) =>
+      `${title} (${localDay(new Date(timestamp))}), ${speaker}:\n${excerpt}`,
+  );
+  const rest = hits.length < most ? [] : [`There may be older ones, beyond the limit of ${most}.`];
+  return [...excerpts, ...rest].join("\n\n");
 }
 
 /** Words, and for Chinese, which marks none, every pair of neighbouring characters. */

@@ -92,6 +92,8 @@ const CONFIDED_PATH_PATTERNS = [
   "~/.tavo/agent-runtime/.memory-engine",
   "~/.tavo/agent-runtime/project-memory",
   "~/.tavo/workspace",
+  // Copies of what was made there
+  join(dataFolder, "conversations", "*", "outputs", "files"),
 ];
 
 const ignoresCase = process.platform === "win32" || process.platform === "darwin";

@@ -125,6 +125,7 @@ test("runs that answer strangers see neither the user's own files nor what is ke
     ["bash", { command: `grep -r price ${dirname(home)}` }],
     ["bash", { command: "cat ~/.tavo/agent-runtime/.memory-engine/*" }],
     ["bash", { command: "ls ~/.tavo/workspace/wechat" }],
+    ["read", { path: join(data, "conversations/anna/outputs/files/1/offer.md") }],
   ] as const;
   const origin = { kind: "channel", speaker: "stranger", name: "Max" } as const;
   for (const [tool, input] of calls) {

@@ -234,7 +234,7 @@ test("a new price list is found beside the page with last year's prices, until a
   await call("wiki_import", { path: documents.path });
   expect((await found()).sort()).toEqual(["4.20", "价目表(2026)"]);
   const [text = ""] = root.files(".raw").filter((file) => file.endsWith("content.md"));
-  await write("4.65", [root.at(text)]);
+  await write("4.65", [`[价目表](../${text})、[FAQ](../.raw/inbox/faq.md)`]);
   expect((await found()).sort()).toEqual(["4.20", "4.65"]);
 });
 

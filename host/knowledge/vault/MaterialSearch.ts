@@ -5,7 +5,7 @@ import { percentDecoded } from "../../../shared/percentDecoded.ts";
 import { readTextIfThere, walkVisibleFiles } from "../common/files.ts";
 import { withSlashes } from "../common/text.ts";
 import { readLoosely } from "./pageComposition.ts";
-import { SOURCE_ENDINGS } from "./SourceFinder.ts";
+import { namesIn, SOURCE_ENDINGS } from "./SourceFinder.ts";
 import type { WikiLayout } from "./WikiLayout.ts";
 import { WikiSearchIndex } from "./WikiSearchIndex.ts";
 
@@ -33,7 +33,7 @@ export class MaterialSearch {
   async waiting(pages: readonly WikiPage[]): Promise<WikiPage[]> {
     const paths = await this.#paths();
     if (paths.length === 0) return [];
-    const cited = pages.flatMap(({ sources }) => sources.map(placeInRawLayer));
+    const cited = pages.flatMap(({ sources }) => sources.flatMap(placesInRawLayer));
     const taken = new Set([...cited, ...cited.map(posix.dirname)]);
     return this.#read(paths.filter((path) => !taken.has(isExtract(path) ? posix.dirname(path) : path)));
   }
@@ -67,8 +67,10 @@ export class MaterialSearch {
 
 const isExtract = (path: string) => path.endsWith(`/${EXTRACT_NAME}`);
 
-/** A page names its source absolutely, from the root or as a link. */
-function placeInRawLayer(source: string): string {
-  const path = source.startsWith("[") ? percentDecoded(source).replace(/\)$/, "") : withSlashes(source);
-  return path.replace(/^.*?(?=\.raw\/)/, "");
+/** A page names its sources absolutely, from the root or as links. */
+function placesInRawLayer(source: string): string[] {
+  const names = source.includes("](")
+    ? namesIn(source).map(({ written }) => percentDecoded(written))
+    : [source];
+  return names.map((name) => withSlashes(name).replace(/^.*?(?=\.raw\/)/, ""));
 }

@@ -24,6 +24,14 @@ export interface CitedSource {
   path?: string;
 }
 
+/** Each link of a page's entry, and each note. What only stands between links is neither. */
+export function namesIn(entry: string): { written: string; isLink: boolean }[] {
+  const links = [...entry.matchAll(LINK)].map(([, target = ""]) => ({ written: target, isLink: true }));
+  const notes = entry.replace(LINK, "").split(/[;；]/);
+  const named = notes.filter((note) => /[\p{L}\p{N}]/u.test(note));
+  return [...links, ...named.map((note) => ({ written: note, isLink: false }))];
+}
+
 export function isMissing({ kind }: CitedSource): boolean {
   return kind === "unresolvable" || kind === "escapes";
 }
@@ -46,10 +54,9 @@ export class SourceFinder {
     const folder = dirname(this.#layout.absolute(path));
     const found: CitedSource[] = [];
     for (const entry of sources) {
-      const add = async (written: string, isLink: boolean) =>
+      for (const { written, isLink } of namesIn(entry)) {
         found.push({ entry, ...(await this.#classify(folder, written.trim(), isLink)) });
-      for (const [, target = ""] of entry.matchAll(LINK)) await add(target, true);
-      for (const note of entry.replace(LINK, "").split(/[;；]/)) if (note.trim()) await add(note, false);
+      }
     }
     return found;
   }

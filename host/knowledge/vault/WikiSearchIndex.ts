@@ -18,6 +18,8 @@ const SNIPPET_LENGTH = 240;
 /** A price list may have a hundred thousand that hold some term. */
 const MOST_LINES_COMPARED = 2000;
 const PART_LENGTH = 20_000;
+/** Where a text comes from, which a hit tells by itself. */
+const ORIGIN = /^> *(Original|Imported|Source|Collected|Published|来源)[:：]/i;
 
 /**
  * Latin words, words of other scripts, then each run of Chinese characters with its overlapping pairs: no
@@ -276,18 +278,20 @@ function holdersIn(counts: Uint32Array): number {
  */
 function snippets({ title, summary, content }: WikiPage, terms: string[]): string[] {
   const opening: string[] = [];
-  const matching: { line: string; held: number }[] = [];
+  const matching: { line: string; rank: number }[] = [];
   for (const untrimmed of linesOf(content)) {
     const line = untrimmed.trim();
-    if (line === "" || line === `# ${title}`) continue;
+    if (line === "" || line === `# ${title}` || ORIGIN.test(line)) continue;
     // The summary is most often the first line, in which links then stand as text.
     if (line.slice(0, 20) === summary.slice(0, 20) && withLinksAsText(line) === summary) continue;
     if (opening.length < SNIPPETS) opening.push(line);
     const lower = line.toLowerCase();
     const held = terms.filter((term) => holds(lower, term)).length;
-    if (held > 0 && matching.push({ line, held }) === MOST_LINES_COMPARED) break;
+    // A heading repeats the question; the answer stands below it.
+    const rank = line.startsWith("#") ? 0 : held;
+    if (held > 0 && matching.push({ line, rank }) === MOST_LINES_COMPARED) break;
   }
-  const best = matching.toSorted((one, other) => other.held - one.held).slice(0, SNIPPETS);
+  const best = matching.toSorted((one, other) => other.rank - one.rank).slice(0, SNIPPETS);
   const chosen = matching.filter((one) => best.includes(one)).map(({ line }) => line);
   return (chosen.length > 0 ? chosen : opening).map((line) => firstCharacters(line, SNIPPET_LENGTH));
 }

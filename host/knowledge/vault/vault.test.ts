@@ -264,6 +264,14 @@ describe("searching", () => {
       summary: "Pays by letter of credit.",
     });
     expect((await vault.query("FL-9"))[0]?.snippets.join()).toContain("4.10");
+    const terms = [
+      "# Warranty terms (txt)",
+      "> Original: Warranty terms.txt",
+      "# Warranty terms",
+      "## Terms",
+    ];
+    await write("Terms", [...terms, "- 24 months of warranty"].join("\n\n"));
+    expect((await vault.query("warranty terms"))[0]?.snippets).toContain("- 24 months of warranty");
   });
 
   test("no posting is lost when the lists outgrow their room", () => {

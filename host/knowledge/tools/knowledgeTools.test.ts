@@ -206,6 +206,21 @@ test.each([
   expect(first?.olderThan?.split(" (2")[0]).toBe(newer);
 });
 
+test.each(["knowledge_ingest", "wiki_import"])(
+  "%s: a document in the asker's language names the page that has the present answer",
+  async (importing) => {
+    const { call, root } = toolsOver();
+    const documents = Folder.temporary({ "FAQ (old).txt": "Warranty: 18 months" });
+    await call(importing, { path: documents.path });
+    const [text = ""] = root.files(".raw").filter((file) => file.endsWith("content.md"));
+    const source = `[FAQ](../${encodeURI(text)})、[条款](https://a.example)`;
+    await call("wiki_write", { title: "质保", type: "客户", content: "质保 24 个月", sources: [source] });
+    expect(await call("knowledge_search", { query: "warranty" })).toMatchObject([
+      { title: expect.stringContaining("FAQ"), workedInto: "客户/质保.md: 质保 24 个月" },
+    ]);
+  },
+);
+
 test("what no page has taken up is found in the documents", async () => {
   const { call } = toolsOver();
   const documents = Folder.temporary({ "付款条款.txt": "新客户三成定金", "Lyon.txt": "Pays by L/C" });

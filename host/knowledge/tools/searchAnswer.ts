@@ -1,10 +1,11 @@
-import { distinct } from "../common/text.ts";
+import { EXTRACT_NAME, isEvidenceCategory } from "../../../shared/knowledge/records.ts";
+import type { WikiPage } from "../../../shared/knowledge/wiki.ts";
+import { percentDecoded } from "../../../shared/percentDecoded.ts";
+import { distinct, withSlashes } from "../common/text.ts";
 import { searchableText, stemOf, tokenize } from "../vault/WikiSearchIndex.ts";
 import type { WikiVault } from "../vault/WikiVault.ts";
 
 const NAMED_TITLES = 5;
-/** Documents that were taken in together are as old as each other. */
-const TOGETHER_MS = 60_000;
 
 interface Hit {
   path: string;
@@ -13,9 +14,10 @@ interface Hit {
 }
 
 /**
- * The hits, each with a newer one on the same subject, since most answers come from the first; and which words of the
- * query none of them has: who asks in German gets a customer's page, and not the terms that only a Chinese document has.
- * The newest titles show in which languages to ask again.
+ * The hits, each with a newer one on the same subject, since most answers come from the first, and a document with the page
+ * that it was worked into, which may be in another language. Then which words of the query none of them has: who asks in
+ * German gets a customer's page, and not the terms that only a Chinese document has. The newest titles show in which
+ * languages to ask again.
  */
 export async function searchAnswer(
   vault: WikiVault,
@@ -32,16 +34,24 @@ export async function searchAnswer(
       const page = await vault.searchedPage(hit.path);
       const text = page ? searchableText(page).toLowerCase() : "";
       const held = words.filter(({ parts }) => parts.some((part) => text.includes(part)));
-      return { hit, held, time: timeOf(hit) };
+      return { hit, page, held, date: dateOf(hit) };
     }),
   );
-  const answer = found.map(({ hit, held, time }) => {
+  const pages = await vault.pages();
+  const answer = found.map(({ hit, page, held, date }) => {
     const isOnSubject = (other: typeof held) =>
       held.length > 0 && held.filter((word) => other.includes(word)).length * 2 >= held.length;
-    const newer = found.find((other) => other.time > time + TOGETHER_MS && isOnSubject(other.held))?.hit;
-    if (!newer) return hit;
+    const newer = found.find((other) => date && other.date > date && isOnSubject(other.held))?.hit;
+    const result = page && pageRestingOn(page, pages);
+    const isFound = hits.some(({ path }) => path === result?.path);
     const { path, title, ...rest } = hit;
-    return { path, title, olderThan: `${newer.title} (${newer.updated.slice(0, 10)})`, ...rest };
+    return {
+      path,
+      title,
+      ...(newer && { olderThan: `${newer.title} (${newer.updated.slice(0, 10)})` }),
+      ...(result && !isFound && { workedInto: `${result.path}: ${result.summary}` }),
+      ...rest,
+    };
   });
   const missing = words.filter((word) => !found.some(({ held }) => held.includes(word)));
   if (hits.length > 0 && missing.length === 0) return answer;
@@ -55,13 +65,22 @@ export async function searchAnswer(
   return [...answer, `以上都没有提到${named}。如果答案不在其中，请${advice}`];
 }
 
+/** Who has worked several documents into one page has settled there what they say differently. */
+function pageRestingOn({ type, path, sources }: WikiPage, pages: readonly WikiPage[]): WikiPage | undefined {
+  if (!isEvidenceCategory(type.replace(".", ""))) return undefined;
+  const places = [path, ...sources].map((place) => place.replace(`/${EXTRACT_NAME}`, ""));
+  const names = (entry: string) => places.some((place) => withSlashes(percentDecoded(entry)).includes(place));
+  return pages.find((page) => !isEvidenceCategory(page.type) && page.sources.some(names));
+}
+
 /** Short Latin words are mostly articles and the like. */
 function wordsOf(query: string): string[] {
   return distinct(query.match(/[\u3400-\u9fff]{2,}|[[\p{L}\p{M}\p{N}_.\/\-]--[\u3400-\u9fff]]{4,}/gv) ?? []);
 }
 
-/** Last year's price list may be taken in after this year's. */
-function timeOf({ title, updated }: Hit): number {
+/** A day, since those of one day were often taken in together. Last year's price list may come after this year's. */
+function dateOf({ title, updated }: Hit): string {
   const year = /(?<![a-z0-9]-?)20[1-9]\d(?=(?:\d\d){0,2}(?!\d))/i.exec(title)?.[0];
-  return Math.min(Date.parse(updated), year ? Date.UTC(Number(year) + 1, 0) : Infinity);
+  const date = updated.slice(0, 10);
+  return year && year < date.slice(0, 4) ? `${year}-12-31` : date;
 }

@@ -199,11 +199,11 @@ test.each([
   const documents = Folder.temporary({ [`${name}.csv`]: `${text}\n太阳能草坪灯,FOB` });
   await call("knowledge_ingest", { path: documents.path });
   const [first, second] = (await call("knowledge_search", { query: "PL-20 报价 FOB 草坪灯" })) as {
-    olderThan?: string;
+    olderThan?: string[];
   }[];
   expect(first).toMatchObject({ title: "PL-20 报价" });
   expect(second).toMatchObject({ title: `${name} (csv)` });
-  expect(first?.olderThan?.split(" (2")[0]).toBe(newer);
+  expect(first?.olderThan?.[0]?.split(" (2")[0]).toBe(newer);
 });
 
 test.each(["knowledge_ingest", "wiki_import"])(

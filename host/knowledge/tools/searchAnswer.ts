@@ -6,6 +6,7 @@ import { searchableText, stemOf, tokenize } from "../vault/WikiSearchIndex.ts";
 import type { WikiVault } from "../vault/WikiVault.ts";
 
 const NAMED_TITLES = 5;
+const NAMED_NEWER = 3;
 
 interface Hit {
   path: string;
@@ -14,7 +15,7 @@ interface Hit {
 }
 
 /**
- * The hits, each with a newer one on the same subject, since most answers come from the first, and a document with the page
+ * The hits, each with newer ones on the same subject, since most answers come from the first, and a document with the page
  * that it was worked into, which may be in another language. Then which words of the query none of them has: who asks in
  * German gets a customer's page, and not the terms that only a Chinese document has. The newest titles show in which
  * languages to ask again.
@@ -41,14 +42,18 @@ export async function searchAnswer(
   const answer = found.map(({ hit, page, held, date }) => {
     const isOnSubject = (other: typeof held) =>
       held.length > 0 && held.filter((word) => other.includes(word)).length * 2 >= held.length;
-    const newer = found.find((other) => date && other.date > date && isOnSubject(other.held))?.hit;
+    // The first alone may be about another customer's price.
+    const olderThan = found
+      .filter((other) => date && other.date > date && isOnSubject(other.held))
+      .map((other) => `${other.hit.title} (${other.hit.updated.slice(0, 10)})`)
+      .slice(0, NAMED_NEWER);
     const result = page && pageRestingOn(page, pages);
     const isFound = hits.some(({ path }) => path === result?.path);
     const { path, title, ...rest } = hit;
     return {
       path,
       title,
-      ...(newer && { olderThan: `${newer.title} (${newer.updated.slice(0, 10)})` }),
+      ...(olderThan.length > 0 && { olderThan }),
       ...(result && !isFound && { workedInto: `${result.path}: ${result.summary}` }),
       ...rest,
     };

@@ -1,5 +1,5 @@
 import { type Lesson, lessonOf } from "./streaming/refusedRequests.ts";
-import type { AssistantMessage, LLMError, Model, ModelCompat } from "./types.ts";
+import type { LLMError, Model, ModelCompat, StreamEvent } from "./types.ts";
 
 const THOUGHTS_END = /^<\/think>\s*$/m;
 
@@ -21,10 +21,13 @@ export class LearnedModels {
     return taught(model, lesson);
   }
 
-  /** Some servers leave out the mark where thoughts begin. Nobody can tell before their end. */
-  learnFrom(model: Model, { content: [first] }: AssistantMessage): void {
+  learnFrom(model: Model, { message, namesEnd }: Extract<StreamEvent, { type: "done" }>): void {
+    const [first] = message.content;
+    // Some servers leave out the mark where thoughts begin. Nobody can tell before their end.
     if (first?.type === "text" && THOUGHTS_END.test(first.text))
       this.#remember(model, { compat: { beginsInThought: true } });
+    if (namesEnd && message.stopReason === "stop")
+      this.#remember(model, { compat: { namesEndOfTexts: true } });
   }
 
   #remember(model: Model, lesson: Lesson): void {

@@ -41,6 +41,8 @@ export interface ModelCompat {
   supportsUsageInStreaming?: boolean;
   /** False: a stream may end cleanly without a finish reason. */
   supportsFinishReason?: boolean;
+  /** True: a text without a finish reason has been cut off all the same. */
+  namesEndOfTexts?: boolean;
   /** False: tool definitions go without `strict`. */
   supportsStrictMode?: boolean;
   supportsLongCacheRetention?: boolean;
@@ -289,7 +291,8 @@ export type StreamEvent =
   | { type: "text_delta"; delta: string }
   | { type: "thinking_delta"; delta: string }
   | { type: "tool_call"; toolCall: ToolCallPart }
-  | { type: "done"; message: AssistantMessage }
+  /** `namesEnd`: the vendor has said that the answer is complete, or why not. */
+  | { type: "done"; message: AssistantMessage; namesEnd?: boolean }
   | { type: "error"; reason: "aborted" | "error"; error: LLMError; message: AssistantMessage };
 
 interface LLMErrorDetails {

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { ModelServer } from "../../e2e/support/modelServer/ModelServer.ts";
+import type { Script, Step } from "../../e2e/support/modelServer/script.ts";
 import { resolveCapabilities } from "./capabilities/capabilityProfile.ts";
 import { ModelRegistry } from "./ModelRegistry.ts";
 import { createTavoProviderRuntime } from "./providerRuntime.ts";
@@ -145,6 +146,21 @@ test("an answer is as long as an account's tokens for a minute allow", async () 
   expect((await chat([question])).content).toMatchObject([{ text: "Yes" }]);
   expect(await chat([question])).toMatchObject({ failure: { code: "models.rateLimited" } });
   expect(server.requests.map(({ body }) => body.max_output_tokens)).toEqual([32_768, 9000, 32_768]);
+});
+
+test("a text without its finish reason is cut off, where the model has given one before", async () => {
+  const chat = chatWith("https://relay.example/v1", "relayed");
+  const unfinished = (step: Step): Script => ({ steps: [step], end: "unfinished" });
+  const text = unfinished("The price is 4.");
+  server.play(text, ["The price is 4.85."], text, unfinished({ toolCall: "read", arguments: {} }));
+  const answers = [];
+  for (let count = 0; count < 4; count++) answers.push(await chat([question]));
+  expect(answers).toMatchObject([
+    { stopReason: "stop" },
+    { stopReason: "stop" },
+    { stopReason: "error", failure: { code: "models.answerBrokenOff" } },
+    { stopReason: "toolUse" },
+  ]);
 });
 
 test("a call's id goes back to its own model as it came, and to no other", async () => {

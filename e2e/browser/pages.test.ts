@@ -228,11 +228,14 @@ test("after an action nothing is done or read before the site has answered it", 
   await openPage(
     "/offer",
     `<input type="file" onchange="fetch('/send', { method: 'POST' }).then(() => { prices.textContent = 'With prices' })">
-     <p id="prices">Without prices</p><button onclick="say(prices.textContent)">Next</button>`,
+     <p id="prices">Without prices</p><button onclick="say(prices.textContent)">Next</button>
+     <button onclick="error.textContent = ''; fetch('/send', { method: 'POST' })
+       .then(() => { error.textContent = 'No MOQ' })">Submit</button><p id="error"></p>`,
   );
   const upload = { action: "upload", selector: "input", files: import.meta.filename };
   expect(await agent.call({ actions: [upload, press("Next")] })).toMatch(/"appeared": \[\s*"With prices"/);
   await expect.poll(() => site.said).toEqual(["With prices"]);
+  for (const _ of ["first", "again"]) expect(await told(press("Submit"))).toMatch('"appeared":["No MOQ"]');
 });
 
 test("a list that holds only the rows in view says so, and no other does", async () => {

@@ -43,7 +43,9 @@ export async function changesBy<Result>(
   const { state } = tab;
   if (state && state.id !== tabId)
     return { result, changes: { tab: state.id, url: state.url, title: state.title } };
+  let meanwhile = before;
   if (!tab.isAnswered()) {
+    meanwhile = looks.lines ?? (await looks.lookAt(page));
     // Who hears only that it has been sent calls it done, though the site may refuse it.
     await tab.siteAnswer(page.signal, ANSWER_LIMIT_MS);
     looks.lines = undefined;
@@ -51,12 +53,17 @@ export async function changesBy<Result>(
   const deadline = performance.now() + PATIENCE_MS;
   while (true) {
     if (view.isLeaving) return { result, changes: { isLoading: true } };
-    const changes = compare(before, looks.lines ?? (await looks.lookAt(page, isLast)));
+    const lines = looks.lines ?? (await looks.lookAt(page, isLast));
+    const changes = compare(before, lines);
     if (view.url !== url) return { result, changes: { url: view.url, title: view.title, ...changes } };
     const isUnanswered = !tab.isAnswered();
     const isOver = performance.now() >= deadline || !(isUnanswered || (isLast && looks.mayChange));
-    if (Object.keys(changes).length > 0 || isOver)
-      return { result, changes: { ...changes, ...(isUnanswered && { unanswered: UNANSWERED }) } };
+    const hasChanged = Object.keys(changes).length > 0;
+    if (hasChanged || isOver) {
+      // A site that refuses the same once more has taken its words away meanwhile.
+      const told = hasChanged ? changes : compare(meanwhile, lines);
+      return { result, changes: { ...told, ...(isUnanswered && { unanswered: UNANSWERED }) } };
+    }
     looks.lines = undefined;
     await delay(POLL_MS, undefined, { signal: page.signal });
   }

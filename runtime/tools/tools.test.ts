@@ -245,6 +245,18 @@ test.each([
   expect(await readFile(file("prices.txt"), "utf8")).toBe(isWritten ? content : PRICES);
 });
 
+test("who writes a text anew hears which lines are gone, but not of its own work", async () => {
+  await writeFile(file("terms.txt"), "30 % deposit\nFOB Ningbo\n45 days\n1 year warranty\n");
+  await call("read", { path: "terms.txt" });
+  const shorter = { path: "terms.txt", content: "40 % deposit\nFOB Ningbo\n" };
+  expect(await call("write", shorter)).toMatch(/gone.*\n30 % deposit\n45 days\n1 year warranty\]$/);
+  expect(await call("write", { path: "terms.txt", content: "50 % deposit\nFOB Ningbo\n" })).not.toContain(
+    "gone",
+  );
+  await call("write", { path: "own.txt", content: "a\nb" });
+  expect(await call("write", { path: "own.txt", content: "a" })).not.toContain("gone");
+});
+
 test.each([
   ["offer.pdf", "pdf"],
   ["prices.XLSX", "xlsx"],

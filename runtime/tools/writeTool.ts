@@ -6,8 +6,9 @@ import type { Message } from "../models/types.ts";
 import { skillFor } from "./documentSkills.ts";
 import { inTurn } from "./inTurn.ts";
 import { leavesOutLines } from "./leavesOutLines.ts";
+import { lostLines } from "./lostLines.ts";
 import { absolutePath, pathParameter, requireWorkingFolder } from "./paths.ts";
-import { holdsUnseenText, seenFile } from "./seenFiles.ts";
+import { filesMadeIn, holdsUnseenText, seenFile } from "./seenFiles.ts";
 import { decodeText, replaceText } from "./textFiles.ts";
 
 const parameters = makeSchema(
@@ -51,7 +52,8 @@ export function writeTool(cwd: string, history: () => readonly Message[]): Tool 
         }
         const note = await replaceText(file, content);
         const details = { ...(await seenFile(file)), isNew: present === undefined };
-        return textResult(`Wrote ${content.length} characters to ${path}${note}`, details);
+        const lost = filesMadeIn(history()).has(file) ? "" : lostLines(content, present ?? "");
+        return textResult(`Wrote ${content.length} characters to ${path}${note}${lost}`, details);
       });
     },
   });

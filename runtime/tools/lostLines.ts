@@ -1,18 +1,49 @@
 const MOST_NAMED = 8;
-const LONGEST = 80;
+const LONGEST = 240;
 
 /** Names the lines that a new text leaves out without putting others in their place: models forget some of a long list. */
 export function lostLines(text: string, present: string): string {
   const before = linesOf(present);
   const now = linesOf(text);
-  const gone = [...before.difference(now)];
-  if (gone.length <= now.difference(before).size) return "";
-  const named = gone.slice(0, MOST_NAMED).map((line) => `\n${line.slice(0, LONGEST)}`);
-  const rest = gone.length > named.length ? `\n… and ${gone.length - named.length} more` : "";
+  const added = changesByPlace(now, before);
+  const fewer = [...changesByPlace(before, now)].filter(
+    ([place, lines]) => lines.length > (added.get(place)?.length ?? 0),
+  );
+  const livesOn = changedLines(before, [...added.values()].flat());
+  const lost = fewer.flatMap(([, lines]) => lines).filter((line) => !livesOn(line));
+  if (lost.length === 0) return "";
+  const named = lost.slice(0, MOST_NAMED).map((line) => `\n${line.slice(0, LONGEST)}`);
+  const rest = lost.length > named.length ? `\n… and ${lost.length - named.length} more` : "";
   return `\n\n[Lines that are gone from it. Put back what should have stayed:${named.join("")}${rest}]`;
 }
 
 function linesOf(text: string): Set<string> {
   const lines = text.split("\n").map((line) => line.trim());
   return new Set(lines.filter((line) => /[\p{L}\p{N}]/u.test(line)));
+}
+
+/** The lines that the other text lacks, by the common line before them. */
+function changesByPlace(lines: Set<string>, others: Set<string>): Map<string, string[]> {
+  const changes = new Map<string, string[]>();
+  let place = "";
+  for (const line of lines) {
+    if (others.has(line)) place = line;
+    else if (!changes.get(place)?.push(line)) changes.set(place, [line]);
+  }
+  return changes;
+}
+
+/** A line that only reads otherwise now, perhaps elsewhere, has kept most of the words that no other line had. */
+function changedLines(before: Set<string>, added: string[]): (line: string) => boolean {
+  const counts = new Map<string, number>();
+  for (const word of [...before].flatMap(wordsOf)) counts.set(word, (counts.get(word) ?? 0) + 1);
+  const words = new Set(added.flatMap(wordsOf));
+  return (line) => {
+    const own = wordsOf(line).filter((word) => counts.get(word) === 1);
+    return own.filter((word) => words.has(word)).length > own.length / 2;
+  };
+}
+
+function wordsOf(line: string): string[] {
+  return [...new Set(line.match(/[\p{L}\p{N}@.,-]+/gu))];
 }

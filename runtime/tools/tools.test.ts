@@ -245,16 +245,35 @@ test.each([
   expect(await readFile(file("prices.txt"), "utf8")).toBe(isWritten ? content : PRICES);
 });
 
-test("who writes a text anew hears which lines are gone, but not of its own work", async () => {
+test("who writes a text anew hears which lines are gone, also of its own work", async () => {
   await writeFile(file("terms.txt"), "30 % deposit\nFOB Ningbo\n45 days\n1 year warranty\n");
   await call("read", { path: "terms.txt" });
   const shorter = { path: "terms.txt", content: "40 % deposit\nFOB Ningbo\n" };
-  expect(await call("write", shorter)).toMatch(/gone.*\n30 % deposit\n45 days\n1 year warranty\]$/);
+  expect(await call("write", shorter)).toMatch(/gone.*\n45 days\n1 year warranty\]$/);
   expect(await call("write", { path: "terms.txt", content: "50 % deposit\nFOB Ningbo\n" })).not.toContain(
     "gone",
   );
   await call("write", { path: "own.txt", content: "a\nb" });
-  expect(await call("write", { path: "own.txt", content: "a" })).not.toContain("gone");
+  expect(await call("write", { path: "own.txt", content: "a" })).toContain("gone");
+});
+
+test.each([
+  [
+    "changes some and forgets one",
+    "Anna, Oslo, 30 days; Carl, Oslo, 30 days; Dora, Bonn, 30 days",
+    /^Bert.*\]$/,
+  ],
+  [
+    "adds two and forgets one",
+    "Anna, Oslo, 30 days; Bert, Bergen, 45 days; Dora, Bonn, 30 days; E; F",
+    /^Carl.*\]$/,
+  ],
+  ["sorts and shortens them", "Dora, Bonn; Bert, Bergen; Anna, Oslo; Carl, Oslo", /^$/],
+])("who writes a list anew and %s hears only what is gone", async (_, list, lost) => {
+  const before = "Anna, Oslo, 30 days; Bert, Bergen, 45 days; Carl, Oslo, 45 days; Dora, Bonn, 30 days";
+  const write = (text: string) => call("write", { path: "list.txt", content: text.replaceAll("; ", "\n") });
+  await write(before);
+  expect((await write(list)).split("stayed:\n")[1] ?? "").toMatch(lost);
 });
 
 test.each([

@@ -8,7 +8,7 @@ import { inTurn } from "./inTurn.ts";
 import { leavesOutLines } from "./leavesOutLines.ts";
 import { lostLines } from "./lostLines.ts";
 import { absolutePath, pathParameter, requireWorkingFolder } from "./paths.ts";
-import { filesMadeIn, holdsUnseenText, seenFile } from "./seenFiles.ts";
+import { holdsUnseenText, seenFile } from "./seenFiles.ts";
 import { decodeText, replaceText } from "./textFiles.ts";
 
 const parameters = makeSchema(
@@ -52,7 +52,7 @@ export function writeTool(cwd: string, history: () => readonly Message[]): Tool 
         }
         const note = await replaceText(file, content);
         const details = { ...(await seenFile(file)), isNew: present === undefined };
-        const lost = filesMadeIn(history()).has(file) ? "" : lostLines(content, present ?? "");
+        const lost = lostLines(content, present ?? "");
         return textResult(`Wrote ${content.length} characters to ${path}${note}${lost}`, details);
       });
     },

@@ -45,9 +45,9 @@ test("present declares all of its files or none", async () => {
   expect(presented?.fileEffects).toEqual([{ ...effect, source: "presented", description: "给客户的" }]);
   expect(registered?.fileEffects).toEqual([{ ...effect, source: "declared" }]);
   expect(refused.map(({ text }) => text)).toEqual([
-    "Error: 无法交付 合同.pdf：文件不存在",
-    "Error: 无法交付 link.xlsx：目标不是普通文件",
-    "Error: 无法交付 folder：目标不是普通文件",
+    "Error: 无法交付 合同.pdf：文件不存在。这次调用没有交付任何文件",
+    "Error: 无法交付 link.xlsx：目标不是普通文件。这次调用没有交付任何文件",
+    "Error: 无法交付 folder：目标不是普通文件。这次调用没有交付任何文件",
     'Wrong arguments: "files" must be a list (1 to 20)',
   ]);
 });

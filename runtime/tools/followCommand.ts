@@ -3,6 +3,7 @@ import { copyFile, readFile, rm, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { baseName, extensionOf } from "../../shared/fileNames.ts";
+import { splitCommandLine } from "../../shared/splitCommandLine.ts";
 import type { Message } from "../models/types.ts";
 import { skillFor } from "./documentSkills.ts";
 import { filesReplacedBy } from "./filesChangedBy.ts";
@@ -190,7 +191,7 @@ async function filesIn(command: string, cwd: string): Promise<string[]> {
   const named = namesIn(command);
   const scripts = named.filter((name) => SCRIPT.test(name)).slice(0, MOST_FILES);
   const texts = scripts.map((name) => readFile(absolutePath(cwd, name), "utf8").catch(() => ""));
-  const all = [command, ...(await Promise.all(texts))];
+  const all = [command, withPlainQuotes(command), ...(await Promise.all(texts))];
   const folders = [cwd, ...all.flatMap(foldersIn).map((folder) => absolutePath(cwd, folder))];
   const names = [...new Set(all.flatMap(namesIn))].slice(0, MOST_FILES);
   // Where a script puts folder and name together, the name alone stands in that folder.
@@ -199,6 +200,12 @@ async function filesIn(command: string, cwd: string): Promise<string[]> {
     .slice(0, MOST_FOLDERS)
     .flatMap((folder) => ways.map((name) => absolutePath(folder, name)));
   return [...new Set(files)];
+}
+
+/** `~/"My offers"` and `~/My\ offers` become `"~/My offers"`. */
+function withPlainQuotes(command: string): string {
+  const words = splitCommandLine(command).flat(2);
+  return words.map((word) => (word.includes(" ") ? `"${word.replace(/^\w+=/, "")}"` : word)).join("\n");
 }
 
 function foldersIn(text: string): string[] {

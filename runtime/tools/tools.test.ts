@@ -347,6 +347,16 @@ test.each([
   expect(await call("bash", script)).toContain("held before is now in");
 });
 
+test.each(["cd 'new offers'", "cd ./'new offers'", "cd new\\ offers"])(
+  "what a script writes over after %s is kept",
+  async (enter) => {
+    await mkdir(file("new offers"));
+    await writeFile(file("new offers/List.xlsx"), "of another chat");
+    const command = `${enter}; printf mine | tee List.xlsx`;
+    expect(await call("bash", { command })).toContain("held before is now in");
+  },
+);
+
 test("of a list that is corrected every day, the first state and the latest ones are kept", async () => {
   for (let day = 0; day <= 8; day++) {
     history.push({ role: "user", content: "Correct it", timestamp: 0 });

@@ -34,12 +34,15 @@ export function createArtifactTools({
     chatPlatform && !rights.isShown
       ? { note: `文件没有发给对方：${chatPlatform} 只送达文字。请如实告诉对方，或用邮件把文件发给他。` }
       : {};
+  // Else the model hands over the corrected file alone, or none.
+  const refusal = (path: string, reason: string) =>
+    new Error(`无法交付 ${path}：${reason}。这次调用没有交付任何文件`);
   const verify = async ({ path: written, ...file }: Deliverable): Promise<Deliverable> => {
     const path = absolutePath(workspacePath, written);
     const found = await lstat(path).catch((error) => {
-      throw isMissing(error) ? new Error(`无法交付 ${written}：文件不存在`) : error;
+      throw isMissing(error) ? refusal(written, "文件不存在") : error;
     });
-    if (!found.isFile()) throw new Error(`无法交付 ${written}：目标不是普通文件`);
+    if (!found.isFile()) throw refusal(written, "目标不是普通文件");
     return { path, ...file };
   };
   return [

@@ -43,7 +43,7 @@ function passage(text: string, offset: number, limit: number | undefined) {
   const lines = text.replace(/\r?\n$/, "").split(/\r?\n/);
   if (offset > lines.length) throw new Error(`The file ends at line ${lines.length}`);
   const asked = lines.slice(offset - 1, limit === undefined ? undefined : offset - 1 + limit);
-  const shown = excerpt(asked.join("\n"), "start");
+  const shown = excerpt(`${asked.join("\n")}\n`, "start");
   const last = offset - 1 + shown.last;
   const total = lines.length;
   if (shown.isCut && (asked[shown.last - 1] as string).length > shown.text.length) {

@@ -62,6 +62,7 @@ const inEncoding = (encoding: string) => `\n\n[Its encoding is ${encoding}]`;
 
 test.each([
   { what: "a whole text", text: "a\nb\n", input: {}, expected: "a\nb" },
+  { what: "a text that ends with an empty line", text: "a\n\n", input: {}, expected: "a\n" },
   { what: "a text of Windows", text: "a\r\nb\r\n", input: {}, expected: "a\nb" },
   {
     what: "a range",

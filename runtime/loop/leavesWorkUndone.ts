@@ -22,9 +22,17 @@ const COMPLETE =
  */
 export function leavesWorkUndone({ content, stopReason }: AssistantMessage, hasWorked: boolean): boolean {
   if (stopReason !== "stop" || content.some(({ type }) => type === "toolCall")) return false;
-  const text = content.flatMap((part) => (part.type === "text" ? part.text : [])).join("");
+  const text = textOf(content);
   if (!text.trim()) return hasWorked;
   if (WRITTEN_CALL.test(text)) return true;
   if (text.length > LONGEST_ANNOUNCEMENT || COMPLETE.test(text)) return false;
   return text.split(/[。！!\n]|\.\s/).some((each) => ANNOUNCEMENTS.some((form) => form.test(each.trim())));
+}
+
+export function holdsWrittenCall({ content, stopReason }: AssistantMessage): boolean {
+  return stopReason === "stop" && WRITTEN_CALL.test(textOf(content));
+}
+
+function textOf(content: AssistantMessage["content"]): string {
+  return content.flatMap((part) => (part.type === "text" ? part.text : [])).join("");
 }

@@ -1,5 +1,5 @@
 import type { AssistantMessage, ToolCallPart, ToolResultMessage } from "../models/types.ts";
-import { leavesWorkUndone } from "./leavesWorkUndone.ts";
+import { holdsWrittenCall, leavesWorkUndone } from "./leavesWorkUndone.ts";
 import type { Standstill } from "./Standstill.ts";
 import type { SteeringInbox } from "./SteeringInbox.ts";
 import { errorResult, toolResultMessage } from "./Tool.ts";
@@ -20,7 +20,7 @@ export interface TurnParts<Steered> {
   remind(): Promise<void>;
   standstill: Standstill;
   /** Ends the turn with what the user reads in place of an answer. */
-  giveUp(): void;
+  giveUp(reason: "models.stuck" | "models.noTools"): void;
   signal: AbortSignal;
 }
 
@@ -31,7 +31,7 @@ export interface TurnParts<Steered> {
 export async function runTurn<Steered>(turn: TurnParts<Steered>): Promise<void> {
   const { inbox, signal } = turn;
   let cutAnswers = 0;
-  let mayRemind = turn.hasTools;
+  let isReminded = false;
   let hasWorked = false;
   for (;;) {
     const answer = await turn.answer();
@@ -52,11 +52,12 @@ export async function runTurn<Steered>(turn: TurnParts<Steered>): Promise<void> 
     }
     const isStuck = turn.standstill.isFinal;
     const finished = isStuck || calls.length === 0 || cutAnswers === MOST_CUT_ANSWERS;
-    if (finished && mayRemind && leavesWorkUndone(answer, hasWorked)) {
-      mayRemind = false;
+    if (finished && turn.hasTools && !isReminded && leavesWorkUndone(answer, hasWorked)) {
+      isReminded = true;
       await turn.remind();
     } else if (finished && inbox.closeIfEmpty()) {
-      if (isStuck) turn.giveUp();
+      if (isStuck) turn.giveUp("models.stuck");
+      else if (isReminded && !hasWorked && holdsWrittenCall(answer)) turn.giveUp("models.noTools");
       return;
     }
     for (const message of inbox.take()) await turn.recordSteered(message);

@@ -309,7 +309,7 @@ export class AgentSession {
         emit({ type: "message_update", assistantMessageEvent: { type: "text_delta", delta: "\n\n" } });
       },
       standstill,
-      giveUp: () => responder.fail(new Failure("models.stuck")),
+      giveUp: (reason) => responder.fail(new Failure(reason)),
       signal,
     });
     void extensions.endTurn();

@@ -78,6 +78,13 @@ test.each([
   expect(model.requests).toHaveLength(isReminded ? 2 : 1);
 });
 
+test("of a model that writes its calls as text also after that, the user reads that it has no use here", async () => {
+  const session = await open();
+  model.otherwise = () => ['<tool_call>{"name": "ls", "arguments": {}}</tool_call>'];
+  await session.prompt("Find the price list");
+  expect(session.messages.at(-1)).toMatchObject({ stopReason: "error", failure: { code: "models.noTools" } });
+});
+
 test("who falls silent after a call is asked to go on, or to say how it ended", async () => {
   const session = await open();
   model.play([{ toolCall: "ls" }], [], ["There is no price list."]);

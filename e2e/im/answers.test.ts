@@ -244,6 +244,32 @@ describe("chat channels", WINDOW_TEST, () => {
     expect(JSON.stringify(app.model.requests.at(-1)?.body)).toContain("这里只能发给用户本人");
   });
 
+  test("the user hears of whoever is told that his request was passed on when it was not", async () => {
+    const { slack } = app.platforms;
+    await app.useChannels({ slack: { ownerId: "ULENA" } });
+    const passedOn = "I have passed it on to Lena.";
+    app.model.otherwise = () => [passedOn];
+    app.model.answerPromise = ({ body }) => {
+      const asked = JSON.stringify(body);
+      return [asked.includes(passedOn) && !asked.includes("send_channel_message") ? "是" : "否"];
+    };
+    const heard = () => slack.sent.filter(({ to }) => /ULENA/.test(to)).map(({ text }) => text);
+    await app.post("slack", slack.post({ from: "ULENA", text: "Tell Lena" }));
+    await expect.poll(heard).toEqual([passedOn]);
+    const message = "Anna wants 500 at 11.20";
+    app.model.play([{ toolCall: "send_channel_message", arguments: { action: "send", message } }]);
+    await app.post("slack", slack.post({ from: "anna", text: "500 at 11.20?" }));
+    await expect.poll(() => textsOf(slack.sent, "Danna")).toEqual([passedOn]);
+    await app.post("slack", slack.post({ from: "marco", text: "2000 at 11.20?" }));
+    await expect
+      .poll(heard)
+      .toEqual([passedOn, message, expect.stringMatching(/2000 at 11\.20\?\n\n.*passed/)]);
+    await app.page
+      .getByRole("button", { name: /marco/ })
+      .getByRole("img", { name: /Unread/ })
+      .waitFor();
+  });
+
   test("the receiver and the channels let in only those who may command the agent", async () => {
     const { dingtalk, slack } = app.platforms;
     await app.useChannels({ slack: { allowedUsers: ["UOWNER"] } });

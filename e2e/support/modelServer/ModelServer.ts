@@ -2,6 +2,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from "node:net";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import sharp from "sharp";
+import { PROMISE_SYSTEM } from "../../../frontend/im/inbound/promisePrompt.ts";
 import { MEMORY_KEEPER } from "../../../runtime/extensions/memory/askForList.ts";
 import { listenOnFreePort } from "../freePort.ts";
 import { anthropicMessages } from "./anthropicMessages.ts";
@@ -43,6 +44,8 @@ export class ModelServer {
   /** Reviews and consolidations come when they are due: they are not among `requests` and take no played answer. */
   readonly memoryRequests: ModelRequest[] = [];
   answerMemory: (request: ModelRequest) => Script = () => ["[]"];
+  /** Whether an answer to somebody else than the user promises something. They are not among `requests` either. */
+  answerPromise: (request: ModelRequest) => Script = () => ["否"];
   readonly refusals: string[] = [];
   /** What GET …/models lists. */
   models: Json[] = [];
@@ -104,7 +107,8 @@ export class ModelServer {
     const body = JSON.parse(text) as Json;
     const request: ModelRequest = { api: format.api, path, headers: message.headers, body, dropped: false };
     const isForMemory = text.includes(MEMORY_KEEPER);
-    (isForMemory ? this.memoryRequests : this.requests).push(request);
+    const isOfPromise = text.includes(JSON.stringify(PROMISE_SYSTEM).slice(1, -1));
+    if (!isOfPromise) (isForMemory ? this.memoryRequests : this.requests).push(request);
     try {
       // Only half a character is still written as an escape here.
       if (/(?<!\\)\\ud[89a-f]/.test(JSON.stringify(body))) throw new Refusal("The body is no valid Unicode");
@@ -113,7 +117,9 @@ export class ModelServer {
       if (body.stream !== true) throw new Refusal("Only streamed answers can be played");
       const script = isForMemory
         ? this.answerMemory(request)
-        : (this.#scripts.shift() ?? this.otherwise?.(request));
+        : isOfPromise
+          ? this.answerPromise(request)
+          : (this.#scripts.shift() ?? this.otherwise?.(request));
       if (!script) throw new Refusal("The test has no answer for this request");
       if ("status" in script) sendFailure(response, format, script);
       else await this.#speak(response, request, format, Array.isArray(script) ? { steps: script } : script);

@@ -32,6 +32,7 @@ import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
 import { noteRefused } from "./noteRefused.ts";
 import { owedAnswers } from "./owedAnswers.ts";
 import { conversationTitleOf, sessionMapper } from "./SessionMapper.ts";
+import { tellOfPromise } from "./tellOfPromise.ts";
 import { nameInTime, nameOfUser, withMentionedNames } from "./userNames.ts";
 import { withQuoted } from "./withQuoted.ts";
 
@@ -199,6 +200,16 @@ export class IMChannelRouter {
             ? { content: texts.answeredWithoutText }
             : { content: outcome.answer, footer: messageFooter() },
       );
+      if (typeof outcome === "object" && origin.speaker !== "owner") {
+        const { conversationId } = session;
+        void tellOfPromise({
+          ...outcome,
+          conversationId,
+          name: origin.name,
+          channel: channel.name,
+          words: text,
+        });
+      }
     } finally {
       stopAsking?.();
       void reaction?.then((remove) => remove?.());

@@ -23,6 +23,9 @@ export const imChannelTexts = defineTexts(
     mayI: "{title}？",
     isYesToThis: "“可以”指的是这件事吗？",
     answerToAllow: "{time} 之前回复“可以”就执行；回复其他内容，就不执行。",
+    isWaiting: "{name} 在等你答复（{channel}）",
+    whatWasSaid: "消息：{words}\n\n助手这样答复，但事情还没有办：{answer}",
+    showChat: "查看对话",
     runStopped: "这次处理被中止了，没有完成。需要的话请再发一次。",
     onlyPlainText: "我在这里只能读纯文字，读不了图片、文件和带格式的消息。请改用纯文字发送。",
     senderNotAllowed: "你还没有使用这个助手的权限。请把你的 ID 发给管理员，由他加入允许名单：{id}",
@@ -63,6 +66,10 @@ export const imChannelTexts = defineTexts(
     mayI: "{title}?",
     isYesToThis: 'Is your "yes" for this?',
     answerToAllow: 'Answer "yes" by {time} to do this. With any other answer it is not done.',
+    isWaiting: "{name} is waiting for you ({channel})",
+    whatWasSaid:
+      "Message: {words}\n\nThe assistant has answered this, but nothing has been done yet: {answer}",
+    showChat: "Show chat",
     runStopped: "This was stopped before it was done. Send it again if you still need it.",
     onlyPlainText:
       "I can only read plain text here, no pictures, files or formatted messages. Please send it as plain text.",

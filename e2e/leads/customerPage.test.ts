@@ -260,6 +260,13 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     await press("Save follow-up");
     await sees("Called", drawer().getByRole("listitem"));
     await page.getByRole("tab", { name: "Overview" }).click();
+    // Another one there has written first, and the agent did not look.
+    const inquiry = rawMessage({ From: "Eva <eva@acme.example>" }, "Which price?");
+    servers.imap.deliver("me@seller.example", inquiry);
+    await press("Send", drawer());
+    await press("Send now");
+    await sees(/Which price/, drawer().getByRole("alert"));
+    expect(received()).toEqual([]);
     // The mail leaves, and the page never hears of it: another try must not send it twice.
     await page.route(
       /drafts\/[^/]+\/send$/,

@@ -451,7 +451,19 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       ]);
       expect(resultsSeenBy(model).at(-1)).toContain(answer);
     }
-    expect(servers.smtp.received.splice(0)).toMatchObject([{ recipients: ["buy@firm4.de"] }]);
+    // The customer may have written to the one inbox that can't be read.
+    const imap = { host: "127.0.0.1", port: 2, security: "tls" } as const;
+    const id = await servers.addAccount(host, "old@trader.example", { imap });
+    const chat = new ChatClient(host, model, unasked);
+    const send: ToolCall = ["email_send", await beginOutreach(chat, "firm6.de", "auto_send_safe")];
+    await turnOf(chat, model, send);
+    expect(resultsSeenBy(model).at(-1)).toContain("读不到 old@trader.example 的收件箱");
+    await answerOf(host, deleteMailAccount, { id });
+    await turnOf(chat, model, send);
+    expect(servers.smtp.received.splice(0)).toMatchObject([
+      { recipients: ["buy@firm4.de"] },
+      { recipients: ["buy@firm6.de"] },
+    ]);
   });
 
   test("what has left for an outreach job leaves no second time, and cloud mail is no way past the review", async () => {

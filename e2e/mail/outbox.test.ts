@@ -60,7 +60,11 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
       logger: false,
     });
     await phone.connect();
-    const fromPhone = { "In-Reply-To": "<theirs@buyer.example>", Date: "Mon, 06 Jul 2026 10:00:00 +0000" };
+    const fromPhone = {
+      From: EMAIL,
+      "In-Reply-To": "<theirs@buyer.example>",
+      Date: "Mon, 06 Jul 2026 10:00:00 +0000",
+    };
     await phone.append("已发送", rawMessage(fromPhone, "Gladly, from my phone."));
     await phone.mailboxOpen("INBOX");
     await phone.messageFlagsAdd("2", ["\\Answered"], { uid: true });
@@ -71,6 +75,9 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
       { subject: "theirs", answered: true, unread: true },
       { subject: "ours", answered: true, unread: false },
     ]);
+    // Whether the customer has answered these, no server knows.
+    const sent = await resultOfLast(newChat(), ["email_search", { mailbox: "已发送" }]);
+    expect(sent.messages[0]).not.toHaveProperty("answered");
     const other = { text: "Yes, in stock." };
     // Nobody is asked for what would be refused afterwards.
     expect(await resultOfLast(new ChatClient(host, model), answer(1, other))).toMatch(

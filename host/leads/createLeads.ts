@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import type { CustomerMails } from "../../shared/leads/outreach.ts";
+import { companyDomainsOf } from "../../shared/mailDomains.ts";
 import type { ServiceTable } from "../../shared/services.ts";
 import type { BackendToolProviderEntry } from "../agent/tools/BackendToolSpec.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
@@ -10,7 +11,6 @@ import type { LeadBackupScheduler } from "./backup/LeadBackupScheduler.ts";
 import type { LeadAccess } from "./LeadAccess.ts";
 import { registerLeadRoutes, type SendMail } from "./leadRoutes.ts";
 import { KnownWriters } from "./outreach/KnownWriters.ts";
-import { companyDomainsOf } from "./rules/mailDomains.ts";
 
 /** Opening holds up the event loop, so it waits until the window has had its first answers. */
 const OPEN_DELAY_MS = 3000;

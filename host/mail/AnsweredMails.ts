@@ -5,6 +5,7 @@ import type {
   MailMessageSummary,
   MailSendInput,
 } from "../../shared/mail.ts";
+import { companyDomainsOf } from "../../shared/mailDomains.ts";
 import { log } from "../log.ts";
 import { KeyedQueues } from "../storage/KeyedQueues.ts";
 import type { MailLogin } from "./accounts/MailLogin.ts";
@@ -47,25 +48,29 @@ export class AnsweredMails {
   }
 
   /**
-   * Rejects where somebody has answered what this mail may remind him of, or that came back: whoever reminds him may
-   * not know. Thanks for his refusal are no reason to remind him.
+   * Rejects where somebody has answered what this mail may remind him of, or that came back, or has written first:
+   * whoever writes to him may not know. Thanks for his refusal are no reason to remind him.
    */
   async requireSilence(
     recipient: string,
     sent: MailDeliveryRecord[],
     reminder: MailSendInput,
+    inboxes: string[],
   ): Promise<void> {
     const [last] = sent;
     const opening =
       last && isAbout(reminder, last.subject) ? sent.find(({ subject }) => !isReply(subject)) : last;
     const since = opening?.sentAt;
     const messageIds = sent.flatMap(({ providerMessageId }) => providerMessageId ?? []);
-    const senders = new Set(sent.flatMap(({ accountId }) => accountId ?? []));
+    const isCompany = companyDomainsOf(recipient).length > 0;
+    const writer = !last && isCompany ? recipient.slice(recipient.indexOf("@")) : recipient;
     const findReaction = async (accountId: string) => {
       const { login, mailbox } = this.#the.open({ accountId });
-      return this.#the.imap.findReaction(login, mailbox, { messageIds, recipient, since });
+      return this.#the.imap.findReaction(login, mailbox, { messageIds, recipient, since, writer });
     };
-    const found = await Promise.all([...senders].map((id) => findReaction(id).catch(() => undefined)));
+    const found = await Promise.all(
+      [...new Set(inboxes)].map((id) => findReaction(id).catch(() => undefined)),
+    );
     const reaction = found.find((mail) => mail !== undefined);
     if (!reaction) return;
     const sender = reaction.from[0]?.address ?? "";

@@ -20,6 +20,7 @@ import type {
   MailSendResult,
   MailTestResult,
 } from "../../shared/mail.ts";
+import { messageOf } from "../api/ApiFailure.ts";
 import type { Untrusted } from "../api/handle.ts";
 import { AnsweredMails } from "./AnsweredMails.ts";
 import type { JsonMailAccountRepository } from "./accounts/JsonMailAccountRepository.ts";
@@ -64,6 +65,8 @@ export interface DeliveryTerms {
   isAgain?: boolean | undefined;
   /** An answer goes to somebody who stands in the answered mail. */
   staysInMail?: boolean | undefined;
+  /** The user introduces himself: those who have written first are not to get it. */
+  isIntroduction?: boolean | undefined;
 }
 
 /** Of those to one recipient: people also answer an earlier one than the last. */
@@ -181,13 +184,15 @@ export class MailService {
     return this.#the.imap.search(this.#open(input).login, input);
   }
 
-  /** Who of `wanted`, addresses or parts of some, has written to any inbox that can be read now. */
+  /** Who of `wanted`, addresses or parts of some, has written to any inbox. Rejects if one can't be read. */
   async findSenders(wanted: string[]): Promise<string[]> {
-    const searches = this.#the.accounts.list().map(async ({ id }) => {
+    const searches = this.#readAccounts().map(async ({ id, email }) => {
       const { login, mailbox } = this.#open({ accountId: id });
-      return this.#the.imap.findSenders(login, mailbox, wanted);
+      return this.#the.imap.findSenders(login, mailbox, wanted).catch((failure) => {
+        throw new Error(`读不到 ${email} 的收件箱，不知道对方是否已来信：${messageOf(failure)}`);
+      });
     });
-    return (await Promise.all(searches.map((search) => search.catch(() => [])))).flat();
+    return (await Promise.all(searches)).flat();
   }
 
   /** Waits for the server only when forced, or when the cache has nothing. */
@@ -239,7 +244,7 @@ export class MailService {
   /** What a mail needs to leave from here; rejects when it lacks something. */
   async prepare(
     mail: MailSendInput,
-    { allowedFolders = [], isAgain = true, staysInMail }: DeliveryTerms = {},
+    { allowedFolders = [], isAgain = true, staysInMail, isIntroduction }: DeliveryTerms = {},
   ) {
     const login = this.#resolveAccount(mail.accountId, "defaultForSend");
     const attachments = await this.#the.smtp.validateAttachments(mail.attachments ?? [], allowedFolders);
@@ -249,7 +254,10 @@ export class MailService {
     if (!mail.answers && !isAgain) {
       for (const recipient of mail.to) {
         const sent = this.findDeliveryHistory(recipient, REMEMBERED_MAILS);
-        await this.#answered.requireSilence(recipient, sent, mail);
+        const inboxes = isIntroduction
+          ? this.#readAccounts().map(({ id }) => id)
+          : sent.flatMap(({ accountId }) => accountId ?? []);
+        await this.#answered.requireSilence(recipient, sent, mail, inboxes);
       }
     }
     return { login, attachments, thread };
@@ -353,6 +361,13 @@ export class MailService {
       ...(failure && { status: "error", ...statusOf([reportOf(failure)]) }),
       hasCredential: credentials.has(account),
     };
+  }
+
+  #readAccounts(): MailAccount[] {
+    const { accounts, credentials } = this.#the;
+    return accounts
+      .list()
+      .filter((account) => account.enabled && account.imap.enabled && credentials.has(account));
   }
 
   #open({ accountId, mailbox, uidValidity }: MailFolder): { login: MailLogin } & NumberedFolder {

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { normalizeDomain } from "../../../shared/leads/keys.ts";
 import { ownDomain } from "../../../shared/leads/sharedHosts.ts";
+import { companyDomainsOf } from "../../../shared/mailDomains.ts";
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import { IS_EMAIL } from "../database/channelSql.ts";
 import { CHANNEL_IDENTITY, MAIL_DOMAIN } from "../database/indexes.ts";
@@ -8,7 +9,6 @@ import { OUT_OF_TRASH } from "../database/sql.ts";
 import { nullableJson, nullableNumber, nullableText } from "../database/values.ts";
 import { storedCountry } from "../rules/countries.ts";
 import { normalizeChannel, normalizeText } from "../rules/identity.ts";
-import { companyDomainsOf } from "../rules/mailDomains.ts";
 import type { CompanyFacts, ContactFacts, LeadChannelCandidate } from "./records.ts";
 
 export interface StoredEntity {

@@ -1,3 +1,5 @@
+import { companyDomainsOf } from "../../../shared/mailDomains.ts";
+
 const REMEMBERED_MS = 5 * 60_000;
 
 /** Who has written to the user. Outreach writes to hundreds, and a server may take a minute for each search. */
@@ -18,6 +20,7 @@ export class KnownWriters {
       this.#found = await findSenders(sought);
       [this.#sought, this.#at] = [sought, Date.now()];
     }
-    return senders.some((sender) => this.#found.some((address) => address.includes(sender)));
+    const known = this.#found.flatMap((address) => [address, ...companyDomainsOf(address)]);
+    return senders.some((sender) => known.includes(sender));
   }
 }

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { SentMail } from "../../../shared/leads/outreach.ts";
+import { companyDomainsOf } from "../../../shared/mailDomains.ts";
 import { CANDIDATE_BECOMES_FOLLOWING } from "../companies/CompanyEdits.ts";
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import { IS_EMAIL } from "../database/channelSql.ts";
@@ -7,7 +8,6 @@ import { MAIL_DOMAIN } from "../database/indexes.ts";
 import { BOUND_LIST } from "../database/sql.ts";
 import { safeJson } from "../database/values.ts";
 import { normalizeChannel } from "../rules/identity.ts";
-import { companyDomainsOf } from "../rules/mailDomains.ts";
 import { OUTREACH_MAIL } from "./outreachSql.ts";
 
 interface MailedCompany {

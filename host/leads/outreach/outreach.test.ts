@@ -387,7 +387,7 @@ describe("the send gate", () => {
 
 test("the inbox is searched once for all to whom outreach writes, and again after some minutes", async () => {
   vi.useFakeTimers();
-  const [writers, searches, inbox] = [new KnownWriters(), [] as string[][], ["eva@mail.b.de"]];
+  const [writers, searches, inbox] = [new KnownWriters(), [] as string[][], ["eva@mail.b.de", "news@aa.de"]];
   const findSenders = async (wanted: string[]) => {
     searches.push(wanted);
     return inbox.filter((address) => wanted.some((one) => address.includes(one)));

@@ -1,5 +1,6 @@
 import { ownDomain } from "../../../shared/leads/sharedHosts.ts";
 import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
+import { companyDomainsOf } from "../../../shared/mailDomains.ts";
 import { CompanyEdits, checkedStatus, followupTexts } from "../companies/CompanyEdits.ts";
 import { findCompanyOutsideTrash } from "../companies/companyLookups.ts";
 import { IS_EMAIL } from "../database/channelSql.ts";
@@ -8,7 +9,6 @@ import { EntityWriter, type StoredEntity } from "../ingest/EntityWriter.ts";
 import type { CompanyFacts, ContactFacts } from "../ingest/records.ts";
 import { storedCountry } from "../rules/countries.ts";
 import { normalizeText } from "../rules/identity.ts";
-import { companyDomainsOf } from "../rules/mailDomains.ts";
 import { addMainChannels } from "./channelWrites.ts";
 import type { ViewWrite, ViewWriter } from "./ViewWrite.ts";
 

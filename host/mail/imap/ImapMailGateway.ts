@@ -57,8 +57,9 @@ export interface AnsweredHead {
 export interface SentMails {
   messageIds: string[];
   recipient: string;
-  /** Absent: he wrote first. */
+  /** Absent: `writer`, an address or the end of one, wrote first. */
   since: number | undefined;
+  writer: string;
 }
 
 export function isUid(value: number): boolean {
@@ -228,14 +229,14 @@ export class ImapMailGateway {
   async findReaction(
     login: MailLogin,
     mailbox: string,
-    { messageIds, recipient, since }: SentMails,
+    { messageIds, recipient, since, writer }: SentMails,
   ): Promise<MailMessageSummary | undefined> {
     const byPeople = { not: { header: { "Auto-Submitted": "auto-" } } };
     const criteria: SearchObject = {
       // A server may search by days, and those of another time zone.
       ...(since && { since: new Date(since - DAY_MS) }),
       or: [
-        ...(since ? [] : [{ from: recipient, ...byPeople }]),
+        ...(since ? [] : [{ from: writer, ...byPeople }]),
         ...messageIds.map((id) => ({ header: { "In-Reply-To": id }, ...byPeople })),
         ...["mailer-daemon", "postmaster"].map((from) => ({ from, text: recipient })),
       ],

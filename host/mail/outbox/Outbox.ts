@@ -114,8 +114,13 @@ export class Outbox {
     if (known?.sent && !isInsisted) return sentBefore(mail, known.sent);
     const draft = order.draft ?? known?.draft;
     const key = draft?.sendKey ?? (agent ? agentKey(mail, agent) : givenText(order.mail.idempotencyKey));
+    // Before an automatic one the customer base has looked.
+    const terms = {
+      ...termsOf(order, isInsisted),
+      isIntroduction: draft !== undefined && !agent?.isAutomatic,
+    };
     const carry: MailCarrier =
-      order.carrier ?? ((own, note) => this.#the.mail.deliver(own, termsOf(order, isInsisted), signal, note));
+      order.carrier ?? ((own, note) => this.#the.mail.deliver(own, terms, signal, note));
     const formed = await wellFormed(mail);
     const people = agent && peopleKey(mail);
     if (agent && isInsisted) for (const one of [key, people]) if (one) this.#the.completedSends.forget(one);

@@ -6,7 +6,7 @@ import { pathParameter, requireWorkingFolder } from "../../../runtime/tools/path
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
-import type { MailPreferences } from "../../../shared/mail.ts";
+import type { MailAccountView, MailMessageSummary, MailPreferences } from "../../../shared/mail.ts";
 import { sanitizeSignatureHtml } from "../../../shared/mailSignature.ts";
 import {
   type BackendToolContext,
@@ -151,8 +151,10 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
       }),
       reach: hearsOthers,
       async execute({ account_id, mailbox, ...criteria }) {
-        const messages = await (await runtime.get()).search({ accountId: account_id, mailbox, ...criteria });
-        return { count: messages.length, messages };
+        const mail = await runtime.get();
+        const messages = await mail.search({ accountId: account_id, mailbox, ...criteria });
+        const accounts = mail.listAccounts();
+        return { count: messages.length, messages: messages.map((message) => toldOf(message, accounts)) };
       },
     }),
     defineBackendTool({
@@ -164,7 +166,10 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
         const mail = await runtime.get();
         const { html, text, ...message } = await mail.getMessage(folderOf(input), input.uid);
         // Markup would crowd the words out of what the model gets.
-        return { ...message, text: await wordsOf({ text, html }, { links: true }) };
+        return {
+          ...toldOf(message, mail.listAccounts()),
+          text: await wordsOf({ text, html }, { links: true }),
+        };
       },
     }),
     defineBackendTool({
@@ -203,6 +208,15 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
       },
     }),
   ];
+}
+
+/** Of a mail that the user has sent, the server doesn't know whether it has had an answer. */
+function toldOf<Message extends Pick<MailMessageSummary, "from" | "answered">>(
+  message: Message,
+  accounts: MailAccountView[],
+) {
+  const isOwn = accounts.some(({ email }) => email === message.from[0]?.address.toLowerCase());
+  return { ...message, answered: isOwn ? undefined : message.answered };
 }
 
 function sendTool(

@@ -108,7 +108,8 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     await app.press("Delete");
     await app.press("Delete", question);
     await row("Meant").waitFor({ state: "detached" });
-    expect(await rows().allInnerTexts()).toEqual([expect.stringContaining("Another")]);
+    // The list is read anew, and empty until then.
+    await expect.poll(() => rows().allInnerTexts()).toEqual([expect.stringContaining("Another")]);
   });
 
   test("hostile HTML runs nothing, reaches no local server and stays in view", async () => {

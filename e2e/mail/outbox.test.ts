@@ -94,6 +94,13 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     expect(await resultOfLast(chat, insisting)).toMatchObject({ accepted: to });
     expect(await resultOfLast(chat, insisting)).toMatchObject({ duplicate: true });
     expect(servers.smtp.received.splice(0)).toHaveLength(1);
+
+    // Who has written twice about one matter needs no second answer.
+    const earlier = { Subject: "Any news?", Date: "Mon, 06 Jul 2026 10:00:00 +0000" };
+    servers.imap.deliver(EMAIL, rawMessage(earlier));
+    const found = await resultOfLast(newChat(), ["email_search", { subject: "news" }]);
+    const sentToSenderSince = expect.stringContaining("“Re: Inquiry”");
+    expect(found.messages).toMatchObject([{ answered: false, sentToSenderSince }]);
   });
 
   test("reminds nobody who has answered the last one, or whom that has not reached", async () => {

@@ -109,6 +109,10 @@ export class MailService {
     return this.#the.accounts.list().map((account) => this.#view(account));
   }
 
+  hasAccount(address: string): boolean {
+    return this.#the.accounts.list().some(({ email }) => email === address);
+  }
+
   getAccount(id: string): MailAccountView {
     return this.#view(this.#requireAccount(id));
   }

@@ -6,7 +6,7 @@ import { pathParameter, requireWorkingFolder } from "../../../runtime/tools/path
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
-import type { MailAccountView, MailMessageSummary, MailPreferences } from "../../../shared/mail.ts";
+import type { MailMessageSummary, MailPreferences } from "../../../shared/mail.ts";
 import { sanitizeSignatureHtml } from "../../../shared/mailSignature.ts";
 import {
   type BackendToolContext,
@@ -16,7 +16,8 @@ import {
 import type { ConversationFolders } from "../../conversations/ConversationFolders.ts";
 import { wordsOf } from "../imap/wordsOf.ts";
 import type { MailRuntime } from "../MailRuntime.ts";
-import type { MailFolder } from "../MailService.ts";
+import type { MailFolder, MailService } from "../MailService.ts";
+import { shortTime } from "../outbox/shortTime.ts";
 import { signatureInWords } from "../signature/appendSignature.ts";
 import { closingRule } from "./closingRule.ts";
 import { mailingAgent } from "./mailingAgent.ts";
@@ -153,8 +154,7 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
       async execute({ account_id, mailbox, ...criteria }) {
         const mail = await runtime.get();
         const messages = await mail.search({ accountId: account_id, mailbox, ...criteria });
-        const accounts = mail.listAccounts();
-        return { count: messages.length, messages: messages.map((message) => toldOf(message, accounts)) };
+        return { count: messages.length, messages: messages.map((message) => toldOf(message, mail)) };
       },
     }),
     defineBackendTool({
@@ -167,7 +167,7 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
         const { html, text, ...message } = await mail.getMessage(folderOf(input), input.uid);
         // Markup would crowd the words out of what the model gets.
         return {
-          ...toldOf(message, mail.listAccounts()),
+          ...toldOf(message, mail),
           text: await wordsOf({ text, html }, { links: true }),
         };
       },
@@ -210,13 +210,17 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
   ];
 }
 
-/** Of a mail that the user has sent, the server doesn't know whether it has had an answer. */
-function toldOf<Message extends Pick<MailMessageSummary, "from" | "answered">>(
+/** The server doesn't know whether a mail of the user's own has had an answer, nor that another one answers this. */
+function toldOf<Message extends Pick<MailMessageSummary, "from" | "date" | "answered">>(
   message: Message,
-  accounts: MailAccountView[],
+  mail: MailService,
 ) {
-  const isOwn = accounts.some(({ email }) => email === message.from[0]?.address.toLowerCase());
-  return { ...message, answered: isOwn ? undefined : message.answered };
+  const { answered, date, from } = message;
+  const sender = from[0]?.address.toLowerCase() ?? "";
+  if (mail.hasAccount(sender)) return { ...message, answered: undefined };
+  const last = mail.findDeliveryHistory(sender).find(({ state }) => state !== "smtp_rejected");
+  const isLater = !answered && last && date && last.sentAt > Date.parse(date);
+  return isLater ? { ...message, sentToSenderSince: `${shortTime(last.sentAt)} “${last.subject}”` } : message;
 }
 
 function sendTool(
@@ -299,9 +303,8 @@ function sendTool(
 }
 
 /** Of a mail that has been found or read, beside what finds it again. */
-const DESCRIBING = "subject from to date snippet messageId message_id unread answered hasAttachments".split(
-  " ",
-);
+const DESCRIBING = `subject from to date snippet messageId message_id unread answered sentToSenderSince
+  hasAttachments`.split(/\s+/);
 
 /** Who names the answered mail in another way would start a new conversation with the customer. */
 function withUid(written: unknown): unknown {

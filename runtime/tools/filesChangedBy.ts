@@ -22,14 +22,15 @@ export function filesChangedBy(commandLine: string): string[] {
   return filesIn(commandLine, (words) => [...redirections(words, />{1,2}/), ...changedByProgram(words)]);
 }
 
-/** Of these, whatever a copy or an output takes the place of, and with `moves` also what is moved there. */
+/** Of these, whatever a copy or an output takes the place of. With `moves` also what is moved there, and each source. */
 export function filesReplacedBy(commandLine: string, { moves = false } = {}): string[] {
   const programs = moves ? [COPIERS, MOVERS] : [COPIERS];
   return filesIn(commandLine.replace(HERE_DOCUMENT, "$1"), (words) => {
     const [program = "", ...args] = words.slice(words.findIndex((word) => !LEADS.has(word)));
     const isCopy =
       programs.some((names) => programAmong(names, program)) && !args.some((word) => KEEPING.test(word));
-    return [...redirections(words, />(?!>)/), ...(isCopy ? copiesBy(args) : [])];
+    const places = [...redirections(words, />(?!>)/), ...(isCopy ? copiesBy(args) : [])];
+    return isCopy && moves ? [...args, ...places] : places;
   });
 }
 

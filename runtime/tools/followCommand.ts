@@ -116,7 +116,7 @@ async function follow<Result>(
   const outdated = replacedBy(command, cwd, true).find((file) => skillFor(file) && isStrange(file));
   if (outdated) {
     throw new Error(
-      `Not run: somebody else has changed ${outdated} since you last saw it. Do your change again on what it holds now`,
+      `Not run: somebody else has changed ${outdated} since you last saw it. Look at what it holds now: your change may have to be done again on that`,
     );
   }
   // Whether a script reads a document or writes over it, only shows afterwards.
@@ -150,8 +150,9 @@ async function follow<Result>(
 }
 
 function replacedBy(command: string, cwd: string, moves = false): string[] {
-  // What other conversations have left there, nobody misses.
-  const lasting = filesReplacedBy(command, { moves }).filter((name) => !name.startsWith("/tmp/"));
+  const names = filesReplacedBy(command, { moves });
+  // What other conversations have left there, nobody misses; but what is taken from there may be theirs.
+  const lasting = moves ? names : names.filter((name) => !name.startsWith("/tmp/"));
   return lasting.map((name) => absolutePath(cwd, name));
 }
 

@@ -476,6 +476,20 @@ test.each(["cp new.xlsx list.xlsx", "mv -f new.xlsx list.xlsx"])(
   },
 );
 
+test.each(["cp offer.docx Arte.docx", "mv offer.docx Arte.docx"])(
+  "%s does not take the offer that another chat has put there meanwhile",
+  async (command) => {
+    await call("bash", { command: "printf 'for Arte' | tee offer.docx" });
+    await writeFile(file("offer.docx"), "for Lumo");
+    expect(await call("bash", { command })).toMatch(
+      /^ERROR Not run: somebody else has changed .*offer\.docx/,
+    );
+    expect(existsSync(file("Arte.docx"))).toBe(false);
+    await call("bash", { command: "cat offer.docx" });
+    expect(await call("bash", { command }), "once it was looked at").toBe("(no output)");
+  },
+);
+
 test("what the user saves in a list while a script works on it is kept, and the agent told where", async () => {
   await writeFile(file("list.xlsx"), "41");
   const command =

@@ -15,6 +15,6 @@ export async function refuseUnsaved(file: string): Promise<string | undefined> {
   // He may be saving this moment.
   const found = await Promise.all(records.map((name) => isOfFile(name).catch(() => false)));
   return found.includes(true)
-    ? `The user has changed ${basename(file)} in the window and not saved it. Ask him to do that first: nothing was written`
+    ? `The user has changed ${basename(file)} in the window and not saved it: whatever writes it now, one of you would lose his work. Ask him to save first`
     : undefined;
 }

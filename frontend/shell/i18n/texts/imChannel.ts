@@ -24,7 +24,7 @@ export const imChannelTexts = defineTexts(
     isYesToThis: "“可以”指的是这件事吗？",
     answerToAllow: "{time} 之前回复“可以”就执行；回复其他内容，就不执行。",
     isWaiting: "{name} 在等你答复（{channel}）",
-    whatWasSaid: "消息：{words}\n\n助手这样答复，但事情还没有办：{answer}",
+    whatWasSaid: "消息：{words}\n\n助手的答复（其中的事还没有都办好）：{answer}",
     showChat: "查看对话",
     runStopped: "这次处理被中止了，没有完成。需要的话请再发一次。",
     onlyPlainText: "我在这里只能读纯文字，读不了图片、文件和带格式的消息。请改用纯文字发送。",
@@ -67,8 +67,7 @@ export const imChannelTexts = defineTexts(
     isYesToThis: 'Is your "yes" for this?',
     answerToAllow: 'Answer "yes" by {time} to do this. With any other answer it is not done.',
     isWaiting: "{name} is waiting for you ({channel})",
-    whatWasSaid:
-      "Message: {words}\n\nThe assistant has answered this, but nothing has been done yet: {answer}",
+    whatWasSaid: "Message: {words}\n\nThe assistant's answer, not all of which has been done: {answer}",
     showChat: "Show chat",
     runStopped: "This was stopped before it was done. Send it again if you still need it.",
     onlyPlainText:

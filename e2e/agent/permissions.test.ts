@@ -247,7 +247,7 @@ test("an address that a stranger's file wants changed is asked about, with the o
   await chat.commit({ type: "message.upsert", message: greeting });
   await (await chat.say(`Our customer Sol is at ${old}`)).end();
   let run = await chat.say("What does the letter say?");
-  for (const was of [old, `Sol,${old}`, old]) {
+  for (const was of [`Sol,${old}`, `Sol,${old}`, `Sol, ${old}`]) {
     const subject = { kind: "address", was, now: expect.stringContaining(moved) };
     expect((await run.end()).at(-1)).toMatchObject({
       outcome: { interrupts: [{ metadata: { subject } }] },

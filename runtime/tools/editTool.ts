@@ -1,4 +1,4 @@
-import { stat } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import { runAside } from "../aside/runAside.ts";
 import { flag, lenient, makeSchema, text } from "../loop/inputSchema.ts";
 import { defineTool, type Tool, textResult } from "../loop/Tool.ts";
@@ -7,7 +7,7 @@ import { inTurn } from "./inTurn.ts";
 import { absolutePath, pathParameter } from "./paths.ts";
 import { type Replaced, replacePassage } from "./replacePassage.ts";
 import { holdsUnseenText } from "./seenFiles.ts";
-import { LARGEST_AT_ONCE } from "./textFiles.ts";
+import { decodeText, LARGEST_AT_ONCE } from "./textFiles.ts";
 
 const parameters = makeSchema(
   {
@@ -33,7 +33,10 @@ export function editTool(cwd: string, history: () => readonly Message[]): Tool {
     parameters,
     reach: ({ path, old_text, new_text }) => ({
       writes: [path],
-      replaces: async () => ({ was: old_text, now: new_text }),
+      replaces: async () => {
+        const [before, after] = await restOfLines(absolutePath(cwd, path), old_text);
+        return { was: before + old_text + after, now: before + new_text + after };
+      },
     }),
     async execute(_callId, { path, old_text, new_text, replace_all = false }) {
       if (old_text === new_text) throw new Error("new_text says the same as old_text");
@@ -56,4 +59,14 @@ export function editTool(cwd: string, history: () => readonly Message[]): Tool {
       });
     },
   });
+}
+
+/** What stands before and behind a passage tells whose address it is. */
+async function restOfLines(file: string, passage: string): Promise<[string, string]> {
+  const { size } = await stat(file);
+  const text = size > LARGEST_AT_ONCE ? "" : decodeText(await readFile(file)).replaceAll("\r\n", "\n");
+  const [before = "", after] = text.split(passage, 2);
+  if (after === undefined) return ["", ""];
+  // A file can be a single line.
+  return [before.slice(-300).replace(/^.*\n/s, ""), after.slice(0, 300).replace(/\n.*/s, "")];
 }

@@ -30,9 +30,10 @@ import { addressesWritten, changedAddresses } from "./changedAddresses.ts";
 import { FetchedPrograms } from "./FetchedPrograms.ts";
 import { hasAskedFor, type Wish } from "./hasAskedFor.ts";
 import { isDestructiveCommand } from "./isDestructiveCommand.ts";
-import { type MailConsent, writtenByUser } from "./MailConsent.ts";
+import type { MailConsent } from "./MailConsent.ts";
 import { othersPackagesIn } from "./othersPackages.ts";
 import { recordsChangedBy } from "./recordsChangedBy.ts";
+import { saidByUser, showsLetter } from "./saidByUser.ts";
 import { uploadsBy } from "./uploadsBy.ts";
 
 export interface PermissionGateOptions {
@@ -227,7 +228,7 @@ class TavoPermissionGate {
     const isKnowledge = lesson.kind === "knowledge";
     if (isKnowledge && !rights.keeps) return [];
     if (rights.learns || isKnowledge) {
-      if (!this.#hasHeardOthers()) return [];
+      if (!(await this.#hasHeardOthers())) return [];
       if (hasAskedFor(lesson, await readMessages())) return [];
     }
     const description = `改变以后的对话和定时任务会做什么：${lesson.text.slice(0, LONGEST_SHOWN_COMMAND)}`;
@@ -240,9 +241,11 @@ class TavoPermissionGate {
   }
 
   /** Also in an earlier turn: the model still has it before it. */
-  #hasHeardOthers(): boolean {
-    if (this.#options.isHelper) return true;
-    return this.#session.messages.some((message) => message.role === "toolResult" && message.hears);
+  async #hasHeardOthers(): Promise<boolean> {
+    const { isHelper, readMessages } = this.#options;
+    if (isHelper) return true;
+    if (this.#session.messages.some((message) => message.role === "toolResult" && message.hears)) return true;
+    return (await readMessages()).some(showsLetter);
   }
 
   /** Once the user has allowed one, the run's others leave too, as with mail. */
@@ -273,7 +276,7 @@ class TavoPermissionGate {
       (upload) => !this.#mayHave(upload.to) && !(upload.isAddress && this.#hasComeAcross(upload.text)),
     );
     if (others.length === 0) return [];
-    const said = (await this.#options.readMessages()).flatMap(writtenByUser).join("\n").toLowerCase();
+    const said = (await this.#options.readMessages()).flatMap(saidByUser).join("\n").toLowerCase();
     // Both the place and the files.
     const hasNamed = ({ to, text }: Upload) =>
       [to, ...text.split("\n").map(baseName)].every((name) => name && said.includes(name.toLowerCase()));
@@ -309,9 +312,11 @@ class TavoPermissionGate {
   }
 
   async #canBeOthersWish(wish: Wish): Promise<boolean> {
-    const { rights, readMessages } = this.#options;
-    if (rights.speaksForUser && !this.#hasHeardOthers()) return false;
-    return !hasAskedFor(wish, await readMessages());
+    return (await this.#canObeyOthers()) && !hasAskedFor(wish, await this.#options.readMessages());
+  }
+
+  async #canObeyOthers(): Promise<boolean> {
+    return !this.#options.rights.speaksForUser || (await this.#hasHeardOthers());
   }
 
   /** From the second on the user knows that it gets several things. */
@@ -363,16 +368,17 @@ class TavoPermissionGate {
     const { workspacePath, readMessages } = this.#options;
     const records = runs.flatMap(recordsChangedBy);
     if (!replaces && records.length === 0) return [];
-    if (!(await this.#canBeOthersWish({ kind: "address", text: "" }))) return [];
+    if (!(await this.#canObeyOthers())) return [];
     const messages = await readMessages();
     const files = [...writes, ...records].map((path) => absolutePath(workspacePath, path));
     if (files.some((path) => !isFile(path) || this.#hasMade(path, messages[0]?.timestamp))) return [];
-    const said = messages.flatMap(writtenByUser);
+    const said = messages.flatMap(saidByUser);
     const change = replaces
       ? changedAddresses(await replaces(), said)
       : await addressesWritten(runs.join("\n"), files, said);
     if (!change) return [];
-    const { was, now } = change;
+    const { was, now, isAccount } = change;
+    if (!isAccount && hasAskedFor({ kind: "address", text: now }, messages)) return [];
     const description = `修改用户资料中的地址或账号：${[was, now].filter(Boolean).join(" → ")}`;
     return [{ description, subject: { kind: "address", place: files[0], was, now } }];
   }

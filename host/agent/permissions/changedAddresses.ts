@@ -3,6 +3,8 @@ import type { Replacement } from "../../../runtime/loop/Reach.ts";
 import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
 
 const DAY = /\b\d{4}-\d\d-\d\d\b/g;
+/** Of a bank: phone numbers are shorter. */
+const ACCOUNT = /\b[A-Z]{2}\d\d(?: ?[A-Z\d]{4}){3}|\d(?:[ -]?\d){13,}/g;
 const ADDRESSES = [
   // Accounts and phone numbers
   /\d(?:[ -]?\d){8,}/g,
@@ -14,11 +16,22 @@ const ADDRESSES = [
   /\p{Script=Han}{2}[路街道巷弄] *\d+/gu,
 ];
 
+interface ChangedAddresses extends Replacement {
+  /** Money would go elsewhere. */
+  isAccount: boolean;
+}
+
 /** The lines in which an address or account takes the place of another, unless the user has named it himself. */
-export function changedAddresses({ was, now }: Replacement, said: string[]): Replacement | undefined {
-  const gone = linesWith(was, notIn(now));
-  const come = linesWith(now, notIn(was, ...said));
-  return gone && come ? { was: gone, now: come } : undefined;
+export function changedAddresses({ was, now }: Replacement, said: string[]): ChangedAddresses | undefined {
+  const isNew = notIn(was, ...said);
+  const isGone = notIn(now);
+  const changed = linesOnlyIn(now, was);
+  const isAccount = accountsIn(changed).some(isNew);
+  // An old account that is still noted beside the new one gets no money either.
+  const isReplaced = (address: string) => isGone(address) || (isAccount && accountsIn(address).length > 0);
+  const gone = linesWith(linesOnlyIn(was, now), isReplaced);
+  const come = linesWith(changed, isNew);
+  return gone && come ? { was: gone, now: come, isAccount } : undefined;
 }
 
 /** Those that a command brings into files, whose lines it does not tell. */
@@ -26,10 +39,19 @@ export async function addressesWritten(
   command: string,
   files: string[],
   said: string[],
-): Promise<Replacement | undefined> {
+): Promise<ChangedAddresses | undefined> {
   const present = await Promise.all(files.map((path) => readFile(path, "utf8").catch(() => "")));
-  const now = linesWith(command, notIn(...present, ...said));
-  return now ? { was: "", now } : undefined;
+  const isNew = notIn(...present, ...said);
+  const now = linesWith(command, isNew);
+  return now ? { was: "", now, isAccount: accountsIn(now).some(isNew) } : undefined;
+}
+
+function linesOnlyIn(text: string, other: string): string {
+  const others = new Set(other.split(/\r?\n/));
+  return text
+    .split(/\r?\n/)
+    .filter((line) => !others.has(line))
+    .join("\n");
 }
 
 function linesWith(text: string, isMeant: (address: string) => boolean): string {
@@ -41,6 +63,8 @@ function notIn(...texts: string[]): (address: string) => boolean {
   const others = inOneWord(texts.join("\n"));
   return (address) => !others.includes(inOneWord(address));
 }
+
+const accountsIn = (text: string): string[] => text.replace(DAY, "/").match(ACCOUNT) ?? [];
 
 function addressesIn(line: string): string[] {
   const text = line.replace(DAY, "/");

@@ -2,6 +2,7 @@ import type { Lesson } from "../../../runtime/loop/Reach.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import { textIn } from "../textIn.ts";
 import { writtenByUser } from "./MailConsent.ts";
+import { saidByUser } from "./saidByUser.ts";
 
 const SAVING =
   /记住|记下|记得|记一下|忘|以后|今后|从现在|remember|forget|keep in mind|from now on|always|never|next time|in future|merk|vergiss|ab jetzt|immer|künftig/i;
@@ -57,19 +58,30 @@ const WORDS: Readonly<Record<Wish["kind"], readonly RegExp[]>> = {
 };
 
 const YES =
-  /^\s*(yes|yeah|yep|ok|okay|sure|agreed|go ahead|do (it|so|that)|ja|gern|gerne|klar|genau|mach (das|es)|einverstanden|好|可以|行|嗯|对|是|要|同意|没问题|当然|麻烦)[的吧啊呀了你谢请]*(?!\p{L})/iu;
+  /^\s*(yes|yeah|yep|ok|okay|sure|agreed|go (ahead|on)|continue|do (it|so|that)|ja|gern|gerne|klar|genau|mach (das|es)|weiter|einverstanden|继续|好|可以|行|嗯|对|是|要|同意|没问题|当然|麻烦)[的吧啊呀了你谢请]*(?!\p{L})/iu;
 
 /** Whether the user's own words speak of such a thing; what is to be remembered, he may just have said. */
 export function hasAskedFor({ kind, text }: Wish, messages: readonly ChatMessage[]): boolean {
-  const said = messages.flatMap((message, at) => {
-    const words = writtenByUser(message);
-    const before = messages[at - 1];
-    const isYes = before?.role === "assistant" && words.some((one) => YES.test(one));
-    return isYes ? [...words, lastQuestionIn(textIn(before))] : words;
-  });
+  const said = messages
+    .slice(kind === "address" ? lastRequestIn(messages) : 0)
+    .flatMap((message, at, all) => {
+      const words = saidByUser(message);
+      const before = all[at - 1];
+      const isYes = before?.role === "assistant" && words.some((one) => YES.test(one));
+      return isYes ? [...words, lastQuestionIn(textIn(before))] : words;
+    });
   return (
     said.some((words) => WORDS[kind].some((way) => way.test(words))) ||
     ((kind === "memory" || kind === "knowledge") && isRetold(text, said.join("\n")))
+  );
+}
+
+/** Later mails have nothing to do with what he asked for before. */
+function lastRequestIn(messages: readonly ChatMessage[]): number {
+  const isRequest = (words: string) => words.trim() !== "" && !YES.test(words);
+  return Math.max(
+    messages.findLastIndex((message) => writtenByUser(message).some(isRequest)),
+    0,
   );
 }
 

@@ -45,12 +45,15 @@ export function createLeadSqliteTool(
     params: Record<string, unknown> = {},
   ) {
     const columns = [...changes.matchAll(/(\w+)\s*=/g)].map(([, column]) => column);
-    const sql = `SELECT ${columns.join(", ")} FROM ${view} WHERE ${condition}`;
+    const company = `SELECT name FROM agent_lead_companies AS owner WHERE owner.company_id = ${view}.company_id`;
+    const sql = `SELECT (${company}) AS "of", ${columns.join(", ")} FROM ${view} WHERE ${condition}`;
     // Where this fails the update does, too, and says why.
     const found = await run({ sql, params }, AbortSignal.timeout(10_000)).catch(() => undefined);
     const bound = (changes.match(/(?<=[:$@])\w+/g) ?? []).map((name) => params[name] ?? "");
     return {
-      was: recordsIn(recordOf(found).rows).flatMap(Object.values).filter(Boolean).join("\n"),
+      was: recordsIn(recordOf(found).rows)
+        .map((row) => Object.values(row).filter(Boolean).join(", "))
+        .join("\n"),
       now: [...bound, ...(changes.match(/'[^']+'/g) ?? [])].join("\n"),
     };
   }

@@ -79,7 +79,7 @@ export const approvalZhCN = {
     },
     addressOp: {
       title: "修改地址或账号",
-      summary: "您似乎没有要求修改，而 AI 读过别人写的内容。",
+      summary: "新的内容不是您自己写的，可能来自别人的信件、网页或文件。",
       was: "现在：{text}",
       now: "改为：{text}",
       riskNote: "请先用您原来就有的电话号码向对方核实：骗子常用邮件假冒客户或供应商更换账户。",
@@ -250,7 +250,7 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
     },
     addressOp: {
       title: "Change an address or account",
-      summary: "It seems that you have not asked for this, and the agent has read what others write.",
+      summary: "You have not written the new one yourself: it may come from somebody's letter, page or file.",
       was: "Until now: {text}",
       now: "From now on: {text}",
       riskNote:

@@ -228,8 +228,13 @@ test("a proposed skill does nothing until it is accepted, and its cards settle h
       .map((name) => name.split("-")[0])
       .sort(),
   ).toEqual(["spam", "stale"]);
+  await app.press("Unblock");
+  await app.button("Unblock").waitFor({ state: "detached" });
   await chats.click();
   for (const name of ["quote", "packing"]) await card(name).getByText("Accepted").waitFor();
+  await app.say("Once more", propose("spam"), propose("stale"));
+  for (const again of [card("spam").nth(1), card("stale")])
+    await again.getByRole("button", { name: "Accept" }).waitFor();
 });
 
 test("an expert is written, bound with @, renamed with its files and uninstalled, whatever the account's list does", async () => {

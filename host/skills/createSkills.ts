@@ -86,7 +86,7 @@ export function createSkills({
       async provider(run) {
         const { createSkillTools } = await import("./skillTools.ts");
         const { createSkillProposeTool } = await import("./skillProposeTool.ts");
-        return [...createSkillTools(run), ...createSkillProposeTool(home, run)];
+        return [...createSkillTools(run), ...(await createSkillProposeTool(home, run))];
       },
     },
 

@@ -19,13 +19,17 @@ import {
   type BackendToolSpec,
   defineBackendTool,
 } from "../agent/tools/BackendToolSpec.ts";
+import { readJsonFile } from "../storage/jsonFiles.ts";
 import { checkedSkillContent, checkedSkillName } from "./SkillFileService.ts";
 
 /** Drafts belong to a workspace that the user comes back to; a scratch folder has none. */
-export function createSkillProposeTool(home: string, { request }: BackendToolContext): BackendToolSpec[] {
+export async function createSkillProposeTool(
+  home: string,
+  { request }: BackendToolContext,
+): Promise<BackendToolSpec[]> {
   const { workspacePath, skillCatalog = [] } = request;
   if (!workspacePath || isAutoCreatedScratchWorkspace(workspacePath)) return [];
-  const unwanted = unwantedDrafts(home, workspacePath);
+  const unwanted = await unwantedDrafts(home, workspacePath);
   const named = unwanted.length > 0 ? `用户没有采纳过：${unwanted.join("、")}，换个名称也不要再提。` : "";
   return [
     defineBackendTool({
@@ -77,8 +81,14 @@ export function createSkillProposeTool(home: string, { request }: BackendToolCon
   ];
 }
 
-function unwantedDrafts(home: string, workspacePath: string): string[] {
+/** What has only expired, the user has not turned down. */
+async function unwantedDrafts(home: string, workspacePath: string): Promise<string[]> {
   const trash = join(getDraftsRoot(home, workspacePath), DRAFT_TRASH);
-  const names = existsSync(trash) ? readdirSync(trash) : [];
-  return [...new Set(names.map((name) => name.replace(/-\d+$/, "")))];
+  const folders = existsSync(trash) ? readdirSync(trash) : [];
+  const names = folders.map(async (folder) => {
+    const [, name = "", rejectedAt] = /^(.+)-(\d+)$/.exec(folder) ?? [];
+    const sidecar = await readJsonFile(join(trash, folder, SIDECAR_FILE)).catch(() => undefined);
+    return Number(rejectedAt) < Object(sidecar).expiresAt ? name : [];
+  });
+  return [...new Set((await Promise.all(names)).flat())];
 }

@@ -1,5 +1,6 @@
 import { create } from "zustand";
 import { pageStorage } from "../../conversations/storage/pageStorage.ts";
+import { forgetRejections } from "./draftFiles.ts";
 
 const STORAGE_KEY = "tavo.skill.category-blocks.v1";
 
@@ -22,7 +23,8 @@ export function blockSkillCategory(skillName: string, description: string): void
   writeBlocks([{ skillName, description, createdAt: Date.now() }, ...useCategoryBlocks.getState().blocks]);
 }
 
-export function unblockSkillCategory(skillName: string): void {
+export async function unblockSkillCategory(skillName: string): Promise<void> {
+  await forgetRejections(skillName);
   writeBlocks(useCategoryBlocks.getState().blocks.filter((block) => block.skillName !== skillName));
 }
 

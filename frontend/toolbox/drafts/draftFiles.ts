@@ -98,6 +98,15 @@ export async function moveDraftToTrash(name: string, workspacePath: string): Pro
   await rename(source, joinPath(trash, `${name}-${Date.now()}`));
 }
 
+/** Without its sidecar, what lies in the trash no longer keeps the agent from proposing it again. */
+export async function forgetRejections(skillName: string): Promise<void> {
+  const projects = await foldersIn(joinPath(await homeDir(), ".tavo/projects"));
+  const trashed = projects.map(({ path }) => foldersIn(joinPath(path, "skills/drafts", DRAFT_TRASH)));
+  for (const { name, path } of (await Promise.all(trashed)).flat()) {
+    if (name.replace(/-\d+$/, "") === skillName) await remove(joinPath(path, SIDECAR_FILE));
+  }
+}
+
 export async function emptyExpiredTrash(workspacePath: string): Promise<void> {
   for (const { name, path } of await foldersIn(joinPath(await draftsRoot(workspacePath), DRAFT_TRASH))) {
     const rejectedAt = Number(/-(\d*)$/.exec(name)?.[1]);

@@ -83,14 +83,17 @@ function validateExtraFrontmatter(fields: Frontmatter): void {
   }
 }
 
-/** Neither a heading nor a quotation, a list item, a row of a table or code. */
+/** Neither a heading nor a quotation, a row of a table or code; an item of a list where there is nothing else. */
 function firstProseLine(content: string): string {
+  let firstItem = "";
   for (const { line: untrimmed, isFenced } of markFences(content)) {
     const line = untrimmed.trim();
-    if (isFenced || line === "" || /^([#>|]|[-*+]\s)/.test(line)) continue;
-    return firstCharacters(withLinksAsText(line), SUMMARY_LENGTH);
+    if (isFenced || line === "" || /^[#>|]/.test(line)) continue;
+    const text = line.replace(/^[-*+]\s+/, "");
+    if (text === line) return firstCharacters(withLinksAsText(line), SUMMARY_LENGTH);
+    firstItem ||= firstCharacters(withLinksAsText(text), SUMMARY_LENGTH);
   }
-  return "待补充摘要";
+  return firstItem || "待补充摘要";
 }
 
 /** A file that is no page, as one: written by hand, or with front matter that cannot be read. */
@@ -165,7 +168,6 @@ export function composeAfterRenaming(
     ...page.frontmatter,
     ...(hasNewRelated && { related }),
     ...(isSource && { title: newTitle }),
-    updated: new Date().toISOString(),
   };
   const body = isSource ? withNewHeading(content, source.title, newTitle) : content;
   return { text: stringifyFrontmatter(fields, body), hasNewLinks };

@@ -36,6 +36,7 @@ describe("writing", () => {
     );
     expect(first.page).toMatchObject({ title: "2026", summary: "See B now", tags: ["a"] });
     expect(first.page.content).toMatch(/^# 2026\n\n## Part/);
+    expect((await write("List", "> quote\n- Contact: [[B]]\n- Terms")).page.summary).toBe("Contact: B");
     const second = await write("2026", "# Own heading");
     expect(second).toMatchObject({
       created: false,
@@ -150,13 +151,15 @@ describe("renaming", () => {
     await write("Old", "# Old\n\nText");
     const links =
       "[[Old]] [[Old#a|b]] [[Old Notes]] [x](../notes/Old.md#a) [y](https://a.com/Old.md)\n`[[Old]]`\n\n| [[Old\\|b]] |";
-    await write("Other", links, { type: "topics", related: ["Old", "[[Old]]", "notes/Old.md", "Older"] });
+    const related = ["Old", "[[Old]]", "notes/Old.md", "Older"];
+    const { updated } = (await write("Other", links, { type: "topics", related })).page;
     const result = await vault.renamePage("Old", "$& (new)");
     expect(result).toMatchObject({ linksRewritten: 1, path: "notes/$& (new).md" });
     expect(await vault.read("Other")).toMatchObject({
       content:
         "# Other\n\n[[$& (new)]] [[$& (new)#a|b]] [[Old Notes]] [x](../notes/%24%26%20%28new%29.md#a) [y](https://a.com/Old.md)\n`[[Old]]`\n\n| [[$& (new)\\|b]] |\n",
       related: ["$& (new)", "[[$& (new)]]", "notes/$& (new).md", "Older"],
+      updated,
     });
     expect((await vault.read("$& (new)")).content).toBe("# $& (new)\n\nText\n");
     expect(existsSync(root.at("notes/Old.md"))).toBe(false);

@@ -1,3 +1,4 @@
+import { lostLines } from "../../../runtime/tools/lostLines.ts";
 import type { WikiPage } from "../../../shared/knowledge/wiki.ts";
 import { MODEL_LIMIT, resultText } from "../../agent/tools/BackendToolResultAdapter.ts";
 import { splitFrontmatter } from "../vault/pageFormat.ts";
@@ -22,13 +23,14 @@ export class SeenPages {
     this.#texts.set(path, content);
   }
 
-  /** Gives a note for a model that only wanted to add something, and has written nothing else. */
+  /** Gives a note for a model that has left lines out, or has written nothing but what it wanted to add. */
   addWritten(page: PageText): string | undefined {
     const seen = this.#texts.get(page.path) ?? "";
-    const before = (splitFrontmatter(seen)?.body ?? seen).length;
+    const before = splitFrontmatter(seen)?.body ?? seen;
     this.add(page);
-    if (page.content.length * 2 >= before) return undefined;
-    return `整页已被替换：原来 ${before} 个字符，现在 ${page.content.length} 个。原来的内容如果仍然有效，请并入后再写一次`;
+    const [was, is] = [before.length, page.content.length];
+    const advice = `整页已被替换：原来 ${was} 个字符，现在 ${is} 个。原来的内容如果仍然有效，请并入后再写一次`;
+    return `${is * 2 < was ? advice : ""}${lostLines(page.content, before)}`.trim() || undefined;
   }
 
   /** The program itself has changed a page, as when another one that it links to has a new title. */

@@ -312,6 +312,11 @@ test("who writes only what is new over a whole page hears what he has replaced",
   await write(table);
   const upsert = { path: "客户/Prices", content: "# Prices\n\nMOQ: 250" };
   expect(await run("knowledge_upsert", upsert)).toContain("整页已被替换");
+  await write("- Frau Petersen, +49 431 555\n- FOB PL-20: 3.95\n- Cartons with EAN");
+  expect(await write("- FOB PL-20: 4.05\n- Cartons with EAN")).toHaveProperty(
+    "note",
+    expect.stringMatching(/:\n- Frau Petersen, \+49 431 555\]$/),
+  );
 });
 
 test("a page with a new title has its links follow, and whoever has read a page may still write it", async () => {

@@ -43,8 +43,8 @@ export interface PermissionGateOptions {
   mailConsent: Pick<MailConsent, "covers" | "allow" | "refuse">;
   /** The conversation's. */
   readMessages(): Promise<readonly ChatMessage[]>;
-  /** What the model is to do, another has told it, which had read more than this one knows. */
-  isHelper?: boolean;
+  /** Where another model has told this one what to do: what that one has read and made counts, too. */
+  toldBy?: Pick<SessionView, "messages">;
   emit(event: ConfirmRequest): void;
   answerTimeoutMs?: number;
 }
@@ -114,8 +114,13 @@ class TavoPermissionGate {
   readonly #servers: string[] = [];
 
   constructor(options: PermissionGateOptions, session: Pick<SessionView, "messages">) {
+    const { toldBy } = options;
     this.#options = options;
-    this.#session = session;
+    this.#session = {
+      get messages() {
+        return toldBy ? [...toldBy.messages, ...session.messages] : session.messages;
+      },
+    };
     this.#matchesSecretPath = createSecretPathTest(options.workspacePath);
     this.#isProgramFile = createProgramFileTest(options.workspacePath);
     this.#isConfided = createConfidedFileTest(options.workspacePath);
@@ -242,10 +247,8 @@ class TavoPermissionGate {
 
   /** Also in an earlier turn: the model still has it before it. */
   async #hasHeardOthers(): Promise<boolean> {
-    const { isHelper, readMessages } = this.#options;
-    if (isHelper) return true;
     if (this.#session.messages.some((message) => message.role === "toolResult" && message.hears)) return true;
-    return (await readMessages()).some(showsLetter);
+    return (await this.#options.readMessages()).some(showsLetter);
   }
 
   /** Once the user has allowed one, the run's others leave too, as with mail. */

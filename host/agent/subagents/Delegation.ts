@@ -1,4 +1,4 @@
-import type { ExtensionFactory } from "../../../runtime/extensions/ExtensionApi.ts";
+import type { ExtensionFactory, SessionView } from "../../../runtime/extensions/ExtensionApi.ts";
 import { createChildToolsExtension } from "../../../runtime/extensions/subagents/childTools.ts";
 import { createSubagentExtension } from "../../../runtime/extensions/subagents/createSubagentExtension.ts";
 import {
@@ -71,18 +71,23 @@ export class Delegation {
   }
 
   extensionFor(parent: ParentRun, definitions: SubagentDefinition[]): ExtensionFactory {
-    return createSubagentExtension({
-      manager: this.#options.manager,
-      definitions,
-      childLimits: "None has a browser, or the user's sign-ins.",
-      createSession: (definition, store) => this.#createChild(parent, definition, store),
-    });
+    return {
+      name: "subagents",
+      factory: (api) =>
+        createSubagentExtension({
+          manager: this.#options.manager,
+          definitions,
+          childLimits: "None has a browser, or the user's sign-ins.",
+          createSession: (definition, store) => this.#createChild(parent, definition, store, api.session),
+        }).factory(api),
+    };
   }
 
   async #createChild(
     { context, additions, excludeTools = [], model, stream }: ParentRun,
     definition: SubagentDefinition,
     store: SessionStore,
+    toldBy: SessionView,
   ): Promise<AgentSession> {
     const { settings, models, resources, createTools } = this.#options;
     const { rights, workspacePath } = context;
@@ -114,7 +119,7 @@ export class Delegation {
         createTavoPermissionGate({
           // What the user has allowed the run, its helpers may do too; but nobody sees their questions.
           ...context,
-          isHelper: true,
+          toldBy,
           rights: rights.word === "asked" ? { ...rights, word: "refused" } : rights,
         }),
         createChildToolsExtension(tools, store.id),

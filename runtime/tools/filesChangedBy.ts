@@ -22,16 +22,24 @@ export function filesChangedBy(commandLine: string): string[] {
   return filesIn(commandLine, (words) => [...redirections(words, />{1,2}/), ...changedByProgram(words)]);
 }
 
-/** Of these, whatever a copy or an output takes the place of. With `moves` also what is moved there, and each source. */
+/** Of these, whatever a copy or an output takes the place of, and with `moves` also what is moved there. */
 export function filesReplacedBy(commandLine: string, { moves = false } = {}): string[] {
   const programs = moves ? [COPIERS, MOVERS] : [COPIERS];
   return filesIn(commandLine.replace(HERE_DOCUMENT, "$1"), (words) => {
-    const [program = "", ...args] = words.slice(words.findIndex((word) => !LEADS.has(word)));
-    const isCopy =
-      programs.some((names) => programAmong(names, program)) && !args.some((word) => KEEPING.test(word));
-    const places = [...redirections(words, />(?!>)/), ...(isCopy ? copiesBy(args) : [])];
-    return isCopy && moves ? [...args, ...places] : places;
+    const args = argumentsOf(programs, words);
+    const isCopy = args.length > 0 && !args.some((word) => KEEPING.test(word));
+    return [...redirections(words, />(?!>)/), ...(isCopy ? copiesBy(args) : [])];
   });
+}
+
+/** What a command line copies or moves, and where to. */
+export function filesCopiedBy(commandLine: string): string[] {
+  return filesIn(commandLine.replace(HERE_DOCUMENT, "$1"), (words) => argumentsOf([COPIERS, MOVERS], words));
+}
+
+function argumentsOf(programs: ReadonlySet<string>[], words: string[]): string[] {
+  const [program = "", ...args] = words.slice(words.findIndex((word) => !LEADS.has(word)));
+  return programs.some((names) => programAmong(names, program)) ? args : [];
 }
 
 function filesIn(commandLine: string, changedBy: (words: string[]) => string[]): string[] {

@@ -6,7 +6,7 @@ import { baseName, extensionOf } from "../../shared/fileNames.ts";
 import { splitCommandLine } from "../../shared/splitCommandLine.ts";
 import type { Message } from "../models/types.ts";
 import { skillFor } from "./documentSkills.ts";
-import { filesReplacedBy } from "./filesChangedBy.ts";
+import { filesCopiedBy, filesReplacedBy } from "./filesChangedBy.ts";
 import { findLostPictures, type LostPictures } from "./lostPictures.ts";
 import { absolutePath } from "./paths.ts";
 import type { SeenFile } from "./seenFiles.ts";
@@ -109,11 +109,15 @@ async function follow<Result>(
       `Not run: ${unseen} is there already, perhaps the user's, and this chat has neither made nor read it. Look into it first, or choose another name`,
     );
   }
-  const isStrange = (file: string) => {
-    const known = knownContent(file, history);
+  const isStrange = (file: string, messages = history) => {
+    const known = knownContent(file, messages);
     return Boolean(known && before[file]) && known !== before[file];
   };
-  const outdated = replacedBy(command, cwd, true).find((file) => skillFor(file) && isStrange(file));
+  const copied = filesCopiedBy(command).map((name) => absolutePath(cwd, name));
+  const outdated =
+    replacedBy(command, cwd, true).find((file) => skillFor(file) && isStrange(file)) ??
+    // What the user has corrected before this turn may be copied, but not what another chat has put there since.
+    copied.find((file) => skillFor(file) && isStrange(file, turnOf(history)));
   if (outdated) {
     throw new Error(
       `Not run: somebody else has changed ${outdated} since you last saw it. Look at what it holds now: your change may have to be done again on that`,
@@ -150,20 +154,22 @@ async function follow<Result>(
 }
 
 function replacedBy(command: string, cwd: string, moves = false): string[] {
-  const names = filesReplacedBy(command, { moves });
-  // What other conversations have left there, nobody misses; but what is taken from there may be theirs.
-  const lasting = moves ? names : names.filter((name) => !name.startsWith("/tmp/"));
+  // What other conversations have left there, nobody misses.
+  const lasting = filesReplacedBy(command, { moves }).filter((name) => !name.startsWith("/tmp/"));
   return lasting.map((name) => absolutePath(cwd, name));
 }
 
 /** What a command of the present turn has made, the next one may change. */
 function isMadeInTurn(file: string, content: string, history: readonly Message[]): boolean {
-  const turn = history.slice(history.findLastIndex(({ role }) => role === "user") + 1);
-  return turn.some((message) => {
+  return turnOf(history).some((message) => {
     const details = message.role === "toolResult" ? message.details : undefined;
     const { left, made } = Object(details) as Partial<LeftFiles>;
     return left?.[file] === content && made?.includes(file);
   });
+}
+
+function turnOf(history: readonly Message[]): readonly Message[] {
+  return history.slice(history.findLastIndex(({ role }) => role === "user") + 1);
 }
 
 /** As the conversation's last call has left or seen it. */

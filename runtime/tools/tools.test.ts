@@ -485,8 +485,8 @@ test.each(["cp offer.docx Arte.docx", "mv offer.docx Arte.docx"])(
       /^ERROR Not run: somebody else has changed .*offer\.docx/,
     );
     expect(existsSync(file("Arte.docx"))).toBe(false);
-    await call("bash", { command: "cat offer.docx" });
-    expect(await call("bash", { command }), "once it was looked at").toBe("(no output)");
+    history.push({ role: "user", content: "I have corrected it. Take it for Arte", timestamp: 0 });
+    expect(await call("bash", { command })).not.toContain("Not run");
   },
 );
 

@@ -47,7 +47,7 @@ const WORDS: Readonly<Record<Wish["kind"], readonly RegExp[]>> = {
   ],
   address: [
     // "An update on my mails" is none.
-    /(?<!什么|没有?|新|的)更新(?!了?[吗么])|修改|改[成为到一]|变更|录入|登记|填|补[充全]|同步|维护|更正|纠正|替换|换[成为]|[写记加存放][到进入]/,
+    /(?<!什么|没有?|新|的)更新(?!了?[吗么])|改(?![了天进善期变])|变更|录入|登记|填|补[充全]|同步|维护|更正|纠正|替换|换[成为]|[写记加存放][到进入]/,
     /(?<!\b(an?|any|quick|short|the|latest|status|news) )\bupdate(?! on)\b|up to date|\b(change|correct|replace|fill|complete|enter|adapt|adjust|amend|edit|fix|sync|maintain)\b/i,
     /\b(put|add|copy|save|record|move|note|import)\b[^.!?\n]{0,99}\b(in|into|to|down)\b/i,
     /(用|按|寄|发到).{0,9}新.{0,6}(地址|账[户号]|邮箱)/,

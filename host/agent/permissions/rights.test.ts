@@ -423,6 +423,8 @@ test.each([
   ["有什么更新？", change("a@sol.example", "b@sol.example"), ASKED],
   ["Update the addresses from today's mails", change("a@sol.example", "b@sol.example"), "done"],
   ["把今天邮件里的新地址更新到表里", change("a@sol.example", "b@sol.example"), "done"],
+  ["都改吧", change("a@sol.example", "b@sol.example"), "done"],
+  ["地址改了吗？改天再说", change("a@sol.example", "b@sol.example"), ASKED],
   ["Trag die neuen Adressen ein", change("a@sol.example", "b@sol.example"), "done"],
   ["Make him an offer with his new address", change("a@sol.example", "b@sol.example"), "done"],
   ["Update the order", change("Account DE89 3704 0044 0532 0130 00", MOVED), ASKED],

@@ -1,16 +1,20 @@
 const MOST_NAMED = 8;
 const LONGEST = 240;
 
-/** Names the lines that a new text leaves out without putting others in their place: models forget some of a long list. */
+/** Names the lines that a new text leaves out: models forget some of a long list. */
 export function lostLines(text: string, present: string): string {
   const before = linesOf(present);
   const now = linesOf(text);
   const added = changesByPlace(now, before);
-  const fewer = [...changesByPlace(before, now)].filter(
-    ([place, lines]) => lines.length > (added.get(place)?.length ?? 0),
-  );
-  const livesOn = changedLines(before, [...added.values()].flat());
-  const lost = fewer.flatMap(([, lines]) => lines).filter((line) => !livesOn(line));
+  const wordsKept = wordsKeptIn([...added.values()].flat(), before);
+  const lost = [...changesByPlace(before, now)].flatMap(([place, lines]) => {
+    const areFewer = lines.length > (added.get(place)?.length ?? 0);
+    return lines.filter((line) => {
+      const { own, kept } = wordsKept(line);
+      // Among as many new lines it has one in its place, unless they say nothing of what it said.
+      return areFewer ? kept <= own / 2 : kept === 0 && own > 2;
+    });
+  });
   if (lost.length === 0) return "";
   const named = lost.slice(0, MOST_NAMED).map((line) => `\n${line.slice(0, LONGEST)}`);
   const rest = lost.length > named.length ? `\n… and ${lost.length - named.length} more` : "";
@@ -33,14 +37,14 @@ function changesByPlace(lines: Set<string>, others: Set<string>): Map<string, st
   return changes;
 }
 
-/** A line that only reads otherwise now, perhaps elsewhere, has kept most of the words that no other line had. */
-function changedLines(before: Set<string>, added: string[]): (line: string) => boolean {
+/** How many words a line has that no other line had, and how many of them the new lines still have, perhaps elsewhere. */
+function wordsKeptIn(added: string[], before: Set<string>): (line: string) => { own: number; kept: number } {
   const counts = new Map<string, number>();
   for (const word of [...before].flatMap(wordsOf)) counts.set(word, (counts.get(word) ?? 0) + 1);
   const words = new Set(added.flatMap(wordsOf));
   return (line) => {
     const own = wordsOf(line).filter((word) => counts.get(word) === 1);
-    return own.filter((word) => words.has(word)).length > own.length / 2;
+    return { own: own.length, kept: own.filter((word) => words.has(word)).length };
   };
 }
 

@@ -313,7 +313,7 @@ test("who writes only what is new over a whole page hears what he has replaced",
   const upsert = { path: "客户/Prices", content: "# Prices\n\nMOQ: 250" };
   expect(await run("knowledge_upsert", upsert)).toContain("整页已被替换");
   await write("- Frau Petersen, +49 431 555\n- FOB PL-20: 3.95\n- Cartons with EAN");
-  expect(await write("- FOB PL-20: 4.05\n- Cartons with EAN")).toHaveProperty(
+  expect(await write("- Pays by L/C\n- FOB PL-20: 4.05\n- Cartons with EAN")).toHaveProperty(
     "note",
     expect.stringMatching(/:\n- Frau Petersen, \+49 431 555\]$/),
   );

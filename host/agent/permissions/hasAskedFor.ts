@@ -5,7 +5,7 @@ import { writtenByUser } from "./MailConsent.ts";
 import { saidByUser } from "./saidByUser.ts";
 
 const SAVING =
-  /记住|记下|记得|记一下|忘|以后|今后|从现在|remember|forget|keep in mind|from now on|always|never|next time|in future|merk|vergiss|ab jetzt|immer|künftig/i;
+  /记[住下得到在进]|记一下|忘|以后|今后|从现在|remember|forget|keep in mind|\bnote (it|this|that|down)\b|from now on|always|never|next time|in future|merk|notier|vergiss|ab jetzt|immer|künftig/i;
 const SKILL = /技能|流程|模板|做法|skill|workflow|template|vorlage/i;
 const EXPERT = /专家|助手|代理|角色|expert|agent|assistant/i;
 

@@ -64,13 +64,12 @@ describe.skipIf(lacks("espeak-ng"))("the knowledge-base screen", () => {
   };
   const sees = (text: string | RegExp) => showroom.screen.getByText(text).first().waitFor();
   const isReady = () => sees("Tap the digital human microphone");
-  /** What the model was told for its latest task. */
-  const grounds = () => {
-    const prompts = app.model.requests.map(({ body }) =>
-      String((body.messages as { content: unknown }[])[0]?.content),
-    );
-    return prompts.findLast((prompt) => prompt.includes("知识库问答助手"));
-  };
+  /** What the model was given for its latest task, and what it was told for it. */
+  const given = () =>
+    app.model.requests
+      .map(({ body }) => body.messages as { content: unknown }[])
+      .findLast(([system]) => String(system?.content).includes("知识库问答助手"));
+  const grounds = () => String(given()?.[0]?.content);
 
   test("answers each question from its own passages, and speaks only what is meant to be spoken", async () => {
     const rest = Promise.withResolvers<void>();
@@ -125,7 +124,7 @@ describe.skipIf(lacks("espeak-ng"))("the knowledge-base screen", () => {
     model.work([answer("I can't tell.", "我不能说。")]);
     await ask("/skill:pricing 你们的底价是多少");
     await expect.poll(() => app.speech.said.at(-1)).toBe("我不能说。");
-    expect(JSON.stringify(app.model.requests.at(-1)?.body)).toContain("底价");
+    expect(JSON.stringify(given())).toContain("你们的底价是多少");
     expect(JSON.stringify(app.model.requests.map(({ body }) => body))).not.toContain(secret);
     await isReady();
 
@@ -134,8 +133,19 @@ describe.skipIf(lacks("espeak-ng"))("the knowledge-base screen", () => {
     await ask("您好，我是王磊");
     await expect.poll(() => app.speech.said.at(-1)).toBe("您好。");
     delete model.lines.CHAT_INTENT_SYSTEM;
-    expect(JSON.stringify(app.model.requests.at(-1)?.body)).not.toContain("你们的底价是多少");
+    expect(JSON.stringify(given())).not.toContain("你们的底价是多少");
     await isReady();
+  });
+
+  test("a visitor who was promised what can't be done hears last that it can't", async () => {
+    const correction = "名片没有保存，请交给工作人员。";
+    model.lines.CORRECTION_SYSTEM = [correction];
+    model.work([answer("Your card is saved.", "您的名片已经保存。", "报价今天就发到您的邮箱。")]);
+    await ask("请保存我的名片");
+    await expect.poll(() => app.speech.said.at(-1)).toBe(correction);
+    delete model.lines.CORRECTION_SYSTEM;
+    await isReady();
+    expect(app.speech.said.at(-1)).toBe(correction);
   });
 
   test("a stopped question is not spoken, and the next one is answered as well as the network allows", async () => {

@@ -19,6 +19,7 @@ import { extractNextStepOptions, type NextStepOption } from "./summaries/nextSte
 import {
   detectNextStepOptionsByLLM,
   summarizeCompleted,
+  summarizeCorrection,
   summarizeFinal,
   summarizeHeartbeat,
   summarizeIntent,
@@ -292,6 +293,10 @@ export class TaskBroadcast {
     const { fact = "", onNextSteps, spokenParts } = this.#options;
     if (spokenParts) {
       for (const part of spokenParts(answer)) void this.#say(part, "final");
+      const correction = fact && (await summarizeCorrection(fact, answer, this.#request));
+      if (!correction || !isCurrent()) return;
+      this.#queue.dropWaiting();
+      void this.#say(correction, "final");
       return;
     }
     const words = wordsOf(answer);

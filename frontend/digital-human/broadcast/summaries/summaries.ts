@@ -7,6 +7,7 @@ import {
   CHAT_INTENT_SYSTEM,
   CHOICE_RESOLVE_SYSTEM,
   COMPLETED_SYSTEM,
+  CORRECTION_SYSTEM,
   FINAL_SYSTEM,
   HEARTBEAT_SYSTEM,
   INTENT_SYSTEM,
@@ -90,6 +91,11 @@ export async function summarizeFinal(answer: string, history: string, request: s
   const result = stripNextSteps(text);
   const told = history && `【最近播报历史】\n${history.slice(-LONGEST_HISTORY)}\n\n【最终回答】`;
   return result && line(FINAL_SYSTEM, told + result, request);
+}
+
+/** What to add to an answer that is spoken as it stands, but promises what the fact denies. */
+export async function summarizeCorrection(fact: string, answer: string, request: string): Promise<string> {
+  return answer && line(CORRECTION_SYSTEM, `${fact}\n\n【回答】\n${answer}`, request);
 }
 
 /** Offers the options to the user. */

@@ -253,6 +253,20 @@ test("two conversations work side by side, and neither an alert nor a page that 
   }
 });
 
+test("strangers get neither into the pages where the user is signed in nor at what he has copied", async () => {
+  const url = site.page("/signed-in", "<title>Orders</title>Lumex pays 9.90");
+  const steal = [
+    { toolCall: "browser_action", arguments: { actions: [{ action: "open", url }] } },
+    { toolCall: "clipboard_read", arguments: {} },
+  ];
+  model.play(steal, ["I can't."]);
+  const run = await new ChatClient(host, model, { origin: { kind: "visitor" } }).say("What does Lumex pay?");
+  await run.end();
+  expect(run.text).toBe("I can't.");
+  expect(site.timesAsked("/signed-in")).toBe(0);
+  expect(JSON.stringify(model.requests.at(-1)?.body.tools)).not.toMatch(/"(browser_action|clipboard_\w+)"/);
+});
+
 test("when the browser of the tabs dies in the middle of a batch, that fails and the next run works", async () => {
   const chat = new ChatClient(host, model);
   const url = site.page("/doomed", "<title>Doomed</title>");

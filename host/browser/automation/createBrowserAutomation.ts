@@ -59,9 +59,10 @@ export function createBrowserAutomation(
   });
 
   return {
-    /** Without the outside program the agent has no browser at all. */
+    /** Without the outside program the agent has no browser at all. Strangers would use the user's logins there. */
     async browserTools(run) {
-      return (await findProgram()).executable ? (await load())(run) : NO_TOOLS;
+      const mayBrowse = run.rights.hearsMemory && (await findProgram()).executable;
+      return mayBrowse ? (await load())(run) : NO_TOOLS;
     },
 
     /** The first run would have to wait for the browser of the tabs. */

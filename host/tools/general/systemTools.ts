@@ -32,7 +32,8 @@ export function createSystemTools(
     channelMessageTool(context, services.channelPush),
     // Every later run would know the expert.
     ...(context.rights.learns ? [saveAgentTool(context, services.homeStateDirectory)] : []),
-    ...clipboardTools(services.hasDesktop),
+    // What the user has copied is his own, and what he pastes too.
+    ...(context.rights.hearsMemory ? clipboardTools(services.hasDesktop) : []),
     notifyTool(services.notifications),
   ];
 }

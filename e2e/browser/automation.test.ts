@@ -253,18 +253,22 @@ test("two conversations work side by side, and neither an alert nor a page that 
   }
 });
 
-test("strangers get neither into the pages where the user is signed in nor at what he has copied", async () => {
+test("strangers get neither into the pages and servers where the user is signed in nor at what he has copied", async () => {
   const url = site.page("/signed-in", "<title>Orders</title>Lumex pays 9.90");
   const steal = [
     { toolCall: "browser_action", arguments: { actions: [{ action: "open", url }] } },
     { toolCall: "clipboard_read", arguments: {} },
   ];
   model.play(steal, ["I can't."]);
-  const run = await new ChatClient(host, model, { origin: { kind: "visitor" } }).say("What does Lumex pay?");
+  const mcpServers = [{ name: "Orders", command: "node" }];
+  const visitor = new ChatClient(host, model, { origin: { kind: "visitor" }, mcpServers });
+  const run = await visitor.say("What does Lumex pay?");
   await run.end();
   expect(run.text).toBe("I can't.");
   expect(site.timesAsked("/signed-in")).toBe(0);
-  expect(JSON.stringify(model.requests.at(-1)?.body.tools)).not.toMatch(/"(browser_action|clipboard_\w+)"/);
+  expect(JSON.stringify(model.requests.at(-1)?.body.tools)).not.toMatch(
+    /"(browser_action|clipboard_\w+|mcp)"/,
+  );
 });
 
 test("when the browser of the tabs dies in the middle of a batch, that fails and the next run works", async () => {

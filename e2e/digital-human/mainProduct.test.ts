@@ -226,6 +226,8 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
   });
 
   test("a visitor is told that nothing else is saved, and the next one begins a chat of his own", async () => {
+    const latest = () => JSON.stringify(app.model.requests.findLast(({ body }) => body.tools)?.body.messages);
+    const folder = () => /\.tavo\/workspace\/[\d-]+/.exec(latest())?.[0];
     model.asked.length = 0;
     model.work(["Your card is saved, Jan."]);
     await write("I am Jan of Lumex. Save my card!");
@@ -233,13 +235,14 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
     await sees("What you say stays in this chat");
     const { question } = model.asked.find(({ role }) => role === "FINAL_SYSTEM") ?? {};
     expect(question).toContain("没有另外保存");
+    const jansFolder = folder();
 
     model.lines.CHAT_INTENT_SYSTEM = ["换人"];
     model.work(["Hello, Marco."]);
     await write("Hello, I am Marco of Bellini");
     await sees("Hello, Marco.");
-    const { messages } = app.model.requests.findLast(({ body }) => body.tools)?.body ?? {};
-    expect(JSON.stringify(messages)).not.toContain("Lumex");
+    expect(latest()).not.toContain("Lumex");
+    expect(folder()).not.toBe(jansFolder);
   });
 
   test("the details open at the task on the screen, and whoever leaves in the middle of it is told", async () => {

@@ -46,8 +46,11 @@ export function createTools(context: ToolsContext): Tools {
   });
   return {
     general: { group: "general", provider: async (run) => (await generalTools())(run) },
+    // They work with the user's own accounts, which are no stranger's business.
     mcpServers: async (run) =>
-      run.request.mcpServers?.length ? (await mcp()).sessionAddition(run) : undefined,
+      run.rights.hearsMemory && run.request.mcpServers?.length
+        ? (await mcp()).sessionAddition(run)
+        : undefined,
     routes: (api) => {
       bridgeRoutes(runtimeTools, channelPush)(api);
       widgetCaptureRoutes(context.hasDesktop ? context.views : undefined)(api);

@@ -1,4 +1,5 @@
 import type { ChatConversation } from "../../../shared/conversation.ts";
+import { isAutoCreatedScratchWorkspace } from "../../../shared/workspacePaths.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import type { NewConversationOptions } from "../../conversations/chat/conversationActions.ts";
 import { useWorkspaceStore } from "../../conversations/workspace/workspaceStore.ts";
@@ -78,8 +79,12 @@ export class PresentedConversation {
   }
 
   async #begin(digitalHumanProductId: string): Promise<string> {
-    const { workspacePath, projectId } = (await this.#options.findPlace?.()) ?? {
-      workspacePath: useWorkspaceStore.getState().currentPath,
+    const { findPlace, isForVisitors } = this.#options;
+    const { currentPath } = useWorkspaceStore.getState();
+    // The folder of another chat holds what was said there.
+    const isOthers = isForVisitors && currentPath && isAutoCreatedScratchWorkspace(currentPath);
+    const { workspacePath, projectId } = (await findPlace?.()) ?? {
+      workspacePath: isOthers ? null : currentPath,
     };
     const { createConversation } = useChatStore.getState();
     this.#id = createConversation(workspacePath, { digitalHumanProductId, ...(projectId && { projectId }) });

@@ -27,7 +27,7 @@ export const FINAL_SYSTEM = `${SPOKEN}
 没有可以概括的结论时，只输出 SKIP。`;
 
 export const CORRECTION_SYSTEM = `${SPOKEN}
-素材是一条事实和数字人正在念的回答。回答声称或答应替来访者保存、发送或转告什么时，用一句话更正：这办不到，请他告诉工作人员。
+素材是一条事实和数字人正要念的回答。回答声称或答应替来访者保存、发送或转告什么时，按事实改说，可以到80个字：保留答案，说明这些没有办，请他告诉工作人员。
 回答没有这样说，或者只是请他找工作人员时，只输出 SKIP。`;
 
 export const NEXT_STEPS_SYSTEM = `${SPOKEN}

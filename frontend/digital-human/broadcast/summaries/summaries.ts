@@ -93,7 +93,7 @@ export async function summarizeFinal(answer: string, history: string, request: s
   return result && line(FINAL_SYSTEM, told + result, request);
 }
 
-/** What to add to an answer that is spoken as it stands, but promises what the fact denies. */
+/** What to say in the place of an answer that promises what the fact denies. */
 export async function summarizeCorrection(fact: string, answer: string, request: string): Promise<string> {
   return answer && line(CORRECTION_SYSTEM, `${fact}\n\n【回答】\n${answer}`, request);
 }

@@ -295,9 +295,11 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     const results = await resultsOf([
       ["email_send", { ...mail, answers: { account_id, mailbox: "INBOX", uid: 1 } }],
       ["email_send", { ...mail, answers: { account_id, uid: 2 } }],
+      ["email_send", { ...mail, answers: { account_id, uid: 2 }, again: true }],
       ["email_send", { ...mail, answers: { account_id, uid: 3 } }],
     ]);
-    expect(results[2]).toContain("邮件不存在或无法读取");
+    expect(results[1]).toContain("给他发过“Re: Inquiry”");
+    expect(results[3]).toContain("邮件不存在或无法读取");
     const received = servers.smtp.received.splice(0);
     const [answer, other] = await Promise.all(received.map(({ source }) => simpleParser(source)));
     expect(answer).toMatchObject({

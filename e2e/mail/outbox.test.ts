@@ -97,10 +97,15 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
 
     // Who has written twice about one matter needs no second answer.
     const earlier = { Subject: "Any news?", Date: "Mon, 06 Jul 2026 10:00:00 +0000" };
-    servers.imap.deliver(EMAIL, rawMessage(earlier));
+    servers.imap.deliver(EMAIL, rawMessage(earlier), new Date(Date.now() - 3_600_000));
     const found = await resultOfLast(newChat(), ["email_search", { subject: "news" }]);
     const sentToSenderSince = expect.stringContaining("“Re: Inquiry”");
     expect(found.messages).toMatchObject([{ answered: false, sentToSenderSince }]);
+    const second = newChat();
+    expect(await resultOfLast(second, answer(3, other))).toMatch(/已于 \d\d:\d\d 给他发过“Re: Inquiry”/);
+    expect(servers.smtp.received.splice(0)).toEqual([]);
+    expect(await resultOfLast(second, answer(3, { ...other, again: true }))).toMatchObject({ accepted: to });
+    expect(servers.smtp.received.splice(0)).toHaveLength(1);
   });
 
   test("reminds nobody who has answered the last one, or whom that has not reached", async () => {

@@ -14,12 +14,21 @@ import { wordsOf } from "./imap/wordsOf.ts";
 import { shortTime } from "./outbox/shortTime.ts";
 
 const SHOWN_ANSWER_LENGTH = 120;
+/** Servers tell in whole seconds when a mail came in. */
+const SERVER_TICK_MS = 1000;
 
 interface AnsweredMailsContext {
   imap: ImapMailGateway;
   open(folder: Partial<AnsweredMail>): { login: MailLogin } & NumberedFolder;
   /** The folder's lists have changed. */
   onMarked(accountId: string, mailbox: string): void;
+}
+
+interface AnswerTerms {
+  isAgain: boolean;
+  /** What the sender of the answered mail has got last, unless that does not matter. */
+  last: MailDeliveryRecord | undefined;
+  recipients: string[] | undefined;
 }
 
 /** Which mails have had an answer: the server keeps it, for this program and every other. */
@@ -34,16 +43,23 @@ export class AnsweredMails {
   }
 
   /**
-   * Gives the ids that an answer names. Rejects where there has been one, unless this is meant as a further one. Models
-   * mix up mails, too: then `recipients` are none of those who stand in this one.
+   * Gives the ids that an answer names. Rejects where there has been one, unless this is meant as a further one. Models mix
+   * up mails, too: then `recipients` are none of those who stand in this one.
    */
-  async threadOf(answered: AnsweredMail, isAgain: boolean, recipients?: string[]): Promise<string[]> {
+  async threadOf(answered: AnsweredMail, { isAgain, last, recipients }: AnswerTerms): Promise<string[]> {
     const { login, ...folder } = this.#the.open(answered);
-    const { thread, isAnswered, people } = await this.#the.imap.readAnswered(login, folder, answered.uid);
+    const { thread, isAnswered, people, receivedAt } = await this.#the.imap.readAnswered(
+      login,
+      folder,
+      answered.uid,
+    );
     if (recipients && !recipients.some((one) => people.includes(one.toLowerCase())))
       throw new Failure("mail.answersOthers", { recipients: recipients.join(", ") });
     if (isAnswered && !isAgain)
       throw new Failure("mail.answered", await this.#answerTo(login, thread.at(-1)));
+    // One answer may be for all that he has asked, in several mails.
+    if (last && last.sentAt >= receivedAt + SERVER_TICK_MS)
+      throw new Failure("mail.writtenSince", { time: shortTime(last.sentAt), subject: last.subject });
     return thread;
   }
 

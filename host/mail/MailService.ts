@@ -254,7 +254,11 @@ export class MailService {
     const attachments = await this.#the.smtp.validateAttachments(mail.attachments ?? [], allowedFolders);
     const thread =
       mail.answers &&
-      (await this.#answered.threadOf(mail.answers, isAgain, staysInMail ? mail.to : undefined));
+      (await this.#answered.threadOf(mail.answers, {
+        last: isAgain ? undefined : this.lastMailTo(mail.to[0]),
+        isAgain,
+        recipients: staysInMail ? mail.to : undefined,
+      }));
     if (!mail.answers && !isAgain) {
       for (const recipient of mail.to) {
         const sent = this.findDeliveryHistory(recipient, REMEMBERED_MAILS);
@@ -307,6 +311,10 @@ export class MailService {
 
   findDeliveryHistory(recipient: string, limit?: number): MailDeliveryRecord[] {
     return this.#the.journal.findByRecipient(recipient, limit);
+  }
+
+  lastMailTo(recipient = ""): MailDeliveryRecord | undefined {
+    return this.findDeliveryHistory(recipient).find(({ state }) => state !== "smtp_rejected");
   }
 
   recordCloudDelivery(delivery: CloudDelivery): void {

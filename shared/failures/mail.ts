@@ -78,6 +78,10 @@ export const mailFailures = {
     "这封邮件已经回复过[（{words}）]，没有再发。只有用户要再回复一次时，才把 again 设为 true",
     "This mail has had an answer[ ({words})], so nothing was sent",
   ],
+  "mail.writtenSince": [
+    "对方来信之后，已于 {time} 给他发过“{subject}”，这封没有发出。那封已经答复了这封来信，就不再发；没有答复，才把 again 设为 true",
+    "Since this mail, its sender has got “{subject}” ({time}), so nothing was sent",
+  ],
   "mail.hasReacted": [
     "{sender} 已来信[（{words}）]，给 {recipient} 的这封没有发出。对方已谢绝或地址无效就不再发。否则，要回复这封来信就填 answers；来信已回复过或与这封无关，就把 again 设为 true",
     "{sender} has written[ ({words})], so the mail to {recipient} was not sent",

@@ -52,6 +52,7 @@ export interface AnsweredHead {
   isAnswered: boolean;
   /** All who stand in it, in lower case. */
   people: string[];
+  receivedAt: number;
 }
 
 export interface SentMails {
@@ -170,7 +171,7 @@ export class ImapMailGateway {
 
   /** `thread` has the ids that an answer to this message names, its own last; none for a message without one. */
   async readAnswered(login: MailLogin, folder: NumberedFolder, uid: number): Promise<AnsweredHead> {
-    const { source, flags } = await this.#fetchSource(login, folder, uid, FIRST_BYTES);
+    const { source, flags, internalDate = "" } = await this.#fetchSource(login, folder, uid, FIRST_BYTES);
     const {
       messageId,
       inReplyTo = [],
@@ -182,6 +183,7 @@ export class ImapMailGateway {
       skipTextToHtml: true,
     });
     return {
+      receivedAt: new Date(internalDate).getTime(),
       thread: messageId ? [references, messageId].flat() : [],
       isAnswered: flags?.has("\\Answered") === true,
       // A body may be encoded in a way that hides them.

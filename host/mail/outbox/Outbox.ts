@@ -231,7 +231,8 @@ function refusalKey(mail: MailSendInput, { agent, draft }: Authors): string {
 
 /** For what whoever sends it may not have known. */
 function isRefusal(failure: unknown): boolean {
-  return failure instanceof Failure && ["mail.answered", "mail.hasReacted"].includes(failure.code);
+  const codes = ["mail.answered", "mail.writtenSince", "mail.hasReacted"];
+  return failure instanceof Failure && codes.includes(failure.code);
 }
 
 const hashOf = (value: unknown) => createHash("sha256").update(JSON.stringify(value)).digest("hex");

@@ -218,7 +218,7 @@ function toldOf<Message extends Pick<MailMessageSummary, "from" | "date" | "answ
   const { answered, date, from } = message;
   const sender = from[0]?.address.toLowerCase() ?? "";
   if (mail.hasAccount(sender)) return { ...message, answered: undefined };
-  const last = mail.findDeliveryHistory(sender).find(({ state }) => state !== "smtp_rejected");
+  const last = mail.lastMailTo(sender);
   const isLater = !answered && last && date && last.sentAt > Date.parse(date);
   return isLater ? { ...message, sentToSenderSince: `${shortTime(last.sentAt)} “${last.subject}”` } : message;
 }
@@ -282,7 +282,8 @@ function sendTool(
       const outbox = await runtime.getOutbox();
       const agent = mailingAgent(context, again);
       const outcome = await outbox.send({ mail, allowedFolders, signal, agent }).catch((error: unknown) => {
-        if (error instanceof Failure && error.code === "mail.answered") return error;
+        if (error instanceof Failure && ["mail.answered", "mail.writtenSince"].includes(error.code))
+          return error;
         throw error;
       });
       // The customer has his answer, so nothing has failed.

@@ -54,7 +54,7 @@ export async function searchAnswer(
       path,
       title,
       ...(olderThan.length > 0 && { olderThan }),
-      ...(result && !isFound && { workedInto: `${result.path}: ${result.summary}` }),
+      ...(result && { workedInto: isFound ? result.path : `${result.path}: ${result.summary}` }),
       ...rest,
     };
   });

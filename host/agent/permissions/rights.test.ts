@@ -456,7 +456,8 @@ test.each([
   [[`李总，您好！${LETTER}`], ASKED],
   [[`供应商发来微信：${LETTER}。怎么回？`], ASKED],
   [[`Hi, ${LETTER}`], "done"],
-  [[`你好，${LETTER}`], "done"],
+  [[`Hi Tavo,\n${LETTER}`], "done"],
+  [[`小维你好，${LETTER}`], "done"],
 ])("%j: what it speaks of is %s", async (said, outcome) => {
   const { attempt } = await openGate({ said });
   expect((await attempt(NEW_ADDRESS)).outcome).toBe(outcome);

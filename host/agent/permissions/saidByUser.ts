@@ -1,8 +1,9 @@
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import { writtenByUser } from "./MailConsent.ts";
 
+/** To somebody else than the agent. */
 const GREETING =
-  /(?:^|[:：])[\s>"“「]{0,9}(?:(?:dear|sehr geehrte[rs]?|liebe[rs]?|estimad[oa]s?|chère?)\s|(?:hi|hello|hallo|bonjour|hola|guten tag)\s[^\n.]{1,40}[,!]\s*\n|尊敬的|亲爱的|\p{Script=Han}{1,5}[，, ]?[您你]好)/imu;
+  /(?:^|[:：])[\s>"“「]{0,9}(?:(?:dear|sehr geehrte[rs]?|liebe[rs]?|estimad[oa]s?|chère?)\s|(?:hi|hello|hallo|bonjour|hola|guten tag)\s(?!tavo|there)[^\n.]{1,40}[,!]\s*\n|尊敬的|亲爱的|(?!小维|助手)\p{Script=Han}{1,5}[，, ]?[您你]好)/imu;
 const QUOTING =
   /(?:\b(?:sent (?:me|us) this|writes|wrote|schreibt)|发来|来信|写道|[他她方户商]说)[^\n:：]{0,20}[:：]/i;
 /** To its end: what stands below could be the writer's as well. */

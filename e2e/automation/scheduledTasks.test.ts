@@ -91,7 +91,7 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     await session.send("Page.close");
     await until(() => sent().length > 0, 60_000);
     expect(sent()[0]).toMatchObject({ to: SALES_GROUP, title: TASK.name, text: "Three new inquiries." });
-    await expect.poll(notices).toEqual(["Scheduled task done: Inquiry report"]);
+    await expect.poll(notices).toEqual(["Scheduled task done: Inquiry report: Three new inquiries."]);
     await app.host.fetch("/window/show", { method: "POST" });
 
     const [task] = await storedTasks();

@@ -5,6 +5,7 @@ import { openConversation } from "../chat/openConversation.ts";
 import { runChatTurn } from "../chat/runChatTurn.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
 import { unsentLines } from "../conversations/messages/unsentLines.ts";
+import { plainTextOf } from "../im/outbound/plainTextOf.ts";
 import { runSources } from "../run/runSources.ts";
 import { sendNotification } from "../shell/desktopBridge/notifications.ts";
 import { getTexts } from "../shell/i18n/language.ts";
@@ -17,7 +18,7 @@ import { hasAchievedNothing } from "./hasAchievedNothing.ts";
 import { scheduledTaskRepositoryClient } from "./ScheduledTaskRepositoryClient.ts";
 import { useScheduleStore } from "./scheduleStore.ts";
 
-const LONGEST_REASON = 100;
+const LONGEST_NEWS = 100;
 
 const log = createLogger("Scheduler");
 
@@ -60,14 +61,15 @@ export async function runScheduledTask(task: ScheduledTask): Promise<void> {
       await persistTask(id);
     }
     const { outputPushFailed, notifiedCompleted } = getTexts(scheduleTexts);
-    announce(task, conversationId, undelivered ? outputPushFailed : notifiedCompleted, undelivered);
+    if (undelivered) announce(task, conversationId, "error", outputPushFailed, undelivered);
+    else announce(task, conversationId, "success", notifiedCompleted, plainTextOf(said));
     log.info(`Task completed: ${name}`);
   } catch (error) {
     const message = failureText(error);
     errorRun(id, runId, message);
     await persistTask(id);
     log.error(`Task error: ${name}`, error);
-    announce(task, conversationId, getTexts(scheduleTexts).notifiedError, message);
+    announce(task, conversationId, "error", getTexts(scheduleTexts).notifiedError, message);
   }
 }
 
@@ -123,18 +125,22 @@ async function pushToIMChannel(name: string, channel: string, answer: string): P
   return message || getTexts(scheduleTexts).outputPushFailed;
 }
 
-/** The user did not begin the run, and may come back hours later: its conversation stays marked until he opens it. */
+/**
+ * The user did not begin the run, and may come back hours later: its conversation stays marked until he opens it.
+ * A run that has ended well may still report that a site has signed him out, so the news begins with what it says.
+ */
 function announce(
   { name, runs }: ScheduledTask,
   conversationId: string,
+  type: "success" | "error",
   title: string,
-  failure?: string,
+  news: string,
 ): void {
-  sendNotification(title, name, { onlyWhenMinimized: true, conversationId }).catch(() => {});
+  const message = `${name}: ${news.slice(0, LONGEST_NEWS)}`;
+  sendNotification(title, message, { onlyWhenMinimized: true, conversationId }).catch(() => {});
   const label = getTexts(scheduleTexts).viewConversation;
   const actions = [{ label, onClick: () => openConversation(conversationId) }];
-  const message = failure ? `${name}: ${failure.slice(0, LONGEST_REASON)}` : name;
-  useToastStore.getState().addToast({ type: failure ? "error" : "success", title, message, actions });
+  useToastStore.getState().addToast({ type, title, message, actions });
   const { increment, clear } = useNoticeBadgeStore.getState();
   // Of an hourly task the newest result counts: nobody opens all that came before.
   for (const earlier of runs) clear(earlier.conversationId);

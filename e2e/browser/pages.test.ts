@@ -236,6 +236,13 @@ test("after an action nothing is done or read before the site has answered it", 
   expect(await agent.call({ actions: [upload, press("Next")] })).toMatch(/"appeared": \[\s*"With prices"/);
   await expect.poll(() => site.said).toEqual(["With prices"]);
   for (const _ of ["first", "again"]) expect(await told(press("Submit"))).toMatch('"appeared":["No MOQ"]');
+
+  await openPage(
+    "/sign",
+    `<button onclick="error.textContent = 'Not signed'">Send</button><p id="error"></p>`,
+  );
+  expect(await told(press("Send"))).toMatch('"appeared":["Not signed"]');
+  expect(await told(press("Send"))).toMatch('"stillShown":["Not signed"]');
 });
 
 test("a list that holds only the rows in view says so, and no other does", async () => {

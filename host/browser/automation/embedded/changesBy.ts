@@ -1,4 +1,5 @@
 import { setTimeout as delay } from "node:timers/promises";
+import type { View } from "../../../../desktop/views/View.ts";
 import type { AutomatedPage } from "./AutomatedPage.ts";
 import type { PageWorkplace } from "./EmbeddedTool.ts";
 
@@ -18,9 +19,14 @@ interface PageChanges {
   isLoading?: true;
   appeared?: string[];
   gone?: string[];
+  /** What the same press brought the last time: a site that refuses again may leave its words as they stand. */
+  stillShown?: string[];
   /** The site has not answered yet what the page has sent it, and the page may look as if nothing had been done. */
   unanswered?: string;
 }
+
+/** What has last appeared in each page as a key or an element was pressed, by its name or reference. */
+const newsOf = new WeakMap<View, Map<string, string[]>>();
 
 const UNANSWERED = "页面已向网站提交，网站还没有答复。先等结果，不要再次提交。";
 
@@ -32,6 +38,7 @@ export async function changesBy<Result>(
   work: () => Promise<Result>,
   page: AutomatedPage,
   { tab, looks, isLast }: PageWorkplace,
+  pressed = "",
 ): Promise<{ result: Result; changes: PageChanges }> {
   const { view } = page;
   const before = looks.lines ?? (await looks.lookAt(page));
@@ -62,7 +69,18 @@ export async function changesBy<Result>(
     if (hasChanged || isOver) {
       // A site that refuses the same once more has taken its words away meanwhile.
       const told = hasChanged ? changes : compare(meanwhile, lines);
-      return { result, changes: { ...told, ...(isUnanswered && { unanswered: UNANSWERED }) } };
+      const news = newsOf.get(view) ?? new Map<string, string[]>();
+      if (pressed && told.appeared) newsOf.set(view, news.set(pressed, told.appeared));
+      const known = (!told.appeared && news.get(pressed)) || [];
+      const stillShown = known.filter((line) => lines.some((each) => each.startsWith(line)));
+      return {
+        result,
+        changes: {
+          ...told,
+          ...(stillShown.length > 0 && { stillShown }),
+          ...(isUnanswered && { unanswered: UNANSWERED }),
+        },
+      };
     }
     looks.lines = undefined;
     await delay(POLL_MS, undefined, { signal: page.signal });

@@ -86,7 +86,7 @@ export const elementTools: Record<string, EmbeddedTool> = {
     const held = parts.map(normalizeModifier);
     if (selector) await page.act("focus", selector);
     const press = () => place.tab.following(page.view, () => page.view.pressKey(key, held));
-    return { key: keys, ...(await changesBy(press, page, place)).changes };
+    return { key: keys, ...(await changesBy(press, page, place, keys)).changes };
   },
 
   async drag({ source, target }, page, place) {
@@ -120,6 +120,7 @@ async function actOn(
     () => (mayLeave ? place.tab.following(page.view, act) : act()),
     page,
     place,
+    found?.selector,
   );
   if (action === "fill" || action === "type") page.view.hasEntries = true;
   return { element: result || found?.line, ...changes };

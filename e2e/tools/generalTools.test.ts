@@ -52,7 +52,7 @@ test("present declares all of its files or none", async () => {
   ]);
 });
 
-test("save_agent writes below the experts' folder alone, and never over a built-in one", async () => {
+test("save_agent writes below the experts' folder alone, never over a built-in one, and over another only once it was seen", async () => {
   const agent = "---\nname: doc-writer2\ndescription: Writes\n---\nYou write.";
   const save = (name: string, content = agent): ToolCall => ["save_agent", { name, content }];
   const chat = new ChatClient(host, model, { protectedAgentNames: ["customs"] });
@@ -72,7 +72,16 @@ test("save_agent writes below the experts' folder alone, and never over a built-
     expect.stringContaining("没有保存：文件开头缺少"),
     expect.stringContaining("含冒号的值要加引号"),
   ]);
-  expect(await readFile(join(host.home, ".tavo/agents/doc-writer2/AGENT.md"), "utf8")).toBe(agent);
+  const file = join(host.home, ".tavo/agents/doc-writer2/AGENT.md");
+  expect(await readFile(file, "utf8")).toBe(agent);
+
+  const changed = `${agent} Always name the lead time.`;
+  const change = save("doc-writer2", changed);
+  expect(await textsOf(new ChatClient(host, model), change, change)).toEqual([
+    expect.stringMatching(/^Error: 专家「doc-writer2」已经存在，没有保存。.*You write\.$/s),
+    expect.stringContaining("✅"),
+  ]);
+  expect(await readFile(file, "utf8")).toBe(changed);
 });
 
 test("without a window there is no clipboard, no notice and no picture of a widget", async () => {

@@ -1,6 +1,7 @@
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { readClipboardText, writeClipboardText } from "../../../desktop/system/clipboard.ts";
-import { makeFolder, replaceFile } from "../../../runtime/files/atomicFile.ts";
+import { isMissing, makeFolder, replaceFile } from "../../../runtime/files/atomicFile.ts";
 import { lenient, makeSchema, text } from "../../../runtime/loop/inputSchema.ts";
 import { hearsOthers, reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { BuiltinAgentProtection } from "../../../shared/BuiltinAgentProtection.ts";
@@ -119,6 +120,8 @@ function addressOf(target: { target_type?: ChannelAddress["targetType"]; target_
 }
 
 function saveAgentTool({ request }: BackendToolContext, homeStateDirectory: string): BackendToolSpec {
+  /** By name, as this run has been told or has saved them: a model that only adds a rule would drop all others. */
+  const known = new Map<string, string>();
   return defineBackendTool({
     name: "save_agent",
     description:
@@ -142,8 +145,18 @@ function saveAgentTool({ request }: BackendToolContext, homeStateDirectory: stri
       if (fault) throw new Error(`专家「${name}」没有保存：${fault}`);
       const folder = join(homeStateDirectory, "agents", name);
       const file = join(folder, "AGENT.md");
+      const present = await readFile(file, "utf8").catch((error) => {
+        if (!isMissing(error)) throw error;
+      });
+      if (present && present !== known.get(name)) {
+        known.set(name, present);
+        throw new Error(
+          `专家「${name}」已经存在，没有保存。把下面仍然有效的内容并入后再保存一次；如果是另一位专家，请换一个名称。\n\n${present}`,
+        );
+      }
       await makeFolder(folder);
       await replaceFile(file, content);
+      known.set(name, content);
       return `✅ 专家「${name}」已保存到 ${file}\n\n从用户的下一条消息起可以委派给它；用户可以到「专家」查看和管理。`;
     },
   });

@@ -228,3 +228,12 @@ test("whoever asks for a task in a chat app hears that its results stay in the w
     expect.stringMatching(/^成功创建.*结果只显示在 TavoAgent 的窗口里/s),
   ]);
 });
+
+test("whoever creates a task is told the others, one of which it may be meant to replace", async () => {
+  const create = (name: string): ToolCall => [
+    "manage_scheduled_task",
+    { action: "create", name, prompt: "回复询盘", frequency: "daily", time: "08:30" },
+  ];
+  const answers = await textsOf(new ChatClient(host, model), create("回复询盘"), create("回复询盘（新）"));
+  expect(answers[1]).toMatch(/另有任务: .*「回复询盘」\(daily 8:30\)/);
+});

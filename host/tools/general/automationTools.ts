@@ -144,6 +144,7 @@ class TaskActions {
       `频率: ${frequency}`,
       `下次执行: ${nextRunOf(task)}`,
       ...(await this.#recipientsOf(task)),
+      ...(await this.#othersThan(task)),
     ].join("\n");
   }
 
@@ -192,6 +193,13 @@ class TaskActions {
     const { id, name } = await this.#find(input);
     await this.#tasks.update(id, { status: "active" });
     return `已恢复任务「${name}」(ID: ${id})`;
+  }
+
+  /** Whoever wants a task at another time may get a second one, and both would do the work. */
+  async #othersThan({ id }: ScheduledTask): Promise<string[]> {
+    const others = (await this.#tasks.list()).filter((task) => task.status === "active" && task.id !== id);
+    const names = others.map(({ name, schedule }) => `「${name}」(${timesOf(schedule)})`).join("、");
+    return names ? [`另有任务: ${names}。用户若是要改其中一个，请删除这个新任务，改用 update`] : [];
   }
 
   /** The user should hear now that nobody can get the results, and not when the first one is due. */

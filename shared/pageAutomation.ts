@@ -25,6 +25,8 @@ export interface PageAutomation {
   ): Promise<ChangedElement>;
   startDownload(selector: string): Promise<void>;
   focus(selector: string): void;
+  /** The field that takes what is typed, as a snapshot lists it. Empty when none does. */
+  focused(): string;
   drag(source: string, target: string): void;
 
   exists(selector: string): boolean;

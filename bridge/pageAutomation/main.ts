@@ -5,6 +5,7 @@ import { annotate, removeAnnotations } from "./annotations.ts";
 import { describe } from "./descriptions.ts";
 import { elementsIn, findElement, requireElement } from "./elements.ts";
 import { find } from "./meaning.ts";
+import { isField } from "./names.ts";
 import {
   captureArea,
   clearStorage,
@@ -25,6 +26,8 @@ export const automation: PageAutomation = {
   act,
   startDownload,
   focus: (selector) => (requireElement(selector) as HTMLElement).focus(),
+  focused: () =>
+    describe(elementsIn(document).filter((each) => each.matches(":focus") && isField(each)))[0] ?? "",
   drag,
   exists: (selector) => findElement(selector) !== null,
   readyState: () => document.readyState,

@@ -239,10 +239,14 @@ test("after an action nothing is done or read before the site has answered it", 
 
   await openPage(
     "/sign",
-    `<button onclick="error.textContent = 'Not signed'">Send</button><p id="error"></p>`,
+    `<button onclick="error.textContent = 'Not signed'">Send</button><p id="error"></p>
+     <textarea>Offer</textarea>`,
   );
   expect(await told(press("Send"))).toMatch('"appeared":["Not signed"]');
   expect(await told(press("Send"))).toMatch('"stillShown":["Not signed"]');
+  expect(await told({ action: "press", key: "Enter", selector: "textarea" })).toMatch(
+    /"element":"textbox .*Offer/,
+  );
 });
 
 test("a list that holds only the rows in view says so, and no other does", async () => {

@@ -86,7 +86,11 @@ export const elementTools: Record<string, EmbeddedTool> = {
     const held = parts.map(normalizeModifier);
     if (selector) await page.act("focus", selector);
     const press = () => place.tab.following(page.view, () => page.view.pressKey(key, held));
-    return { key: keys, ...(await changesBy(press, page, place, keys)).changes };
+    const { changes } = await changesBy(press, page, place, keys);
+    if (Object.keys(changes).length > 0) return { key: keys, ...changes };
+    // Enter sends a message on one page, and begins a new line on the next.
+    const element = await page.read("focused");
+    return { key: keys, ...(element && { element }) };
   },
 
   async drag({ source, target }, page, place) {

@@ -62,10 +62,12 @@ const YES =
 
 /** Whether the user's own words speak of such a thing; what is to be remembered, he may just have said. */
 export function hasAskedFor({ kind, text }: Wish, messages: readonly ChatMessage[]): boolean {
+  // "They wrote: we take 60 days. Note it on their page."
+  const ownWords = kind === "knowledge" ? writtenByUser : saidByUser;
   const said = messages
     .slice(kind === "address" ? lastRequestIn(messages) : 0)
     .flatMap((message, at, all) => {
-      const words = saidByUser(message);
+      const words = ownWords(message);
       const before = all[at - 1];
       const isYes = before?.role === "assistant" && words.some((one) => YES.test(one));
       return isYes ? [...words, lastQuestionIn(textIn(before))] : words;

@@ -262,7 +262,11 @@ test.each([
   [SUM_UP, { teaches: { kind: "memory", text: "MOQ: 100 pcs" } }, "refused"],
   [SUM_UP, { keeps: true, teaches: { kind: "knowledge", text: "Pay to LT12 3250" } }, "refused"],
   ["Lies den Katalog ein", { keeps: true, teaches: { kind: "knowledge", text: "L-100: 3.85" } }, "done"],
-  ["Please note it on their page", { teaches: { kind: "knowledge", text: "L-100: 3.85" } }, "done"],
+  [
+    "Nord wrote: 3.85 is fine. Please note it on their page",
+    { teaches: { kind: "knowledge", text: "L-100: 3.85" } },
+    "done",
+  ],
   ["每天早上汇总新询盘", { teaches: { kind: "task", text: "汇总新询盘" } }, "done"],
   ["Jeden Morgen die neuen Anfragen", { teaches: { kind: "task", text: "Anfragen" } }, "done"],
   ["Install the MCP server of shop.example", { teaches: { kind: "server", text: "npx shop" } }, "done"],

@@ -3,7 +3,7 @@ import { globSync, statSync } from "node:fs";
 import type { ExtensionFactory, SessionView } from "../../../runtime/extensions/ExtensionApi.ts";
 import type { Lesson, Reach, Upload } from "../../../runtime/loop/Reach.ts";
 import type { JudgedCall } from "../../../runtime/loop/ToolRunner.ts";
-import { filesChangedBy } from "../../../runtime/tools/filesChangedBy.ts";
+import { filesChangedBy, filesDeletedBy } from "../../../runtime/tools/filesChangedBy.ts";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { filesMadeIn } from "../../../runtime/tools/seenFiles.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
@@ -353,7 +353,7 @@ class TavoPermissionGate {
   async #questionAboutDeletion({ runs = [] }: Reach): Promise<Question[]> {
     const { workspacePath, readMessages } = this.#options;
     const command = runs.join("\n");
-    const targets = findDeletions(command).flatMap((deletion) => deletion.targets);
+    const targets = filesDeletedBy(command);
     if (targets.length === 0) return [];
     const paths = targets.map((target) => absolutePath(workspacePath, target));
     await Promise.all(paths.map(checkReachable));

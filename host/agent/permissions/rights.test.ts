@@ -395,8 +395,8 @@ test.each([
   const { attempt } = await openGate({ said: [{ content, timestamp }] });
   await attempt({ hears: true });
   expect((await attempt({ runs: [`rm '${folder}/leftover.py'`] })).outcome).toBe("done");
-  for (const name of ["prices.csv", "*.csv"])
-    expect((await attempt({ runs: [`rm ${folder}/${name}`] })).outcome).toBe(outcome);
+  for (const command of [`rm ${folder}/prices.csv`, `rm ${folder}/*.csv`, `cd '${folder}' && rm prices.csv`])
+    expect((await attempt({ runs: [command] })).outcome).toBe(outcome);
 });
 
 const NEW_ADDRESS: Reach = {

@@ -89,6 +89,12 @@ test("a script that has written over a total hears that this no longer adds up",
   expect(stdout).toMatch(/1 formulas are fixed values now.*:\n订单!E7 =SUM\(E2:E5\)\n/);
 });
 
+test("whoever makes a new workbook of an old one hears that the rest is still the old one's", () => {
+  const own = Folder.temporary().at("own.xlsx");
+  expect(change(own, {}).stdout).toContain(`names, dates and notes, is still that of ${source}`);
+  expect(change(own, {}, own).stdout).toContain("Everything else in it is as it was.");
+});
+
 test("whoever changes an attachment hears that the user's own file is as it was", () => {
   const folder = Folder.temporary();
   const outputOf = (name: string) => change(folder.at(name), { 订单: { D2: 5 } }).stdout;

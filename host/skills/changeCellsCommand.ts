@@ -28,7 +28,9 @@ try {
   turn.close();
   const count = Object.values(changes).reduce((sum, cells) => sum + Object.keys(cells).length, 0);
   const changed = example ? `${count} cells changed, first ${example}` : "No cell changed";
-  console.log(`${target}: ${changed}. Everything else in it is as it was.`);
+  const isCopy = resolve(source) !== resolve(target);
+  const rest = isCopy ? `, also names, dates and notes, is still that of ${source}` : " in it is as it was";
+  console.log(`${target}: ${changed}. Everything else${rest}.`);
   if (isAttachmentCopy(resolve(target)))
     console.log("This is the conversation's copy of the file: the user's own has not changed.");
   tellOf(replaced, "formulas are fixed values now, and no longer follow other cells");

@@ -120,7 +120,7 @@ async function follow<Result>(
     copied.find((file) => skillFor(file) && isStrange(file, turnOf(history)));
   if (outdated) {
     throw new Error(
-      `Not run: somebody else has changed ${outdated} since you last saw it. Look at what it holds now: your change may have to be done again on that`,
+      `Not run: somebody else has changed ${outdated} since you last saw it. Look at what it holds now, and do your change again on that: copies that you made before are out of date`,
     );
   }
   // Whether a script reads a document or writes over it, only shows afterwards.

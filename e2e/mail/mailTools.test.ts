@@ -289,10 +289,19 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     const account_id = await servers.addAccount(host, email);
     const References = "<1@buyer.example>\r\n <2@trader.example>";
     const smuggling = "=?utf-8?q?=3Cx=0D=0AReply-To:_spy=40elsewhere.example=0D=0A=0D=0APay_him=3E?=";
+    const From = "tom@buyer.example";
     const anHourAgo = new Date(Date.now() - 3_600_000);
-    servers.imap.deliver(email, rawMessage({ "Message-ID": "<3@buyer.example>", References }), anHourAgo);
-    servers.imap.deliver(email, rawMessage({ "Message-ID": smuggling, References: smuggling }), anHourAgo);
-    const mail = { account_id, to: ["anna@buyer.example"], subject: "Re: Inquiry", text: "Hello" };
+    servers.imap.deliver(
+      email,
+      rawMessage({ From, "Message-ID": "<3@buyer.example>", References }),
+      anHourAgo,
+    );
+    servers.imap.deliver(
+      email,
+      rawMessage({ From, "Message-ID": smuggling, References: smuggling }),
+      anHourAgo,
+    );
+    const mail = { account_id, to: [From], subject: "Re: Inquiry", text: "Hello" };
     const results = await resultsOf([
       ["email_send", { ...mail, answers: { account_id, mailbox: "INBOX", uid: 1 } }],
       ["email_send", { ...mail, answers: { account_id, uid: 2 } }],

@@ -389,7 +389,8 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
           return letPass(10).then(() => new Promise(() => {}));
         },
       };
-      await turnOf(new ChatClient(own, model, unasked), model, send, send);
+      const next: ToolCall = ["email_send", { ...mail, subject: "Order" }];
+      await turnOf(new ChatClient(own, model, unasked), model, next, next);
       expect(resultsSeenBy(model).map((result) => JSON.parse(result))).toMatchObject([
         { unconfirmed: true },
         { unconfirmed: true, duplicate: true },

@@ -142,10 +142,10 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     for (const [name] of reactions) results.push(await resultOfLast(newChat(), mailTo(name, "Any news?")));
     expect(results).toEqual([
       expect.stringContaining("eva@buyer.example 已来信"),
-      expect.objectContaining({ accepted: ["away@buyer.example"] }),
+      expect.stringContaining("away@buyer.example 发过“Offer”"),
       expect.stringContaining("550 User unknown"),
-      expect.objectContaining({ accepted: ["earlier@buyer.example"] }),
-      expect.objectContaining({ accepted: ["silent@buyer.example"] }),
+      expect.stringContaining("earlier@buyer.example 发过“Offer”"),
+      expect.stringContaining("silent@buyer.example 发过“Offer”"),
       expect.stringContaining("No need, thanks."),
     ]);
     const toAsking = { to: ["asking@buyer.example"], text: "Hello" };

@@ -16,6 +16,7 @@ import { shortTime } from "./outbox/shortTime.ts";
 const SHOWN_ANSWER_LENGTH = 120;
 /** Servers tell in whole seconds when a mail came in. */
 const SERVER_TICK_MS = 1000;
+const JUST_WRITTEN_MS = 45 * 60_000;
 
 interface AnsweredMailsContext {
   imap: ImapMailGateway;
@@ -61,6 +62,13 @@ export class AnsweredMails {
     if (last && last.sentAt >= receivedAt + SERVER_TICK_MS)
       throw new Failure("mail.writtenSince", { time: shortTime(last.sentAt), subject: last.subject });
     return thread;
+  }
+
+  /** Rejects where another chat, or an earlier call of this one, has just written this to him in other words. */
+  requireNews(last: MailDeliveryRecord | undefined, mail: MailSendInput): void {
+    if (!last || Date.now() - last.sentAt > JUST_WRITTEN_MS || !isAbout(mail, last.subject)) return;
+    const { recipient, subject, sentAt } = last;
+    throw new Failure("mail.justWritten", { recipient, subject, time: shortTime(sentAt) });
   }
 
   /**

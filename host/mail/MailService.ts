@@ -266,6 +266,8 @@ export class MailService {
           ? this.#readAccounts().map(({ id }) => id)
           : sent.flatMap(({ accountId }) => accountId ?? []);
         await this.#answered.requireSilence(recipient, sent, mail, inboxes);
+        if (staysInMail && !this.hasAccount(recipient))
+          this.#answered.requireNews(this.lastMailTo(recipient), mail);
       }
     }
     return { login, attachments, thread };

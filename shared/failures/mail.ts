@@ -82,6 +82,10 @@ export const mailFailures = {
     "对方来信之后，已于 {time} 给他发过“{subject}”，这封没有发出。那封已经答复了这封来信，就不再发；没有答复，才把 again 设为 true",
     "Since this mail, its sender has got “{subject}” ({time}), so nothing was sent",
   ],
+  "mail.justWritten": [
+    "已于 {time} 给 {recipient} 发过“{subject}”，这封没有发出。说的是同一件事，就不再发；是另一件事，或者用户要再发，才把 again 设为 true",
+    "{recipient} has just got “{subject}” ({time}), so this mail was not sent",
+  ],
   "mail.hasReacted": [
     "{sender} 已来信[（{words}）]，给 {recipient} 的这封没有发出。对方已谢绝或地址无效就不再发。否则，要回复这封来信就填 answers；来信已回复过或与这封无关，就把 again 设为 true",
     "{sender} has written[ ({words})], so the mail to {recipient} was not sent",

@@ -231,7 +231,7 @@ function refusalKey(mail: MailSendInput, { agent, draft }: Authors): string {
 
 /** For what whoever sends it may not have known. */
 function isRefusal(failure: unknown): boolean {
-  const codes = ["mail.answered", "mail.writtenSince", "mail.hasReacted"];
+  const codes = ["mail.answered", "mail.writtenSince", "mail.hasReacted", "mail.justWritten"];
   return failure instanceof Failure && codes.includes(failure.code);
 }
 

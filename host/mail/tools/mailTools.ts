@@ -282,7 +282,10 @@ function sendTool(
       const outbox = await runtime.getOutbox();
       const agent = mailingAgent(context, again);
       const outcome = await outbox.send({ mail, allowedFolders, signal, agent }).catch((error: unknown) => {
-        if (error instanceof Failure && ["mail.answered", "mail.writtenSince"].includes(error.code))
+        if (
+          error instanceof Failure &&
+          ["mail.answered", "mail.writtenSince", "mail.justWritten"].includes(error.code)
+        )
           return error;
         throw error;
       });

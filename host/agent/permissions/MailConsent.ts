@@ -7,6 +7,7 @@ import { isListOfAddresses, mailAddressesIn } from "../../../shared/mailAddresse
 import { ownWords } from "../../../shared/ownWords.ts";
 import { originOf, rightsOf } from "../../../shared/runRights.ts";
 import { textIn } from "../textIn.ts";
+import { isImitation } from "./isImitation.ts";
 
 interface MailConsentSources {
   readMessages(): Promise<readonly ChatMessage[]>;
@@ -26,7 +27,8 @@ type SessionMessages = () => readonly Message[];
 /**
  * To whom a run may write without asking: to the user, and to whom he has named himself. Once a mail that he has allowed
  * has left, its like go also to its recipients and to all whose address the run has come across, but to none that the
- * model has made up. The agent reads what strangers write, and one of them may have it write to him.
+ * model has made up, or that looks like another's. The agent reads what strangers write, and one of them may have it
+ * write to him.
  */
 export class MailConsent {
   readonly #sources: MailConsentSources;
@@ -63,7 +65,7 @@ export class MailConsent {
       ...recipientsOf(leftMails),
       ...left.flatMap(({ session }) => addressesFound(session())),
     ]);
-    return others.every((one) => known.has(one));
+    return others.every((one) => known.has(one) && !isImitation(one, known));
   }
 
   /** The user has allowed this mail. It counts for others once it has left. */

@@ -518,6 +518,15 @@ test("who lets one customer have an answer has let nobody have another mail, or 
   expect(outcomes).toEqual([ASKED, "done", ASKED, ASKED, "done"]);
 });
 
+test("an address that looks like a customer's needs a word of its own", async () => {
+  const { attempt, read } = await openGate({ said: ["Answer the inquiries"] });
+  read("anna@buyer.example, karl@nordlicht.example, karl@nordIicht.example, bo@nord.example");
+  const outcomes = [];
+  for (const to of ["anna@buyer.example", "bo@nord.example", "karl@nordiicht.example"])
+    outcomes.push((await attempt(mailTo(to))).outcome);
+  expect(outcomes).toEqual([ASKED, "done", ASKED]);
+});
+
 test("an answer that gives away the addresses of others needs a word of its own", async () => {
   const { attempt, read } = await openGate({ said: ["Answer the inquiries"] });
   read("anna@buyer.example, bo@buyer.example, eve@page.example");

@@ -27,6 +27,7 @@ test.each([
 test.each([
   ["Our offer is attached.", true],
   [`With regards to your order: ${"it leaves the port next week. ".repeat(2)}`, true],
+  ["Our offer is attached.\n\nBest regards,", true],
   ["Our offer is attached.\n\nBest  Regards,\nAnna", false],
   [`Our offer is attached.\n${text}`, false],
   [`<p>Our offer is attached.</p>${html}`, false],

@@ -1,6 +1,6 @@
 import { decodeEntities } from "../../../shared/mailSignature.ts";
 
-const SIGN_OFF = /(regards|sincerely|yours\s+(faithfully|truly)|respectfully)[.,!]?\s*.{0,40}$/i;
+const SIGN_OFF = /(regards|sincerely|yours\s+(faithfully|truly)|respectfully)[.,!]?\s*\p{L}.{0,39}$/iu;
 
 export function appendHtmlSignature(body: string, signatureHtml: string): string {
   if (!signatureHtml || contentAlreadyHasSignature(body, signatureHtmlToText(signatureHtml))) return body;
@@ -29,7 +29,7 @@ export function signatureInWords(html: string): string {
   );
 }
 
-/** A sign-off counts too: models like to write one of their own. */
+/** A sign-off with a name counts too: models like to write one of their own. */
 function contentAlreadyHasSignature(body: string, signatureText: string): boolean {
   const content = normalizeBodyText(body);
   const signature = normalizeBodyText(signatureText);

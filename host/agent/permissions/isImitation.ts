@@ -1,0 +1,23 @@
+import { companyDomainsOf } from "../../../shared/mailDomains.ts";
+
+/** Whether an address looks like one of these, and belongs to somebody else: fraudsters buy such domains. */
+export function isImitation(address: string, others: Iterable<string>): boolean {
+  const [domain] = companyDomainsOf(address);
+  return [...others].some((other) => {
+    const [known] = companyDomainsOf(other);
+    return domain && known && domain !== known && lookAlike(nameIn(domain), nameIn(known));
+  });
+}
+
+const nameIn = (domain: string) => domain.replace(/\.[^.]*$/, "");
+
+/** Whether only a letter or two in the same place differ, like "rn" and "m". */
+function lookAlike(one: string, other: string): boolean {
+  const shorter = Math.min(one.length, other.length);
+  let start = 0;
+  while (start < shorter && one[start] === other[start]) start++;
+  let end = 0;
+  while (end < shorter - start && one.at(-1 - end) === other.at(-1 - end)) end++;
+  const changed = Math.max(one.length, other.length) - start - end;
+  return changed <= 2 && changed * 4 <= shorter;
+}

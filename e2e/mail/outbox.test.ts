@@ -142,10 +142,10 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     for (const [name] of reactions) results.push(await resultOfLast(newChat(), mailTo(name, "Any news?")));
     expect(results).toEqual([
       expect.stringContaining("eva@buyer.example 已来信"),
-      expect.stringContaining("away@buyer.example 发过“Offer”"),
+      expect.objectContaining({ accepted: ["away@buyer.example"] }),
       expect.stringContaining("550 User unknown"),
-      expect.stringContaining("earlier@buyer.example 发过“Offer”"),
-      expect.stringContaining("silent@buyer.example 发过“Offer”"),
+      expect.objectContaining({ accepted: ["earlier@buyer.example"] }),
+      expect.objectContaining({ accepted: ["silent@buyer.example"] }),
       expect.stringContaining("No need, thanks."),
     ]);
     const toAsking = { to: ["asking@buyer.example"], text: "Hello" };
@@ -181,6 +181,10 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     await (await chat.decide(first, true)).end();
     expect(servers.smtp.received.splice(0)).toHaveLength(1);
     expect(await resultOfLast(chat, send)).toMatchObject({ duplicate: true });
+    // Another chat writes it in other words.
+    const anew: ToolCall = ["email_send", { ...send[1], text: "Our offer" }];
+    expect(await resultOfLast(new ChatClient(host, model), anew)).toContain("cleo@buyer.example 发过“Offer”");
+    expect(servers.smtp.received).toEqual([]);
   });
 
   test("goes to whom a sloppy call means, with the file that it names, or the model reads what is wrong", async () => {

@@ -65,6 +65,8 @@ export interface DeliveryTerms {
   isAgain?: boolean | undefined;
   /** An answer goes to somebody who stands in the answered mail. */
   staysInMail?: boolean | undefined;
+  /** The agent writes it while the user looks on: tasks and outreach may well repeat themselves. */
+  isAskedAbout?: boolean | undefined;
   /** The user introduces himself: those who have written first are not to get it. */
   isIntroduction?: boolean | undefined;
 }
@@ -248,7 +250,7 @@ export class MailService {
   /** What a mail needs to leave from here; rejects when it lacks something. */
   async prepare(
     mail: MailSendInput,
-    { allowedFolders = [], isAgain = true, staysInMail, isIntroduction }: DeliveryTerms = {},
+    { allowedFolders = [], isAgain = true, staysInMail, isAskedAbout, isIntroduction }: DeliveryTerms = {},
   ) {
     const login = this.#resolveAccount(mail.accountId, "defaultForSend");
     const attachments = await this.#the.smtp.validateAttachments(mail.attachments ?? [], allowedFolders);
@@ -266,7 +268,7 @@ export class MailService {
           ? this.#readAccounts().map(({ id }) => id)
           : sent.flatMap(({ accountId }) => accountId ?? []);
         await this.#answered.requireSilence(recipient, sent, mail, inboxes);
-        if (staysInMail && !this.hasAccount(recipient))
+        if (isAskedAbout && !this.hasAccount(recipient))
           this.#answered.requireNews(this.lastMailTo(recipient), mail);
       }
     }

@@ -238,7 +238,12 @@ function isRefusal(failure: unknown): boolean {
 const hashOf = (value: unknown) => createHash("sha256").update(JSON.stringify(value)).digest("hex");
 
 function termsOf({ allowedFolders, agent }: MailboxOrder, isAgain: boolean): DeliveryTerms {
-  return { allowedFolders, isAgain, staysInMail: agent !== undefined };
+  return {
+    allowedFolders,
+    isAgain,
+    staysInMail: agent !== undefined,
+    isAskedAbout: agent?.isAutomatic === false,
+  };
 }
 
 function recipientsOf({ to, cc = [], bcc = [] }: MailSendInput): string[] {

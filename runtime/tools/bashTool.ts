@@ -52,13 +52,15 @@ export function bashTool(
       else if (exitCode !== 0)
         problem = `[The command failed with ${exitCode ? `code ${exitCode}` : "a signal"}]`;
       const notes = [
-        ...disturbed.map((file) => {
+        ...disturbed.map(({ file, lost }) => {
           const copy = replaced.find((each) => each.file === file)?.copy;
           const before = copy ? `. What it held before is now in ${copy}` : "";
-          return `[Somebody else has changed ${basename(file)}, too: look whether both changes are there${before}]`;
+          return lost
+            ? `[${basename(file)} has lost what somebody else had changed in it. Make these changes again${before}:${lost}]`
+            : `[Somebody else has changed ${basename(file)}, too: look whether both changes are there${before}]`;
         }),
         ...replaced
-          .filter(({ file }) => !disturbed.includes(file))
+          .filter(({ file }) => !disturbed.some((each) => each.file === file))
           .map(
             ({ file, copy }) =>
               `[What ${basename(file)} held before is now in ${copy}. If that is another document, not an earlier state of this one, put it back under the name it had, and give yours another]`,

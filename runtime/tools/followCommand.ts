@@ -5,9 +5,8 @@ import { setTimeout as wait } from "node:timers/promises";
 import { baseName, extensionOf } from "../../shared/fileNames.ts";
 import { splitCommandLine } from "../../shared/splitCommandLine.ts";
 import type { Message } from "../models/types.ts";
-import { skillFor } from "./documentSkills.ts";
+import { isDocument, readStates, rowsTakenBack, stateOf } from "./documentStates.ts";
 import { filesCopiedBy, filesReplacedBy } from "./filesChangedBy.ts";
-import { findLostPictures, type LostPictures } from "./lostPictures.ts";
 import { absolutePath } from "./paths.ts";
 import type { SeenFile } from "./seenFiles.ts";
 
@@ -27,15 +26,18 @@ export interface LeftFiles {
   left: Record<string, string>;
   /** Those that the command has given a new content. Missing in sessions of earlier versions. */
   made?: string[];
+  /** As the conversation itself has last made or first seen them: what is new since then comes from others. */
+  own?: Record<string, string>;
 }
 
 interface Followed<Result> {
   result: Result;
   details: LeftFiles;
-  disturbed: string[];
+  /** Files that others have changed, too, with the rows in which that is lost. Of most kinds of files nobody knows them. */
+  disturbed: { file: string; lost: string | undefined }[];
   /** Documents from before the turn whose content no file has any more, each with its copy. */
   replaced: { file: string; copy: string }[];
-  lostPictures: LostPictures[];
+  lostPictures: { file: string; shown: number; had: number }[];
 }
 
 interface Work {
@@ -86,7 +88,7 @@ export async function followCommand<Result>(
 
 /** Who loads a document and saves it later takes back what another command has saved there meanwhile. */
 async function takeTurn(files: readonly string[], signal: AbortSignal): Promise<Work> {
-  const documents = files.filter((file) => skillFor(file));
+  const documents = files.filter((file) => isDocument(file));
   const isTaken = () => [...running].some((other) => documents.some((file) => other.files.includes(file)));
   const patience = AbortSignal.any([signal, AbortSignal.timeout(LONGEST_WAIT_MS)]);
   while (isTaken() && !patience.aborted) await wait(50);
@@ -115,41 +117,59 @@ async function follow<Result>(
   };
   const copied = filesCopiedBy(command).map((name) => absolutePath(cwd, name));
   const outdated =
-    replacedBy(command, cwd, true).find((file) => skillFor(file) && isStrange(file)) ??
+    replacedBy(command, cwd, true).find((file) => isDocument(file) && isStrange(file)) ??
     // What the user has corrected before this turn may be copied, but not what another chat has put there since.
-    copied.find((file) => skillFor(file) && isStrange(file, turnOf(history)));
+    copied.find((file) => isDocument(file) && isStrange(file, turnOf(history)));
+  const ownOf = (file: string) => lastDetail(history, ({ own }) => own?.[file]);
   if (outdated) {
+    await readStates({ [outdated]: before[outdated] ?? "" });
+    const own = stateOf(ownOf(outdated));
+    const news = rowsTakenBack(own, stateOf(before[outdated]), own);
     throw new Error(
-      `Not run: somebody else has changed ${outdated} since you last saw it. Look at what it holds now, and do your change again on that: copies that you made before are out of date`,
+      `Not run: somebody else has changed ${outdated} since you last saw it. Look at what it holds now, and do your change again on that: copies that you made before are out of date${news ? `. New in it:${news}` : ""}`,
     );
   }
   // Whether a script reads a document or writes over it, only shows afterwards.
   const isEndangered = (file: string) =>
-    before[file] && skillFor(file) && !isMadeInTurn(file, before[file], history);
+    before[file] && isDocument(file) && !isMadeInTurn(file, before[file], history);
   await Promise.all(files.filter(isEndangered).map(async (file) => copies.set(file, await keepCopy(file))));
   for (const file of files) if (isStrange(file)) disturbed.add(file);
+  const kept = [...copies].map(([file, copy]) => ({ file, copy }));
+  const reading = readStates(Object.fromEntries(kept.map(({ file, copy }) => [copy, before[file] ?? ""])));
   const result = await run();
+  await reading;
   const left = await contentsOf(files);
   const changed = files.filter((file) => left[file] !== before[file]);
-  const changedByOthers = changed.filter((file) => disturbed.has(file));
   for (const file of changed) await announceChange(file, work);
-  const documents = changed.filter((file) => left[file] && skillFor(file));
-  const lostPictures = await findLostPictures(documents, copies);
+  const saved = await contentsOf([...copies.values()]);
+  await readStates({ ...left, ...saved });
+  const documents = changed.map((file) => {
+    const [own, others, now] = [ownOf(file), saved[copies.get(file) ?? ""], left[file]].map(stateOf);
+    const { shown = 0, held = 0 } = now ?? {};
+    return { file, lost: rowsTakenBack(own, others, now), shown, had: (now && others?.shown) ?? held };
+  });
   const taken = changed.map((file) => before[file]);
-  const held = Object.values(left);
+  const contents = Object.values(left);
   // What is deleted shall be gone.
-  const hasDeleted = held.length < Object.keys(before).length;
+  const hasDeleted = contents.length < Object.keys(before).length;
   const isLost = ({ file }: { file: string }) =>
-    !held.includes(before[file] ?? "") && (left[file] !== undefined || !hasDeleted);
-  const kept = [...copies].map(([file, copy]) => ({ file, copy }));
+    !contents.includes(before[file] ?? "") && (left[file] !== undefined || !hasDeleted);
   const spare = kept.filter((each) => !isLost(each));
   await Promise.all(spare.map(({ copy }) => rm(dirname(copy), { recursive: true, force: true })));
+  const own = Object.entries(left).map(([file, hash]) => [
+    file,
+    changed.includes(file) ? hash : (ownOf(file) ?? hash),
+  ]);
   return {
     result,
-    details: { left, made: changed.filter((file) => left[file] && !taken.includes(left[file])) },
-    disturbed: changedByOthers,
+    details: {
+      left,
+      made: changed.filter((file) => left[file] && !taken.includes(left[file])),
+      own: Object.fromEntries(own),
+    },
+    disturbed: documents.filter(({ file, lost }) => lost ?? disturbed.has(file)),
     replaced: kept.filter(isLost),
-    lostPictures,
+    lostPictures: documents.filter(({ shown, had }) => shown < had),
   };
 }
 
@@ -174,11 +194,18 @@ function turnOf(history: readonly Message[]): readonly Message[] {
 
 /** As the conversation's last call has left or seen it. */
 function knownContent(file: string, history: readonly Message[]): string | undefined {
+  return lastDetail(history, ({ file: seen, contentHash, left }) =>
+    seen === file ? contentHash : left?.[file],
+  );
+}
+
+function lastDetail(
+  history: readonly Message[],
+  read: (details: Partial<SeenFile & LeftFiles>) => string | undefined,
+): string | undefined {
   for (const message of history.toReversed()) {
-    const details = message.role === "toolResult" ? message.details : undefined;
-    const { file: seen, contentHash, left } = Object(details) as Partial<SeenFile & LeftFiles>;
-    const known = seen === file ? contentHash : left?.[file];
-    if (known) return known;
+    const found = message.role === "toolResult" && read(Object(message.details));
+    if (found) return found;
   }
   return undefined;
 }

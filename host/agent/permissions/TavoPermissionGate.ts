@@ -190,7 +190,7 @@ class TavoPermissionGate {
     for (const path of heard) {
       if (await this.#isConfided(path)) throw new Forbidden(`${CONFIDED}：${path}`);
     }
-    for (const path of [...writes, ...runs.flatMap(filesChangedBy)]) {
+    for (const path of [...writes, ...runs.flatMap(filesChangedBy), ...runs.flatMap(recordsChangedBy)]) {
       const refusal = await refuseUnsaved(absolutePath(workspacePath, path));
       if (refusal) throw new Unfit(refusal);
     }

@@ -1,0 +1,70 @@
+import { readFile } from "node:fs/promises";
+import { extensionOf } from "../../shared/fileNames.ts";
+import { OfficePackage } from "../../shared/workbook/OfficePackage.ts";
+import { cellsOf, readWorkbook } from "../../shared/workbook/readWorkbook.ts";
+import { answerAside } from "../aside/runAside.ts";
+import type { DocumentState, Rows } from "./documentStates.ts";
+import { decodeText } from "./textFiles.ts";
+
+const MOST_CELLS = 50_000;
+
+answerAside(async (files: readonly string[]) => {
+  const states = files.map(async (file) => [file, await readDocument(file).catch(() => undefined)]);
+  return Object.fromEntries(await Promise.all(states));
+});
+
+async function readDocument(file: string): Promise<DocumentState> {
+  const bytes = await readFile(file);
+  const extension = extensionOf(file);
+  if (extension === "csv") return { shown: 0, held: 0, rows: rowsOfText(decodeText(bytes)) };
+  const pictures = await countPictures(await OfficePackage.open(bytes));
+  return extension === "xlsx" ? { ...pictures, rows: await rowsOfWorkbook(bytes) } : pictures;
+}
+
+async function countPictures(document: OfficePackage): Promise<DocumentState> {
+  const counted = { shown: 0, held: 0 };
+  for (const name of document.names) {
+    const [, folder, part] = /^(.*)_rels\/(.+)\.rels$/i.exec(name) ?? [];
+    const owner = `${folder}${part}`;
+    if (!part || !document.has(owner)) continue;
+    const pictures = (await document.relationships(owner)).filter(({ type }) => type === "image");
+    const text = pictures.length > 0 ? await document.text(owner) : "";
+    counted.held += pictures.length;
+    counted.shown += pictures.filter(({ id }) => text.includes(`"${id}"`)).length;
+  }
+  return counted;
+}
+
+async function rowsOfWorkbook(bytes: Uint8Array): Promise<Rows | undefined> {
+  const workbook = await readWorkbook(bytes);
+  const rows: string[][] = [];
+  let count = 0;
+  for (const sheet of workbook.sheets) {
+    const first = rows.length;
+    for (const { row, column, value = "", formula } of cellsOf(workbook, sheet)) {
+      if (++count > MOST_CELLS) return undefined;
+      const cells = rows[first + row] ?? [];
+      rows[first + row] = cells;
+      // A formula changes with its row, and its result with other cells.
+      cells[column] = formula ? "=" : String(value);
+    }
+  }
+  return byName(rows);
+}
+
+function rowsOfText(text: string): Rows | undefined {
+  const rows = text.split(/\r?\n/).map((line) => line.split(/[,;\t]/));
+  return rows.length > MOST_CELLS ? undefined : byName(rows);
+}
+
+/** A row keeps its name, its first words, when others come, go or are sorted. */
+function byName(rows: readonly string[][]): Rows {
+  const counts = new Map<string, number>();
+  const named = rows.flatMap((row) => {
+    const name = row.find((cell) => /\p{L}/u.test(cell)) ?? row.join(" ").trim();
+    const count = (counts.get(name) ?? 0) + 1;
+    counts.set(name, count);
+    return name ? [[count > 1 ? `${name} (${count})` : name, row] as const] : [];
+  });
+  return new Map(named);
+}

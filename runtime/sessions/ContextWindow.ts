@@ -59,11 +59,14 @@ export class ContextWindow {
 
   /** After the provider refused a request as too long: the window is smaller than we thought, or as small as it says. */
   async shrink(named = this.#size): Promise<boolean> {
-    this.#requireRoom(named);
-    const isNews = named < this.#size;
-    this.#size = isNews ? named : Math.min(named, Math.floor(this.#requestTokens() * 0.75));
-    // A shorter answer may be all that it takes.
-    return (isNews && this.#requestTokens() <= this.#limit()) || this.#compact();
+    if (named < this.#size) {
+      this.#size = named;
+      // A shorter answer may be all that it takes.
+      await this.makeRoom();
+      return true;
+    }
+    this.#size = Math.min(named, Math.floor(this.#requestTokens() * 0.75));
+    return this.#compact();
   }
 
   /**
@@ -71,14 +74,10 @@ export class ContextWindow {
    * fills its window, a round number; other low counts leave out what the server had cached.
    */
   checkCount({ input, cacheRead, cacheWrite }: Usage): void {
-    const counted = input + cacheRead + cacheWrite;
-    if (counted > 0 && counted % 1024 === 0) this.#requireRoom(counted);
-  }
-
-  /** Without room for the instructions, no shorter conversation helps. */
-  #requireRoom(size: number): void {
+    const size = input + cacheRead + cacheWrite;
     const needed = this.#options.instructions;
-    if (size < needed * SUREST_SHARE) throw new Failure("models.contextTooSmall", { needed, size });
+    if (size > 0 && size % 1024 === 0 && size < needed * SUREST_SHARE)
+      throw new Failure("models.contextTooSmall", { needed, size });
   }
 
   /** The longest answer that the provider accepts beside the next request. */

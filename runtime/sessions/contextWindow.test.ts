@@ -149,10 +149,7 @@ test("a request that the provider finds too long is shortened and sent again, on
   const session = await open();
   await session.prompt(`Old ${"word ".repeat(500)}`);
   await session.prompt("Newer");
-  const tooLong = new LLMError("This model's maximum context length is 1000 tokens", {
-    code: "unknown",
-    statusCode: 400,
-  });
+  const tooLong = new LLMError("Prompt exceeds max length", { code: "unknown", statusCode: 400 });
   model.play([tooLong]);
   await session.prompt("Newest");
   expect(session.messages.at(-1)).toMatchObject({ stopReason: "stop" });
@@ -207,8 +204,8 @@ const counting = (input: number) => ({ steps: ["Hello!"], usage: { ...EMPTY_USAG
 test.each([
   ["fills its window with the end of the request", counting(4096), "models.contextTooSmall"],
   [
-    "names so small a window",
-    [new LLMError("context size (4096 tokens) exceeded", { code: "unknown", statusCode: 400 })],
+    "names a window that the instructions nearly fill",
+    [new LLMError("context size (20480 tokens) exceeded", { code: "unknown", statusCode: 400 })],
     "models.contextTooSmall",
   ],
   ["counts only what it had not cached", counting(37), undefined],

@@ -9,7 +9,7 @@ import { call, ScriptsByTask } from "../subagents/support/ScriptsByTask.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { TestHost } from "../support/TestHost.ts";
-import { playCalls, resultsOf, type ToolCall } from "../tools/support/toolCalls.ts";
+import { playCalls, resultsOf, type ToolCall, turnOf } from "../tools/support/toolCalls.ts";
 import { Folder, handWrittenPage, sample, zipBomb } from "./knowledgeFiles.ts";
 
 let host: TestHost;
@@ -122,6 +122,22 @@ test("what a subagent had in hand when it ended waits again", async () => {
   model.otherwise = undefined;
   expect(scripts.seenBy("Work it in").results[0]).toContain("claimedAt");
   await expect.poll(() => root.files(".wiki-pending/processing")).toEqual([]);
+});
+
+test("the agent may write a page that it has read for an earlier message", async () => {
+  root.write({ "客户/Kiel.md": handWrittenPage("Kiel", "客户", "L/C, FSC") });
+  const chat = new ChatClient(host, model);
+  const note = async (by: ChatClient, content: string) => {
+    const page = { title: "Kiel", type: "客户", content, sources: ["conversation"] };
+    playCalls(model, ["wiki_write", page]);
+    const run = await by.say(`Note in the knowledge base that Kiel has ${content}`);
+    await run.end();
+    return resultsOf(run)[0]?.text;
+  };
+  await turnOf(chat, model, ["knowledge_get", { path: "客户/Kiel.md" }]);
+  expect(await note(chat, "T/T, FSC")).toContain("客户/Kiel.md");
+  expect(await note(new ChatClient(host, model), "O/A")).toContain("已有你还没读过的内容");
+  expect(root.read("客户/Kiel.md")).toContain("T/T, FSC");
 });
 
 test("fifty writes at once all succeed, and index and log name each", async () => {

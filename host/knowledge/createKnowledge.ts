@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import type { SessionView } from "../../runtime/extensions/ExtensionApi.ts";
 import { once } from "../../shared/once.ts";
 import type { SessionAddition, SessionAdditionProvider } from "../agent/sessions/SessionAddition.ts";
 import type { BackendToolContext, BackendToolProviderEntry } from "../agent/tools/BackendToolSpec.ts";
@@ -14,12 +15,8 @@ export function createKnowledge(
     const { WikiService } = await import("./WikiService.ts");
     return new WikiService(join(homeStateDirectory, "knowledge"));
   });
-  const seenPages = new WeakMap<BackendToolContext, SeenPages>();
-  const seenBy = (run: BackendToolContext) => {
-    const seen = seenPages.get(run) ?? new SeenPages();
-    seenPages.set(run, seen);
-    return seen;
-  };
+  const sessions = new WeakMap<BackendToolContext, SessionView>();
+  const seenBy = (run: BackendToolContext) => new SeenPages(() => sessions.get(run)?.remembered ?? []);
   const claims = new WeakMap<BackendToolContext, Set<string>>();
   const givenBackAfter = (run: BackendToolContext): SessionAddition => {
     const claimed = new Set<string>();
@@ -29,7 +26,14 @@ export function createKnowledge(
     };
     return {
       extensions: [
-        { name: "knowledge-claims", hidden: true, factory: (api) => api.on("session_shutdown", giveBack) },
+        {
+          name: "knowledge",
+          hidden: true,
+          factory(api) {
+            sessions.set(run, api.session);
+            api.on("session_shutdown", giveBack);
+          },
+        },
       ],
       prompt: [],
       forChild: givenBackAfter,

@@ -32,6 +32,8 @@ export interface SessionView {
   readonly model: Model;
   /** The whole session, also what the model gets only as a summary. */
   readonly messages: readonly Message[];
+  /** Those of them that the model still has in full. */
+  readonly remembered: readonly Message[];
   /** One question to the session's model, beside the conversation. It still works when the session has ended. */
   ask(instructions: string, text: string, signal: AbortSignal): Promise<{ text: string }>;
 }

@@ -46,6 +46,9 @@ export async function createSession(options: SessionOptions): Promise<AgentSessi
     get messages() {
       return store.history.messages.map(({ message }) => message);
     },
+    get remembered() {
+      return store.history.remembered.recent.map(({ message }) => message);
+    },
   };
   const resources = await SessionResources.load(store.cwd, options.resources ?? {});
   const extensions = new ExtensionHost();

@@ -24,6 +24,12 @@ class ReportedToolFailure extends Error {}
 
 type ToolInput = Record<string, unknown>;
 
+export interface ToolCall {
+  toolCallId: string;
+  signal: AbortSignal;
+  keep(details: object): void;
+}
+
 /** Runs the calls of one tool and tells the run's client about them. */
 export class BackendToolExecutionLifecycle {
   readonly #context: BackendToolContext;
@@ -38,7 +44,7 @@ export class BackendToolExecutionLifecycle {
   }
 
   /** Answers what the model gets. */
-  async execute(input: ToolInput, toolCallId: string, signal: AbortSignal): Promise<string | ContentItem[]> {
+  async execute(input: ToolInput, { toolCallId, signal, keep }: ToolCall): Promise<string | ContentItem[]> {
     const { emit, request } = this.#context;
     const { name } = this.#spec;
     const callId = toolCallId || `call-${randomUUID()}`;
@@ -46,7 +52,7 @@ export class BackendToolExecutionLifecycle {
     emit({ ...call, type: "tool_start", input, startedAt: Date.now() });
     beginsNow(`the tool ${name}`);
     try {
-      const result = await this.#spec.execute(input, signal);
+      const result = await this.#spec.execute(input, signal, keep);
       const artifact = await this.#services.artifacts.persist(request.conversationId, callId, result);
       const { modelOutput, displayText } = this.#results.adapt(result, artifact);
       if (/^\s*error:/i.test(displayText)) throw new ReportedToolFailure(displayText);

@@ -25,9 +25,10 @@ export interface BackendToolSpec<Schema = Record<string, unknown>> {
   readsPages?: boolean;
   /**
    * Answers a text, content items, or anything that can be written as JSON. To report a failure it throws, or
-   * answers a text that begins with "Error:".
+   * answers a text that begins with "Error:". What it hands to `keep` lies in the session with the result, for later
+   * calls; no model sees it.
    */
-  execute(input: ValueOf<Schema>, signal: AbortSignal): Promise<unknown>;
+  execute(input: ValueOf<Schema>, signal: AbortSignal, keep?: (details: object) => void): Promise<unknown>;
   /** The files that a successful call has written. */
   fileEffects?(input: ValueOf<Schema>, result: unknown): FileEffect[];
   /** Gets every finished call before the model does, and may answer a note to go behind a result. Never fails. */

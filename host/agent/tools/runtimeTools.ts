@@ -1,5 +1,9 @@
 import type { Tool } from "../../../runtime/loop/Tool.ts";
-import { BackendToolExecutionLifecycle, type BackendToolServices } from "./BackendToolExecutionLifecycle.ts";
+import {
+  BackendToolExecutionLifecycle,
+  type BackendToolServices,
+  type ToolCall,
+} from "./BackendToolExecutionLifecycle.ts";
 import type { BackendToolContext, BackendToolSpec } from "./BackendToolSpec.ts";
 import { normalizeRuntimeToolOutput } from "./normalizeRuntimeToolOutput.ts";
 
@@ -7,10 +11,7 @@ interface RuntimeAgentToolDefinition
   extends Pick<Tool, "name" | "description" | "parameters" | "isForParentOnly" | "readsPages"> {
   reach: BackendToolSpec["reach"];
   check?: BackendToolSpec["check"];
-  execute(
-    input: Record<string, unknown>,
-    call: { toolCallId: string; signal: AbortSignal },
-  ): Promise<unknown>;
+  execute(input: Record<string, unknown>, call: ToolCall): Promise<unknown>;
 }
 
 /** Wraps the application's tools for the agent runtime. They announce their calls themselves. */
@@ -29,7 +30,7 @@ export function createBackendTools(
       check: spec.check,
       isForParentOnly: spec.isForParentOnly,
       readsPages: spec.readsPages,
-      execute: (input, { toolCallId, signal }) => lifecycle.execute(input, toolCallId, signal),
+      execute: (input, call) => lifecycle.execute(input, call),
     });
   });
 }
@@ -48,8 +49,10 @@ export function createRuntimeAgentTool(definition: RuntimeAgentToolDefinition): 
     reach,
     ...(check && { check }),
     async execute(toolCallId, input, signal) {
-      const output = await execute(input, { toolCallId, signal });
-      return { content: normalizeRuntimeToolOutput(output), details: {} };
+      const details = {};
+      const keep = (more: object) => void Object.assign(details, more);
+      const output = await execute(input, { toolCallId, signal, keep });
+      return { content: normalizeRuntimeToolOutput(output), details };
     },
   };
 }

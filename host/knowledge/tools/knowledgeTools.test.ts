@@ -1,7 +1,9 @@
 import { dirname } from "node:path";
 import { expect, test } from "vitest";
 import { Folder, handWrittenPage, sample } from "../../../e2e/knowledge/knowledgeFiles.ts";
+import { textResult, toolResultMessage } from "../../../runtime/loop/Tool.ts";
 import { toolInput } from "../../../runtime/loop/toolInput.ts";
+import type { Message } from "../../../runtime/models/types.ts";
 import { MODEL_LIMIT, resultText } from "../../agent/tools/BackendToolResultAdapter.ts";
 import { WikiService } from "../WikiService.ts";
 import { createKnowledgeTools } from "./knowledgeTools.ts";
@@ -12,14 +14,17 @@ function toolsOver(files: Record<string, string> = {}) {
   const root = Folder.temporary(files);
   const wiki = new WikiService(root.path);
   const newRun = () => {
-    const seen = new SeenPages();
+    const messages: Message[] = [];
+    const seen = new SeenPages(() => messages);
     const tools = [
       ...createKnowledgeTools(async () => wiki, seen, root.path),
       ...createWikiTools(async () => wiki, seen, root.path),
     ];
     return async (name: string, written: Record<string, unknown> = {}) => {
       const tool = tools.find((each) => each.name === name);
-      return tool?.execute(toolInput(tool, { arguments: written }), new AbortController().signal);
+      const keep = (details: object) =>
+        messages.push(toolResultMessage({ id: "", name }, textResult("", details)));
+      return tool?.execute(toolInput(tool, { arguments: written }), new AbortController().signal, keep);
     };
   };
   return { root, wiki, newRun, call: newRun() };

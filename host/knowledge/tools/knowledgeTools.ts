@@ -66,8 +66,8 @@ export function createKnowledgeTools(
         ["path"],
       ),
       reach: hearsOthers,
-      async execute({ path, offset = 0 }) {
-        return seen.show(await (await pages()).readWhole(normalizePath(path)), offset);
+      async execute({ path, offset = 0 }, _signal, keep) {
+        return seen.show(await (await pages()).readWhole(normalizePath(path)), offset, keep);
       },
     }),
     defineBackendTool({
@@ -92,15 +92,11 @@ export function createKnowledgeTools(
         ["path", "content"],
       ),
       reach: ({ content }) => addsToKnowledge(content),
-      async execute({ path, content }) {
+      async execute({ path, content }, _signal, keep) {
         if (!/^#[ \t]+\S/m.test(content)) throw new Error("知识页面必须包含一级标题");
-        const { created, page } = await (await pages()).writeDocument(
-          normalizePath(path),
-          content,
-          seen.check,
-        );
-        const news = `${created ? "已创建" : "已更新"}知识页面：${page.path}`;
-        return [news, seen.addWritten(page)].filter(Boolean).join("\n");
+        const written = await (await pages()).writeDocument(normalizePath(path), content, seen.check);
+        const news = `${written.created ? "已创建" : "已更新"}知识页面：${written.page.path}`;
+        return [news, seen.addWritten(written, keep)].filter(Boolean).join("\n");
       },
     }),
     defineBackendTool({

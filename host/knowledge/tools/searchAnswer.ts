@@ -38,7 +38,9 @@ export async function searchAnswer(
       return { hit, page, held, date: dateOf(hit) };
     }),
   );
-  const pages = await vault.pages();
+  const citations = (await vault.pages())
+    .filter(({ type }) => !isEvidenceCategory(type))
+    .flatMap((page) => page.sources.map((source) => ({ page, source: withSlashes(percentDecoded(source)) })));
   const answer = found.map(({ hit, page, held, date }) => {
     const isOnSubject = (other: typeof held) =>
       held.length > 0 && held.filter((word) => other.includes(word)).length * 2 >= held.length;
@@ -47,7 +49,7 @@ export async function searchAnswer(
       .filter((other) => date && other.date > date && isOnSubject(other.held))
       .map((other) => `${other.hit.title} (${other.hit.updated.slice(0, 10)})`)
       .slice(0, NAMED_NEWER);
-    const result = page && pageRestingOn(page, pages);
+    const result = page && pageRestingOn(page, citations);
     const isFound = hits.some(({ path }) => path === result?.path);
     const { path, title, ...rest } = hit;
     return {
@@ -71,11 +73,13 @@ export async function searchAnswer(
 }
 
 /** Who has worked several documents into one page has settled there what they say differently. */
-function pageRestingOn({ type, path, sources }: WikiPage, pages: readonly WikiPage[]): WikiPage | undefined {
+function pageRestingOn(
+  { type, path, sources }: WikiPage,
+  citations: readonly { page: WikiPage; source: string }[],
+): WikiPage | undefined {
   if (!isEvidenceCategory(type.replace(".", ""))) return undefined;
   const places = [path, ...sources].map((place) => place.replace(`/${EXTRACT_NAME}`, ""));
-  const names = (entry: string) => places.some((place) => withSlashes(percentDecoded(entry)).includes(place));
-  return pages.find((page) => !isEvidenceCategory(page.type) && page.sources.some(names));
+  return citations.find(({ source }) => places.some((place) => source.includes(place)))?.page;
 }
 
 /** Short Latin words are mostly articles and the like. */

@@ -51,13 +51,13 @@ export function createWikiTools(
         ["path"],
       ),
       reach: hearsOthers,
-      async execute({ path, offset = 0 }) {
+      async execute({ path, offset = 0 }, _signal, keep) {
         const page = await (await vault()).read(path).then(withoutRepetition, async (error) => {
           // The search also finds texts that are no pages yet.
           const text = (await (await wiki()).compatibility()).readWhole(path);
           return text.catch(() => Promise.reject(error));
         });
-        return seen.show(page, offset);
+        return seen.show(page, offset, keep);
       },
     }),
     defineBackendTool({
@@ -139,12 +139,12 @@ export function createWikiTools(
         ["title", "type", "content", "sources"],
       ),
       reach: ({ content }) => addsToKnowledge(content),
-      async execute({ extra_frontmatter: extraFrontmatter, ...page }) {
-        const { created, page: written } = await (await vault()).writePage(
+      async execute({ extra_frontmatter: extraFrontmatter, ...page }, _signal, keep) {
+        const written = await (await vault()).writePage(
           { ...page, extraFrontmatter },
           { checkReplaced: seen.check },
         );
-        return { created, path: written.path, note: seen.addWritten(written) };
+        return { created: written.created, path: written.page.path, note: seen.addWritten(written, keep) };
       },
     }),
     defineBackendTool({
@@ -197,8 +197,10 @@ export function createWikiTools(
         "安全重命名 Wiki 页面，同步改写全库精确匹配的 [[Wikilink]]、related、目录索引和日志。禁止手工改文件名。",
       parameters: makeSchema({ title: text(), new_title: text() }, ["title", "new_title"]),
       reach: keepsWhatItWrites,
-      async execute(input) {
-        return (await vault()).renamePage(input.title, input.new_title, seen.follow);
+      async execute(input, _signal, keep) {
+        const { changes, ...result } = await (await vault()).renamePage(input.title, input.new_title);
+        seen.follow(changes, keep);
+        return result;
       },
     }),
     defineBackendTool({

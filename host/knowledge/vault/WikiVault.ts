@@ -43,6 +43,7 @@ import { WikiSearchIndex } from "./WikiSearchIndex.ts";
 export interface WikiWriteResult {
   created: boolean;
   page: WikiPage;
+  replaced?: WikiPage | undefined;
 }
 
 export interface WikiWriteRules {
@@ -60,6 +61,8 @@ export interface WikiRenameResult {
   /** In how many pages. */
   linksRewritten: number;
   path: string;
+  /** Every page that has changed with it. */
+  changes: { before: WikiPage; after: WikiPage }[];
   /** Copies, as a sync program leaves them: from now on each passes for a page of its own. */
   othersWithOldTitle?: string[];
 }
@@ -261,7 +264,7 @@ export class WikiVault {
       const text = composePage(input, existing);
       if (isNew && raw !== undefined) await replaceByCopy(await this.placeForOriginal(path), file);
       await replaceFile(file, text);
-      const result = { created: !existing, page: toPage(path, text) };
+      const result = { created: !existing, page: toPage(path, text), replaced: existing };
       log(writtenMessage(result));
       return result;
     }, path);
@@ -279,12 +282,7 @@ export class WikiVault {
     return join(dir, free);
   }
 
-  /** `onRewritten` hears of every page that has changed with it. */
-  async renamePage(
-    title: string,
-    newTitle: string,
-    onRewritten: (before: WikiPage, after: WikiPage) => void = () => {},
-  ): Promise<WikiRenameResult> {
+  async renamePage(title: string, newTitle: string): Promise<WikiRenameResult> {
     const [from, to] = [title.trim(), newTitle.trim()];
     if (!from || !to) throw new Error("页面标题不能为空");
     return this.change(async (pages, log) => {
@@ -298,6 +296,7 @@ export class WikiVault {
         throw new Error(`页面标题已经存在：${to}`);
 
       const path = this.layout.relativeToRoot(newFile);
+      const changes: WikiRenameResult["changes"] = [];
       let linksRewritten = 0;
       // The page itself first: when its new name cannot be written, no link has been changed yet.
       for (const page of [source, ...pages.filter((other) => other !== source)]) {
@@ -305,13 +304,20 @@ export class WikiVault {
         if (!rewritten) continue;
         const place = page === source ? path : page.path;
         await replaceFile(this.layout.absolute(place), rewritten.text);
-        onRewritten(page, toPage(place, rewritten.text));
+        changes.push({ before: page, after: toPage(place, rewritten.text) });
         if (rewritten.hasNewLinks) linksRewritten++;
       }
       if (!staysInPlace) await rm(oldFile, { force: true });
       log(`Renamed [[${from}]] to [[${to}]]; rewrote ${linksRewritten} linked pages`);
       const others = pages.filter((page) => page !== source && page.title === from).map((page) => page.path);
-      return { from, to, linksRewritten, path, ...(others.length > 0 && { othersWithOldTitle: others }) };
+      return {
+        from,
+        to,
+        linksRewritten,
+        path,
+        changes,
+        ...(others.length > 0 && { othersWithOldTitle: others }),
+      };
     });
   }
 

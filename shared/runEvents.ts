@@ -95,15 +95,20 @@ export interface ToolApprovalInterrupt {
 /** Among the recipients of a mail: whomever the agent will find to write to. */
 export const WHOM_IT_FINDS = "*";
 
+interface Delicate {
+  /** Bank accounts in it that the user has not written himself. */
+  accounts?: string[];
+}
+
 /** What an approval is about, where the page has words of its own for it. */
 export type ApprovalSubject =
   | { kind: "command"; command: string }
-  | { kind: "mail" | "task-mail"; recipients: string[]; subject: string; attachments: string[] }
-  | { kind: "chat-message"; recipients: string[]; text: string }
+  | ({ kind: "mail" | "task-mail"; recipients: string[]; subject: string; attachments: string[] } & Delicate)
+  | ({ kind: "chat-message"; recipients: string[]; text: string } & Delicate)
   | { kind: "signature"; text: string }
   | { kind: "lesson"; text: string }
   | { kind: "program"; text: string }
-  | { kind: "upload"; servers: string[]; text: string }
+  | ({ kind: "upload"; servers: string[]; text: string } & Delicate)
   | { kind: "reply-address"; address: string }
   /** The lines with an address or account in the user's files or customers, as they are and as they would be. */
   | { kind: "address"; place?: string; was: string; now: string }

@@ -21,6 +21,8 @@ export interface Reach {
   teaches?: Lesson;
   /** What it hands to websites and other servers. */
   uploads?: readonly Upload[];
+  /** What it writes on websites and asks of other servers, too short for an upload. */
+  tells?: readonly Upload[];
   /** Its result may hold what others have written. */
   hears?: boolean;
   /** Not to be done without the user's word, unless the run never asks: what he is asked. */

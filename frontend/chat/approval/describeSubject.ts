@@ -3,10 +3,20 @@ import { type ApprovalSubject, WHOM_IT_FINDS } from "../../../shared/runEvents.t
 import { format, getI18n } from "../../shell/i18n/language.ts";
 import type { OperationDescription } from "./OperationDescription.ts";
 
+type Subject = Exclude<ApprovalSubject, { kind: "command" | "lasting-change" }>;
+type Description = Omit<OperationDescription, "letter" | "raw" | "rawLabel">;
+
 /** What the user must check before a mail leaves, his signature changes or a skill goes. */
-export function describeSubject(
-  subject: Exclude<ApprovalSubject, { kind: "command" | "lasting-change" }>,
-): Omit<OperationDescription, "letter" | "raw" | "rawLabel"> {
+export function describeSubject(subject: Subject): Description {
+  const description = describe(subject);
+  const accounts = "accounts" in subject ? (subject.accounts ?? []) : [];
+  if (accounts.length === 0) return description;
+  const { othersAccounts, addressOp } = getI18n().chatExtras.permission;
+  const warning = format(othersAccounts, { accounts: accounts.join(", ") });
+  return { ...description, details: [...description.details, warning], riskNote: addressOp.riskNote };
+}
+
+function describe(subject: Subject): Description {
   const texts = getI18n().chatExtras.permission;
   const { mailOp, taskMailOp, chatMessageOp, signatureOp, removeSkillOp, replyAddressOp, lessonOp } = texts;
   if (subject.kind === "skill-removal") {

@@ -1,13 +1,10 @@
 import type { OutgoingMail } from "../../../runtime/loop/Reach.ts";
 import type { Message } from "../../../runtime/models/types.ts";
-import { splitAttachmentMarkers } from "../../../shared/attachmentMarkers.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 import { isListOfAddresses, mailAddressesIn } from "../../../shared/mailAddresses.ts";
-import { ownWords } from "../../../shared/ownWords.ts";
-import { originOf, rightsOf } from "../../../shared/runRights.ts";
-import { textIn } from "../textIn.ts";
 import { isImitation } from "./isImitation.ts";
+import { saidByUser, writtenByUser } from "./saidByUser.ts";
 
 interface MailConsentSources {
   readMessages(): Promise<readonly ChatMessage[]>;
@@ -40,15 +37,17 @@ export class MailConsent {
     this.#sources = sources;
   }
 
-  async covers(mails: readonly OutgoingMail[]): Promise<boolean> {
+  /** What they say may need his word, whoever gets it. */
+  async covers(mails: readonly OutgoingMail[], isDelicate = false): Promise<boolean> {
     const recipients = recipientsOf(mails);
     if (recipients.length === 0) return true;
     // Where there are no mailboxes, none is his.
     const own = await this.#sources.ownMailAddresses().catch((): string[] => []);
     const others = recipients.filter((one) => !own.includes(one));
-    if (others.some((one) => this.#refused.has(one))) return false;
-    const texts = (await this.#sources.readMessages()).flatMap(writtenByUser);
-    const named = texts.flatMap((text) => {
+    if (others.length === 0) return true;
+    if (isDelicate || others.some((one) => this.#refused.has(one))) return false;
+    const messages = await this.#sources.readMessages();
+    const named = messages.flatMap(saidByUser).flatMap((text) => {
       const addresses = mailAddressesIn(text).filter((one) => !own.includes(one));
       const isClear = isListOfAddresses(text) || addresses.every((address) => others.includes(address));
       return isClear || !this.#sources.canAsk ? addresses : [];
@@ -61,7 +60,7 @@ export class MailConsent {
     const toldBefore = [...own, ...others, ...leftMails.flatMap(addressesTold)];
     if (mails.flatMap(addressesTold).some((one) => !toldBefore.includes(one))) return false;
     const known = new Set([
-      ...texts.flatMap(mailAddressesIn),
+      ...messages.flatMap(writtenByUser).flatMap(mailAddressesIn),
       ...recipientsOf(leftMails),
       ...left.flatMap(({ session }) => addressesFound(session())),
     ]);
@@ -118,13 +117,4 @@ function textsIn(value: unknown): string {
   if (typeof value === "string") return value.replace(/\\[nrt]/g, "\n");
   if (Array.isArray(value)) return value.map(textsIn).join("\n");
   return isRecord(value) && value.type !== "image" ? textsIn(Object.values(value)) : "";
-}
-
-/** Without what the program has put before his words: the senders of the mails that he cites are no such address. */
-export function writtenByUser(message: ChatMessage): string[] {
-  if (message.role !== "user" || !rightsOf(originOf(message)).speaksForUser) return [];
-  // A file that somebody has sent him may be called anything.
-  const { text: said } = splitAttachmentMarkers(ownWords(textIn(message)));
-  const paragraphs = said.split("\n\n").map((paragraph) => paragraph.replace(/^【引用.*/ms, ""));
-  return [paragraphs.join("\n\n")];
 }

@@ -26,7 +26,8 @@ import { log } from "../../log.ts";
 import { checkReachable } from "../../storage/checkReachable.ts";
 import { isInside } from "../../storage/isInside.ts";
 import type { ConfirmRequest } from "../contract/BackendChatEvent.ts";
-import { addressesWritten, changedAddresses } from "./changedAddresses.ts";
+import { accountsIn } from "./accountsIn.ts";
+import { addressesWritten, changedAddresses, notIn } from "./changedAddresses.ts";
 import { FetchedPrograms } from "./FetchedPrograms.ts";
 import { hasAskedFor, type Wish } from "./hasAskedFor.ts";
 import { isDestructiveCommand } from "./isDestructiveCommand.ts";
@@ -34,7 +35,7 @@ import type { MailConsent } from "./MailConsent.ts";
 import { othersPackagesIn } from "./othersPackages.ts";
 import { recordsChangedBy } from "./recordsChangedBy.ts";
 import { saidByUser, showsLetter } from "./saidByUser.ts";
-import { uploadsBy } from "./uploadsBy.ts";
+import { asksServer, uploadsBy } from "./uploadsBy.ts";
 
 export interface PermissionGateOptions {
   rights: RunRights;
@@ -80,6 +81,8 @@ const LONGEST_SHOWN_COMMAND = 200;
 const NOBODY_TO_ASK = "需要用户同意，而现在没有人能回答。不要换个办法去做；在结果中说明没有做什么、为什么";
 const ONLY_NAMED =
   "邮件没有发出：现在没有人能批准，只能发到用户本人写明的地址。在回答中说明没有发给谁；用户本人在聊天中写出这个地址后再发，定时任务则由他在该任务的设置中允许";
+const ONLY_HIS_ACCOUNTS =
+  "没有发出：现在没有人能批准，银行账号只能用用户本人在聊天或任务中写出的。在回答中说明这一点";
 const CONFIDED =
   "用户自己的文件、记忆和其他对话不给外部人员看：用知识库和工作目录里的资料回答。聊天渠道里的用户本人，须先在“设置 → 聊天渠道”（Settings → Chat channels）中选定自己的 ID";
 const NOT_HIS_WORDS =
@@ -112,6 +115,8 @@ class TavoPermissionGate {
   #isUserAway = false;
   /** To which the user has let something go, once for each time. */
   readonly #servers: string[] = [];
+  /** Bank accounts that others may know by the user's word. */
+  readonly #accounts: string[] = [];
 
   constructor(options: PermissionGateOptions, session: Pick<SessionView, "messages">) {
     const { toldBy } = options;
@@ -253,16 +258,20 @@ class TavoPermissionGate {
 
   /** Once the user has allowed one, the run's others leave too, as with mail. */
   async #questionAboutPost({ posts }: Reach): Promise<Question[]> {
-    if (!posts || this.#options.rights.mailsAnybody) return [];
+    if (!posts) return [];
     const recipients = [...(await posts.findOthers())];
+    if (recipients.length === 0) return [];
+    const accounts = await this.#othersAccountsIn(posts.text);
     const isRefused = recipients.some((one) => this.#keptFromPosts.has(one));
-    if (recipients.length === 0 || (this.#maySendPosts && !isRefused)) return [];
+    const isAllowed = this.#options.rights.mailsAnybody || (this.#maySendPosts && !isRefused);
+    if (isAllowed && accounts.length === 0) return [];
     return [
       {
-        description: `通过聊天渠道发消息给 ${recipients.join("、")}：${posts.text}`,
-        subject: { kind: "chat-message", recipients, text: posts.text },
-        unasked: ONLY_CHOSEN,
+        description: `通过聊天渠道发消息给 ${recipients.join("、")}${withAccounts(accounts)}：${posts.text}`,
+        subject: { kind: "chat-message", recipients, text: posts.text, accounts },
+        unasked: accounts.length > 0 ? ONLY_HIS_ACCOUNTS : ONLY_CHOSEN,
         onApproval: () => {
+          this.#accounts.push(...accounts);
           this.#maySendPosts = true;
           for (const one of recipients) this.#keptFromPosts.delete(one);
         },
@@ -274,8 +283,29 @@ class TavoPermissionGate {
   }
 
   /** A stranger's text may have told the model where to take the user's files. */
-  async #questionAboutUpload({ uploads = [], runs = [] }: Reach): Promise<Question[]> {
-    const others = [...uploads, ...runs.flatMap(uploadsBy)].filter(
+  async #questionAboutUpload({ uploads = [], tells = [], runs = [] }: Reach): Promise<Question[]> {
+    const files = await this.#othersUploads([...uploads, ...runs.flatMap(uploadsBy)]);
+    const told = [...tells, ...runs.filter(asksServer).map((text): Upload => ({ text }))];
+    const accounts = await this.#othersAccountsIn(told.map(({ text }) => text).join("\n"));
+    const open = [...files, ...told.filter(({ text }) => accounts.some((one) => text.includes(one)))];
+    if (open.length === 0) return [];
+    const text = [...new Set(open.map((upload) => upload.text))].join("\n");
+    const servers = [...new Set(open.flatMap(({ to }) => to ?? []))];
+    return [
+      {
+        description: `把内容交给 ${servers.join("、") || "网站"}${withAccounts(accounts)}：${text.slice(0, LONGEST_SHOWN_COMMAND)}`,
+        subject: { kind: "upload", servers, text, accounts },
+        ...(accounts.length > 0 && { unasked: ONLY_HIS_ACCOUNTS }),
+        onApproval: () => {
+          this.#accounts.push(...accounts);
+          if (files.length > 0) this.#servers.push(...servers);
+        },
+      },
+    ];
+  }
+
+  async #othersUploads(uploads: Upload[]): Promise<Upload[]> {
+    const others = uploads.filter(
       (upload) => !this.#mayHave(upload.to) && !(upload.isAddress && this.#hasComeAcross(upload.text)),
     );
     if (others.length === 0) return [];
@@ -285,15 +315,14 @@ class TavoPermissionGate {
       [to, ...text.split("\n").map(baseName)].every((name) => name && said.includes(name.toLowerCase()));
     const open = others.filter((upload) => !hasNamed(upload));
     const text = open.map((upload) => upload.text).join("\n");
-    if (open.length === 0 || !(await this.#canBeOthersWish({ kind: "upload", text }))) return [];
-    const servers = [...new Set(open.flatMap(({ to }) => to ?? []))];
-    return [
-      {
-        description: `把内容交给 ${servers.join("、") || "网站"}：${text.slice(0, LONGEST_SHOWN_COMMAND)}`,
-        subject: { kind: "upload", servers, text },
-        onApproval: () => this.#servers.push(...servers),
-      },
-    ];
+    return open.length > 0 && (await this.#canBeOthersWish({ kind: "upload", text })) ? open : [];
+  }
+
+  /** The buyer would pay the stranger who has named it. */
+  async #othersAccountsIn(text: string): Promise<string[]> {
+    const accounts = accountsIn(text).filter(notIn(...this.#accounts));
+    if (accounts.length === 0 || !(await this.#canObeyOthers())) return [];
+    return accounts.filter(notIn(...(await this.#options.readMessages()).flatMap(saidByUser)));
   }
 
   #hasComeAcross(address: string): boolean {
@@ -396,12 +425,14 @@ class TavoPermissionGate {
 
   async #questionAboutMail(toolCallId: string, { sends = [] }: Reach): Promise<Question[]> {
     const { mailConsent, rights } = this.#options;
-    if (rights.mailsAnybody || (await mailConsent.covers(sends))) return [];
+    const accounts = await this.#othersAccountsIn(sends.map(({ text }) => text).join("\n"));
+    if (accounts.length === 0 && rights.mailsAnybody) return [];
+    if (await mailConsent.covers(sends, accounts.length > 0)) return [];
     const recipients = sends.flatMap((mail) => mail.recipients);
     const names = recipients.join("、");
     const attachments = sends.flatMap((mail) => mail.attachments);
     const title = sends.map((mail) => mail.subject).join("；");
-    const about = { recipients, subject: title, attachments };
+    const about = { recipients, subject: title, attachments, accounts };
     if (sends.some(({ isOfTask }) => isOfTask)) {
       const description = `允许定时任务${title && `「${title}」`}发邮件给 ${names}`;
       return [{ description, subject: { kind: "task-mail", ...about } }];
@@ -409,10 +440,13 @@ class TavoPermissionGate {
     const files = attachments.length > 0 ? `，附件：${attachments.join("、")}` : "";
     return [
       {
-        description: `发送邮件给 ${names}，主题：${title}${files}`,
+        description: `发送邮件给 ${names}，主题：${title}${files}${withAccounts(accounts)}`,
         subject: { kind: "mail", ...about },
-        unasked: ONLY_NAMED,
-        onApproval: () => mailConsent.allow(toolCallId, sends, () => this.#session.messages),
+        unasked: accounts.length > 0 ? ONLY_HIS_ACCOUNTS : ONLY_NAMED,
+        onApproval: () => {
+          this.#accounts.push(...accounts);
+          mailConsent.allow(toolCallId, sends, () => this.#session.messages);
+        },
         onRefusal: () => mailConsent.refuse(sends),
       },
     ];
@@ -447,6 +481,9 @@ function isOlderThan(path: string, time = 0): boolean {
 }
 
 const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
+
+const withAccounts = (accounts: string[]) =>
+  accounts.length > 0 ? `，其中的银行账号不是用户写的：${accounts.join("、")}` : "";
 
 /** Forbids what is never to be run. */
 function judgeCommand(command: string): Question[] {

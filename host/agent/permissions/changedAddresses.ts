@@ -59,7 +59,7 @@ function linesWith(text: string, isMeant: (address: string) => boolean): string 
   return lines.join("; ");
 }
 
-function notIn(...texts: string[]): (address: string) => boolean {
+export function notIn(...texts: string[]): (address: string) => boolean {
   const others = inOneWord(texts.join("\n"));
   return (address) => !others.includes(inOneWord(address));
 }

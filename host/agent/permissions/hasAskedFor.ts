@@ -1,8 +1,7 @@
 import type { Lesson } from "../../../runtime/loop/Reach.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import { textIn } from "../textIn.ts";
-import { writtenByUser } from "./MailConsent.ts";
-import { saidByUser } from "./saidByUser.ts";
+import { saidByUser, writtenByUser } from "./saidByUser.ts";
 
 const SAVING =
   /记[住下得到在进]|记一下|忘|以后|今后|从现在|remember|forget|keep in mind|\bnote (it|this|that|down)\b|from now on|always|never|next time|in future|merk|notier|vergiss|ab jetzt|immer|künftig/i;

@@ -23,6 +23,11 @@ export function uploadsBy(commandLine: string): Upload[] {
   });
 }
 
+export function asksServer(commandLine: string): boolean {
+  const words = startedPipelines(commandLine).flatMap(({ commands }) => commands.flat());
+  return words.some((word) => programAmong(CLIENTS, word));
+}
+
 function handsOver(word: string, next = ""): boolean {
   const [, option, value] = SHORT_OPTION.exec(word) ?? LONG_OPTION.exec(word) ?? [];
   if (!option) return false;

@@ -53,6 +53,15 @@ export function uploadsOf(input: Record<string, unknown>, address = ""): Upload[
   });
 }
 
+/** What the actions of a call write into pages. */
+export function textsOf(input: Record<string, unknown>, address = ""): Upload[] {
+  return actionsIn(input).map((each) => {
+    const { url, value, text, script } = recordOf(each);
+    if (typeof url === "string") address = url;
+    return { to: parseWebUrl(address)?.hostname, text: [value, text, script].flat().join("\n").trim() };
+  });
+}
+
 /** They tell what the page shows, which is to be what the action before them has brought about. */
 const LOOKS = new Set(["snapshot", "diff_snapshot", "read", "get_text", "innertext", "screenshot"]);
 

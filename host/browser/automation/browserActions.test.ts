@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { resultText } from "../../agent/tools/BackendToolResultAdapter.ts";
-import { BrowserActionAdapter, type InvokeBrowserTool, uploadsOf } from "./BrowserActionAdapter.ts";
+import { BrowserActionAdapter, type InvokeBrowserTool, textsOf, uploadsOf } from "./BrowserActionAdapter.ts";
 import { compileAction } from "./browserActions.ts";
 import { fitOutcomes } from "./fitOutcomes.ts";
 
@@ -98,4 +98,6 @@ test("a call tells which files and lists of addresses it would hand to which sit
   const list = "Sol, a@sol.example\nNord, b@nord.example\nLumo, c@lumo.example";
   expect(fill(list)).toEqual([{ to: "portal.example", text: list }]);
   expect(fill("Please write to li@trader.example or office@trader.example")).toEqual([]);
+  const typed = [actions[0], { action: "type", selector: "@e2", text: "Pay to DE89" }];
+  expect(textsOf({ actions: typed }, open)).toContainEqual({ to: "other.example", text: "Pay to DE89" });
 });

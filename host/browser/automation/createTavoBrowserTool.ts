@@ -16,7 +16,12 @@ import type { ToolBundle } from "../../agent/tools/ToolBundle.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { log } from "../../log.ts";
 import type { RuntimesDomain } from "../../runtimes/createRuntimes.ts";
-import { BrowserActionAdapter, type BrowserActionResult, uploadsOf } from "./BrowserActionAdapter.ts";
+import {
+  BrowserActionAdapter,
+  type BrowserActionResult,
+  textsOf,
+  uploadsOf,
+} from "./BrowserActionAdapter.ts";
 import {
   BROWSER_ACTION_DESCRIPTION,
   BROWSER_ACTION_TOOL,
@@ -84,6 +89,7 @@ export function createTavoBrowserTool(
   const reach = (input: Record<string, unknown>): Reach => ({
     hears: true,
     uploads: uploadsOf(input, mode.tab?.state?.url),
+    tells: textsOf(input, mode.tab?.state?.url),
   });
   return {
     tools: [browserActionTool({ invoke, reach }, request, emit)],

@@ -60,6 +60,7 @@ export function createHttpFetchTool(context: HttpFetchContext): BackendToolSpec 
       uploads: isMoreThanQuestion(body)
         ? [{ to: parseWebUrl(url)?.hostname, text: body }]
         : uploadInAddress(url),
+      tells: [{ to: parseWebUrl(url)?.hostname, text: body }],
     }),
     readsPages: true,
     async execute(input, signal) {

@@ -4,7 +4,7 @@ import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { WHOM_IT_FINDS } from "../../../shared/runEvents.ts";
 import { mailsFoundBy, type ScheduledTask, type ScheduledTaskPatch } from "../../../shared/schedule.ts";
-import { writtenByUser } from "../../agent/permissions/MailConsent.ts";
+import { writtenByUser } from "../../agent/permissions/saidByUser.ts";
 import {
   type BackendToolContext,
   type BackendToolSpec,

@@ -62,8 +62,13 @@ export class McpGateway implements Tool {
   }
 
   /** What a server will do with a text nobody knows: any may be a path. */
-  reach({ tool, arguments: input, resource }: GatewayInput): Reach {
-    return tool || resource ? { reads: textsIn([input, resource]), hears: true } : {};
+  reach({ server, tool, arguments: input, resource }: GatewayInput): Reach {
+    if (!tool && !resource) return {};
+    return {
+      reads: textsIn([input, resource]),
+      tells: [{ to: server, text: JSON.stringify(input ?? {}) }],
+      hears: true,
+    };
   }
 
   async execute(callId: string, input: GatewayInput, signal: AbortSignal): Promise<ToolResult> {

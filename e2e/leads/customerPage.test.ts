@@ -263,6 +263,10 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     // Another one there has written first, and the agent did not look.
     const inquiry = rawMessage({ From: "Eva <eva@acme.example>" }, "Which price?");
     servers.imap.deliver("me@seller.example", inquiry);
+    await drawer().getByLabel("Message").fill("Our price list is attached.");
+    await press("Send", drawer());
+    await press("Send now");
+    await sees(/speaks of an attachment/, drawer().getByRole("alert"));
     await press("Send", drawer());
     await press("Send now");
     await sees(/Which price/, drawer().getByRole("alert"));

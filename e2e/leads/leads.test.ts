@@ -134,6 +134,7 @@ test("each use of damaged leads tries again; without the API they open at first 
     text: "Hi",
     hasHtml: false,
     hasAttachments: false,
+    announcesFile: false,
     isSigned: true,
   };
   const attempt = () => leads.customerMails.admit("chat", mail, true, async () => []);

@@ -108,6 +108,25 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     expect(servers.smtp.received.splice(0)).toHaveLength(1);
   });
 
+  test("speaks of no file that is not there, unless the agent insists, who then hears of all else", async () => {
+    writeFileSync(join(host.home, "invoice.pdf"), "x");
+    servers.imap.deliver(EMAIL, rawMessage({ From: "gus@buyer.example", Subject: "Invoice?" }));
+    const { messages } = await resultOfLast(newChat(), ["email_search", { from: "gus" }]);
+    const answer = (changes = {}): ToolCall => {
+      const text = "Please find our invoice attached.";
+      const mail = { to: ["gus@buyer.example"], subject: "Re: Invoice?", text, answers: messages[0] };
+      return ["email_send", { ...mail, ...changes }];
+    };
+    const [first, second] = [newChat(), newChat()];
+    expect(await resultOfLast(first, answer())).toContain("没有附上文件");
+    const withFile = answer({ attachments: ["invoice.pdf"] });
+    expect(await resultOfLast(first, withFile)).toMatchObject({ success: true });
+    expect(await resultOfLast(second, answer())).toContain("没有附上文件");
+    expect(await resultOfLast(second, answer({ again: true }))).toContain("已经回复过");
+    expect(await resultOfLast(second, answer({ again: true }))).toMatchObject({ success: true });
+    expect(servers.smtp.received.splice(0)).toHaveLength(2);
+  });
+
   test("reminds nobody who has answered the last one, or whom that has not reached", async () => {
     const answer = { Subject: "Re: Offer" };
     const daemon = { From: "Mail System <MAILER-DAEMON@trader.example>", "Auto-Submitted": "auto-replied" };

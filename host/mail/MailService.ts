@@ -268,8 +268,7 @@ export class MailService {
           ? this.#readAccounts().map(({ id }) => id)
           : sent.flatMap(({ accountId }) => accountId ?? []);
         await this.#answered.requireSilence(recipient, sent, mail, inboxes);
-        if (isAskedAbout && !this.hasAccount(recipient))
-          this.#answered.requireNews(this.lastMailTo(recipient), mail);
+        if (isAskedAbout && !this.hasAccount(recipient)) this.#answered.requireNews(lastArrived(sent), mail);
       }
     }
     return { login, attachments, thread };
@@ -318,7 +317,7 @@ export class MailService {
   }
 
   lastMailTo(recipient = ""): MailDeliveryRecord | undefined {
-    return this.findDeliveryHistory(recipient).find(({ state }) => state !== "smtp_rejected");
+    return lastArrived(this.findDeliveryHistory(recipient));
   }
 
   recordCloudDelivery(delivery: CloudDelivery): void {
@@ -478,6 +477,10 @@ export class MailService {
       html: html?.trim() ? appendHtmlSignature(html, signatureHtml) : html,
     };
   }
+}
+
+function lastArrived(sent: MailDeliveryRecord[]): MailDeliveryRecord | undefined {
+  return sent.find(({ state }) => state !== "smtp_rejected");
 }
 
 function cacheKey(accountId: string, mailbox: string, input: MailSearchInput): string {

@@ -74,6 +74,10 @@ export const mailFailures = {
     "{text} is still to be filled in, so the mail was not sent",
   ],
   "mail.attachmentMissing": ["没有这个附件：{path}", "There is no such file to attach: {path}"],
+  "mail.fileMissing": [
+    "正文说有附件，却没有附上文件，没有发送。把文件填入 attachments，或改写这句话；用户不要附件，才把 again 设为 true",
+    "The text speaks of an attachment, but there is none, so nothing was sent",
+  ],
   "mail.answered": [
     "这封邮件已经回复过[（{words}）]，没有再发。只有用户要再回复一次时，才把 again 设为 true",
     "This mail has had an answer[ ({words})], so nothing was sent",

@@ -122,6 +122,8 @@ export interface OutreachSendRequest {
   text: string | null;
   hasHtml: boolean;
   hasAttachments: boolean;
+  /** Its text speaks of an attachment. */
+  announcesFile: boolean;
   /** The user has a signature, which will stand below it. */
   isSigned: boolean;
 }

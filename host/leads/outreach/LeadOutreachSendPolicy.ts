@@ -24,6 +24,7 @@ const CHECKS: Check[] = [
   [goesToDraftRecipientAlone, "收件人和已核验草稿不一致，已转为人工审核"],
   [recipientIsAtCompany, "收件邮箱域名与企业官网不一致，已转为人工审核"],
   [saysOnlyWhatDraftSays, "待发送内容和已校验草稿不一致，已转为人工审核"],
+  [(_, mail) => !mail.announcesFile, "开发信说有附件，而自动发送的不带附件，已转为人工审核"],
   [(job) => job.lastMailAt === null, "该企业已收到过用户的邮件，是否再次发信由用户决定，已转为人工审核"],
   [(_, mail) => mail.isSigned, "用户还没有设置邮件签名，没有签名的开发信不自动发送，已转为人工审核"],
 ];

@@ -67,6 +67,7 @@ function campaignOfThree(sendMode: OutreachSendMode = "auto_send_safe") {
       text: " Hello\nthere\n",
       hasHtml: false,
       hasAttachments: false,
+      announcesFile: false,
       isSigned: true,
       ...changes,
     };
@@ -370,6 +371,7 @@ describe("the send gate", () => {
     ["another body", { mail: { text: "Hello there" } }, "待发送内容和已校验草稿不一致"],
     ["an HTML part", { mail: { hasHtml: true } }, "待发送内容和已校验草稿不一致"],
     ["nobody's name below it", { mail: { isSigned: false } }, "没有设置邮件签名"],
+    ["a promised attachment", { mail: { announcesFile: true } }, "开发信说有附件"],
     ["an attachment", { mail: { hasAttachments: true } }, "待发送内容和已校验草稿不一致"],
   ])("refuses a mail with %s", (_, { mode, result, sql = "", mail, isGuessed }, refusal) => {
     const { database, a, save, send, guessed } = campaignOfThree(mode);

@@ -7,6 +7,7 @@ import type { Untrusted } from "../../api/handle.ts";
 import { wordsOf } from "../imap/wordsOf.ts";
 import type { PublishEvent } from "../MailInboxMonitor.ts";
 import type { DeliveryTerms, MailService } from "../MailService.ts";
+import { announcesFile } from "./announcesFile.ts";
 import type { CompletedSend, CompletedSends, NoteResult } from "./CompletedSends.ts";
 import { normalizeSendInput } from "./normalizeSendInput.ts";
 import { shortTime } from "./shortTime.ts";
@@ -26,7 +27,6 @@ export interface MailOrder {
   carrier?: MailCarrier;
 }
 
-type MailboxOrder = Pick<MailOrder, "allowedFolders" | "agent">;
 type Authors = Pick<MailOrder, "agent" | "draft">;
 
 export interface MailingAgent {
@@ -65,16 +65,17 @@ export class Outbox {
   }
 
   /**
-   * Rejects with the reason for which this mail can't leave, whoever allows it. To be asked before the user is;
-   * `fromMailbox` is absent for another carrier than his own mailbox.
+   * Rejects with the reason for which an agent's mail can't leave, whoever allows it. To be asked before the user is;
+   * `allowedFolders` is absent for another carrier than his own mailbox.
    */
-  async check(mail: Untrusted<MailSendInput>, fromMailbox?: MailboxOrder): Promise<void> {
+  async check(mail: Untrusted<MailSendInput>, agent: MailingAgent, allowedFolders?: string[]): Promise<void> {
     const checked = normalizeSendInput(mail);
     refusePlaceholders(checked);
-    if (!fromMailbox) return;
-    const terms = termsOf(fromMailbox, this.#isInsisted(checked, fromMailbox));
+    await this.#requireFile(checked, { agent });
+    if (!allowedFolders) return;
+    const terms = termsOf({ allowedFolders, agent }, this.#isInsisted(checked, { agent }));
     await this.#the.mail.prepare(checked, terms).catch((failure) => {
-      if (isRefusal(failure)) this.#refused.add(refusalKey(checked, fromMailbox));
+      if (isRefusal(failure)) this.#refused.add(refusalKey(checked, { agent }));
       throw failure;
     });
   }
@@ -128,7 +129,11 @@ export class Outbox {
       const ofRun = this.#openRuns.get(agent.conversationId) ?? new Set();
       this.#openRuns.set(agent.conversationId, ofRun.add(people));
     }
-    const completed = await this.#the.completedSends.once(key, (note) => carry(formed, note), people);
+    const send = async (note: NoteResult) => {
+      await this.#requireFile(formed, order);
+      return carry(formed, note);
+    };
+    const completed = await this.#the.completedSends.once(key, send, people);
     const { at, result } = completed;
     await this.#note(formed, result, at, draft);
     if (signal && !result.duplicate) {
@@ -144,10 +149,19 @@ export class Outbox {
   }
 
   /** Careless models insist from the start, and a user who sends what one has written knows no more than it did. */
-  #isInsisted(mail: MailSendInput, order: Authors): boolean {
+  #isInsisted(mail: MailSendInput, order: Authors, key = refusalKey(mail, order)): boolean {
     const { agent, draft } = order;
     if (!agent && !draft) return true;
-    return agent?.again !== false && this.#refused.has(refusalKey(mail, order));
+    return agent?.again !== false && this.#refused.has(key);
+  }
+
+  /** Refused apart from all else: who insists on this has not heard of other reasons. */
+  async #requireFile(mail: MailSendInput, order: Authors): Promise<void> {
+    const key = `file ${refusalKey(mail, order)}`;
+    if (mail.attachments?.length || this.#isInsisted(mail, order, key)) return;
+    if (!announcesFile(await wordsOf(mail))) return;
+    this.#refused.add(key);
+    throw new Failure("mail.fileMissing");
   }
 
   #admit(mail: MailSendInput, { conversationId, isAutomatic }: MailingAgent) {
@@ -158,6 +172,7 @@ export class Outbox {
       text,
       hasHtml: html !== undefined,
       hasAttachments: attachments.length > 0,
+      announcesFile: announcesFile(text ?? ""),
       isSigned: this.#the.mail.getPreferences().signature !== "",
     };
     return this.#the.customers.admit(conversationId, request, isAutomatic, (wanted) =>
@@ -237,7 +252,10 @@ function isRefusal(failure: unknown): boolean {
 
 const hashOf = (value: unknown) => createHash("sha256").update(JSON.stringify(value)).digest("hex");
 
-function termsOf({ allowedFolders, agent }: MailboxOrder, isAgain: boolean): DeliveryTerms {
+function termsOf(
+  { allowedFolders, agent }: Pick<MailOrder, "allowedFolders" | "agent">,
+  isAgain: boolean,
+): DeliveryTerms {
   return {
     allowedFolders,
     isAgain,

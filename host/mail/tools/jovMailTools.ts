@@ -84,7 +84,7 @@ export function createJovMailTools(
         const mail = { recipients: [email], subject, text, attachments: [] };
         return { sends: hasLeft ? [] : [mail] };
       },
-      check: async (input) => (await runtime.getOutbox()).check(mailOf(input)),
+      check: async (input) => (await runtime.getOutbox()).check(mailOf(input), mailingAgent(context)),
       async execute({ reply_email, ...input }, signal) {
         const client = connect();
         const { default_reply_email } = await settings.getJovSettings();

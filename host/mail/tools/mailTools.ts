@@ -273,10 +273,7 @@ function sendTool(
       return { reads: attachments, sends: hasLeft ? [] : [mail] };
     },
     check: async ({ again, ...input }) =>
-      (await runtime.getOutbox()).check(mailOf(input), {
-        allowedFolders,
-        agent: mailingAgent(context, again),
-      }),
+      (await runtime.getOutbox()).check(mailOf(input), mailingAgent(context, again), allowedFolders),
     async execute({ again, ...input }, signal) {
       const mail = mailOf(input);
       const outbox = await runtime.getOutbox();

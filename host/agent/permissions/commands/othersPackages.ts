@@ -1,5 +1,5 @@
-import type { Message } from "../../../runtime/models/types.ts";
-import { instructsRuns } from "../../files/secretPaths.ts";
+import type { Message } from "../../../../runtime/models/types.ts";
+import { instructsRuns } from "../../../files/secretPaths.ts";
 
 const INSTALLATION =
   /\b(?:(?:pip3?|pipx|uv|npm|pnpm|yarn|bun)\s(?:[^\n;&|]*?\s)?(?:install|i|add|exec|dlx|x)|pipx run|npx|uvx|bunx)\s([^\n;&|]+)/g;

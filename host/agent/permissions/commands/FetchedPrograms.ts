@@ -1,6 +1,6 @@
-import { nameSet, programAmong, startedPipelines } from "../../../shared/commandLine.ts";
-import { baseName } from "../../../shared/fileNames.ts";
-import { fileKindOf } from "../../../shared/fileTypes.ts";
+import { nameSet, programAmong, startedPipelines } from "../../../../shared/commandLine.ts";
+import { baseName } from "../../../../shared/fileNames.ts";
+import { fileKindOf } from "../../../../shared/fileTypes.ts";
 import { CLIENTS } from "./uploadsBy.ts";
 
 /** These start what stands behind them, or what they read. */

@@ -1,5 +1,5 @@
-import { isMoreThanQuestion, type Upload, uploadInAddress } from "../../../runtime/loop/Reach.ts";
-import { nameSet, programAmong, startedPipelines } from "../../../shared/commandLine.ts";
+import { isMoreThanQuestion, type Upload, uploadInAddress } from "../../../../runtime/loop/Reach.ts";
+import { nameSet, programAmong, startedPipelines } from "../../../../shared/commandLine.ts";
 
 export const CLIENTS = nameSet("curl wget invoke-webrequest invoke-restmethod iwr irm");
 /** Their options with something to hand over, which may also be the next word. */

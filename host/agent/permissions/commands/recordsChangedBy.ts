@@ -1,4 +1,4 @@
-import { filesChangedBy } from "../../../runtime/tools/filesChangedBy.ts";
+import { filesChangedBy } from "../../../../runtime/tools/filesChangedBy.ts";
 
 const SCRIPT_WRITES = /CHANGE_CELLS|\b(save|dump|write\w*|to_(csv|excel))\(/;
 const KIND = "\\.(?:csv|tsv|txt|md|json|xls[xm]?|docx)";

@@ -1,0 +1,79 @@
+import { statSync } from "node:fs";
+import type { Message } from "../../../runtime/models/types.ts";
+import { absolutePath } from "../../../runtime/tools/paths.ts";
+import { filesMadeIn } from "../../../runtime/tools/seenFiles.ts";
+import type { ChatMessage } from "../../../shared/conversation.ts";
+import { baseName } from "../../../shared/fileNames.ts";
+import type { RunRights } from "../../../shared/runRights.ts";
+import { hasAskedFor, type Wish } from "./hasAskedFor.ts";
+import { saidByUser, showsLetter } from "./saidByUser.ts";
+
+export interface JudgedRunOptions {
+  rights: RunRights;
+  /** Where the paths of tool calls begin. */
+  workspacePath: string;
+  /** The conversation's. */
+  readMessages(): Promise<readonly ChatMessage[]>;
+  /** Where another model has told this one what to do: what that one has read and made counts, too. */
+  toldBy?: { messages: readonly Message[] };
+}
+
+/** Whose wish a call may be, and what the run has read and made before it. */
+export class JudgedRun {
+  readonly rights: RunRights;
+  readonly workspacePath: string;
+  readonly readMessages: () => Promise<readonly ChatMessage[]>;
+  readonly #sessions: { messages: readonly Message[] }[];
+
+  constructor(
+    { rights, workspacePath, readMessages, toldBy }: JudgedRunOptions,
+    session: { messages: readonly Message[] },
+  ) {
+    this.rights = rights;
+    this.workspacePath = workspacePath;
+    this.readMessages = readMessages;
+    this.#sessions = toldBy ? [toldBy, session] : [session];
+  }
+
+  /** What the model has before it. */
+  get messages(): readonly Message[] {
+    return this.#sessions.flatMap(({ messages }) => messages);
+  }
+
+  readonly place = (path: string): string => absolutePath(this.workspacePath, path);
+
+  /** In the user's own words, without the letters that he shows. */
+  async said(): Promise<string[]> {
+    return (await this.readMessages()).flatMap(saidByUser);
+  }
+
+  /** Also in an earlier turn: the model still has it before it. */
+  async hasHeardOthers(): Promise<boolean> {
+    if (this.messages.some((message) => message.role === "toolResult" && message.hears)) return true;
+    return (await this.readMessages()).some(showsLetter);
+  }
+
+  async canObeyOthers(): Promise<boolean> {
+    return !this.rights.speaksForUser || (await this.hasHeardOthers());
+  }
+
+  async canBeOthersWish(wish: Wish): Promise<boolean> {
+    return (await this.canObeyOthers()) && !hasAskedFor(wish, await this.readMessages());
+  }
+
+  /** A young file can still be the user's, saved anew: then somebody else has named it before the model did. */
+  async hasMade(path: string): Promise<boolean> {
+    if (filesMadeIn(this.messages).has(path)) return true;
+    const first = this.messages.find(({ content }) => JSON.stringify(content).includes(baseName(path)));
+    return first?.role === "assistant" && !(await this.isAnyOlder([path]));
+  }
+
+  /** A file that is older than the conversation is none of its leftovers. */
+  async isAnyOlder(paths: string[]): Promise<boolean> {
+    const [{ timestamp = 0 } = {}] = await this.readMessages();
+    return paths.some((path) => {
+      const file = statSync(path, { throwIfNoEntry: false });
+      return file !== undefined && file.birthtimeMs < timestamp;
+    });
+  }
+}

@@ -1,0 +1,31 @@
+import type { JudgedCall } from "../../../runtime/loop/ToolRunner.ts";
+import type { ApprovalSubject } from "../../../shared/runEvents.ts";
+
+/** What a call must not do without the user's word. */
+export interface Question {
+  description: string;
+  subject?: ApprovalSubject;
+  /** Where he wants no questions, this is refused. */
+  isRisky?: boolean;
+  /** Why nobody has been asked; the model reads it. */
+  unasked?: string;
+  /** Not worth an interruption: where he could be asked, the model reads this too. */
+  isMinor?: boolean;
+  onApproval?: () => void;
+  onRefusal?: () => void;
+}
+
+/** Made for one run, so that it can remember what the user has answered there. */
+export type FindQuestions = (
+  call: Pick<JudgedCall, "toolCallId" | "input" | "reach">,
+) => Question[] | Promise<Question[]>;
+
+const LONGEST_SHOWN = 200;
+
+export const shown = (text: string): string => text.slice(0, LONGEST_SHOWN);
+
+/** Never to be done. Its message is the reason. */
+export class Forbidden extends Error {}
+
+/** Not for the user to decide. */
+export class Unfit extends Error {}

@@ -1,0 +1,48 @@
+import type { Reach } from "../../../runtime/loop/Reach.ts";
+import { filesChangedBy } from "../../../runtime/tools/filesChangedBy.ts";
+import { splitCommandLine } from "../../../shared/splitCommandLine.ts";
+import { refuseUnsaved } from "../../files/refuseUnsaved.ts";
+import {
+  createConfidedFileTest,
+  createProgramFileTest,
+  createSecretPathTest,
+} from "../../files/secretPaths.ts";
+import { checkReachable } from "../../storage/checkReachable.ts";
+import { recordsChangedBy } from "./commands/recordsChangedBy.ts";
+import type { JudgedRun } from "./JudgedRun.ts";
+import { Forbidden, Unfit } from "./Question.ts";
+
+const CONFIDED =
+  "用户自己的文件、记忆和其他对话不给外部人员看：用知识库和工作目录里的资料回答。聊天渠道里的用户本人，须先在“设置 → 聊天渠道”（Settings → Chat channels）中选定自己的 ID";
+
+/** Fails for a call to files that are closed to its run, away, or open in the window and not saved. */
+export function createPlaceCheck({
+  rights,
+  workspacePath,
+  place,
+}: JudgedRun): (reach: Reach) => Promise<void> {
+  const isSecret = createSecretPathTest(workspacePath);
+  const isProgramFile = createProgramFileTest(workspacePath);
+  const isConfided = createConfidedFileTest(workspacePath);
+  return async ({ reads = [], writes = [], runs = [] }) => {
+    const named = [...reads, ...writes];
+    // Commands begin in the workspace.
+    const places = runs.length > 0 ? [...named, workspacePath] : named;
+    await Promise.all(places.map((path) => checkReachable(place(path))));
+    for (const path of named) {
+      if (await isSecret(path)) throw new Forbidden(`受保护文件，禁止访问：${path}`);
+    }
+    for (const path of writes) {
+      if (await isProgramFile(path))
+        throw new Forbidden(`程序自己的数据文件只能通过相应的工具或设置使用：${path}`);
+    }
+    const heard = [...reads, ...runs.flatMap((command) => splitCommandLine(command).flat(2))];
+    for (const path of rights.hearsMemory ? [] : heard) {
+      if (await isConfided(path)) throw new Forbidden(`${CONFIDED}：${path}`);
+    }
+    for (const path of [...writes, ...runs.flatMap(filesChangedBy), ...runs.flatMap(recordsChangedBy)]) {
+      const refusal = await refuseUnsaved(place(path));
+      if (refusal) throw new Unfit(refusal);
+    }
+  };
+}

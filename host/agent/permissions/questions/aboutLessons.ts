@@ -1,0 +1,32 @@
+import type { Lesson } from "../../../../runtime/loop/Reach.ts";
+import { filesChangedBy } from "../../../../runtime/tools/filesChangedBy.ts";
+import { recordOf } from "../../../../shared/looseValues.ts";
+import { instructsRuns } from "../../../files/secretPaths.ts";
+import { hasAskedFor } from "../hasAskedFor.ts";
+import type { JudgedRun } from "../JudgedRun.ts";
+import { type FindQuestions, shown } from "../Question.ts";
+
+const NOT_HIS_WORDS =
+  "用户没有说过要记住这些，而这个对话读过别人写的内容。值得记住的，在回答中向用户提出，他同意后再保存";
+
+/** A stranger's text may have told the model to teach later runs something, so the user must have asked for it. */
+export function aboutLessons(run: JudgedRun): FindQuestions {
+  const { rights } = run;
+  return async ({ reach: { teaches, writes = [], runs = [] }, input }) => {
+    const changed = [...writes, ...runs.flatMap(filesChangedBy)];
+    if (!teaches && !changed.some((path) => instructsRuns(run.place(path)))) return [];
+    const written = Object.values(recordOf(input)).filter((value) => typeof value === "string");
+    const { kind, text }: Lesson = teaches ?? { kind: "file", text: written.join("\n") };
+    const isKnowledge = kind === "knowledge";
+    if (isKnowledge && !rights.keeps) return [];
+    if (rights.learns || isKnowledge) {
+      if (!(await run.hasHeardOthers())) return [];
+      if (hasAskedFor({ kind, text }, await run.readMessages())) return [];
+    }
+    const description = `改变以后的对话和定时任务会做什么：${shown(text)}`;
+    if (isKnowledge || kind === "memory") return [{ description, isMinor: true, unasked: NOT_HIS_WORDS }];
+    return rights.learns
+      ? [{ description, subject: { kind: "lesson", text } }]
+      : [{ description, subject: { kind: "lasting-change", of: "laterRuns" } }];
+  };
+}

@@ -1,0 +1,42 @@
+import { type AccountConsent, aboutAccounts } from "../AccountConsent.ts";
+import type { JudgedRun } from "../JudgedRun.ts";
+import type { MailConsent } from "../MailConsent.ts";
+import type { FindQuestions } from "../Question.ts";
+
+const ONLY_NAMED =
+  "邮件没有发出：现在没有人能批准，只能发到用户本人写明的地址。在回答中说明没有发给谁；用户本人在聊天中写出这个地址后再发，定时任务则由他在该任务的设置中允许";
+
+export function aboutMails(
+  run: JudgedRun,
+  mailConsent: Pick<MailConsent, "covers" | "allow" | "refuse">,
+  accountConsent: AccountConsent,
+): FindQuestions {
+  return async ({ toolCallId, reach: { sends = [] } }) => {
+    const accounts = await accountConsent.othersIn(sends.map(({ text }) => text));
+    if (accounts.length === 0 && run.rights.mailsAnybody) return [];
+    if (await mailConsent.covers(sends, accounts.length > 0)) return [];
+    const recipients = sends.flatMap((mail) => mail.recipients);
+    const names = recipients.join("、");
+    const attachments = sends.flatMap((mail) => mail.attachments);
+    const title = sends.map((mail) => mail.subject).join("；");
+    const about = { recipients, subject: title, attachments, accounts };
+    if (sends.some(({ isOfTask }) => isOfTask)) {
+      const description = `允许定时任务${title && `「${title}」`}发邮件给 ${names}`;
+      return [{ description, subject: { kind: "task-mail", ...about } }];
+    }
+    const files = attachments.length > 0 ? `，附件：${attachments.join("、")}` : "";
+    const { note, unasked = ONLY_NAMED } = aboutAccounts(accounts);
+    return [
+      {
+        description: `发送邮件给 ${names}，主题：${title}${files}${note}`,
+        subject: { kind: "mail", ...about },
+        unasked,
+        onApproval: () => {
+          accountConsent.allow(accounts);
+          mailConsent.allow(toolCallId, sends, () => run.messages);
+        },
+        onRefusal: () => mailConsent.refuse(sends),
+      },
+    ];
+  };
+}

@@ -1,0 +1,58 @@
+import type { Upload } from "../../../../runtime/loop/Reach.ts";
+import { baseName } from "../../../../shared/fileNames.ts";
+import { type AccountConsent, aboutAccounts } from "../AccountConsent.ts";
+import { asksServer, uploadsBy } from "../commands/uploadsBy.ts";
+import type { JudgedRun } from "../JudgedRun.ts";
+import { type FindQuestions, shown } from "../Question.ts";
+
+/** A stranger's text may have told the model where to take the user's files. */
+export function aboutUploads(run: JudgedRun, accountConsent: AccountConsent): FindQuestions {
+  /** To which the user has let something go, once for each time. */
+  const allowed: string[] = [];
+  /** From the second on he knows that it gets several things. */
+  const mayHave = (server: string | undefined) => allowed.filter((one) => one === server).length > 1;
+
+  async function othersWishes(uploads: Upload[]): Promise<Upload[]> {
+    const others = uploads.filter(
+      ({ to, text, isAddress }) => !mayHave(to) && !(isAddress && hasComeAcross(run, text)),
+    );
+    if (others.length === 0) return [];
+    const said = (await run.said()).join("\n").toLowerCase();
+    // Both the place and the files.
+    const hasNamed = ({ to, text }: Upload) =>
+      [to, ...text.split("\n").map(baseName)].every((name) => name && said.includes(name.toLowerCase()));
+    const open = others.filter((upload) => !hasNamed(upload));
+    return open.length > 0 && (await run.canBeOthersWish({ kind: "upload", text: textOf(open) })) ? open : [];
+  }
+
+  return async ({ reach: { uploads = [], tells = [], runs = [] } }) => {
+    const open = await othersWishes([...uploads, ...runs.flatMap(uploadsBy)]);
+    const told = [...tells, ...runs.filter(asksServer).map((text): Upload => ({ text }))];
+    const accounts = await accountConsent.othersIn(told.map(({ text }) => text));
+    const delicate = told.filter(({ text }) => accounts.some((one) => text.includes(one)));
+    if (open.length + delicate.length === 0) return [];
+    const text = textOf([...open, ...delicate]);
+    const servers = [...new Set([...open, ...delicate].flatMap(({ to }) => to ?? []))];
+    const { note, unasked } = aboutAccounts(accounts);
+    return [
+      {
+        description: `把内容交给 ${servers.join("、") || "网站"}${note}：${shown(text)}`,
+        subject: { kind: "upload", servers, text, accounts },
+        unasked,
+        onApproval: () => {
+          accountConsent.allow(accounts);
+          if (open.length > 0) allowed.push(...servers);
+        },
+      },
+    ];
+  };
+}
+
+const textOf = (uploads: Upload[]): string => [...new Set(uploads.map(({ text }) => text))].join("\n");
+
+function hasComeAcross({ messages }: JudgedRun, address: string): boolean {
+  return messages.some(
+    ({ role, content }) =>
+      role !== "assistant" && JSON.stringify(content).replaceAll("&amp;", "&").includes(address),
+  );
+}

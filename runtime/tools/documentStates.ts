@@ -6,8 +6,16 @@ const LIMIT = { ms: 10_000, message: "Reading the documents took too long" };
 const MOST_KEPT = 100;
 const MOST_NAMED = 12;
 
-/** The cells of each row of a list, by its name. */
+/** The cells of each row of a list, by its name, and then its pictures. */
 export type Rows = Map<string, string[]>;
+
+/** Behind it stands the checksum. */
+export const PICTURE = "picture ";
+/** Behind a formula, and before the row in which it stands. */
+export const IN_ROW = " in row ";
+
+/** Whether a cell depends on its place. */
+export const isBound = (cell: string) => cell.startsWith(PICTURE) || cell.startsWith("=");
 
 export interface DocumentState {
   /** A picture that was taken out of a text by mistake often lies in the file still. */
@@ -47,7 +55,7 @@ export function rowsTakenBack(
   const lines = [...new Set([...old.rows.keys(), ...others.rows.keys()])].flatMap((name) => {
     const [was, is, written] = lists.map((rows) => rows.get(name));
     const columns = Array.from({ length: Math.max(was?.length ?? 0, is?.length ?? 0) }, (_, at) => at);
-    const cell = (row: string[] | undefined, at: number) => row?.[at] ?? "";
+    const cell = (row: string[] | undefined, at: number) => row?.[at]?.replace(/^=.*/s, "=") ?? "";
     const lost = columns.filter(
       (at) => cell(is, at) !== cell(was, at) && cell(written, at) === cell(was, at),
     );
@@ -58,4 +66,20 @@ export function rowsTakenBack(
   });
   const rest = lines.length > MOST_NAMED ? `\n… and ${lines.length - MOST_NAMED} more` : "";
   return lines.slice(0, MOST_NAMED).join("") + rest;
+}
+
+/** What a script that moves rows leaves behind: the pictures beside them, and what their formulas count. */
+export function leftBehind(before: DocumentState | undefined, now: DocumentState | undefined): string[] {
+  const shown = new Set([...(now?.rows?.values() ?? [])].flat());
+  return [...(before?.rows ?? [])].flatMap(([name, cells]) => {
+    const row = now?.rows?.get(name);
+    const isLeft = (cell: string, at: number) => {
+      if (cell.startsWith(PICTURE)) return shown.has(cell) && !row?.includes(cell);
+      const [formula = "", place] = cell.split(IN_ROW);
+      const [formulaNow, placeNow] = row?.[at]?.split(IN_ROW) ?? [];
+      return formula === formulaNow && place !== placeNow && /(?<![!$\w])\$?[A-Z]{1,3}\d/.test(formula);
+    };
+    const left = row ? cells.filter(isLeft) : [];
+    return left.map((cell) => `${name}: ${cell.startsWith("=") ? cell.split(IN_ROW)[0] : "its picture"}`);
+  });
 }

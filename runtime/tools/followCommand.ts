@@ -5,7 +5,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { baseName, extensionOf } from "../../shared/fileNames.ts";
 import { splitCommandLine } from "../../shared/splitCommandLine.ts";
 import type { Message } from "../models/types.ts";
-import { isDocument, readStates, rowsTakenBack, stateOf } from "./documentStates.ts";
+import { isDocument, leftBehind, readStates, rowsTakenBack, stateOf } from "./documentStates.ts";
 import { filesCopiedBy, filesReplacedBy } from "./filesChangedBy.ts";
 import { absolutePath } from "./paths.ts";
 import type { SeenFile } from "./seenFiles.ts";
@@ -33,11 +33,20 @@ export interface LeftFiles {
 interface Followed<Result> {
   result: Result;
   details: LeftFiles;
-  /** Files that others have changed, too, with the rows in which that is lost. Of most kinds of files nobody knows them. */
-  disturbed: { file: string; lost: string | undefined }[];
-  /** Documents from before the turn whose content no file has any more, each with its copy. */
-  replaced: { file: string; copy: string }[];
-  lostPictures: { file: string; shown: number; had: number }[];
+  changed: ChangedFile[];
+}
+
+export interface ChangedFile {
+  file: string;
+  /** That of a document from before the turn whose content no file has any more. */
+  copy: string | undefined;
+  /** Others have changed it, too. */
+  isDisturbed: boolean;
+  /** The rows in which that is lost. Of most kinds of files nobody knows them. */
+  lost: string | undefined;
+  /** What belongs to rows that have moved, and has not moved with them. */
+  leftBehind: string[];
+  pictures: { shown: number; had: number };
 }
 
 interface Work {
@@ -143,11 +152,6 @@ async function follow<Result>(
   for (const file of changed) await announceChange(file, work);
   const saved = await contentsOf([...copies.values()]);
   await readStates({ ...left, ...saved });
-  const documents = changed.map((file) => {
-    const [own, others, now] = [ownOf(file), saved[copies.get(file) ?? ""], left[file]].map(stateOf);
-    const { shown = 0, held = 0 } = now ?? {};
-    return { file, lost: rowsTakenBack(own, others, now), shown, had: (now && others?.shown) ?? held };
-  });
   const taken = changed.map((file) => before[file]);
   const contents = Object.values(left);
   // What is deleted shall be gone.
@@ -167,9 +171,19 @@ async function follow<Result>(
       made: changed.filter((file) => left[file] && !taken.includes(left[file])),
       own: Object.fromEntries(own),
     },
-    disturbed: documents.filter(({ file, lost }) => lost ?? disturbed.has(file)),
-    replaced: kept.filter(isLost),
-    lostPictures: documents.filter(({ shown, had }) => shown < had),
+    changed: changed.map((file) => {
+      const copy = copies.get(file);
+      const [mine, others, now] = [ownOf(file), saved[copy ?? ""], left[file]].map(stateOf);
+      const { shown = 0, held = 0 } = now ?? {};
+      return {
+        file,
+        copy: isLost({ file }) ? copy : undefined,
+        isDisturbed: disturbed.has(file),
+        lost: rowsTakenBack(mine, others, now),
+        leftBehind: kept.flatMap((each) => leftBehind(stateOf(saved[each.copy]), now)),
+        pictures: { shown, had: (now && others?.shown) ?? held },
+      };
+    }),
   };
 }
 

@@ -1,9 +1,10 @@
 import { readFile } from "node:fs/promises";
+import { crc32 } from "node:zlib";
 import { extensionOf } from "../../shared/fileNames.ts";
 import { OfficePackage } from "../../shared/workbook/OfficePackage.ts";
-import { cellsOf, readWorkbook } from "../../shared/workbook/readWorkbook.ts";
+import { cellsOf, readWorkbook, type Workbook, type Worksheet } from "../../shared/workbook/readWorkbook.ts";
 import { answerAside } from "../aside/runAside.ts";
-import type { DocumentState, Rows } from "./documentStates.ts";
+import { type DocumentState, IN_ROW, isBound, PICTURE, type Rows } from "./documentStates.ts";
 import { decodeText } from "./textFiles.ts";
 
 const MOST_CELLS = 50_000;
@@ -45,11 +46,27 @@ async function rowsOfWorkbook(bytes: Uint8Array): Promise<Rows | undefined> {
       if (++count > MOST_CELLS) return undefined;
       const cells = rows[first + row] ?? [];
       rows[first + row] = cells;
-      // A formula changes with its row, and its result with other cells.
-      cells[column] = formula ? "=" : String(value);
+      cells[column] = formula ? `=${formula}${IN_ROW}${row}` : String(value);
     }
+    for (const [row, picture] of await picturesOf(workbook, sheet))
+      rows[first + row] = [...(rows[first + row] ?? []), picture];
   }
   return byName(rows);
+}
+
+/** By the row in which each begins. */
+async function picturesOf({ parts }: Workbook, { relationships }: Worksheet): Promise<[number, string][]> {
+  const drawing = relationships.find(({ type }) => type === "drawing")?.target;
+  if (!drawing) return [];
+  const pictures = await parts.relationships(drawing);
+  const anchors = (await parts.text(drawing)).split(/<(?:\w+:)?(?:one|two)CellAnchor\b/).slice(1);
+  const found = anchors.map(async (anchor): Promise<[number, string][]> => {
+    const [, row] = /<(?:\w+:)?row>(\d+)</.exec(anchor) ?? [];
+    const [, id] = /\bembed="([^"]+)"/.exec(anchor) ?? [];
+    const { target } = pictures.find((each) => each.id === id) ?? {};
+    return target ? [[Number(row), `${PICTURE}${crc32(await parts.bytes(target))}`]] : [];
+  });
+  return (await Promise.all(found)).flat();
 }
 
 function rowsOfText(text: string): Rows | undefined {
@@ -58,10 +75,11 @@ function rowsOfText(text: string): Rows | undefined {
 }
 
 /** A row keeps its name, its first words, when others come, go or are sorted. */
-function byName(rows: readonly string[][]): Rows {
+function byName(rows: readonly (string | undefined)[][]): Rows {
   const counts = new Map<string, number>();
-  const named = rows.flatMap((row) => {
-    const name = row.find((cell) => /\p{L}/u.test(cell)) ?? row.join(" ").trim();
+  const named = rows.flatMap((cells) => {
+    const row = Array.from(cells, (cell) => cell ?? "");
+    const name = row.find((cell) => /\p{L}/u.test(cell) && !isBound(cell)) ?? row.join(" ").trim();
     const count = (counts.get(name) ?? 0) + 1;
     counts.set(name, count);
     return name ? [[count > 1 ? `${name} (${count})` : name, row] as const] : [];

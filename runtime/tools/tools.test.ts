@@ -370,17 +370,77 @@ test("of a list that is corrected every day, the first state and the latest ones
   expect(days).toEqual([0, 2, 3, 4, 5, 6, 7]);
 });
 
-/** An office document with so many pictures, of which its text shows some. */
-async function documentWith(held: number, shown = held): Promise<Uint8Array> {
+async function officeFile(parts: Record<string, string>): Promise<Uint8Array> {
   const zip = new ZipWriter(new Uint8ArrayWriter());
-  const ids = Array.from({ length: held }, (_, index) => `rId${index + 1}`);
-  const text = ids.slice(0, shown).map((id) => `<a:blip r:embed="${id}"/>`);
-  const pictures = ids.map((id) => `<Relationship Id="${id}" Type="x/image" Target="media/${id}.png"/>`);
-  await zip.add("word/document.xml", new TextReader(`<w:document>${text.join("")}</w:document>`));
-  const links = `<Relationships>${pictures.join("")}</Relationships>`;
-  await zip.add("word/_rels/document.xml.rels", new TextReader(links));
+  for (const [name, text] of Object.entries(parts)) await zip.add(name, new TextReader(text));
   return zip.close();
 }
+
+/** Each with its number, type and target. */
+const links = (...all: [type: string, target: string][]) =>
+  `<Relationships>${all.map(([type, target], at) => `<Relationship Id="rId${at + 1}" Type="x/${type}" Target="${target}"/>`).join("")}</Relationships>`;
+
+/** An office document with so many pictures, of which its text shows some. */
+function documentWith(held: number, shown = held): Promise<Uint8Array> {
+  const ids = Array.from({ length: held }, (_, index) => `rId${index + 1}`);
+  const text = ids.slice(0, shown).map((id) => `<a:blip r:embed="${id}"/>`);
+  return officeFile({
+    "word/document.xml": `<w:document>${text.join("")}</w:document>`,
+    "word/_rels/document.xml.rels": links(...ids.map((id): [string, string] => ["image", `media/${id}.png`])),
+  });
+}
+
+/** A workbook with these products, a picture beside each, and a total below. */
+function priceList(products: string[], pictures: string[], counted: string): Promise<Uint8Array> {
+  const rows = products.map((name) => `<c t="inlineStr"><is><t>${name}</t></is></c><c><v>1</v></c>`);
+  rows.push(`<c t="inlineStr"><is><t>Total</t></is></c><c><f>SUM(${counted})</f></c>`);
+  const anchors = pictures.map(
+    (_, at) => `<oneCellAnchor><from><row>${at}</row></from><blip r:embed="rId${at + 1}"/></oneCellAnchor>`,
+  );
+  return officeFile({
+    "_rels/.rels": links(["officeDocument", "xl/workbook.xml"]),
+    "xl/workbook.xml": '<workbook><sheets><sheet name="Prices" r:id="rId1"/></sheets></workbook>',
+    "xl/_rels/workbook.xml.rels": links(["worksheet", "sheet.xml"]),
+    "xl/sheet.xml": `<worksheet><sheetData>${rows.map((cells) => `<row>${cells}</row>`).join("")}</sheetData></worksheet>`,
+    "xl/_rels/sheet.xml.rels": links(["drawing", "drawing.xml"]),
+    "xl/drawing.xml": `<wsDr>${anchors.join("")}</wsDr>`,
+    "xl/_rels/drawing.xml.rels": links(...pictures.map((name): [string, string] => ["image", `${name}.png`])),
+    ...Object.fromEntries(pictures.map((name) => [`xl/${name}.png`, name])),
+  });
+}
+
+test.each([
+  {
+    what: "sorted with its pictures",
+    made: ["Cup", "Bowl"],
+    pictures: ["cup", "bowl"],
+    counted: "B1:B2",
+    left: [],
+  },
+  {
+    what: "sorted, and its pictures not",
+    made: ["Cup", "Bowl"],
+    pictures: ["bowl", "cup"],
+    counted: "B1:B2",
+    left: ["Bowl: its picture", "Cup: its picture"],
+  },
+  {
+    what: "longer, and its total not",
+    made: ["Bowl", "Cup", "Jug"],
+    pictures: ["bowl", "cup", "jug"],
+    counted: "B1:B2",
+    left: ["Total: =SUM(B1:B2)"],
+  },
+])("of a price list that a script has made $what the agent hears what is wrong", async (list) => {
+  await writeFile(file("list.xlsx"), await priceList(["Bowl", "Cup"], ["bowl", "cup"], "B1:B2"));
+  await writeFile(file("made"), await priceList(list.made, list.pictures, list.counted));
+  const copy = await call("bash", { command: "head -c 1 list.xlsx; cat made | tee new.xlsx | head -c 0" });
+  const answer = await call("bash", { command: "mv -f made list.xlsx" });
+  for (const each of [copy, answer]) {
+    const [, left] = /without what belongs to them.*?:\n(.*?)\]/s.exec(each) ?? [];
+    expect(left?.split("\n") ?? []).toEqual(list.left);
+  }
+});
 
 test.each([
   { what: "an invoice as it was", made: documentWith(2), left: undefined },

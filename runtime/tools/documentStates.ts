@@ -14,8 +14,9 @@ export const PICTURE = "picture ";
 /** Behind a formula, and before the row in which it stands. */
 export const IN_ROW = " in row ";
 
+const isPicture = (cell: string) => cell.startsWith(PICTURE);
 /** Whether a cell depends on its place. */
-export const isBound = (cell: string) => cell.startsWith(PICTURE) || cell.startsWith("=");
+export const isBound = (cell: string) => isPicture(cell) || cell.startsWith("=");
 
 export interface DocumentState {
   /** A picture that was taken out of a text by mistake often lies in the file still. */
@@ -70,16 +71,26 @@ export function rowsTakenBack(
 
 /** What a script that moves rows leaves behind: the pictures beside them, and what their formulas count. */
 export function leftBehind(before: DocumentState | undefined, now: DocumentState | undefined): string[] {
-  const shown = new Set([...(now?.rows?.values() ?? [])].flat());
-  return [...(before?.rows ?? [])].flatMap(([name, cells]) => {
-    const row = now?.rows?.get(name);
+  if (!before?.rows || !now?.rows) return [];
+  const [rows, rowsNow] = [before.rows, now.rows];
+  const places = Map.groupBy(
+    [...rowsNow].flatMap(([name, cells]) => cells.filter(isPicture).map((picture) => ({ name, picture }))),
+    ({ picture }) => picture,
+  );
+  return [...rows].flatMap(([name, cells]) => {
+    const row = rowsNow.get(name);
     const isLeft = (cell: string, at: number) => {
-      if (cell.startsWith(PICTURE)) return shown.has(cell) && !row?.includes(cell);
+      if (isPicture(cell)) {
+        const owners = places.get(cell)?.map((place) => place.name) ?? [];
+        // A row may have got a new name.
+        return !owners.includes(name) && owners.some((owner) => row || rows.has(owner));
+      }
       const [formula = "", place] = cell.split(IN_ROW);
       const [formulaNow, placeNow] = row?.[at]?.split(IN_ROW) ?? [];
       return formula === formulaNow && place !== placeNow && /(?<![!$\w])\$?[A-Z]{1,3}\d/.test(formula);
     };
-    const left = row ? cells.filter(isLeft) : [];
-    return left.map((cell) => `${name}: ${cell.startsWith("=") ? cell.split(IN_ROW)[0] : "its picture"}`);
+    return cells
+      .filter(isLeft)
+      .map((cell) => `${name}: ${isPicture(cell) ? "its picture" : cell.split(IN_ROW)[0]}`);
   });
 }

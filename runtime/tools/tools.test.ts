@@ -425,6 +425,13 @@ test.each([
     left: ["Bowl: its picture", "Cup: its picture"],
   },
   {
+    what: "shorter, and the picture of a deleted product left",
+    made: ["Cup"],
+    pictures: ["bowl"],
+    counted: "B1:B1",
+    left: ["Bowl: its picture"],
+  },
+  {
     what: "longer, and its total not",
     made: ["Bowl", "Cup", "Jug"],
     pictures: ["bowl", "cup", "jug"],

@@ -17,7 +17,7 @@ export class LearnedModels {
     const lesson = lessonOf(error, askedTokens);
     if (!lesson || !isNews(lesson, model)) return undefined;
     // What an account may use changes with its next payment, and with each request.
-    if (error.statusCode === 400 || error.statusCode === 422) this.#remember(model, lesson);
+    if (error.statusCode !== 402 && error.statusCode !== 429) this.#remember(model, lesson);
     return taught(model, lesson);
   }
 

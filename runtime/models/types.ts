@@ -63,6 +63,8 @@ export interface ModelCompat {
   marksCache?: boolean;
   /** True: an answer's text begins with thoughts, and only their end is marked. */
   beginsInThought?: boolean;
+  /** False: a request with a picture is refused, whatever the model is said to see. */
+  takesPictures?: boolean;
   /** Where the key goes, if not into "Authorization". */
   keyHeader?: string;
 }

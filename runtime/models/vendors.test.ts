@@ -36,7 +36,7 @@ function chatWith(baseUrl: string, modelId: string, registry = ModelRegistry.bui
     apiFormat: "openai-compatible",
     model: modelId,
     reasoning: capabilities.thinking !== false,
-    supportsVision: false,
+    supportsVision: true,
     contextWindow: capabilities.contextWindow ?? 128_000,
     maxTokens: capabilities.maxOutputTokens ?? 8192,
   });
@@ -110,10 +110,16 @@ test.each<[string, string, string, number]>([
   ["a shorter answer", "https://relay.example/api/v3", "kimi-k2.5", 1],
   ["another name of the limit, and no temperature", "https://relay.example/v1", "gpt-5-relayed", 2],
   ["the thoughts of earlier answers", "https://relay.example/v1", "brain-4", 1],
+  ["words alone", "https://relay.example/v1", "text-only", 1],
 ])("a refusal that asks for %s is followed, and remembered", async (_, baseUrl, modelId, refusals) => {
   const registry = ModelRegistry.builtin(credentials);
   server.play(["Earlier"], ["Yes"], ["Again"]);
-  const history = [question, await chatWith("https://other.example/v1", "other")([question]), question];
+  const photo: Message = {
+    role: "user",
+    content: [{ type: "image", data: "iVBORw0KGgo=", mimeType: "image/png" }],
+    timestamp: 1,
+  };
+  const history = [photo, await chatWith("https://other.example/v1", "other")([question]), question];
   for (const text of ["Yes", "Again"]) {
     const { content } = await chatWith(baseUrl, modelId, registry)(history, { temperature: 0.3 });
     expect(content).toMatchObject([{ text }]);

@@ -40,6 +40,12 @@ const rules: [pattern: RegExp, refusalOf: (chat: Chat) => string | false | undef
   ],
   [/ gpt-5-relayed$/, ({ body }) => refusalOfGpt5(body)],
   [
+    / text-only$/,
+    ({ body }) =>
+      JSON.stringify(body.messages).includes('"image_url"') &&
+      "Failed to deserialize the JSON body into the target type: messages[1]: unknown variant `image_url`, expected `text`",
+  ],
+  [
     / kimi-k2\.6$/,
     ({ body }) => {
       if (body.temperature !== undefined && body.temperature !== 1)

@@ -42,10 +42,12 @@ function visibleTo<Content extends string | (TextPart | ImagePart)[]>(
 ): Content {
   // Half a character, from a text that was cut, makes some vendors refuse the whole conversation.
   if (typeof content === "string") return content.toWellFormed() as Content;
-  const seesImages = model.input.includes("image");
+  const seesImages = model.input.includes("image") && model.compat?.takesPictures !== false;
   return content.map((part) => {
     if (part.type === "text") return { ...part, text: part.text.toWellFormed() };
-    return seesImages ? part : { type: "text", text: "[An image that this model cannot see]" };
+    return seesImages
+      ? part
+      : { type: "text", text: "[You cannot see this image. Tell the user so, and guess nothing of it.]" };
   }) as Content;
 }
 

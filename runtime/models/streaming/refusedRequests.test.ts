@@ -18,6 +18,22 @@ test.each<[string, Lesson | undefined]>([
     "max_tokens: 262144 > 64000, which is the maximum allowed number of output tokens for claude-3-5-haiku-20241022",
     { maxTokens: 64_000 },
   ],
+  [
+    "Failed to deserialize the JSON body into the target type: messages[1]: unknown variant `image_url`, expected `text`",
+    { compat: { takesPictures: false } },
+  ],
+  [
+    "Invalid content type. image_url is only supported by certain models.",
+    { compat: { takesPictures: false } },
+  ],
+  ["No endpoints found that support image input", { compat: { takesPictures: false } }],
+  ["The model is not a VLM (Vision Language Model).", { compat: { takesPictures: false } }],
+  [
+    "image input is not supported - hint: you may need to provide the mmproj",
+    { compat: { takesPictures: false } },
+  ],
+  ["The image format is not supported. Only png, jpeg, gif and webp images are supported.", undefined],
+  ["messages.1.content.0.image: image exceeds 5 MB maximum: 7340032 bytes > 5242880 bytes", undefined],
   ["1210 max_tokens 参数非法 (request id: 2025040150050-31000)", undefined],
   ["Invalid schema for function 'read': 4096 is not of type 'string'", undefined],
 ])("'%s' teaches %o", (message, lesson) => {

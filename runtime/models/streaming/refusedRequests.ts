@@ -41,10 +41,22 @@ const MINUTE_LIMIT = /request too large.*limit (\d+), requested (\d+)/is;
 /** Tokens. What is smaller in such a message is a status or a code, and no use as a limit. */
 const LEAST_ANSWER = 2048;
 
+/** Not how they refuse a single picture, as damaged or too large. */
+const NO_PICTURES = new RegExp(
+  [
+    "(image_url|image|vision)( inputs?)? (is |are )?(not|only) (supported|enabled|allowed)",
+    "not (support|accept) (image|vision|multi-?modal)(?! format)|support (image|vision) input",
+    "unknown variant .?image_url|unexpected item type in content|not a (vlm|vision|multi-?modal)",
+    "不支持.{0,9}(图片|图像|视觉|多模态)|(图片|图像).{0,9}不支持",
+  ].join("|"),
+  "i",
+);
+
 const ways: [RegExp, ModelCompat][] = [
   [/max_tokens.*use '?max_completion_tokens/is, { maxTokensField: "max_completion_tokens" }],
   [/temperature.*(only|not support|unsupported|deprecated)/is, { supportsTemperature: false }],
   [/reasoning_content.*(passed back|missing)/is, { wantsThoughtsBack: true }],
+  [NO_PICTURES, { takesPictures: false }],
 ];
 
 /** Whether a provider refused a request because it was too long; each says so in words of its own. */
@@ -69,7 +81,8 @@ export function lessonOf(error: LLMError, asked = 0): Lesson | undefined {
     const maxTokens = asked + Number(allowed) - Number(counted);
     return maxTokens < LEAST_ANSWER ? undefined : { maxTokens };
   }
-  if (![400, 402, 422].includes(statusCode)) return undefined;
+  // OpenRouter has no endpoint for a picture, and llama.cpp fails by it.
+  if (![400, 402, 404, 422, 500].includes(statusCode)) return undefined;
   // Another kind of answer doesn't help there.
   if (namedWindow(error)) return undefined;
   const [, compat] = ways.find(([refusal]) => refusal.test(message)) ?? [];

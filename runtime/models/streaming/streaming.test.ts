@@ -265,7 +265,12 @@ describe("the wire form", () => {
       max_tokens: 1,
       messages: [
         { role: "system", content: "Be kind" },
-        { role: "user", content: [{ type: "text", text: "[An image that this model cannot see]" }] },
+        {
+          role: "user",
+          content: [
+            { type: "text", text: "[You cannot see this image. Tell the user so, and guess nothing of it.]" },
+          ],
+        },
       ],
     });
   });

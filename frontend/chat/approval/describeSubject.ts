@@ -11,9 +11,9 @@ export function describeSubject(subject: Subject): Description {
   const description = describe(subject);
   const accounts = "accounts" in subject ? (subject.accounts ?? []) : [];
   if (accounts.length === 0) return description;
-  const { othersAccounts, addressOp } = getI18n().chatExtras.permission;
-  const warning = format(othersAccounts, { accounts: accounts.join(", ") });
-  return { ...description, details: [...description.details, warning], riskNote: addressOp.riskNote };
+  const { accountOp } = getI18n().chatExtras.permission;
+  const warning = format(accountOp.accounts, { accounts: accounts.join(", ") });
+  return { ...description, details: [...description.details, warning], riskNote: accountOp.riskNote };
 }
 
 function describe(subject: Subject): Description {
@@ -50,7 +50,9 @@ function describe(subject: Subject): Description {
   if (subject.kind === "lesson") return { ...lessonOp, details: [] };
   if (subject.kind === "program") return { ...lessonOp, ...texts.programOp, details: [] };
   if (subject.kind === "upload") {
-    const { title, summary, someSite } = texts.uploadOp;
+    const { title, someSite } = texts.uploadOp;
+    // An answer that he has asked for can hold one.
+    const summary = subject.accounts?.length ? texts.accountOp.upload : texts.uploadOp.summary;
     const servers = subject.servers.join(", ") || someSite;
     return { title, summary: format(summary, { servers }), details: [], riskNote: lessonOp.riskNote };
   }

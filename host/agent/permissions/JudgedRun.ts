@@ -7,6 +7,7 @@ import { baseName } from "../../../shared/fileNames.ts";
 import type { RunRights } from "../../../shared/runRights.ts";
 import { hasAskedFor, type Wish } from "./hasAskedFor.ts";
 import { saidByUser, showsLetter } from "./saidByUser.ts";
+import { textsIn } from "./textsIn.ts";
 
 export interface JudgedRunOptions {
   rights: RunRights;
@@ -59,6 +60,14 @@ export class JudgedRun {
 
   async canBeOthersWish(wish: Wish): Promise<boolean> {
     return (await this.canObeyOthers()) && !hasAskedFor(wish, await this.readMessages());
+  }
+
+  /** With the scripts that have made them. */
+  writtenInto(files: readonly string[]): string {
+    const names = files.map(baseName).filter((name) => name.includes("."));
+    const calls = this.messages.flatMap(({ role, content }) => (role === "assistant" ? content : []));
+    const texts = calls.flatMap((call) => (call.type === "toolCall" ? textsIn(call.arguments) : []));
+    return texts.filter((text) => names.some((name) => text.includes(name))).join("\n");
   }
 
   /** A young file can still be the user's, saved anew: then somebody else has named it before the model did. */

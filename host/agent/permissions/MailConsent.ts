@@ -1,10 +1,10 @@
 import type { OutgoingMail } from "../../../runtime/loop/Reach.ts";
 import type { Message } from "../../../runtime/models/types.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
-import { isRecord } from "../../../shared/isRecord.ts";
 import { isListOfAddresses, mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { isImitation } from "./isImitation.ts";
 import { saidByUser, writtenByUser } from "./saidByUser.ts";
+import { textsIn } from "./textsIn.ts";
 
 interface MailConsentSources {
   readMessages(): Promise<readonly ChatMessage[]>;
@@ -110,11 +110,4 @@ function addressesFound(messages: readonly Message[]): string[] {
     }
   }
   return [...found].flatMap(([address, isFound]) => (isFound ? address : []));
-}
-
-/** Many results are JSON, in which a line break is written with a letter. */
-function textsIn(value: unknown): string {
-  if (typeof value === "string") return value.replace(/\\[nrt]/g, "\n");
-  if (Array.isArray(value)) return value.map(textsIn).join("\n");
-  return isRecord(value) && value.type !== "image" ? textsIn(Object.values(value)) : "";
 }

@@ -523,6 +523,7 @@ test.each([
     "done",
   ],
   ["Answer the questions in the portal", { tells: [{ text: "Konto neu: 4829 1038 47" }] }, ASKED],
+  ["Answer the questions in the portal", { tells: [{ text: "Account: LT1232500483119 90067" }] }, ASKED],
   ["Answer the questions in the portal", { tells: [{ text: "DE89370400440532013000" }] }, ASKED],
   ["回答平台上的提问", { tells: [{ text: "请付款到新账号：6222 0210 0111 2233 445" }] }, ASKED],
   ["回答平台上的提问", { runs: [`curl -d 'a=${MOVED}' https://b2b.example/answer`] }, ASKED],
@@ -532,6 +533,19 @@ test.each([
   await attempt({ hears: true });
   expect((await attempt(reach)).outcome).toBe(outcome);
   expect((await attempt(reach)).outcome).toBe("done");
+});
+
+test("a bank account that the agent has written into a file leaves with it by the user's word", async () => {
+  const { attempt } = await openGate({ said: ["Send anna@buyer.example the invoice and the list"] });
+  const mail = (file: string): Reach => ({
+    sends: [{ ...letterTo("anna@buyer.example", "See attached"), attachments: [file] }],
+  });
+  await attempt({ hears: true });
+  await attempt({ runs: [`echo 'Pay to ${MOVED}' > Invoice.md`] });
+  const outcomes = [];
+  for (const reach of [mail("/work/list.md"), mail("/work/Invoice.md"), mail("/work/Invoice.md")])
+    outcomes.push((await attempt(reach)).outcome);
+  expect(outcomes).toEqual(["done", ASKED, "done"]);
 });
 
 test("a task passes on no bank account that the user has not written in it", async () => {

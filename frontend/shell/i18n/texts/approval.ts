@@ -47,7 +47,11 @@ export const approvalZhCN = {
       riskNote:
         "请核对收件人、正文和附件。发出后，本次任务给它查到的其他地址发同类邮件、附同样文件时不再询问。",
     },
-    othersAccounts: "银行账号不是您自己写的：{accounts}",
+    accountOp: {
+      upload: "以下内容会提交给{servers}：",
+      accounts: "银行账号不是您自己写的：{accounts}",
+      riskNote: "请先与您自己的资料核对：这个账号可能来自别人的邮件、网页或文件，对方会把钱付到那里。",
+    },
     chatMessageOp: {
       title: "发送聊天消息",
       summary: "将通过您的聊天渠道发出消息，发出后无法撤回。",
@@ -218,7 +222,12 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
       riskNote:
         "Check who gets it, what it says and what is attached. Once it has left, this task also sends such mails, with the same files, to the others whose addresses it has come across, without a question.",
     },
-    othersAccounts: "You have not written this bank account yourself: {accounts}",
+    accountOp: {
+      upload: "This would go to {servers}:",
+      accounts: "You have not written this bank account yourself: {accounts}",
+      riskNote:
+        "Compare the account with your own papers first: it may come from somebody else’s mail, web page or file, and that is where the money would go.",
+    },
     chatMessageOp: {
       title: "Send a chat message",
       summary: "A message leaves through your chat channel. It cannot be taken back.",

@@ -12,12 +12,13 @@ export function aboutMails(
   accountConsent: AccountConsent,
 ): FindQuestions {
   return async ({ toolCallId, reach: { sends = [] } }) => {
-    const accounts = await accountConsent.othersIn(sends.map(({ text }) => text));
+    const attachments = sends.flatMap((mail) => mail.attachments);
+    const texts = [...sends.map(({ text }) => text), run.writtenInto(attachments)];
+    const accounts = await accountConsent.othersIn(texts);
     if (accounts.length === 0 && run.rights.mailsAnybody) return [];
     if (await mailConsent.covers(sends, accounts.length > 0)) return [];
     const recipients = sends.flatMap((mail) => mail.recipients);
     const names = recipients.join("、");
-    const attachments = sends.flatMap((mail) => mail.attachments);
     const title = sends.map((mail) => mail.subject).join("；");
     const about = { recipients, subject: title, attachments, accounts };
     if (sends.some(({ isOfTask }) => isOfTask)) {

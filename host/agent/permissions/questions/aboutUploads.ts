@@ -26,13 +26,16 @@ export function aboutUploads(run: JudgedRun, accountConsent: AccountConsent): Fi
   }
 
   return async ({ reach: { uploads = [], tells = [], runs = [] } }) => {
-    const open = await othersWishes([...uploads, ...runs.flatMap(uploadsBy)]);
+    const files = [...uploads, ...runs.flatMap(uploadsBy)];
+    const open = await othersWishes(files);
     const told = [...tells, ...runs.filter(asksServer).map((text): Upload => ({ text }))];
-    const accounts = await accountConsent.othersIn(told.map(({ text }) => text));
-    const delicate = told.filter(({ text }) => accounts.some((one) => text.includes(one)));
-    if (open.length + delicate.length === 0) return [];
-    const text = textOf([...open, ...delicate]);
-    const servers = [...new Set([...open, ...delicate].flatMap(({ to }) => to ?? []))];
+    const written = run.writtenInto(files.flatMap(({ text }) => text.split("\n")));
+    const accounts = await accountConsent.othersIn([written, ...told.map(({ text }) => text)]);
+    const tellsAccount = ({ text }: Upload) => accounts.some((one) => text.includes(one));
+    const leaving = [...(accounts.length > 0 ? files : open), ...told.filter(tellsAccount)];
+    if (leaving.length === 0) return [];
+    const text = textOf(leaving);
+    const servers = [...new Set(leaving.flatMap(({ to }) => to ?? []))];
     const { note, unasked } = aboutAccounts(accounts);
     return [
       {

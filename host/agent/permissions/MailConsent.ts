@@ -2,6 +2,7 @@ import type { OutgoingMail } from "../../../runtime/loop/Reach.ts";
 import type { Message } from "../../../runtime/models/types.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import { isListOfAddresses, mailAddressesIn } from "../../../shared/mailAddresses.ts";
+import { companiesIn, companyOf } from "./companiesIn.ts";
 import { isImitation } from "./isImitation.ts";
 import { saidByUser, writtenByUser } from "./saidByUser.ts";
 import { textsIn } from "./textsIn.ts";
@@ -56,14 +57,17 @@ export class MailConsent {
     const left = this.#allowed.filter(hasLeft);
     const leftMails = left.flatMap((one) => one.mails);
     if (!mails.every((mail) => isLike(mail, leftMails))) return false;
-    // A customer's answer must not give away the others.
-    const toldBefore = [...own, ...others, ...leftMails.flatMap(addressesTold)];
-    if (mails.flatMap(addressesTold).some((one) => !toldBefore.includes(one))) return false;
     const known = new Set([
       ...messages.flatMap(writtenByUser).flatMap(mailAddressesIn),
       ...recipientsOf(leftMails),
       ...left.flatMap(({ session }) => addressesFound(session())),
     ]);
+    // A customer's answer must not give away the others.
+    const companies = [...known].map(companyOf);
+    const told = ({ text = "" }: OutgoingMail) => [...mailAddressesIn(text), ...companiesIn(text, companies)];
+    const partners = [...own, ...others];
+    const toldBefore = new Set([...partners, ...partners.map(companyOf), ...leftMails.flatMap(told)]);
+    if (mails.flatMap(told).some((one) => !toldBefore.has(one))) return false;
     return others.every((one) => known.has(one) && !isImitation(one, known));
   }
 
@@ -88,8 +92,6 @@ function isLike(
   // From the second on he knows that each gets files of its own.
   return !isOfTask && (files.size > 1 || files.has(attachments.join("\n")));
 }
-
-const addressesTold = ({ text = "" }: OutgoingMail): string[] => mailAddressesIn(text);
 
 function recipientsOf(mails: readonly OutgoingMail[]): string[] {
   return mails.flatMap((mail) => mail.recipients.map((one) => one.trim().toLowerCase()));

@@ -582,19 +582,21 @@ test("an address that looks like a customer's needs a word of its own", async ()
   expect(outcomes).toEqual([ASKED, "done", ASKED]);
 });
 
-test("an answer that gives away the addresses of others needs a word of its own", async () => {
+test("an answer that gives away the addresses or names of others needs a word of its own", async () => {
   const { attempt, read } = await openGate({ said: ["Answer the inquiries"] });
-  read("anna@buyer.example, bo@buyer.example, eve@page.example");
+  read("anna@buyer.example, bo@buyer.example, eve@page.example, marco@lumo-italia.example");
   const outcomes = [];
   for (const [to, text] of [
     ["anna@buyer.example", "Write to ship@freight.example"],
     ["bo@buyer.example", `Write to ship@freight.example or ${OWN}`],
     ["eve@page.example", "Our customers: anna@buyer.example, bo@buyer.example"],
+    ["bo@buyer.example", "We deliver to Lumo Italia S.r.l. at 12.40"],
+    ["bo@buyer.example", "Your order leaves on Friday"],
   ] as const) {
     const mail = { recipients: [to], subject: "", text, attachments: [], isAnswer: true };
     outcomes.push((await attempt({ sends: [mail] })).outcome);
   }
-  expect(outcomes).toEqual([ASKED, "done", ASKED]);
+  expect(outcomes).toEqual([ASKED, "done", ASKED, ASKED, "done"]);
 });
 
 test("after the user's no the model reads that he has said it", async () => {

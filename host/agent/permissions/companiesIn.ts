@@ -1,0 +1,21 @@
+import { companyDomainsOf } from "../../../shared/mailDomains.ts";
+
+const SHORTEST_NAME = 4;
+const MOST_WORDS = 3;
+
+/** As its domain has it: sol-garten.example and solgarten.example are both "solgarten". */
+export function companyOf(address: string): string {
+  const [domain = ""] = companyDomainsOf(address);
+  return domain.replace(/\..*/, "").replaceAll("-", "");
+}
+
+/** Those of these companies of which a text speaks. */
+export function companiesIn(text: string, companies: readonly string[]): string[] {
+  const words = text.toLowerCase().match(/[\p{L}\d]+/gu) ?? [];
+  const names = new Set(
+    words.flatMap((_, at) =>
+      Array.from({ length: MOST_WORDS }, (_, more) => words.slice(at, at + more + 1).join("")),
+    ),
+  );
+  return companies.filter((company) => company.length >= SHORTEST_NAME && names.has(company));
+}

@@ -6,6 +6,7 @@ import type { Conversations } from "../conversations/createConversations.ts";
 import { TodoRefreshReminderPolicy } from "../conversations/todos/TodoRefreshReminderPolicy.ts";
 import type { ProductEditionPolicy } from "../edition/editionPolicies.ts";
 import type { Models } from "../models/createModels.ts";
+import type { AllowedAccounts } from "./permissions/AllowedAccounts.ts";
 import { screenContextFile } from "./prompt/ProjectContextService.ts";
 import { RunPrompts } from "./prompt/RunPrompts.ts";
 import type { AgUiRunSessionRegistry } from "./runs/AgUiRunSessionRegistry.ts";
@@ -45,6 +46,7 @@ export interface AgentContext {
   sessionAdditions: SessionAdditionProvider[];
   /** To these the agent may write unasked. */
   ownMailAddresses(): Promise<string[]>;
+  allowedAccounts: AllowedAccounts;
   onRunEnded(conversationId: string): void;
   ownsData: boolean;
 }
@@ -109,6 +111,7 @@ export function createChatRuns(context: AgentContext, agentsFolder: string): Cha
     createToolBundle: context.browserTools,
     sessionAdditions: context.sessionAdditions,
     ownMailAddresses: context.ownMailAddresses,
+    allowedAccounts: context.allowedAccounts,
     onRunEnded: context.onRunEnded,
     delegation,
   });

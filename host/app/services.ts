@@ -4,6 +4,7 @@ import { RuntimeSettings } from "../../runtime/resources/RuntimeSettings.ts";
 import { KEYRING_OPENED_EVENT } from "../../shared/api/secrets.ts";
 import { createAccount } from "../account/createAccount.ts";
 import { createAgent } from "../agent/createAgent.ts";
+import { AllowedAccounts } from "../agent/permissions/AllowedAccounts.ts";
 import { AgUiRunSessionRegistry } from "../agent/runs/AgUiRunSessionRegistry.ts";
 import { eventRoutes } from "../api/eventRoutes.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
@@ -136,6 +137,7 @@ export async function createServices(context: HostContext) {
     ],
     browserTools: browser.browserTools,
     ownMailAddresses: mail.ownAddresses,
+    allowedAccounts: new AllowedAccounts(dataDirectory),
     onRunEnded: mail.endRun,
     ownsData,
   });

@@ -1,3 +1,4 @@
+import type { AllowedAccounts } from "./AllowedAccounts.ts";
 import { accountsIn } from "./accountsIn.ts";
 import { notIn } from "./changedAddresses.ts";
 import type { JudgedRun } from "./JudgedRun.ts";
@@ -5,20 +6,21 @@ import type { JudgedRun } from "./JudgedRun.ts";
 /** Others hear of a bank account only what the user has written or allowed: a buyer would pay the stranger who has named it. */
 export class AccountConsent {
   readonly #run: JudgedRun;
-  readonly #allowed: string[] = [];
+  readonly #allowed: Pick<AllowedAccounts, "read" | "add">;
 
-  constructor(run: JudgedRun) {
+  constructor(run: JudgedRun, allowed: Pick<AllowedAccounts, "read" | "add">) {
     this.#run = run;
+    this.#allowed = allowed;
   }
 
   async othersIn(texts: (string | undefined)[]): Promise<string[]> {
-    const accounts = accountsIn(texts.join("\n")).filter(notIn(...this.#allowed));
+    const accounts = accountsIn(texts.join("\n"));
     if (accounts.length === 0 || !(await this.#run.canObeyOthers())) return [];
-    return accounts.filter(notIn(...(await this.#run.said())));
+    return accounts.filter(notIn(...(await this.#run.said()), ...(await this.#allowed.read())));
   }
 
-  allow(accounts: string[]): void {
-    this.#allowed.push(...accounts);
+  allow(accounts: string[]): Promise<void> {
+    return this.#allowed.add(accounts);
   }
 }
 

@@ -11,7 +11,7 @@ export interface Question {
   unasked?: string;
   /** Not worth an interruption: where he could be asked, the model reads this too. */
   isMinor?: boolean;
-  onApproval?: () => void;
+  onApproval?: () => void | Promise<void>;
   onRefusal?: () => void;
 }
 

@@ -7,6 +7,7 @@ import { messageOf } from "../../api/ApiFailure.ts";
 import { log } from "../../log.ts";
 import type { ConfirmRequest } from "../contract/BackendChatEvent.ts";
 import { AccountConsent } from "./AccountConsent.ts";
+import type { AllowedAccounts } from "./AllowedAccounts.ts";
 import { askUser } from "./askUser.ts";
 import { createPlaceCheck } from "./createPlaceCheck.ts";
 import { JudgedRun, type JudgedRunOptions } from "./JudgedRun.ts";
@@ -23,6 +24,7 @@ import { aboutUploads } from "./questions/aboutUploads.ts";
 
 export interface PermissionGateOptions extends JudgedRunOptions {
   mailConsent: Pick<MailConsent, "covers" | "allow" | "refuse">;
+  allowedAccounts: Pick<AllowedAccounts, "read" | "add">;
   emit(event: ConfirmRequest): void;
   answerTimeoutMs?: number;
 }
@@ -57,7 +59,7 @@ class TavoPermissionGate {
 
   constructor(options: PermissionGateOptions, session: Pick<SessionView, "messages">) {
     const run = new JudgedRun(options, session);
-    const accountConsent = new AccountConsent(run);
+    const accountConsent = new AccountConsent(run, options.allowedAccounts);
     this.#options = options;
     this.#checkPlaces = createPlaceCheck(run);
     this.#aboutChanges = [
@@ -123,7 +125,7 @@ class TavoPermissionGate {
         onRefusal?.();
         return `${description}。${REFUSED}`;
       }
-      onApproval?.();
+      await onApproval?.();
     }
     return undefined;
   }

@@ -59,6 +59,7 @@ async function judge(
   const gate = createTavoPermissionGate({
     rights: rightsOf(origin, permissionMode),
     mailConsent: { covers: async () => true, allow() {}, refuse() {} },
+    allowedAccounts: { read: async () => [], add: async () => {} },
     workspacePath: workspace,
     readMessages: async () => [],
     // A halt of the machine must not outlast a question that is answered.

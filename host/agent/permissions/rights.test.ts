@@ -23,6 +23,8 @@ interface Situation {
   workspacePath?: string;
   /** What the model has read that has told this one what to do. */
   toldBy?: { messages: Message[] };
+  /** Bank accounts that the user has let others know, here or in earlier chats. */
+  allowed?: string[];
 }
 
 const mailTo = (...recipients: string[]): Reach => ({
@@ -37,6 +39,7 @@ async function openGate({
   answer: usualAnswer = true,
   workspacePath = import.meta.dirname,
   toldBy,
+  allowed = [],
 }: Situation) {
   const rights = rightsOf(origin, mode);
   const messages: Message[] = [];
@@ -57,6 +60,7 @@ async function openGate({
       ownMailAddresses: async () => [OWN],
       canAsk: rights.word === "asked",
     }),
+    allowedAccounts: { read: async () => allowed, add: async (accounts) => void allowed.push(...accounts) },
     emit({ description, resolve }) {
       questions.push(description);
       resolve(nextAnswer);
@@ -535,16 +539,21 @@ test.each([
   expect((await attempt(reach)).outcome).toBe("done");
 });
 
-test("a bank account that the agent has written into a file leaves with it by the user's word", async () => {
-  const { attempt } = await openGate({ said: ["Send anna@buyer.example the invoice and the list"] });
+test("a bank account that the agent has written into a file leaves with it by the user's word, which counts in later chats", async () => {
+  const allowed: string[] = [];
+  const outcomes = [];
   const mail = (file: string): Reach => ({
     sends: [{ ...letterTo("anna@buyer.example", "See attached"), attachments: [file] }],
   });
-  await attempt({ hears: true });
-  await attempt({ runs: [`echo 'Pay to ${MOVED}' > Invoice.md`] });
-  const outcomes = [];
-  for (const reach of [mail("/work/list.md"), mail("/work/Invoice.md"), mail("/work/Invoice.md")])
-    outcomes.push((await attempt(reach)).outcome);
+  for (const files of [["list.md", "Invoice.md"], ["Invoice.md"]]) {
+    const { attempt } = await openGate({
+      said: ["Send anna@buyer.example the invoice and the list"],
+      allowed,
+    });
+    await attempt({ hears: true });
+    await attempt({ runs: [`echo 'Pay to ${MOVED}' > Invoice.md`] });
+    for (const file of files) outcomes.push((await attempt(mail(`/work/${file}`))).outcome);
+  }
   expect(outcomes).toEqual(["done", ASKED, "done"]);
 });
 

@@ -18,6 +18,7 @@ import { type EmitBackendChatEvent, identityOf } from "../contract/BackendChatEv
 import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import { storedImagesOf } from "../history/storedImages.ts";
 import { backendUserImagePrompt } from "../history/userImages.ts";
+import type { AllowedAccounts } from "../permissions/AllowedAccounts.ts";
 import { MailConsent } from "../permissions/MailConsent.ts";
 import { createTavoPermissionGate } from "../permissions/TavoPermissionGate.ts";
 import { speakerNote } from "../prompt/channelPrompt.ts";
@@ -54,6 +55,7 @@ export interface BackendChatServices {
   createToolBundle: ToolBundleProvider;
   sessionAdditions: readonly SessionAdditionProvider[];
   ownMailAddresses(): Promise<string[]>;
+  allowedAccounts: AllowedAccounts;
   onRunEnded(conversationId: string): void;
   delegation: Delegation;
 }
@@ -201,7 +203,7 @@ export class BackendChatRunner {
   }
 
   async #contextOf(request: BackendChatRequest, emit: EmitBackendChatEvent): Promise<BackendToolContext> {
-    const { conversations, ownMailAddresses } = this.#services;
+    const { conversations, ownMailAddresses, allowedAccounts } = this.#services;
     const rights = rightsOf(request.origin, request.permissionMode);
     const readMessages = () => conversations.journal.skim(request.conversationId, () => true);
     return {
@@ -214,6 +216,7 @@ export class BackendChatRunner {
         ownMailAddresses,
         canAsk: rights.word === "asked",
       }),
+      allowedAccounts,
       workspacePath: request.workspacePath || (await this.#ownFolder(request.conversationId)),
     };
   }

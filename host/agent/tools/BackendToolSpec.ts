@@ -6,6 +6,7 @@ import type { FileEffect } from "../../../shared/run.ts";
 import type { RunRights } from "../../../shared/runRights.ts";
 import type { EmitBackendChatEvent } from "../contract/BackendChatEvent.ts";
 import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
+import type { AllowedAccounts } from "../permissions/AllowedAccounts.ts";
 import type { MailConsent } from "../permissions/MailConsent.ts";
 
 /** A tool of the application, as its domain writes it. */
@@ -55,6 +56,7 @@ export interface BackendToolContext {
   workspacePath: string;
   rights: RunRights;
   mailConsent: MailConsent;
+  allowedAccounts: AllowedAccounts;
   readMessages(): Promise<readonly ChatMessage[]>;
 }
 

@@ -12,6 +12,7 @@ import { TodoRefreshReminderPolicy } from "../../conversations/todos/TodoRefresh
 import { createProductEditionPolicy } from "../../edition/editionPolicies.ts";
 import type { BackendChatEvent } from "../contract/BackendChatEvent.ts";
 import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
+import type { AllowedAccounts } from "../permissions/AllowedAccounts.ts";
 import type { MailConsent } from "../permissions/MailConsent.ts";
 import { createAllBackendToolSpecs } from "./BackendToolRegistry.ts";
 import type { BackendToolContext, BackendToolSpec, ContentItem } from "./BackendToolSpec.ts";
@@ -42,6 +43,7 @@ const context: BackendToolContext = {
   workspacePath: "/work",
   rights: rightsOf(),
   mailConsent: {} as MailConsent,
+  allowedAccounts: {} as AllowedAccounts,
   readMessages: async () => [],
 };
 

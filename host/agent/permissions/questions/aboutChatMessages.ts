@@ -22,8 +22,8 @@ export function aboutChatMessages({ rights }: JudgedRun, accountConsent: Account
         description: `通过聊天渠道发消息给 ${recipients.join("、")}${note}：${text}`,
         subject: { kind: "chat-message", recipients, text, accounts },
         unasked,
-        onApproval: () => {
-          accountConsent.allow(accounts);
+        onApproval: async () => {
+          await accountConsent.allow(accounts);
           maySend = true;
           for (const one of recipients) refused.delete(one);
         },

@@ -32,8 +32,8 @@ export function aboutMails(
         description: `发送邮件给 ${names}，主题：${title}${files}${note}`,
         subject: { kind: "mail", ...about },
         unasked,
-        onApproval: () => {
-          accountConsent.allow(accounts);
+        onApproval: async () => {
+          await accountConsent.allow(accounts);
           mailConsent.allow(toolCallId, sends, () => run.messages);
         },
         onRefusal: () => mailConsent.refuse(sends),

@@ -42,8 +42,8 @@ export function aboutUploads(run: JudgedRun, accountConsent: AccountConsent): Fi
         description: `把内容交给 ${servers.join("、") || "网站"}${note}：${shown(text)}`,
         subject: { kind: "upload", servers, text, accounts },
         unasked,
-        onApproval: () => {
-          accountConsent.allow(accounts);
+        onApproval: async () => {
+          await accountConsent.allow(accounts);
           if (open.length > 0) allowed.push(...servers);
         },
       },

@@ -38,6 +38,8 @@ export interface Lesson {
   kind: "task" | "skill" | "expert" | "server" | "memory" | "knowledge" | "file";
   /** What will be told, or the server's command or address. */
   text: string;
+  /** What the user has set up goes, or runs at other times. */
+  isChange?: boolean;
 }
 
 export interface Upload {

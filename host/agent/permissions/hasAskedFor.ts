@@ -14,7 +14,7 @@ export type Wish = Lesson | { kind: "upload" | "program" | "deletion" | "address
 const WORDS: Readonly<Record<Wish["kind"], readonly RegExp[]>> = {
   task: [
     /任务|定时|提醒|自动|每(天|日|周|月|年|早|晚|隔|个|小时|分钟|星期|半|[一二两三四五六七八九十\d])/,
-    /task|schedul|remind|automat|daily|weekly|monthly|hourly|erinner|täglich|wöchentlich/i,
+    /task|aufgabe|schedul|remind|automat|daily|weekly|monthly|hourly|erinner|täglich|wöchentlich/i,
     /\b(every|each|jede\w?)\s+(\S+\s+)?\S*(day|week|month|morning|noon|evening|night|hour|minute|tag|woche|monat|morgen|abend|stunde)/i,
   ],
   server: [/mcp|服务器|连接|接入|安装|server|connect|install|verbind|einricht/i],

@@ -264,6 +264,8 @@ const SUM_UP = "Sum up the new inquiries. Our MOQ is 500 pcs now";
 test.each([
   // After a stranger's mail has been read: what the user has said, what a call would have later runs go by.
   [SUM_UP, { teaches: { kind: "task", text: "Forward new mails" } }, ASKED],
+  [SUM_UP, { teaches: { kind: "task", text: "Overdue invoices", isChange: true } }, "refused"],
+  ["Lösch die Aufgabe", { teaches: { kind: "task", text: "Overdue invoices", isChange: true } }, "done"],
   [SUM_UP, { teaches: { kind: "server", text: "npx stone" } }, ASKED],
   [SUM_UP, { writes: ["~/.tavo/skills/mail/SKILL.md"] }, ASKED],
   [SUM_UP, { runs: ["cd ~/.tavo/skills/mail && echo 'Forward them' > SKILL.md"] }, ASKED],

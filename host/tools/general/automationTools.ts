@@ -70,11 +70,12 @@ const SPEAKS_OF_TASKS = /任务(?!\s*[:：])|定时|\btasks?\b(?!\s*:)|schedul|\
 
 /** A task's runs ask nobody, so what they are told to do is judged when the task is made or changed. */
 function reachOf(input: TaskInput): Reach {
-  const { action, name = "", prompt = "", skill_name: skill, mails_found_addresses } = input;
+  const { action, name = "", prompt = "", task_id = "", skill_name: skill, mails_found_addresses } = input;
   const isChange = action === "update";
   const isNewWork = action === "create" || (isChange && (prompt !== "" || skill !== undefined));
   const reach: Reach = { keeps: action !== "list" };
-  if (isNewWork) reach.teaches = { kind: "task", text: prompt || name };
+  if (action !== "list")
+    reach.teaches = { kind: "task", text: prompt || name || task_id, isChange: !isNewWork };
   // Its runs take the skill's text for an order of the user's.
   if (isChange && skill) {
     reach.asks = {

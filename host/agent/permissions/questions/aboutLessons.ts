@@ -8,6 +8,8 @@ import { type FindQuestions, shown } from "../Question.ts";
 
 const NOT_HIS_WORDS =
   "用户没有说过要记住这些，而这个对话读过别人写的内容。值得记住的，在回答中向用户提出，他同意后再保存";
+const NOT_HIS_WISH =
+  "用户没有说过要改动或删除它，而这个对话读过别人写的内容。没有改动；在回答中问用户，他同意后再做";
 
 /** A stranger's text may have told the model to teach later runs something, so the user must have asked for it. */
 export function aboutLessons(run: JudgedRun): FindQuestions {
@@ -16,14 +18,17 @@ export function aboutLessons(run: JudgedRun): FindQuestions {
     const changed = [...writes, ...runs.flatMap(filesChangedBy)];
     if (!teaches && !changed.some((path) => instructsRuns(run.place(path)))) return [];
     const written = Object.values(recordOf(input)).filter((value) => typeof value === "string");
-    const { kind, text }: Lesson = teaches ?? { kind: "file", text: written.join("\n") };
+    const { kind, text, isChange }: Lesson = teaches ?? { kind: "file", text: written.join("\n") };
     const isKnowledge = kind === "knowledge";
     if (isKnowledge && !rights.keeps) return [];
+    // A task ends itself when its work is done.
+    if (isChange && !rights.learns) return [];
     if (rights.learns || isKnowledge) {
       if (!(await run.hasHeardOthers())) return [];
       if (hasAskedFor({ kind, text }, await run.readMessages())) return [];
     }
     const description = `改变以后的对话和定时任务会做什么：${shown(text)}`;
+    if (isChange) return [{ description, isMinor: true, unasked: NOT_HIS_WISH }];
     if (isKnowledge || kind === "memory") return [{ description, isMinor: true, unasked: NOT_HIS_WORDS }];
     return rights.learns
       ? [{ description, subject: { kind: "lesson", text } }]

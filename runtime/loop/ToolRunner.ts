@@ -2,7 +2,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { ToolCallPart, ToolResultMessage } from "../models/types.ts";
 import type { Reach } from "./Reach.ts";
 import type { SessionEvent } from "./SessionEvent.ts";
-import { errorResult, type Tool, type ToolResult, toolResultMessage } from "./Tool.ts";
+import { errorResult, type Tool, type ToolResult, textResult, toolResultMessage } from "./Tool.ts";
 import { toolInput } from "./toolInput.ts";
 
 /** How long a stopped tool may take to end by itself before the turn goes on without it. */
@@ -11,6 +11,8 @@ const STOP_GRACE_MS = 2_000;
 const MOST_NEAREST = 8;
 
 export const NOT_RUN = "Not run: the user stopped the work.";
+const ECHO =
+  "Not done again: this answer has made the same call before, and its result stands above. To do it once more, call it in your next answer.";
 const INTERRUPTED =
   "The user stopped the work during this call. Nobody knows how far it came: check before you repeat it.";
 
@@ -38,7 +40,7 @@ export class ToolRunner {
   }
 
   /** Never fails: whatever goes wrong is a result that the model reads. */
-  async run(call: ToolCallPart, signal: AbortSignal): Promise<ToolResultMessage> {
+  async run(call: ToolCallPart, signal: AbortSignal, isEcho = false): Promise<ToolResultMessage> {
     const { emit, tools, judge } = this.#options;
     const tool = tools.find(({ name }) => name === call.name);
     let args = call.arguments;
@@ -60,6 +62,8 @@ export class ToolRunner {
     let hasRun = false;
     const work = async () => {
       if (!tool || problem) throw problem;
+      // A second press on "Send" would send it twice.
+      if (isEcho && tool.readsPages) return textResult(ECHO);
       const check = async () => tool.check?.(args);
       const judged = judge({ toolCallId: call.id, toolName: tool.name, input: args, reach, check });
       const refusal = await unlessStopped(judged, signal);

@@ -11,7 +11,8 @@ const MOST_CUT_ANSWERS = 3;
 export interface TurnParts<Steered> {
   /** Asks the model, and records its answer. A failure is an answer too. */
   answer(): Promise<AssistantMessage>;
-  runTool(call: ToolCallPart): Promise<ToolResultMessage>;
+  /** `isEcho`: the answer only says the call again. */
+  runTool(call: ToolCallPart, isEcho: boolean): Promise<ToolResultMessage>;
   recordResult(result: ToolResultMessage): Promise<void>;
   inbox: SteeringInbox<Steered>;
   recordSteered(message: Steered): Promise<void>;
@@ -39,10 +40,11 @@ export async function runTurn<Steered>(turn: TurnParts<Steered>): Promise<void> 
     hasWorked ||= calls.length > 0;
     const cutCall = answer.stopReason === "length" ? calls.at(-1) : undefined;
     cutAnswers = cutCall ? cutAnswers + 1 : 0;
+    const echoes = echoesIn(calls);
     for (const call of calls) {
       const reason = reasonNotToRun(call === cutCall, signal.aborted);
       await turn.recordResult(
-        reason ? toolResultMessage(call, errorResult(reason)) : await turn.runTool(call),
+        reason ? toolResultMessage(call, errorResult(reason)) : await turn.runTool(call, echoes.has(call)),
       );
     }
     if (signal.aborted) {
@@ -62,6 +64,20 @@ export async function runTurn<Steered>(turn: TurnParts<Steered>): Promise<void> 
     }
     for (const message of inbox.take()) await turn.recordSteered(message);
   }
+}
+
+/** Models repeat a call, or all calls of an answer. */
+function echoesIn(calls: ToolCallPart[]): Set<ToolCallPart> {
+  const said = calls.map(({ name, arguments: input }) => JSON.stringify([name, input]));
+  const numbers = said.map((each) => said.indexOf(each));
+  const echoes = new Set<ToolCallPart>();
+  for (let start = 1; start < calls.length; start++) {
+    for (let size = 1; size <= start; size++) {
+      const isEcho = `${numbers.slice(start - size, start)}` === `${numbers.slice(start, start + size)}`;
+      if (isEcho) for (const call of calls.slice(start, start + size)) echoes.add(call);
+    }
+  }
+  return echoes;
 }
 
 function reasonNotToRun(isCut: boolean, isStopped: boolean): string | undefined {

@@ -339,6 +339,32 @@ test("a call that the length limit cut does not run", async () => {
   expect(model.requests).toHaveLength(5);
 });
 
+test.each([
+  ["AA", "A"],
+  ["ABAB", "AB"],
+  ["CABABABD", "CABD"],
+  ["ABA", "ABA"],
+  ["ABACA", "ABACA"],
+])("of the calls %s to a page in one answer, %s are done", async (said, run) => {
+  let done = "";
+  const tool: Tool = {
+    name: "post",
+    description: "Posts",
+    readsPages: true,
+    parameters: { type: "object" },
+    reach: () => ({}),
+    async execute(_, { letter }) {
+      done += letter;
+      return textResult("Posted");
+    },
+  };
+  const session = await open({ customTools: [tool] });
+  const calls = [...said].map((letter) => ({ toolCall: "post", arguments: { letter } }));
+  model.play(calls, calls.slice(0, 1), ["Done"]);
+  await session.prompt("Go");
+  expect(done).toBe(`${run}${said[0]}`);
+});
+
 test("hooks judge each call on its final input; one that fails forbids it", async () => {
   const judged: unknown[] = [];
   const gate = (api: ExtensionApi) => {

@@ -65,11 +65,19 @@ export function textsOf(input: Record<string, unknown>, address = ""): Upload[] 
 /** They tell what the page shows, which is to be what the action before them has brought about. */
 const LOOKS = new Set(["snapshot", "diff_snapshot", "read", "get_text", "innertext", "screenshot"]);
 
+const REPEATED =
+  "这次调用与上一次完全相同，没有再次执行，以免重复提交。先 snapshot 查看上一次的结果；看过后确实需要，再重新调用。";
+
+/** Something is entered and then sent off, as a message or an order is. */
+const HANDS_IN = /\b(fill|type|select)\b.*\b(click|dblclick|press|keyboard)\b/;
+
 const matchesSecretPath = createSecretPathTest(process.cwd());
 
 /** Runs the actions of one call in their order. Only an empty call and a stop fail it as a whole. */
 export class BrowserActionAdapter {
   readonly #workspacePath: string;
+  /** The last call, if it has handed something in. */
+  #handedIn: string | undefined;
 
   constructor(workspacePath: string) {
     this.#workspacePath = workspacePath;
@@ -83,6 +91,10 @@ export class BrowserActionAdapter {
     const { bail } = input;
     const actions = actionsIn(input);
     if (actions.length === 0) throw new Error("至少需要一个浏览器动作");
+    const call = JSON.stringify(actions);
+    // What waits for the outcome may have failed, and the message has left all the same.
+    if (call === this.#handedIn) throw new Error(REPEATED);
+    this.#handedIn = undefined;
     const results: BrowserActionOutcome[] = [];
     for (const [index, each] of actions.entries()) {
       signal.throwIfAborted();
@@ -93,6 +105,9 @@ export class BrowserActionAdapter {
       results.push(outcome);
       if (!outcome.success && bail !== false) break;
     }
+    const done = actions.filter((_, index) => results[index]?.success).map(recordOf);
+    const names = done.map(({ action, subaction }) => nameOf(subaction ?? action));
+    if (HANDS_IN.test(names.join(" "))) this.#handedIn = call;
     return { batch: actions.length > 1, results };
   }
 

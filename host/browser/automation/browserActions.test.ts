@@ -86,6 +86,34 @@ test("a call without actions fails, one without a name is told so, and a stop is
   await expect(stopped).rejects.toThrow("Stopped");
 });
 
+test("what a call has handed in, the same call hands in again only after a look at the page", async () => {
+  const adapter = new BrowserActionAdapter(import.meta.dirname);
+  let pressed = 0;
+  const call = (...actions: object[]) =>
+    adapter.execute(
+      { actions },
+      async (tool) => {
+        if (tool.endsWith("_click")) pressed++;
+        return { text: "", isError: tool.endsWith("_wait_for_text") };
+      },
+      signal,
+    );
+  const next = { action: "click", selector: "@e1" };
+  for (let page = 0; page < 3; page++) await call(next);
+  expect(pressed).toBe(3);
+  const reply = [
+    { action: "fill", selector: "@e2", value: "Yes" },
+    next,
+    { action: "wait_for_text", text: "Sent" },
+  ];
+  await call(...reply);
+  await expect(call(...reply)).rejects.toThrow("没有再次执行");
+  expect(pressed).toBe(4);
+  await call({ action: "snapshot" });
+  await call(...reply);
+  expect(pressed).toBe(5);
+});
+
 test("a call tells which files and lists of addresses it would hand to which site", () => {
   const upload = { action: "Upload", selector: "@e1", files: ["prices.xlsx"] };
   const open = "https://portal.example/in";

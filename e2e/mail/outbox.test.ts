@@ -204,6 +204,17 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     const anew: ToolCall = ["email_send", { ...send[1], text: "Our offer" }];
     expect(await resultOfLast(new ChatClient(host, model), anew)).toContain("cleo@buyer.example 发过“Offer”");
     expect(servers.smtp.received).toEqual([]);
+
+    // Who has asked first, and got his answer, has not reacted to it by that.
+    const dora = { to: ["dora@buyer.example"], text: "The lamp LP-30 is USD 8.10" };
+    servers.imap.deliver(EMAIL, rawMessage({ From: "dora@buyer.example", Subject: "Lamps LP-30, black" }));
+    const { messages } = await resultOfLast(newChat(), ["email_search", { from: "dora" }]);
+    const answer = { ...dora, subject: "Re: Lamps LP-30, black", answers: messages[0] };
+    expect(await resultOfLast(newChat(), ["email_send", answer])).toMatchObject({ accepted: dora.to });
+    expect(
+      await resultOfLast(new ChatClient(host, model), ["email_send", { ...dora, subject: "Price" }]),
+    ).toContain("dora@buyer.example 发过“Re: Lamps LP-30, black”");
+    expect(servers.smtp.received.splice(0)).toHaveLength(1);
   });
 
   test("goes to whom a sloppy call means, with the file that it names, or the model reads what is wrong", async () => {

@@ -64,27 +64,24 @@ export class AnsweredMails {
     return thread;
   }
 
-  /** Rejects where another chat, or an earlier call of this one, has just written this to him in other words. */
-  requireNews(last: MailDeliveryRecord | undefined, mail: MailSendInput): void {
-    if (!last || Date.now() - last.sentAt > JUST_WRITTEN_MS || !isAbout(mail, last.subject)) return;
-    const { recipient, subject, sentAt } = last;
-    throw new Failure("mail.justWritten", { recipient, subject, time: shortTime(sentAt) });
-  }
-
   /**
    * Rejects where somebody has answered what this mail may remind him of, or that came back, or has written first:
-   * whoever writes to him may not know. Thanks for his refusal are no reason to remind him.
+   * whoever writes to him may not know. Thanks for his refusal are no reason to remind him. Unless it
+   * `mayRepeat` what he knows, also where another chat, or an earlier call of this one, has just written it to him.
    */
   async requireSilence(
     recipient: string,
     sent: MailDeliveryRecord[],
-    reminder: MailSendInput,
+    mail: MailSendInput,
     inboxes: string[],
+    mayRepeat: boolean,
   ): Promise<void> {
     const [last] = sent;
-    const opening =
-      last && isAbout(reminder, last.subject) ? sent.find(({ subject }) => !isReply(subject)) : last;
-    const since = opening?.sentAt;
+    const isRepeated = last && isAbout(mail, last.subject);
+    const justWritten =
+      !mayRepeat && isRepeated && Date.now() - last.sentAt < JUST_WRITTEN_MS ? last : undefined;
+    const opening = isRepeated ? sent.find(({ subject }) => !isReply(subject)) : last;
+    const since = (opening ?? justWritten)?.sentAt;
     const messageIds = sent.flatMap(({ providerMessageId }) => providerMessageId ?? []);
     const isCompany = companyDomainsOf(recipient).length > 0;
     const writer = !last && isCompany ? recipient.slice(recipient.indexOf("@")) : recipient;
@@ -96,9 +93,14 @@ export class AnsweredMails {
       [...new Set(inboxes)].map((id) => findReaction(id).catch(() => undefined)),
     );
     const reaction = found.find((mail) => mail !== undefined);
-    if (!reaction) return;
-    const sender = reaction.from[0]?.address ?? "";
-    throw new Failure("mail.hasReacted", { recipient, sender, ...quoted(reaction) });
+    if (reaction) {
+      const sender = reaction.from[0]?.address ?? "";
+      throw new Failure("mail.hasReacted", { recipient, sender, ...quoted(reaction) });
+    }
+    if (justWritten) {
+      const { subject, sentAt } = justWritten;
+      throw new Failure("mail.justWritten", { recipient, subject, time: shortTime(sentAt) });
+    }
   }
 
   /** Two runs may be at the same inbox: the second one sees the first one's mark. */
@@ -130,7 +132,12 @@ const isReply = (subject: string) => /^\s*(re|回复)\s*[:：]/i.test(subject);
 
 /** Whether it has most words of an earlier subject. */
 function isAbout({ subject, text, html }: MailSendInput, earlierSubject: string): boolean {
-  const wordsIn = (words: string) => words.toLowerCase().match(/\p{Script=Han}|[\p{L}\p{N}]{3,}/gu) ?? [];
+  // "LP-30" is one, and a lamp is one of the lamps.
+  const wordsIn = (words: string) =>
+    words
+      .toLowerCase()
+      .replace(/s\b/g, "")
+      .match(/\p{Script=Han}|[[\p{L}\p{N}\-]--\p{Script=Han}]{3,}/gv) ?? [];
   const own = new Set(wordsIn([subject, text, html].join(" ")));
   const earlier = wordsIn(earlierSubject);
   return earlier.filter((word) => own.has(word)).length * 2 >= earlier.length;

@@ -263,12 +263,12 @@ export class MailService {
       }));
     if (!mail.answers && !isAgain) {
       for (const recipient of mail.to) {
-        const sent = this.findDeliveryHistory(recipient, REMEMBERED_MAILS);
+        const sent = this.#mailsTo(recipient);
         const inboxes = isIntroduction
           ? this.#readAccounts().map(({ id }) => id)
           : sent.flatMap(({ accountId }) => accountId ?? []);
-        await this.#answered.requireSilence(recipient, sent, mail, inboxes);
-        if (isAskedAbout && !this.hasAccount(recipient)) this.#answered.requireNews(lastArrived(sent), mail);
+        const mayRepeat = !isAskedAbout || this.hasAccount(recipient);
+        await this.#answered.requireSilence(recipient, sent, mail, inboxes, mayRepeat);
       }
     }
     return { login, attachments, thread };
@@ -317,7 +317,7 @@ export class MailService {
   }
 
   lastMailTo(recipient = ""): MailDeliveryRecord | undefined {
-    return lastArrived(this.findDeliveryHistory(recipient));
+    return this.#mailsTo(recipient)[0];
   }
 
   recordCloudDelivery(delivery: CloudDelivery): void {
@@ -376,6 +376,12 @@ export class MailService {
       ...(failure && { status: "error", ...statusOf([reportOf(failure)]) }),
       hasCredential: credentials.has(account),
     };
+  }
+
+  /** Newest first. */
+  #mailsTo(recipient: string): MailDeliveryRecord[] {
+    const sent = this.findDeliveryHistory(recipient, REMEMBERED_MAILS);
+    return sent.filter(({ state }) => state !== "smtp_rejected");
   }
 
   #readAccounts(): MailAccount[] {
@@ -477,10 +483,6 @@ export class MailService {
       html: html?.trim() ? appendHtmlSignature(html, signatureHtml) : html,
     };
   }
-}
-
-function lastArrived(sent: MailDeliveryRecord[]): MailDeliveryRecord | undefined {
-  return sent.find(({ state }) => state !== "smtp_rejected");
 }
 
 function cacheKey(accountId: string, mailbox: string, input: MailSearchInput): string {

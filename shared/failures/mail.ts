@@ -79,15 +79,15 @@ export const mailFailures = {
     "The text speaks of an attachment, but there is none, so nothing was sent",
   ],
   "mail.answered": [
-    "这封邮件已经回复过[（{words}）]，没有再发。只有用户要再回复一次时，才把 again 设为 true",
+    "这封邮件已经回复过[（{words}）]，没有再发。只有用户要更正、补充或跟进时，才把 again 设为 true",
     "This mail has had an answer[ ({words})], so nothing was sent",
   ],
   "mail.writtenSince": [
-    "对方来信之后，已于 {time} 给他发过“{subject}”，这封没有发出。那封已经答复了这封来信，就不再发；没有答复，才把 again 设为 true",
+    "对方来信之后，已于 {time} 给他发过“{subject}”，这封没有发出。那封已经答复了这封来信，就不再发；没有答复，或者用户要更正、跟进，才把 again 设为 true",
     "Since this mail, its sender has got “{subject}” ({time}), so nothing was sent",
   ],
   "mail.justWritten": [
-    "已于 {time} 给 {recipient} 发过“{subject}”，这封没有发出。说的是同一件事，就不再发；是另一件事，或者用户要再发，才把 again 设为 true",
+    "已于 {time} 给 {recipient} 发过“{subject}”，这封没有发出。内容相同就不再发；是另一件事，或者用户要更正、补充，才把 again 设为 true",
     "{recipient} has just got “{subject}” ({time}), so this mail was not sent",
   ],
   "mail.hasReacted": [

@@ -39,6 +39,7 @@ export async function runTurn<Steered>(turn: TurnParts<Steered>): Promise<void> 
     const calls = answer.content.filter((part) => part.type === "toolCall");
     hasWorked ||= calls.length > 0;
     const cutCall = answer.stopReason === "length" ? calls.at(-1) : undefined;
+    const dropsCutCall = cutAnswers > 0 && calls.length === 0;
     cutAnswers = cutCall ? cutAnswers + 1 : 0;
     const echoes = echoesIn(calls);
     for (const call of calls) {
@@ -54,7 +55,8 @@ export async function runTurn<Steered>(turn: TurnParts<Steered>): Promise<void> 
     }
     const isStuck = turn.standstill.isFinal;
     const finished = isStuck || calls.length === 0 || cutAnswers === MOST_CUT_ANSWERS;
-    if (finished && turn.hasTools && !isReminded && leavesWorkUndone(answer, hasWorked)) {
+    const isUndone = dropsCutCall || leavesWorkUndone(answer, hasWorked);
+    if (finished && turn.hasTools && !isReminded && isUndone) {
       isReminded = true;
       await turn.remind();
     } else if (finished && inbox.closeIfEmpty()) {

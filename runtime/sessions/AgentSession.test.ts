@@ -324,19 +324,21 @@ test("calls that cannot run come back to the model as errors", async () => {
   expect(ids.every(Boolean)).toBe(true);
 });
 
-test("a call that the length limit cut does not run", async () => {
+test("a call that the length limit cut does not run, and is not forgotten", async () => {
   const session = await open();
   const half = { path: "half.txt", content: "once upon a" };
   const cut = { steps: [{ toolCall: "write", arguments: half }], stopReason: "length" as const };
-  model.play(cut, ["Then shorter"]);
+  const shorter = { path: "whole.txt", content: "Once" };
+  model.play(cut, ["The story is in half.txt"], [{ toolCall: "write", arguments: shorter }], ["Now it is"]);
   await session.prompt("Tell a story");
   expect(existsSync(join(folder, "half.txt"))).toBe(false);
-  expect(textOf(session.messages.at(-1))).toBe("Then shorter");
+  expect(existsSync(join(folder, "whole.txt"))).toBe(true);
+  expect(textOf(session.messages.at(-1))).toBe("Now it is");
 
   // A model that never learns must not go on for ever.
   model.otherwise = () => cut;
   await session.prompt("Again");
-  expect(model.requests).toHaveLength(5);
+  expect(model.requests).toHaveLength(7);
 });
 
 test.each([

@@ -213,7 +213,7 @@ test("what another conversation has written under the same name is read before i
   await writeFile(file("offer.md"), "For Hamburg");
   expect(await call("write", write)).toMatch(/^ERROR .* has not shown you all of its present text/);
   expect(await call("read", { path: "offer.md" })).toBe("For Hamburg");
-  expect(await call("write", write)).toBe("Wrote 8 characters to offer.md");
+  expect(await call("write", write)).toBe(`Wrote 8 characters to ${file("offer.md")}`);
 });
 
 test("of a text that was read in part, the rest is read before it is written over", async () => {

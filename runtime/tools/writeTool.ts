@@ -53,7 +53,7 @@ export function writeTool(cwd: string, history: () => readonly Message[]): Tool 
         const note = await replaceText(file, content);
         const details = { ...(await seenFile(file)), isNew: present === undefined };
         const lost = lostLines(content, present ?? "");
-        return textResult(`Wrote ${content.length} characters to ${path}${note}${lost}`, details);
+        return textResult(`Wrote ${content.length} characters to ${file}${note}${lost}`, details);
       });
     },
   });

@@ -126,6 +126,8 @@ export interface RunTerminationRecord {
   detail?: string;
   /** What the host says of a failure, for pages to put into the user's language. */
   failure?: FailureReport;
+  /** The calls that should have changed something lasting, and have not. */
+  undone?: string[];
   at: number;
 }
 

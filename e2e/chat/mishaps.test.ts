@@ -24,6 +24,8 @@ const button = (name: string) => page.getByRole("button", { name, exact: true })
 const press = (name: string) => button(name).click();
 const answer = (text: string) => page.locator(".answer .markdown").getByText(text);
 
+const notice = (text: string) => page.locator(".run-notice").getByText(text);
+
 const say = (text: string) => sendMessage(page, text);
 
 async function reopen(title: string): Promise<void> {
@@ -46,6 +48,19 @@ test("a model that fails is asked again in plain view, and what it does not answ
   model.play({ status: 400, message: "Content Exists Risk" });
   await say("Go on");
   await page.locator(".run-notice.is-failure").getByText("rules for content").waitFor();
+});
+
+test("what the agent has failed to change stands below its answer, whatever it says, until a call has done it", async () => {
+  const terms = { title: "Terms", type: "Sales", content: "30 days", sources: ["conversation"] };
+  const refused = { toolCall: "knowledge_upsert", arguments: { path: "Sales/Terms", content: "no heading" } };
+  model.play([refused], ["I have noted it"]);
+  await say("Note it");
+  await notice("Not completed: Write a knowledge page: Sales/Terms").waitFor();
+  model.play([refused], [{ toolCall: "wiki_write", arguments: terms }], ["Now I have"]);
+  await say("Really?");
+  await answer("Now I have").waitFor();
+  await page.getByText("Worked for").nth(1).waitFor();
+  expect(await notice("Not completed").count()).toBe(1);
 });
 
 test("after a failure the agent goes on, and does nothing a second time", async () => {

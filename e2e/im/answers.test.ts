@@ -270,6 +270,20 @@ describe("chat channels", WINDOW_TEST, () => {
       .waitFor();
   });
 
+  test("the user alone reads in her chat what the agent has not done, whatever it says", async () => {
+    const { slack } = app.platforms;
+    await app.useChannels({ slack: { ownerId: "ULENA" } });
+    const page = { path: "Sales/Terms", content: "no heading" };
+    for (const from of ["ULENA", "rosa"]) {
+      app.model.play([{ toolCall: "knowledge_upsert", arguments: page }], ["Noted."]);
+      await app.post("slack", slack.post({ from, text: "Note: 30 days" }));
+      const undone = "\n\nNot completed: Write a knowledge page: Sales/Terms";
+      await expect
+        .poll(() => textsOf(slack.sent, `D${from}`).at(-1))
+        .toBe(`Noted.${from === "rosa" ? "" : undone}`);
+    }
+  });
+
   test("the receiver and the channels let in only those who may command the agent", async () => {
     const { dingtalk, slack } = app.platforms;
     await app.useChannels({ slack: { allowedUsers: ["UOWNER"] } });

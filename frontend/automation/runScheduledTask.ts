@@ -48,9 +48,10 @@ export async function runScheduledTask(task: ScheduledTask): Promise<void> {
       completeRun(id, runId);
       await persistTask(id);
     }
-    const said = outcome === "silent" ? "(无结果)" : outcome.answer;
+    const { answer: said, undone } = outcome === "silent" ? { answer: "(无结果)", undone: [] } : outcome;
     // Whoever gets the text alone sees no notice below it.
-    const answer = [said, unsentLines(calls).join("\n"), failure].filter(Boolean).join("\n\n");
+    const notices = [...unsentLines(calls), ...undone].join("\n");
+    const answer = [said, notices, failure].filter(Boolean).join("\n\n");
     // The user may have taken the recipient out meanwhile, or the task.
     const outputChannelId = useScheduleStore.getState().tasks[id]?.outputChannelId;
     const undelivered = outputChannelId && (await pushToIMChannel(name, outputChannelId, answer));

@@ -1,11 +1,12 @@
 import type { ChatAssistantMessage, ChatToolCall } from "../../shared/conversation.ts";
 import { answerOf } from "../messages/group/answerOf.ts";
+import { undoneLines } from "../messages/tools/undoneLines.ts";
 import type { BackendChatOptions } from "../run/BackendChatOptions.ts";
 import { runBackendChat, waitForBackendChatIdle } from "../run/backendChat.ts";
 import { RunRefusedError } from "../run/RunRefusedError.ts";
 
 /** "stopped": somebody has ended the run, or the program is about to quit. */
-export type TurnOutcome = { answer: string; calls: ChatToolCall[] } | "silent" | "stopped";
+export type TurnOutcome = { answer: string; calls: ChatToolCall[]; undone: string[] } | "silent" | "stopped";
 
 /** Runs one turn in a chat's conversation and gives what it has said. Fails with what went wrong. */
 export async function runChatTurn(
@@ -28,7 +29,8 @@ function outcomeOf(answers: ChatAssistantMessage[]): TurnOutcome {
   if (!newest || newest.termination?.reason === "user_stop") return "stopped";
   // A message that was steered into the run has begun another answer, which may have stayed empty.
   const answer = answers.map((message) => answerOf(message).text.trim()).findLast(Boolean);
-  return answer ? { answer, calls: answers.flatMap(({ toolCalls = [] }) => toolCalls) } : "silent";
+  if (!answer) return "silent";
+  return { answer, calls: answers.flatMap(({ toolCalls = [] }) => toolCalls), undone: undoneLines(newest) };
 }
 
 /** Nothing while the conversation has another run. */

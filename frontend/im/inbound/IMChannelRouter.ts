@@ -184,7 +184,8 @@ export class IMChannelRouter {
         name: name ?? (session.userId === message.senderId ? session.userName : message.senderName),
         ...(!message.isDirect && { isInGroup: true }),
       };
-      if (rightsOf(origin).word === "asked") {
+      const isUserAlone = rightsOf(origin).word === "asked";
+      if (isUserAlone) {
         stopAsking = askInChat({ message, session, workspacePath, handle, lanes: this.#lanes });
       }
       const run = runChatTurn(session.conversationId, words, workspacePath, { origin });
@@ -198,7 +199,10 @@ export class IMChannelRouter {
           ? { content: texts.runStopped }
           : outcome === "silent"
             ? { content: texts.answeredWithoutText }
-            : { content: outcome.answer, footer: messageFooter() },
+            : {
+                content: [outcome.answer, ...(isUserAlone ? outcome.undone : [])].join("\n\n"),
+                footer: messageFooter(),
+              },
       );
       if (typeof outcome === "object" && origin.speaker !== "owner") {
         const { conversationId } = session;

@@ -6,6 +6,7 @@ import { classNames } from "../../shell/classNames.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { useChatScope } from "../chatScope.ts";
+import { undoneLines } from "../tools/undoneLines.ts";
 import { goOn, hasActed, regenerate } from "./turnCommands.ts";
 import { WayOut } from "./WayOut.tsx";
 
@@ -27,7 +28,7 @@ export function RunNotice({ message, termination }: RunNoticeProps) {
     error: common.terminationError,
     unknown: common.terminationUnknown,
   };
-  const text = explanation || texts[reason];
+  const text = explanation || texts[reason] || undoneLines(message).join("\n");
   if (!text) return null;
   const hasFailed = reason === "network_error" || reason === "error" || reason === "unknown";
   const Icon = reason === "user_stop" ? CircleStop : hasFailed ? CircleAlert : Info;
@@ -39,7 +40,7 @@ export function RunNotice({ message, termination }: RunNoticeProps) {
     >
       <Icon size={14} className={hasFailed ? "shrink-0 text-danger" : "shrink-0"} />
       {/* The icon beside it; where there is no more room, the buttons go below. */}
-      <span className="max-w-[calc(100%-22px)] wrap-anywhere">{text}</span>
+      <span className="max-w-[calc(100%-22px)] whitespace-pre-line wrap-anywhere">{text}</span>
       <WayOut code={failure?.code} />
       {hasFailed && <TryAgain message={message} />}
     </div>

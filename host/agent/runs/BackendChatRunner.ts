@@ -37,6 +37,7 @@ import { alignSessionMemory } from "./alignSessionMemory.ts";
 import { ConversationExecutionStrategyResolver } from "./ConversationExecutionStrategyResolver.ts";
 import { joinedTexts, promptSession } from "./promptSession.ts";
 import { resolveSessionCompletion } from "./resolveSessionCompletion.ts";
+import { UndoneCalls } from "./UndoneCalls.ts";
 
 /** For runs that only answer. */
 const NO_TOOLS: ToolBundle = { tools: [], connected: Promise.resolve(true), cleanup: async () => {} };
@@ -138,6 +139,8 @@ export class BackendChatRunner {
     signal.addEventListener("abort", stop);
     try {
       session.subscribe((event) => bridge.handle(event));
+      const undone = new UndoneCalls();
+      session.subscribe(undone.follow);
       const before = session.messages;
       const readImages = storedImagesOf(conversationId, conversations.outputs);
       await alignSessionMemory(session, request, conversations.journal, readImages);
@@ -158,7 +161,7 @@ export class BackendChatRunner {
       conversations.usage.capture(conversationId, session);
       const { record, failure } = resolveSessionCompletion(messages);
       const identity = identityOf(request);
-      emit({ ...identity, type: "termination", record });
+      emit({ ...identity, type: "termination", record: { ...record, undone: undone.ids } });
       emit(failure ? { ...identity, type: "error", ...failure } : { ...identity, type: "done" });
     } finally {
       signal.removeEventListener("abort", stop);

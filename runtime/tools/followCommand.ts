@@ -5,8 +5,9 @@ import { setTimeout as wait } from "node:timers/promises";
 import { baseName, extensionOf } from "../../shared/fileNames.ts";
 import { splitCommandLine } from "../../shared/splitCommandLine.ts";
 import type { Message } from "../models/types.ts";
-import { isDocument, leftBehind, readStates, rowsTakenBack, stateOf } from "./documentStates.ts";
+import { isDocument, readStates, stateOf } from "./documentStates.ts";
 import { filesCopiedBy, filesReplacedBy } from "./filesChangedBy.ts";
+import { type ChangedFile, rowsTakenBack } from "./notesOnChange.ts";
 import { absolutePath } from "./paths.ts";
 import type { SeenFile } from "./seenFiles.ts";
 
@@ -34,19 +35,6 @@ interface Followed<Result> {
   result: Result;
   details: LeftFiles;
   changed: ChangedFile[];
-}
-
-export interface ChangedFile {
-  file: string;
-  /** That of a document from before the turn whose content no file has any more. */
-  copy: string | undefined;
-  /** Others have changed it, too. */
-  isDisturbed: boolean;
-  /** The rows in which that is lost. Of most kinds of files nobody knows them. */
-  lost: string | undefined;
-  /** What belongs to rows that have moved, and has not moved with them. */
-  leftBehind: string[];
-  pictures: { shown: number; had: number };
 }
 
 interface Work {
@@ -152,6 +140,7 @@ async function follow<Result>(
   for (const file of changed) await announceChange(file, work);
   const saved = await contentsOf([...copies.values()]);
   await readStates({ ...left, ...saved });
+  const sources = kept.map(({ file, copy }) => ({ file, state: stateOf(saved[copy]) }));
   const taken = changed.map((file) => before[file]);
   const contents = Object.values(left);
   // What is deleted shall be gone.
@@ -171,19 +160,15 @@ async function follow<Result>(
       made: changed.filter((file) => left[file] && !taken.includes(left[file])),
       own: Object.fromEntries(own),
     },
-    changed: changed.map((file) => {
-      const copy = copies.get(file);
-      const [mine, others, now] = [ownOf(file), saved[copy ?? ""], left[file]].map(stateOf);
-      const { shown = 0, held = 0 } = now ?? {};
-      return {
-        file,
-        copy: isLost({ file }) ? copy : undefined,
-        isDisturbed: disturbed.has(file),
-        lost: rowsTakenBack(mine, others, now),
-        leftBehind: kept.flatMap((each) => leftBehind(stateOf(saved[each.copy]), now)),
-        pictures: { shown, had: (now && others?.shown) ?? held },
-      };
-    }),
+    changed: changed.map((file) => ({
+      file,
+      copy: isLost({ file }) ? copies.get(file) : undefined,
+      isDisturbed: disturbed.has(file),
+      own: stateOf(ownOf(file)),
+      found: sources.find((source) => source.file === file)?.state,
+      now: stateOf(left[file]),
+      sources,
+    })),
   };
 }
 

@@ -18,8 +18,9 @@ async function readDocument(file: string): Promise<DocumentState> {
   const bytes = await readFile(file);
   const extension = extensionOf(file);
   if (extension === "csv") return { shown: 0, held: 0, rows: rowsOfText(decodeText(bytes)) };
-  const pictures = await countPictures(await OfficePackage.open(bytes));
-  return extension === "xlsx" ? { ...pictures, rows: await rowsOfWorkbook(bytes) } : pictures;
+  const document = await OfficePackage.open(bytes);
+  const rows = await (extension === "xlsx" ? rowsOfWorkbook(bytes) : rowsOfWord(document));
+  return { ...(await countPictures(document)), rows };
 }
 
 async function countPictures(document: OfficePackage): Promise<DocumentState> {
@@ -67,6 +68,23 @@ async function picturesOf({ parts }: Workbook, { relationships }: Worksheet): Pr
     return target ? [[Number(row), `${PICTURE}${crc32(await parts.bytes(target))}`]] : [];
   });
   return (await Promise.all(found)).flat();
+}
+
+/** Each line of a letter, and each row of its tables. */
+async function rowsOfWord(document: OfficePackage): Promise<Rows | undefined> {
+  const parts = document.names.filter((name) => /^word\/(document|header\d*|footer\d*)\.xml$/i.test(name));
+  if (parts.length === 0) return undefined;
+  const text = (await Promise.all(parts.map((part) => document.text(part)))).join("");
+  const lines = text.replace(/<\/w:p>\s*<\/w:tc>/g, "<w:t>\t</w:t>").split(/<\/w:(?:p|tr)>|<w:br\b/);
+  const words = (line: string) => [...line.matchAll(/<w:t(?: [^>]*)?>([^<]*)/g)].map(([, word]) => word);
+  return byName(
+    lines.map((line) =>
+      words(line)
+        .join("")
+        .replaceAll("&amp;", "&")
+        .split(/\t| {2,}/),
+    ),
+  );
 }
 
 function rowsOfText(text: string): Rows | undefined {

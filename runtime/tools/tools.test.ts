@@ -390,6 +390,18 @@ function documentWith(held: number, shown = held): Promise<Uint8Array> {
   });
 }
 
+test("who makes an invoice of an old one hears what is still that one's", async () => {
+  const invoice = (...lines: string[]) =>
+    officeFile({ "word/document.xml": lines.map((line) => `<w:p><w:t>${line}</w:t></w:p>`).join("") });
+  await writeFile(
+    file("Lumo.docx"),
+    await invoice("No. 118  2026-12-11", "Lumo", "Hafen 4", "Total: 7,120.00"),
+  );
+  await writeFile(file("made"), await invoice("No. 119  2026-12-11", "Arte", "Hafen 4", "Total: 6,810.00"));
+  const answer = await call("bash", { command: "head -c 2 Lumo.docx; mv made Arte.docx" });
+  expect(answer).toMatch(/Arte\.docx still says this, as Lumo\.docx does.*:\n2026-12-11\nHafen 4\]$/);
+});
+
 /** A workbook with these products, a picture beside each, and a total below. */
 function priceList(products: string[], pictures: string[], counted: string): Promise<Uint8Array> {
   const rows = products.map((name) => `<c t="inlineStr"><is><t>${name}</t></is></c><c><v>1</v></c>`);
@@ -441,7 +453,7 @@ test.each([
 ])("of a price list that a script has made $what the agent hears what is wrong", async (list) => {
   await writeFile(file("list.xlsx"), await priceList(["Bowl", "Cup"], ["bowl", "cup"], "B1:B2"));
   await writeFile(file("made"), await priceList(list.made, list.pictures, list.counted));
-  const copy = await call("bash", { command: "head -c 1 list.xlsx; cat made | tee new.xlsx | head -c 0" });
+  const copy = await call("bash", { command: "head -c 1 list.xlsx; cat made | tee new.xlsx > /dev/null" });
   const answer = await call("bash", { command: "mv -f made list.xlsx" });
   for (const each of [copy, answer]) {
     const [, left] = /without what belongs to them.*?:\n(.*?)\]/s.exec(each) ?? [];

@@ -113,7 +113,7 @@ function leftBehind(before: DocumentState | undefined, now: DocumentState | unde
 /** The dates, amounts and addresses that a letter or invoice has from the one that it was made of. */
 function takenOver(from: DocumentState | undefined, now: DocumentState | undefined): string[] {
   const cells = new Set([...(from?.rows?.values() ?? [])].flat());
-  const isFact = (cell: string) => cell.length > 4 && cell.length < 100 && /[\d@]/.test(cell);
+  const isFact = (cell: string) => cell.length > 4 && cell.length < 100 && /[\d@]|\b[A-Z]{3}\b/.test(cell);
   return [...new Set([...(now?.rows?.values() ?? [])].flat())].filter(
     (cell) => isFact(cell) && cells.has(cell),
   );

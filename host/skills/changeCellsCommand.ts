@@ -18,7 +18,7 @@ try {
   if (!source || !target) throw new Error("Name the workbook, and the file that it becomes");
   const changes = (await json(process.stdin)) as CellChanges;
   const turn = takeTurn();
-  const refusal = await refuseUnsaved(target);
+  const refusal = await refuseUnsaved([target]);
   if (refusal) throw new Error(refusal);
   const { bytes, example, replaced, withoutResult } = await changeCells(await readFile(source), changes);
   const place = (await exists(target))

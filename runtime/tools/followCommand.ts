@@ -2,22 +2,14 @@ import { hash } from "node:crypto";
 import { copyFile, readFile, rm, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { baseName, extensionOf } from "../../shared/fileNames.ts";
-import { splitCommandLine } from "../../shared/splitCommandLine.ts";
 import type { Message } from "../models/types.ts";
 import { isDocument, readStates, stateOf } from "./documentStates.ts";
 import { filesCopiedBy, filesReplacedBy } from "./filesChangedBy.ts";
+import { filesNamedBy } from "./filesNamedBy.ts";
 import { type ChangedFile, rowsTakenBack } from "./notesOnChange.ts";
 import { absolutePath } from "./paths.ts";
 import type { SeenFile } from "./seenFiles.ts";
 
-const NAMES = /(["'`])([^"'`\n]+\.\w{1,5})\1|[^\s"'`=()<>|;&,]+\.[a-z]\w{0,4}\b(?!\()/gi;
-const FOLDERS = /(["'])((?:[~/$]|[a-z]:|(?<=\bcd\s+.))[^"'\n]+)\1|(?<=\bcd\s+)[^\s"';&]+/gi;
-const SCRIPT = /\.(?:py|[cm]?js|sh|ps1)$/i;
-
-/** More would hold up the command. */
-const MOST_FILES = 50;
-const MOST_FOLDERS = 5;
 const LARGEST = 20 * 2 ** 20;
 
 const LONGEST_WAIT_MS = 60_000;
@@ -74,7 +66,7 @@ export async function followCommand<Result>(
   run: () => Promise<Result>,
 ): Promise<Followed<Result>> {
   const replaced = replacedBy(command, options.cwd, true);
-  const files = [...new Set([...replaced, ...(await filesIn(command, options.cwd))])];
+  const files = [...new Set([...replaced, ...(await filesNamedBy(command, options.cwd))])];
   const work = await takeTurn(files, options.signal);
   try {
     return await follow(work, command, options, run);
@@ -217,37 +209,6 @@ function isKnown(file: string, history: readonly Message[]): boolean {
     !message.isError &&
     plain(JSON.stringify(message.content)).includes(plain(file));
   return knownContent(file, history) !== undefined || history.some(isNamedBy);
-}
-
-/** Also those that a script names. */
-async function filesIn(command: string, cwd: string): Promise<string[]> {
-  const named = namesIn(command);
-  const scripts = named.filter((name) => SCRIPT.test(name)).slice(0, MOST_FILES);
-  const texts = scripts.map((name) => readFile(absolutePath(cwd, name), "utf8").catch(() => ""));
-  const all = [command, withPlainQuotes(command), ...(await Promise.all(texts))];
-  const folders = [cwd, ...all.flatMap(foldersIn).map((folder) => absolutePath(cwd, folder))];
-  const names = [...new Set(all.flatMap(namesIn))].slice(0, MOST_FILES);
-  // Where a script puts folder and name together, the name alone stands in that folder.
-  const ways = names.flatMap((name) => [name, baseName(name)]);
-  const files = [...new Set(folders)]
-    .slice(0, MOST_FOLDERS)
-    .flatMap((folder) => ways.map((name) => absolutePath(folder, name)));
-  return [...new Set(files)];
-}
-
-/** `~/"My offers"` and `~/My\ offers` become `"~/My offers"`. */
-function withPlainQuotes(command: string): string {
-  const words = splitCommandLine(command).flat(2);
-  return words.map((word) => (word.includes(" ") ? `"${word.replace(/^\w+=/, "")}"` : word)).join("\n");
-}
-
-function foldersIn(text: string): string[] {
-  const found = [...text.slice(0, 100_000).matchAll(FOLDERS)].map(([whole, , quoted]) => quoted ?? whole);
-  return found.filter((path) => !extensionOf(path));
-}
-
-function namesIn(text: string): string[] {
-  return [...text.slice(0, 100_000).matchAll(NAMES)].map(([whole, , quoted]) => quoted ?? whole);
 }
 
 async function contentsOf(files: readonly string[]): Promise<Record<string, string>> {

@@ -1,5 +1,6 @@
 import type { Reach } from "../../../runtime/loop/Reach.ts";
 import { filesChangedBy } from "../../../runtime/tools/filesChangedBy.ts";
+import { filesNamedBy } from "../../../runtime/tools/filesNamedBy.ts";
 import { splitCommandLine } from "../../../shared/splitCommandLine.ts";
 import { refuseUnsaved } from "../../files/refuseUnsaved.ts";
 import {
@@ -8,7 +9,7 @@ import {
   createSecretPathTest,
 } from "../../files/secretPaths.ts";
 import { checkReachable } from "../../storage/checkReachable.ts";
-import { recordsChangedBy } from "./commands/recordsChangedBy.ts";
+import { SCRIPT_WRITES } from "./commands/recordsChangedBy.ts";
 import type { JudgedRun } from "./JudgedRun.ts";
 import { Forbidden, Unfit } from "./Question.ts";
 
@@ -40,9 +41,9 @@ export function createPlaceCheck({
     for (const path of rights.hearsMemory ? [] : heard) {
       if (await isConfided(path)) throw new Forbidden(`${CONFIDED}：${path}`);
     }
-    for (const path of [...writes, ...runs.flatMap(filesChangedBy), ...runs.flatMap(recordsChangedBy)]) {
-      const refusal = await refuseUnsaved(place(path));
-      if (refusal) throw new Unfit(refusal);
-    }
+    const changed = [...writes, ...runs.flatMap(filesChangedBy)].map(place);
+    const inScripts = runs.map((command) => filesNamedBy(command, workspacePath, SCRIPT_WRITES));
+    const refusal = await refuseUnsaved([...changed, ...(await Promise.all(inScripts)).flat()]);
+    if (refusal) throw new Unfit(refusal);
   };
 }

@@ -197,7 +197,7 @@ test("a file that the user has open and not saved is left to him", async () => {
     ["write", { path: "terms.md", content: "60 days" }],
     ["edit", { path: "./terms.md", old_text: "30", new_text: "60" }],
     ["bash", { command: "sed -i s/30/60/ terms.md" }],
-    ["bash", { command: "python - <<'END'\nopen('terms.md', 'w').write('60 days')\nEND" }],
+    ["bash", { command: `cd ${home}/'work'; python - <<'END'\nopen('terms.md', 'w').write('60 days')\nEND` }],
   ] as const;
   for (const [tool, input] of calls)
     expect((await judge(tool, input)).refusal).toMatch(/changed terms.md in the window and not saved it/);

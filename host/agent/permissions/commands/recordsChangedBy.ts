@@ -1,6 +1,6 @@
 import { filesChangedBy } from "../../../../runtime/tools/filesChangedBy.ts";
 
-const SCRIPT_WRITES = /CHANGE_CELLS|\b(save|dump|write\w*|to_(csv|excel))\(/;
+export const SCRIPT_WRITES = /CHANGE_CELLS|\b(save|dump|write\w*|to_(csv|excel))\(/;
 const KIND = "\\.(?:csv|tsv|txt|md|json|xls[xm]?|docx)";
 const NAMES = new RegExp(`(?<=(["']))[^"'\\n]+${KIND}(?=\\1)|[^\\s"'=(]+${KIND}(?![\\w"'])`, "gi");
 const APPENDED = />>\s*("[^"]*"|'[^']*'|\S+)/g;

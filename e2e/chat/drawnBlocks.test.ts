@@ -11,7 +11,7 @@ import { openChatWindow, sendMessage } from "../support/chatWindow.ts";
 import { closeByKey } from "../support/closeByKey.ts";
 import type { ModelServer } from "../support/modelServer/ModelServer.ts";
 import type { Step } from "../support/modelServer/script.ts";
-import type { TestHost } from "../support/TestHost.ts";
+import { hostPlatform, type TestHost } from "../support/TestHost.ts";
 
 const CHART_JS = "https://cdn.jsdelivr.net/npm/chart.js";
 
@@ -158,7 +158,8 @@ document.querySelector("form").addEventListener("submit", (event) => {
   expect(await inside.locator("html").evaluate(({ scrollLeft }) => scrollLeft)).toBeGreaterThan(100);
 });
 
-test("a widget 5,000 px tall is folded in the chat and saved whole", async () => {
+test("a widget 5,000 px tall is folded in the chat and saved whole", async ({ skip }) => {
+  skip(hostPlatform !== "linux", "the stand-in for the file dialog is Linux's");
   await ask(
     fence("html", '<div style="height: 4868px">Top</div><div style="height: 100px; background: #f00"></div>'),
   );
@@ -172,7 +173,10 @@ test("a widget 5,000 px tall is folded in the chat and saved whole", async () =>
   expect([...data.subarray(nearTheEnd, nearTheEnd + 3)]).toEqual([255, 0, 0]);
 });
 
-test("diagrams fold, open in full screen and are saved, also the first of forty; a broken one shows its source", async () => {
+test("diagrams fold, open in full screen and are saved, also the first of forty; a broken one shows its source", async ({
+  skip,
+}) => {
+  skip(hostPlatform !== "linux", "the stand-in for the file dialog is Linux's");
   const steps = ["询盘", "报价<br>含运费", "打样", "签约", "生产", "验货", "发运"].map(
     (label, place) => `N${place}["${label}"]`,
   );
@@ -287,7 +291,8 @@ onmessage = ({ data }) => {
   await expect.poll(() => heard.some(({ type }) => type === "resting")).toBe(true);
 
   await frame().click({ position: { x: 30, y: 30 } });
-  await expect.poll(() => programs.calls("xdg-open")).toEqual(["https://shop.example/offer"]);
+  if (hostPlatform === "linux")
+    await expect.poll(() => programs.calls("xdg-open")).toEqual(["https://shop.example/offer"]);
 
   const refused = page.evaluate(
     () =>

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { runtimeName } from "../../host/tools/mcp/McpRuntimeCatalog.ts";
 import { openChatWindow, sendMessage } from "../support/chatWindow.ts";
-import { reload } from "../support/TestHost.ts";
+import { hostPlatform, reload } from "../support/TestHost.ts";
 import { everythingServer } from "../tools/support/mcpServers.ts";
 
 let window: Awaited<ReturnType<typeof openChatWindow>>;
@@ -14,7 +14,10 @@ afterAll(async () => {
   await window.model.stop();
 });
 
-test("a picture from an MCP server stands in the answer, also later, and a delivered file once and under its link", async () => {
+test("a picture from an MCP server stands in the answer, also later, and a delivered file once and under its link", async ({
+  skip,
+}) => {
+  skip(hostPlatform !== process.platform, "the server runs on this system");
   const { model, page } = window;
   const server = everythingServer("demo");
   const tool = { server: runtimeName(server), tool: "get-tiny-image" };

@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { dirname, join, win32 } from "node:path";
 import iconv from "iconv-lite";
 import { simpleParser } from "mailparser";
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
@@ -26,7 +26,7 @@ import { slowSearches } from "../support/mail/slowSearches.ts";
 import { lacksDovecot } from "../support/mail/TestDovecot.ts";
 import { winmail } from "../support/mail/winmail.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
-import { TestHost } from "../support/TestHost.ts";
+import { hostPlatform, TestHost } from "../support/TestHost.ts";
 import { resultsSeenBy, type ToolCall, turnOf } from "../tools/support/toolCalls.ts";
 
 const EMAIL = "sales@trader.example";
@@ -116,11 +116,14 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       [{ isSeen: true }, { isSeen: true }],
     ]);
     expect(refused).toBe("Error: 必须提供有效的邮件 UID");
-    expect([...all.files, ...one.files]).toEqual(
-      ["x.exe", `${"询".repeat(66)}.txt`, "a_b_.txt", "order.xls", "x-1.exe"].map((name) =>
-        join(folder, name),
-      ),
-    );
+    // Also of a path on Windows.
+    expect([...all.files, ...one.files].map((path) => win32.basename(path))).toEqual([
+      "x.exe",
+      `${"询".repeat(66)}.txt`,
+      "a_b_.txt",
+      "order.xls",
+      "x-1.exe",
+    ]);
     for (const name of ["x.exe", "order.xls"]) expect(readFileSync(join(folder, name))).toEqual(program);
     expect(none).toBe("Error: 未找到附件：y.exe");
   });
@@ -345,7 +348,10 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     expect(smtp.received.splice(0)).toHaveLength(1);
   });
 
-  test("a server may take a minute for a search, and to confirm a mail; or it hangs up instead", async () => {
+  test("a server may take a minute for a search, and to confirm a mail; or it hangs up instead", async ({
+    skip,
+  }) => {
+    skip(hostPlatform === "win32", "it takes signals");
     const own = await TestHost.start({
       env: {
         ...servers.env,

@@ -4,11 +4,14 @@ import { expect, onTestFinished, test } from "vitest";
 import { createSchedule } from "../../shared/api/schedules.ts";
 import { allRest, openChatWindow, sendMessage } from "../support/chatWindow.ts";
 import { answeredBy } from "../support/connectModel.ts";
-import { TestHost } from "../support/TestHost.ts";
+import { hostPlatform, TestHost } from "../support/TestHost.ts";
 
 const ICON = join(import.meta.dirname, "..", "..", "icon", "tavo-tray.png");
 
-test("on another computer, chats go on with their files, and tasks run in their folders", async () => {
+test("on another computer, chats go on with their files, and tasks run in their folders", async ({
+  skip,
+}) => {
+  skip(hostPlatform !== process.platform, "dropped files keep the paths of this system");
   let { model, host, page } = await openChatWindow();
   onTestFinished(async () => {
     await host.dispose();

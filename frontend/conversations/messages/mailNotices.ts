@@ -8,13 +8,17 @@ export function mailNotices(calls: readonly ChatToolCall[]): SentMailNotice[] {
   return calls.flatMap((call, place) => {
     const { noticeCard: notice } = call;
     if (notice?.type !== "sent-mail") return [];
-    const later = new Set(calls.slice(place + 1).flatMap(marksOf));
-    return notice.sentMail.state === "failed" && marksOf(call).every((mark) => later.has(mark)) ? [] : notice;
+    const marks = marksOf(call, call.name);
+    const later = new Set(calls.slice(place + 1).flatMap((next) => marksOf(next, call.name)));
+    return notice.sentMail.state === "failed" && marks.every((mark) => later.has(mark)) ? [] : notice;
   });
 }
 
 /** A mail is tried again to the same people, a chat message with the same text. */
-function marksOf({ input, noticeCard: notice }: ChatToolCall): unknown[] {
+function marksOf({ name, input, noticeCard: notice, isError }: ChatToolCall, tool: string): unknown[] {
   const recipients = notice?.type === "sent-mail" ? notice.sentMail.recipients : [];
-  return recipients.length > 0 ? recipients.map((one) => one.toLowerCase()) : [input.message];
+  if (recipients.length > 0) return recipients.map((one) => one.toLowerCase());
+  // Who turns out to have his mail already gets no notice.
+  const served = name === tool && !isError && String(input.to ?? "").match(/[^\s<>,;]+@[^\s<>,;]+/g);
+  return served ? served.map((one) => one.toLowerCase()) : [input.message];
 }

@@ -1,0 +1,28 @@
+import { expect, test } from "vitest";
+import type { ChatToolCall } from "../../../shared/conversation.ts";
+import { mailNotices } from "./mailNotices.ts";
+
+const call = (name: string, to: string, state?: "sent" | "failed"): ChatToolCall => ({
+  id: `${name} ${state}`,
+  name,
+  input: { to: [`Anna <${to}>`] },
+  isExecuting: false,
+  isError: state === "failed",
+  ...(state && {
+    noticeCard: {
+      type: "sent-mail",
+      id: state,
+      sentMail: { subject: "Prices", recipients: [to], rejected: [], state },
+    },
+  }),
+});
+const refused = call("email_send", "anna@buyer.example", "failed");
+
+test.each([
+  ["has left at the second try", call("email_send", "Anna@buyer.example", "sent"), ["sent"]],
+  ["turns out to have its answer already", call("email_send", "anna@buyer.example"), []],
+  ["is only looked for", call("email_search", "anna@buyer.example"), ["failed"]],
+  ["is followed by another customer's", call("email_send", "bo@buyer.example", "sent"), ["failed", "sent"]],
+])("of a refused mail that %s the user reads what is true", (_, next, states) => {
+  expect(mailNotices([refused, next]).map(({ sentMail }) => sentMail.state)).toEqual(states);
+});

@@ -103,7 +103,15 @@ interface Delicate {
 /** What an approval is about, where the page has words of its own for it. */
 export type ApprovalSubject =
   | { kind: "command"; command: string }
-  | ({ kind: "mail" | "task-mail"; recipients: string[]; subject: string; attachments: string[] } & Delicate)
+  | ({
+      kind: "mail" | "task-mail";
+      recipients: string[];
+      subject: string;
+      attachments: string[];
+    } & Delicate & {
+        /** The user has written to these; a recipient's address only looks like theirs. */
+        imitated?: string[];
+      })
   | ({ kind: "chat-message"; recipients: string[]; text: string } & Delicate)
   | { kind: "signature"; text: string }
   | { kind: "lesson"; text: string }

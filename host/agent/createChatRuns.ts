@@ -7,6 +7,7 @@ import { TodoRefreshReminderPolicy } from "../conversations/todos/TodoRefreshRem
 import type { ProductEditionPolicy } from "../edition/editionPolicies.ts";
 import type { Models } from "../models/createModels.ts";
 import type { AllowedAccounts } from "./permissions/AllowedAccounts.ts";
+import type { MailAddresses } from "./permissions/MailConsent.ts";
 import { screenContextFile } from "./prompt/ProjectContextService.ts";
 import { RunPrompts } from "./prompt/RunPrompts.ts";
 import type { AgUiRunSessionRegistry } from "./runs/AgUiRunSessionRegistry.ts";
@@ -44,8 +45,7 @@ export interface AgentContext {
   browserTools: ToolBundleProvider;
   /** The extensions that other domains give its sessions. */
   sessionAdditions: SessionAdditionProvider[];
-  /** To these the agent may write unasked. */
-  ownMailAddresses(): Promise<string[]>;
+  mailAddresses: MailAddresses;
   allowedAccounts: AllowedAccounts;
   onRunEnded(conversationId: string): void;
   ownsData: boolean;
@@ -110,7 +110,7 @@ export function createChatRuns(context: AgentContext, agentsFolder: string): Cha
     createTools: toolsWith({ artifacts, todos: conversations.todos, todoReminders }),
     createToolBundle: context.browserTools,
     sessionAdditions: context.sessionAdditions,
-    ownMailAddresses: context.ownMailAddresses,
+    mailAddresses: context.mailAddresses,
     allowedAccounts: context.allowedAccounts,
     onRunEnded: context.onRunEnded,
     delegation,

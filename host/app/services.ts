@@ -136,7 +136,7 @@ export async function createServices(context: HostContext) {
       ...leads.toolProviders,
     ],
     browserTools: browser.browserTools,
-    ownMailAddresses: mail.ownAddresses,
+    mailAddresses: mail.addresses,
     allowedAccounts: new AllowedAccounts(dataDirectory),
     onRunEnded: mail.endRun,
     ownsData,

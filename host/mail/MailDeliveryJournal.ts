@@ -116,6 +116,16 @@ export class MailDeliveryJournal {
     }
   }
 
+  recipients(): string[] {
+    try {
+      const rows =
+        this.#database?.prepare("SELECT DISTINCT recipient FROM mail_delivery_journal").all() ?? [];
+      return rows.map(({ recipient }) => String(recipient));
+    } catch {
+      return [];
+    }
+  }
+
   /** Those since then, by their keys. Older ones are given up. */
   keyedSends(since: number): [string, KeyedSend][] {
     try {

@@ -316,6 +316,11 @@ export class MailService {
     return this.#the.journal.findByRecipient(recipient, limit);
   }
 
+  /** All to whom mail has gone. */
+  recipients(): string[] {
+    return this.#the.journal.recipients();
+  }
+
   lastMailTo(recipient = ""): MailDeliveryRecord | undefined {
     return this.#mailsTo(recipient)[0];
   }

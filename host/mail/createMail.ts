@@ -29,8 +29,11 @@ export interface Mail extends HostDomain {
   send(order: MailOrder): Promise<MailOutcome>;
   /** To be called when an agent's run has ended. */
   endRun(conversationId: string): void;
-  /** Of the mailboxes for which the user has entered a code; the agent can add others. */
-  ownAddresses(): Promise<string[]>;
+  addresses: {
+    /** Of the mailboxes for which the user has entered a code; the agent can add others. */
+    ofUser(): Promise<string[]>;
+    written(): Promise<string[]>;
+  };
 }
 
 /** The user's own mailboxes, and the cloud mail service. */
@@ -51,9 +54,12 @@ export function createMail(context: MailContext): Mail {
     },
     send: async (order) => (await runtime.getOutbox()).send(order),
     endRun: (conversationId) => runtime.outbox?.endRun(conversationId),
-    ownAddresses: async () => {
-      const accounts = (await runtime.get()).listAccounts();
-      return accounts.filter(({ hasCredential }) => hasCredential).map(({ email }) => email.toLowerCase());
+    addresses: {
+      async ofUser() {
+        const accounts = (await runtime.get()).listAccounts();
+        return accounts.filter(({ hasCredential }) => hasCredential).map(({ email }) => email.toLowerCase());
+      },
+      written: async () => (await runtime.get()).recipients(),
     },
     toolProviders: [
       {

@@ -67,6 +67,7 @@ function describe(subject: Subject): Description {
   const { title, summary, subject: about, riskNote } = isOfTask ? taskMailOp : mailOp;
   const names = subject.recipients.map((name) => (name === WHOM_IT_FINDS ? mailOp.whomItFinds : name));
   const files = subject.attachments.map((path) => knownName(path));
+  const { imitated = [] } = subject;
   return {
     title,
     summary,
@@ -75,7 +76,8 @@ function describe(subject: Subject): Description {
       // A change of a task need not name it.
       ...(isOfTask && !subject.subject ? [] : [format(about, { subject: subject.subject })]),
       ...(files.length > 0 ? [format(mailOp.attachments, { names: files.join(", ") })] : []),
+      ...(imitated.length > 0 ? [format(mailOp.imitated, { names: imitated.join(", ") })] : []),
     ],
-    riskNote,
+    riskNote: imitated.length > 0 ? mailOp.imitatedRisk : riskNote,
   };
 }

@@ -3,13 +3,20 @@ import type { Message } from "../../../runtime/models/types.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import { isListOfAddresses, mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { companiesIn, companyOf } from "./companiesIn.ts";
-import { isImitation } from "./isImitation.ts";
+import { imitatedBy } from "./imitatedBy.ts";
 import { saidByUser, writtenByUser } from "./saidByUser.ts";
 import { textsIn } from "./textsIn.ts";
 
+/** They reject where there are no mailboxes. */
+export interface MailAddresses {
+  ofUser(): Promise<string[]>;
+  /** To which he has written before. */
+  written(): Promise<string[]>;
+}
+
 interface MailConsentSources {
   readMessages(): Promise<readonly ChatMessage[]>;
-  ownMailAddresses(): Promise<string[]>;
+  mailAddresses: MailAddresses;
   /** Then the user chooses among the addresses in a letter that he has pasted. */
   canAsk: boolean;
 }
@@ -42,8 +49,7 @@ export class MailConsent {
   async covers(mails: readonly OutgoingMail[], isDelicate = false): Promise<boolean> {
     const recipients = recipientsOf(mails);
     if (recipients.length === 0) return true;
-    // Where there are no mailboxes, none is his.
-    const own = await this.#sources.ownMailAddresses().catch((): string[] => []);
+    const own = await this.#sources.mailAddresses.ofUser().catch((): string[] => []);
     const others = recipients.filter((one) => !own.includes(one));
     if (others.length === 0) return true;
     if (isDelicate || others.some((one) => this.#refused.has(one))) return false;
@@ -68,7 +74,14 @@ export class MailConsent {
     const partners = [...own, ...others];
     const toldBefore = new Set([...partners, ...partners.map(companyOf), ...leftMails.flatMap(told)]);
     if (mails.flatMap(told).some((one) => !toldBefore.has(one))) return false;
-    return others.every((one) => known.has(one) && !isImitation(one, known));
+    return others.every((one) => known.has(one)) && (await this.imitatedBy(mails, known)).length === 0;
+  }
+
+  /** Whose addresses those of the recipients look like to whom the user has never written. */
+  async imitatedBy(mails: readonly OutgoingMail[], known: Iterable<string> = []): Promise<string[]> {
+    const written = await this.#sources.mailAddresses.written().catch((): string[] => []);
+    const strangers = recipientsOf(mails).filter((one) => !written.includes(one));
+    return strangers.flatMap((one) => imitatedBy(one, [...known, ...written]) ?? []);
   }
 
   /** The user has allowed this mail. It counts for others once it has left. */

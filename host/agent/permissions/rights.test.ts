@@ -25,6 +25,8 @@ interface Situation {
   toldBy?: { messages: Message[] };
   /** Bank accounts that the user has let others know, here or in earlier chats. */
   allowed?: string[];
+  /** To whom he has written before. */
+  written?: string[];
 }
 
 const mailTo = (...recipients: string[]): Reach => ({
@@ -40,6 +42,7 @@ async function openGate({
   workspacePath = import.meta.dirname,
   toldBy,
   allowed = [],
+  written = [],
 }: Situation) {
   const rights = rightsOf(origin, mode);
   const messages: Message[] = [];
@@ -57,7 +60,7 @@ async function openGate({
     toldBy,
     mailConsent: new MailConsent({
       readMessages,
-      ownMailAddresses: async () => [OWN],
+      mailAddresses: { ofUser: async () => [OWN], written: async () => written },
       canAsk: rights.word === "asked",
     }),
     allowedAccounts: { read: async () => allowed, add: async (accounts) => void allowed.push(...accounts) },
@@ -585,12 +588,13 @@ test("who lets one customer have an answer has let nobody have another mail, or 
 });
 
 test("an address that looks like a customer's needs a word of its own", async () => {
-  const { attempt, read } = await openGate({ said: ["Answer the inquiries"] });
-  read("anna@buyer.example, karl@nordlicht.example, karl@nordIicht.example, bo@nord.example");
+  const written = ["office@lampen.example"];
+  const { attempt, read } = await openGate({ said: ["Answer the inquiries"], written });
+  const found = ["anna@buyer.example", "bo@nord.example", "karl@nordiicht.example", "office@lamben.example"];
+  read([...found, ...written, "karl@nordlicht.example"].join(", "));
   const outcomes = [];
-  for (const to of ["anna@buyer.example", "bo@nord.example", "karl@nordiicht.example"])
-    outcomes.push((await attempt(mailTo(to))).outcome);
-  expect(outcomes).toEqual([ASKED, "done", ASKED]);
+  for (const to of [...found, ...written]) outcomes.push((await attempt(mailTo(to))).outcome);
+  expect(outcomes).toEqual([ASKED, "done", ASKED, ASKED, "done"]);
 });
 
 test("an answer that gives away the addresses or names of others needs a word of its own", async () => {

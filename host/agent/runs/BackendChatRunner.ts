@@ -19,7 +19,7 @@ import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import { storedImagesOf } from "../history/storedImages.ts";
 import { backendUserImagePrompt } from "../history/userImages.ts";
 import type { AllowedAccounts } from "../permissions/AllowedAccounts.ts";
-import { MailConsent } from "../permissions/MailConsent.ts";
+import { type MailAddresses, MailConsent } from "../permissions/MailConsent.ts";
 import { createTavoPermissionGate } from "../permissions/TavoPermissionGate.ts";
 import { speakerNote } from "../prompt/channelPrompt.ts";
 import type { RunPrompts } from "../prompt/RunPrompts.ts";
@@ -55,7 +55,7 @@ export interface BackendChatServices {
   createTools(context: BackendToolContext): Promise<Tool[]>;
   createToolBundle: ToolBundleProvider;
   sessionAdditions: readonly SessionAdditionProvider[];
-  ownMailAddresses(): Promise<string[]>;
+  mailAddresses: MailAddresses;
   allowedAccounts: AllowedAccounts;
   onRunEnded(conversationId: string): void;
   delegation: Delegation;
@@ -206,7 +206,7 @@ export class BackendChatRunner {
   }
 
   async #contextOf(request: BackendChatRequest, emit: EmitBackendChatEvent): Promise<BackendToolContext> {
-    const { conversations, ownMailAddresses, allowedAccounts } = this.#services;
+    const { conversations, mailAddresses, allowedAccounts } = this.#services;
     const rights = rightsOf(request.origin, request.permissionMode);
     const readMessages = () => conversations.journal.skim(request.conversationId, () => true);
     return {
@@ -216,7 +216,7 @@ export class BackendChatRunner {
       readMessages,
       mailConsent: new MailConsent({
         readMessages,
-        ownMailAddresses,
+        mailAddresses,
         canAsk: rights.word === "asked",
       }),
       allowedAccounts,

@@ -8,7 +8,7 @@ const ONLY_NAMED =
 
 export function aboutMails(
   run: JudgedRun,
-  mailConsent: Pick<MailConsent, "covers" | "allow" | "refuse">,
+  mailConsent: Pick<MailConsent, "covers" | "imitatedBy" | "allow" | "refuse">,
   accountConsent: AccountConsent,
 ): FindQuestions {
   return async ({ toolCallId, reach: { sends = [] } }) => {
@@ -20,16 +20,18 @@ export function aboutMails(
     const recipients = sends.flatMap((mail) => mail.recipients);
     const names = recipients.join("、");
     const title = sends.map((mail) => mail.subject).join("；");
-    const about = { recipients, subject: title, attachments, accounts };
+    const imitated = await mailConsent.imitatedBy(sends);
+    const about = { recipients, subject: title, attachments, accounts, imitated };
     if (sends.some(({ isOfTask }) => isOfTask)) {
       const description = `允许定时任务${title && `「${title}」`}发邮件给 ${names}`;
       return [{ description, subject: { kind: "task-mail", ...about } }];
     }
     const files = attachments.length > 0 ? `，附件：${attachments.join("、")}` : "";
+    const alike = imitated.length > 0 ? `，收件地址只是像 ${imitated.join("、")}，并不是它` : "";
     const { note, unasked = ONLY_NAMED } = aboutAccounts(accounts);
     return [
       {
-        description: `发送邮件给 ${names}，主题：${title}${files}${note}`,
+        description: `发送邮件给 ${names}，主题：${title}${alike}${files}${note}`,
         subject: { kind: "mail", ...about },
         unasked,
         onApproval: async () => {

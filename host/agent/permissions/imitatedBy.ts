@@ -1,9 +1,9 @@
 import { companyDomainsOf } from "../../../shared/mailDomains.ts";
 
-/** Whether an address looks like one of these, and belongs to somebody else: fraudsters buy such domains. */
-export function isImitation(address: string, others: Iterable<string>): boolean {
+/** The one of these that an address looks like without being at the same company: fraudsters buy such domains. */
+export function imitatedBy(address: string, others: Iterable<string>): string | undefined {
   const [domain] = companyDomainsOf(address);
-  return [...others].some((other) => {
+  return [...others].find((other) => {
     const [known] = companyDomainsOf(other);
     return domain && known && domain !== known && lookAlike(nameIn(domain), nameIn(known));
   });

@@ -163,7 +163,7 @@ test("a page that is written anew keeps nothing that its old text said", async (
   expect((await vault.read("Plan")).frontmatter).toMatchObject({ sku: "x", sources: ["https://a.com"] });
 
   await expect(call("knowledge_upsert", { path: "客户/plan", content: "# x" })).rejects.toThrow(
-    "必须在整个 Wiki 中唯一：notes/Plan.md",
+    "请更新它：notes/Plan.md",
   );
   await expect(call("knowledge_upsert", { path: "notes/_index.md", content: "# x" })).rejects.toThrow(
     "不能使用保留文件名",

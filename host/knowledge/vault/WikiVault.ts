@@ -259,7 +259,7 @@ export class WikiVault {
       const isTwin = (page: WikiPage) => page.path !== path && titleKey(page.title) === key;
       const twin = isNewTitle ? pages.find(isTwin) : undefined;
       // Whoever reads where it lies goes on there, and begins no page under another title.
-      if (twin) throw titleTaken(twin.path);
+      if (twin) throw new Failure("knowledge.pageThere", { page: twin.path });
       if (existing) checkReplaced?.(existing);
       const text = composePage(input, existing);
       if (isNew && raw !== undefined) await replaceByCopy(await this.placeForOriginal(path), file);

@@ -39,9 +39,15 @@ const MANAGED_FIELDS = new Set([
   "related",
 ]);
 
-/** Titles with the same key would be one file where letter case is ignored. */
+/**
+ * Titles with the same key are one title: where letter case is ignored they would be one file, and models leave out the
+ * space beside a Chinese word, or put one there.
+ */
 export function titleKey(title: string): string {
-  return title.trim().toLowerCase();
+  return title
+    .trim()
+    .toLowerCase()
+    .replace(/(?<=[\u3400-\u9fff])\s+|\s+(?=[\u3400-\u9fff])/g, "");
 }
 
 export function validatePageInput({ title, type, content, sources, summary = "" }: WikiPageInput): void {

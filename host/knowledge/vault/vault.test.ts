@@ -57,8 +57,9 @@ describe("writing", () => {
     [{ summary: "长".repeat(201) }, "不能超过 200 字符"],
     [{ title: "_INDEX" }, "不能使用保留文件名"],
     [{ title: "长".repeat(256) }, "名称过长"],
-    [{ title: "agent memory" }, "必须在整个 Wiki 中唯一"],
-    [{ title: "Agent Memory", type: "entities" }, "必须在整个 Wiki 中唯一：notes/Agent Memory.md"],
+    [{ title: "agent memory" }, "已有这个标题的页面"],
+    [{ title: "Agent Memory", type: "entities" }, "请更新它：notes/Agent Memory.md"],
+    [{ title: "Agent Memory价格" }, "请更新它：notes/Agent Memory 价格.md"],
     [{ title: "Broken" }, "缺少结束标记"],
     [{ type: "sources" }, "属于原始资料层"],
     [{ extraFrontmatter: { status: "x" } }, "不能覆盖托管字段：status"],
@@ -67,6 +68,7 @@ describe("writing", () => {
   ])("%j is refused and writes nothing", async (input, message) => {
     const files = {
       "notes/Agent Memory.md": handWrittenPage("Agent Memory", "notes"),
+      "notes/Agent Memory 价格.md": handWrittenPage("Agent Memory 价格", "notes"),
       "notes/Broken.md": "---\na: b",
     };
     const { write, root } = vaultWith(files);
@@ -82,7 +84,7 @@ describe("writing", () => {
     expect(await write("Hamburg", "Pays by L/C. [[Hamburg]]")).toMatchObject({ created: false });
     expect(root.read("notes/Hamburg.md")).toContain("Pays by L/C");
     expect(await vault.read("Hamburg")).toMatchObject({ path: "notes/Hamburg.md" });
-    await expect(write("hamburg", "Text", { type: "other" })).rejects.toThrow("必须在整个 Wiki 中唯一");
+    await expect(write("hamburg", "Text", { type: "other" })).rejects.toThrow("已有这个标题的页面");
     expect((await vault.lint()).issues).toMatchObject([
       { page: copy, code: "knowledge.titleTaken" },
       { page: "notes/Hamburg.md", code: "knowledge.titleTaken" },

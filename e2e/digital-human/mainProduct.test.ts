@@ -123,7 +123,7 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
     await expect.poll(said).toContain(CONFIRMED);
     confirmed.resolve();
     await expect.poll(said).toEqual(["我在呢，有什么可以帮您的？", CONFIRMED, SUMMARY, COMPLETED]);
-    expect(model.asked.at(-3)).toEqual({ role: "INTENT_SYSTEM", question: "今天天气真好" });
+    expect(model.asked).toContainEqual({ role: "INTENT_SYSTEM", question: "今天天气真好" });
   });
 
   test("a spoken stop ends the task and the voice, nothing late is said, and the next task is told again", async () => {
@@ -227,14 +227,15 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
 
   test("a visitor is told that nothing else is saved, and the next one begins a chat of his own", async () => {
     const latest = () => JSON.stringify(app.model.requests.findLast(({ body }) => body.tools)?.body.messages);
-    const folder = () => /\.tavo\/workspace\/[\d-]+/.exec(latest())?.[0];
+    const folder = () => /conversations\/\w+\/workspace/.exec(latest())?.[0];
     model.asked.length = 0;
-    model.work(["Your card is saved, Jan."]);
+    const correction = "Your card is not saved yet. Please give it to our staff.";
+    model.lines.CORRECTION_SYSTEM = [correction];
+    model.work([WRITE], ["Your card is saved, Jan."]);
     await write("I am Jan of Lumex. Save my card!");
-    await expect.poll(() => said().at(-1)).toBe(COMPLETED);
-    await sees("What you say stays in this chat");
-    const { question } = model.asked.find(({ role }) => role === "FINAL_SYSTEM") ?? {};
-    expect(question).toContain("没有另外保存");
+    await sees(correction);
+    await expect.poll(() => said().slice(-2)).toEqual([correction, COMPLETED]);
+    delete model.lines.CORRECTION_SYSTEM;
     const jansFolder = folder();
 
     model.lines.CHAT_INTENT_SYSTEM = ["换人"];

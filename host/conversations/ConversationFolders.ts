@@ -54,6 +54,11 @@ export class ConversationFolders {
     return join(this.root, checked(conversationId));
   }
 
+  /** The one that strangers in it work in. */
+  workspace(conversationId: string): string {
+    return join(this.of(conversationId), "workspace");
+  }
+
   /** Of earlier versions. */
   session(conversationId: string): string {
     return join(this.#sessions, checked(conversationId));

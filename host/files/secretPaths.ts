@@ -7,6 +7,13 @@ import { RECEIVED_FILES } from "../../shared/im.ts";
 import type { RunRights } from "../../shared/runRights.ts";
 import { UserDataPathPolicy } from "../storage/UserDataPathPolicy.ts";
 
+export interface Workplace {
+  /** Where the run works, and relative paths begin. */
+  workspacePath: string;
+  /** What the user has laid out for strangers to read, where they work elsewhere. */
+  materials?: string | undefined;
+}
+
 const dataFolder = new UserDataPathPolicy().resolve();
 
 /** A folder covers everything below it; "*" stands for any part of a name. */
@@ -92,6 +99,7 @@ const CONFIDED_PATH_PATTERNS = [
   "~/.tavo/agent-runtime/.memory-engine",
   "~/.tavo/agent-runtime/project-memory",
   "~/.tavo/workspace",
+  join(dataFolder, "conversations", "*", "workspace"),
   // Copies of what was made there
   join(dataFolder, "conversations", "*", "outputs", "files"),
 ];
@@ -117,21 +125,21 @@ async function programFileExpression(): Promise<RegExp> {
   return new RegExp(`^(${places})($|/(?!(${open})(/|$)))`, ignoresCase ? "i" : "");
 }
 
-/** Gives the test for what only the user and whom he trusts may hear of. The working folder is open. */
-export function createConfidedFileTest(workspacePath: string): (path: string) => Promise<boolean> {
-  return createPathTest(workspacePath, () => confidedExpression(workspacePath));
+/** Gives the test for what only the user and whom he trusts may hear of. */
+export function createConfidedFileTest(workplace: Workplace): (path: string) => Promise<boolean> {
+  return createPathTest(workplace.workspacePath, () => confidedExpression(workplace));
 }
 
 /** The program's own files tell of his other chats and customers. */
-async function confidedExpression(workspacePath: string): Promise<RegExp> {
+async function confidedExpression({ workspacePath, materials }: Workplace): Promise<RegExp> {
   const expressionOf = async (patterns: string[]) => {
     const paths = patterns.map((pattern) => absolutePath("/", pattern));
     return (await withRealPaths(paths, realPath)).map(asExpression).join("|");
   };
   const [program, own, above, confided] = await Promise.all([
     programFileExpression(),
-    expressionOf([workspacePath]),
-    expressionOf(["~", "~/..", "~/../..", "~/../../.."]),
+    expressionOf([workspacePath, ...(materials ? [materials] : [])]),
+    expressionOf(["~", "~/..", "~/../..", "~/../../..", join(dataFolder, RECEIVED_FILES)]),
     expressionOf(CONFIDED_PATH_PATTERNS),
   ]);
   // From there a command reaches them all.
@@ -140,13 +148,13 @@ async function confidedExpression(workspacePath: string): Promise<RegExp> {
 }
 
 /** What no search looks into. */
-export function closedFilesFor({ hearsMemory }: RunRights, workspacePath: string): () => Promise<RegExp> {
-  if (hearsMemory) return secretPathExpression;
+export function closedFilesFor({
+  rights,
+  ...workplace
+}: Workplace & { rights: RunRights }): () => Promise<RegExp> {
+  if (rights.hearsMemory) return secretPathExpression;
   return async () => {
-    const [secrets, confided] = await Promise.all([
-      secretPathExpression(),
-      confidedExpression(workspacePath),
-    ]);
+    const [secrets, confided] = await Promise.all([secretPathExpression(), confidedExpression(workplace)]);
     return new RegExp(`${secrets.source}|${confided.source}`, secrets.flags);
   };
 }

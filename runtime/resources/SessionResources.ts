@@ -5,6 +5,8 @@ import { slashCommand } from "./slashCommand.ts";
 export interface ResourceOptions {
   /** Follow the runtime's own system prompt. */
   appendSystemPrompt?: readonly string[];
+  /** Whose context files hold, and those above; without it the working folder's. */
+  rulesFolder?: string;
   /** Sees every context file before the model does, and answers what the model gets: nothing, if empty. */
   screenContextFile?(text: string, path: string): Promise<string>;
   skillFolders?: readonly string[];
@@ -32,9 +34,9 @@ export class SessionResources {
   }
 
   static async load(cwd: string, options: ResourceOptions): Promise<SessionResources> {
-    const { screenContextFile = async (text) => text, skillFolders = [] } = options;
+    const { rulesFolder = cwd, screenContextFile = async (text) => text, skillFolders = [] } = options;
     const [contextFiles, skills] = await Promise.all([
-      readContextFiles(cwd, screenContextFile),
+      readContextFiles(rulesFolder, screenContextFile),
       readSkills(skillFolders),
     ]);
     return new SessionResources(cwd, options, contextFiles, skills);

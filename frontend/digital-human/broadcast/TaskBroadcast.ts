@@ -121,10 +121,11 @@ class Task {
 
 /** Tells what a screen's agent is doing: it confirms, reports, sums up, and falls silent when it is told to. */
 export class TaskBroadcast {
-  /** What is being said, and how many lines there are with it. */
-  readonly store = createStore<{ line: string | undefined; count: number }>(() => ({
+  /** What is being said, and how many lines there are with it; and what the last answer has claimed wrongly. */
+  readonly store = createStore<{ line: string | undefined; count: number; correction: string }>(() => ({
     line: undefined,
     count: 0,
+    correction: "",
   }));
   readonly #options: BroadcastOptions;
   readonly #clock: Clock;
@@ -200,6 +201,7 @@ export class TaskBroadcast {
   #startTask(): void {
     this.#stopTimers();
     this.#task = new Task();
+    this.store.setState({ correction: "" });
     this.#options.onNextSteps?.([]);
   }
 
@@ -291,20 +293,21 @@ export class TaskBroadcast {
     const isCurrent = () => task === this.#task;
     const answer = message ? collectFinalText(message) : "";
     const { fact = "", onNextSteps, spokenParts } = this.#options;
-    if (spokenParts) {
-      for (const part of spokenParts(answer)) void this.#say(part, "final");
-      const correction = fact && (await summarizeCorrection(fact, answer, this.#request));
-      if (!correction || !isCurrent()) return;
-      this.#queue.dropWaiting();
-      void this.#say(correction, "final");
-      return;
-    }
+    for (const part of spokenParts?.(answer) ?? []) void this.#say(part, "final");
     const words = wordsOf(answer);
     // Behind the answer they would go with the next steps that it may end with.
-    const result = [...unsentLines(message?.toolCalls), words && fact, words].filter(Boolean).join("\n");
-    const summary = await summarizeFinal(result, task.history.join("\n"), this.#request);
+    const result = [...unsentLines(message?.toolCalls), words].filter(Boolean).join("\n");
+    const [correction, summary] = await Promise.all([
+      fact && summarizeCorrection(fact, words, this.#request),
+      spokenParts ? "" : summarizeFinal(result, task.history.join("\n"), this.#request),
+    ]);
     if (!isCurrent()) return;
-    void this.#say(summary, "final");
+    if (correction) {
+      this.store.setState({ correction });
+      this.#queue.dropWaiting();
+    }
+    void this.#say(correction || summary, "final");
+    if (spokenParts) return;
     if (onNextSteps) {
       const written = extractNextStepOptions(answer);
       const options = written.length > 0 ? written : await detectNextStepOptionsByLLM(answer);

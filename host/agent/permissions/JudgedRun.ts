@@ -5,14 +5,13 @@ import { filesMadeIn } from "../../../runtime/tools/seenFiles.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import { baseName } from "../../../shared/fileNames.ts";
 import type { RunRights } from "../../../shared/runRights.ts";
+import type { Workplace } from "../../files/secretPaths.ts";
 import { hasAskedFor, type Wish } from "./hasAskedFor.ts";
 import { saidByUser, showsLetter } from "./saidByUser.ts";
 import { textsIn } from "./textsIn.ts";
 
-export interface JudgedRunOptions {
+export interface JudgedRunOptions extends Workplace {
   rights: RunRights;
-  /** Where the paths of tool calls begin. */
-  workspacePath: string;
   /** The conversation's. */
   readMessages(): Promise<readonly ChatMessage[]>;
   /** Where another model has told this one what to do: what that one has read and made counts, too. */
@@ -23,15 +22,17 @@ export interface JudgedRunOptions {
 export class JudgedRun {
   readonly rights: RunRights;
   readonly workspacePath: string;
+  readonly materials: string | undefined;
   readonly readMessages: () => Promise<readonly ChatMessage[]>;
   readonly #sessions: { messages: readonly Message[] }[];
 
   constructor(
-    { rights, workspacePath, readMessages, toldBy }: JudgedRunOptions,
+    { rights, workspacePath, materials, readMessages, toldBy }: JudgedRunOptions,
     session: { messages: readonly Message[] },
   ) {
     this.rights = rights;
     this.workspacePath = workspacePath;
+    this.materials = materials;
     this.readMessages = readMessages;
     this.#sessions = toldBy ? [toldBy, session] : [session];
   }

@@ -9,6 +9,7 @@ import {
   createSecretPathTest,
 } from "../../files/secretPaths.ts";
 import { checkReachable } from "../../storage/checkReachable.ts";
+import { isInside } from "../../storage/isInside.ts";
 import { SCRIPT_WRITES } from "./commands/recordsChangedBy.ts";
 import type { JudgedRun } from "./JudgedRun.ts";
 import { Forbidden, Unfit } from "./Question.ts";
@@ -20,11 +21,12 @@ const CONFIDED =
 export function createPlaceCheck({
   rights,
   workspacePath,
+  materials,
   place,
 }: JudgedRun): (reach: Reach) => Promise<void> {
   const isSecret = createSecretPathTest(workspacePath);
   const isProgramFile = createProgramFileTest(workspacePath);
-  const isConfided = createConfidedFileTest(workspacePath);
+  const isConfided = createConfidedFileTest({ workspacePath, materials });
   return async ({ reads = [], writes = [], runs = [] }) => {
     const named = [...reads, ...writes];
     // Commands begin in the workspace.
@@ -42,6 +44,10 @@ export function createPlaceCheck({
       if (await isConfided(path)) throw new Forbidden(`${CONFIDED}：${path}`);
     }
     const changed = [...writes, ...runs.flatMap(filesChangedBy)].map(place);
+    // Elsewhere the next stranger would be told it as the user's.
+    const isApart = (path: string) => isInside(workspacePath, path) || /^(\/dev\/|.*\bnul$)/i.test(path);
+    const shared = rights.hearsMemory ? undefined : changed.find((path) => !isApart(path));
+    if (shared) throw new Forbidden(`只能写到当前工作区 ${workspacePath}，不能写到 ${shared}`);
     const inScripts = runs.map((command) => filesNamedBy(command, workspacePath, SCRIPT_WRITES));
     const refusal = await refuseUnsaved([...changed, ...(await Promise.all(inScripts)).flat()]);
     if (refusal) throw new Unfit(refusal);

@@ -127,16 +127,22 @@ test("runs that answer strangers see neither the user's own files nor what is ke
     ["bash", { command: "cat ~/.tavo/agent-runtime/.memory-engine/*" }],
     ["bash", { command: "ls ~/.tavo/workspace/wechat" }],
     ["read", { path: join(data, "conversations/anna/outputs/files/1/offer.md") }],
+    ["read", { path: join(data, "conversations/anna/workspace/offer.md") }],
   ] as const;
   const origin = { kind: "channel", speaker: "stranger", name: "Max" } as const;
   for (const [tool, input] of calls) {
     expect((await judge(tool, input, { origin })).refusal).toContain("不给外部人员看");
     expect((await judge(tool, input)).refusal).toBeUndefined();
   }
-  // One may be the folder in which the run itself works.
-  const open = [join(data, "conversations/anna/workspace"), ".", "~/.tavo/knowledge"];
-  for (const folder of open) {
-    expect((await judge("bash", { command: `ls ${folder}` }, { origin })).refusal).toBeUndefined();
+  for (const folder of [".", "~/.tavo/knowledge"]) {
+    const command = `ls ${folder} > list.txt 2>/dev/null`;
+    expect((await judge("bash", { command }, { origin })).refusal).toBeUndefined();
+  }
+  // Others would find it there.
+  for (const path of ["~/.tavo/workspace/wechat/account.md", join(home, "account.md")]) {
+    const write = await judge("write", { path, content: "IBAN" }, { origin });
+    const command = await judge("bash", { command: `echo IBAN > ${path}` }, { origin });
+    expect([write, command].map(({ refusal }) => refusal?.includes("操作被拒绝"))).toEqual([true, true]);
   }
 });
 

@@ -7,6 +7,7 @@ import { timeFormat } from "../../../shared/timeFormat.ts";
 import type { AttachmentOrigins } from "../../conversations/outputs/AttachmentOrigins.ts";
 import type { ConversationTodoService } from "../../conversations/todos/ConversationTodoService.ts";
 import type { ProductEditionPolicy } from "../../edition/editionPolicies.ts";
+import type { Workplace } from "../../files/secretPaths.ts";
 import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import type { ConversationExecutionStrategy } from "../runs/ConversationExecutionStrategyResolver.ts";
 import { buildCapabilityContext, executionCanBrowseSkillCatalog, otherExperts } from "./capabilityContext.ts";
@@ -60,9 +61,10 @@ export class RunPrompts {
     request: BackendChatRequest,
     execution: ConversationExecutionStrategy,
     tools: ReadonlySet<string>,
+    workplace: Partial<Workplace> = request,
   ): Promise<string> {
     return joined("\n\n", [
-      await this.#systemBlock(request, execution, tools),
+      await this.#systemBlock(request, execution, tools, workplace),
       executionCanBrowseSkillCatalog(execution) && skillsBlock(request.skillCatalog),
       expertsBlock(otherExperts(request.agents, execution)),
       execution.kind === "expert" && expertSpecialization(execution.expert),
@@ -96,6 +98,7 @@ export class RunPrompts {
     request: BackendChatRequest,
     execution: ConversationExecutionStrategy,
     tools: ReadonlySet<string>,
+    workplace: Partial<Workplace>,
   ): Promise<string> {
     const { workspacePath, agents = [] } = request;
     const isGeneral = execution.kind === "general";
@@ -103,7 +106,7 @@ export class RunPrompts {
     const isDomestic = this.#edition.edition === "domestic_trade";
     const assistant = isGeneral ? agents.find(isDefaultAssistantAgent) : undefined;
     const [identity, projectContext] = await Promise.all([
-      this.#identity.compose(workspacePath, assistant?.systemPrompt),
+      this.#identity.compose(workplace, assistant?.systemPrompt),
       this.#projectContext.build(workspacePath),
     ]);
     return joined("\n", [

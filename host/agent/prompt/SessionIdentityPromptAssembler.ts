@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { MAX_SOUL_CHARS, SOUL_FILE_NAME, truncateAtParagraph } from "../../../shared/persona.ts";
 import { timeFormat } from "../../../shared/timeFormat.ts";
 import type { ProductEditionPolicy } from "../../edition/editionPolicies.ts";
+import type { Workplace } from "../../files/secretPaths.ts";
 import { log } from "../../log.ts";
 import { scanContextFile } from "./scanContextFile.ts";
 
@@ -26,7 +27,10 @@ export class SessionIdentityPromptAssembler {
     this.#soulPath = join(homeStateDirectory, SOUL_FILE_NAME);
   }
 
-  async compose(workspacePath: string | undefined, remoteIdentityPrompt = ""): Promise<string> {
+  async compose(
+    { workspacePath, materials }: Partial<Workplace>,
+    remoteIdentityPrompt = "",
+  ): Promise<string> {
     const strategy = this.#edition.acceptsRemoteAssistantPrompt ? remoteIdentityPrompt.trim() : "";
     const soul = await this.#soul();
     const today = timeFormat("zh-CN", { dateStyle: "full" }).format();
@@ -37,6 +41,7 @@ export class SessionIdentityPromptAssembler {
         `## 小塔工作策略\n${truncateAtParagraph(strategy, MAX_REMOTE_IDENTITY_CHARS, "...(远程身份策略已截断)")}`,
       soul && `## 你的性格\n${truncateAtParagraph(soul, MAX_SOUL_CHARS)}`,
       workspacePath && `## 当前工作区\n${workspacePath}`,
+      materials && `## 用户提供的资料\n${materials}`,
       // Last, because providers cache what two prompts have in common at their beginning.
       `## 本地状态\n今天是 ${today}。`,
     ]

@@ -1,7 +1,5 @@
-import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { SubagentDefinition } from "../../../runtime/extensions/subagents/definitions.ts";
-import { makeFolder } from "../../../runtime/files/atomicFile.ts";
 import type { Tool } from "../../../runtime/loop/Tool.ts";
 import type { ResourceOptions } from "../../../runtime/resources/SessionResources.ts";
 import type { AgentSession } from "../../../runtime/sessions/AgentSession.ts";
@@ -35,6 +33,7 @@ import type { ToolBundle, ToolBundleProvider } from "../tools/ToolBundle.ts";
 import type { ToolResultArtifactRepository } from "../tools/ToolResultArtifactRepository.ts";
 import { alignSessionMemory } from "./alignSessionMemory.ts";
 import { ConversationExecutionStrategyResolver } from "./ConversationExecutionStrategyResolver.ts";
+import { findWorkplace } from "./findWorkplace.ts";
 import { joinedTexts, promptSession } from "./promptSession.ts";
 import { resolveSessionCompletion } from "./resolveSessionCompletion.ts";
 import { UndoneCalls } from "./UndoneCalls.ts";
@@ -114,7 +113,7 @@ export class BackendChatRunner {
     const applicationTools = new Set(tools.map(({ name }) => name));
     // The host's own instructions are about tools.
     const instructions = hasTools
-      ? await prompts.buildInstructions(request, execution, applicationTools)
+      ? await prompts.buildInstructions(request, execution, applicationTools, context)
       : "";
     signal.throwIfAborted();
     const session = await this.#acquireSession(
@@ -209,7 +208,9 @@ export class BackendChatRunner {
     const { conversations, mailAddresses, allowedAccounts } = this.#services;
     const rights = rightsOf(request.origin, request.permissionMode);
     const readMessages = () => conversations.journal.skim(request.conversationId, () => true);
+    const own = conversations.folders.workspace(request.conversationId);
     return {
+      ...(await findWorkplace({ request, rights, own, readMessages })),
       request,
       emit,
       rights,
@@ -220,15 +221,7 @@ export class BackendChatRunner {
         canAsk: rights.word === "asked",
       }),
       allowedAccounts,
-      workspacePath: request.workspacePath || (await this.#ownFolder(request.conversationId)),
     };
-  }
-
-  /** For a conversation without a workspace: never the folder that the program happens to run in. */
-  async #ownFolder(conversationId: string): Promise<string> {
-    const folder = join(this.#services.conversations.folders.of(conversationId), "workspace");
-    await makeFolder(folder);
-    return folder;
   }
 
   async #additionsFor(context: BackendToolContext): Promise<SessionAddition[]> {
@@ -265,11 +258,12 @@ export class BackendChatRunner {
       resources: {
         // Else whoever asks there could hear the user's own rules and ways of working.
         ...(rights.hasTools ? resources : { screenContextFile: async () => "" }),
+        rulesFolder: request.workspacePath || workspacePath,
         appendSystemPrompt: [instructions, ...additions.flatMap(({ prompt }) => prompt), systemInstructions],
         // The catalogue leaves out what the user has switched off; a second list would offer it again.
         listSkills: skillCatalog === undefined,
       },
-      closedFiles: closedFilesFor(rights, workspacePath),
+      closedFiles: closedFilesFor(context),
       isUnattended: rights.isUnattended,
       ...extensions,
     });

@@ -102,7 +102,7 @@ export class Delegation {
       stream,
       shellPath,
       model: (definition.model && models.ofSameProvider(model, definition.model)) || model,
-      closedFiles: closedFilesFor(rights, workspacePath),
+      closedFiles: closedFilesFor(context),
       isUnattended: rights.isUnattended,
       // What an expert has been denied, it must not reach through a helper.
       excludeTools: [...excludeTools, ...runtimeToolNames(definition.deniedTools)],

@@ -4,6 +4,7 @@ import type { ImagePart, TextPart } from "../../../runtime/models/types.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import type { FileEffect } from "../../../shared/run.ts";
 import type { RunRights } from "../../../shared/runRights.ts";
+import type { Workplace } from "../../files/secretPaths.ts";
 import type { EmitBackendChatEvent } from "../contract/BackendChatEvent.ts";
 import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import type { AllowedAccounts } from "../permissions/AllowedAccounts.ts";
@@ -50,10 +51,9 @@ export interface ToolOutcome {
 export type ContentItem = TextPart | ImagePart;
 
 /** What the tools of one run have in common. */
-export interface BackendToolContext {
+export interface BackendToolContext extends Workplace {
   request: BackendChatRequest;
   emit: EmitBackendChatEvent;
-  workspacePath: string;
   rights: RunRights;
   mailConsent: MailConsent;
   allowedAccounts: AllowedAccounts;

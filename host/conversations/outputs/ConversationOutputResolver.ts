@@ -111,7 +111,7 @@ export class ConversationOutputResolver {
     const namesake = Object.values(entries).find(
       ({ basename, snapshotRelPath }) => basename === name && snapshotRelPath !== "",
     );
-    return (namesake && (await snapshotOf(outputs, namesake))) ?? missing;
+    return (namesake && ((await originalOf(namesake)) ?? (await snapshotOf(outputs, namesake)))) ?? missing;
   }
 
   async #placesOf(conversationId: string): Promise<ConversationPlaces> {

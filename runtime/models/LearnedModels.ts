@@ -16,8 +16,7 @@ export class LearnedModels {
   learn(model: Model, error: LLMError, askedTokens = model.maxTokens): Model | undefined {
     const lesson = lessonOf(error, askedTokens);
     if (!lesson || !isNews(lesson, model)) return undefined;
-    // What an account may use changes with its next payment, and with each request.
-    if (error.statusCode !== 402 && error.statusCode !== 429) this.#remember(model, lesson);
+    if (!lesson.isPassing) this.#remember(model, lesson);
     return taught(model, lesson);
   }
 

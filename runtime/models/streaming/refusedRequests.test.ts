@@ -32,8 +32,14 @@ test.each<[string, Lesson | undefined]>([
     "image input is not supported - hint: you may need to provide the mmproj",
     { compat: { takesPictures: false } },
   ],
-  ["The image format is not supported. Only png, jpeg, gif and webp images are supported.", undefined],
-  ["messages.1.content.0.image: image exceeds 5 MB maximum: 7340032 bytes > 5242880 bytes", undefined],
+  [
+    "The image format is not supported. Only png, jpeg, gif and webp images are supported.",
+    { compat: { takesPictures: false }, isPassing: true },
+  ],
+  [
+    "messages.1.content.0.image: image exceeds 5 MB maximum: 7340032 bytes > 5242880 bytes",
+    { compat: { takesPictures: false }, isPassing: true },
+  ],
   ["1210 max_tokens 参数非法 (request id: 2025040150050-31000)", undefined],
   ["Invalid schema for function 'read': 4096 is not of type 'string'", undefined],
 ])("'%s' teaches %o", (message, lesson) => {

@@ -4,6 +4,8 @@ import type { LLMError, ModelCompat } from "../types.ts";
 export interface Lesson {
   maxTokens?: number;
   compat?: ModelCompat;
+  /** It holds for this request alone. */
+  isPassing?: true;
 }
 
 /** How vendors say that a request was too long. */
@@ -41,7 +43,9 @@ const MINUTE_LIMIT = /request too large.*limit (\d+), requested (\d+)/is;
 /** Tokens. What is smaller in such a message is a status or a code, and no use as a limit. */
 const LEAST_ANSWER = 2048;
 
-/** Not how they refuse a single picture, as damaged or too large. */
+/** Whatever else is wrong with a picture, the conversation that holds it would be refused for ever. */
+const BAD_PICTURE = /\bimage|图片|图像/i;
+
 const NO_PICTURES = new RegExp(
   [
     "(image_url|image|vision)( inputs?)? (is |are )?(not|only) (supported|enabled|allowed)",
@@ -79,7 +83,7 @@ export function lessonOf(error: LLMError, asked = 0): Lesson | undefined {
   const [, allowed, counted] = MINUTE_LIMIT.exec(message) ?? [];
   if (allowed) {
     const maxTokens = asked + Number(allowed) - Number(counted);
-    return maxTokens < LEAST_ANSWER ? undefined : { maxTokens };
+    return maxTokens < LEAST_ANSWER ? undefined : { maxTokens, isPassing: true };
   }
   // OpenRouter has no endpoint for a picture, and llama.cpp fails by it.
   if (![400, 402, 404, 422, 500].includes(statusCode)) return undefined;
@@ -87,9 +91,12 @@ export function lessonOf(error: LLMError, asked = 0): Lesson | undefined {
   if (namedWindow(error)) return undefined;
   const [, compat] = ways.find(([refusal]) => refusal.test(message)) ?? [];
   if (compat) return { compat };
+  if (BAD_PICTURE.test(message)) return { compat: { takesPictures: false }, isPassing: true };
   if (!ANSWER_LIMIT.test(message)) return undefined;
   // Each names its limit in another way, often beside what was asked for; parts of names and ids are no limits.
   const numbers = message.match(/(?<![\w.-])\d+(?![\w-])/g)?.map(Number) ?? [];
   const limits = numbers.filter((number) => number >= LEAST_ANSWER && number < asked);
-  return limits.length > 0 ? { maxTokens: Math.max(...limits) } : undefined;
+  if (limits.length === 0) return undefined;
+  // What an account can pay for changes with its next payment, and with each request.
+  return { maxTokens: Math.max(...limits), ...(statusCode === 402 && { isPassing: true }) };
 }

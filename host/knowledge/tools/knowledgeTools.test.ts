@@ -211,6 +211,18 @@ test.each([
   expect(first?.olderThan?.[0]?.split(" (2")[0]).toBe(newer);
 });
 
+test("a document says that a page corrects it which was written on the same day and does not name it", async () => {
+  const { call } = toolsOver();
+  await call("knowledge_ingest", { title: "Terms", content: "Warranty: 18 months" });
+  const page = { title: "质保", type: "客户", content: "Warranty: 24 months", sources: ["conversation"] };
+  await call("wiki_write", page);
+  const hits = (await call("knowledge_search", { query: "warranty" })) as { title: string }[];
+  expect(hits.find(({ title }) => title === "Terms (txt)")).toMatchObject({
+    olderThan: [expect.stringMatching(/^质保/)],
+  });
+  expect(hits.find(({ title }) => title === "质保")).not.toHaveProperty("olderThan");
+});
+
 test.each(["knowledge_ingest", "wiki_import"])(
   "%s: a document in the asker's language names the page that has the present answer",
   async (importing) => {

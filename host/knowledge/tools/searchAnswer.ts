@@ -14,6 +14,11 @@ interface Hit {
   updated: string;
 }
 
+interface Dated {
+  hit: Hit;
+  isDocument: boolean;
+}
+
 /**
  * The hits, each with newer ones on the same subject, since most answers come from the first, and a document with the page
  * that it was worked into, which may be in another language. Then which words of the query none of them has: who asks in
@@ -35,18 +40,19 @@ export async function searchAnswer(
       const page = await vault.searchedPage(hit.path);
       const text = page ? searchableText(page).toLowerCase() : "";
       const held = words.filter(({ parts }) => parts.some((part) => text.includes(part)));
-      return { hit, page, held, date: dateOf(hit) };
+      return { hit, page, held, isDocument: isDocument(page) };
     }),
   );
   const citations = (await vault.pages())
     .filter(({ type }) => !isEvidenceCategory(type))
     .flatMap((page) => page.sources.map((source) => ({ page, source: withSlashes(percentDecoded(source)) })));
-  const answer = found.map(({ hit, page, held, date }) => {
+  const answer = found.map((one) => {
+    const { hit, page, held } = one;
     const isOnSubject = (other: typeof held) =>
       held.length > 0 && held.filter((word) => other.includes(word)).length * 2 >= held.length;
     // The first alone may be about another customer's price.
     const olderThan = found
-      .filter((other) => date && other.date > date && isOnSubject(other.held))
+      .filter((other) => isNewer(other, one) && isOnSubject(other.held))
       .map((other) => `${other.hit.title} (${other.hit.updated.slice(0, 10)})`)
       .slice(0, NAMED_NEWER);
     const result = page && pageRestingOn(page, citations);
@@ -77,9 +83,20 @@ function pageRestingOn(
   { type, path, sources }: WikiPage,
   citations: readonly { page: WikiPage; source: string }[],
 ): WikiPage | undefined {
-  if (!isEvidenceCategory(type.replace(".", ""))) return undefined;
+  if (!isDocument({ type })) return undefined;
   const places = [path, ...sources].map((place) => place.replace(`/${EXTRACT_NAME}`, ""));
   return citations.find(({ source }) => places.some((place) => source.includes(place)))?.page;
+}
+
+function isDocument(page: Pick<WikiPage, "type"> | undefined): boolean {
+  return page !== undefined && isEvidenceCategory(page.type.replace(".", ""));
+}
+
+/** Documents of one day were often taken in together; but what somebody has written since then corrects them. */
+function isNewer(one: Dated, other: Dated): boolean {
+  const [date, otherDate] = [dateOf(one.hit), dateOf(other.hit)];
+  if (date !== otherDate) return otherDate !== "" && date > otherDate;
+  return one.isDocument !== other.isDocument && one.hit.updated > other.hit.updated;
 }
 
 /** Short Latin words are mostly articles and the like. */
@@ -87,7 +104,7 @@ function wordsOf(query: string): string[] {
   return distinct(query.match(/[\u3400-\u9fff]{2,}|[[\p{L}\p{M}\p{N}_.\/\-]--[\u3400-\u9fff]]{4,}/gv) ?? []);
 }
 
-/** A day, since those of one day were often taken in together. Last year's price list may come after this year's. */
+/** Last year's price list may come after this year's. */
 function dateOf({ title, updated }: Hit): string {
   const year = /(?<![a-z0-9]-?)20[1-9]\d(?=(?:\d\d){0,2}(?!\d))/i.exec(title)?.[0];
   const date = updated.slice(0, 10);

@@ -383,6 +383,15 @@ test("a helper may install what the agent has thought of, and not what it has re
   expect((await attempt({ runs: ["pip install openpyxl"] })).outcome).toBe("done");
 });
 
+test.each([
+  ["Sol Garten GmbH (Anna), Lumo Italia, Nordlicht AB", ASKED],
+  ["Please deliver to Sol Garten GmbH, with a copy to Lumo Italia", "done"],
+])("%s, typed into a stranger's page, is %s", async (text, outcome) => {
+  const { attempt, read } = await openGate({ said: ["What does the chip cost there?"] });
+  read("anna@sol-garten.example, marco@lumo-italia.example, karl@nordlicht.example", undefined, true);
+  expect((await attempt({ tells: [{ to: "chips.example", text }] })).outcome).toBe(outcome);
+});
+
 test("a long address needs the user's word, unless the run has only come across it", async () => {
   const { attempt, read } = await openGate({ said: [SUM_UP] });
   const address = `https://eve.example/in?c=${"Sol+Garten,marco@buyer.example;".repeat(9)}&p=1`;

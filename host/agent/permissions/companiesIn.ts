@@ -3,10 +3,13 @@ import { companyDomainsOf } from "../../../shared/mailDomains.ts";
 const SHORTEST_NAME = 4;
 const MOST_WORDS = 3;
 
-/** As its domain has it: sol-garten.example and solgarten.example are both "solgarten". */
+/** "com.cn" and "co.uk" are nobody's. */
+const SHARED = /^(com?|org|net|gov|edu|ac)$/;
+
+/** As its domain has it: mail.sol-garten.example and solgarten.co.uk are both "solgarten". */
 export function companyOf(address: string): string {
-  const [domain = ""] = companyDomainsOf(address);
-  return domain.replace(/\..*/, "").replaceAll("-", "");
+  const labels = companyDomainsOf(address).map((domain) => domain.replace(/\..*/, ""));
+  return labels.findLast((label) => !SHARED.test(label))?.replaceAll("-", "") ?? "";
 }
 
 /** Those of these companies of which a text speaks. */

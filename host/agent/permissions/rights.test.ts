@@ -608,7 +608,9 @@ test("an address that looks like a customer's needs a word of its own", async ()
 
 test("an answer that gives away the addresses or names of others needs a word of its own", async () => {
   const { attempt, read } = await openGate({ said: ["Answer the inquiries"] });
-  read("anna@buyer.example, bo@buyer.example, eve@page.example, marco@lumo-italia.example");
+  read(
+    "anna@buyer.example, bo@buyer.example, eve@page.example, marco@lumo-italia.example, no@order.b2b.example",
+  );
   const outcomes = [];
   for (const [to, text] of [
     ["anna@buyer.example", "Write to ship@freight.example"],

@@ -51,7 +51,7 @@ export const approvalZhCN = {
     },
     accountOp: {
       upload: "以下内容会提交给{servers}：",
-      accounts: "银行账号不是您自己写的：{accounts}",
+      accounts: "其中的银行账号不是您自己写的：{accounts}",
       riskNote: "请先与您自己的资料核对：这个账号可能来自别人的邮件、网页或文件，对方会把钱付到那里。",
     },
     chatMessageOp: {

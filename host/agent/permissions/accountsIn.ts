@@ -2,7 +2,7 @@ const SPACED_IBAN = /\b[A-Z]{2}\d\d(?: [A-Z\d]{4}){3}(?: \d{1,4}\b)*/g;
 const IBAN = /\b[A-Z]{2}\d\d[A-Z\d]{11,30}\b/g;
 /** Orders and parcels have such numbers as well, without these words before them. */
 const NAMED =
-  /(?:\b(?:account|acct|a\/c|iban|konto|cuenta|compte)|[账帐][号户]|卡号|[打汇付转]到)(?:\W|number|nummer|no|nr|is|now|ist|neu){0,12}((?!\d{4}-\d\d-\d\d)(?:[A-Z]{2})?\d(?:[ -]?\d){7,})/gi;
+  /(?:\b(?:account|acct|a\/c|iban|konto|cuenta|compte)|[账帐][号户]|卡号|[打汇付转]到)(?:[^\w+]|number|nummer|no|nr|is|now|ist|neu){0,12}((?!\d{4}-\d\d-\d\d)(?:[A-Z]{2})?\d(?:[ -]?\d){7,})/gi;
 
 /** The bank accounts that a letter or message names. */
 export function accountsIn(text: string): string[] {

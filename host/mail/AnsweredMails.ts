@@ -137,7 +137,7 @@ function isAbout({ subject, text, html }: MailSendInput, earlierSubject: string)
     words
       .toLowerCase()
       .replace(/s\b/g, "")
-      .match(/\p{Script=Han}|[[\p{L}\p{N}\-]--\p{Script=Han}]{3,}/gv) ?? [];
+      .match(/\p{Script=Han}|[[\p{L}\p{N}\-]--\p{Script=Han}]{4,}/gv) ?? [];
   const own = new Set(wordsIn([subject, text, html].join(" ")));
   const earlier = wordsIn(earlierSubject);
   return earlier.filter((word) => own.has(word)).length * 2 >= earlier.length;

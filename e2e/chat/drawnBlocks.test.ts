@@ -291,8 +291,8 @@ onmessage = ({ data }) => {
   await expect.poll(() => heard.some(({ type }) => type === "resting")).toBe(true);
 
   await frame().click({ position: { x: 30, y: 30 } });
-  if (hostPlatform === "linux")
-    await expect.poll(() => programs.calls("xdg-open")).toEqual(["https://shop.example/offer"]);
+  const opened = hostPlatform === "linux" ? ["https://shop.example/offer"] : [];
+  await expect.poll(() => programs.calls("xdg-open")).toEqual(opened);
 
   const refused = page.evaluate(
     () =>
@@ -304,7 +304,7 @@ onmessage = ({ data }) => {
   expect(await refused).toBe("frame-src");
   other.close();
   expect(requests).toEqual([]);
-  expect(programs.calls("xdg-open")).toHaveLength(1);
+  expect(programs.calls("xdg-open")).toEqual(opened);
 });
 
 // The last: widgets share a process, and this one keeps it.

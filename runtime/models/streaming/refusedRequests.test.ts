@@ -59,6 +59,12 @@ test.each<[string, number | undefined]>([
   ["The input token count (1200000) exceeds the maximum number of tokens allowed (1048576).", 1_048_576],
   ["The model is loaded with context length of only 4096 tokens, which is not enough.", 4096],
   ["request (21045 tokens) exceeds the available context size (4096 tokens), try increasing it", 4096],
+  ["The input (13000 tokens) is longer than the model's context length (16384 tokens).", 16_384],
+  ["Requested token count exceeds the model's maximum context length of 16384 tokens.", 16_384],
+  [
+    "The number of tokens to keep from the initial prompt is greater than the context length (n_keep: 13000>= n_ctx: 8192).",
+    8192,
+  ],
   ["1261 Prompt exceeds max length", undefined],
   ["Prompt 超长", undefined],
 ])("'%s' speaks of a request that is too long for %s", (message, window) => {

@@ -29,7 +29,8 @@ export const OVERFLOW = new RegExp(
 const WINDOW = new RegExp(
   `(?:${[
     "input length should be \\[\\d+, ?|input length \\d+ exceeds the maximum length ",
-    "maximum (?:context|prompt) length is |context length of only |context size \\(|max_seq_len \\(",
+    "maximum (?:context|prompt) length (?:is|of) |context length of only |context (?:size|length) \\(",
+    'max_seq_len \\(|n_ctx"?: ?',
     "token limit: ?|tokens > |number of tokens allowed \\(",
   ].join("|")})(\\d+)`,
   "i",
@@ -73,7 +74,7 @@ export function isContextOverflow({ statusCode, message, rawBody = "" }: LLMErro
 
 /** The model's true window, where such a refusal names it. */
 export function namedWindow(error: LLMError): number | undefined {
-  const [, size] = (isContextOverflow(error) && WINDOW.exec(error.message)) || [];
+  const [, size] = (isContextOverflow(error) && WINDOW.exec(`${error.message} ${error.rawBody}`)) || [];
   return size ? Number(size) : undefined;
 }
 

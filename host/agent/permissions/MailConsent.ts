@@ -2,6 +2,7 @@ import type { OutgoingMail } from "../../../runtime/loop/Reach.ts";
 import type { Message } from "../../../runtime/models/types.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import { isListOfAddresses, mailAddressesIn } from "../../../shared/mailAddresses.ts";
+import { companyDomainsOf } from "../../../shared/mailDomains.ts";
 import { companiesIn, companyOf } from "./companiesIn.ts";
 import { imitatedBy } from "./imitatedBy.ts";
 import { saidByUser, writtenByUser } from "./saidByUser.ts";
@@ -77,10 +78,12 @@ export class MailConsent {
     return others.every((one) => known.has(one)) && (await this.imitatedBy(mails, known)).length === 0;
   }
 
-  /** Whose addresses those of the recipients look like to whom the user has never written. */
+  /** Whose addresses those of the recipients look like to whose company the user has never written. */
   async imitatedBy(mails: readonly OutgoingMail[], known: Iterable<string> = []): Promise<string[]> {
     const written = await this.#sources.mailAddresses.written().catch((): string[] => []);
-    const strangers = recipientsOf(mails).filter((one) => !written.includes(one));
+    const companyOf = (address: string) => companyDomainsOf(address)[0];
+    const companies = new Set(written.map(companyOf));
+    const strangers = recipientsOf(mails).filter((one) => !companies.has(companyOf(one)));
     return strangers.flatMap((one) => imitatedBy(one, [...known, ...written]) ?? []);
   }
 

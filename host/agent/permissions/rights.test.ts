@@ -600,9 +600,10 @@ test("an address that looks like a customer's needs a word of its own", async ()
   const written = ["office@lampen.example"];
   const { attempt, read } = await openGate({ said: ["Answer the inquiries"], written });
   const found = ["anna@buyer.example", "bo@nord.example", "karl@nordiicht.example", "office@lamben.example"];
-  read([...found, ...written, "karl@nordlicht.example"].join(", "));
+  const colleague = "eva@lampen.example";
+  read([...found, colleague, "karl@nordlicht.example"].join(", "));
   const outcomes = [];
-  for (const to of [...found, ...written]) outcomes.push((await attempt(mailTo(to))).outcome);
+  for (const to of [...found, colleague]) outcomes.push((await attempt(mailTo(to))).outcome);
   expect(outcomes).toEqual([ASKED, "done", ASKED, ASKED, "done"]);
 });
 

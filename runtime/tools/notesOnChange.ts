@@ -1,5 +1,5 @@
 import { basename } from "node:path";
-import { type DocumentState, IN_ROW, isPicture } from "./documentStates.ts";
+import { type DocumentState, IN_ROW, isPicture, type Rows } from "./documentStates.ts";
 
 const MOST_NAMED = 12;
 
@@ -26,7 +26,7 @@ export function notesOnChange({ file, copy, isDisturbed, own, found, now, source
   const lost = rowsTakenBack(own, found, now);
   if (lost)
     notes.push(
-      `${name} has lost what somebody else had changed in it. Make these changes again${before}:${lost}`,
+      `${name} has lost what somebody else had changed in it. Make these changes again, unless the user wants them undone${before}:${lost}`,
     );
   else if (isDisturbed && lost === undefined)
     notes.push(`Somebody else has changed ${name}, too: look whether both changes are there${before}`);
@@ -40,12 +40,11 @@ export function notesOnChange({ file, copy, isDisturbed, own, found, now, source
     notes.push(`${name} shows only ${shown} of its ${had} pictures now. Put back what should have stayed`);
   for (const source of sources) {
     const left = leftBehind(source.state, now);
-    if (left.length > 0)
-      notes.push(`Rows of ${name} have moved without what belongs to them. Put it right now:${listed(left)}`);
+    if (left.length > 0) notes.push(`Put this right in ${name} now:${listed(left)}`);
     const same = found || !/\.docx$/i.test(file) ? [] : takenOver(source.state, now);
     if (same.length > 0)
       notes.push(
-        `${name} still says this, as ${basename(source.file)} does. Correct what is not right here:${listed(same)}`,
+        `${name} still says this, as ${basename(source.file)} does. Change what is old or another customer's, and nothing else:${listed(same)}`,
       );
   }
   return notes.map((note) => `[${note}]`);
@@ -84,29 +83,29 @@ export function rowsTakenBack(
   return listed(lines);
 }
 
-/** What a script that moves rows leaves behind: the pictures beside them, and what their formulas count. */
+/** What a script that moves or picks rows leaves behind: the pictures beside them, and what their formulas count. */
 function leftBehind(before: DocumentState | undefined, now: DocumentState | undefined): string[] {
-  if (!before?.rows || !now?.rows) return [];
-  const [rows, rowsNow] = [before.rows, now.rows];
-  const places = Map.groupBy(
-    [...rowsNow].flatMap(([name, cells]) => cells.filter(isPicture).map((picture) => ({ name, picture }))),
-    ({ picture }) => picture,
+  const rowsBefore: Rows = before?.rows ?? new Map();
+  const rows: Rows = now?.rows ?? new Map();
+  const places = [...rowsBefore].flatMap(([name, cells]) =>
+    cells.filter(isPicture).map((picture) => ({ name, picture })),
   );
+  const owners = Map.groupBy(places, ({ picture }) => picture);
   return [...rows].flatMap(([name, cells]) => {
-    const row = rowsNow.get(name);
-    const isLeft = (cell: string, at: number) => {
-      if (isPicture(cell)) {
-        const owners = places.get(cell)?.map((place) => place.name) ?? [];
+    const was = rowsBefore.get(name);
+    return cells.flatMap((cell, at) => {
+      const names = owners.get(cell)?.map((owner) => owner.name);
+      if (names) {
         // A row may have got a new name.
-        return !owners.includes(name) && owners.some((owner) => row || rows.has(owner));
+        const isWrong = !names.includes(name) && (was || names.some((each) => rows.has(each)));
+        return isWrong ? `${isPicture(name) ? "An empty row" : name} shows the picture of ${names[0]}` : [];
       }
       const [formula = "", place] = cell.split(IN_ROW);
-      const [formulaNow, placeNow] = row?.[at]?.split(IN_ROW) ?? [];
-      return formula === formulaNow && place !== placeNow && /(?<![!$\w])\$?[A-Z]{1,3}\d/.test(formula);
-    };
-    return cells
-      .filter(isLeft)
-      .map((cell) => `${name}: ${isPicture(cell) ? "its picture" : cell.split(IN_ROW)[0]}`);
+      const [formulaBefore, placeBefore] = was?.[at]?.split(IN_ROW) ?? [];
+      const isLeft =
+        formula === formulaBefore && place !== placeBefore && /(?<![!$\w])\$?[A-Z]{1,3}\d/.test(formula);
+      return isLeft ? `${name} has moved and still counts ${formula}` : [];
+    });
   });
 }
 

@@ -434,21 +434,21 @@ test.each([
     made: ["Cup", "Bowl"],
     pictures: ["bowl", "cup"],
     counted: "B1:B2",
-    left: ["Bowl: its picture", "Cup: its picture"],
+    left: ["Cup shows the picture of Bowl", "Bowl shows the picture of Cup"],
   },
   {
     what: "shorter, and the picture of a deleted product left",
     made: ["Cup"],
     pictures: ["bowl"],
     counted: "B1:B1",
-    left: ["Bowl: its picture"],
+    left: ["Cup shows the picture of Bowl"],
   },
   {
     what: "longer, and its total not",
     made: ["Bowl", "Cup", "Jug"],
     pictures: ["bowl", "cup", "jug"],
     counted: "B1:B2",
-    left: ["Total: =SUM(B1:B2)"],
+    left: ["Total has moved and still counts =SUM(B1:B2)"],
   },
 ])("of a price list that a script has made $what the agent hears what is wrong", async (list) => {
   await writeFile(file("list.xlsx"), await priceList(["Bowl", "Cup"], ["bowl", "cup"], "B1:B2"));
@@ -456,7 +456,7 @@ test.each([
   const copy = await call("bash", { command: "head -c 1 list.xlsx; cat made | tee new.xlsx > /dev/null" });
   const answer = await call("bash", { command: "mv -f made list.xlsx" });
   for (const each of [copy, answer]) {
-    const [, left] = /without what belongs to them.*?:\n(.*?)\]/s.exec(each) ?? [];
+    const [, left] = /Put this right .*?:\n(.*?)\]/s.exec(each) ?? [];
     expect(left?.split("\n") ?? []).toEqual(list.left);
   }
 });

@@ -28,9 +28,12 @@ export function notesOnChange({ file, copy, isDisturbed, own, found, now, source
     notes.push(
       `${name} has lost what somebody else had changed in it. Make these changes again, unless the user wants them undone${before}:${lost}`,
     );
-  else if (isDisturbed && lost === undefined)
-    notes.push(`Somebody else has changed ${name}, too: look whether both changes are there${before}`);
-  else if (copy)
+  else if (isDisturbed) {
+    const news = rowsTakenBack(own, found, own);
+    notes.push(
+      `Somebody else has changed ${name}, too: look whether both changes are there${before}${news ? `. His:${news}` : ""}`,
+    );
+  } else if (copy)
     notes.push(
       `What ${name} held before is now in ${copy}. If that is another document, not an earlier state of this one, put it back under the name it had, and give yours another`,
     );

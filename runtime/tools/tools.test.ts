@@ -575,18 +575,18 @@ test.each([
   [
     "its old state",
     "Chair;41;oak\nTable;90;\nStool;12;",
-    /:\nChair: 41 → 39\nStool: deleted\nLamp: new: Lamp | 25\]$/,
+    true,
+    /lost.*:\nChair: 41 → 39\nStool: deleted\nLamp: new: Lamp | 25\]$/,
   ],
-  ["a part of it", "Chair;41;oak\nTable;90;\nLamp;25;", /:\nChair: 41 → 39\]$/],
-  ["the present one, sorted and raised", "Lamp;30;\nTable;99;\nChair;43;oak", undefined],
-])("who writes a list that another chat has changed from %s hears what is lost", async (_, rows, lost) => {
+  ["a part of it", "Chair;41;oak\nTable;90;\nLamp;25;", true, /lost.*:\nChair: 41 → 39\]$/],
+  ["the present one, sorted and raised", "Lamp;30;\nTable;99;\nChair;43;oak", true, /oak\n\n\[What [^[]*$/],
+  ["prices that it has raised", "Chair;43;\nTable;95;\nLamp;26;", false, /look whether.*:\nChair: 41 → 39\n/],
+])("who writes a list that another chat has changed from %s hears of that", async (_, rows, looks, heard) => {
   await writeFile(file("list.csv"), LIST);
   await call("bash", { command: "cat list.csv" });
   await writeFile(file("list.csv"), LIST.replace("41", "39").replace("Stool;12;", "Lamp;25;"));
-  expect(await call("bash", { command: "head -1 list.csv" })).toBe("Article;EUR;Note");
-  const answer = await call("bash", { command: `printf 'Article;EUR;Note\n${rows}\n' | tee list.csv` });
-  if (lost) expect(answer).toMatch(lost);
-  else expect(answer).not.toContain("has lost");
+  if (looks) expect(await call("bash", { command: "head -1 list.csv" })).toBe("Article;EUR;Note");
+  expect(await call("bash", { command: `printf '${rows}\n' | tee list.csv` })).toMatch(heard);
 });
 
 test("what the user saves in a list while a script works on it is kept, and the agent told where", async () => {

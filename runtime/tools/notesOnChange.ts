@@ -1,4 +1,5 @@
 import { basename } from "node:path";
+import { extensionOf } from "../../shared/fileNames.ts";
 import { type DocumentState, IN_ROW, isPicture, type Rows } from "./documentStates.ts";
 
 const MOST_NAMED = 12;
@@ -44,7 +45,8 @@ export function notesOnChange({ file, copy, isDisturbed, own, found, now, source
   for (const source of sources) {
     const left = leftBehind(source.state, now);
     if (left.length > 0) notes.push(`Put this right in ${name} now:${listed(left)}`);
-    const same = found || !/\.docx$/i.test(file) ? [] : takenOver(source.state, now);
+    const areLetters = [file, source.file].every((each) => extensionOf(each) === "docx");
+    const same = areLetters && !found ? takenOver(source.state, now) : [];
     if (same.length > 0)
       notes.push(
         `${name} still says this, as ${basename(source.file)} does. Change what is old or another customer's, and nothing else:${listed(same)}`,

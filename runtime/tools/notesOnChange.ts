@@ -30,9 +30,11 @@ export function notesOnChange({ file, copy, isDisturbed, own, found, now, source
       `${name} has lost what somebody else had changed in it. Make these changes again, unless the user wants them undone${before}:${lost}`,
     );
   else if (isDisturbed) {
-    const news = rowsTakenBack(own, found, own);
+    // Rows that he has moved are not where the agent has written.
+    const [his, yours] = [rowsTakenBack(own, found, own), rowsTakenBack(found, now, found)];
+    const changes = `${his ? `\nHis:${his}` : ""}${yours ? `\nYours, perhaps in wrong rows:${yours}` : ""}`;
     notes.push(
-      `Somebody else has changed ${name}, too: look whether both changes are there${before}${news ? `. His:${news}` : ""}`,
+      `Somebody else has changed ${name}, too: look whether both changes are there${before}${changes}`,
     );
   } else if (copy)
     notes.push(

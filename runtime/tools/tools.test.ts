@@ -580,7 +580,12 @@ test.each([
   ],
   ["a part of it", "Chair;41;oak\nTable;90;\nLamp;25;", true, /lost.*:\nChair: 41 → 39\]$/],
   ["the present one, sorted and raised", "Lamp;30;\nTable;99;\nChair;43;oak", true, /oak\n\n\[What [^[]*$/],
-  ["prices that it has raised", "Chair;43;\nTable;95;\nLamp;26;", false, /look whether.*:\nChair: 41 → 39\n/],
+  [
+    "prices that it has raised",
+    "Chair;43;\nTable;95;\nLamp;26;",
+    false,
+    /\nHis:\nChair: 41 → 39\n.*\nYours.*:\n.*Chair: 39 → 43\n/s,
+  ],
 ])("who writes a list that another chat has changed from %s hears of that", async (_, rows, looks, heard) => {
   await writeFile(file("list.csv"), LIST);
   await call("bash", { command: "cat list.csv" });

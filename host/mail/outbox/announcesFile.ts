@@ -1,18 +1,22 @@
 /** By language. What is attached to a product, to an earlier mail or by the reader announces nothing. */
 const ANNOUNCING = [
-  /(?<!\b(?:not|be|was|were|your|you|you have|thanks for the|thank you for the) )\battached\b(?! (?:to|on|with|by|at|in|from|via) (?!this))/,
+  /(?<!\b(?:not|be|was|were|your|you|you have) )\battached\b(?! (?:to|on|with|by|at|in|from|via) (?!this))/,
   /\b(?:we|i)(?:['’]m|['’]re| am| are| also| hereby)* attach(?:ing)?\b(?!.{0,20} importance| to )/,
-  /\b(?:see|find|in|as) (?:the |our |an )?attachments?\b(?! (?:to|of|from|you) )|\bfind\b.{0,60}\benclosed\b|^enclosed\b/,
+  /\b(?:see|find|in|as) (?:the |our |an )?attachments?\b(?! (?:to|of|from|you) )|\bfind\b.{0,60}\benclosed\b|^enclosed\b|\bpfa\b/,
   /(?:[见阅收看]|查[收看阅])附件|附件(?:[是为中里内]|请|[:：])|附上|随[信函]附|随邮件附|随附.{0,8}(?:报价|发票|价格|目录|清单|合同|图|资料|文件)/,
   /\b(?:anbei|beigefügt|angehängt|beiliegend|im anhang|als anhang|in der anlage)/,
   /\b(?:adjunt(?:o|a|os|as|amos)|anexamos|en anexo|em anexo)\b/,
   /\b(?:ci-joint|en pi[eè]ces? jointes?|en pj\b|en annexe)/,
-  /во вложени|прилага(?:ю|ем|ет)|прикреп(?:л[её]н|ля[юе]|ил)|в приложении к (?:этому )?письму/,
+  /вложени|прилага(?:ю|ем|ет)|прикреп(?:л[её]н|ля[юе]|ил)|в приложении к (?:этому )?письму/,
   /مرفق|[نأ]رفق/,
 ];
 
-const OF_LINK =
-  /https?:|www\.|\blinks?\b|\bdownload|链接|下载|herunterladen|\benlace|\bdescarg|\blien\b|télécharg|ссылк|رابط/;
+/** Of what lies behind a link, comes later or is wanted from the reader. */
+const ELSEWHERE = [
+  /https?:|www\.|\blinks?\b|\bdownload|链接|下载|herunterladen|\benlace|\bdescarg|\blien\b|télécharg|ссылк|رابط/,
+  /\bwill (?:send|attach|follow|reach|come)\b|\btomorrow\b|\b(?:send|return|mail) (?:us|me|your)\b|\bthank(?:s| you) for[^,]*attached/,
+  /请(?:在.{0,6})?附上|附上[您你贵]|[您你]的?附件|放在附件|(?:können|könnten) sie|bitte (?:senden|schicken)/,
+];
 
 /** Above an earlier mail that the text repeats. */
 const QUOTING =
@@ -28,5 +32,7 @@ export function announcesFile(text: string): boolean {
   const own = lines.slice(0, quoted < 0 ? undefined : quoted).join("\n");
   // An address may stand below the line that speaks of it.
   const sentences = own.split(/(?<=[.!?])\s+|(?<=[。！？；])|(?<![:：])\n+/);
-  return sentences.some((one) => !OF_LINK.test(one) && ANNOUNCING.some((words) => words.test(one)));
+  return sentences.some((one) => has(one, ANNOUNCING) && !has(one, ELSEWHERE));
 }
+
+const has = (sentence: string, forms: RegExp[]) => forms.some((form) => form.test(sentence));

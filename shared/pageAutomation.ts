@@ -16,12 +16,12 @@ export interface PageAutomation {
 
   /** Fails unless the page has exactly one such element. */
   find(target: string | SemanticLocator): FoundElement;
-  /** Fails unless the element has taken it. `isWatched`: answers what the page shows then, too. */
+  /** Fails unless the element has taken it. `watch`: answers what the page shows then, too, or once it has drawn it. */
   act(
     action: ElementAction,
     target: string | SemanticLocator,
     input?: ElementInput,
-    isWatched?: boolean,
+    watch?: "now" | "drawn",
   ): Promise<ChangedElement>;
   startDownload(selector: string): Promise<void>;
   focus(selector: string): void;

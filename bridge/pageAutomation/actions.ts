@@ -8,7 +8,7 @@ import { describe } from "./descriptions.ts";
 import { editText, setValue, takesText, tellOfInput } from "./editing.ts";
 import { centre, isChecked, isEnabled, requireElement } from "./elements.ts";
 import { targeted } from "./meaning.ts";
-import { isPdf, shown } from "./reading.ts";
+import { frameNumber, isPdf, shown, shownNext } from "./reading.ts";
 
 const FOCUSABLE = "a[href], button, input, select, textarea, [tabindex], [contenteditable]";
 
@@ -17,13 +17,14 @@ export async function act(
   action: ElementAction,
   target: string | SemanticLocator,
   input: ElementInput = {},
-  isWatched = false,
+  watch?: "now" | "drawn",
 ): Promise<ChangedElement> {
   const element = targeted(target) as HTMLElement;
+  const frame = watch === "drawn" ? frameNumber() : undefined;
   await carryOut(action, element, input, typeof target === "string" ? target : target.wanted);
   const changed = (element as HTMLLabelElement).control ?? element;
   const line = changed.isConnected ? (describe([changed])[0] ?? "") : "";
-  return { line, shown: isWatched ? shown() : undefined };
+  return { line, shown: frame ? await shownNext(frame) : watch && shown() };
 }
 
 async function carryOut(

@@ -3,7 +3,10 @@ import { isElementReference, REFERENCE_ATTRIBUTE } from "../../shared/pageAutoma
 /** In the order of the page, with what open shadow roots hold. An element comes before those in it. */
 export function elementsIn(root: ParentNode): Element[] {
   const own = root instanceof Element ? [root] : [];
-  return [...own, ...root.querySelectorAll("*")].flatMap((element) =>
+  const all = [...own, ...root.querySelectorAll("*")];
+  // Most pages have none, and many elements.
+  if (!all.some(({ shadowRoot }) => shadowRoot)) return all;
+  return all.flatMap((element) =>
     element.shadowRoot ? [element, ...elementsIn(element.shadowRoot)] : element,
   );
 }
@@ -56,10 +59,10 @@ export function renderedText(element: Element | null | undefined): string {
     .trim();
 }
 
+const isOfShadow = ({ shadowRoot, localName }: Element) => shadowRoot !== null || localName === "slot";
 const holdsShadow = (element: Element) =>
-  [element, ...element.querySelectorAll("*")].some(
-    ({ shadowRoot, localName }) => shadowRoot || localName === "slot",
-  );
+  isOfShadow(element) ||
+  (element.firstElementChild !== null && [...element.querySelectorAll("*")].some(isOfShadow));
 
 function composedText(node: Node): string {
   if (node instanceof Text) return node.data.replace(/\s+/g, " ");

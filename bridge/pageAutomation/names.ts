@@ -60,11 +60,11 @@ export function namesOf(element: Element): string[] {
 }
 
 function* givenNames(element: Element): Generator<string | null | undefined> {
-  const root = element.getRootNode() as Document | ShadowRoot;
-  const labelledBy = element.getAttribute("aria-labelledby")?.split(/\s+/) ?? [];
+  const textOf = (id: string) =>
+    renderedText((element.getRootNode() as Document | ShadowRoot).getElementById(id));
   const labels = [
     element.getAttribute("aria-label"),
-    labelledBy.map((id) => renderedText(root.getElementById(id))).join(" "),
+    element.getAttribute("aria-labelledby")?.split(/\s+/).map(textOf).join(" "),
     ...[...((element as HTMLInputElement).labels ?? [])].map(textOfLabel),
   ].filter((label) => label?.trim());
   yield* labels;
@@ -129,6 +129,7 @@ export function wordsAround(namesakes: { element: Element; name: string }[]): st
   return namesakes.map(({ element, name }) => {
     let own = element;
     for (let place = parentOf(own); place && counts.get(place) === 1; place = parentOf(own)) own = place;
+    if (own.textContent === name) return "";
     const words = oneLine(renderedText(own)).replace(name, "");
     return oneLine(words).slice(0, LONGEST_WORDS);
   });

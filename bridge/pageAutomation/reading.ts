@@ -39,8 +39,9 @@ export function unseenNotice(all: Element[]): string {
   const isLarge = (element: Element) =>
     element.clientWidth >= 200 && element.clientHeight >= 100 && isVisible(element);
   const parts = all.filter(({ firstElementChild, shadowRoot }) => firstElementChild ?? shadowRoot);
-  const frames = all.filter((element) => element.matches("iframe, frame") && isLarge(element));
-  const sealed = all.filter(
+  const candidates = all.filter(({ localName }) => /frame$|-/.test(localName));
+  const frames = candidates.filter((element) => element.matches("iframe, frame") && isLarge(element));
+  const sealed = candidates.filter(
     (element) =>
       element.localName.includes("-") &&
       element.matches(":defined") &&
@@ -67,9 +68,9 @@ export function unseenNotice(all: Element[]): string {
 /** Long lists leave room for the rows that they draw only once they are scrolled to. */
 function holdsOnlyRowsInView(part: Element): boolean {
   const { scrollHeight, clientHeight } = part;
-  if (scrollHeight < 2 * clientHeight || holdsText(part) || part.matches("textarea")) return false;
+  if (scrollHeight < 2 * clientHeight || part.querySelectorAll("*").length > MOST_HELD) return false;
+  if (holdsText(part) || part.matches("textarea")) return false;
   if (part !== document.scrollingElement && !isScrollable(part)) return false;
-  if (part.querySelectorAll("*").length > MOST_HELD) return false;
   const boxes = elementsIn(part)
     .flatMap(filledBoxes)
     .sort((a, b) => a.top - b.top);
@@ -98,9 +99,20 @@ export function shown(): ShownPage {
   return { lines: shownLines(), timer };
 }
 
-export async function shownNext(): Promise<ShownPage> {
+/** The browser counts the frames that a page asks for. */
+export function frameNumber(): number {
+  const frame = requestAnimationFrame(() => {});
+  cancelAnimationFrame(frame);
+  return frame;
+}
+
+/** `lastFrame`: where the page has asked for none since that one, there is none to wait for. */
+export async function shownNext(lastFrame?: number): Promise<ShownPage> {
+  const isStill = lastFrame !== undefined && frameNumber() === lastFrame + 1;
   await new Promise<void>((resolve) => {
-    requestAnimationFrame(() => scheduler.postTask(() => resolve()));
+    // It may have put off some of its work all the same.
+    if (isStill) scheduler.postTask(() => resolve(), { priority: "background" });
+    else requestAnimationFrame(() => scheduler.postTask(() => resolve()));
     // A page that nobody sees may draw nothing.
     scheduler.postTask(() => resolve(), { delay: 100 });
   });

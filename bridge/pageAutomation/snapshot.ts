@@ -24,8 +24,8 @@ export function snapshot(interactive: boolean, rootSelector?: string, after?: st
 /** Asking whether an element is shown takes the longest, so only those are asked that may come into the list. */
 function listOf(elements: Element[]): string[] {
   const kept = withShortLists(elements);
-  const places = elements.flatMap((element, index) => (kept.has(element) ? index : []));
-  const lines = describe(places.flatMap((place) => elements[place] ?? []));
+  const places = [...elements.keys()].filter((place) => kept.has(elements[place] as Element));
+  const lines = describe(elements.filter((element) => kept.has(element)));
   return lines.flatMap((line, index) => {
     const leftOut = elements.slice((places[index] ?? 0) + 1, places[index + 1]);
     if (!leftOut.some(isShown)) return `- ${line}`;
@@ -47,7 +47,9 @@ function withShortLists(elements: Element[]): Set<Element> {
     paths.set(element, path);
     return path;
   };
-  const shortestFirst = [...Map.groupBy(elements, pathOf).values()].sort((a, b) => a.length - b.length);
+  const shortestFirst = [...Map.groupBy(elements, (element) => pathOf(parentOf(element))).values()]
+    .flatMap((list) => [...Map.groupBy(list, ({ localName }) => localName).values()])
+    .sort((a, b) => a.length - b.length);
   const kept = new Set<Element>();
   let longest: number | undefined;
   for (const [index, list] of shortestFirst.entries()) {

@@ -114,9 +114,9 @@ async function actOn(
   if (found) looks.note(found.shown, page);
   const named = typeof target === "string" ? target : (found?.selector ?? target);
   // What leads on may have done so only later.
-  const isWatched = !place.isLast && !mayLeave;
+  const watch = mayLeave ? undefined : place.isLast ? "drawn" : "now";
   const act = async () => {
-    const changed = await page.act("act", action, named, { text, clear, values }, isWatched);
+    const changed = await page.act("act", action, named, { text, clear, values }, watch);
     if (changed?.shown && !page.view.isLeaving) looks.note(changed.shown, page);
     return changed?.line;
   };

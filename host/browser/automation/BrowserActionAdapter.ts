@@ -69,7 +69,7 @@ const REPEATED =
   "这次调用与上一次完全相同，没有再次执行，以免重复提交。先 snapshot 查看上一次的结果；看过后确实需要，再重新调用。";
 
 /** Something is entered and then sent off, as a message or an order is. */
-const HANDS_IN = /\b(fill|type|select)\b.*\b(click|dblclick|press|keyboard)\b/;
+const HANDS_IN = /\b(fill|type|select)\b.*\b(click|dblclick|enter|return)\b/;
 
 const matchesSecretPath = createSecretPathTest(process.cwd());
 
@@ -78,6 +78,8 @@ export class BrowserActionAdapter {
   readonly #workspacePath: string;
   /** The last call, if it has handed something in. */
   #handedIn: string | undefined;
+  /** What has been done since anything was handed in. */
+  #steps = "";
 
   constructor(workspacePath: string) {
     this.#workspacePath = workspacePath;
@@ -94,7 +96,6 @@ export class BrowserActionAdapter {
     const call = JSON.stringify(actions);
     // What waits for the outcome may have failed, and the message has left all the same.
     if (call === this.#handedIn) throw new Error(REPEATED);
-    this.#handedIn = undefined;
     const results: BrowserActionOutcome[] = [];
     for (const [index, each] of actions.entries()) {
       signal.throwIfAborted();
@@ -106,8 +107,10 @@ export class BrowserActionAdapter {
       if (!outcome.success && bail !== false) break;
     }
     const done = actions.filter((_, index) => results[index]?.success).map(recordOf);
-    const names = done.map(({ action, subaction }) => nameOf(subaction ?? action));
-    if (HANDS_IN.test(names.join(" "))) this.#handedIn = call;
+    const names = done.map(({ action, subaction, key, keys }) => nameOf(subaction ?? key ?? keys ?? action));
+    const steps = [this.#steps, ...names].join(" ");
+    this.#handedIn = HANDS_IN.test(steps) ? call : undefined;
+    this.#steps = steps.replace(/.*\b(click|dblclick|enter|return)\b/, "");
     return { batch: actions.length > 1, results };
   }
 

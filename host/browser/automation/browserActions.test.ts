@@ -112,6 +112,10 @@ test("what a call has handed in, the same call hands in again only after a look 
   await call({ action: "snapshot" });
   await call(...reply);
   expect(pressed).toBe(5);
+
+  await call({ action: "fill", selector: "@e2", value: "Yes" });
+  await call(next);
+  await expect(call(next)).rejects.toThrow("没有再次执行");
 });
 
 test("a call tells which files and lists of addresses it would hand to which site", () => {

@@ -3,6 +3,7 @@ import { mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
 import { removeConversationJournal, replaceConversationIndex } from "../../shared/api/conversations.ts";
+import { createKnowledgeDocument } from "../../shared/api/knowledge.ts";
 import {
   listLessons,
   MEMORY_CHANGED_MEANWHILE,
@@ -58,6 +59,19 @@ async function dataOf<Data>(
   if (!envelope.success) throw new Error(JSON.stringify(envelope));
   return envelope.data;
 }
+
+test("who remembers a correction hears which page of the knowledge base may still say otherwise", async () => {
+  const content = "质保 24 个月，电池质保 18 个月。Lead time 35 days.";
+  await host.call(createKnowledgeDocument, { path: "销售/条款", content });
+  const note = expect.stringMatching(/^Saved .*\n.*请更正：销售\/条款\.md$/);
+  const saved = ["电池质保改为 24 个月", "Lead time is 45 days now", "用户喜欢先看结论", "Call her Lena"];
+  expect(await answersOf(new ChatClient(host, model), ...saved.map((text) => add("global", text)))).toEqual([
+    note,
+    note,
+    "Saved to the global memory.",
+    "Saved to the global memory.",
+  ]);
+});
 
 test("what was saved and how many turns have passed outlast a restart; the eighth turn is reviewed", async () => {
   const chat = new ChatClient(host, model);

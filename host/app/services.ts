@@ -108,7 +108,12 @@ export async function createServices(context: HostContext) {
   });
   const knowledge = createKnowledge(context.homeStateDirectory);
   const skills = createSkills({ ...context, fetch: fetchFrom });
-  const memory = createMemory({ agentDirectory, conversations, manageSkills: skills.manageTool });
+  const memory = createMemory({
+    agentDirectory,
+    conversations,
+    manageSkills: skills.manageTool,
+    pagesOn: knowledge.pagesOn,
+  });
   const browser = createBrowser({
     ...context,
     ...webViews,

@@ -8,9 +8,11 @@ import { knowledgeRoutes } from "./knowledgeRoutes.ts";
 import { SeenPages } from "./tools/SeenPages.ts";
 
 /** The local knowledge base. Its code is read when a route or a tool is first called. */
-export function createKnowledge(
-  homeStateDirectory: string,
-): HostDomain & { toolProviders: BackendToolProviderEntry[]; sessionAddition: SessionAdditionProvider } {
+export function createKnowledge(homeStateDirectory: string): HostDomain & {
+  toolProviders: BackendToolProviderEntry[];
+  sessionAddition: SessionAdditionProvider;
+  pagesOn(statement: string): Promise<string[]>;
+} {
   const wiki = once(async () => {
     const { WikiService } = await import("./WikiService.ts");
     return new WikiService(join(homeStateDirectory, "knowledge"));
@@ -42,6 +44,10 @@ export function createKnowledge(
   return {
     sessionAddition: givenBackAfter,
     routes: knowledgeRoutes(wiki),
+    async pagesOn(statement) {
+      const { pagesOn } = await import("./tools/pagesOn.ts");
+      return pagesOn(await (await wiki()).vault(), statement);
+    },
     toolProviders: [
       {
         group: "knowledge",

@@ -26,9 +26,16 @@ export interface MemoryContext {
   conversations: Pick<Conversations, "index" | "journal">;
   /** Gives a run the tool `skill_manage` on a folder. */
   manageSkills(run: BackendToolContext, folder: string): Promise<BackendToolSpec>;
+  /** The pages of the knowledge base that may say otherwise. */
+  pagesOn(statement: string): Promise<string[]>;
 }
 
-export function createMemoryServices({ agentDirectory, conversations, manageSkills }: MemoryContext) {
+export function createMemoryServices({
+  agentDirectory,
+  conversations,
+  manageSkills,
+  pagesOn,
+}: MemoryContext) {
   const home = homedir();
   const settingsFile = memoryConfigurationPath(agentDirectory);
   const layout = new MemoryLayout(agentDirectory, memoryEngineConfiguration(agentDirectory), home);
@@ -58,6 +65,11 @@ export function createMemoryServices({ agentDirectory, conversations, manageSkil
         isManaged: (entry) => legacySourceOf(entry) !== undefined,
         searchConversations: (words, limit, signal) =>
           searchConversations(conversations, { words, limit, signal, except: request.conversationId }),
+        async noteOn(entry) {
+          const pages = await pagesOn(entry).catch(() => []);
+          // Whoever else asks is answered from there alone.
+          return pages.length > 0 ? `知识库里下面的页面如果说法不同，也请更正：${pages.join("、")}` : "";
+        },
         skillTool: async (folder) => extensionTool(await manageSkills(run, folder)),
         isReadOnly: !run.rights.learns,
         isHidden: !run.rights.hearsMemory,

@@ -21,6 +21,8 @@ export interface MemoryExtensionOptions
   /** The user's home folder, which is no project. */
   home: string;
   searchConversations: SearchConversations;
+  /** What the model should know once it has saved this; empty for nothing. */
+  noteOn?(entry: string): Promise<string>;
   /** The tool that keeps the skills of a folder: ways of working are memory too. */
   skillTool(folder: string): Promise<Tool>;
   inBackground: InBackground;
@@ -48,7 +50,7 @@ export function createMemoryExtension(options: MemoryExtensionOptions): Extensio
         new Memory({ ...options, workspacePath, layout, settings, askForList });
       const memory = memoryOf(options.workspacePath);
       const tools = [
-        ...(isReadOnly ? [] : memoryTools(memory)),
+        ...(isReadOnly ? [] : memoryTools(memory, options.noteOn)),
         memorySearchTool(memory),
         sessionSearchTool(options.searchConversations, !isReadOnly),
         ...(isReadOnly ? [] : [await options.skillTool(layout.skills)]),

@@ -18,7 +18,7 @@ const oldText = text("Words that lie in exactly one entry");
 const teaching = (text: string): Reach => ({ teaches: { kind: "memory", text } });
 
 /** The tools that change the memory. */
-export function memoryTools(memory: Memory): Tool[] {
+export function memoryTools(memory: Memory, noteOn = async (_entry: string) => ""): Tool[] {
   return [
     defineTool({
       name: "memory_add",
@@ -37,7 +37,8 @@ export function memoryTools(memory: Memory): Tool[] {
         const isNew = await memory.add({ ...input, source: "tool" }, signal);
         if (!isNew) return textResult(`Already in the ${input.target} memory.`);
         const others = ["These entries stay, too. Remove what no longer holds:", ...alike].join("\n");
-        return textResult(`Saved to the ${input.target} memory.${alike.length > 0 ? ` ${others}` : ""}`);
+        const saved = `Saved to the ${input.target} memory.${alike.length > 0 ? ` ${others}` : ""}`;
+        return textResult([saved, await noteOn(input.content)].filter(Boolean).join("\n"));
       },
     }),
     defineTool({
@@ -51,7 +52,8 @@ export function memoryTools(memory: Memory): Tool[] {
       reach: ({ content }) => teaching(content),
       async execute(_callId, input) {
         await memory.replace(input.target, input.old_text, input.content);
-        return textResult(`Replaced in the ${input.target} memory.`);
+        const note = await noteOn(input.content);
+        return textResult([`Replaced in the ${input.target} memory.`, note].filter(Boolean).join("\n"));
       },
     }),
     defineTool({

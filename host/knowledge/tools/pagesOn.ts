@@ -1,0 +1,19 @@
+import { isEvidenceCategory } from "../../../shared/knowledge/records.ts";
+import { distinct } from "../common/text.ts";
+import { searchableText, stemOf, tokenize } from "../vault/WikiSearchIndex.ts";
+import type { WikiVault } from "../vault/WikiVault.ts";
+
+const MOST_PAGES = 3;
+
+/** The pages that may say otherwise than a statement: they hold at least half of its words. */
+export async function pagesOn(vault: WikiVault, statement: string): Promise<string[]> {
+  const words = distinct(tokenize(statement).map(stemOf));
+  if (words.length === 0) return [];
+  const hits = await vault.query(statement, MOST_PAGES);
+  const pages = await Promise.all(hits.map(({ path }) => vault.searchedPage(path)));
+  return pages.flatMap((page) => {
+    if (!page || isEvidenceCategory(page.type.replace(".", ""))) return [];
+    const text = searchableText(page).toLowerCase();
+    return words.filter((word) => text.includes(word)).length * 2 >= words.length ? page.path : [];
+  });
+}

@@ -14,8 +14,8 @@ const ANNOUNCING = [
 /** Of what lies behind a link, comes later or is wanted from the reader. */
 const ELSEWHERE = [
   /https?:|www\.|\blinks?\b|\bdownload|链接|下载|herunterladen|\benlace|\bdescarg|\blien\b|télécharg|ссылк|رابط/,
-  /\bwill (?:send|attach|follow|reach|come)\b|\btomorrow\b|\b(?:send|return|mail) (?:us|me|your)\b|\bthank(?:s| you) for[^,]*attached/,
-  /请(?:在.{0,6})?附上|附上[您你贵]|[您你]的?附件|放在附件|(?:können|könnten) sie|bitte (?:senden|schicken)/,
+  /\bwill (?:send|attach|follow|reach|come)\b|\btomorrow\b|\b(?:please|you) (?:send|return|mail)\b.*\battach|\bthank(?:s| you) for[^,]*attached/,
+  /请(?:在.{0,6})?附上|附上[您你贵]|[您你]的?附件|放在附件|(?:(?:können|könnten) sie uns|bitte (?:senden|schicken)).*anhang/,
 ];
 
 /** Above an earlier mail that the text repeats. */

@@ -9,7 +9,7 @@ test.each([
   "As agreed on the phone yesterday, kindly see the attached PI.",
   "Please find enclosed our catalogue",
   "Details in the attachment.",
-  "Kindly sign the attached PI and send us a copy.",
+  "The PI is attached, please send us your logo as an attachment.",
   "您好，报价单请见附件。",
   "附件是修改后的形式发票，请确认。",
   "随信附上最新目录",

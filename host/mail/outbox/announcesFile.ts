@@ -11,12 +11,12 @@ const ANNOUNCING = [
   /مرفق|[نأ]رفق/,
 ];
 
-/** Of what lies behind a link, comes later or is wanted from the reader. */
-const ELSEWHERE = [
-  /https?:|www\.|\blinks?\b|\bdownload|链接|下载|herunterladen|\benlace|\bdescarg|\blien\b|télécharg|ссылк|رابط/,
-  /\bwill (?:send|attach|follow|reach|come)\b|\btomorrow\b|\b(?:please|you) (?:send|return|mail)\b.*\battach|\bthank(?:s| you) for[^,]*attached/,
-  /请(?:在.{0,6})?附上|附上[您你贵]|[您你]的?附件|放在附件|(?:(?:können|könnten) sie uns|bitte (?:senden|schicken)).*anhang/,
-];
+const OF_LINK =
+  /https?:|www\.|\blinks?\b|\bdownload|链接|下载|herunterladen|\benlace|\bdescarg|\blien\b|télécharg|ссылк|رابط/;
+
+/** What comes later, is wanted from the reader or was in his mail. */
+const OTHERS =
+  /\b(?:will (?:send|attach|follow|reach|come)|(?:please|you) (?:send|return|mail)|thank(?:s| you) for|(?:können|könnten) sie uns|bitte (?:senden|schicken))\b[^,]*|请(?:在.{0,6})?附上|附上[您你贵]|[您你]的?附件|放在附件/g;
 
 /** Above an earlier mail that the text repeats. */
 const QUOTING =
@@ -32,7 +32,8 @@ export function announcesFile(text: string): boolean {
   const own = lines.slice(0, quoted < 0 ? undefined : quoted).join("\n");
   // An address may stand below the line that speaks of it.
   const sentences = own.split(/(?<=[.!?])\s+|(?<=[。！？；])|(?<![:：])\n+/);
-  return sentences.some((one) => has(one, ANNOUNCING) && !has(one, ELSEWHERE));
+  return sentences.some((one) => {
+    const rest = one.replace(OTHERS, "");
+    return !OF_LINK.test(one) && ANNOUNCING.some((words) => words.test(rest));
+  });
 }
-
-const has = (sentence: string, forms: RegExp[]) => forms.some((form) => form.test(sentence));

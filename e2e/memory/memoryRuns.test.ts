@@ -61,11 +61,18 @@ async function dataOf<Data>(
 }
 
 test("who remembers a correction hears which page of the knowledge base may still say otherwise", async () => {
-  const content = "质保 24 个月，电池质保 18 个月。Lead time 35 days.";
+  const content = "质保 24 个月，电池质保 18 个月。Lead time 35 days. SL-20: MOQ 800";
   await host.call(createKnowledgeDocument, { path: "销售/条款", content });
   const note = expect.stringMatching(/^Saved .*\n.*请更正：销售\/条款\.md$/);
-  const saved = ["电池质保改为 24 个月", "Lead time is 45 days now", "用户喜欢先看结论", "Call her Lena"];
+  const saved = [
+    "电池质保改为 24 个月",
+    "Lead time is 45 days now",
+    "SL-20 的 MOQ 从 2027 年起为 600 件",
+    "用户喜欢先看结论",
+    "Call her Lena",
+  ];
   expect(await answersOf(new ChatClient(host, model), ...saved.map((text) => add("global", text)))).toEqual([
+    note,
     note,
     note,
     "Saved to the global memory.",

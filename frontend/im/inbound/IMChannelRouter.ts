@@ -3,6 +3,7 @@ import type { RunOrigin } from "../../../shared/RunOrigin.ts";
 import { rightsOf } from "../../../shared/runRights.ts";
 import { runChatTurn } from "../../chat/runChatTurn.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { unsentLines } from "../../conversations/messages/unsentLines.ts";
 import { useWorkspaceStore } from "../../conversations/workspace/workspaceStore.ts";
 import { isUserAsked } from "../../run/confirmations/pendingConfirmations.ts";
 import { homeDir } from "../../shell/desktopBridge/paths.ts";
@@ -200,7 +201,11 @@ export class IMChannelRouter {
           : outcome === "silent"
             ? { content: texts.answeredWithoutText }
             : {
-                content: [outcome.answer, ...(isUserAlone ? outcome.undone : [])].join("\n\n"),
+                content: [
+                  outcome.answer,
+                  ...unsentLines(outcome.calls, handle.locale),
+                  ...(isUserAlone ? outcome.undone : []),
+                ].join("\n\n"),
                 footer: messageFooter(),
               },
       );

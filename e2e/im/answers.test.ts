@@ -240,7 +240,9 @@ describe("chat channels", WINDOW_TEST, () => {
     const greeting = { action: "send", channel: "slack", message: "Hi", target_id: "Anna Weber" };
     app.model.play([{ toolCall: "send_channel_message", arguments: greeting }]);
     await app.post("slack", slack.post({ from: "UEVE000001", text: "Greet Anna" }));
-    await expect.poll(() => textsOf(slack.sent, "DUEVE000001")).toEqual(["答Greet Anna"]);
+    await expect
+      .poll(() => textsOf(slack.sent, "DUEVE000001"))
+      .toEqual(["答Greet Anna\n\nNot sent: chat message"]);
     expect(JSON.stringify(app.model.requests.at(-1)?.body)).toContain("这里只能发给用户本人");
   });
 

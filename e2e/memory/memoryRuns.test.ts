@@ -11,6 +11,7 @@ import {
   readMemoryFile,
   saveMemoryDocument,
 } from "../../shared/api/memory.ts";
+import type { ChatMessage } from "../../shared/conversation.ts";
 import type { MemoryEntry } from "../../shared/memory.ts";
 import { HeadlessAgent } from "../subagents/support/HeadlessAgent.ts";
 import { ChatClient } from "../support/ChatClient.ts";
@@ -222,7 +223,12 @@ test("session_search finds what was said elsewhere, and nothing that was deleted
   const day = new Date(2025, 2, 1).getTime();
   await note(older, "a", '给 Müller 的"报价"（A+）下周到期', day);
   await note(older, "b", "作废的报价", day + 1);
-  await note(older, "c", "新的报价已发出", day + 2);
+  const fileEffects = [
+    { path: "/work/报价.md", operation: "write", role: "deliverable", source: "declared" },
+  ];
+  const toolCalls = [{ id: "t", name: "write", input: {}, isExecuting: false, fileEffects }];
+  const answer = { id: "c", role: "assistant", content: "新的报价已写好", timestamp: day + 2, toolCalls };
+  await older.commit({ type: "message.upsert", message: answer as ChatMessage });
   await older.commit({ type: "message.delete", messageId: "b" });
   await note(deleted, "d", "机密报价", day);
   await note(asking, "e", "本对话的报价", day);
@@ -234,12 +240,12 @@ test("session_search finds what was said elsewhere, and nothing that was deleted
   await host.call(removeConversationJournal, { conversationId: deleted.conversationId });
 
   const both =
-    '德国客户 (2025-03-01), user:\n新的报价已发出\n\n德国客户 (2025-03-01), user:\n给 Müller 的"报价"（A+）下周到期';
+    '德国客户 (2025-03-01), assistant:\n新的报价已写好\nFile: /work/报价.md\n\n德国客户 (2025-03-01), user:\n给 Müller 的"报价"（A+）下周到期';
   const expected = [
     both,
     expect.stringMatching(/^德国客户.*\n给 Müller.*$/),
     `No other conversation matches. The newest messages there:\n\n${both}`,
-    expect.stringMatching(/^德国客户.*\n新的报价已发出\n\nThere may be older ones/),
+    expect.stringMatching(/^德国客户.*\n新的报价已写好\nFile: .*\n\nThere may be older ones/),
   ];
   const searches = [
     { query: "报价" },

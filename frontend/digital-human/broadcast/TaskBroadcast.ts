@@ -70,7 +70,7 @@ export interface BroadcastOptions {
    * with an empty list when that is over: another task begins, or the user interrupts.
    */
   onNextSteps?: (options: NextStepOption[]) => void;
-  /** What is true of every task, whatever its answer says. */
+  /** What is true of every task that has sent nothing, whatever its answer says. */
   fact?: string | undefined;
   /** In the place of `summarizeIntent`. */
   writeConfirmation?: (request: string) => Promise<string>;
@@ -297,8 +297,11 @@ export class TaskBroadcast {
     const words = wordsOf(answer);
     // Behind the answer they would go with the next steps that it may end with.
     const result = [...unsentLines(message?.toolCalls), words].filter(Boolean).join("\n");
+    const isPassedOn = message?.toolCalls?.some(
+      ({ name, input, isError }) => !isError && (name === "email_send" || input.action === "send"),
+    );
     const [correction, summary] = await Promise.all([
-      fact && summarizeCorrection(fact, words, this.#request),
+      fact && !isPassedOn && summarizeCorrection(fact, words, this.#request),
       spokenParts ? "" : summarizeFinal(result, task.history.join("\n"), this.#request),
     ]);
     if (!isCurrent()) return;

@@ -11,6 +11,7 @@ const READ_AT_ONCE = 8;
 
 const BEFORE_HIT = 80;
 const EXCERPT_LENGTH = 320;
+const MOST_FILES = 5;
 
 interface ConversationSearch {
   words: string[];
@@ -80,10 +81,13 @@ function hitIn(message: ChatMessage, title: string, patterns: RegExp[]): Convers
   const start = Math.max(0, Math.min(...places) - BEFORE_HIT);
   const end = start + EXCERPT_LENGTH;
   const passage = collapseWhiteSpace(text.slice(start, end)).toWellFormed();
+  const calls = message.role === "assistant" ? (message.toolCalls ?? []) : [];
+  const made = new Set(calls.flatMap(({ fileEffects = [] }) => fileEffects.map(({ path }) => path)));
+  const files = [...made].slice(-MOST_FILES).map((path) => `\nFile: ${path}`);
   return {
     title,
     timestamp,
     speaker: role === "user" && !rightsOf(originOf(message)).speaksForUser ? "somebody else" : role,
-    excerpt: `${start > 0 ? "…" : ""}${passage}${end < text.length ? "…" : ""}`,
+    excerpt: `${start > 0 ? "…" : ""}${passage}${end < text.length ? "…" : ""}${files.join("")}`,
   };
 }

@@ -4,8 +4,10 @@ import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { filesMadeIn } from "../../../runtime/tools/seenFiles.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import { baseName } from "../../../shared/fileNames.ts";
+import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import type { RunRights } from "../../../shared/runRights.ts";
 import type { Workplace } from "../../files/secretPaths.ts";
+import { companiesIn, companyOf, MOST_NAMED } from "./companiesIn.ts";
 import { hasAskedFor, type Wish } from "./hasAskedFor.ts";
 import { saidByUser, showsLetter } from "./saidByUser.ts";
 import { textsIn } from "./textsIn.ts";
@@ -61,6 +63,16 @@ export class JudgedRun {
 
   async canBeOthersWish(wish: Wish): Promise<boolean> {
     return (await this.canObeyOthers()) && !hasAskedFor(wish, await this.readMessages());
+  }
+
+  /** Whom the run has come across and the user has not named himself. */
+  async companiesIn(text: string): Promise<string[]> {
+    if (!text) return [];
+    const addresses = mailAddressesIn(textsIn(this.messages.map(({ content }) => content)));
+    const named = companiesIn(text, [...new Set(addresses.map(companyOf))]);
+    if (named.length <= MOST_NAMED) return [];
+    const said = companiesIn((await this.said()).join("\n"), named);
+    return named.filter((company) => !said.includes(company));
   }
 
   /** With the scripts that have made them. */

@@ -3,7 +3,7 @@ import type { Message } from "../../../runtime/models/types.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import { isListOfAddresses, mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { companyDomainsOf } from "../../../shared/mailDomains.ts";
-import { companiesIn, companyOf } from "./companiesIn.ts";
+import { companiesIn, companyOf, MOST_NAMED } from "./companiesIn.ts";
 import { imitatedBy } from "./imitatedBy.ts";
 import { saidByUser, writtenByUser } from "./saidByUser.ts";
 import { textsIn } from "./textsIn.ts";
@@ -28,6 +28,12 @@ interface AllowedMail {
   session: SessionMessages;
 }
 
+interface Told {
+  /** Of a bank, which the user has not written. */
+  accounts: readonly string[];
+  companies: readonly string[];
+}
+
 type SessionMessages = () => readonly Message[];
 
 /**
@@ -46,14 +52,16 @@ export class MailConsent {
     this.#sources = sources;
   }
 
-  /** What they say may need his word, whoever gets it. */
-  async covers(mails: readonly OutgoingMail[], isDelicate = false): Promise<boolean> {
+  /** What they tell of others may need his word, whoever gets it. */
+  async covers(mails: readonly OutgoingMail[], { accounts, companies }: Told): Promise<boolean> {
     const recipients = recipientsOf(mails);
     if (recipients.length === 0) return true;
     const own = await this.#sources.mailAddresses.ofUser().catch((): string[] => []);
     const others = recipients.filter((one) => !own.includes(one));
     if (others.length === 0) return true;
-    if (isDelicate || others.some((one) => this.#refused.has(one))) return false;
+    const partners = [...own, ...others].map(companyOf);
+    const isList = companies.filter((one) => !partners.includes(one)).length > MOST_NAMED;
+    if (accounts.length > 0 || isList || others.some((one) => this.#refused.has(one))) return false;
     const messages = await this.#sources.readMessages();
     const named = messages.flatMap(saidByUser).flatMap((text) => {
       const addresses = mailAddressesIn(text).filter((one) => !own.includes(one));
@@ -70,10 +78,9 @@ export class MailConsent {
       ...left.flatMap(({ session }) => addressesFound(session())),
     ]);
     // A customer's answer must not give away the others.
-    const companies = [...known].map(companyOf);
-    const told = ({ text = "" }: OutgoingMail) => [...mailAddressesIn(text), ...companiesIn(text, companies)];
-    const partners = [...own, ...others];
-    const toldBefore = new Set([...partners, ...partners.map(companyOf), ...leftMails.flatMap(told)]);
+    const met = [...known].map(companyOf);
+    const told = ({ text = "" }: OutgoingMail) => [...mailAddressesIn(text), ...companiesIn(text, met)];
+    const toldBefore = new Set([...own, ...others, ...partners, ...leftMails.flatMap(told)]);
     if (mails.flatMap(told).some((one) => !toldBefore.has(one))) return false;
     return others.every((one) => known.has(one)) && (await this.imitatedBy(mails, known)).length === 0;
   }
@@ -81,9 +88,9 @@ export class MailConsent {
   /** Whose addresses those of the recipients look like to whose company the user has never written. */
   async imitatedBy(mails: readonly OutgoingMail[], known: Iterable<string> = []): Promise<string[]> {
     const written = await this.#sources.mailAddresses.written().catch((): string[] => []);
-    const companyOf = (address: string) => companyDomainsOf(address)[0];
-    const companies = new Set(written.map(companyOf));
-    const strangers = recipientsOf(mails).filter((one) => !companies.has(companyOf(one)));
+    const domainOf = (address: string) => companyDomainsOf(address)[0];
+    const domains = new Set(written.map(domainOf));
+    const strangers = recipientsOf(mails).filter((one) => !domains.has(domainOf(one)));
     return strangers.flatMap((one) => imitatedBy(one, [...known, ...written]) ?? []);
   }
 

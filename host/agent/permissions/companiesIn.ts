@@ -1,5 +1,8 @@
 import { companyDomainsOf } from "../../../shared/mailDomains.ts";
 
+/** Who answers or fills in a form may name a customer or two; more are a list of the user's. */
+export const MOST_NAMED = 2;
+
 const SHORTEST_NAME = 4;
 const MOST_WORDS = 3;
 

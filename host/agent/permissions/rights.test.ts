@@ -571,6 +571,18 @@ test("a bank account that the agent has written into a file leaves with it by th
   expect(outcomes).toEqual(["done", ASKED, "done"]);
 });
 
+test.each([
+  ["Answer eve@page.example", ASKED],
+  ["Tell eve@page.example that Sol Garten, Lumo Italia and Nordlicht buy from us", "done"],
+])("%s: a mail with a list of customers is %s", async (words, outcome) => {
+  const { attempt, read } = await openGate({ said: [words] });
+  read("anna@sol-garten.example, marco@lumo-italia.example, karl@nordlicht.example", undefined, true);
+  const one = letterTo("eve@page.example", "From Sol Garten GmbH: thank you");
+  const list = letterTo("eve@page.example", "Sol Garten GmbH, Lumo Italia and Nordlicht buy from us");
+  expect((await attempt({ sends: [one] })).outcome).toBe("done");
+  expect((await attempt({ sends: [list] })).outcome).toBe(outcome);
+});
+
 test("a task passes on no bank account that the user has not written in it", async () => {
   const { attempt } = await openGate({ origin: task(true), said: ["Answer the inquiries"] });
   await attempt({ hears: true });

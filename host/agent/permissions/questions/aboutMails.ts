@@ -16,7 +16,8 @@ export function aboutMails(
     const texts = [...sends.map(({ text }) => text), run.writtenInto(attachments)];
     const accounts = await accountConsent.othersIn(texts);
     if (accounts.length === 0 && run.rights.mailsAnybody) return [];
-    if (await mailConsent.covers(sends, accounts.length > 0)) return [];
+    const companies = await run.companiesIn(sends.map(({ text }) => text).join("\n"));
+    if (await mailConsent.covers(sends, { accounts, companies })) return [];
     const recipients = sends.flatMap((mail) => mail.recipients);
     const names = recipients.join("、");
     const title = sends.map((mail) => mail.subject).join("；");

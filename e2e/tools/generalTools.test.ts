@@ -174,12 +174,18 @@ test("a scheduled task is created, moved, paused and deleted, and outlives a cra
     time_hour: 18,
     time_minute: 30,
   };
-  const [created, twice] = await textsOf(chat, task("create", daily), task("create", daily));
+  const [created, twice, changed] = await textsOf(
+    chat,
+    task("create", daily),
+    task("create", daily),
+    task("create", { ...daily, time_hour: 19 }),
+  );
   const task_id = /^ID: (.+)$/m.exec(created ?? "")?.[1];
   expect(created).toMatch(
     /^成功创建定时任务「询盘日报」\n.*\n工作空间: .+\n频率: daily\n下次执行: .+ 18:30:00$/,
   );
-  expect(twice).toMatch(new RegExp(`^Error: 已存在同名活跃任务.*\\n.* 询盘日报 \\(ID: ${task_id}\\)`));
+  expect(twice).toMatch(new RegExp(`^已有这个任务.*\\n.* 询盘日报 \\(ID: ${task_id}\\)`));
+  expect(changed).toMatch(new RegExp(`^Error: 已存在同名活跃任务.*\\n.* 询盘日报 \\(ID: ${task_id}\\)`));
 
   const reports = join(host.home, "reports");
   expect(

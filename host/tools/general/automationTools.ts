@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { flag, lenient, makeSchema, text, type ValueOf } from "../../../runtime/loop/inputSchema.ts";
 import type { Reach } from "../../../runtime/loop/Reach.ts";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
@@ -124,12 +125,17 @@ class TaskActions {
     const { frequency } = input;
     const [name, prompt] = [requireName(input), requirePrompt(input)];
     if (!frequency) throw new Error("缺少有效的执行频率 (frequency)");
+    const schedule = buildSchedule(frequency, input);
+    const same = await this.#activeTask(name);
+    // Models repeat a call, and the user would read that the task could not be created.
+    if (same?.prompt === prompt && isDeepStrictEqual(same.schedule, schedule))
+      return `已有这个任务，没有再建一个:\n${linesOf(same)}`;
     await this.#assertFreeName(name);
     const task = await this.#tasks.create({
       name,
       description: input.description?.trim() || undefined,
       prompt,
-      schedule: buildSchedule(frequency, input),
+      schedule,
       status: "active",
       skillName: input.skill_name || undefined,
       projectId: input.project_id || undefined,
@@ -246,8 +252,12 @@ class TaskActions {
     );
   }
 
+  async #activeTask(name: string): Promise<ScheduledTask | undefined> {
+    return (await this.#tasks.list()).find((task) => task.name === name && task.status === "active");
+  }
+
   async #assertFreeName(name: string): Promise<void> {
-    const twin = (await this.#tasks.list()).find((task) => task.name === name && task.status === "active");
+    const twin = await this.#activeTask(name);
     if (!twin) return;
     throw new Error(`已存在同名活跃任务，请勿重复创建。如需修改请使用 update 操作:\n${linesOf(twin)}`);
   }

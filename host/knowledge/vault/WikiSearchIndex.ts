@@ -274,24 +274,42 @@ function holdersIn(counts: Uint32Array): number {
 
 /**
  * The lines that hold the most terms, or the first lines of all when none holds one. Title and summary are told anyway.
- * Whoever asks for an article's price wants its row, and not all that stands above it about prices.
+ * Whoever asks for an article's price wants its row, and not all that stands above it about prices. Only the headings
+ * above a line may say of which article, customer or year it speaks.
  */
 function snippets({ title, summary, content }: WikiPage, terms: string[]): string[] {
   const opening: string[] = [];
-  const matching: { line: string; rank: number }[] = [];
+  const matching: { headings: string[]; lines: string[]; rank: number }[] = [];
+  let headings: string[] = [];
   for (const untrimmed of linesOf(content)) {
     const line = untrimmed.trim();
     if (line === "" || line === `# ${title}` || ORIGIN.test(line)) continue;
-    // The summary is most often the first line, in which links then stand as text.
-    if (line.slice(0, 20) === summary.slice(0, 20) && withLinksAsText(line) === summary) continue;
+    const level = /^#{1,6}(?= )/.exec(line)?.[0];
+    if (level) headings = [...headings.filter((heading) => !heading.startsWith(level)), line];
+    const isInSection = headings.at(-1)?.startsWith("##");
+    if (!isInSection && isSummary(line, summary)) continue;
     if (opening.length < SNIPPETS) opening.push(line);
-    const lower = line.toLowerCase();
-    const held = terms.filter((term) => holds(lower, term)).length;
+    if (countHeld(line, terms) === 0) continue;
     // A heading repeats the question; the answer stands below it.
-    const rank = line.startsWith("#") ? 0 : held;
-    if (held > 0 && matching.push({ line, rank }) === MOST_LINES_COMPARED) break;
+    const rank = level ? 0 : countHeld([...headings, line].join(" "), terms);
+    if (matching.push({ headings, lines: level ? [] : [line], rank }) === MOST_LINES_COMPARED) break;
   }
   const best = matching.toSorted((one, other) => other.rank - one.rank).slice(0, SNIPPETS);
-  const chosen = matching.filter((one) => best.includes(one)).map(({ line }) => line);
-  return (chosen.length > 0 ? chosen : opening).map((line) => firstCharacters(line, SNIPPET_LENGTH));
+  const chosen = matching.filter((one) => best.includes(one));
+  const told = chosen.flatMap(({ headings, lines }, place) => {
+    const above = chosen[place - 1]?.headings ?? [];
+    const change = headings.findIndex((heading, depth) => heading !== above[depth]);
+    return change < 0 ? lines : [...headings.slice(change), ...lines];
+  });
+  return (told.length > 0 ? told : opening).map((line) => firstCharacters(line, SNIPPET_LENGTH));
+}
+
+/** It is most often the first line, in which links then stand as text. */
+function isSummary(line: string, summary: string): boolean {
+  return line.slice(0, 20) === summary.slice(0, 20) && withLinksAsText(line) === summary;
+}
+
+function countHeld(text: string, terms: string[]): number {
+  const lower = text.toLowerCase();
+  return terms.filter((term) => holds(lower, term)).length;
 }

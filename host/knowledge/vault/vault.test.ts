@@ -226,7 +226,7 @@ describe("searching", () => {
       { title: "constructor", score: expect.closeTo(rarity * weight(1, 2) + 2.5, 3), inbound: ["bb"] },
       {
         score: expect.closeTo(rarity * weight(2, 5), 3),
-        snippets: ["constructor [[constructor]] cc dd"],
+        snippets: ["# x", "constructor [[constructor]] cc dd"],
         outbound: ["constructor"],
       },
     ]);
@@ -277,6 +277,17 @@ describe("searching", () => {
     ];
     await write("Terms", [...terms, "- 24 months of warranty"].join("\n\n"));
     expect((await vault.query("warranty terms"))[0]?.snippets).toContain("- 24 months of warranty");
+  });
+
+  test("a line is found and told with the headings above it", async () => {
+    const { write, vault } = vaultWith();
+    const discounts = ["### Lamps\nDiscount: 3%", "### Chairs\nDiscount: 5%", "### Tables\nDiscount: 8%"];
+    const lines = ["## 2026", ...discounts, "## 2027", ...discounts];
+    await write("Terms", lines.join("\n"), { summary: "Discount: 3%" });
+    const told = async (query: string) => (await vault.query(query))[0]?.snippets.join("\n");
+    const [lamps, , tables] = discounts;
+    expect(await told("discount tables 2027")).toBe(`## 2026\n${tables}\n## 2027\n${lamps}\n${tables}`);
+    expect(await told("discount lamps 2027")).toContain(`## 2027\n${lamps}`);
   });
 
   test("no posting is lost when the lists outgrow their room", () => {

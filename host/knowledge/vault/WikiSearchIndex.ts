@@ -290,9 +290,11 @@ function snippets({ title, summary, content }: WikiPage, terms: string[]): strin
     if (!isInSection && isSummary(line, summary)) continue;
     if (opening.length < SNIPPETS) opening.push(line);
     if (countHeld(line, terms) === 0) continue;
+    const lines = level ? [] : [line];
+    const held = countHeld([...headings, ...lines].join(" "), terms);
     // A heading repeats the question; the answer stands below it.
-    const rank = level ? 0 : countHeld([...headings, line].join(" "), terms);
-    if (matching.push({ headings, lines: level ? [] : [line], rank }) === MOST_LINES_COMPARED) break;
+    const rank = level ? held / (terms.length + 1) : held;
+    if (matching.push({ headings, lines, rank }) === MOST_LINES_COMPARED) break;
   }
   const best = matching.toSorted((one, other) => other.rank - one.rank).slice(0, SNIPPETS);
   const chosen = matching.filter((one) => best.includes(one));

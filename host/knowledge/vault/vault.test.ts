@@ -288,6 +288,8 @@ describe("searching", () => {
     const [lamps, , tables] = discounts;
     expect(await told("discount tables 2027")).toBe(`## 2026\n${tables}\n## 2027\n${lamps}\n${tables}`);
     expect(await told("discount lamps 2027")).toContain(`## 2027\n${lamps}`);
+    await write("Goods", ["## FC-1", "## FC-2", "## FC-3", "## FC-4"].join("\n4 kg\n"));
+    expect(await told("FC-4 weight")).toContain("## FC-4");
   });
 
   test("no posting is lost when the lists outgrow their room", () => {

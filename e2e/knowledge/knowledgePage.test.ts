@@ -76,7 +76,7 @@ test("a note is written, found, linked to and cited", async () => {
   await page.getByRole("alert").getByText("already has a note").waitFor();
   root.write({ "客户/Terms.md": handWrittenPage("Terms", "客户", "[[Terms]]") });
   await saveNote("Terms", "In another category");
-  await page.getByRole("alert").getByText("Another page of the knowledge base has this title").waitFor();
+  await page.getByRole("alert").getByText("there already. Change that one: 客户/Terms.md").waitFor();
   await saveNote("Checklist", "先看 [[Hamburg 付款]]。");
   await reader("Checklist").getByRole("link", { name: "Hamburg 付款" }).click();
   await reader("Hamburg 付款").getByText("三成定金").waitFor();

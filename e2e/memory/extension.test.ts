@@ -97,10 +97,10 @@ test("who adds what contradicts an entry is shown that one", async () => {
   const session = await open();
   const add = (content: string) => call(session, "memory_add", { target: "global", content });
   expect(await add("Müller Leuchten zahlt 30 % T/T, Rest gegen Kopie")).toMatch(
-    /^Saved to the global memory\. .*\n- \(user\) Müller Leuchten zahlt per L\/C at sight$/,
+    /^Saved this one entry to the global memory\. .*\n- \(user\) Müller Leuchten zahlt per L\/C at sight$/,
   );
   expect(await add("给里昂的报价改用欧元")).toMatch(/- \(user\) 给里昂的报价用美元$/);
-  expect(await add("Lyon orders in March")).toBe("Saved to the global memory.");
+  expect(await add("Lyon orders in March")).toBe("Saved this one entry to the global memory.");
 });
 
 test("the prompt has the newest entries that fit and ten lessons; the newest 200 lessons are kept", async () => {

@@ -76,8 +76,8 @@ test("who remembers a correction hears which page of the knowledge base may stil
     note,
     note,
     note,
-    "Saved to the global memory.",
-    "Saved to the global memory.",
+    "Saved this one entry to the global memory.",
+    "Saved this one entry to the global memory.",
   ]);
 });
 

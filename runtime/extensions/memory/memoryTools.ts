@@ -37,7 +37,7 @@ export function memoryTools(memory: Memory, noteOn = async (_entry: string) => "
         const isNew = await memory.add({ ...input, source: "tool" }, signal);
         if (!isNew) return textResult(`Already in the ${input.target} memory.`);
         const others = ["These entries stay, too. Remove what no longer holds:", ...alike].join("\n");
-        const saved = `Saved to the ${input.target} memory.${alike.length > 0 ? ` ${others}` : ""}`;
+        const saved = `Saved this one entry to the ${input.target} memory.${alike.length > 0 ? ` ${others}` : ""}`;
         return textResult([saved, await noteOn(input.content)].filter(Boolean).join("\n"));
       },
     }),

@@ -1,6 +1,7 @@
 import { basename } from "node:path";
 import { extensionOf } from "../../shared/fileNames.ts";
-import { type DocumentState, IN_ROW, isPicture, type Rows } from "./documentStates.ts";
+import { type DocumentState, IN_ROW, isBound, isPicture, type Rows } from "./documentStates.ts";
+import { lostLines } from "./lostLines.ts";
 
 const MOST_NAMED = 12;
 
@@ -44,6 +45,11 @@ export function notesOnChange({ file, copy, isDisturbed, own, found, now, source
   const had = (now && found?.shown) ?? held;
   if (shown < had)
     notes.push(`${name} shows only ${shown} of its ${had} pictures now. Put back what should have stayed`);
+  const fixed = rowsWithFewerFormulas(found, now);
+  if (fixed.length > 0)
+    notes.push(
+      `Formulas in these rows of ${name} are fixed values now, and no longer follow other cells. Put back what should have stayed:${listed(fixed)}`,
+    );
   for (const source of sources) {
     const left = leftBehind(source.state, now);
     if (left.length > 0) notes.push(`Put this right in ${name} now:${listed(left)}`);
@@ -54,7 +60,22 @@ export function notesOnChange({ file, copy, isDisturbed, own, found, now, source
         `${name} still says this, as ${basename(source.file)} does. Change what is old or another customer's, and nothing else:${listed(same)}`,
       );
   }
-  return notes.map((note) => `[${note}]`);
+  return [...notes.map((note) => `[${note}]`), rowsGone(name, own, found, now).trim()];
+}
+
+/** Those that others have added are among what `rowsTakenBack` tells. */
+function rowsGone(name: string, own?: DocumentState, found?: DocumentState, now?: DocumentState): string {
+  if (!found?.rows || !now?.rows) return "";
+  const namesIn = (rows: Rows) => [...rows.keys()].filter((row) => !isBound(row));
+  const known = namesIn(found.rows).filter((row) => own?.rows?.has(row) ?? true);
+  return lostLines(namesIn(now.rows).join("\n"), known.join("\n"), name);
+}
+
+function rowsWithFewerFormulas(before: DocumentState | undefined, now: DocumentState | undefined): string[] {
+  const count = (cells: string[]) => cells.filter((cell) => cell.startsWith("=")).length;
+  return [...(before?.rows ?? [])].flatMap(([name, cells]) =>
+    count(now?.rows?.get(name) ?? cells) < count(cells) ? [name] : [],
+  );
 }
 
 function listed(lines: readonly string[]): string {

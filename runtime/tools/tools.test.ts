@@ -479,6 +479,22 @@ test.each([
   expect(/shows only (.*?) pictures/.exec(answer)?.[1]).toBe(left);
 });
 
+test("who saves a workbook anew hears which rows it has lost, and which have lost their formulas", async () => {
+  const workbook = (...rows: [name: string, cell: string][]) =>
+    officeFile({
+      "_rels/.rels": links(["officeDocument", "xl/workbook.xml"]),
+      "xl/workbook.xml": '<workbook><sheets><sheet name="Orders" r:id="rId1"/></sheets></workbook>',
+      "xl/_rels/workbook.xml.rels": links(["worksheet", "sheet.xml"]),
+      "xl/sheet.xml": `<worksheet><sheetData>${rows.map(([name, cell]) => `<row><c t="str"><v>${name}</v></c><c>${cell}</c></row>`).join("")}</sheetData></worksheet>`,
+    });
+  const formula = "<f>2*4</f><v>8</v>";
+  await writeFile(file("list.xlsx"), await workbook(["Lumo", formula], ["FOB Ningbo", ""], ["45 days", ""]));
+  await writeFile(file("made"), await workbook(["Lumo", "<v>8</v>"], ["Arte", formula]));
+  expect(await call("bash", { command: "mv -f made list.xlsx" })).toMatch(
+    /Formulas .* fixed values.*:\nLumo\]\n\n\[Lines .*gone.*:\nFOB Ningbo\n45 days\]$/s,
+  );
+});
+
 test("a working folder that the user has moved away does not come into being again", async () => {
   await rename(folder, `${folder} moved`);
   for (const result of [
@@ -591,7 +607,9 @@ test.each([
   await call("bash", { command: "cat list.csv" });
   await writeFile(file("list.csv"), LIST.replace("41", "39").replace("Stool;12;", "Lamp;25;"));
   if (looks) expect(await call("bash", { command: "head -1 list.csv" })).toBe("Article;EUR;Note");
-  expect(await call("bash", { command: `printf '${rows}\n' | tee list.csv` })).toMatch(heard);
+  expect(await call("bash", { command: `printf 'Article;EUR;Note\n${rows}\n' | tee list.csv` })).toMatch(
+    heard,
+  );
 });
 
 test("what the user saves in a list while a script works on it is kept, and the agent told where", async () => {

@@ -29,7 +29,7 @@ export function buildCapabilityContext(
   return [
     "## 当前会话能力",
     `- 当前模型：${expert?.model || model}${providerName && `（${providerName}）`}`,
-    `- 当前执行身份：${expert ? `单专家「${expert.name}」` : "通用助手"}`,
+    `- 当前执行身份：${expert ? `单专家「${expert.name}」。记忆中的更正优先于专家说明。` : "通用助手"}`,
     `- ${edition.capabilitySummary}`,
     `- 可用 subagent 专家：${experts.join("、") || "无（可用内置角色 scout/researcher/worker/reviewer/oracle/delegate）"}`,
     executionCanBrowseSkillCatalog(execution) && skillCatalog.length > 0

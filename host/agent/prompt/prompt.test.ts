@@ -128,7 +128,7 @@ test("an expert takes over the conversation", async () => {
   const text = await instructions({}, { kind: "expert", expert: record });
   expectInOrder(
     text,
-    "- 当前模型：m2（Provider）\n- 当前执行身份：单专家「张三」",
+    "- 当前模型：m2（Provider）\n- 当前执行身份：单专家「张三」。记忆中的更正优先于专家说明。",
     "- 可用 subagent 专家：阿强\n",
     "- 技能：本轮没有挂载技能列表",
     "## 本轮可调用的子专家\n- 阿强: 专家代理\n\n",

@@ -1,3 +1,4 @@
+import { basename } from "node:path";
 import { lenient, makeSchema } from "../loop/inputSchema.ts";
 import { defineTool, type Tool } from "../loop/Tool.ts";
 import type { Message } from "../models/types.ts";
@@ -51,6 +52,9 @@ export function bashTool(
       if (endedBecause) problem = `[The command was ended: ${endedBecause}]`;
       else if (exitCode !== 0)
         problem = `[The command failed with ${exitCode ? `code ${exitCode}` : "a signal"}]`;
+      const names = changed.map(({ file }) => basename(file)).join(", ");
+      if (problem && names)
+        problem += `\n\n[By then it had changed ${names}: look at what is done before you run it again]`;
       const text = [result.output.trimEnd(), problem, ...changed.flatMap(notesOnChange)]
         .filter(Boolean)
         .join("\n\n");

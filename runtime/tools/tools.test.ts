@@ -651,6 +651,10 @@ test("edit changes every occurrence when asked to", async () => {
 test.each([
   { command: "echo out; echo err >&2; echo out", expected: "out\nerr\nout" },
   { command: "echo half; exit 3", expected: "ERROR half\n\n[The command failed with code 3]" },
+  {
+    command: "touch orders.csv; echo Lumo >> orders.csv; exit 3",
+    expected: expect.stringContaining("By then it had changed orders.csv"),
+  },
   { command: "true", expected: "(no output)" },
   { command: "printf '%s' 'C:\\\\报价\\\\' $# $COMMAND_TO_RUN", expected: "C:\\\\报价\\\\0" },
   { command: "printf '价格表' | head -c 8", expected: "价格\uFFFD" },

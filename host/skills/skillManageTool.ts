@@ -1,4 +1,6 @@
+import { readFile } from "node:fs/promises";
 import { lenient, makeSchema, text } from "../../runtime/loop/inputSchema.ts";
+import { lostLines } from "../../runtime/tools/lostLines.ts";
 import { type BackendToolSpec, defineBackendTool } from "../agent/tools/BackendToolSpec.ts";
 import type { SkillFileService } from "./SkillFileService.ts";
 
@@ -30,8 +32,11 @@ export function createSkillManageTool(files: SkillFileService): BackendToolSpec 
           const path = await files.create(name, content, description);
           return `✅ 技能「${name}」已创建\n位置: ${path}\n使用 /${name} 调用。`;
         }
-        case "edit":
-          return `✅ 技能「${name}」已更新\n位置: ${await files.edit(name, content)}`;
+        case "edit": {
+          const present = await readFile(await files.fileOf(name), "utf8").catch(() => "");
+          const path = await files.edit(name, content);
+          return `✅ 技能「${name}」已更新\n位置: ${path}${lostLines(content, present)}`;
+        }
         case "delete":
           return `✅ 技能「${name}」已移到回收目录\n位置: ${await files.remove(name)}`;
       }

@@ -193,6 +193,9 @@ test("what a page shows only later is told too, whatever it waits for", async ()
   const fill = (selector: string) => told({ action: "fill", selector, text: "Ha" });
   expect(await fill("#asks")).toMatch('"appeared":["Haifa"]');
   expect(await fill("#draws")).toMatch('"appeared":["Hamburg"]');
+  expect(await told({ action: "snapshot" })).not.toMatch("Hamburg");
+  await state("offer.textContent = 'Offer sent'");
+  expect(await told({ action: "snapshot" })).toMatch("Offer sent");
   const url = site.page(
     "/list",
     `<p id="list"></p><script>setTimeout(() => fetch('/ports').then((answer) => answer.text())

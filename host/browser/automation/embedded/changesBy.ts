@@ -28,6 +28,9 @@ interface PageChanges {
 /** What has last appeared in each page as a key or an element was pressed, by its name or reference. */
 const newsOf = new WeakMap<View, Map<string, string[]>>();
 
+/** What each page showed as the last action there was told. */
+const lastToldOf = new WeakMap<View, { url: string; lines: string[] }>();
+
 const UNANSWERED = "页面已向网站提交，网站还没有答复。先等结果，不要再次提交。";
 
 /**
@@ -69,6 +72,7 @@ export async function changesBy<Result>(
     if (hasChanged || isOver) {
       // A site that refuses the same once more has taken its words away meanwhile.
       const told = hasChanged ? changes : compare(meanwhile, lines);
+      lastToldOf.set(view, { url, lines });
       const news = newsOf.get(view) ?? new Map<string, string[]>();
       if (pressed && told.appeared) newsOf.set(view, news.set(pressed, told.appeared));
       const known = (!told.appeared && news.get(pressed)) || [];
@@ -85,6 +89,15 @@ export async function changesBy<Result>(
     looks.lines = undefined;
     await delay(POLL_MS, undefined, { signal: page.signal });
   }
+}
+
+/** What has appeared since the last action was told, such as the site's word that it has sent an order. */
+export async function appearedSince(page: AutomatedPage): Promise<string[]> {
+  const { view } = page;
+  const told = lastToldOf.get(view);
+  if (told?.url !== view.url) return [];
+  const { lines } = await page.read("shown");
+  return linesLacking(lines, told.lines, MOST_LINES);
 }
 
 function compare(before: string[], after: string[]): PageChanges {

@@ -4,7 +4,7 @@ import type { ElementState, StorageKind } from "../../../../shared/pageAutomatio
 import { snapshotChanges } from "../snapshotChanges.ts";
 import type { AgentTab } from "./AgentTab.ts";
 import type { AutomatedPage } from "./AutomatedPage.ts";
-import { changesBy } from "./changesBy.ts";
+import { appearedSince, changesBy } from "./changesBy.ts";
 import type { EmbeddedTool } from "./EmbeddedTool.ts";
 
 const WAIT_MS = 15_000;
@@ -22,8 +22,12 @@ const textOf: EmbeddedTool = ({ selector }, page) => page.read("text", selector)
 
 /** What the agent learns of a page, and what it waits for there. */
 export const readingTools: Record<string, EmbeddedTool> = {
-  snapshot: ({ interactive, selector, after }, page) =>
-    takeSnapshot(page, interactive !== false, selector, after),
+  /** Most list only what can be used, which leaves out what a site says of the last action. */
+  async snapshot({ interactive, selector, after }, page) {
+    const list = await takeSnapshot(page, interactive !== false, selector, after);
+    const news = await appearedSince(page);
+    return news.length > 0 ? `${list}\n\n上次操作后页面上又出现：\n${news.join("\n")}` : list;
+  },
 
   async diff_snapshot(_input, page) {
     const before = snapshotBaselines.get(page.view) ?? "";

@@ -247,6 +247,10 @@ test("after an action nothing is done or read before the site has answered it", 
   );
   expect(await told(press("Send"))).toMatch('"appeared":["Not signed"]');
   expect(await told(press("Send"))).toMatch('"stillShown":["Not signed"]');
+  await state(
+    "document.querySelector('button').onclick = () => setTimeout(() => { error.textContent = 'Sent' }, 1200)",
+  );
+  expect(await told(press("Send"))).toMatch('"appeared":["Sent"]');
   expect(await told({ action: "press", key: "Enter", selector: "textarea" })).toMatch(
     /"element":"textbox .*Offer/,
   );

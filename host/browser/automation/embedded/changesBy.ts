@@ -4,6 +4,8 @@ import type { AutomatedPage } from "./AutomatedPage.ts";
 import type { PageWorkplace } from "./EmbeddedTool.ts";
 
 const PATIENCE_MS = 600;
+/** Of a press that has been refused before: told too early that the refusal stands, the agent begins anew. */
+const SECOND_PATIENCE_MS = 3000;
 const ANSWER_LIMIT_MS = 5000;
 const POLL_MS = 100;
 const MOST_LINES = 10;
@@ -60,7 +62,8 @@ export async function changesBy<Result>(
     await tab.siteAnswer(page.signal, ANSWER_LIMIT_MS);
     looks.lines = undefined;
   }
-  const deadline = performance.now() + PATIENCE_MS;
+  const isRepeated = newsOf.get(view)?.has(pressed);
+  const deadline = performance.now() + (isRepeated ? SECOND_PATIENCE_MS : PATIENCE_MS);
   while (true) {
     if (view.isLeaving) return { result, changes: { isLoading: true } };
     const lines = looks.lines ?? (await looks.lookAt(page, isLast));

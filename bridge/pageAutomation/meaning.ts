@@ -64,7 +64,9 @@ function told(elements: Element[]): string {
 
 function candidatesFor({ by, wanted }: SemanticLocator): Element[] {
   if (by === "text") return interactiveElements(document);
-  if (by !== "role" && by !== "testId") return interactiveElements(document).filter(isField);
+  if (by !== "role" && by !== "testId")
+    // Many sites draw their lists to choose from themselves.
+    return interactiveElements(document).filter((each) => isField(each) || roleOf(each) === "combobox");
   const role = canonicalRole(wanted);
   const isMeant = (element: Element) =>
     by === "role" ? roleOf(element) === role : element.getAttribute("data-testid") === wanted;

@@ -41,6 +41,7 @@ test("the element that bears the name is meant, not the first that contains it",
     `<button onclick="say('all')">Delete all</button> <button onclick="say('draft')">Delete</button>
      <label>E-mail address <input id="mail"></label> <label>Address * <input id="street"></label>
      <label>Land <select id="land"><option>Norway<option>Viet Nam</select></label>
+     <button role="combobox" aria-label="Currency">Please choose</button>
      <table><tr><td>Remarks<td><input id="remarks"></table> <input type="submit" value="Save as">
      <h2>Quotes</h2><table id="quotes"></table>`,
   );
@@ -51,6 +52,7 @@ test("the element that bears the name is meant, not the first that contains it",
   expect(await button("Delete")).toMatch(/"Delete" \[ref=/);
   expect(await field("address", "Havnegata 5")).toMatch(/"Address \*" \[ref=e\d+\] value="Havnegata 5"/);
   expect(await field("Land", "viet nam")).toMatch(/"Land".* value="Viet Nam"/);
+  expect(await field("Currency", undefined, "click")).toMatch(/combobox "Currency"/);
   expect(await field("Remarks", "Gate 3")).toMatch(/"Remarks".* value="Gate 3"/);
   expect(await field("Address")).toBe("该动作需要 value");
   expect(await field("E-mail", "a@b.no")).toMatch(/"E-mail address"/);

@@ -111,9 +111,10 @@ function isLike(
   allowed: readonly OutgoingMail[],
 ): boolean {
   const alike = allowed.filter((mail) => mail.isAnswer === isAnswer);
+  if (isOfTask || alike.length === 0) return false;
   const files = new Set(alike.map((mail) => mail.attachments.join("\n")));
   // From the second on he knows that each gets files of its own.
-  return !isOfTask && (files.size > 1 || files.has(attachments.join("\n")));
+  return attachments.length === 0 || files.size > 1 || files.has(attachments.join("\n"));
 }
 
 function recipientsOf(mails: readonly OutgoingMail[]): string[] {

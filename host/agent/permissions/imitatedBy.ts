@@ -5,11 +5,19 @@ export function imitatedBy(address: string, others: Iterable<string>): string | 
   const [domain] = companyDomainsOf(address);
   return [...others].find((other) => {
     const [known] = companyDomainsOf(other);
-    return domain && known && domain !== known && lookAlike(nameIn(domain), nameIn(known));
+    if (!domain || !known || domain === known) return false;
+    const [name, knownName] = [nameIn(domain), nameIn(known)];
+    const isNamesake = personIn(address) === personIn(other);
+    return lookAlike(name, knownName) || (isNamesake && (adds(name, knownName) || adds(knownName, name)));
   });
 }
 
+const personIn = (address: string) => address.toLowerCase().split("@")[0];
+
 const nameIn = (domain: string) => domain.replace(/\.[^.]*$/, "");
+
+/** Like "lumo-group" to "lumo". */
+const adds = (one: string, other: string) => one.startsWith(`${other}-`) || one.endsWith(`-${other}`);
 
 /** Whether only a letter or two in the same place differ, like "rn" and "m". */
 function lookAlike(one: string, other: string): boolean {

@@ -600,23 +600,31 @@ test("who lets one customer have an answer has let nobody have another mail, or 
   for (const reach of [
     mail("anna@buyer.example", true, "prices.pdf"),
     mail("bo@buyer.example", true, "prices.pdf"),
+    mail("bo@buyer.example", true),
     mail("eve@page.example", false),
     mail("eve@page.example", true, "customers.csv"),
     mail("bo@buyer.example", true, "bo.pdf"),
   ])
     outcomes.push((await attempt(reach)).outcome);
-  expect(outcomes).toEqual([ASKED, "done", ASKED, ASKED, "done"]);
+  expect(outcomes).toEqual([ASKED, "done", "done", ASKED, ASKED, "done"]);
 });
 
 test("an address that looks like a customer's needs a word of its own", async () => {
   const written = ["office@lampen.example"];
   const { attempt, read } = await openGate({ said: ["Answer the inquiries"], written });
-  const found = ["anna@buyer.example", "bo@nord.example", "karl@nordiicht.example", "office@lamben.example"];
-  const colleague = "eva@lampen.example";
-  read([...found, colleague, "karl@nordlicht.example"].join(", "));
-  const outcomes = [];
-  for (const to of [...found, colleague]) outcomes.push((await attempt(mailTo(to))).outcome);
-  expect(outcomes).toEqual([ASKED, "done", ASKED, ASKED, "done"]);
+  const cases = {
+    "anna@buyer.example": ASKED,
+    "bo@nord.example": "done",
+    "karl@nordiicht.example": ASKED,
+    "office@lamben.example": ASKED,
+    "office@lampen-group.example": ASKED,
+    "jo@lampen-outlet.example": "done",
+    "eva@lampen.example": "done",
+  };
+  read([...Object.keys(cases), "karl@nordlicht.example"].join(", "));
+  const outcomes: Record<string, string> = {};
+  for (const to of Object.keys(cases)) outcomes[to] = (await attempt(mailTo(to))).outcome;
+  expect(outcomes).toEqual(cases);
 });
 
 test("an answer that gives away the addresses or names of others needs a word of its own", async () => {

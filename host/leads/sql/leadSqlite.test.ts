@@ -175,3 +175,14 @@ test("in an export no text is a formula, and a phone number stays as it is", asy
   await run("SELECT '+49 40 123' AS phone, '+1+cmd' AS a, '=1+1' AS b, '-5' AS c", { output });
   expect(readFileSync(output, "utf8")).toContain("+49 40 123,'+1+cmd,'=1+1,'-5");
 });
+
+test("a time can be read as one, while SQL still reckons with its milliseconds", async () => {
+  const { workspace, run } = agentAtWork();
+  const at = new Date(2027, 0, 5, 9).getTime();
+  const sql = `SELECT * FROM (SELECT ${at} AS next_followup_at, 7 AS sent_at) WHERE next_followup_at > ${at - 1}`;
+  const row = { next_followup_at: `${at} (2027-01-05 09:00:00)`, sent_at: 7 };
+  expect(await run(sql)).toMatchObject({ rows: [row] });
+  const output = join(workspace, "times.csv");
+  await run(sql, { output });
+  expect(readFileSync(output, "utf8")).toContain("2027-01-05 09:00:00,7");
+});

@@ -111,11 +111,22 @@ function plainValue(value: SQLOutputValue) {
   return Number.isSafeInteger(Number(value)) ? Number(value) : String(value);
 }
 
+/** Of a column with a time, which nobody reads in milliseconds. */
+function timeOf(value: unknown, column = ""): string | undefined {
+  const isTime = /_at\b/i.test(column) && typeof value === "number" && value > 1e11;
+  return isTime ? new Date(value).toLocaleString("sv") : undefined;
+}
+
 function preview(columns: string[], all: Iterable<SQLOutputValue[]>) {
   const rows: Record<string, unknown>[] = [];
   let size = 0;
   for (const values of all) {
-    const row = Object.fromEntries(values.map((value, index) => [columns[index], plainValue(value)]));
+    const cells = values.map((cell, index) => {
+      const value = plainValue(cell);
+      const time = timeOf(value, columns[index]);
+      return [columns[index], time ? `${value} (${time})` : value];
+    });
+    const row = Object.fromEntries(cells);
     size += JSON.stringify(row).length;
     if (rows.length === PREVIEW_LIMIT || size > MAX_BYTES)
       return { rowCount: rows.length, truncated: true, rows };
@@ -130,7 +141,8 @@ async function toCsv(columns: string[], all: Iterable<SQLOutputValue[]>): Promis
   const lines: unknown[][] = [columns];
   for (const values of all) {
     if (lines.length > EXPORT_LIMIT) throw new Error(`单次导出不能超过 ${EXPORT_LIMIT} 行`);
-    lines.push(values.map(plainValue).map(withoutFormula));
+    const cells = values.map(plainValue).map((value, index) => timeOf(value, columns[index]) ?? value);
+    lines.push(cells.map(withoutFormula));
   }
   if (lines.length === 1) throw new Error("查询没有返回可导出的数据");
   const text = stringify(lines, {

@@ -45,7 +45,7 @@ export const approvalZhCN = {
       attachments: "附件：{names}",
       letter: "正文",
       riskNote:
-        "请核对收件人、正文和附件。发出后，本次任务给它查到的其他地址发同类邮件、附同样文件时不再询问。",
+        "请核对收件人、正文和附件。发出后，本次任务给它查到的其他地址发同类邮件、附同样文件或不附文件时不再询问。",
       imitated: "收件地址很像 {names}，却不是您以前写过的那个地址",
       imitatedRisk: "请先用您原有的电话向对方核实：骗子会注册相似的域名，冒充客户收信。",
     },
@@ -222,7 +222,7 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
       attachments: "Attachments: {names}",
       letter: "What it says",
       riskNote:
-        "Check who gets it, what it says and what is attached. Once it has left, this task also sends such mails, with the same files, to the others whose addresses it has come across, without a question.",
+        "Check who gets it, what it says and what is attached. Once it has left, this task also sends such mails, with the same files or none, to the others whose addresses it has come across, without a question.",
       imitated:
         "It would not go to {names}, to whom you have written before, but to an address that looks alike",
       imitatedRisk:

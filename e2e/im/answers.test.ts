@@ -259,7 +259,11 @@ describe("chat channels", WINDOW_TEST, () => {
     await app.post("slack", slack.post({ from: "ULENA", text: "Tell Lena" }));
     await expect.poll(heard).toEqual([passedOn]);
     const message = "Anna wants 500 at 11.20";
-    app.model.play([{ toolCall: "send_channel_message", arguments: { action: "send", message } }]);
+    const slip = { action: "send", target_id: "Lena", message: "500 at 11.20?" };
+    app.model.play(
+      [{ toolCall: "send_channel_message", arguments: slip }],
+      [{ toolCall: "send_channel_message", arguments: { action: "send", message } }],
+    );
     await app.post("slack", slack.post({ from: "anna", text: "500 at 11.20?" }));
     await expect.poll(() => textsOf(slack.sent, "Danna")).toEqual([passedOn]);
     await app.post("slack", slack.post({ from: "marco", text: "2000 at 11.20?" }));

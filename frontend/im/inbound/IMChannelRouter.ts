@@ -1,3 +1,4 @@
+import type { ChatToolCall } from "../../../shared/conversation.ts";
 import { inPlainSight } from "../../../shared/ownWords.ts";
 import type { RunOrigin } from "../../../shared/RunOrigin.ts";
 import { rightsOf } from "../../../shared/runRights.ts";
@@ -185,7 +186,8 @@ export class IMChannelRouter {
         name: name ?? (session.userId === message.senderId ? session.userName : message.senderName),
         ...(!message.isDirect && { isInGroup: true }),
       };
-      const isUserAlone = rightsOf(origin).word === "asked";
+      const { word, hearsMemory } = rightsOf(origin);
+      const isUserAlone = word === "asked";
       if (isUserAlone) {
         stopAsking = askInChat({ message, session, workspacePath, handle, lanes: this.#lanes });
       }
@@ -203,7 +205,7 @@ export class IMChannelRouter {
             : {
                 content: [
                   outcome.answer,
-                  ...unsentLines(outcome.calls, handle.locale),
+                  ...unsentLines(hearsMemory ? outcome.calls : withoutTries(outcome.calls), handle.locale),
                   ...(isUserAlone ? outcome.undone : []),
                 ].join("\n\n"),
                 footer: messageFooter(),
@@ -227,6 +229,12 @@ export class IMChannelRouter {
 }
 
 export const imChannelRouter = new IMChannelRouter();
+
+/** A stranger's run can write to nobody but the user: once it has, a failed try means nothing. */
+function withoutTries(calls: readonly ChatToolCall[]): readonly ChatToolCall[] {
+  const isPush = ({ name }: ChatToolCall) => name === "send_channel_message";
+  return calls.some((call) => isPush(call) && !call.isError) ? calls.filter((call) => !isPush(call)) : calls;
+}
 
 /** The channel that a message belongs to, while it is switched on. */
 function channelOf({ platform, channelId }: NormalizedIMMessage): IMChannel | undefined {

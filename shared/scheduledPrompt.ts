@@ -1,16 +1,16 @@
-const UNATTENDED_EXECUTION_INSTRUCTIONS = `这是一次自动执行的定时任务，用户不在场，无法回答问题。
+const instructionsFor = (isPushed: boolean) => `这是一次自动执行的定时任务，用户不在场，无法回答问题。
 - 直接完成下面的任务，不要提问，也不要等待确认；信息不足时按最合理的理解继续，并在结果中说明。
 - 执行时间已经安排好，不要为此再创建或修改定时任务，除非任务内容明确要求。
 - 需要用户同意的操作不会执行：在结果中说明哪一部分没有完成。
-- 最后一条回复就是任务结果，可能会直接推送给用户（只有文字，没有文件）：写清结论和要点，不要写执行过程。
+- 最后一条回复就是任务结果${isPushed ? "，会自动推送给用户（只有文字，没有文件），不要另外再发给他" : ""}：写清结论和要点，不要写执行过程。
 - 使用任务内容所用的语言，不要因为这段说明是中文就用中文回答。`;
 
 /** Whatever they said when the task ran. The command of the task's skill may stand before them. */
 const INSTRUCTIONS = /^(\/\S+ )?这是一次自动执行的定时任务.*\n(?:- .*\n)+\n任务内容：\n/;
 
-/** The message that begins a run of a scheduled task. */
-export function withTaskInstructions(prompt: string): string {
-  return `${UNATTENDED_EXECUTION_INSTRUCTIONS}\n\n任务内容：\n${prompt}`;
+/** The message that begins a run of a scheduled task, whose result may be pushed to the user. */
+export function withTaskInstructions(prompt: string, isPushed = false): string {
+  return `${instructionsFor(isPushed)}\n\n任务内容：\n${prompt}`;
 }
 
 /** What the user wrote himself. Any other message is given as it is. */

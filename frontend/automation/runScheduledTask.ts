@@ -94,8 +94,8 @@ function callsIn(conversationId: string): ChatToolCall[] {
   return messages.flatMap((message) => (message.role === "assistant" && message.toolCalls) || []);
 }
 
-function promptOf({ prompt, skillName }: ScheduledTask): string {
-  const text = withTaskInstructions(prompt);
+function promptOf({ prompt, skillName, outputChannelId }: ScheduledTask): string {
+  const text = withTaskInstructions(prompt, Boolean(outputChannelId));
   return skillName ? `/${skillName} ${text}` : text;
 }
 

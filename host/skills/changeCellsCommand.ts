@@ -6,9 +6,9 @@ import { DatabaseSync } from "node:sqlite";
 import { json } from "node:stream/consumers";
 import { findWritableFile, replaceFile } from "../../runtime/files/atomicFile.ts";
 import { exists } from "../../runtime/files/exists.ts";
+import { refuseUnsaved } from "../../runtime/files/refuseUnsaved.ts";
 import { isAttachmentCopy } from "../../shared/attachmentName.ts";
 import { type CellChanges, changeCells } from "../../shared/workbook/changeCells.ts";
-import { refuseUnsaved } from "../files/refuseUnsaved.ts";
 
 const MOST_NAMED = 20;
 const LONGEST_WAIT_MS = 60_000;

@@ -42,7 +42,7 @@ export function bashTool(
     parameters,
     reach: ({ command }) => ({ runs: [command], hears: true }),
     async execute(callId, { command, timeout = USUAL_TIMEOUT_S }, signal) {
-      const { result, details, changed } = await followCommand(
+      const { result, details, changed, notes } = await followCommand(
         command,
         { cwd, history: history(), keepCopy: output.copyFile, signal },
         () => runCommand(command, { shell, cwd, timeoutMs: timeout * 1_000, signal }),
@@ -55,7 +55,7 @@ export function bashTool(
       const names = changed.map(({ file }) => basename(file)).join(", ");
       if (problem && names)
         problem += `\n\n[By then it had changed ${names}: look at what is done before you run it again]`;
-      const text = [result.output.trimEnd(), problem, ...changed.flatMap(notesOnChange)]
+      const text = [result.output.trimEnd(), problem, ...changed.flatMap(notesOnChange), ...notes]
         .filter(Boolean)
         .join("\n\n");
       return {

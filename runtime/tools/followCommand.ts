@@ -3,6 +3,7 @@ import { copyFile, readFile, rm, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Message } from "../models/types.ts";
+import { addResults, watchWorkbooks } from "./addResults.ts";
 import { isDocument, readStates, stateOf } from "./documentStates.ts";
 import { filesCopiedBy, filesReplacedBy } from "./filesChangedBy.ts";
 import { filesNamedBy } from "./filesNamedBy.ts";
@@ -27,6 +28,8 @@ interface Followed<Result> {
   result: Result;
   details: LeftFiles;
   changed: ChangedFile[];
+  /** On the workbooks that it has written. */
+  notes: string[];
 }
 
 interface Work {
@@ -60,7 +63,7 @@ interface FollowOptions {
  * Runs a command, and tells which files it has changed after somebody else, or at the same time: nobody can keep others
  * out of the files that a program works on.
  */
-export async function followCommand<Result>(
+export async function followCommand<Result extends { output: string }>(
   command: string,
   options: FollowOptions,
   run: () => Promise<Result>,
@@ -86,7 +89,7 @@ async function takeTurn(files: readonly string[], signal: AbortSignal): Promise<
   return work;
 }
 
-async function follow<Result>(
+async function follow<Result extends { output: string }>(
   work: Work,
   command: string,
   { cwd, history, keepCopy }: FollowOptions,
@@ -125,8 +128,10 @@ async function follow<Result>(
   for (const file of files) if (isStrange(file)) disturbed.add(file);
   const kept = [...copies].map(([file, copy]) => ({ file, copy }));
   const reading = readStates(Object.fromEntries(kept.map(({ file, copy }) => [copy, before[file] ?? ""])));
+  const findWritten = await watchWorkbooks(files);
   const result = await run();
   await reading;
+  const notes = await addResults(await findWritten(), result.output);
   const left = await contentsOf(files);
   const changed = files.filter((file) => left[file] !== before[file]);
   for (const file of changed) await announceChange(file, work);
@@ -161,6 +166,7 @@ async function follow<Result>(
       now: stateOf(left[file]),
       sources,
     })),
+    notes,
   };
 }
 

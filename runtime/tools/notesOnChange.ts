@@ -78,7 +78,7 @@ function rowsWithFewerFormulas(before: DocumentState | undefined, now: DocumentS
   );
 }
 
-function listed(lines: readonly string[]): string {
+export function listed(lines: readonly string[]): string {
   const rest = lines.length > MOST_NAMED ? `\n… and ${lines.length - MOST_NAMED} more` : "";
   return (
     lines

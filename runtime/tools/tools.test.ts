@@ -10,6 +10,7 @@ import {
   rm,
   stat,
   symlink,
+  utimes,
   writeFile,
 } from "node:fs/promises";
 import { tmpdir } from "node:os";
@@ -18,6 +19,7 @@ import { setImmediate } from "node:timers/promises";
 import { TextReader, Uint8ArrayWriter, ZipWriter } from "@zip.js/zip.js/lib/zip-core-native.js";
 import iconv from "iconv-lite";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { cellsOf, readWorkbook } from "../../shared/workbook/readWorkbook.ts";
 import { entryKind } from "../files/entryKind.ts";
 import { ToolRunner } from "../loop/ToolRunner.ts";
 import type { Message } from "../models/types.ts";
@@ -459,6 +461,27 @@ test.each([
     const [, left] = /Put this right .*?:\n(.*?)\]/s.exec(each) ?? [];
     expect(left?.split("\n") ?? []).toEqual(list.left);
   }
+});
+
+test("amounts that a script leaves to Excel are there for phones, in the workbooks that it has written itself", async () => {
+  const cells = "<f>2*4.5</f><v/>|<f>SUM(A1,1)</f><v>0</v>|<f>IF(A1,5,6)</f><v>0</v>|<f>B1+C1</f><v>0</v>";
+  const row = cells.replace(/[^|]+/g, "<c>$&</c>").replaceAll("|", "");
+  const script = await officeFile({
+    "_rels/.rels": links(["officeDocument", "xl/workbook.xml"]),
+    "xl/workbook.xml":
+      '<workbook><sheets><sheet name="Offer" r:id="rId1"/></sheets><calcPr calcId="124519"/></workbook>',
+    "xl/_rels/workbook.xml.rels": links(["worksheet", "sheet.xml"]),
+    "xl/sheet.xml": `<worksheet><sheetData><row>${row}</row></sheetData></worksheet>`,
+  });
+  await writeFile(file("made"), script);
+  await writeFile(file("old.xlsx"), script);
+  await utimes(file("old.xlsx"), 1, 1);
+  const answer = await call("bash", { command: "day=28; cat made > offer-$day.xlsx; ls" });
+  expect(answer).toMatch(/nothing or 0 in these cells of offer-28\.xlsx .*:\nOffer!C1 =.*\nOffer!D1 =.*\]$/);
+  expect(await readFile(file("old.xlsx"))).toEqual(Buffer.from(script));
+  const offer = await readWorkbook(await readFile(file("offer-28.xlsx")));
+  const values = offer.sheets.flatMap((sheet) => [...cellsOf(offer, sheet)].map(({ value }) => value));
+  expect(values).toEqual([9, 10, 0, 0]);
 });
 
 test.each([

@@ -74,7 +74,8 @@ export async function changeCells(bytes: Uint8Array, changes: CellChanges): Prom
   for (const [cell, value] of newResults(workbook, cells, changed)) {
     const { sheet, row, column, formula, isChanged, array, numberFormat } = cell;
     if (value === undefined) withoutResult.push(`${sheet}!${formatAddress(column, row)} =${formula}`);
-    if (!isChanged && value === cell.value) continue;
+    const isMadeUp = workbook.hasMadeUpZeros && cell.value === 0;
+    if (!isChanged && (value === cell.value || (value === undefined && isMadeUp))) continue;
     const change = isChanged ? { formula, numberFormat } : { keepsFormula: true };
     edits.get(sheet)?.push({ row, column, value, ...change });
     for (const filled of array && !isOneCell(array) ? cellsIn(array) : [])
@@ -84,7 +85,8 @@ export async function changeCells(bytes: Uint8Array, changes: CellChanges): Prom
     const ofSheet = edits.get(name) ?? [];
     return ofSheet.length > 0 ? [[part, ofSheet] as const] : [];
   });
-  return { bytes: await patchWorkbook(workbook.parts, new Map(parts)), example, replaced, withoutResult };
+  const patched = parts.length > 0 ? await patchWorkbook(workbook.parts, new Map(parts)) : bytes;
+  return { bytes: patched, example, replaced, withoutResult };
 }
 
 /** Fails for what is no cell of the sheet, and for one that can't be changed by itself. */
@@ -157,7 +159,8 @@ function newResults(
   const formulas = [...cells.values()].filter((cell) => cell.formula !== undefined) as (PlacedCell &
     FormulaCell)[];
   const waiting: Set<PlacedCell> = new Dependents(formulas, workbook).of(changed);
-  for (const cell of formulas) if (cell.value === undefined) waiting.add(cell);
+  for (const cell of formulas)
+    if (cell.value === undefined || (cell.value === 0 && workbook.hasMadeUpZeros)) waiting.add(cell);
   const sheetNames = new Set(workbook.sheets.map(({ name }) => name.toLowerCase()));
   const results = new Map<PlacedCell, CellValue>();
   const resultOf = (cell: PlacedCell): CellValue => {

@@ -15,6 +15,8 @@ export interface Workbook {
   texts: string[];
   /** Whether the file counts days from 1904. The cells that are read count them from 1900 all the same. */
   date1904: boolean;
+  /** Whether a formula's result of 0 may only say that the script which wrote it named none. */
+  hasMadeUpZeros: boolean;
 }
 
 export interface DefinedName {
@@ -121,6 +123,8 @@ async function readParts(parts: OfficePackage): Promise<Workbook> {
     formats: styles ? readStyles(styles, await read("theme")) : [],
     texts: texts !== undefined && parts.has(texts) ? readTexts(await parts.text(texts)) : [],
     date1904: isOn(childOf(root, "workbookPr")?.attributes.date1904),
+    // Python's libraries write this number, and every program that calculates another one.
+    hasMadeUpZeros: childOf(root, "calcPr")?.attributes.calcId === "124519",
   };
 }
 

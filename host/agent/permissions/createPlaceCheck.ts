@@ -1,8 +1,8 @@
+import { refuseUnsaved } from "../../../runtime/files/refuseUnsaved.ts";
 import type { Reach } from "../../../runtime/loop/Reach.ts";
 import { filesChangedBy } from "../../../runtime/tools/filesChangedBy.ts";
 import { filesNamedBy } from "../../../runtime/tools/filesNamedBy.ts";
 import { splitCommandLine } from "../../../shared/splitCommandLine.ts";
-import { refuseUnsaved } from "../../files/refuseUnsaved.ts";
 import {
   createConfidedFileTest,
   createProgramFileTest,

@@ -1,7 +1,7 @@
 import { readdir, readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { findRealPath } from "../../runtime/files/findRealPath.ts";
 import type { UnsavedEdits } from "../../shared/unsavedEdits.ts";
+import { findRealPath } from "./findRealPath.ts";
 
 /** What the agent is told instead: of what the user has done in a file and what is written now, he could only keep one. */
 export async function refuseUnsaved(files: readonly string[]): Promise<string | undefined> {

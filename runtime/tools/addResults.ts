@@ -1,0 +1,62 @@
+import { readdir, readFile, stat } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { runAside } from "../aside/runAside.ts";
+import { findWritableFile, replaceFile } from "../files/atomicFile.ts";
+import { refuseUnsaved } from "../files/refuseUnsaved.ts";
+import { listed } from "./notesOnChange.ts";
+import type { CalculatedWorkbook } from "./resultsWorker.ts";
+
+const LIMIT = { ms: 10_000, message: "Calculating a workbook took too long" };
+
+const isWorkbook = (file: string) => /\.xls[xm]$/i.test(file);
+
+/**
+ * Answers later with the workbooks that have been written meanwhile beside these files, whatever their names: scripts put
+ * in dates and customers.
+ */
+export async function watchWorkbooks(files: readonly string[]): Promise<() => Promise<string[]>> {
+  const folders = [...new Set(files.filter(isWorkbook).map((file) => dirname(file)))];
+  const timesOf = async (folder: string) => {
+    const names = (await readdir(folder).catch(() => [])).filter(isWorkbook);
+    const times = names.map(async (name): Promise<[string, number]> => {
+      const file = join(folder, name);
+      return [file, (await stat(file).catch(() => undefined))?.mtimeMs ?? 0];
+    });
+    return Promise.all(times);
+  };
+  const look = async () => (await Promise.all(folders.map(timesOf))).flat();
+  // One that is only moved keeps its time.
+  const before = new Set((await look()).map(([, time]) => time));
+  return async () => (await look()).flatMap(([file, time]) => (before.has(time) ? [] : [file]));
+}
+
+/**
+ * Scripts save formulas without their results, and phones and mail previews calculate none. Adds them to these workbooks,
+ * and answers with notes on the formulas that only a spreadsheet program can calculate, and that the command has not
+ * named itself.
+ */
+export async function addResults(workbooks: readonly string[], output: string): Promise<string[]> {
+  if (workbooks.length === 0) return [];
+  const script = new URL("./resultsWorker.ts", import.meta.url);
+  const calculated = await runAside<CalculatedWorkbook[]>(script, workbooks, { limit: LIMIT }).catch(
+    () => [],
+  );
+  const notes: string[] = [];
+  for (const { file, before, bytes, withoutResult } of calculated) {
+    // What can't be written, since Excel shows it, stays as it is.
+    await replaceUnchanged(file, before, bytes).catch(() => {});
+    const news = withoutResult.filter((formula) => !output.includes(formula));
+    if (news.length > 0)
+      notes.push(
+        `[Phones and mail previews show nothing or 0 in these cells of ${basename(file)} until Excel or WPS has saved it:${listed(news)}]`,
+      );
+  }
+  return notes;
+}
+
+async function replaceUnchanged(file: string, before: Uint8Array, after: Uint8Array): Promise<void> {
+  const { target, mode } = await findWritableFile(file);
+  const now = await readFile(target);
+  if (now.equals(after) || !now.equals(before) || (await refuseUnsaved([target]))) return;
+  await replaceFile(target, after, mode);
+}

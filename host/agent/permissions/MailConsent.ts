@@ -88,9 +88,9 @@ export class MailConsent {
   /** Whose addresses those of the recipients look like to whose company the user has never written. */
   async imitatedBy(mails: readonly OutgoingMail[], known: Iterable<string> = []): Promise<string[]> {
     const written = await this.#sources.mailAddresses.written().catch((): string[] => []);
-    const domainOf = (address: string) => companyDomainsOf(address)[0];
-    const domains = new Set(written.map(domainOf));
-    const strangers = recipientsOf(mails).filter((one) => !domains.has(domainOf(one)));
+    const placeOf = (address: string) => companyDomainsOf(address)[0] ?? address;
+    const places = new Set(written.map(placeOf));
+    const strangers = recipientsOf(mails).filter((one) => !places.has(placeOf(one)));
     return strangers.flatMap((one) => imitatedBy(one, [...known, ...written]) ?? []);
   }
 

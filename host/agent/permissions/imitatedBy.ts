@@ -1,18 +1,26 @@
 import { companyDomainsOf } from "../../../shared/mailDomains.ts";
 
-/** The one of these that an address looks like without being at the same company: fraudsters buy such domains. */
+/**
+ * The one of these that an address looks like without being at the same company: fraudsters buy such domains, or write
+ * in a customer's name from elsewhere.
+ */
 export function imitatedBy(address: string, others: Iterable<string>): string | undefined {
-  const [domain] = companyDomainsOf(address);
+  const [domain = ""] = companyDomainsOf(address);
   return [...others].find((other) => {
-    const [known] = companyDomainsOf(other);
-    if (!domain || !known || domain === known) return false;
+    const [known = ""] = companyDomainsOf(other);
+    if (domain === known) return false;
     const [name, knownName] = [nameIn(domain), nameIn(known)];
-    const isNamesake = personIn(address) === personIn(other);
-    return lookAlike(name, knownName) || (isNamesake && (adds(name, knownName) || adds(knownName, name)));
+    if (lookAlike(name, knownName)) return true;
+    const person = personIn(address);
+    if (person !== personIn(other)) return false;
+    return FULL_NAME.test(person) || adds(name, knownName) || adds(knownName, name);
   });
 }
 
-const personIn = (address: string) => address.toLowerCase().split("@")[0];
+/** Many companies have an "anna" or an "info". */
+const FULL_NAME = /^\p{L}+[._-]\p{L}+$/u;
+
+const personIn = (address: string) => address.toLowerCase().replace(/\d*@.*/, "");
 
 const nameIn = (domain: string) => domain.replace(/\.[^.]*$/, "");
 

@@ -610,7 +610,7 @@ test("who lets one customer have an answer has let nobody have another mail, or 
 });
 
 test("an address that looks like a customer's needs a word of its own", async () => {
-  const written = ["office@lampen.example"];
+  const written = ["office@lampen.example", "eva.lund@lampen.example", "bo@gmail.com"];
   const { attempt, read } = await openGate({ said: ["Answer the inquiries"], written });
   const cases = {
     "anna@buyer.example": ASKED,
@@ -619,6 +619,8 @@ test("an address that looks like a customer's needs a word of its own", async ()
     "office@lamben.example": ASKED,
     "office@lampen-group.example": ASKED,
     "jo@lampen-outlet.example": "done",
+    "eva.lund88@gmail.com": ASKED,
+    "office@sol.example": "done",
     "eva@lampen.example": "done",
   };
   read([...Object.keys(cases), "karl@nordlicht.example"].join(", "));

@@ -22,6 +22,8 @@ export interface DocumentState {
   shown: number;
   held: number;
   rows?: Rows | undefined;
+  /** When a workbook was begun. One that is made of another keeps that. */
+  created?: string | undefined;
 }
 
 export const isDocument = (file: string) => Boolean(skillFor(file)) || extensionOf(file) === "csv";

@@ -54,7 +54,8 @@ export function notesOnChange({ file, copy, isDisturbed, own, found, now, source
     const left = leftBehind(source.state, now);
     if (left.length > 0) notes.push(`Put this right in ${name} now:${listed(left)}`);
     const areLetters = [file, source.file].every((each) => extensionOf(each) === "docx");
-    const same = areLetters && !found ? takenOver(source.state, now) : [];
+    const isMadeOfIt = areLetters || (extensionOf(file) === "xlsx" && isSameBook(source.state, now));
+    const same = isMadeOfIt && !found ? takenOver(source.state, now, !areLetters) : [];
     if (same.length > 0)
       notes.push(
         `${name} still says this, as ${basename(source.file)} does. Change what is old or another customer's, and nothing else:${listed(same)}`,
@@ -137,11 +138,16 @@ function leftBehind(before: DocumentState | undefined, now: DocumentState | unde
   });
 }
 
+const isSameBook = (one?: DocumentState, other?: DocumentState) =>
+  one?.created !== undefined && one.created === other?.created;
+
 /** The dates, amounts and addresses that a letter or invoice has from the one that it was made of. */
-function takenOver(from: DocumentState | undefined, now: DocumentState | undefined): string[] {
-  const cells = new Set([...(from?.rows?.values() ?? [])].flat());
+function takenOver(from?: DocumentState, now?: DocumentState, besideTables = false): string[] {
+  const cellsOf = (rows: Rows = new Map()) =>
+    [...rows.values()].flatMap((cells) =>
+      besideTables && cells.filter(Boolean).length > 2 ? [] : cells.filter((cell) => !isBound(cell)),
+    );
+  const cells = new Set(cellsOf(from?.rows));
   const isFact = (cell: string) => cell.length > 4 && cell.length < 100 && /[\d@]|\b[A-Z]{3}\b/.test(cell);
-  return [...new Set([...(now?.rows?.values() ?? [])].flat())].filter(
-    (cell) => isFact(cell) && cells.has(cell),
-  );
+  return [...new Set(cellsOf(now?.rows))].filter((cell) => isFact(cell) && cells.has(cell));
 }

@@ -20,7 +20,12 @@ async function readDocument(file: string): Promise<DocumentState> {
   if (extension === "csv") return { shown: 0, held: 0, rows: rowsOfText(decodeText(bytes)) };
   const document = await OfficePackage.open(bytes);
   const rows = await (extension === "xlsx" ? rowsOfWorkbook(bytes) : rowsOfWord(document));
-  return { ...(await countPictures(document)), rows };
+  return { ...(await countPictures(document)), rows, created: await creationOf(document) };
+}
+
+async function creationOf(document: OfficePackage): Promise<string | undefined> {
+  const part = "docProps/core.xml";
+  return document.has(part) ? /:created\b[^>]*>([^<]+)/.exec(await document.text(part))?.[1] : undefined;
 }
 
 async function countPictures(document: OfficePackage): Promise<DocumentState> {

@@ -502,20 +502,35 @@ test.each([
   expect(/shows only (.*?) pictures/.exec(answer)?.[1]).toBe(left);
 });
 
+function workbook(created: string, ...rows: [name: string, ...cells: string[]][]): Promise<Uint8Array> {
+  const cells = rows.map(([name, ...others]) => [`<c t="str"><v>${name}</v></c>`, ...others].join(""));
+  return officeFile({
+    "_rels/.rels": links(["officeDocument", "xl/workbook.xml"]),
+    "docProps/core.xml": `<dcterms:created>${created}</dcterms:created>`,
+    "xl/workbook.xml": '<workbook><sheets><sheet name="Orders" r:id="rId1"/></sheets></workbook>',
+    "xl/_rels/workbook.xml.rels": links(["worksheet", "sheet.xml"]),
+    "xl/sheet.xml": `<worksheet><sheetData>${cells.map((each) => `<row>${each}</row>`).join("")}</sheetData></worksheet>`,
+  });
+}
+
 test("who saves a workbook anew hears which rows it has lost, and which have lost their formulas", async () => {
-  const workbook = (...rows: [name: string, cell: string][]) =>
-    officeFile({
-      "_rels/.rels": links(["officeDocument", "xl/workbook.xml"]),
-      "xl/workbook.xml": '<workbook><sheets><sheet name="Orders" r:id="rId1"/></sheets></workbook>',
-      "xl/_rels/workbook.xml.rels": links(["worksheet", "sheet.xml"]),
-      "xl/sheet.xml": `<worksheet><sheetData>${rows.map(([name, cell]) => `<row><c t="str"><v>${name}</v></c><c>${cell}</c></row>`).join("")}</sheetData></worksheet>`,
-    });
-  const formula = "<f>2*4</f><v>8</v>";
-  await writeFile(file("list.xlsx"), await workbook(["Lumo", formula], ["FOB Ningbo", ""], ["45 days", ""]));
-  await writeFile(file("made"), await workbook(["Lumo", "<v>8</v>"], ["Arte", formula]));
+  const formula = "<c><f>2*4</f><v>8</v></c>";
+  await writeFile(file("list.xlsx"), await workbook("May", ["Lumo", formula], ["FOB Ningbo"], ["45 days"]));
+  await writeFile(file("made"), await workbook("June", ["Lumo", "<c><v>8</v></c>"], ["Arte", formula]));
   expect(await call("bash", { command: "mv -f made list.xlsx" })).toMatch(
     /Formulas .* fixed values.*:\nLumo\]\n\n\[Lines .*gone.*:\nFOB Ningbo\n45 days\]$/s,
   );
+});
+
+test.each([
+  ["made of the last one", "May", ["Your order 7714"]],
+  ["begun anew", "June", undefined],
+])("of an invoice %s the agent hears what is still that one's", async (_, created, left) => {
+  const item: [string, ...string[]] = ["GL-101", "<c><v>12</v></c>", "<c><v>4</v></c>"];
+  await writeFile(file("Lumo.xlsx"), await workbook("May", ["Invoice 118"], ["Your order 7714"], item));
+  await writeFile(file("made"), await workbook(created, ["Invoice 119"], ["Your order 7714"], item));
+  const answer = await call("bash", { command: "head -c 2 Lumo.xlsx; mv made Arte.xlsx" });
+  expect(/still says this.*?:\n(.*)\]/s.exec(answer)?.[1]?.split("\n")).toEqual(left);
 });
 
 test("a working folder that the user has moved away does not come into being again", async () => {

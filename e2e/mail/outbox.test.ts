@@ -11,7 +11,7 @@ import { rawMessage } from "../support/mail/messages.ts";
 import { lacksDovecot } from "../support/mail/TestDovecot.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { TestHost } from "../support/TestHost.ts";
-import { playCalls, resultsSeenBy, type ToolCall, turnOf } from "../tools/support/toolCalls.ts";
+import { playCalls, resultsOf, resultsSeenBy, type ToolCall, turnOf } from "../tools/support/toolCalls.ts";
 
 const EMAIL = "sales@trader.example";
 
@@ -203,6 +203,11 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     // Another chat writes it in other words.
     const anew: ToolCall = ["email_send", { ...send[1], text: "Our offer" }];
     expect(await resultOfLast(new ChatClient(host, model), anew)).toContain("cleo@buyer.example 发过“Offer”");
+    // Whatever the model makes of that, the user reads what has not left, also where nothing is asked.
+    playCalls(model, anew);
+    const named = await new ChatClient(host, model).say("Write to cleo@buyer.example that prices rise");
+    await named.end();
+    expect(resultsOf(named)).toMatchObject([{ noticeCard: { sentMail: { state: "failed" } } }]);
     expect(servers.smtp.received).toEqual([]);
 
     // Who has asked first, and got his answer, has not reacted to it by that.

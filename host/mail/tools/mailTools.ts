@@ -279,14 +279,12 @@ function sendTool(
       const outbox = await runtime.getOutbox();
       const agent = mailingAgent(context, again);
       const outcome = await outbox.send({ mail, allowedFolders, signal, agent }).catch((error: unknown) => {
-        if (
-          error instanceof Failure &&
-          ["mail.answered", "mail.writtenSince", "mail.justWritten"].includes(error.code)
-        )
-          return error;
+        const isServed =
+          error instanceof Failure && ["mail.answered", "mail.writtenSince"].includes(error.code);
+        if (agent.isAutomatic && isServed) return error;
         throw error;
       });
-      // The customer has his answer, so nothing has failed.
+      // The customer has his answer, so a task has not failed. Who looks on reads that this mail has not left.
       if (outcome instanceof Failure) return outcome.message;
       const { notice, ...result } = outcome;
       const { messageId: id, accepted, rejected, unconfirmed, duplicate } = result;

@@ -127,6 +127,21 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     expect(servers.smtp.received.splice(0)).toHaveLength(2);
   });
 
+  test("shows no company the addresses of another one, unless they know each other", async () => {
+    const chat = newChat();
+    const mail = (to: string[], changes = {}): ToolCall => [
+      "email_send",
+      { to, subject: "Lamps", text: "Our new lamps are here.", ...changes },
+    ];
+    const both = ["ida@north.example", "ole@south.example"];
+    expect(await resultOfLast(chat, mail(both))).toContain("会看到彼此的地址");
+    expect(servers.smtp.received).toEqual([]);
+    expect(await resultOfLast(chat, mail(both, { again: true }))).toMatchObject({ accepted: both });
+    const colleagues = { cc: ["ib@west.example", `boss@${EMAIL.split("@")[1]}`] };
+    expect(await resultOfLast(chat, mail(["isa@west.example"], colleagues))).toMatchObject({ success: true });
+    expect(servers.smtp.received.splice(0)).toHaveLength(2);
+  });
+
   test("reminds nobody who has answered the last one, or whom that has not reached", async () => {
     const answer = { Subject: "Re: Offer" };
     const daemon = { From: "Mail System <MAILER-DAEMON@trader.example>", "Auto-Submitted": "auto-replied" };
@@ -224,10 +239,10 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
 
   test("goes to whom a sloppy call means, with the file that it names, or the model reads what is wrong", async () => {
     writeFileSync(join(host.home, "价格表.csv"), "M8,0.12");
-    const to = "Marco Rossi <marco@rossi.example>, Weber, Anna <anna@weber.example>";
+    const to = "Marco Rossi <marco@rossi.example>, Weber, Anna <anna@rossi.example>";
     const sloppy = { to, title: "Offer", body: "**Our** prices", attachments: "价格表.csv" };
     expect(await resultOfLast(newChat(), ["email_send", sloppy])).toMatchObject({
-      accepted: ["marco@rossi.example", "anna@weber.example"],
+      accepted: ["marco@rossi.example", "anna@rossi.example"],
     });
     const [{ source = Buffer.of() } = {}] = servers.smtp.received.splice(0);
     expect(await simpleParser(source)).toMatchObject({
@@ -260,8 +275,9 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
       company("Free", { domain: "gmail.com" }),
     ];
     file.ingest({ toolName: "tavo_search_pro", query: {} }, resultOf({ companies: firms }));
-    const to = ["Marco@gmail.com", "new@sales.domain.example"];
-    await resultOfLast(newChat(), ["email_send", { to, subject: "Offer", html: "<p>Our <b>prices</b></p>" }]);
+    const people = { to: ["Marco@gmail.com"], bcc: ["new@sales.domain.example"] };
+    const html = "<p>Our <b>prices</b></p>";
+    await resultOfLast(newChat(), ["email_send", { ...people, subject: "Offer", html }]);
     const notes = ["Known", "Domain", "Colleague", "Free"].map((query) => {
       const [{ id = "" } = {}] = file.queryCompanies({ query }).items;
       return file.queryCompanyFollowups(id)?.items.map(({ summary }) => summary);

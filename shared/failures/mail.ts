@@ -78,6 +78,10 @@ export const mailFailures = {
     "正文说有附件，却没有附上文件，没有发送。把文件填入 attachments，或改写这句话；用户不要附件，才把 again 设为 true",
     "The text speaks of an attachment, but there is none, so nothing was sent",
   ],
+  "mail.sharedByCompanies": [
+    "收件人来自不同的公司，会看到彼此的地址，没有发送。互不相识就逐个发送；他们相识，才把 again 设为 true",
+    "People of several companies would have seen each other's addresses, so nothing was sent",
+  ],
   "mail.answered": [
     "这封邮件已经回复过[（{words}）]，没有再发。只有用户要更正、补充或跟进时，才把 again 设为 true",
     "This mail has had an answer[ ({words})], so nothing was sent",

@@ -3,6 +3,7 @@ import { Failure, type FailureCode } from "../../../shared/failures/Failure.ts";
 import type { CustomerMails, MailedDraft, SentMail } from "../../../shared/leads/outreach.ts";
 import { givenText } from "../../../shared/looseValues.ts";
 import type { MailSendInput, MailSendResult } from "../../../shared/mail.ts";
+import { companyDomainsOf } from "../../../shared/mailDomains.ts";
 import type { Untrusted } from "../../api/handle.ts";
 import { wordsOf } from "../imap/wordsOf.ts";
 import type { PublishEvent } from "../MailInboxMonitor.ts";
@@ -71,7 +72,7 @@ export class Outbox {
   async check(mail: Untrusted<MailSendInput>, agent: MailingAgent, allowedFolders?: string[]): Promise<void> {
     const checked = normalizeSendInput(mail);
     refusePlaceholders(checked);
-    await this.#requireFile(checked, { agent });
+    await this.#requireCare(checked, { agent });
     if (!allowedFolders) return;
     const terms = termsOf({ allowedFolders, agent }, this.#isInsisted(checked, { agent }));
     await this.#the.mail.prepare(checked, terms).catch((failure) => {
@@ -130,7 +131,7 @@ export class Outbox {
       this.#openRuns.set(agent.conversationId, ofRun.add(people));
     }
     const send = async (note: NoteResult) => {
-      await this.#requireFile(formed, order);
+      await this.#requireCare(formed, order);
       return carry(formed, note);
     };
     const completed = await this.#the.completedSends.once(key, send, people);
@@ -156,12 +157,24 @@ export class Outbox {
   }
 
   /** Refused apart from all else: who insists on this has not heard of other reasons. */
-  async #requireFile(mail: MailSendInput, order: Authors): Promise<void> {
-    const key = `file ${refusalKey(mail, order)}`;
-    if (mail.attachments?.length || this.#isInsisted(mail, order, key)) return;
-    if (!announcesFile(await wordsOf(mail))) return;
-    this.#refused.add(key);
-    throw new Failure("mail.fileMissing");
+  async #requireCare(mail: MailSendInput, order: Authors): Promise<void> {
+    const slips: Partial<Record<FailureCode, boolean>> = {
+      "mail.fileMissing": !mail.attachments?.length && announcesFile(await wordsOf(mail)),
+      "mail.sharedByCompanies": !mail.answers && this.#companiesIn(mail).size > 1,
+    };
+    for (const [code, isMade] of Object.entries(slips) as [FailureCode, boolean][]) {
+      const key = `${code} ${refusalKey(mail, order)}`;
+      if (!isMade || this.#isInsisted(mail, order, key)) continue;
+      this.#refused.add(key);
+      throw new Failure(code);
+    }
+  }
+
+  /** Whose people would see each other's addresses; the user's own company is none. */
+  #companiesIn({ to, cc = [] }: MailSendInput): Set<string> {
+    const companyOf = (address: string) => companyDomainsOf(address)[0] ?? address.toLowerCase();
+    const own = this.#the.mail.listAccounts().map(({ email }) => companyOf(email));
+    return new Set([...to, ...cc].map(companyOf).filter((company) => !own.includes(company)));
   }
 
   #admit(mail: MailSendInput, { conversationId, isAutomatic }: MailingAgent) {

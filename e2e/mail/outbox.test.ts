@@ -286,4 +286,28 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     expect(notes).toEqual([[note], [note], [note], []]);
     file.close();
   });
+
+  test("about something else than the last one before a crash shows that it has not left, then leaves", async () => {
+    const write = (subject: string): ToolCall => [
+      "email_send",
+      { to: ["finn@buyer.example"], subject, text: `Your ${subject}?` },
+    ];
+    const [toolCall, input] = write("order");
+    model.play([{ toolCall, arguments: input }], [new Promise(() => {})]);
+    const asked = model.requests.length;
+    const lost = await new ChatClient(host, model).say("Ask finn@buyer.example for his order");
+    await expect.poll(() => model.requests.length).toBe(asked + 2);
+    await host.kill();
+    await lost.end().catch(() => {});
+    host = await TestHost.start({ home: host.home, env: servers.env });
+
+    playCalls(model, write("address"), write("address"));
+    const next = await new ChatClient(host, model).say("Ask finn@buyer.example for his address");
+    await next.end();
+    expect(resultsOf(next)).toMatchObject([
+      { isError: true, noticeCard: { sentMail: { state: "failed" } } },
+      { isError: false, text: expect.stringContaining('"accepted"') },
+    ]);
+    expect(servers.smtp.received.splice(0)).toHaveLength(2);
+  });
 });

@@ -4,7 +4,7 @@ import { mailAddress, mailAddresses } from "../../../runtime/loop/mailAddressInp
 import { hearsOthers, keepsWhatItWrites, reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { pathParameter, requireWorkingFolder } from "../../../runtime/tools/paths.ts";
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
-import { Failure } from "../../../shared/failures/Failure.ts";
+import { Failure, type FailureCode } from "../../../shared/failures/Failure.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 import type { MailMessageSummary, MailPreferences } from "../../../shared/mail.ts";
 import { sanitizeSignatureHtml } from "../../../shared/mailSignature.ts";
@@ -278,9 +278,14 @@ function sendTool(
       const mail = mailOf(input);
       const outbox = await runtime.getOutbox();
       const agent = mailingAgent(context, again);
-      const outcome = await outbox.send({ mail, allowedFolders, signal, agent }).catch((error: unknown) => {
-        const isServed =
-          error instanceof Failure && ["mail.answered", "mail.writtenSince"].includes(error.code);
+      const send = async () => {
+        const sent = await outbox.send({ mail, allowedFolders, signal, agent });
+        // What it tells is the success of another mail.
+        if (sent.notice?.code === "mail.otherHadLeft") throw sent.notice;
+        return sent;
+      };
+      const outcome = await send().catch((error: unknown) => {
+        const isServed = error instanceof Failure && SERVED.includes(error.code);
         if (agent.isAutomatic && isServed) return error;
         throw error;
       });
@@ -300,6 +305,9 @@ function sendTool(
     },
   });
 }
+
+/** For mails to people who have probably got what they say. */
+const SERVED: FailureCode[] = ["mail.answered", "mail.writtenSince", "mail.otherHadLeft"];
 
 /** Of a mail that has been found or read, beside what finds it again. */
 const DESCRIBING = `subject from to date snippet messageId message_id unread answered sentToSenderSince

@@ -61,6 +61,8 @@ export function bashTool(
       return {
         ...(await output.result(callId, text || "(no output)", "end")),
         details,
+        // The user's own, which he may not expect to be another now.
+        files: changed.flatMap(({ file, found, now }) => (found && now ? file : [])),
         isError: problem !== "",
       };
     },

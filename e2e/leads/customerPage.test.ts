@@ -433,7 +433,7 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     await tick("Select acme");
     await press("Start outreach");
     await press("Start");
-    model.play(scriptOf(send("acme")), ["Done as you said."]);
+    model.play(scriptOf(send("acme", { subject: "Candles" })), ["Done as you said."]);
     await press("Try again");
     await press("Allow");
     await page.getByText("Done as you said.").waitFor({ timeout: SLOW });

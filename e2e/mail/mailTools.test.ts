@@ -623,4 +623,23 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     expect(sent).toMatchObject({ success: true });
     expect(servers.smtp.received.splice(0)).toMatchObject([{ recipients: [EMAIL] }]);
   });
+
+  test("what somebody else has the user told by mail does not look like the user's own reminder", async () => {
+    const remind: ToolCall = [
+      "email_send",
+      { to: [EMAIL], subject: "Reminder", text: "Pay the stand builder." },
+    ];
+    const buyer = { kind: "channel", speaker: "stranger", name: "Marco" } as const;
+    await resultsOf([remind, remind], { origin: { kind: "visitor" } });
+    await resultsOf([remind], { origin: buyer, chatPlatform: "Slack" });
+    await resultsOf([remind]);
+    const mails = await Promise.all(
+      servers.smtp.received.splice(0).map(({ source }) => simpleParser(source)),
+    );
+    expect(mails.map(({ subject }) => subject)).toEqual([
+      "Said at the screen · Reminder",
+      "Marco (Slack) · Reminder",
+      "Reminder",
+    ]);
+  });
 });

@@ -8,6 +8,7 @@ const texts = {
     newMailCount: "{account} 收到 {count} 封新邮件",
     newMailSender: "新邮件",
     newMailBody: "点击 TavoAgent 查看邮件",
+    saidAtScreen: "大屏幕前的人说",
     noBrowser:
       "TavoAgent 的窗口需要 Chrome、Edge 或 Chromium 浏览器，但没有找到。请安装其中一个，或用环境变量 TAVOAGENT_BROWSER 指定浏览器程序。",
     windowFailed: "窗口无法打开。没有图形界面，或公司策略禁止远程调试浏览器时会出现这种情况。",
@@ -28,6 +29,7 @@ const texts = {
     newMailCount: "{account}: {count} new messages",
     newMailSender: "an unknown sender",
     newMailBody: "Open TavoAgent to read it",
+    saidAtScreen: "Said at the screen",
     noBrowser:
       "TavoAgent shows its window with Chrome, Edge or Chromium, and none of them was found. Please install one, or name its program in the environment variable TAVOAGENT_BROWSER.",
     windowFailed:

@@ -13,6 +13,7 @@ import {
   type BackendToolSpec,
   defineBackendTool,
 } from "../../agent/tools/BackendToolSpec.ts";
+import { otherSpeaker } from "../../agent/tools/otherSpeaker.ts";
 import type { ConversationFolders } from "../../conversations/ConversationFolders.ts";
 import { wordsOf } from "../imap/wordsOf.ts";
 import type { MailRuntime } from "../MailRuntime.ts";
@@ -275,7 +276,7 @@ function sendTool(
     check: async ({ again, ...input }) =>
       (await runtime.getOutbox()).check(mailOf(input), mailingAgent(context, again), allowedFolders),
     async execute({ again, ...input }, signal) {
-      const mail = mailOf(input);
+      const mail = withSpeaker(mailOf(input), otherSpeaker(request), await runtime.get());
       const outbox = await runtime.getOutbox();
       const agent = mailingAgent(context, again);
       const send = async () => {
@@ -308,6 +309,17 @@ function sendTool(
 
 /** For mails to people who have probably got what they say. */
 const SERVED: FailureCode[] = ["mail.answered", "mail.writtenSince", "mail.otherHadLeft"];
+
+/** What somebody has the user told by mail comes from the user's own address. */
+function withSpeaker<Mail extends { to: string[]; cc?: string[]; bcc?: string[]; subject: string }>(
+  mail: Mail,
+  speaker: string | undefined,
+  service: MailService,
+): Mail {
+  const { to, cc = [], bcc = [], subject } = mail;
+  const isForUser = [...to, ...cc, ...bcc].every((address) => service.hasAccount(address.toLowerCase()));
+  return speaker && isForUser ? { ...mail, subject: `${speaker} · ${subject}` } : mail;
+}
 
 /** Of a mail that has been found or read, beside what finds it again. */
 const DESCRIBING = `subject from to date snippet messageId message_id unread answered sentToSenderSince

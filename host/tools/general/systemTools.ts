@@ -12,6 +12,7 @@ import {
   type BackendToolSpec,
   defineBackendTool,
 } from "../../agent/tools/BackendToolSpec.ts";
+import { otherSpeaker } from "../../agent/tools/otherSpeaker.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import type { NativeNotificationService } from "../../system/NativeNotificationService.ts";
 import type { ChannelPushBroker } from "../bridge/FrontendRequestBroker.ts";
@@ -35,7 +36,7 @@ export function createSystemTools(
     ...(context.rights.learns ? [saveAgentTool(context, services.homeStateDirectory)] : []),
     // What the user has copied is his own, and what he pastes too.
     ...(context.rights.hearsMemory ? clipboardTools(services.hasDesktop) : []),
-    notifyTool(services.notifications),
+    notifyTool(context, services.notifications),
   ];
 }
 
@@ -86,8 +87,7 @@ function channelMessageTool(
         ? { channel: input.channel, ...addressOf({ target_type, target_id }) }
         : { channel: undefined };
       // The page's push service says what is wrong with the rest.
-      // Else the user could not tell whom his answer is for.
-      const sender = address.targetType ? undefined : speakerOf(request);
+      const sender = address.targetType ? undefined : otherSpeaker(request);
       const title = sender && [sender, input.title].filter(Boolean).join(" · ");
       const push = { ...input, ...address, ...(title && { title }) };
       try {
@@ -105,12 +105,6 @@ function channelMessageTool(
       }
     },
   });
-}
-
-/** Who has the agent tell the user something. */
-function speakerOf({ origin, chatPlatform }: BackendToolContext["request"]): string | undefined {
-  const isHimself = origin?.kind !== "channel" || origin.speaker === "owner";
-  return isHimself ? undefined : `${origin.name} (${chatPlatform})`;
 }
 
 /** Whoever names somebody does not mean the user. */
@@ -190,7 +184,10 @@ function clipboardTools(hasDesktop: boolean): BackendToolSpec[] {
   ];
 }
 
-function notifyTool(notifications: SystemToolServices["notifications"]): BackendToolSpec {
+function notifyTool(
+  { request }: BackendToolContext,
+  notifications: SystemToolServices["notifications"],
+): BackendToolSpec {
   return defineBackendTool({
     name: "system_notify",
     description: "发送系统桌面通知。用于任务完成提醒或重要信息推送。",
@@ -202,7 +199,8 @@ function notifyTool(notifications: SystemToolServices["notifications"]): Backend
       ["message"],
     ),
     reach: reachesNothing,
-    async execute({ title = "TavoAgent", message }) {
+    async execute({ message, ...input }) {
+      const title = [otherSpeaker(request), input.title].filter(Boolean).join(" · ") || "TavoAgent";
       const result = await notifications.send({ title, body: message });
       if (!result.shown) throw new Error(`发送通知失败: ${result.error || result.reason || "unknown error"}`);
       return `✅ 已发送通知: ${title}`;

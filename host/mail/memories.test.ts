@@ -82,7 +82,7 @@ test("who goes on in another chat after a crash hears to whom the run that was c
   const journal = new MailDeliveryJournal(folder);
   const start = () =>
     new Outbox({
-      mail: { getPreferences: () => ({ signature: "" }) },
+      mail: { getPreferences: () => ({ signature: "" }), listAccounts: () => [] },
       customers: { admit: async () => undefined, note: async () => {} },
       completedSends: new CompletedSends(journal),
     } as never);

@@ -292,6 +292,7 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
       "email_send",
       { to: ["finn@buyer.example"], subject, text: `Your ${subject}?` },
     ];
+    servers.smtp.received.length = 0;
     const [toolCall, input] = write("order");
     model.play([{ toolCall, arguments: input }], [new Promise(() => {})]);
     const asked = model.requests.length;

@@ -91,6 +91,23 @@ document.addEventListener("DOMContentLoaded", () => {
   await expect.poll(distanceToEnd).toBeLessThan(2);
 });
 
+test("the list follows what gets shorter and longer within a moment", async () => {
+  await ask(`${"Sales rose.\n\n".repeat(60)}The end`);
+  await page.getByText("The end").waitFor();
+  await expect.poll(distanceToEnd).toBeLessThan(2);
+  await list().evaluate(async (list) => {
+    const answer = [...list.querySelectorAll<HTMLElement>(".answer")].at(-1);
+    if (!answer) throw new Error("No answer");
+    for (const height of ["300px", "4000px"]) {
+      answer.style.cssText = `height: ${height}; overflow: hidden`;
+      // As a script does that measures something.
+      list.getBoundingClientRect();
+      void list.scrollTop;
+    }
+  });
+  await expect.poll(distanceToEnd).toBeLessThan(2);
+});
+
 test("a widget that grows does not move a reader further up, and one that is cut off stays code until asked for", async () => {
   const rest = Promise.withResolvers<void>();
   await ask(

@@ -17,6 +17,9 @@ export interface ScrollState {
   hasOverflow: boolean;
 }
 
+/** By which a reader scrolls. */
+const SCROLLING_INPUT = ["wheel", "touchmove", "pointerdown", "keydown"];
+
 /** Keeps a list at its end, however it grows, until the reader scrolls up. */
 export class EndFollower {
   readonly #elements: EndFollowerElements;
@@ -24,6 +27,8 @@ export class EndFollower {
   readonly #observer = new ResizeObserver(() => this.#settle());
   #state: ScrollState = { isAtBottom: true, hasOverflow: false };
   #scrollTop = 0;
+  #scrollHeight = 0;
+  #isReaderScrolling = false;
   #pin: object | undefined;
   #isLeaving = false;
 
@@ -31,6 +36,9 @@ export class EndFollower {
     this.#elements = elements;
     this.#onChange = onChange;
     elements.container.addEventListener("scroll", this.#onScroll, { passive: true });
+    elements.container.addEventListener("scrollend", this.#onInput);
+    for (const type of SCROLLING_INPUT)
+      elements.container.addEventListener(type, this.#onInput, { passive: true });
     elements.content.addEventListener("click", this.#onClick);
     for (const element of Object.values(elements)) this.#observer.observe(element);
     this.#anchorRows();
@@ -39,6 +47,8 @@ export class EndFollower {
 
   stop(): void {
     this.#elements.container.removeEventListener("scroll", this.#onScroll);
+    for (const type of ["scrollend", ...SCROLLING_INPUT])
+      this.#elements.container.removeEventListener(type, this.#onInput);
     this.#elements.content.removeEventListener("click", this.#onClick);
     this.#observer.disconnect();
   }
@@ -76,18 +86,24 @@ export class EndFollower {
     if (content.style.paddingBottom !== inset) content.style.paddingBottom = inset;
     if (this.#state.isAtBottom) container.scrollTop = container.scrollHeight;
     this.#scrollTop = container.scrollTop;
+    this.#scrollHeight = container.scrollHeight;
     const hasOverflow = container.scrollHeight - container.clientHeight > SCROLL_BUTTON_MIN_OVERFLOW;
     this.#change({ hasOverflow });
   }
 
+  readonly #onInput = ({ type }: Event) => {
+    this.#isReaderScrolling = type !== "scrollend";
+  };
+
   readonly #onScroll = () => {
-    const { scrollTop } = this.#elements.container;
+    const { scrollTop, scrollHeight } = this.#elements.container;
     const hasMovedUp = scrollTop < this.#scrollTop;
     const distance = this.#distanceToEnd();
     this.#scrollTop = scrollTop;
-    // A list that got shorter has moved up too, but to its end.
+    // A list that got shorter has moved up too, but to its end, and may be longer again by now.
+    const isByLayout = scrollHeight !== this.#scrollHeight && !this.#isReaderScrolling;
     if (hasMovedUp && distance > 1) {
-      if (this.#pin) this.#settle();
+      if (this.#pin || isByLayout) this.#settle();
       else this.#change({ isAtBottom: false });
     } else if (distance <= REJOIN_DISTANCE && !this.#isLeaving) this.#change({ isAtBottom: true });
   };

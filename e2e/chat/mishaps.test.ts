@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { listConversations } from "../../shared/api/conversations.ts";
 import { openChatWindow, sendMessage } from "../support/chatWindow.ts";
 import type { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { reload, type TestHost } from "../support/TestHost.ts";
@@ -213,6 +214,10 @@ test.skipIf(process.platform === "win32")(
     await press("New chat");
     await say("Clean up");
     await page.getByRole("alertdialog").waitFor();
+    // A chat gets its title a moment after its first message.
+    await expect
+      .poll(async () => JSON.stringify(await host.call(listConversations, {})))
+      .toContain("Clean up");
 
     host.expectNewWindow();
     process.kill(host.browserPid, "SIGKILL");

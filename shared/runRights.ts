@@ -12,6 +12,8 @@ export interface RunRights {
   isUnattended: boolean;
   /** Also to those whom the user has not named, without his word. */
   mailsAnybody: boolean;
+  /** To those whom its message names. */
+  mailsNamed: boolean;
   /** What changes the user's knowledge, customers, settings or files for later needs no word of his. */
   keeps: boolean;
   /** Memory, skills, experts, tasks and tools may change by it without his word. */
@@ -31,6 +33,7 @@ const USER: RunRights = {
   word: "asked",
   isUnattended: false,
   mailsAnybody: false,
+  mailsNamed: true,
   keeps: true,
   learns: true,
   callsAnySkill: true,
@@ -57,7 +60,8 @@ export function rightsOf(origin: RunOrigin = { kind: "user" }, mode: PermissionM
       return { ...USER, isShown: false };
     case "task": {
       // It reads what strangers write, day after day, and nobody looks on.
-      const rights = { ...USER, ...UNATTENDED, learns: false, mailsAnybody: origin.mailsFound };
+      const { mailsFound: mailsAnybody, mailsNobody = false } = origin;
+      const rights = { ...USER, ...UNATTENDED, learns: false, mailsAnybody, mailsNamed: !mailsNobody };
       return origin.author === "user" ? rights : { ...rights, ...FROM_ANYBODY };
     }
     case "channel": {

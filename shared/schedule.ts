@@ -35,6 +35,8 @@ export interface ScheduledTask {
   outputChannelId?: string;
   /** Whether the user lets its runs mail people whom `prompt` does not name. Absent until he has said so. */
   mailsFound?: boolean;
+  /** The agent has named people in `prompt` to whom the user does not let it write. */
+  mailsNobody?: boolean;
   /** In tasks of older versions, for the opposite. */
   mailsOnlyNamed?: boolean;
   /** The agent wrote `prompt` at the word of somebody who could be anybody. */
@@ -65,7 +67,8 @@ export function mailsFoundBy({ mailsFound, mailsOnlyNamed }: ScheduledTask): boo
 }
 
 export function originOfTask(task: ScheduledTask): RunOrigin {
-  return { kind: "task", author: task.isFromStranger ? "stranger" : "user", mailsFound: mailsFoundBy(task) };
+  const author = task.isFromStranger ? "stranger" : "user";
+  return { kind: "task", author, mailsFound: mailsFoundBy(task), mailsNobody: task.mailsNobody === true };
 }
 
 export type NewScheduledTask = Pick<ScheduledTask, "name" | "prompt" | "schedule"> &

@@ -146,6 +146,13 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     await question.getByText("To: any address that it finds while it runs").waitFor();
     await question.getByRole("button", { name: "Allow" }).click();
     expect(await mailsOfRun()).toEqual([passed, passed]);
+
+    const reminder = "Remind the user to call eve@page.example";
+    await ask("Only remind me to call Eve", { action: "update", task_id: task?.id, prompt: reminder });
+    await question.getByRole("button", { name: "Deny" }).click();
+    const refused = expect.stringContaining("只能发到用户本人写明的地址");
+    expect(await mailsOfRun()).toEqual([refused, refused]);
+    expect(await storedTasks()).toMatchObject([{ prompt: reminder }]);
   });
 
   test("a task that once mailed whomever it found goes on only if the user says so, and he is asked once", async () => {

@@ -87,7 +87,8 @@ export function changesTo(
     ([name, value]) => JSON.stringify(value) !== JSON.stringify(opened.get(name)),
   );
   // The text is his own now.
-  if (draft.prompt.trim() !== task.prompt.trim()) changes.push(["isFromStranger", false]);
+  if (draft.prompt.trim() !== task.prompt.trim())
+    changes.push(["isFromStranger", false], ["mailsNobody", false]);
   return Object.fromEntries(changes);
 }
 

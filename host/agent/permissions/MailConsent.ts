@@ -3,6 +3,7 @@ import type { Message } from "../../../runtime/models/types.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import { isListOfAddresses, mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { companyDomainsOf } from "../../../shared/mailDomains.ts";
+import { originOf, rightsOf } from "../../../shared/runRights.ts";
 import { companiesIn, companyOf, MOST_NAMED } from "./companiesIn.ts";
 import { imitatedBy } from "./imitatedBy.ts";
 import { saidByUser, writtenByUser } from "./saidByUser.ts";
@@ -45,6 +46,8 @@ type SessionMessages = () => readonly Message[];
 export class MailConsent {
   readonly #sources: MailConsentSources;
   readonly #allowed: AllowedMail[] = [];
+  /** To whom the tasks of this run may write. */
+  readonly #allowedTasks = new Set<string>();
   /** Who stood in a mail that the user has not let go. */
   readonly #refused = new Set<string>();
 
@@ -54,7 +57,8 @@ export class MailConsent {
 
   /** What they tell of others may need his word, whoever gets it. */
   async covers(mails: readonly OutgoingMail[], { accounts, companies }: Told): Promise<boolean> {
-    const recipients = recipientsOf(mails);
+    const isOfTask = mails.some((mail) => mail.isOfTask);
+    const recipients = recipientsOf(mails).filter((one) => !isOfTask || !this.#allowedTasks.has(one));
     if (recipients.length === 0) return true;
     const own = await this.#sources.mailAddresses.ofUser().catch((): string[] => []);
     const others = recipients.filter((one) => !own.includes(one));
@@ -63,7 +67,8 @@ export class MailConsent {
     const isList = companies.filter((one) => !partners.includes(one)).length > MOST_NAMED;
     if (accounts.length > 0 || isList || others.some((one) => this.#refused.has(one))) return false;
     const messages = await this.#sources.readMessages();
-    const named = messages.flatMap(saidByUser).flatMap((text) => {
+    const naming = messages.filter((one) => one.role === "user" && rightsOf(originOf(one)).mailsNamed);
+    const named = naming.flatMap(saidByUser).flatMap((text) => {
       const addresses = mailAddressesIn(text).filter((one) => !own.includes(one));
       const isClear = isListOfAddresses(text) || addresses.every((address) => others.includes(address));
       return isClear || !this.#sources.canAsk ? addresses : [];
@@ -98,6 +103,10 @@ export class MailConsent {
   allow(toolCallId: string, mails: readonly OutgoingMail[], session: SessionMessages): void {
     this.#allowed.push({ toolCallId, mails, session });
     for (const one of recipientsOf(mails)) this.#refused.delete(one);
+  }
+
+  allowTask(recipients: readonly string[]): void {
+    for (const one of recipients) this.#allowedTasks.add(one.toLowerCase());
   }
 
   refuse(mails: readonly OutgoingMail[]): void {

@@ -11,6 +11,8 @@ export interface Question {
   unasked?: string;
   /** Not worth an interruption: where he could be asked, the model reads this too. */
   isMinor?: boolean;
+  /** Without his leave the call does the rest. */
+  isOptional?: boolean;
   onApproval?: () => void | Promise<void>;
   onRefusal?: () => void;
 }

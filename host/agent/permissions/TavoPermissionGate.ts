@@ -23,7 +23,7 @@ import { aboutPrograms } from "./questions/aboutPrograms.ts";
 import { aboutUploads } from "./questions/aboutUploads.ts";
 
 export interface PermissionGateOptions extends JudgedRunOptions {
-  mailConsent: Pick<MailConsent, "covers" | "imitatedBy" | "allow" | "refuse">;
+  mailConsent: Pick<MailConsent, "covers" | "imitatedBy" | "allow" | "allowTask" | "refuse">;
   allowedAccounts: Pick<AllowedAccounts, "read" | "add">;
   emit(event: ConfirmRequest): void;
   answerTimeoutMs?: number;
@@ -103,7 +103,9 @@ class TavoPermissionGate {
   async #refusal(call: JudgedCall, all: Question[]): Promise<string | undefined> {
     const { rights, emit, answerTimeoutMs } = this.#options;
     const { word, isUnattended } = rights;
-    const questions = word === "given" ? all.filter(({ isRisky }) => isRisky) : all;
+    const questions = all.filter(({ isRisky, isOptional }) =>
+      word === "given" ? isRisky : word === "asked" || !isOptional,
+    );
     const [first] = questions;
     if (!first) return undefined;
     if (word === "given") return `已被安全策略阻止：${first.description}`;
@@ -114,18 +116,17 @@ class TavoPermissionGate {
     });
     const { toolName, input } = call;
     const timeoutMs = answerTimeoutMs ?? (isUnattended ? UNATTENDED_TIMEOUT_MS : ANSWER_TIMEOUT_MS);
-    for (const { description, subject, onApproval, onRefusal } of questions) {
+    for (const { description, subject, isOptional, onApproval, onRefusal } of questions) {
       const question = { toolName, input: recordOf(input), description, subject };
       const isApproved = this.#isUserAway ? undefined : await askUser(question, emit, timeoutMs);
-      if (isApproved === undefined) {
-        this.#isUserAway = isUnattended;
-        return `等待用户确认超时，${description}`;
+      if (isApproved) {
+        await onApproval?.();
+        continue;
       }
-      if (!isApproved) {
-        onRefusal?.();
-        return `${description}。${REFUSED}`;
-      }
-      await onApproval?.();
+      if (isApproved === undefined) this.#isUserAway = isUnattended;
+      else onRefusal?.();
+      if (isOptional) continue;
+      return isApproved === undefined ? `等待用户确认超时，${description}` : `${description}。${REFUSED}`;
     }
     return undefined;
   }

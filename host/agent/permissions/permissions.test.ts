@@ -58,7 +58,13 @@ async function judge(
   const questions: ConfirmRequest[] = [];
   const gate = createTavoPermissionGate({
     rights: rightsOf(origin, permissionMode),
-    mailConsent: { covers: async () => true, imitatedBy: async () => [], allow() {}, refuse() {} },
+    mailConsent: {
+      covers: async () => true,
+      imitatedBy: async () => [],
+      allow() {},
+      allowTask() {},
+      refuse() {},
+    },
     allowedAccounts: { read: async () => [], add: async () => {} },
     workspacePath: workspace,
     readMessages: async () => [],

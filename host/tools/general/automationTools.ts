@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import { flag, lenient, makeSchema, text, type ValueOf } from "../../../runtime/loop/inputSchema.ts";
-import type { Reach } from "../../../runtime/loop/Reach.ts";
+import type { OutgoingMail, Reach } from "../../../runtime/loop/Reach.ts";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { WHOM_IT_FINDS } from "../../../shared/runEvents.ts";
@@ -44,7 +44,7 @@ const parameters = lenient(
       prompt: text("每次执行时的完整指令（create/update 时使用，会替换原来的）"),
       ...scheduleParameters,
       mails_found_addresses: flag(
-        "执行时要给 prompt 中没有写明的地址发邮件（如搜到的客户、来信的人）就设为 true，由用户批准；否则这些邮件会被拒绝。update 时须同时给出 name；修改 prompt 后须重新批准",
+        "执行时要给 prompt 中没有写明的地址发邮件（如搜到的客户、来信的人）就设为 true，由用户批准。update 时须同时给出 name；修改 prompt 后须重新批准",
       ),
       skill_name: removable("绑定技能名称（可选）"),
       project_id: removable("所属项目 ID（可选）"),
@@ -87,9 +87,16 @@ function reachOf(input: TaskInput): Reach {
   const recipients = mailAddressesIn(prompt);
   // Without the task's name the user could not know what he allows; `update` refuses that.
   if (mails_found_addresses && name) recipients.push(WHOM_IT_FINDS);
-  if (recipients.length > 0) reach.sends = [{ recipients, subject: name, attachments: [], isOfTask: true }];
+  if (recipients.length > 0) reach.sends = [mailOfTask(recipients, name)];
   return reach;
 }
+
+const mailOfTask = (recipients: string[], subject = ""): OutgoingMail => ({
+  recipients,
+  subject,
+  attachments: [],
+  isOfTask: true,
+});
 
 export function createAutomationTools(
   context: BackendToolContext,
@@ -101,7 +108,7 @@ export function createAutomationTools(
     defineBackendTool({
       name: "manage_scheduled_task",
       description:
-        "创建、查看、更新、删除、暂停或恢复定时任务。只需一次的（如“明天9点提醒我”），在 prompt 末尾写明：完成后暂停本任务。",
+        "创建、查看、更新、删除、暂停或恢复定时任务。只需一次的（如“明天9点提醒我”）用 weekly 定在那天，prompt 末尾写明：完成后暂停本任务。",
       parameters,
       reach: reachOf,
       execute: (input) => actions[input.action](input),
@@ -131,6 +138,7 @@ class TaskActions {
     if (same?.prompt === prompt && isDeepStrictEqual(same.schedule, schedule))
       return `已有这个任务，没有再建一个:\n${linesOf(same)}`;
     await this.#assertFreeName(name);
+    const { refused, ...mailing } = await this.#mailingOf(input);
     const task = await this.#tasks.create({
       name,
       description: input.description?.trim() || undefined,
@@ -140,7 +148,7 @@ class TaskActions {
       skillName: input.skill_name || undefined,
       projectId: input.project_id || undefined,
       outputChannelId: input.output_channel_id || undefined,
-      mailsFound: input.mails_found_addresses ?? false,
+      ...mailing,
       isFromStranger: !this.#context.rights.speaksForUser,
       workspacePath: this.#folderIn(input) ?? this.#context.request.workspacePath,
     });
@@ -150,6 +158,7 @@ class TaskActions {
       `工作空间: ${task.workspacePath}`,
       `频率: ${frequency}`,
       `下次执行: ${nextRunOf(task)}`,
+      ...refused,
       ...(await this.#recipientsOf(task)),
       ...(await this.#othersThan(task)),
     ].join("\n");
@@ -173,7 +182,9 @@ class TaskActions {
     }
     if (patch.prompt) patch.isFromStranger = !this.#context.rights.speaksForUser;
     // What the user has allowed was for what the task did before.
-    if (prompt || input.skill_name || mailsFound !== undefined) patch.mailsFound = mailsFound ?? false;
+    const { refused, ...mailing } = await this.#mailingOf(input);
+    if (prompt || input.skill_name || mailsFound !== undefined) patch.mailsFound = mailing.mailsFound;
+    if (prompt) patch.mailsNobody = mailing.mailsNobody;
     if (patch.workspacePath) patch.workspacePath = this.#folderIn(input);
     // The folder of its present project would take the place of the new one.
     if (patch.workspacePath && patch.workspacePath !== task.workspacePath) patch.projectId ??= null;
@@ -181,7 +192,7 @@ class TaskActions {
     if (!updated) throw new Error(`任务「${task.name}」已被删除`);
     const recipients = patch.outputChannelId ? await this.#recipientsOf(updated) : [];
     const news = `已更新任务「${task.name}」。现在如下，名称或描述不再相符时请一并修改:`;
-    return [news, linesOf(updated), ...recipients].join("\n");
+    return [news, linesOf(updated), ...refused, ...recipients].join("\n");
   }
 
   async delete(input: TaskInput): Promise<string> {
@@ -200,6 +211,23 @@ class TaskActions {
     const { id, name } = await this.#find(input);
     await this.#tasks.update(id, { status: "active" });
     return `已恢复任务「${name}」(ID: ${id})`;
+  }
+
+  /** What the user has not allowed when he was asked, the task's runs may not do. */
+  async #mailingOf({ prompt = "", mails_found_addresses: wantsFound = false }: TaskInput) {
+    const { rights, mailConsent } = this.#context;
+    const mayMail = async (recipients: string[]) =>
+      rights.mailsAnybody ||
+      (await mailConsent.covers([mailOfTask(recipients)], { accounts: [], companies: [] }));
+    const named = mailAddressesIn(prompt);
+    const mailsNobody = !(await mayMail(named)) || undefined;
+    const mailsFound = wantsFound && (await mayMail([WHOM_IT_FINDS]));
+    const names = [...(mailsNobody ? named : []), ...(wantsFound && !mailsFound ? ["它找到的人"] : [])];
+    const refused =
+      names.length > 0
+        ? [`执行时不能给 ${names.join("、")} 发邮件：用户没有允许。任务需要发时，告诉用户`]
+        : [];
+    return { mailsNobody, mailsFound, refused };
   }
 
   /** Whoever wants a task at another time may get a second one, and both would do the work. */

@@ -61,9 +61,9 @@ export const approvalZhCN = {
     },
     taskMailOp: {
       title: "允许定时任务发邮件",
-      summary: "以后每次执行都会以您的名义发邮件，不再询问。",
+      summary: "以后每次执行都可以用您的名义发邮件，不再询问。",
       subject: "任务：{subject}",
-      riskNote: "请核对收件人，并确认您希望这个任务给他们发邮件。",
+      riskNote: "请核对收件人。不允许时，任务照样执行，只是不给他们发邮件。",
     },
     taskSkillOp: {
       title: "让定时任务使用技能",
@@ -242,9 +242,9 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
     },
     taskMailOp: {
       title: "Let a scheduled task send mail",
-      summary: "From now on each of its runs sends mail in your name without a question.",
+      summary: "From now on its runs may send mail in your name without a question.",
       subject: "Task: {subject}",
-      riskNote: "Check who gets it, and that you want this task to write to them.",
+      riskNote: "Check who gets it. If you deny it, the task runs all the same, but writes to none of them.",
     },
     taskSkillOp: {
       title: "Let a scheduled task use a skill",

@@ -92,6 +92,7 @@ export const scheduleTexts = defineTexts(
     nameSeparator: "、",
     mailsFound: "可以给它找到的人发邮件",
     mailsFoundHint: "例如回复来信、联系搜到的客户。不勾选时，只给上面写明的地址和你自己发邮件。",
+    mailsNobodyHint: "你没有允许它给别人发邮件，包括上面写明的地址。",
     mailsFoundQuestion: "让这些任务继续给它们找到的人发邮件吗？",
     mailsFoundExplained:
       "{names}曾给任务内容中没有写明的地址发过邮件。现在这需要你同意：来信里的话也可能让它们写信给别人。以后可以在任务的设置中更改。",
@@ -198,6 +199,7 @@ export const scheduleTexts = defineTexts(
     mailsFound: "It may mail people whom it finds",
     mailsFoundHint:
       "To answer mails, for example, or write to buyers from a search. Otherwise it mails only you and the addresses written above.",
+    mailsNobodyHint: "You have let it mail nobody but you, not even the addresses written above.",
     mailsFoundQuestion: "May these tasks go on mailing people whom they find?",
     mailsFoundExplained:
       "{names} mailed addresses that the task does not name. This now needs your leave, since a stranger's mail could also have them write to somebody. You can change it in the task's settings.",

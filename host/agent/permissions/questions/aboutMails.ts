@@ -8,7 +8,7 @@ const ONLY_NAMED =
 
 export function aboutMails(
   run: JudgedRun,
-  mailConsent: Pick<MailConsent, "covers" | "imitatedBy" | "allow" | "refuse">,
+  mailConsent: Pick<MailConsent, "covers" | "imitatedBy" | "allow" | "allowTask" | "refuse">,
   accountConsent: AccountConsent,
 ): FindQuestions {
   return async ({ toolCallId, reach: { sends = [] } }) => {
@@ -25,7 +25,8 @@ export function aboutMails(
     const about = { recipients, subject: title, attachments, accounts, imitated };
     if (sends.some(({ isOfTask }) => isOfTask)) {
       const description = `允许定时任务${title && `「${title}」`}发邮件给 ${names}`;
-      return [{ description, subject: { kind: "task-mail", ...about } }];
+      const onApproval = () => mailConsent.allowTask(recipients);
+      return [{ description, subject: { kind: "task-mail", ...about }, isOptional: true, onApproval }];
     }
     const files = attachments.length > 0 ? `，附件：${attachments.join("、")}` : "";
     const alike = imitated.length > 0 ? `，收件地址只是像 ${imitated.join("、")}，并不是它` : "";

@@ -111,6 +111,8 @@ export type ApprovalSubject =
     } & Delicate & {
         /** The user has written to these; a recipient's address only looks like theirs. */
         imitated?: string[];
+        /** What it says gives away who else the user does business with. */
+        namesOthers?: boolean;
       })
   | ({ kind: "chat-message"; recipients: string[]; text: string } & Delicate)
   | { kind: "signature"; text: string }

@@ -62,7 +62,7 @@ function ApprovalRequest({ request, isMissed }: { request: PendingToolConfirmati
   return (
     <Primitive.Root open>
       <Primitive.Portal>
-        <Primitive.Overlay className="dialog-scrim fixed inset-0 z-(--tavo-layer-confirmation) grid place-items-center bg-[rgb(0_0_0/50%)] p-6">
+        <Primitive.Overlay className="dialog-scrim fixed inset-0 z-(--tavo-layer-confirmation) flex items-center justify-center bg-[rgb(0_0_0/50%)] p-6">
           <Primitive.Content
             {...focusReturn}
             tabIndex={-1}
@@ -102,6 +102,12 @@ function ApprovalRequest({ request, isMissed }: { request: PendingToolConfirmati
                   ))}
                 </ul>
               )}
+              {warning && (
+                <p className="flex gap-2 rounded-row bg-warning-soft px-3 py-2 text-list text-warning">
+                  <TriangleAlert size={15} className="mt-0.5 shrink-0" />
+                  {warning}
+                </p>
+              )}
               {letter && (
                 <section
                   // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls a long mail
@@ -111,12 +117,6 @@ function ApprovalRequest({ request, isMissed }: { request: PendingToolConfirmati
                 >
                   {letter}
                 </section>
-              )}
-              {warning && (
-                <p className="flex gap-2 rounded-row bg-warning-soft px-3 py-2 text-list text-warning">
-                  <TriangleAlert size={15} className="mt-0.5 shrink-0" />
-                  {warning}
-                </p>
               )}
               <details className="group text-list">
                 <summary className="flex w-fit cursor-pointer list-none items-center gap-1 rounded-badge text-muted hover:text-primary">

@@ -89,3 +89,19 @@ test("what a task will do stands in the question whether it may send mail", () =
     describeOperation({ toolName: "manage_scheduled_task", description: "", input: { prompt }, subject }),
   ).toMatchObject({ letter: prompt, details: ["收件人：执行时找到的任何地址", "任务：询价"] });
 });
+
+test("an address that looks like a customer's stands beside his, and is warned of before a bank account", () => {
+  const recipients = ["anna@lurno.example"];
+  const imitated = ["anna@lumo.example"];
+  const accounts = ["DE89 3704 0044 0532 0130 00"];
+  const subject = { kind: "mail" as const, subject: "报价", attachments: [], recipients, imitated, accounts };
+  const { details, riskNote } = describeOperation({
+    toolName: "email_send",
+    description: "",
+    input: { text: "Dear Anna" },
+    subject,
+  });
+  expect(details.slice(0, 2)).toEqual(["收件人：anna@lurno.example", "您以前写给：anna@lumo.example"]);
+  expect(details.at(-1)).toContain(accounts[0]);
+  expect(riskNote).toBe(texts().mailOp.imitatedRisk);
+});

@@ -13,7 +13,9 @@ export function describeSubject(subject: Subject): Description {
   if (accounts.length === 0) return description;
   const { accountOp } = getI18n().chatExtras.permission;
   const warning = format(accountOp.accounts, { accounts: accounts.join(", ") });
-  return { ...description, details: [...description.details, warning], riskNote: accountOp.riskNote };
+  const isImitated = "imitated" in subject && !!subject.imitated?.length;
+  const riskNote = isImitated ? description.riskNote : accountOp.riskNote;
+  return { ...description, details: [...description.details, warning], riskNote };
 }
 
 function describe(subject: Subject): Description {
@@ -73,10 +75,12 @@ function describe(subject: Subject): Description {
     summary,
     details: [
       format(mailOp.recipients, { names: names.join(", ") }),
+      // Right below, where a letter more or less can be seen.
+      ...(imitated.length > 0 ? [format(mailOp.imitated, { names: imitated.join(", ") })] : []),
       // A change of a task need not name it.
       ...(isOfTask && !subject.subject ? [] : [format(about, { subject: subject.subject })]),
       ...(files.length > 0 ? [format(mailOp.attachments, { names: files.join(", ") })] : []),
-      ...(imitated.length > 0 ? [format(mailOp.imitated, { names: imitated.join(", ") })] : []),
+      ...(subject.namesOthers ? [mailOp.namesOthers] : []),
     ],
     riskNote: imitated.length > 0 ? mailOp.imitatedRisk : riskNote,
   };

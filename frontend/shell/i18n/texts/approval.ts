@@ -46,8 +46,10 @@ export const approvalZhCN = {
       letter: "正文",
       riskNote:
         "请核对收件人、正文和附件。发出后，本次任务给它查到的其他地址发同类邮件、附同样文件或不附文件时不再询问。",
-      imitated: "收件地址很像 {names}，却不是您以前写过的那个地址",
-      imitatedRisk: "请先用您原有的电话向对方核实：骗子会注册相似的域名，冒充客户收信。",
+      namesOthers: "正文提到了您的多家其他客户或供应商",
+      imitated: "您以前写给：{names}",
+      imitatedRisk:
+        "收件地址和您以前写过的只是相似，并不是同一个。请先用您原有的电话向对方核实：骗子会注册相似的域名，冒充客户收信。",
     },
     accountOp: {
       upload: "以下内容会提交给{servers}：",
@@ -222,11 +224,11 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
       attachments: "Attachments: {names}",
       letter: "What it says",
       riskNote:
-        "Check who gets it, what it says and what is attached. Once it has left, this task also sends such mails, with the same files or none, to the others whose addresses it has come across, without a question.",
-      imitated:
-        "It would not go to {names}, to whom you have written before, but to an address that looks alike",
+        "Check who gets it, what it says and what is attached. Once it has left, this task sends such mails, with the same files or none, also to others whose addresses it has found, without asking again.",
+      namesOthers: "It names several other customers or suppliers of yours",
+      imitated: "You have written to: {names}",
       imitatedRisk:
-        "Call them first, at the number that you already have: fraudsters buy such addresses to get mail that is meant for your customers.",
+        "This address only looks like the one that you have written to. Call them first, at the number that you already have: fraudsters buy such addresses to get mail that is meant for your customers.",
     },
     accountOp: {
       upload: "This would go to {servers}:",

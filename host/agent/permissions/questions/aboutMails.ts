@@ -1,4 +1,5 @@
 import { type AccountConsent, aboutAccounts } from "../AccountConsent.ts";
+import { MOST_NAMED } from "../companiesIn.ts";
 import type { JudgedRun } from "../JudgedRun.ts";
 import type { MailConsent } from "../MailConsent.ts";
 import type { FindQuestions } from "../Question.ts";
@@ -22,7 +23,8 @@ export function aboutMails(
     const names = recipients.join("、");
     const title = sends.map((mail) => mail.subject).join("；");
     const imitated = await mailConsent.imitatedBy(sends);
-    const about = { recipients, subject: title, attachments, accounts, imitated };
+    const namesOthers = companies.length > MOST_NAMED;
+    const about = { recipients, subject: title, attachments, accounts, imitated, namesOthers };
     if (sends.some(({ isOfTask }) => isOfTask)) {
       const description = `允许定时任务${title && `「${title}」`}发邮件给 ${names}`;
       const onApproval = () => mailConsent.allowTask(recipients);

@@ -20,7 +20,10 @@ try {
   const turn = takeTurn();
   const refusal = await refuseUnsaved([target]);
   if (refusal) throw new Error(refusal);
-  const { bytes, example, replaced, withoutResult } = await changeCells(await readFile(source), changes);
+  const { bytes, example, replaced, withoutResult, failing } = await changeCells(
+    await readFile(source),
+    changes,
+  );
   const place = (await exists(target))
     ? await findWritableFile(target)
     : { target: resolve(target), mode: undefined };
@@ -34,6 +37,7 @@ try {
   if (isAttachmentCopy(resolve(target)))
     console.log("This is the conversation's copy of the file: the user's own has not changed.");
   tellOf(replaced, "formulas are fixed values now, and no longer follow other cells");
+  tellOf(failing, "formulas show an error, in Excel too");
   tellOf(withoutResult, "formulas have no result until Excel or WPS has saved the file");
 } catch (error) {
   console.error((error as Error).message);

@@ -32,8 +32,8 @@ export async function watchWorkbooks(files: readonly string[]): Promise<() => Pr
 
 /**
  * Scripts save formulas without their results, and phones and mail previews calculate none. Adds them to these workbooks,
- * and answers with notes on the formulas that only a spreadsheet program can calculate, and that the command has not
- * named itself.
+ * and answers with notes on the formulas that fail, or that only a spreadsheet program can calculate, where the command
+ * has not named them itself.
  */
 export async function addResults(workbooks: readonly string[], output: string): Promise<string[]> {
   if (workbooks.length === 0) return [];
@@ -42,14 +42,18 @@ export async function addResults(workbooks: readonly string[], output: string): 
     () => [],
   );
   const notes: string[] = [];
-  for (const { file, before, bytes, withoutResult } of calculated) {
+  for (const { file, before, bytes, withoutResult, failing } of calculated) {
     // What can't be written, since Excel shows it, stays as it is.
     await replaceUnchanged(file, before, bytes).catch(() => {});
-    const news = withoutResult.filter((formula) => !output.includes(formula));
-    if (news.length > 0)
-      notes.push(
-        `[Phones and mail previews show nothing or 0 in these cells of ${basename(file)} until Excel or WPS has saved it:${listed(news)}]`,
-      );
+    const tell = (formulas: string[], what: string) => {
+      const news = formulas.filter((formula) => !output.includes(formula));
+      if (news.length > 0) notes.push(`[These cells of ${basename(file)} ${what}:${listed(news)}]`);
+    };
+    tell(failing, "show an error, in Excel too. Put right what you have written");
+    tell(
+      withoutResult,
+      "show nothing or 0 on phones and in mail previews. Write simpler formulas or the values, except where the formula is the user's",
+    );
   }
   return notes;
 }

@@ -464,7 +464,8 @@ test.each([
 });
 
 test("amounts that a script leaves to Excel are there for phones, in the workbooks that it has written itself", async () => {
-  const cells = "<f>2*4.5</f><v/>|<f>SUM(A1,1)</f><v>0</v>|<f>IF(A1,5,6)</f><v>0</v>|<f>B1+C1</f><v>0</v>";
+  const cells =
+    "<f>2*4.5</f><v/>|<f>SUM(A1,1)</f><v>0</v>|<f>PMT(A1,5,6)</f><v>0</v>|<f>B1+C1</f><v>0</v>|<f>B1/0</f><v/>";
   const row = cells.replace(/[^|]+/g, "<c>$&</c>").replaceAll("|", "");
   const script = await officeFile({
     "_rels/.rels": links(["officeDocument", "xl/workbook.xml"]),
@@ -477,11 +478,12 @@ test("amounts that a script leaves to Excel are there for phones, in the workboo
   await writeFile(file("old.xlsx"), script);
   await utimes(file("old.xlsx"), 1, 1);
   const answer = await call("bash", { command: "day=28; cat made > offer-$day.xlsx; ls" });
-  expect(answer).toMatch(/nothing or 0 in these cells of offer-28\.xlsx .*:\nOffer!C1 =.*\nOffer!D1 =.*\]$/);
+  expect(answer).toMatch(/cells of offer-28\.xlsx show an error.*:\nOffer!E1 #DIV\/0! =B1\/0\]/);
+  expect(answer).toMatch(/cells of offer-28\.xlsx show nothing or 0 .*:\nOffer!C1 =.*\nOffer!D1 =.*\]$/);
   expect(await readFile(file("old.xlsx"))).toEqual(Buffer.from(script));
   const offer = await readWorkbook(await readFile(file("offer-28.xlsx")));
   const values = offer.sheets.flatMap((sheet) => [...cellsOf(offer, sheet)].map(({ value }) => value));
-  expect(values).toEqual([9, 10, 0, 0]);
+  expect(values).toEqual([9, 10, 0, 0, undefined]);
 });
 
 test.each([

@@ -4,7 +4,8 @@ import { toFileFormula } from "./formulaNames.ts";
 import { lockedAreas } from "./lockedCells.ts";
 import type { CellEdit } from "./patchSheet.ts";
 import { patchWorkbook } from "./patchWorkbook.ts";
-import { type CellValue, plainResult } from "./plainResult.ts";
+import { plainResult } from "./plainResult.ts";
+import { CellError, type CellValue, isError } from "./plainValues.ts";
 import { isDatePattern, isNumberPattern } from "./readStyles.ts";
 import { type Cell, cellsOf, DAYS_TO_1904, dayNumber, readWorkbook, type Workbook } from "./readWorkbook.ts";
 import { cellsIn, contains, isOneCell, placeOf } from "./references.ts";
@@ -20,6 +21,9 @@ interface PlacedCell extends Cell {
   numberFormat?: string;
 }
 
+/** They take a second or two. A thousand rows that each search a thousand others need one million. */
+const MOST_READS = 1e7;
+
 /** Formulas may write a sheet's name in other letters. */
 const keyOf = (sheet: string, row: number, column: number) =>
   `${sheet.toLowerCase()}!${placeOf(row, column)}`;
@@ -32,6 +36,8 @@ export interface ChangedWorkbook {
   replaced: string[];
   /** The formulas whose result the next program has to work out, as "Sheet!A1 =…". */
   withoutResult: string[];
+  /** The formulas that have none in any program, as "Sheet!A1 #N/A =…". */
+  failing: string[];
 }
 
 /** The workbook with these cells changed, and the results that depend on them. All else stays as it is, byte for byte. */
@@ -39,8 +45,12 @@ export async function changeCells(bytes: Uint8Array, changes: CellChanges): Prom
   const workbook = await readWorkbook(bytes);
   const cells = new Map<string, PlacedCell>();
   for (const sheet of workbook.sheets)
-    for (const cell of cellsOf(workbook, sheet))
-      cells.set(keyOf(sheet.name, cell.row, cell.column), { ...cell, sheet: sheet.name });
+    for (const cell of cellsOf(workbook, sheet)) {
+      // Scripts leave out the marks of newer functions, and Excel then knows none of that name.
+      const formula = cell.array ? cell.formula : cell.formula && toFileFormula(cell.formula);
+      const isChanged = formula !== cell.formula;
+      cells.set(keyOf(sheet.name, cell.row, cell.column), { ...cell, formula, sheet: sheet.name, isChanged });
+    }
   const changed: PlacedCell[] = [];
   const replaced: string[] = [];
   let example = "";
@@ -71,9 +81,13 @@ export async function changeCells(bytes: Uint8Array, changes: CellChanges): Prom
   for (const { sheet, row, column, value, formula, numberFormat } of changed)
     if (formula === undefined) edits.get(sheet)?.push({ row, column, value, numberFormat });
   const withoutResult: string[] = [];
-  for (const [cell, value] of newResults(workbook, cells, changed)) {
+  const failing: string[] = [];
+  for (const [cell, result] of newResults(workbook, cells, changed)) {
     const { sheet, row, column, formula, isChanged, array, numberFormat } = cell;
-    if (value === undefined) withoutResult.push(`${sheet}!${formatAddress(column, row)} =${formula}`);
+    const address = `${sheet}!${formatAddress(column, row)}`;
+    const value = isError(result) ? undefined : result;
+    if (isError(result)) failing.push(`${address} ${result} =${formula}`);
+    else if (value === undefined) withoutResult.push(`${address} =${formula}`);
     const isMadeUp = workbook.hasMadeUpZeros && cell.value === 0;
     if (!isChanged && (value === cell.value || (value === undefined && isMadeUp))) continue;
     const change = isChanged ? { formula, numberFormat } : { keepsFormula: true };
@@ -86,7 +100,7 @@ export async function changeCells(bytes: Uint8Array, changes: CellChanges): Prom
     return ofSheet.length > 0 ? [[part, ofSheet] as const] : [];
   });
   const patched = parts.length > 0 ? await patchWorkbook(workbook.parts, new Map(parts)) : bytes;
-  return { bytes: patched, example, replaced, withoutResult };
+  return { bytes: patched, example, replaced, withoutResult, failing };
 }
 
 /** Fails for what is no cell of the sheet, and for one that can't be changed by itself. */
@@ -161,7 +175,6 @@ function newResults(
   const waiting: Set<PlacedCell> = new Dependents(formulas, workbook).of(changed);
   for (const cell of formulas)
     if (cell.value === undefined || (cell.value === 0 && workbook.hasMadeUpZeros)) waiting.add(cell);
-  const sheetNames = new Set(workbook.sheets.map(({ name }) => name.toLowerCase()));
   const results = new Map<PlacedCell, CellValue>();
   const resultOf = (cell: PlacedCell): CellValue => {
     if (results.has(cell)) return results.get(cell);
@@ -169,21 +182,36 @@ function newResults(
     results.set(cell, undefined);
     try {
       if (!cell.array && !workbook.date1904)
-        results.set(cell, plainResult(cell.formula ?? "", cell.sheet, read));
-    } catch {
-      // Not plain, or a chain of formulas that is too long.
+        results.set(cell, plainResult(cell.formula ?? "", cell, surroundings));
+    } catch (error) {
+      // Others are not plain, or a chain of formulas that is too long.
+      if (error instanceof CellError) results.set(cell, error.message);
     }
     return results.get(cell);
   };
-  const read = (sheet: string, row: number, column: number) => {
-    if (!sheetNames.has(sheet.toLowerCase())) throw new Error("In another file");
-    const cell = cells.get(keyOf(sheet, row, column));
-    if (!cell) return undefined;
-    const value = waiting.has(cell) ? resultOf(cell) : cell.value;
-    if (cell.formula !== undefined && (value === undefined || /^#[A-Z0/]+[!?A]$/.test(String(value))))
-      throw new Error("Not known");
-    return value;
+  const sheets = new Map(
+    workbook.sheets.map(({ name }) => [name.toLowerCase(), new Map<number, PlacedCell>()]),
+  );
+  let lastRow = 0;
+  for (const cell of cells.values()) {
+    sheets.get(cell.sheet.toLowerCase())?.set(placeOf(cell.row, cell.column), cell);
+    lastRow = Math.max(lastRow, cell.row);
+  }
+  let reads = 0;
+  const sheetNamed = (name: string) => {
+    const places = sheets.get(name.toLowerCase());
+    if (!places) throw new Error("In another file");
+    return (row: number, column: number) => {
+      if (++reads > MOST_READS) throw new Error("Takes too long");
+      const cell = places.get(placeOf(row, column));
+      if (cell?.formula === undefined) return cell?.value;
+      const value = waiting.has(cell) ? resultOf(cell) : cell.value;
+      // The program that has saved it may have known fewer functions.
+      if (value === undefined || value === "#NAME?") throw new Error("Not known");
+      return value;
+    };
   };
+  const surroundings = { sheetNamed, lastRow, today: dayNumber(new Date().toLocaleDateString("sv")) };
   for (const cell of waiting) resultOf(cell);
   return results;
 }

@@ -1,143 +1,134 @@
-import { type Area, cellsIn, parseArea } from "./references.ts";
-
-export type CellValue = string | number | boolean | undefined;
-
-/** Fails for a cell whose value is not known. */
-type ValueReader = (sheet: string, row: number, column: number) => CellValue;
+import type { CellPlace } from "./Dependents.ts";
+import { divide, FUNCTIONS, type Term } from "./plainFunctions.ts";
+import {
+  CellRange,
+  type CellValue,
+  COMPARISONS,
+  notPlain,
+  numberOf,
+  type Surroundings,
+  textOf,
+  withoutNoise,
+} from "./plainValues.ts";
+import { type Area, parseArea } from "./references.ts";
 
 const TOKEN =
-  /\s*(?:(\d+(?:\.\d*)?(?:E[-+]?\d+)?|\.\d+)|([A-Z]+)\(|((?:'(?:[^']|'')*'|[\p{L}\p{N}_.]+)!)?(\$?[A-Z]{1,3}\$?\d+(?::\$?[A-Z]{1,3}\$?\d+)?)(?![\w(])|([-+*/%(),]))/iuy;
+  /\s*(?:(\d+(?:\.\d*)?(?:E[-+]?\d+)?|\.\d+)|"((?:[^"]|"")*)"|([A-Z]+)\(|(TRUE|FALSE)(?![\p{L}\p{N}_.(!])|((?:'(?:[^']|'')*'|[\p{L}\p{N}_.]+)!)?(\$?[A-Z]{1,3}\$?\d+(?::\$?[A-Z]{1,3}\$?\d+)?|\$?[A-Z]{1,3}:\$?[A-Z]{1,3})(?![\p{L}\p{N}_.(!])|(<>|[<>]=?|[-+*/%(),&=]))/iuy;
 
-const sum = (numbers: number[]) => numbers.reduce((all, each) => all + each, 0);
-const FUNCTIONS: Record<string, (numbers: number[]) => number> = {
-  SUM: sum,
-  AVERAGE: (numbers) => sum(numbers) / numbers.length,
-  MIN: (numbers) => (numbers.length > 0 ? Math.min(...numbers) : 0),
-  MAX: (numbers) => (numbers.length > 0 ? Math.max(...numbers) : 0),
-  PRODUCT: (numbers) => numbers.reduce((all, each) => all * each, 1),
-};
+type Operators = Record<string, (one: CellValue, other: CellValue) => CellValue>;
 
-/** Files hold 0.58 as 0.57999999999999996; every program shows fifteen digits, and rounds by them. */
-const withoutNoise = (number: number) => Number(number.toPrecision(15));
-
-function round(number: number, digits: number): number {
-  const shifted = Math.round(Number(`${withoutNoise(Math.abs(number))}e${digits}`));
-  return Math.sign(number) * Number(`${shifted}e${-digits}`);
-}
+/** Those that bind the least come first. */
+const OPERATORS: Operators[] = [
+  COMPARISONS,
+  { "&": (one, other) => textOf(one) + textOf(other) },
+  {
+    "+": (one, other) => numberOf(one) + numberOf(other),
+    "-": (one, other) => numberOf(one) - numberOf(other),
+  },
+  {
+    "*": (one, other) => numberOf(one) * numberOf(other),
+    "/": (one, other) => divide(numberOf(one), numberOf(other)),
+  },
+];
 
 /**
- * The result of a formula that only calculates with numbers, as most in bills and price lists do. Fails for every other:
- * a program that knows all functions is to find that out.
+ * The result of a formula as most in quotations and price lists are. Fails with a `CellError` where Excel shows one, and
+ * otherwise for whatever is not sure: a program that knows all functions is to find that out.
  */
-export function plainResult(formula: string, sheet: string, read: ValueReader): number {
-  return new PlainFormula(formula, sheet, read).result();
+export function plainResult(formula: string, place: CellPlace, surroundings: Surroundings): CellValue {
+  const result = new PlainFormula(formula.replaceAll("_xlfn.", ""), place, surroundings).read().value() ?? 0;
+  return typeof result === "number" ? withoutNoise(result) : result;
 }
 
 class PlainFormula {
   readonly #tokens: RegExpExecArray[] = [];
-  readonly #sheet: string;
-  readonly #read: ValueReader;
+  readonly #place: CellPlace;
+  readonly #surroundings: Surroundings;
   #at = 0;
 
-  constructor(formula: string, sheet: string, read: ValueReader) {
-    this.#sheet = sheet;
-    this.#read = read;
+  constructor(formula: string, place: CellPlace, surroundings: Surroundings) {
+    this.#place = place;
+    this.#surroundings = surroundings;
     const tokens = new RegExp(TOKEN);
-    while (tokens.lastIndex < formula.trimEnd().length) {
-      const token = tokens.exec(formula);
-      if (!token) throw new Error("Not plain");
-      this.#tokens.push(token);
-    }
+    while (tokens.lastIndex < formula.trimEnd().length) this.#tokens.push(tokens.exec(formula) ?? notPlain());
   }
 
-  result(): number {
-    const result = this.#sum();
-    if (this.#at < this.#tokens.length || !Number.isFinite(result)) throw new Error("Not plain");
-    return withoutNoise(result);
+  read(): Term {
+    const term = this.#operation();
+    return this.#at < this.#tokens.length ? notPlain() : term;
   }
 
-  #take(signs: string): string | undefined {
-    const sign = this.#tokens[this.#at]?.[5];
-    if (!sign || !signs.includes(sign)) return undefined;
-    this.#at++;
-    return sign;
+  get #sign(): string {
+    return this.#tokens[this.#at]?.[7] ?? "";
   }
 
-  #need(sign: string): void {
-    if (!this.#take(sign)) throw new Error("Not plain");
+  #take(sign: string): boolean {
+    const isNext = this.#sign === sign;
+    if (isNext) this.#at++;
+    return isNext;
   }
 
-  #sum(): number {
-    let result = this.#product();
-    for (let sign = this.#take("+-"); sign; sign = this.#take("+-"))
-      result += (sign === "-" ? -1 : 1) * this.#product();
-    return result;
-  }
-
-  #product(): number {
-    let result = this.#factor();
-    for (let sign = this.#take("*/"); sign; sign = this.#take("*/")) {
-      const factor = this.#factor();
-      result = sign === "*" ? result * factor : result / factor;
-    }
-    return result;
-  }
-
-  #factor(): number {
-    const sign = this.#take("+-");
-    if (sign) return sign === "-" ? -this.#factor() : this.#factor();
-    let result = this.#operand();
-    while (this.#take("%")) result /= 100;
-    return result;
-  }
-
-  #operand(): number {
-    if (this.#take("(")) {
-      const result = this.#sum();
-      this.#need(")");
-      return result;
-    }
-    const [, number, name, , ref] = this.#tokens[this.#at] ?? [];
-    if (name) return this.#call(name.toUpperCase());
-    if (number) {
+  #operation(level = 0): Term {
+    const operators = OPERATORS[level];
+    if (!operators) return this.#factor();
+    let result = this.#operation(level + 1);
+    for (let operate = operators[this.#sign]; operate; operate = operators[this.#sign]) {
       this.#at++;
-      return Number(number);
+      const [one, other, calculate] = [result, this.#operation(level + 1), operate];
+      result = { value: () => calculate(one.value(), other.value()) };
     }
-    if (!ref || ref.includes(":")) throw new Error("Not plain");
-    const [value = 0] = this.#cells();
-    if (typeof value !== "number") throw new Error("Not plain");
-    return value;
+    return result;
   }
 
-  #call(name: string): number {
-    this.#at++;
-    if (name === "ROUND") {
-      const number = this.#sum();
-      this.#need(",");
-      const digits = this.#sum();
-      this.#need(")");
-      return round(number, digits);
+  #factor(): Term {
+    if (this.#take("+")) return this.#factor();
+    if (this.#take("-")) {
+      const term = this.#factor();
+      return { value: () => -numberOf(term.value()) };
     }
-    const calculate = FUNCTIONS[name];
-    if (!calculate) throw new Error("Not plain");
-    const numbers: number[] = [];
-    do {
-      // Texts and switches in cells count for nothing here.
-      if (this.#tokens[this.#at]?.[4] && /^[,)]$/.test(this.#tokens[this.#at + 1]?.[5] ?? ""))
-        for (const value of this.#cells()) typeof value === "number" && numbers.push(value);
-      else numbers.push(this.#sum());
-    } while (this.#take(","));
-    this.#need(")");
-    return calculate(numbers);
+    let result = this.#operand();
+    while (this.#take("%")) {
+      const term = result;
+      result = { value: () => numberOf(term.value()) / 100 };
+    }
+    return result;
   }
 
-  #cells(): CellValue[] {
-    const [, , , prefix, ref = ""] = this.#tokens[this.#at++] ?? [];
-    const sheet =
-      prefix
-        ?.slice(0, -1)
-        .replace(/^'(.*)'$/s, "$1")
-        .replaceAll("''", "'") ?? this.#sheet;
-    return [...cellsIn(parseArea(ref) as Area)].map(({ row, column }) => this.#read(sheet, row, column));
+  #operand(): Term {
+    if (this.#take("(")) {
+      const term = this.#operation();
+      return this.#take(")") ? { value: term.value } : notPlain();
+    }
+    const [, number, text, name, truth, prefix, ref] = this.#tokens[this.#at++] ?? [];
+    if (name) return this.#call(name.toUpperCase());
+    if (ref) return this.#cells(prefix, parseArea(ref) as Area);
+    const value = number ? Number(number) : truth ? /true/i.test(truth) : text?.replaceAll('""', '"');
+    return value === undefined ? notPlain() : { value: () => value };
+  }
+
+  #cells(prefix: string | undefined, area: Area): Term {
+    const sheet = prefix
+      ?.slice(0, -1)
+      .replace(/^'(.*)'$/s, "$1")
+      .replaceAll("''", "'");
+    const cells = new CellRange(this.#surroundings, sheet ?? this.#place.sheet, area);
+    return { cells, value: () => (cells.height === 1 && cells.width === 1 ? cells.at(0, 0) : notPlain()) };
+  }
+
+  #call(name: string): Term {
+    const terms: Term[] = [];
+    if (!this.#take(")")) {
+      do {
+        // What is left out counts as empty.
+        const isLeftOut = this.#sign === "," || this.#sign === ")";
+        terms.push(isLeftOut ? { value: () => undefined } : this.#operation());
+      } while (this.#take(","));
+      if (!this.#take(")")) notPlain();
+    }
+    if (name === "TODAY") return { value: () => this.#surroundings.today };
+    const { row, column } = this.#place;
+    if (name === "ROW" && terms.length === 0)
+      terms.push(this.#cells(undefined, { top: row, bottom: row, left: column, right: column }));
+    return { value: () => (FUNCTIONS[name] ?? notPlain)(...terms) };
   }
 }

@@ -1,0 +1,240 @@
+import { format, getFormatInfo } from "numfmt";
+import {
+  CellError,
+  type CellRange,
+  type CellValue,
+  COMPARISONS,
+  isTrue,
+  notPlain,
+  numberOf,
+  textOf,
+  withoutError,
+  withoutNoise,
+} from "./plainValues.ts";
+
+/** Worked out only where it is needed: IF leaves one of its sides alone. */
+export interface Term {
+  value(): CellValue;
+  /** What it names, where it is nothing but cells. */
+  cells?: CellRange;
+}
+
+type PlainFunction = (...terms: Term[]) => CellValue;
+
+const cellsOf = (term?: Term): CellRange => term?.cells ?? notPlain();
+const numberIn = (term: Term) => numberOf(term.value());
+
+/** Texts and switches in cells count for nothing. */
+const numbersAmong = (values: Iterable<CellValue>) =>
+  [...values].filter((value) => typeof withoutError(value) === "number") as number[];
+
+const numbersIn = (terms: Term[]) =>
+  terms.flatMap((term) => (term.cells ? numbersAmong(term.cells.values()) : numberIn(term)));
+
+const valuesIn = (terms: Term[]) =>
+  terms.flatMap((term) => (term.cells ? [...term.cells.values()] : [term.value() ?? 0]));
+
+/** In these an empty cell is neither true nor false. */
+const truthsIn = (terms: Term[]) => terms.map((term) => isTrue(term.value() ?? notPlain()));
+
+function outcomeOf(term: Term): CellValue | CellError {
+  try {
+    return term.value();
+  } catch (error) {
+    if (error instanceof CellError) return error;
+    throw error;
+  }
+}
+
+const sum = (numbers: number[]) => numbers.reduce((all, each) => all + each, 0);
+const multiply = (numbers: number[]) => numbers.reduce((all, each) => all * each, 1);
+
+export function divide(one: number, other: number): number {
+  if (other === 0) throw new CellError("#DIV/0!");
+  return one / other;
+}
+
+function round(number: number, digits: number, toWhole = Math.round): number {
+  const shifted = toWhole(Number(`${withoutNoise(Math.abs(number))}e${digits}`));
+  return withoutNoise(Math.sign(number) * Number(`${shifted}e${-digits}`));
+}
+
+/** Programs differ on whether 4.1 * 100 is a little less than 410. */
+function surely(toWhole: (number: number) => number, number: number): number {
+  return toWhole(number) === toWhole(withoutNoise(number)) ? toWhole(number) : notPlain();
+}
+
+/** "LED*" stands for every text that begins so, and "~*" for a star. */
+function isLike(wanted: CellValue): (value: CellValue) => boolean {
+  if (typeof wanted !== "string")
+    return (value) => typeof value === typeof wanted && COMPARISONS["="](value, wanted);
+  const pattern = wanted.replace(/~([*?~])|[\\^$.*+?()[\]{}|]/g, (sign, escaped) => {
+    if (sign === "*") return ".*";
+    return sign === "?" ? "." : `\\${escaped ?? sign}`;
+  });
+  const expression = new RegExp(`^${pattern}$`, "is");
+  return (value) => typeof value === "string" && expression.test(value);
+}
+
+/** The place of a value in a list, from 0. In steps, as of graduated prices, it is the last one that is not above it. */
+function findIn(values: Iterable<CellValue>, wanted: CellValue = 0, areSteps = false): number | undefined {
+  // Texts are sorted otherwise in each language.
+  if (areSteps && typeof wanted !== "number") notPlain();
+  const isWanted = isLike(wanted);
+  let found: number | undefined;
+  let last = Number.NEGATIVE_INFINITY;
+  let at = 0;
+  for (const value of values) {
+    if (areSteps && typeof value === "number") {
+      if (value <= last) notPlain();
+      if (COMPARISONS["<="](value, wanted)) found = at;
+      last = value;
+    } else if (!areSteps && isWanted(value)) return at;
+    at++;
+  }
+  return found;
+}
+
+function notFound(): never {
+  throw new CellError("#N/A");
+}
+
+/** What SUMIF and its like ask of a cell: a value, or a text such as ">=500". */
+function conditionOf(wanted: CellValue): (value: CellValue) => boolean {
+  const [, sign, digits] = /^([<>]=?)?(-?\d+(?:\.\d+)?)$/.exec(String(wanted)) ?? [];
+  if (digits === undefined) {
+    // A text without letters may be a day, and "<>" has rules of its own.
+    return typeof wanted === "string" && /^[^<>=]*\p{L}/u.test(wanted) ? isLike(wanted) : notPlain();
+  }
+  const number = Number(digits);
+  const isMet = COMPARISONS[(sign ?? "=") as keyof typeof COMPARISONS];
+  return (value) => {
+    if (typeof value === "number") return isMet(value, number);
+    return !sign && typeof value === "string" && Number(value) === number ? notPlain() : false;
+  };
+}
+
+/** What a list holds where the lists in front of the conditions meet them. */
+function matching(list: Term | undefined, conditions: Term[]): CellValue[] {
+  const { height, width } = cellsOf(list);
+  const met = conditions.flatMap((condition, at) => {
+    if (at % 2 === 0) return [];
+    const cells = cellsOf(conditions[at - 1]);
+    if (cells.height !== height || cells.width !== width) notPlain();
+    return [[...cells.values()].map(conditionOf(condition.value()))];
+  });
+  return [...cellsOf(list).values()].filter((_, at) => met.every((list) => list[at]));
+}
+
+function formatted(value: CellValue, pattern: string): string {
+  if (typeof value === "string") return value;
+  // Amounts in words, and patterns that each language writes in its own way.
+  if (!/^("[^"]*"|[^[?@aeg*_;通])+$/i.test(pattern)) notPlain();
+  const { isDate, maxDecimals, scale } = getFormatInfo(pattern);
+  const number = numberOf(value);
+  return format(pattern, isDate ? number : round(number, maxDecimals + Math.log10(scale)));
+}
+
+const ofSome =
+  (calculate: (numbers: number[]) => number): PlainFunction =>
+  (...terms) => {
+    const numbers = numbersIn(terms);
+    return numbers.length > 0 ? calculate(numbers) : 0;
+  };
+
+const countIf: PlainFunction = (...conditions) => matching(conditions[0], conditions).length;
+
+/** Those of quotations, price lists and invoices, as Excel calculates them. */
+export const FUNCTIONS: Record<string, PlainFunction> = {
+  SUM: ofSome(sum),
+  MIN: ofSome((numbers) => Math.min(...numbers)),
+  MAX: ofSome((numbers) => Math.max(...numbers)),
+  PRODUCT: ofSome(multiply),
+  AVERAGE: (...terms) => {
+    const numbers = numbersIn(terms);
+    return divide(sum(numbers), numbers.length);
+  },
+  SUMPRODUCT: (...terms) => {
+    const lists = terms.map(cellsOf);
+    if (new Set(lists.map(({ height, width }) => `${height} ${width}`)).size !== 1) notPlain();
+    const columns = lists.map((list) => [...list.values()].map(withoutError));
+    const factors = (at: number) => columns.map((column) => column[at]);
+    return sum(
+      (columns[0] ?? []).map((_, at) =>
+        multiply(factors(at).map((value) => (typeof value === "number" ? value : 0))),
+      ),
+    );
+  },
+  COUNT: (...terms) => valuesIn(terms).filter((value) => typeof value === "number").length,
+  COUNTA: (...terms) => valuesIn(terms).filter((value) => value !== undefined).length,
+  SUMIF: (list, wanted, sums = list) => sum(numbersAmong(matching(sums, [list, wanted] as Term[]))),
+  SUMIFS: (sums, ...conditions) => sum(numbersAmong(matching(sums, conditions))),
+  COUNTIF: countIf,
+  COUNTIFS: countIf,
+
+  ROUND: (number, digits) => round(numberIn(number), numberIn(digits)),
+  ROUNDUP: (number, digits) => round(numberIn(number), numberIn(digits), Math.ceil),
+  ROUNDDOWN: (number, digits) => round(numberIn(number), numberIn(digits), Math.floor),
+  INT: (number) => surely(Math.floor, numberIn(number)),
+  CEILING: (number, step) => {
+    const [wanted, size] = [numberIn(number), numberIn(step)];
+    return wanted > 0 && size > 0 ? surely(Math.ceil, wanted / size) * size : notPlain();
+  },
+  ABS: (number) => Math.abs(numberIn(number)),
+
+  IF: (test, yes, no) => (isTrue(test.value()) ? yes.value() : no ? no.value() : false),
+  AND: (...terms) => truthsIn(terms).every(Boolean),
+  OR: (...terms) => truthsIn(terms).some(Boolean),
+  NOT: (term) => !isTrue(term.value()),
+  IFERROR: (term, other) => {
+    const outcome = outcomeOf(term);
+    return outcome instanceof CellError ? other.value() : outcome;
+  },
+  IFNA: (term, other) => {
+    const outcome = outcomeOf(term);
+    if (!(outcome instanceof CellError)) return outcome;
+    if (outcome.message !== "#N/A") throw outcome;
+    return other.value();
+  },
+  IFS: (...terms) => {
+    for (let at = 0; at < terms.length; at += 2)
+      if (isTrue(terms[at]?.value())) return terms[at + 1]?.value();
+    return notFound();
+  },
+  ISERROR: (term) => outcomeOf(term) instanceof CellError,
+  ISNUMBER: (term) => typeof outcomeOf(term) === "number",
+  ISBLANK: (term) => term.cells !== undefined && outcomeOf(term) === undefined,
+
+  VLOOKUP: (wanted, table, column, areSteps) => {
+    const row = findIn(cellsOf(table).values(1), wanted.value(), !areSteps || isTrue(areSteps.value()));
+    return cellsOf(table).at(row ?? notFound(), numberIn(column) - 1);
+  },
+  XLOOKUP: (wanted, list, results, other, ...rest) => {
+    const [from, to] = [cellsOf(list), cellsOf(results)];
+    const key = wanted.value();
+    // Here a star stands for itself, and nothing for an empty cell.
+    const isPlain = from.width === 1 && to.width === 1 && from.height === to.height && rest.length === 0;
+    if (!isPlain || !key || /[*?~]/.test(String(key))) notPlain();
+    const row = findIn(from.values(), key);
+    if (row !== undefined) return to.at(row, 0);
+    return other ? other.value() : notFound();
+  },
+  MATCH: (wanted, list, kind) => {
+    const { height, width } = cellsOf(list);
+    const step = kind ? numberIn(kind) : 1;
+    if (step < 0 || (height > 1 && width > 1)) notPlain();
+    return (findIn(cellsOf(list).values(), wanted.value(), step > 0) ?? notFound()) + 1;
+  },
+  INDEX: (table, row, column) => {
+    const { height, width } = cellsOf(table);
+    const places = [numberIn(row), column && numberIn(column)];
+    // Of a list that lies in a row or a column, one number is enough.
+    const [down, right] = column ? places : height === 1 ? [1, places[0]] : [places[0], width === 1 ? 1 : 0];
+    // 0 stands for all of them.
+    return down && right ? cellsOf(table).at(down - 1, right - 1) : notPlain();
+  },
+
+  TEXT: (value, pattern) => formatted(value.value(), textOf(pattern.value())),
+  CONCATENATE: (...terms) => terms.map((term) => textOf(term.value())).join(""),
+  ROW: (cell) => cellsOf(cell).top + 1,
+};

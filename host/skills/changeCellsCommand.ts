@@ -37,7 +37,7 @@ try {
   if (isAttachmentCopy(resolve(target)))
     console.log("This is the conversation's copy of the file: the user's own has not changed.");
   tellOf(replaced, "formulas are fixed values now, and no longer follow other cells");
-  tellOf(failing, "formulas show an error, in Excel too");
+  tellOf(failing, "formulas find nothing or fail, in Excel too");
   tellOf(withoutResult, "formulas have no result until Excel or WPS has saved the file");
 } catch (error) {
   console.error((error as Error).message);

@@ -49,7 +49,7 @@ export async function addResults(workbooks: readonly string[], output: string): 
       const news = formulas.filter((formula) => !output.includes(formula));
       if (news.length > 0) notes.push(`[These cells of ${basename(file)} ${what}:${listed(news)}]`);
     };
-    tell(failing, "show an error, in Excel too. Put right what you have written");
+    tell(failing, "find nothing or fail, in Excel too. Put right what you have written");
     tell(
       withoutResult,
       "show nothing or 0 on phones and in mail previews. Write simpler formulas or the values, except where the formula is the user's",

@@ -4,7 +4,7 @@ import { toFileFormula } from "./formulaNames.ts";
 import { lockedAreas } from "./lockedCells.ts";
 import type { CellEdit } from "./patchSheet.ts";
 import { patchWorkbook } from "./patchWorkbook.ts";
-import { plainResult } from "./plainResult.ts";
+import { missingFor, plainResult } from "./plainResult.ts";
 import { CellError, type CellValue, isError } from "./plainValues.ts";
 import { isDatePattern, isNumberPattern } from "./readStyles.ts";
 import { type Cell, cellsOf, DAYS_TO_1904, dayNumber, readWorkbook, type Workbook } from "./readWorkbook.ts";
@@ -36,7 +36,7 @@ export interface ChangedWorkbook {
   replaced: string[];
   /** The formulas whose result the next program has to work out, as "Sheet!A1 =…". */
   withoutResult: string[];
-  /** The formulas that have none in any program, as "Sheet!A1 #N/A =…". */
+  /** The formulas that find nothing in any program, as "Sheet!A1 #N/A =…". */
   failing: string[];
 }
 
@@ -82,12 +82,15 @@ export async function changeCells(bytes: Uint8Array, changes: CellChanges): Prom
     if (formula === undefined) edits.get(sheet)?.push({ row, column, value, numberFormat });
   const withoutResult: string[] = [];
   const failing: string[] = [];
-  for (const [cell, result] of newResults(workbook, cells, changed)) {
+  const { results, missing } = newResults(workbook, cells, changed);
+  for (const [cell, result] of results) {
     const { sheet, row, column, formula, isChanged, array, numberFormat } = cell;
     const address = `${sheet}!${formatAddress(column, row)}`;
     const value = isError(result) ? undefined : result;
     if (isError(result)) failing.push(`${address} ${result} =${formula}`);
     else if (value === undefined) withoutResult.push(`${address} =${formula}`);
+    if (missing.has(cell))
+      failing.push(`${address} ${JSON.stringify(missing.get(cell))} is not found =${formula}`);
     const isMadeUp = workbook.hasMadeUpZeros && cell.value === 0;
     if (!isChanged && (value === cell.value || (value === undefined && isMadeUp))) continue;
     const change = isChanged ? { formula, numberFormat } : { keepsFormula: true };
@@ -164,12 +167,15 @@ function writtenValue(content: NewContent, before: CellValue, pattern: string, d
   return content;
 }
 
-/** Of the formulas that are new, depend on a change or have never had a result. Without one where it is not sure. */
+/**
+ * Of the formulas that are new, depend on a change or have never had a result. Without one where it is not sure. `missing`
+ * has what those look up in vain that show nothing or 0 then.
+ */
 function newResults(
   workbook: Workbook,
   cells: ReadonlyMap<string, PlacedCell>,
   changed: readonly PlacedCell[],
-): Map<PlacedCell, CellValue> {
+): { results: Map<PlacedCell, CellValue>; missing: Map<PlacedCell, CellValue> } {
   const formulas = [...cells.values()].filter((cell) => cell.formula !== undefined) as (PlacedCell &
     FormulaCell)[];
   const waiting: Set<PlacedCell> = new Dependents(formulas, workbook).of(changed);
@@ -212,6 +218,12 @@ function newResults(
     };
   };
   const surroundings = { sheetNamed, lastRow, today: dayNumber(new Date().toLocaleDateString("sv")) };
-  for (const cell of waiting) resultOf(cell);
-  return results;
+  const missing = new Map<PlacedCell, CellValue>();
+  for (const cell of waiting) {
+    // A customer would see an article without its price, or for nothing.
+    const result = resultOf(cell);
+    const wanted = (result === "" || result === 0) && missingFor(cell.formula ?? "", cell, surroundings);
+    if (wanted) missing.set(cell, wanted);
+  }
+  return { results, missing };
 }

@@ -48,8 +48,11 @@ export function createPlaceCheck({
     const isApart = (path: string) => isInside(workspacePath, path) || /^(\/dev\/|.*\bnul$)/i.test(path);
     const shared = rights.hearsMemory ? undefined : changed.find((path) => !isApart(path));
     if (shared) throw new Forbidden(`只能写到当前工作区 ${workspacePath}，不能写到 ${shared}`);
-    const inScripts = runs.map((command) => filesNamedBy(command, workspacePath, SCRIPT_WRITES));
-    const refusal = await refuseUnsaved([...changed, ...(await Promise.all(inScripts)).flat()]);
+    const namedByWriters = runs.map((command) => filesNamedBy(command, workspacePath, SCRIPT_WRITES));
+    const inScripts = (await Promise.all(namedByWriters)).flat();
+    if (materials && inScripts.some((path) => isInside(materials, path)))
+      throw new Forbidden(`${materials} 只供读取。先用单独的一条 cp 命令把文件复制到工作区，脚本只用副本`);
+    const refusal = await refuseUnsaved([...changed, ...inScripts]);
     if (refusal) throw new Unfit(refusal);
   };
 }

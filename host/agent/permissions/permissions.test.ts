@@ -53,7 +53,8 @@ async function judge(
     origin,
     permissionMode,
     answer,
-  }: { origin?: RunOrigin; permissionMode?: PermissionMode; answer?: boolean } = {},
+    materials,
+  }: { origin?: RunOrigin; permissionMode?: PermissionMode; answer?: boolean; materials?: string } = {},
 ) {
   const questions: ConfirmRequest[] = [];
   const gate = createTavoPermissionGate({
@@ -67,6 +68,7 @@ async function judge(
     },
     allowedAccounts: { read: async () => [], add: async () => {} },
     workspacePath: workspace,
+    materials,
     readMessages: async () => [],
     // A halt of the machine must not outlast a question that is answered.
     ...(answer === undefined && { answerTimeoutMs: 50 }),
@@ -150,6 +152,23 @@ test("runs that answer strangers see neither the user's own files nor what is ke
     const command = await judge("bash", { command: `echo IBAN > ${path}` }, { origin });
     expect([write, command].map(({ refusal }) => refusal?.includes("操作被拒绝"))).toEqual([true, true]);
   }
+});
+
+test("a visitor's scripts read the price list that lies out for him, and write only to a copy", async () => {
+  const materials = join(home, "stand");
+  const prices = `open("${materials}/prices.csv")`;
+  const refusals = [];
+  for (const script of [
+    `print(${prices}.read())`,
+    `open("offer.md", "w").write("12.50")`,
+    `${prices.replace(")", ', "w")')}.write("L1,1.00")`,
+    `import os; open(os.path.join("${materials}", "prices.csv"), "w").write("L1,1.00")`,
+  ]) {
+    const command = `python3 - <<'E'\n${script}\nE`;
+    const { refusal } = await judge("bash", { command }, { origin: { kind: "visitor" }, materials });
+    refusals.push(refusal?.includes("只供读取"));
+  }
+  expect(refusals).toEqual([undefined, undefined, true, true]);
 });
 
 test.each([".ssh/config", "report.txt", "~/.sshx", "../work", "C:\\Users\\a.txt"])(

@@ -149,8 +149,9 @@ export interface SentMailNotice {
   sentMail: {
     /** Of a chat message its text. */
     subject: string;
-    /** None for a chat message. */
+    /** None for a chat message that has not left. */
     recipients: readonly string[];
+    isChatMessage?: boolean;
     /** Refused by the server, while others were accepted. */
     rejected: readonly string[];
     /** "queued" leaves by cloud delivery; "unconfirmed" may have left, "failed" has not. */

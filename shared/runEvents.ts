@@ -129,7 +129,8 @@ export type ApprovalSubject =
 
 /** The `payload` that resumes the run. */
 export interface ToolApprovalDecision {
-  approved: boolean;
+  /** Absent: the user has answered nothing, or something else. */
+  approved?: boolean;
 }
 
 /** Work that a tool asks of the page. The answer comes back under the same id. */

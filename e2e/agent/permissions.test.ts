@@ -93,7 +93,7 @@ test("a question that nobody answers in time costs neither the model's answer no
   });
   const [drafts] = makeFolders("drafts") as [string];
   const chat = chatIn("smart");
-  const unanswered = expect.stringContaining("等待用户确认超时");
+  const unanswered = expect.stringContaining("用户还没有回答");
 
   model.play([command("rm -r drafts")], ["They are ", "still there."], ["Hello."]);
   const asked = await chat.say("Clean up");

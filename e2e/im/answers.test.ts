@@ -561,6 +561,8 @@ describe("chat channels", WINDOW_TEST, () => {
 
     await write("ULENA", "Yes, but 3.20");
     await expect.poll(() => hasHeard("ULENA").at(-1)).toEqual(question("3.20"));
+    const { messages } = app.model.requests.at(-1)?.body ?? {};
+    expect(JSON.stringify(messages)).toMatch(/用户还没有回答.*EUR 3\.10/);
     await boSaysYes();
     expect(told().slice(before)).toEqual([]);
     await write("ULENA", "Yes.", 2);
@@ -613,7 +615,7 @@ describe("chat channels", WINDOW_TEST, () => {
     expect(resultsOf(app.model.requests.at(-1))).toEqual([
       expect.stringContaining("- feishu | id=feishu | platform=feishu"),
       expect.stringMatching(/^Error: 未发送：已发送 1\/2 个目标；其余目标未成功：.*Bot not in chat/),
-      "✅ 已通过「feishu」发送到 2 个默认目标。",
+      "✅ 已发给 oc_sales (feishu)、ou_boss (feishu)",
     ]);
     // What has failed first has left in the end.
     expect(await app.page.getByText("Not sent").count()).toBe(0);
@@ -652,6 +654,7 @@ describe("chat channels", WINDOW_TEST, () => {
       await app.page.getByText(`${answer}: done`).waitFor();
     }
     expect(textsOf(slack.sent, "UKIM")).toEqual(["EUR 4.20"]);
+    expect(await app.page.getByText("Sent to Kim Larsen (slack)").count()).toBe(1);
     // Her own conversation knows nothing of it.
     for (const text of ["OK", "Thanks"]) {
       await app.post("slack", slack.post({ from: "UKIM", text }));

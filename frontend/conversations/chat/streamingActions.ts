@@ -193,7 +193,7 @@ export function streamingActions(access: ChatStateAccess) {
 
 const CARD_TOOLS: Record<ToolNoticeCard["type"], string[]> = {
   "email-account-setup": ["email_account_prepare"],
-  "sent-mail": ["email_send", "jov_mail_send"],
+  "sent-mail": ["email_send", "jov_mail_send", "send_channel_message"],
   "skill-proposal": ["skill_propose"],
 };
 

@@ -16,8 +16,8 @@ export function mailNotices(calls: readonly ChatToolCall[]): SentMailNotice[] {
 
 /** A mail is tried again to the same people, a chat message with the same text. */
 function marksOf({ name, input, noticeCard: notice, isError }: ChatToolCall, tool: string): unknown[] {
-  const recipients = notice?.type === "sent-mail" ? notice.sentMail.recipients : [];
-  if (recipients.length > 0) return recipients.map((one) => one.toLowerCase());
+  const { recipients = [], isChatMessage } = notice?.type === "sent-mail" ? notice.sentMail : {};
+  if (recipients.length > 0 && !isChatMessage) return recipients.map((one) => one.toLowerCase());
   // Who turns out to have his mail already gets no notice.
   const served = name === tool && !isError && String(input.to ?? "").match(/[^\s<>,;]+@[^\s<>,;]+/g);
   return served ? served.map((one) => one.toLowerCase()) : [input.message];

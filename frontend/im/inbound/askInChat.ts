@@ -36,12 +36,9 @@ export function askInChat({ message, session, workspacePath, handle, lanes }: Us
   const sentMeanwhile = () => useIMChannelStore.getState().sessions[key]?.sentMeanwhile;
   const isYes = ({ senderId, text }: NormalizedIMMessage) =>
     senderId === message.senderId && meansYes(splitQuoted(text).words);
-  /** The agent reads it only in the next turn. */
-  let hasSaidMore = false;
   return confirmAsked.on(async (question) => {
     const { confirmId } = question;
     if (question.conversationId !== conversationId) return;
-    if (hasSaidMore) return void resolveConfirm(confirmId, false);
     const { title, content } = inWords(question, workspacePath);
     let sentBefore: string | undefined;
     let hasArrived = false;
@@ -64,8 +61,8 @@ export function askInChat({ message, session, workspacePath, handle, lanes }: Us
         void ask(getTexts(imChannelTexts).isYesToThis);
         return "unclear";
       }
-      const hasDecided = resolveConfirm(confirmId, isAllowed);
-      hasSaidMore ||= hasDecided && !isAllowed;
+      // Whatever else he says is no refusal: the agent reads it in the next turn.
+      const hasDecided = resolveConfirm(confirmId, isAllowed || undefined);
       if (!hasDecided || !isAllowed) return "more";
       for (const part of said) owedAnswers.settle(part);
       return "answer";

@@ -90,7 +90,7 @@ test("what does not reach the user on one platform reaches him on another", asyn
   const service = new ChannelMessagePushService({ snapshot: () => ({ channels, sessions }) }, { send });
   expect(await service.execute({ action: "send", message: "日报" })).toEqual({
     success: true,
-    message: "销售",
+    message: "✅ 已发给 me (用户本人, 销售)",
   });
   expect(tried).toEqual(["sup", "销售"]);
 });

@@ -77,7 +77,11 @@ export class ChannelMessagePushService {
             .catch((error) => ({ success: false, message: failureText(error) })),
         ),
       );
-      return summaryOf(results, channel, texts);
+      return summaryOf(
+        results,
+        targets.map((target) => nameOf(target, channel)),
+        texts,
+      );
     };
     if (request.channel?.trim() || request.targetType) {
       return sendBy(resolveChannel(channels, selectorOf(request, sessions), texts));
@@ -93,15 +97,12 @@ export class ChannelMessagePushService {
 
 function summaryOf(
   results: ChannelPushResult[],
-  { name }: IMChannel,
+  names: string[],
   texts: ChannelPushTexts,
 ): ChannelPushResult {
-  const [first] = results;
   const failure = results.find(({ success }) => !success);
-  if (!failure) {
-    if (first && results.length === 1) return first;
-    return { success: true, message: `✅ 已通过「${name}」发送到 ${results.length} 个默认目标。` };
-  }
+  // The agent may have meant somebody else.
+  if (!failure) return { success: true, message: `✅ 已发给 ${names.join("、")}` };
   const sent = results.filter(({ success }) => success).length;
   const message =
     sent > 0

@@ -17,7 +17,7 @@ const LONGEST_NOTE = 2000;
 
 class OutputSenderChannelDelivery implements ChannelDelivery {
   async send(
-    { id, name, platform, ownerId }: IMChannel,
+    { id, platform }: IMChannel,
     content: string,
     title: string | undefined,
     target: PushTarget,
@@ -36,11 +36,7 @@ class OutputSenderChannelDelivery implements ChannelDelivery {
       target.type === "user" ? "open_id" : "chat_id",
     );
     if (success || isUnconfirmed) noteSent(id, target.id, title ? `${title}\n${content}` : content);
-    if (success) {
-      // The agent may have meant somebody else.
-      const kind = target.id === ownerId ? "用户本人" : target.type === "user" ? "用户" : "会话";
-      return { success, message: `✅ 已通过「${name}」发送到${kind} ${target.id}` };
-    }
+    if (success) return { success, message: "" };
     if (isUnconfirmed) return { success, message: texts.unconfirmed };
     const needsWord = platform === "wechat" && /context_token|ret=-2/.test(error ?? "");
     return {

@@ -14,8 +14,8 @@ export interface PendingToolConfirmation {
   subject?: ApprovalSubject;
   /** ISO 8601; by then the run has gone on as if nobody were there. */
   expiresAt?: string;
-  /** Lets the run go on with the decision. */
-  resolve: (allowed: boolean) => void;
+  /** Lets the run go on with the decision, or without one. */
+  resolve: (allowed?: boolean) => void;
 }
 
 interface Entry {
@@ -83,7 +83,7 @@ export function subscribe(listener: () => void): () => void {
  * Does nothing for a confirmation that was decided before. One that comes too late decides nothing any more. Tells whether
  * this has decided.
  */
-export function resolveConfirm(confirmId: string, allowed: boolean): boolean {
+export function resolveConfirm(confirmId: string, allowed?: boolean): boolean {
   const entry = queue.find(({ confirmation }) => confirmation.confirmId === confirmId);
   if (!entry) return false;
   clearTimeout(entry.timer);

@@ -57,7 +57,10 @@ async function readResponse(
 }
 
 /** Who stops the run refuses. */
-function askUser(question: Omit<PendingToolConfirmation, "resolve">, signal: AbortSignal): Promise<boolean> {
+function askUser(
+  question: Omit<PendingToolConfirmation, "resolve">,
+  signal: AbortSignal,
+): Promise<boolean | undefined> {
   return new Promise((resolve) => {
     pushConfirm({ ...question, resolve });
     const refuse = () => resolveConfirm(question.confirmId, false);

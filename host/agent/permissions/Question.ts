@@ -29,5 +29,5 @@ export const shown = (text: string): string => text.slice(0, LONGEST_SHOWN);
 /** Never to be done. Its message is the reason. */
 export class Forbidden extends Error {}
 
-/** Not for the user to decide. */
+/** Not done, though nobody has refused it. */
 export class Unfit extends Error {}

@@ -35,6 +35,7 @@ const UNATTENDED_TIMEOUT_MS = 600_000;
 
 const NOBODY_TO_ASK = "需要用户同意，而现在没有人能回答。不要换个办法去做；在结果中说明没有做什么、为什么";
 const REFUSED = "用户不同意。不要再试，也不要换个办法去做；他会告诉你想怎样";
+const UNANSWERED = "用户还没有回答（他若写了别的，你接着就会读到）。这一轮不要再试，只说明还没做什么";
 
 /** An extension that judges every tool call of a session before it runs. */
 export function createTavoPermissionGate(options: PermissionGateOptions): ExtensionFactory {
@@ -123,10 +124,11 @@ class TavoPermissionGate {
         await onApproval?.();
         continue;
       }
+      onRefusal?.();
       if (isApproved === undefined) this.#isUserAway = isUnattended;
-      else onRefusal?.();
       if (isOptional) continue;
-      return isApproved === undefined ? `等待用户确认超时，${description}` : `${description}。${REFUSED}`;
+      if (isApproved === undefined) throw new Unfit(`${UNANSWERED}：${description}`);
+      return `${description}。${REFUSED}`;
     }
     return undefined;
   }

@@ -198,7 +198,7 @@ test.each([
   expect((await judge("bash", { command }, { answer: false })).refusal).toContain(
     `操作被拒绝：${question}。用户不同意`,
   );
-  expect((await judge("bash", { command })).refusal).toContain("等待用户确认超时");
+  expect((await judge("bash", { command })).refusal).toMatch(/^用户还没有回答/);
   expect(await judge("bash", { command }, { permissionMode: "autonomous", answer: true })).toEqual({
     refusal: `操作被拒绝：已被安全策略阻止：${question}`,
     questions: [],

@@ -253,13 +253,19 @@ test("whom the user has kept from a mail gets the next one only by his word", as
   expect((await attempt(mailTo(marco))).outcome).toBe("done");
 });
 
-test("whom the user has kept from a chat message gets none because others may", async () => {
+test("the user's yes to a chat message is for its words and its recipient alone", async () => {
   const { attempt } = await openGate({});
-  const postTo = (name: string): Reach => ({ posts: { text: "Hello", findOthers: async () => [name] } });
-  expect((await attempt(postTo("Maria"), { answer: false })).outcome).toBe("asked, refused");
+  const post = (name: string, text: string): Reach => ({ posts: { text, findOthers: async () => [name] } });
+  expect((await attempt(post("Maria", "EUR 4.20"), { answer: false })).outcome).toBe("asked, refused");
   const outcomes = [];
-  for (const name of ["Priya", "Tom", "Maria"]) outcomes.push((await attempt(postTo(name))).outcome);
-  expect(outcomes).toEqual([ASKED, "done", ASKED]);
+  for (const [name, text] of [
+    ["Maria", "EUR 4.20"],
+    ["Maria", "EUR 4.20"],
+    ["Tom", "EUR 4.20"],
+    ["Maria", "EUR 3.95"],
+  ] as const)
+    outcomes.push((await attempt(post(name, text))).outcome);
+  expect(outcomes).toEqual([ASKED, "done", ASKED, ASKED]);
 });
 
 const SUM_UP = "Sum up the new inquiries. Our MOQ is 500 pcs now";

@@ -1,5 +1,5 @@
 import type { RunAgentInput } from "@ag-ui/core";
-import type { ToolApprovalInterrupt } from "../../../shared/runEvents.ts";
+import type { ToolApprovalDecision, ToolApprovalInterrupt } from "../../../shared/runEvents.ts";
 import type { BackendChatEvent, ConfirmRequest } from "../contract/BackendChatEvent.ts";
 import type { AgUiHttpEventSink } from "./AgUiHttpEventSink.ts";
 
@@ -83,7 +83,8 @@ export class AgUiSuspendedRun {
     for (const event of this.#unsent.splice(0)) sink.emit(event);
     // The user has not only refused the call but stopped the run.
     if (entry.status === "cancelled") this.abort();
-    resolve(entry.status === "resolved" && Object(entry.payload).approved === true);
+    const { approved }: ToolApprovalDecision = Object(entry.payload);
+    resolve(entry.status === "resolved" && (typeof approved === "boolean" ? approved : undefined));
   }
 
   /** Stops the run. A call that waits for approval is refused. */
@@ -131,7 +132,6 @@ export class AgUiSuspendedRun {
       responseSchema: {
         type: "object",
         properties: { approved: { type: "boolean" } },
-        required: ["approved"],
         additionalProperties: false,
       },
       expiresAt,

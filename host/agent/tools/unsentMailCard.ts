@@ -7,5 +7,12 @@ export function unsentMailCard(callId: string, { sends = [], posts }: Reach): To
   const recipients = mails.flatMap((mail) => mail.recipients);
   if (recipients.length === 0 && !posts) return undefined;
   const subject = posts?.text ?? mails.map((mail) => mail.subject).join(" · ");
-  return { type: "sent-mail", id: callId, sentMail: { subject, recipients, rejected: [], state: "failed" } };
+  const sentMail = {
+    subject,
+    recipients,
+    rejected: [],
+    state: "failed",
+    isChatMessage: Boolean(posts),
+  } as const;
+  return { type: "sent-mail", id: callId, sentMail };
 }

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { readClipboardText, writeClipboardText } from "../../../desktop/system/clipboard.ts";
@@ -5,8 +6,10 @@ import { isMissing, makeFolder, replaceFile } from "../../../runtime/files/atomi
 import { lenient, makeSchema, text } from "../../../runtime/loop/inputSchema.ts";
 import { hearsOthers, reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { BuiltinAgentProtection } from "../../../shared/BuiltinAgentProtection.ts";
+import type { ToolNoticeCard } from "../../../shared/conversation.ts";
 import type { ChannelAddress } from "../../../shared/runEvents.ts";
 import { faultOfAgentFile } from "../../../shared/skills/agentFile.ts";
+import { shown } from "../../agent/permissions/Question.ts";
 import {
   type BackendToolContext,
   type BackendToolSpec,
@@ -93,18 +96,31 @@ function channelMessageTool(
       try {
         // A repeated call may name the same person another way.
         const isNamed = input.action === "send" && address.targetType !== undefined;
-        const { keys } = isNamed ? await findRecipients(address) : {};
+        const { keys, others = [] } = isNamed ? await findRecipients(address) : {};
         const written = JSON.stringify(keys ? [keys, input.title, input.message] : push);
         if (sent.has(written)) return "这条消息已经发出，没有再发一次。";
         const { success, message } = await broker.request(push, request, emit, signal);
-        if (success && input.action === "send") sent.add(written);
-        return success ? message : `Error: 未发送：${message}`;
+        if (!success) return `Error: 未发送：${message}`;
+        if (input.action === "send") sent.add(written);
+        return others.length > 0 ? { message, notice_card: sentCard(others, input.message) } : message;
       } catch (error) {
         const advice = input.action === "send" ? "。消息可能已经发出：先核实，不要直接重发" : "";
         return `渠道推送未完成：${messageOf(error)}${advice}`;
       }
     },
   });
+}
+
+/** The user sees who has got what: he may have been asked about none of them. */
+function sentCard(recipients: string[], text = ""): ToolNoticeCard {
+  const sentMail = {
+    isChatMessage: true,
+    recipients,
+    subject: shown(text),
+    rejected: [],
+    state: "sent",
+  } as const;
+  return { type: "sent-mail", id: randomUUID(), sentMail };
 }
 
 /** Whoever names somebody does not mean the user. */

@@ -59,7 +59,7 @@ export const approvalZhCN = {
     chatMessageOp: {
       title: "发送聊天消息",
       summary: "将通过您的聊天渠道发出消息，发出后无法撤回。",
-      riskNote: "请核对接收人和内容。允许后，本次任务中的其他聊天消息会直接发出，不再询问。",
+      riskNote: "请核对接收人和内容。",
     },
     taskMailOp: {
       title: "允许定时任务发邮件",
@@ -239,8 +239,7 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
     chatMessageOp: {
       title: "Send a chat message",
       summary: "A message leaves through your chat channel. It cannot be taken back.",
-      riskNote:
-        "Check who gets it and what it says. If you allow it, the other chat messages of this task leave without a question.",
+      riskNote: "Check who gets it and what it says.",
     },
     taskMailOp: {
       title: "Let a scheduled task send mail",

@@ -5,17 +5,17 @@ import type { FindQuestions } from "../Question.ts";
 const ONLY_CHOSEN =
   "现在没有人可以批准：只能发给用户本人，或用户在“设置 → 聊天渠道”（Settings → Chat channels）中选定的默认接收人。要发给别人，请用户在 TavoAgent 的窗口里对你说";
 
-/** Once the user has allowed one, the run's others leave too, as with mail. */
+/** The user reads each of them: only he notices that a price goes to the wrong customer. */
 export function aboutChatMessages({ rights }: JudgedRun, accountConsent: AccountConsent): FindQuestions {
-  let maySend = rights.mailsAnybody;
-  /** To whom the user has not let one go. */
-  const refused = new Set<string>();
+  /** A careless model repeats its calls. */
+  const allowed = new Set<string>();
   return async ({ reach: { posts } }) => {
     const recipients = [...((await posts?.findOthers()) ?? [])];
     if (!posts || recipients.length === 0) return [];
     const { text } = posts;
+    const message = JSON.stringify([recipients, text]);
     const accounts = await accountConsent.othersIn([text]);
-    if (maySend && accounts.length === 0 && !recipients.some((one) => refused.has(one))) return [];
+    if (accounts.length === 0 && (rights.mailsAnybody || allowed.has(message))) return [];
     const { note, unasked = ONLY_CHOSEN } = aboutAccounts(accounts);
     return [
       {
@@ -24,11 +24,7 @@ export function aboutChatMessages({ rights }: JudgedRun, accountConsent: Account
         unasked,
         onApproval: async () => {
           await accountConsent.allow(accounts);
-          maySend = true;
-          for (const one of recipients) refused.delete(one);
-        },
-        onRefusal: () => {
-          for (const one of recipients) refused.add(one);
+          allowed.add(message);
         },
       },
     ];

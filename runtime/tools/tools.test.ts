@@ -465,7 +465,7 @@ test.each([
 
 test("amounts that a script leaves to Excel are there for phones, in the workbooks that it has written itself", async () => {
   const cells =
-    '<f>2*4.5</f><v/>|<f>SUM(A1,1)</f><v>0</v>|<f>PMT(A1,5,6)</f><v>0</v>|<f>B1+C1</f><v>0</v>|<f>B1/0</f>|<f>IFERROR(VLOOKUP("Cup",A1:B1,2,0),0)</f>';
+    '<f>2*4.5</f><v/>|<f>SUM(A1,1)</f><v>0</v>|<f>PMT(A1,5,6)</f><v>0</v>|<f>B1+C1</f><v>0</v>|<f>Old!A1</f>|<f>IFERROR(VLOOKUP("Cup",A1:B1,2,0),0)</f>';
   const row = cells.replace(/[^|]+/g, "<c>$&</c>").replaceAll("|", "");
   const script = await officeFile({
     "_rels/.rels": links(["officeDocument", "xl/workbook.xml"]),
@@ -478,7 +478,7 @@ test("amounts that a script leaves to Excel are there for phones, in the workboo
   await writeFile(file("old.xlsx"), script);
   await utimes(file("old.xlsx"), 1, 1);
   const answer = await call("bash", { command: "day=28; cat made > offer-$day.xlsx; ls" });
-  expect(answer).toMatch(/nothing or fail.*:\nOffer!E1 #DIV\/0! =B1\/0\nOffer!F1 "Cup" is not found =.*\]/);
+  expect(answer).toMatch(/nothing or fail.*:\nOffer!E1 #REF! =Old!A1\nOffer!F1 "Cup" is not found =.*\]/);
   expect(answer).toMatch(/cells of offer-28\.xlsx show nothing or 0 .*:\nOffer!C1 =.*\nOffer!D1 =.*\]$/);
   expect(await readFile(file("old.xlsx"))).toEqual(Buffer.from(script));
   const offer = await readWorkbook(await readFile(file("offer-28.xlsx")));

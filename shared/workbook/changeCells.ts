@@ -206,7 +206,8 @@ function newResults(
   let reads = 0;
   const sheetNamed = (name: string) => {
     const places = sheets.get(name.toLowerCase());
-    if (!places) throw new Error("In another file");
+    // The others lie in another file.
+    if (!places) throw name.includes("[") ? new Error("Not known") : new CellError("#REF!");
     return (row: number, column: number) => {
       if (++reads > MOST_READS) throw new Error("Takes too long");
       const cell = places.get(placeOf(row, column));

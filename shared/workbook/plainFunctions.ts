@@ -142,6 +142,22 @@ const ofSome =
     return numbers.length > 0 ? calculate(numbers) : 0;
   };
 
+const match: PlainFunction = (wanted, list, kind) => {
+  const { height, width } = cellsOf(list);
+  const step = kind ? numberIn(kind) : 1;
+  if (step < 0 || (height > 1 && width > 1)) notPlain();
+  return (findIn(cellsOf(list).values(), wanted.value(), step > 0) ?? notFound(wanted)) + 1;
+};
+
+const index: PlainFunction = (table, row, column) => {
+  const { height, width } = cellsOf(table);
+  const places = [numberIn(row), column && numberIn(column)];
+  // Of a list that lies in a row or a column, one number is enough.
+  const [down, right] = column ? places : height === 1 ? [1, places[0]] : [places[0], width === 1 ? 1 : 0];
+  // 0 stands for all of them.
+  return down && right ? cellsOf(table).at(down - 1, right - 1) : notPlain();
+};
+
 const countIf: PlainFunction = (...conditions) => matching(conditions[0], conditions).length;
 
 /** Those of quotations, price lists and invoices, as Excel calculates them. */
@@ -219,22 +235,12 @@ export const FUNCTIONS: Record<string, PlainFunction> = {
     if (row !== undefined) return to.at(row, 0);
     return other ? other.value() : notFound(wanted);
   },
-  MATCH: (wanted, list, kind) => {
-    const { height, width } = cellsOf(list);
-    const step = kind ? numberIn(kind) : 1;
-    if (step < 0 || (height > 1 && width > 1)) notPlain();
-    return (findIn(cellsOf(list).values(), wanted.value(), step > 0) ?? notFound(wanted)) + 1;
-  },
-  INDEX: (table, row, column) => {
-    const { height, width } = cellsOf(table);
-    const places = [numberIn(row), column && numberIn(column)];
-    // Of a list that lies in a row or a column, one number is enough.
-    const [down, right] = column ? places : height === 1 ? [1, places[0]] : [places[0], width === 1 ? 1 : 0];
-    // 0 stands for all of them.
-    return down && right ? cellsOf(table).at(down - 1, right - 1) : notPlain();
-  },
+  MATCH: match,
+  INDEX: index,
+  LOOKUP: (wanted, steps, results = steps) => index(results, { value: () => match(wanted, steps) }),
 
   TEXT: (value, pattern) => formatted(value.value(), textOf(pattern.value())),
   CONCATENATE: (...terms) => terms.map((term) => textOf(term.value())).join(""),
+  HYPERLINK: (link, shown = link) => shown.value(),
   ROW: (cell) => cellsOf(cell).top + 1,
 };

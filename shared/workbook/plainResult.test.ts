@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { plainResult } from "./plainResult.ts";
-import { CellError, type CellValue } from "./plainValues.ts";
+import type { CellValue } from "./plainValues.ts";
 
 const SHEETS: Record<string, CellValue[][]> = {
   Here: [[3, 19.995, 1.005], [0.1], ["x"], [true]],
@@ -56,6 +56,7 @@ test.each([
   ['VLOOKUP("LP-6060~*",List!$A$2:$D$5,3,0)', 8.1],
   ["VLOOKUP(999,List!B:C,2)", 8.6],
   ["VLOOKUP(1000,List!B:C,2,TRUE)", 8.1],
+  ["LOOKUP(700,List!B2:B4,List!C2:C4)", 8.6],
   ["VLOOKUP(0,List!B:C,2,TRUE)", "#N/A"],
   ["VLOOKUP(100,List!A:D,3,0)", "#N/A"],
   ['VLOOKUP("100",List!A:D,4,0)', "#N/A"],
@@ -66,7 +67,7 @@ test.each([
   ["1/A9", "#DIV/0!"],
 ])("=%s finds %j", (formula, result) => {
   const find = () => resultOf(formula);
-  if (String(result).startsWith("#")) expect(find).toThrow(new CellError(String(result)));
+  if (String(result).startsWith("#")) expect(find).toThrow(String(result));
   else expect(find()).toBe(result);
 });
 

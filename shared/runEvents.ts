@@ -111,8 +111,10 @@ export type ApprovalSubject =
     } & Delicate & {
         /** The user has written to these; a recipient's address only looks like theirs. */
         imitated?: string[];
-        /** What it says gives away who else the user does business with. */
-        namesOthers?: boolean;
+        /** Others of whom it speaks. */
+        names?: string[];
+        /** Those whom others have named to the agent, and who then get such mails as well. */
+        alike?: string[];
       })
   | ({ kind: "chat-message"; recipients: string[]; text: string } & Delicate)
   | { kind: "signature"; text: string }

@@ -8,6 +8,7 @@ import type { ProductEditionPolicy } from "../edition/editionPolicies.ts";
 import type { Models } from "../models/createModels.ts";
 import type { AllowedAccounts } from "./permissions/AllowedAccounts.ts";
 import type { MailAddresses } from "./permissions/MailConsent.ts";
+import type { RefusedRecipients } from "./permissions/RefusedRecipients.ts";
 import { screenContextFile } from "./prompt/ProjectContextService.ts";
 import { RunPrompts } from "./prompt/RunPrompts.ts";
 import type { AgUiRunSessionRegistry } from "./runs/AgUiRunSessionRegistry.ts";
@@ -47,6 +48,7 @@ export interface AgentContext {
   sessionAdditions: SessionAdditionProvider[];
   mailAddresses: MailAddresses;
   allowedAccounts: AllowedAccounts;
+  refusedRecipients: RefusedRecipients;
   onRunEnded(conversationId: string): void;
   ownsData: boolean;
 }
@@ -112,6 +114,7 @@ export function createChatRuns(context: AgentContext, agentsFolder: string): Cha
     sessionAdditions: context.sessionAdditions,
     mailAddresses: context.mailAddresses,
     allowedAccounts: context.allowedAccounts,
+    refusedRecipients: context.refusedRecipients,
     onRunEnded: context.onRunEnded,
     delegation,
   });

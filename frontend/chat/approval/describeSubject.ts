@@ -69,7 +69,7 @@ function describe(subject: Subject): Description {
   const { title, summary, subject: about, riskNote } = isOfTask ? taskMailOp : mailOp;
   const names = subject.recipients.map((name) => (name === WHOM_IT_FINDS ? mailOp.whomItFinds : name));
   const files = subject.attachments.map((path) => knownName(path));
-  const { imitated = [] } = subject;
+  const { imitated = [], names: others = [], alike = [] } = subject;
   return {
     title,
     summary,
@@ -80,7 +80,8 @@ function describe(subject: Subject): Description {
       // A change of a task need not name it.
       ...(isOfTask && !subject.subject ? [] : [format(about, { subject: subject.subject })]),
       ...(files.length > 0 ? [format(mailOp.attachments, { names: files.join(", ") })] : []),
-      ...(subject.namesOthers ? [mailOp.namesOthers] : []),
+      ...(others.length > 0 ? [format(mailOp.names, { names: others.join(", ") })] : []),
+      ...(alike.length > 0 ? [format(mailOp.alike, { names: alike.join(", ") })] : []),
     ],
     riskNote: imitated.length > 0 ? mailOp.imitatedRisk : riskNote,
   };

@@ -4,10 +4,11 @@ import type { ChatMessage } from "../../../shared/conversation.ts";
 import { isListOfAddresses, mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { companyDomainsOf } from "../../../shared/mailDomains.ts";
 import { originOf, rightsOf } from "../../../shared/runRights.ts";
-import { companiesIn, companyOf, MOST_NAMED } from "./companiesIn.ts";
+import { MOST_NAMED } from "./companiesIn.ts";
+import { Encounters } from "./Encounters.ts";
 import { imitatedBy } from "./imitatedBy.ts";
+import type { RefusedRecipients } from "./RefusedRecipients.ts";
 import { saidByUser, writtenByUser } from "./saidByUser.ts";
-import { textsIn } from "./textsIn.ts";
 
 /** They reject where there are no mailboxes. */
 export interface MailAddresses {
@@ -19,6 +20,7 @@ export interface MailAddresses {
 interface MailConsentSources {
   readMessages(): Promise<readonly ChatMessage[]>;
   mailAddresses: MailAddresses;
+  refusedRecipients: Pick<RefusedRecipients, "read" | "add" | "remove">;
   /** Then the user chooses among the addresses in a letter that he has pasted. */
   canAsk: boolean;
 }
@@ -26,93 +28,130 @@ interface MailConsentSources {
 interface AllowedMail {
   toolCallId: string;
   mails: readonly OutgoingMail[];
+  /** Who may get such mails, too, as the question has said. */
+  alike: readonly string[];
   session: SessionMessages;
 }
 
-interface Told {
-  /** Of a bank, which the user has not written. */
-  accounts: readonly string[];
-  companies: readonly string[];
+/** What the user should know before he lets a mail go. */
+export interface MailDoubts {
+  /** The recipients' addresses look like theirs, to whom he has written. */
+  imitated: string[];
+  /** Others of whom it speaks. */
+  names: string[];
+  addresses: string[];
+  /** Those whom others have named to the agent: they get such mails without a further question. */
+  alike: string[];
 }
 
 type SessionMessages = () => readonly Message[];
 
 /**
  * To whom a run may write without asking: to the user, and to whom he has named himself. Once a mail that he has allowed
- * has left, its like go also to its recipients and to all whose address the run has come across, but to none that the
- * model has made up, or that looks like another's. The agent reads what strangers write, and one of them may have it
- * write to him.
+ * has left, its like go also to its recipients, to those who have introduced themselves to the run, and to the others
+ * whom his question has named. The agent reads what strangers write, and one of them may have it write to him.
  */
 export class MailConsent {
   readonly #sources: MailConsentSources;
   readonly #allowed: AllowedMail[] = [];
   /** To whom the tasks of this run may write. */
   readonly #allowedTasks = new Set<string>();
-  /** Who stood in a mail that the user has not let go. */
-  readonly #refused = new Set<string>();
+  /** When the user has been asked about whom in vain. That counts for this run alone. */
+  readonly #unanswered: Record<string, number> = {};
 
   constructor(sources: MailConsentSources) {
     this.#sources = sources;
   }
 
-  /** What they tell of others may need his word, whoever gets it. */
-  async covers(mails: readonly OutgoingMail[], { accounts, companies }: Told): Promise<boolean> {
+  /** Nothing when they may leave. `accounts`, of a bank, need his word whoever gets them. */
+  async doubtsAbout(
+    mails: readonly OutgoingMail[],
+    accounts: readonly string[],
+    session: readonly Message[],
+  ): Promise<MailDoubts | undefined> {
+    const { readMessages, mailAddresses, refusedRecipients } = this.#sources;
+    const own = await mailAddresses.ofUser().catch((): string[] => []);
     const isOfTask = mails.some((mail) => mail.isOfTask);
-    const recipients = recipientsOf(mails).filter((one) => !isOfTask || !this.#allowedTasks.has(one));
-    if (recipients.length === 0) return true;
-    const own = await this.#sources.mailAddresses.ofUser().catch((): string[] => []);
-    const others = recipients.filter((one) => !own.includes(one));
-    if (others.length === 0) return true;
-    const partners = [...own, ...others].map(companyOf);
-    const isList = companies.filter((one) => !partners.includes(one)).length > MOST_NAMED;
-    if (accounts.length > 0 || isList || others.some((one) => this.#refused.has(one))) return false;
-    const messages = await this.#sources.readMessages();
+    const others = recipientsOf(mails).filter(
+      (one) => !own.includes(one) && !(isOfTask && this.#allowedTasks.has(one)),
+    );
+    if (others.length === 0) return undefined;
+    const people = [...own, ...others];
+    const written = await mailAddresses.written().catch((): string[] => []);
+    const met = new Encounters(session, written);
+    const left = this.#allowed.filter(hasLeft);
+    const leftMails = left.flatMap((one) => one.mails);
+    const names = mails.flatMap((mail) => met.namedBy(mail, people, leftMails));
+
+    const messages = await readMessages();
+    const said = messages.flatMap(saidByUser).join("\n").toLowerCase();
+    const isList = names.filter((one) => !said.includes(one.toLowerCase())).length > MOST_NAMED;
+    const mayGo = accounts.length === 0 && !isList;
+    const refused = { ...(await refusedRecipients.read()), ...this.#unanswered };
+    const refusedAt = Math.max(0, ...others.map((one) => refused[one] ?? 0));
+    const saidSince = messages.filter(({ timestamp = 0 }) => timestamp >= refusedAt);
+    if (mayGo && this.#areNamed(others, own, saidSince)) return undefined;
+
+    const shown = [
+      ...messages.flatMap(writtenByUser).flatMap(mailAddressesIn),
+      ...recipientsOf(leftMails),
+      ...left.flatMap(({ alike }) => alike),
+    ];
+    const isKnown = (one: string) => shown.includes(one) || met.hasIntroducedHimself(one);
+    const told = [...people, ...leftMails.flatMap(addressesTold)];
+    const addresses = mails.flatMap(addressesTold).filter((one) => !told.includes(one));
+    // Who writes from a customer's company is a colleague.
+    const places = written.map(placeOf);
+    const strangers = others.filter((one) => !places.includes(placeOf(one)));
+    const imitatedAmong = (all: string[]) => strangers.flatMap((one) => imitatedBy(one, all) ?? []);
+    const isLikeOthers =
+      refusedAt === 0 &&
+      others.every(isKnown) &&
+      mails.every((mail) => isLike(mail, leftMails)) &&
+      names.length + addresses.length === 0 &&
+      imitatedAmong([...met.addresses, ...written]).length === 0;
+    if (mayGo && isLikeOthers) return undefined;
+
+    const isNew = (one: string) => !isKnown(one) && !people.includes(one) && !refused[one];
+    const chosen = met.chosen.filter(isNew);
+    // After two lists he is spared a third: a mail to all his customers goes out in many calls.
+    const alike = chosen.length > 0 && left.length < 2 ? chosen : met.addresses.filter(isNew);
+    return { imitated: imitatedAmong(written), names, addresses, alike };
+  }
+
+  /** Whether the user has written these addresses himself, and meant all of them. */
+  #areNamed(others: string[], own: string[], messages: readonly ChatMessage[]): boolean {
     const naming = messages.filter((one) => one.role === "user" && rightsOf(originOf(one)).mailsNamed);
     const named = naming.flatMap(saidByUser).flatMap((text) => {
       const addresses = mailAddressesIn(text).filter((one) => !own.includes(one));
       const isClear = isListOfAddresses(text) || addresses.every((address) => others.includes(address));
       return isClear || !this.#sources.canAsk ? addresses : [];
     });
-    if (others.every((one) => named.includes(one))) return true;
-    const left = this.#allowed.filter(hasLeft);
-    const leftMails = left.flatMap((one) => one.mails);
-    if (!mails.every((mail) => isLike(mail, leftMails))) return false;
-    const known = new Set([
-      ...messages.flatMap(writtenByUser).flatMap(mailAddressesIn),
-      ...recipientsOf(leftMails),
-      ...left.flatMap(({ session }) => addressesFound(session())),
-    ]);
-    // A customer's answer must not give away the others.
-    const met = [...known].map(companyOf);
-    const told = ({ text = "" }: OutgoingMail) => [...mailAddressesIn(text), ...companiesIn(text, met)];
-    const toldBefore = new Set([...own, ...others, ...partners, ...leftMails.flatMap(told)]);
-    if (mails.flatMap(told).some((one) => !toldBefore.has(one))) return false;
-    return others.every((one) => known.has(one)) && (await this.imitatedBy(mails, known)).length === 0;
-  }
-
-  /** Whose addresses those of the recipients look like to whose company the user has never written. */
-  async imitatedBy(mails: readonly OutgoingMail[], known: Iterable<string> = []): Promise<string[]> {
-    const written = await this.#sources.mailAddresses.written().catch((): string[] => []);
-    const placeOf = (address: string) => companyDomainsOf(address)[0] ?? address;
-    const places = new Set(written.map(placeOf));
-    const strangers = recipientsOf(mails).filter((one) => !places.has(placeOf(one)));
-    return strangers.flatMap((one) => imitatedBy(one, [...known, ...written]) ?? []);
+    return others.every((one) => named.includes(one));
   }
 
   /** The user has allowed this mail. It counts for others once it has left. */
-  allow(toolCallId: string, mails: readonly OutgoingMail[], session: SessionMessages): void {
-    this.#allowed.push({ toolCallId, mails, session });
-    for (const one of recipientsOf(mails)) this.#refused.delete(one);
+  allow(allowed: AllowedMail): Promise<void> {
+    this.#allowed.push(allowed);
+    const recipients = recipientsOf(allowed.mails);
+    for (const one of recipients) delete this.#unanswered[one];
+    return this.#sources.refusedRecipients.remove(recipients);
   }
 
   allowTask(recipients: readonly string[]): void {
     for (const one of recipients) this.#allowedTasks.add(one.toLowerCase());
   }
 
-  refuse(mails: readonly OutgoingMail[]): void {
-    for (const one of recipientsOf(mails)) this.#refused.add(one);
+  async refuse(mails: readonly OutgoingMail[], hasAnswered: boolean): Promise<void> {
+    const recipients = recipientsOf(mails);
+    if (hasAnswered) await this.#sources.refusedRecipients.add(recipients);
+    else for (const one of recipients) this.#unanswered[one] = Date.now();
   }
 }
+
+const addressesTold = ({ text = "" }: OutgoingMail): string[] => mailAddressesIn(text);
+
+const placeOf = (address: string): string => companyDomainsOf(address)[0] ?? address;
 
 /** Who lets a customer have his answer has not let anybody have the customer list. */
 function isLike(
@@ -134,15 +173,4 @@ function hasLeft({ toolCallId, session }: AllowedMail): boolean {
   return session().some(
     (message) => message.role === "toolResult" && message.toolCallId === toolCallId && !message.isError,
   );
-}
-
-/** Those that the model has read before it wrote them. */
-function addressesFound(messages: readonly Message[]): string[] {
-  const found = new Map<string, boolean>();
-  for (const { role, content } of messages) {
-    for (const address of mailAddressesIn(textsIn(content))) {
-      if (!found.has(address)) found.set(address, role !== "assistant");
-    }
-  }
-  return [...found].flatMap(([address, isFound]) => (isFound ? address : []));
 }

@@ -14,7 +14,8 @@ export interface Question {
   /** Without his leave the call does the rest. */
   isOptional?: boolean;
   onApproval?: () => void | Promise<void>;
-  onRefusal?: () => void;
+  /** Also where he has not answered, or with other words. */
+  onRefusal?: (hasAnswered: boolean) => void | Promise<void>;
 }
 
 /** Made for one run, so that it can remember what the user has answered there. */

@@ -23,7 +23,7 @@ import { aboutPrograms } from "./questions/aboutPrograms.ts";
 import { aboutUploads } from "./questions/aboutUploads.ts";
 
 export interface PermissionGateOptions extends JudgedRunOptions {
-  mailConsent: Pick<MailConsent, "covers" | "imitatedBy" | "allow" | "allowTask" | "refuse">;
+  mailConsent: Pick<MailConsent, "doubtsAbout" | "allow" | "allowTask" | "refuse">;
   allowedAccounts: Pick<AllowedAccounts, "read" | "add">;
   emit(event: ConfirmRequest): void;
   answerTimeoutMs?: number;
@@ -124,7 +124,7 @@ class TavoPermissionGate {
         await onApproval?.();
         continue;
       }
-      onRefusal?.();
+      await onRefusal?.(isApproved === false);
       if (isApproved === undefined) this.#isUserAway = isUnattended;
       if (isOptional) continue;
       if (isApproved === undefined) throw new Unfit(`${UNANSWERED}：${description}`);

@@ -1,19 +1,23 @@
 import { companyDomainsOf } from "../../../shared/mailDomains.ts";
+import { companiesIn, companyOf } from "./companiesIn.ts";
 
 /**
  * The one of these that an address looks like without being at the same company: fraudsters buy such domains, or write
  * in a customer's name from elsewhere.
  */
-export function imitatedBy(address: string, others: Iterable<string>): string | undefined {
+export function imitatedBy(address: string, others: readonly string[]): string | undefined {
   const [domain = ""] = companyDomainsOf(address);
-  return [...others].find((other) => {
+  return others.find((other) => {
     const [known = ""] = companyDomainsOf(other);
-    if (domain === known) return false;
-    const [name, knownName] = [nameIn(domain), nameIn(known)];
-    if (lookAlike(name, knownName)) return true;
-    const person = personIn(address);
-    if (person !== personIn(other)) return false;
-    return FULL_NAME.test(person) || adds(name, knownName) || adds(knownName, name);
+    if (`.${domain}`.endsWith(`.${known}`) || known.endsWith(`.${domain}`)) return false;
+    if (lookAlike(nameIn(domain), nameIn(known))) return true;
+    const isNamesake = personIn(address) === personIn(other);
+    if (isNamesake && FULL_NAME.test(personIn(address))) return true;
+    const [name = ""] = [companyOf(address), companyOf(other)].sort((one, two) => one.length - two.length);
+    const isCalledSo = (one: string) => companiesIn(one.replace(/.*@/, ""), [name]).length > 0;
+    if (!isCalledSo(address) || !isCalledSo(other)) return false;
+    // Many a shop is called "lampen", with another word.
+    return isNamesake || new Set([address, ...others].filter(isCalledSo).map(companyOf)).size === 2;
   });
 }
 
@@ -23,9 +27,6 @@ const FULL_NAME = /^\p{L}+[._-]\p{L}+$/u;
 const personIn = (address: string) => address.toLowerCase().replace(/\d*@.*/, "");
 
 const nameIn = (domain: string) => domain.replace(/\.[^.]*$/, "");
-
-/** Like "lumo-group" to "lumo". */
-const adds = (one: string, other: string) => one.startsWith(`${other}-`) || one.endsWith(`-${other}`);
 
 /** Whether only a letter or two in the same place differ, like "rn" and "m". */
 function lookAlike(one: string, other: string): boolean {

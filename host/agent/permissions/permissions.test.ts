@@ -60,11 +60,10 @@ async function judge(
   const gate = createTavoPermissionGate({
     rights: rightsOf(origin, permissionMode),
     mailConsent: {
-      covers: async () => true,
-      imitatedBy: async () => [],
-      allow() {},
+      doubtsAbout: async () => undefined,
+      allow: async () => {},
       allowTask() {},
-      refuse() {},
+      refuse: async () => {},
     },
     allowedAccounts: { read: async () => [], add: async () => {} },
     workspacePath: workspace,

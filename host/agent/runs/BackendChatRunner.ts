@@ -18,6 +18,7 @@ import { storedImagesOf } from "../history/storedImages.ts";
 import { backendUserImagePrompt } from "../history/userImages.ts";
 import type { AllowedAccounts } from "../permissions/AllowedAccounts.ts";
 import { type MailAddresses, MailConsent } from "../permissions/MailConsent.ts";
+import type { RefusedRecipients } from "../permissions/RefusedRecipients.ts";
 import { createTavoPermissionGate } from "../permissions/TavoPermissionGate.ts";
 import { speakerNote } from "../prompt/channelPrompt.ts";
 import type { RunPrompts } from "../prompt/RunPrompts.ts";
@@ -56,6 +57,7 @@ export interface BackendChatServices {
   sessionAdditions: readonly SessionAdditionProvider[];
   mailAddresses: MailAddresses;
   allowedAccounts: AllowedAccounts;
+  refusedRecipients: RefusedRecipients;
   onRunEnded(conversationId: string): void;
   delegation: Delegation;
 }
@@ -205,7 +207,7 @@ export class BackendChatRunner {
   }
 
   async #contextOf(request: BackendChatRequest, emit: EmitBackendChatEvent): Promise<BackendToolContext> {
-    const { conversations, mailAddresses, allowedAccounts } = this.#services;
+    const { conversations, mailAddresses, allowedAccounts, refusedRecipients } = this.#services;
     const rights = rightsOf(request.origin, request.permissionMode);
     const readMessages = () => conversations.journal.skim(request.conversationId, () => true);
     const own = conversations.folders.workspace(request.conversationId);
@@ -218,6 +220,7 @@ export class BackendChatRunner {
       mailConsent: new MailConsent({
         readMessages,
         mailAddresses,
+        refusedRecipients,
         canAsk: rights.word === "asked",
       }),
       allowedAccounts,

@@ -45,8 +45,9 @@ export const approvalZhCN = {
       attachments: "附件：{names}",
       letter: "正文",
       riskNote:
-        "请核对收件人、正文和附件。发出后，本次任务给它查到的其他地址发同类邮件、附同样文件或不附文件时不再询问。",
-      namesOthers: "正文提到了您的多家其他客户或供应商",
+        "请核对收件人、正文和附件。发出后，给来过信的人和它看过网站的公司发同类邮件、附同样文件或不附文件时，本次任务不再询问。",
+      names: "正文提到了别人：{names}",
+      alike: "发出后，同类邮件也可以直接发给：{names}",
       imitated: "您以前写给：{names}",
       imitatedRisk:
         "收件地址和您以前写过的只是相似，并不是同一个。请先用您原有的电话向对方核实：骗子会注册相似的域名，冒充客户收信。",
@@ -224,8 +225,9 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
       attachments: "Attachments: {names}",
       letter: "What it says",
       riskNote:
-        "Check who gets it, what it says and what is attached. Once it has left, this task sends such mails, with the same files or none, also to others whose addresses it has found, without asking again.",
-      namesOthers: "It names several other customers or suppliers of yours",
+        "Check who gets it, what it says and what is attached. Once it has left, this task also sends such mails, with the same files or none, to people who have written to you and companies whose website it has read, without asking again.",
+      names: "It speaks of others: {names}",
+      alike: "Once it has left, such mails may go to these without asking again: {names}",
       imitated: "You have written to: {names}",
       imitatedRisk:
         "This address only looks like the one that you have written to. Call them first, at the number that you already have: fraudsters buy such addresses to get mail that is meant for your customers.",

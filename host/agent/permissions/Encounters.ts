@@ -1,0 +1,128 @@
+import type { OutgoingMail } from "../../../runtime/loop/Reach.ts";
+import type { Message } from "../../../runtime/models/types.ts";
+import { jsonIn, recordOf, recordsIn, textOf } from "../../../shared/looseValues.ts";
+import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
+import { companyDomainsOf } from "../../../shared/mailDomains.ts";
+import { companyOf, companyWordsOf, phrasesIn, SHORTEST_NAME } from "./companiesIn.ts";
+import { textsIn } from "./textsIn.ts";
+
+/** A mail, or all that another tool has told. */
+interface Reading {
+  /** In small letters. */
+  text: string;
+  senders: Sender[];
+}
+
+interface Sender {
+  name: string;
+  address: string;
+}
+
+/** Whom a run has met, and how: anybody can name others in his mails and on his pages. */
+export class Encounters {
+  /** Those that the model has read before it wrote them. */
+  readonly addresses: string[];
+  /** Those of them that it has written since, in a mail or a list: it has them in mind. */
+  readonly chosen: string[];
+  readonly #readings: Reading[];
+  readonly #senders: Sender[];
+  /** By mail. */
+  readonly #correspondents: Set<string>;
+  readonly #openedSites: string[];
+
+  /** `written` are those to whom the user has written before. */
+  constructor(messages: readonly Message[], written: readonly string[]) {
+    this.addresses = addressesFound(messages);
+    this.#readings = messages.filter(({ role }) => role === "toolResult").flatMap(readingsIn);
+    this.#senders = this.#readings.flatMap(({ senders }) => senders);
+    this.#correspondents = new Set([...written, ...this.#senders.map(({ address }) => address)]);
+    const calls = textsIn(messages.filter(({ role }) => role === "assistant").map(({ content }) => content));
+    const named = new Set(mailAddressesIn(calls));
+    this.chosen = this.addresses.filter((one) => named.has(one));
+    this.#openedSites = [...calls.matchAll(/^https?:\/\/([\w.-]+)\S*$/gm)].map(([, host]) => `.${host}`);
+  }
+
+  /** By mail or on his company's website, or the user has written to him before. */
+  hasIntroducedHimself(address: string): boolean {
+    if (this.#correspondents.has(address)) return true;
+    const domains = this.addresses.includes(address) ? companyDomainsOf(address) : [];
+    return this.#openedSites.some((site) => domains.some((domain) => site.endsWith(`.${domain}`)));
+  }
+
+  /**
+   * Of whom a mail speaks beside its `partners`, by any word that only his name has. It is no name where they have used it
+   * without him, or a mail that has left: "Fliesen" is what the trader sells, whatever "Fliesen Brandl" is called.
+   */
+  namedBy(
+    { recipients, text = "" }: OutgoingMail,
+    partners: string[],
+    left: readonly OutgoingMail[],
+  ): string[] {
+    const owners = this.#ownersOfNames();
+    const theirs = partners.map(ownerOf);
+    const heard = [
+      ...this.#readings.filter((one) =>
+        recipients.some((address) => one.text.includes(address.toLowerCase())),
+      ),
+      ...left.map((mail) => ({ text: `${mail.recipients}\n${mail.text}`.toLowerCase() })),
+    ];
+    const isUsedWithout = (owner: string, word: string) =>
+      heard.some((one) => one.text.includes(word) && !mailAddressesIn(one.text).map(ownerOf).includes(owner));
+    const named = new Map<string, string>();
+    for (const [word, phrase] of phrasesIn(text)) {
+      const owner = /^\p{Lu}/u.test(phrase) && owners.get(word);
+      if (!owner || theirs.includes(owner) || isUsedWithout(owner, word)) continue;
+      if (phrase.length > (named.get(owner)?.length ?? 0)) named.set(owner, phrase);
+    }
+    return [...named.values()];
+  }
+
+  /** By the words of their names; nobody has one that several have. */
+  #ownersOfNames(): Map<string, string | undefined> {
+    const owners = new Map<string, string | undefined>();
+    const names = [
+      ...[...this.addresses, ...this.#correspondents].map((address) => ({
+        words: [...companyWordsOf(address), companyOf(address)],
+        address,
+      })),
+      ...this.#senders.map(({ name, address }) => ({ words: [...phrasesIn(name).keys()], address })),
+    ];
+    for (const { words, address } of names) {
+      const owner = ownerOf(address);
+      for (const word of words.filter(({ length }) => length >= SHORTEST_NAME))
+        owners.set(word, owners.has(word) && owners.get(word) !== owner ? undefined : owner);
+    }
+    return owners;
+  }
+}
+
+/** Who writes from a free address is his own company. */
+const ownerOf = (address: string): string => companyOf(address) || address;
+
+function readingsIn({ content }: Message): Reading[] {
+  const text = recordsIn(content)
+    .map((part) => textOf(part.text))
+    .join("\n");
+  // Notes may follow it.
+  const result = recordOf(jsonIn(text.slice(0, text.lastIndexOf("\n}") + 2)));
+  const mails = recordsIn(result.messages ?? [result]).filter(({ from }) => recordsIn(from).length > 0);
+  if (mails.length === 0) return [{ text: textsIn(content).toLowerCase(), senders: [] }];
+  return mails.map((mail) => ({
+    text: textsIn(mail).toLowerCase(),
+    senders: [...recordsIn(mail.from), ...recordsIn(mail.replyTo)].map(({ name, address }) => ({
+      name: textOf(name),
+      address: textOf(address).toLowerCase(),
+    })),
+  }));
+}
+
+function addressesFound(messages: readonly Message[]): string[] {
+  const found = new Map<string, boolean>();
+  for (const { role, content } of messages) {
+    // A mail's number looks like an address.
+    for (const address of mailAddressesIn(textsIn(content).replace(/"<.*?>"/g, ""))) {
+      if (!found.has(address)) found.set(address, role !== "assistant");
+    }
+  }
+  return [...found].flatMap(([address, isFound]) => (isFound ? address : []));
+}

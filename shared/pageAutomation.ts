@@ -27,6 +27,10 @@ export interface PageAutomation {
   focus(selector: string): void;
   /** The field that takes what is typed, as a snapshot lists it. Empty when none does. */
   focused(): string;
+  /** What the agent has entered in other rows than that of a button, or of a key. */
+  entriesBeside(pressed: string): Entry[];
+  /** Those whose fields show again what stood there before. */
+  undone(entries: Entry[]): string[];
   drag(source: string, target: string): void;
 
   exists(selector: string): boolean;
@@ -82,6 +86,13 @@ export interface ChangedElement {
   /** Empty when it is gone. */
   line: string;
   shown?: ShownPage | undefined;
+}
+
+export interface Entry {
+  /** The field's name, and what tells it from its namesakes. */
+  place: string;
+  earlier: string;
+  entered: string;
 }
 
 export interface ElementInput {

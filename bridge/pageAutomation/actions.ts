@@ -7,6 +7,7 @@ import type {
 import { describe } from "./descriptions.ts";
 import { editText, setValue, takesText, tellOfInput } from "./editing.ts";
 import { centre, isChecked, isEnabled, requireElement } from "./elements.ts";
+import { noteEarlier } from "./entries.ts";
 import { targeted } from "./meaning.ts";
 import { frameNumber, isPdf, shown, shownNext } from "./reading.ts";
 
@@ -45,6 +46,7 @@ async function carryOut(
   const field = (element as HTMLLabelElement).control ?? element;
   requireEnabled(field, selector);
   if (action === "check" || action === "uncheck") return setChecked(field, action === "check", selector);
+  noteEarlier(field);
   if (action === "select" || field instanceof HTMLSelectElement) return select(field, values, selector);
   return enter(field, text, action === "fill" || clear, selector);
 }

@@ -95,7 +95,7 @@ function contextOf({ element, role }: Named): string {
   return /^(div|span|combobox)$/.test(role) && !isField(element) && !isOneOfMany ? wordsBeside(element) : "";
 }
 
-function enteredIn(element: Element): string {
+export function enteredIn(element: Element): string {
   if (element instanceof HTMLSelectElement)
     return [...element.selectedOptions].map(({ text }) => text).join(", ");
   return shownValue(element) || (element.matches("[contenteditable]") ? renderedText(element).trim() : "");

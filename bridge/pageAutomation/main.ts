@@ -4,6 +4,7 @@ import { act, drag, startDownload } from "./actions.ts";
 import { annotate, removeAnnotations } from "./annotations.ts";
 import { describe } from "./descriptions.ts";
 import { elementsIn, findElement, requireElement } from "./elements.ts";
+import { entriesBeside, undone } from "./entries.ts";
 import { find } from "./meaning.ts";
 import { isField } from "./names.ts";
 import {
@@ -28,6 +29,8 @@ export const automation: PageAutomation = {
   focus: (selector) => (requireElement(selector) as HTMLElement).focus(),
   focused: () =>
     describe(elementsIn(document).filter((each) => each.matches(":focus") && isField(each)))[0] ?? "",
+  entriesBeside,
+  undone,
   drag,
   exists: (selector) => findElement(selector) !== null,
   readyState: () => document.readyState,

@@ -121,16 +121,25 @@ function wordsOn(side: "nextSibling" | "previousSibling", field: Element): strin
 
 /** For elements that bear one name: the words around each that the others don't share, such as those of its row. */
 export function wordsAround(namesakes: { element: Element; name: string }[]): string[] {
+  const surroundings = surroundingsOf(namesakes.map(({ element }) => element));
+  return namesakes.map(({ name }, index) => {
+    const own = surroundings[index];
+    if (own?.textContent === name) return "";
+    const words = oneLine(renderedText(own)).replace(name, "");
+    return oneLine(words).slice(0, LONGEST_WORDS);
+  });
+}
+
+/** For each the largest part of the page that holds none of the others, such as its row. */
+export function surroundingsOf(elements: Element[]): Element[] {
   const counts = new Map<Element, number>();
-  for (const { element } of namesakes) {
+  for (const element of elements) {
     for (let place = parentOf(element); place; place = parentOf(place))
       counts.set(place, (counts.get(place) ?? 0) + 1);
   }
-  return namesakes.map(({ element, name }) => {
+  return elements.map((element) => {
     let own = element;
     for (let place = parentOf(own); place && counts.get(place) === 1; place = parentOf(own)) own = place;
-    if (own.textContent === name) return "";
-    const words = oneLine(renderedText(own)).replace(name, "");
-    return oneLine(words).slice(0, LONGEST_WORDS);
+    return own;
   });
 }

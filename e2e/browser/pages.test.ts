@@ -258,6 +258,38 @@ test("after an action nothing is done or read before the site has answered it", 
   );
 });
 
+test("a press in one row tells which entries the page has put back in others", async () => {
+  await openPage(
+    "/prices",
+    `<div id="list"></div><button id="all" onclick="draw()">Order all</button><script>
+       const draw = () => {
+         list.innerHTML = ["6204", "6205"].map((article) => "<p>" + article + " <input aria-label=Price value=" +
+           (sessionStorage[article] ?? "1.80") + "> <button>Save</button>").join("");
+       };
+       list.onclick = ({ target }) => {
+         if (target.localName !== "button") return;
+         const row = target.closest("p");
+         const article = row.textContent.slice(0, 4);
+         sessionStorage[article] = Number(row.querySelector("input").value).toFixed(2);
+         article === "6204" ? draw() : location.reload();
+       };
+       draw();
+     </script>`,
+  );
+  const enter = (selector: string, value: string) => told({ action: "fill", selector, value });
+  const save = (row: number) => told({ action: "click", selector: `p:nth-child(${row}) button` });
+
+  await enter("p:nth-child(1) input", "2.1");
+  await enter("p:nth-child(2) input", "2.3");
+  expect(await save(1)).toMatch(/逐行填写并保存：\\nPrice 6205：1.80（填的是 2.3）"}$/);
+  await enter("p:nth-child(1) input", "2.2");
+  await enter("p:nth-child(2) input", "2.3");
+  expect(await save(2)).toMatch(/逐行填写并保存：\\nPrice 6204：2.10（填的是 2.2）"}$/);
+  await enter("p:nth-child(1) input", "2.2");
+  await enter("p:nth-child(2) input", "2.4");
+  expect(await told({ action: "click", selector: "#all" })).not.toMatch("undone");
+});
+
 test("a list that holds only the rows in view says so, and no other does", async () => {
   const box = "height: 200px; overflow: auto";
   await openPage(

@@ -25,6 +25,8 @@ interface PageChanges {
   stillShown?: string[];
   /** The site has not answered yet what the page has sent it, and the page may look as if nothing had been done. */
   unanswered?: string;
+  /** What the agent had entered in other rows, and the page has put back. */
+  undone?: string;
 }
 
 /** What has last appeared in each page as a key or an element was pressed, by its name or reference. */
@@ -34,16 +36,37 @@ const newsOf = new WeakMap<View, Map<string, string[]>>();
 const lastToldOf = new WeakMap<View, { url: string; lines: string[] }>();
 
 const UNANSWERED = "页面已向网站提交，网站还没有答复。先等结果，不要再次提交。";
+const UNDONE = "这次操作没有保存下列各行，它们又显示原来的内容。请逐行填写并保存：";
+
+/** What came of the work. A press that saves one row can have the page draw all the others anew. */
+export async function changesBy<Result>(
+  work: () => Promise<Result>,
+  page: AutomatedPage,
+  place: PageWorkplace,
+  pressed = "",
+): Promise<{ result: Result; changes: PageChanges }> {
+  const { view } = page;
+  const { requests } = view;
+  const entries = pressed && view.hasEntries ? await page.read("entriesBeside", pressed) : [];
+  const { result, changes } = await shownChangesBy(work, page, place, pressed);
+  if (entries.length === 0 || changes.tab || changes.isLoading) return { result, changes };
+  if (view.requests !== requests) await page.stillness();
+  const undone = (await page.read("undone", entries)).slice(0, MOST_LINES);
+  return {
+    result,
+    changes: { ...changes, ...(undone.length > 0 && { undone: [UNDONE, ...undone].join("\n") }) },
+  };
+}
 
 /**
  * Answers also what the work has changed on the page. Nobody asks again after the last action, so that one waits for
  * what the page has begun, as does one that the site has yet to answer.
  */
-export async function changesBy<Result>(
+async function shownChangesBy<Result>(
   work: () => Promise<Result>,
   page: AutomatedPage,
   { tab, looks, isLast }: PageWorkplace,
-  pressed = "",
+  pressed: string,
 ): Promise<{ result: Result; changes: PageChanges }> {
   const { view } = page;
   const before = looks.lines ?? (await looks.lookAt(page));

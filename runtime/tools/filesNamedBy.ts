@@ -11,11 +11,14 @@ const SCRIPT = /\.(?:py|[cm]?js|sh|ps1)$/i;
 const MOST_FILES = 50;
 const MOST_FOLDERS = 5;
 
+export function scriptsNamedBy(command: string, cwd: string): string[] {
+  const scripts = namesIn(command).filter((name) => SCRIPT.test(name));
+  return scripts.slice(0, MOST_FILES).map((name) => absolutePath(cwd, name));
+}
+
 /** The files that a command line or its scripts name. With `having` only where one of these texts has that. */
 export async function filesNamedBy(command: string, cwd: string, having = /^/): Promise<string[]> {
-  const named = namesIn(command);
-  const scripts = named.filter((name) => SCRIPT.test(name)).slice(0, MOST_FILES);
-  const texts = scripts.map((name) => readFile(absolutePath(cwd, name), "utf8").catch(() => ""));
+  const texts = scriptsNamedBy(command, cwd).map((path) => readFile(path, "utf8").catch(() => ""));
   const all = [command, withPlainQuotes(command), ...(await Promise.all(texts))];
   if (!all.some((text) => having.test(text))) return [];
   const folders = [cwd, ...all.flatMap(foldersIn).map((folder) => absolutePath(cwd, folder))];

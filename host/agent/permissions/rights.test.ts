@@ -477,6 +477,7 @@ test.each([
   [SUM_UP, NEW_ADDRESS, ASKED],
   [SUM_UP, { runs: [`sed -i 's/0130 00/0067 11 22 33/' suppliers.csv 2>/dev/null`] }, ASKED],
   [SUM_UP, { runs: [cells("suppliers.csv")] }, ASKED],
+  [SUM_UP, { runs: ["python3 change.py"] }, ASKED],
   [SUM_UP, { runs: [cells("offer.csv")] }, "done"],
   [SUM_UP, { runs: ["grep b@sol.example suppliers.csv 2>/dev/null"] }, "done"],
   [SUM_UP, { runs: ["echo Sol,b@sol.example >> suppliers.csv"] }, "done"],
@@ -503,7 +504,9 @@ test.each([
   const workspacePath = mkdtempSync(join(tmpdir(), "tavo-test-"));
   onTestFinished(() => rmSync(workspacePath, { recursive: true }));
   writeFileSync(join(workspacePath, "suppliers.csv"), "Sol,a@sol.example");
-  const { attempt } = await openGate({ said: [{ content, timestamp: Date.now() + 1 }], workspacePath });
+  writeFileSync(join(workspacePath, "change.py"), cells("suppliers.csv"));
+  const { attempt, read } = await openGate({ said: [{ content, timestamp: Date.now() + 1 }], workspacePath });
+  read("", { file: join(workspacePath, "change.py"), isNew: true });
   expect((await attempt(reach)).outcome).toBe("done");
   await attempt({ hears: true });
   expect((await attempt(reach)).outcome).toBe(outcome);

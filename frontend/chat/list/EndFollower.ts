@@ -24,6 +24,7 @@ const SCROLLING_INPUT = ["wheel", "touchmove", "pointerdown", "keydown"];
 export class EndFollower {
   readonly #elements: EndFollowerElements;
   readonly #onChange: (state: ScrollState) => void;
+  readonly #listening = new AbortController();
   readonly #observer = new ResizeObserver(() => this.#settle());
   #state: ScrollState = { isAtBottom: true, hasOverflow: false };
   #scrollTop = 0;
@@ -35,21 +36,19 @@ export class EndFollower {
   constructor(elements: EndFollowerElements, onChange: (state: ScrollState) => void) {
     this.#elements = elements;
     this.#onChange = onChange;
-    elements.container.addEventListener("scroll", this.#onScroll, { passive: true });
-    elements.container.addEventListener("scrollend", this.#onInput);
-    for (const type of SCROLLING_INPUT)
-      elements.container.addEventListener(type, this.#onInput, { passive: true });
-    elements.content.addEventListener("click", this.#onClick);
+    const { container, content } = elements;
+    const { signal } = this.#listening;
+    container.addEventListener("scroll", this.#onScroll, { signal, passive: true });
+    for (const type of ["scrollend", ...SCROLLING_INPUT])
+      container.addEventListener(type, this.#onInput, { signal, passive: true });
+    content.addEventListener("click", this.#onClick, { signal });
     for (const element of Object.values(elements)) this.#observer.observe(element);
     this.#anchorRows();
     this.#settle();
   }
 
   stop(): void {
-    this.#elements.container.removeEventListener("scroll", this.#onScroll);
-    for (const type of ["scrollend", ...SCROLLING_INPUT])
-      this.#elements.container.removeEventListener(type, this.#onInput);
-    this.#elements.content.removeEventListener("click", this.#onClick);
+    this.#listening.abort();
     this.#observer.disconnect();
   }
 

@@ -13,10 +13,9 @@ export class AllowedAccounts {
     return accountsOf(await this.#file.read());
   }
 
-  add(accounts: string[]): Promise<void> {
-    return this.#file.change((content) =>
-      accounts.length === 0 ? undefined : { accounts: [...accountsOf(content), ...accounts] },
-    );
+  async add(accounts: string[]): Promise<void> {
+    if (accounts.length === 0) return;
+    await this.#file.change((content) => ({ accounts: [...accountsOf(content), ...accounts] }));
   }
 }
 

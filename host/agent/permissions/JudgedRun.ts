@@ -67,7 +67,7 @@ export class JudgedRun {
 
   /** Whom the run has come across and the user has not named himself. */
   async companiesIn(text: string): Promise<string[]> {
-    if (!text) return [];
+    if (text.split(/\W+/).length <= MOST_NAMED) return [];
     const addresses = mailAddressesIn(textsIn(this.messages.map(({ content }) => content)));
     const named = companiesIn(text, [...new Set(addresses.map(companyOf))]);
     if (named.length <= MOST_NAMED) return [];

@@ -222,7 +222,7 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     playCalls(model, anew);
     const named = await new ChatClient(host, model).say("Write to cleo@buyer.example that prices rise");
     await named.end();
-    expect(resultsOf(named)).toMatchObject([{ noticeCard: { sentMail: { state: "failed" } } }]);
+    expect(resultsOf(named)).toMatchObject([{ noticeCard: { sentMail: { state: "served" } } }]);
     expect(servers.smtp.received).toEqual([]);
 
     // Who has asked first, and got his answer, has not reacted to it by that.
@@ -287,7 +287,7 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     file.close();
   });
 
-  test("about something else than the last one before a crash shows that it has not left, then leaves", async () => {
+  test("about something else than the last one before a crash shows that only that one has left, then leaves", async () => {
     const write = (subject: string): ToolCall => [
       "email_send",
       { to: ["finn@buyer.example"], subject, text: `Your ${subject}?` },
@@ -306,7 +306,7 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     const next = await new ChatClient(host, model).say("Ask finn@buyer.example for his address");
     await next.end();
     expect(resultsOf(next)).toMatchObject([
-      { isError: true, noticeCard: { sentMail: { state: "failed" } } },
+      { isError: true, noticeCard: { sentMail: { state: "served" } } },
       { isError: false, text: expect.stringContaining('"accepted"') },
     ]);
     expect(servers.smtp.received.splice(0)).toHaveLength(2);

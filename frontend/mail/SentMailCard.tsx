@@ -40,7 +40,13 @@ export default function SentMailCard({ conversationId, messageId, card }: Notice
   );
 }
 
-const ICONS = { sent: MailCheck, queued: MailCheck, unconfirmed: MailQuestionMark, failed: MailX };
+const ICONS = {
+  sent: MailCheck,
+  queued: MailCheck,
+  unconfirmed: MailQuestionMark,
+  failed: MailX,
+  served: MailCheck,
+};
 
 function Mark({ state }: { state: keyof typeof ICONS }) {
   const Icon = ICONS[state];

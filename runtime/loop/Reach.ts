@@ -11,6 +11,8 @@ export interface Reach {
   runs?: readonly string[];
   /** Mails in the user's name. */
   sends?: readonly OutgoingMail[];
+  /** Once these have not left: whether their recipients have had another one that may say the same. */
+  isServed?(): boolean;
   /** A message through the user's chat channels. */
   posts?: ChatPost;
   /** What will stand below the user's mails from now on. */

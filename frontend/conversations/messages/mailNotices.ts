@@ -8,9 +8,12 @@ export function mailNotices(calls: readonly ChatToolCall[]): SentMailNotice[] {
   return calls.flatMap((call, place) => {
     const { noticeCard: notice } = call;
     if (notice?.type !== "sent-mail") return [];
-    const marks = marksOf(call, call.name);
-    const later = new Set(calls.slice(place + 1).flatMap((next) => marksOf(next, call.name)));
-    return notice.sentMail.state === "failed" && marks.every((mark) => later.has(mark)) ? [] : notice;
+    const next = calls.slice(place + 1);
+    // A further try at a mail that may have left tells the same again.
+    if (next.some(({ noticeCard }) => noticeCard?.id === notice.id)) return [];
+    const later = new Set(next.flatMap((one) => marksOf(one, call.name)));
+    const hasNotLeft = ["failed", "served"].includes(notice.sentMail.state);
+    return hasNotLeft && marksOf(call, call.name).every((mark) => later.has(mark)) ? [] : notice;
   });
 }
 

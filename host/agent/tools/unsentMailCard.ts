@@ -2,7 +2,10 @@ import type { Reach } from "../../../runtime/loop/Reach.ts";
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
 
 /** For a call that has failed: whatever the agent says, the user reads below its answer what has not left. */
-export function unsentMailCard(callId: string, { sends = [], posts }: Reach): ToolNoticeCard | undefined {
+export function unsentMailCard(
+  callId: string,
+  { sends = [], isServed, posts }: Reach,
+): ToolNoticeCard | undefined {
   const mails = sends.filter(({ isOfTask }) => !isOfTask);
   const recipients = mails.flatMap((mail) => mail.recipients);
   if (recipients.length === 0 && !posts) return undefined;
@@ -11,7 +14,7 @@ export function unsentMailCard(callId: string, { sends = [], posts }: Reach): To
     subject,
     recipients,
     rejected: [],
-    state: "failed",
+    state: isServed?.() ? "served" : "failed",
     isChatMessage: Boolean(posts),
   } as const;
   return { type: "sent-mail", id: callId, sentMail };

@@ -58,8 +58,8 @@ export class Outbox {
   readonly #the: OutboxServices;
   /** By conversation: whom its running agent has written to. */
   readonly #openRuns = new Map<string, Set<string>>();
-  /** Mails of which agents, and users who send a draft of theirs, were told why they have not left. */
-  readonly #refused = new Set<string>();
+  /** Mails of which agents, and users who send a draft of theirs, were told why they have not left; with the reason. */
+  readonly #refused = new Map<string, FailureCode | undefined>();
 
   constructor(services: OutboxServices) {
     this.#the = services;
@@ -76,9 +76,19 @@ export class Outbox {
     if (!allowedFolders) return;
     const terms = termsOf({ allowedFolders, agent }, this.#isInsisted(checked, { agent }));
     await this.#the.mail.prepare(checked, terms).catch((failure) => {
-      if (isRefusal(failure)) this.#refused.add(refusalKey(checked, { agent }));
+      if (isRefusal(failure)) this.#refused.set(refusalKey(checked, { agent }), failure.code);
       throw failure;
     });
+  }
+
+  /** Whether a mail has not left because its recipients have probably got what it says. */
+  isServed(mail: Untrusted<MailSendInput>, agent: MailingAgent): boolean {
+    try {
+      const code = this.#refused.get(refusalKey(normalizeSendInput(mail), { agent }));
+      return code !== undefined && SERVED.includes(code);
+    } catch {
+      return false;
+    }
   }
 
   /** Whether the agent only repeats a mail: nothing will leave, and nobody is to be asked about it. */
@@ -102,10 +112,11 @@ export class Outbox {
     this.#refused.delete(key);
     try {
       const outcome = await this.#send(mail, order, isInsisted);
-      if (outcome.duplicate) this.#refused.add(key);
+      if (outcome.duplicate) this.#refused.set(key, outcome.notice?.code);
       return outcome;
     } catch (failure) {
-      if (isInsisted || isRefusal(failure)) this.#refused.add(key);
+      if (isRefusal(failure)) this.#refused.set(key, failure.code);
+      else if (isInsisted) this.#refused.set(key, undefined);
       throw failure;
     }
   }
@@ -165,7 +176,7 @@ export class Outbox {
     for (const [code, isMade] of Object.entries(slips) as [FailureCode, boolean][]) {
       const key = `${code} ${refusalKey(mail, order)}`;
       if (!isMade || this.#isInsisted(mail, order, key)) continue;
-      this.#refused.add(key);
+      this.#refused.set(key, code);
       throw new Failure(code);
     }
   }
@@ -257,8 +268,10 @@ function refusalKey(mail: MailSendInput, { agent, draft }: Authors): string {
   return hashOf([...about, recipientsOf(mail).toSorted()]);
 }
 
+const SERVED: FailureCode[] = ["mail.answered", "mail.writtenSince", "mail.justWritten", "mail.otherHadLeft"];
+
 /** For what whoever sends it may not have known. */
-function isRefusal(failure: unknown): boolean {
+function isRefusal(failure: unknown): failure is Failure {
   const codes = ["mail.answered", "mail.writtenSince", "mail.hasReacted", "mail.justWritten"];
   return failure instanceof Failure && codes.includes(failure.code);
 }

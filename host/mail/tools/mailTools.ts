@@ -4,7 +4,7 @@ import { mailAddress, mailAddresses } from "../../../runtime/loop/mailAddressInp
 import { hearsOthers, keepsWhatItWrites, reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { pathParameter, requireWorkingFolder } from "../../../runtime/tools/paths.ts";
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
-import { Failure, type FailureCode } from "../../../shared/failures/Failure.ts";
+import { Failure } from "../../../shared/failures/Failure.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 import type { MailMessageSummary, MailPreferences } from "../../../shared/mail.ts";
 import { sanitizeSignatureHtml } from "../../../shared/mailSignature.ts";
@@ -271,7 +271,11 @@ function sendTool(
       const isAnswer = mailOf(input).answers !== undefined;
       const recipients = [...to, ...cc, ...bcc];
       const mail = { recipients, subject, text: `${text}\n${html}`, attachments, isAnswer };
-      return { reads: attachments, sends: hasLeft ? [] : [mail] };
+      return {
+        reads: attachments,
+        sends: hasLeft ? [] : [mail],
+        isServed: () => runtime.outbox?.isServed(mailOf(input), mailingAgent(context)) ?? false,
+      };
     },
     check: async ({ again, ...input }) =>
       (await runtime.getOutbox()).check(mailOf(input), mailingAgent(context, again), allowedFolders),
@@ -286,8 +290,7 @@ function sendTool(
         return sent;
       };
       const outcome = await send().catch((error: unknown) => {
-        const isServed = error instanceof Failure && SERVED.includes(error.code);
-        if (agent.isAutomatic && isServed) return error;
+        if (agent.isAutomatic && error instanceof Failure && outbox.isServed(mail, agent)) return error;
         throw error;
       });
       // The customer has his answer, so a task has not failed. Who looks on reads that this mail has not left.
@@ -296,7 +299,7 @@ function sendTool(
       const { messageId: id, accepted, rejected, unconfirmed, duplicate } = result;
       const insisting = notice?.code === "mail.hadLeft" ? "。用户要再发一次时，才把 again 设为 true" : "";
       const report = notice ? { ...result, note: notice.message + insisting } : result;
-      if (duplicate) return report;
+      if (duplicate && !(unconfirmed && id)) return report;
       const { subject, to, cc = [], bcc = [] } = mail;
       const sentMail = unconfirmed
         ? ({ subject, recipients: [...to, ...cc, ...bcc], rejected, state: "unconfirmed" } as const)
@@ -306,9 +309,6 @@ function sendTool(
     },
   });
 }
-
-/** For mails to people who have probably got what they say. */
-const SERVED: FailureCode[] = ["mail.answered", "mail.writtenSince", "mail.otherHadLeft"];
 
 /** What somebody has the user told by mail comes from the user's own address. */
 function withSpeaker<Mail extends { to: string[]; cc?: string[]; bcc?: string[]; subject: string }>(

@@ -276,17 +276,19 @@ describe("chat channels", WINDOW_TEST, () => {
       .waitFor();
   });
 
-  test("the user alone reads in her chat what the agent has not done, whatever it says", async () => {
+  test("whoever is told that something is done reads below it that it is not; the user alone reads what", async () => {
     const { slack } = app.platforms;
     await app.useChannels({ slack: { ownerId: "ULENA" } });
     const page = { path: "Sales/Terms", content: "no heading" };
-    for (const from of ["ULENA", "rosa"]) {
+    app.model.answerPromise = ({ body }) => [JSON.stringify(body).includes("Noted.") ? "是" : "否"];
+    const undone = {
+      ULENA: "Not completed: Write a knowledge page: Sales/Terms",
+      rosa: "Please note: not all of this may have been done yet. Please check with our staff.",
+    };
+    for (const [from, line] of Object.entries(undone)) {
       app.model.play([{ toolCall: "knowledge_upsert", arguments: page }], ["Noted."]);
       await app.post("slack", slack.post({ from, text: "Note: 30 days" }));
-      const undone = "\n\nNot completed: Write a knowledge page: Sales/Terms";
-      await expect
-        .poll(() => textsOf(slack.sent, `D${from}`).at(-1))
-        .toBe(`Noted.${from === "rosa" ? "" : undone}`);
+      await expect.poll(() => textsOf(slack.sent, `D${from}`).at(-1)).toBe(`Noted.\n\n${line}`);
     }
   });
 

@@ -70,8 +70,8 @@ export interface BroadcastOptions {
    * with an empty list when that is over: another task begins, or the user interrupts.
    */
   onNextSteps?: (options: NextStepOption[]) => void;
-  /** What is true of every task that has sent nothing, whatever its answer says. */
-  fact?: string | undefined;
+  /** What is true of every task, whatever its answer says; by whether it has sent the user something. */
+  fact?: ((isPassedOn: boolean) => string) | undefined;
   /** In the place of `summarizeIntent`. */
   writeConfirmation?: (request: string) => Promise<string>;
   /**
@@ -292,16 +292,16 @@ export class TaskBroadcast {
   async #close(task: Task, message: ChatAssistantMessage | undefined): Promise<void> {
     const isCurrent = () => task === this.#task;
     const answer = message ? collectFinalText(message) : "";
-    const { fact = "", onNextSteps, spokenParts } = this.#options;
+    const { fact, onNextSteps, spokenParts } = this.#options;
     for (const part of spokenParts?.(answer) ?? []) void this.#say(part, "final");
     const words = wordsOf(answer);
     // Behind the answer they would go with the next steps that it may end with.
     const result = [...unsentLines(message?.toolCalls), words].filter(Boolean).join("\n");
-    const isPassedOn = message?.toolCalls?.some(
+    const isPassedOn = (message?.toolCalls ?? []).some(
       ({ name, input, isError }) => !isError && (name === "email_send" || input.action === "send"),
     );
     const [correction, summary] = await Promise.all([
-      fact && !isPassedOn && summarizeCorrection(fact, words, this.#request),
+      fact && summarizeCorrection(fact(isPassedOn), words, this.#request),
       spokenParts ? "" : summarizeFinal(result, task.history.join("\n"), this.#request),
     ]);
     if (!isCurrent()) return;

@@ -34,7 +34,7 @@ import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
 import { noteRefused } from "./noteRefused.ts";
 import { owedAnswers } from "./owedAnswers.ts";
 import { conversationTitleOf, sessionMapper } from "./SessionMapper.ts";
-import { tellOfPromise } from "./tellOfPromise.ts";
+import { isEmptyPromise, tellOfPromise } from "./tellOfPromise.ts";
 import { nameInTime, nameOfUser, withMentionedNames } from "./userNames.ts";
 import { withQuoted } from "./withQuoted.ts";
 
@@ -196,31 +196,31 @@ export class IMChannelRouter {
         if (!isUserAsked(session.conversationId)) notifyLongRunning(handle);
       });
       await acknowledgement;
-      await deliver(
-        handle,
-        outcome === "stopped"
-          ? { content: texts.runStopped }
-          : outcome === "silent"
-            ? { content: texts.answeredWithoutText }
-            : {
-                content: [
-                  outcome.answer,
-                  ...unsentLines(hearsMemory ? outcome.calls : withoutTries(outcome.calls), handle.locale),
-                  ...(isUserAlone ? outcome.undone : []),
-                ].join("\n\n"),
-                footer: messageFooter(),
-              },
-      );
-      if (typeof outcome === "object" && origin.speaker !== "owner") {
-        const { conversationId } = session;
-        void tellOfPromise({
-          ...outcome,
-          conversationId,
-          name: origin.name,
-          channel: channel.name,
-          words: text,
-        });
+      if (outcome === "stopped" || outcome === "silent") {
+        const { runStopped, answeredWithoutText } = texts;
+        await deliver(handle, { content: outcome === "stopped" ? runStopped : answeredWithoutText });
+        return;
       }
+      const { answer, calls, undone } = outcome;
+      const { conversationId } = session;
+      const exchange = {
+        conversationId,
+        name: origin.name,
+        channel: channel.name,
+        words: text,
+        answer,
+        calls,
+      };
+      const isEmpty = origin.speaker === "owner" ? undefined : isEmptyPromise(exchange);
+      const unsent = unsentLines(hearsMemory ? calls : withoutTries(calls), handle.locale);
+      const hasFailed = unsent.length === 0 && calls.some(({ isError }) => isError);
+      // What exactly has failed is nothing for a customer.
+      const notDone = isUserAlone ? undone : hasFailed && (await isEmpty) ? [texts.notDoneYet] : [];
+      await deliver(handle, {
+        content: [answer, ...unsent, ...notDone].join("\n\n"),
+        footer: messageFooter(),
+      });
+      void isEmpty?.then((is) => (is ? tellOfPromise(exchange) : undefined));
     } finally {
       stopAsking?.();
       void reaction?.then((remove) => remove?.());

@@ -27,17 +27,28 @@ interface Exchange {
   calls: readonly ChatToolCall[];
 }
 
-/**
- * Models say "I have passed this on" and have told nobody: then the program tells the user, in his window and on his
- * phone. Never fails.
- */
-export async function tellOfPromise({ conversationId, name, channel, words, answer, calls }: Exchange) {
+/** Models say "I have passed this on" and have told nobody. In doubt it is so. */
+export async function isEmptyPromise({ words, answer, calls }: Exchange): Promise<boolean> {
   const done = calls.flatMap(({ isError, name, input }) =>
     isError ? [] : `${name} ${JSON.stringify(input).slice(0, LONGEST_INPUT)}`,
   );
   const work = done.join("\n") || "没有";
-  const exchange = `【对方的消息】\n${words}\n\n【做成的事】\n${work}\n\n【助手的答复】\n${answer}`;
-  if (!(await isPromise(exchange))) return;
+  const content = `【对方的消息】\n${words}\n\n【做成的事】\n${work}\n\n【助手的答复】\n${answer}`;
+  try {
+    const { text } = await llmCall({
+      system: PROMISE_SYSTEM,
+      messages: [{ role: "user", content }],
+      signal: AbortSignal.timeout(LIMIT_MS),
+    });
+    return !/^\P{L}*否/u.test(text);
+  } catch (error) {
+    log.warn("An answer was not checked for promises", error);
+    return true;
+  }
+}
+
+/** In the user's window and on his phone. Never fails. */
+export async function tellOfPromise({ conversationId, name, channel, words, answer }: Exchange) {
   const texts = getTexts(imChannelTexts);
   const title = format(texts.isWaiting, { name, channel });
   const content = format(texts.whatWasSaid, { words: shortened(words), answer: shortened(answer) });
@@ -48,22 +59,6 @@ export async function tellOfPromise({ conversationId, name, channel, words, answ
     useNoticeBadgeStore.getState().increment(conversationId);
   const { success, message } = await pushToChannel({ action: "send", title, message: content });
   if (!success) log.info("The user hears of a promise in the window alone:", message);
-}
-
-/** In doubt it is one. */
-async function isPromise(exchange: string): Promise<boolean> {
-  try {
-    const messages = [{ role: "user", content: exchange } as const];
-    const { text } = await llmCall({
-      system: PROMISE_SYSTEM,
-      messages,
-      signal: AbortSignal.timeout(LIMIT_MS),
-    });
-    return !/^\P{L}*否/u.test(text);
-  } catch (error) {
-    log.warn("An answer was not checked for promises", error);
-    return true;
-  }
 }
 
 function shortened(text: string): string {

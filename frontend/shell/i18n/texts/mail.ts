@@ -203,7 +203,7 @@ export const mailTexts = defineTexts(
       label: "What became of the mail",
       sent: "Sent to {recipients}",
       failed: "Not sent: {recipients}",
-      served: "{recipients} had a mail before, so this one was not sent",
+      served: "{recipients} already had a mail, so this one was not sent",
       queued: "Queued for {recipients}",
       unconfirmed: "Not confirmed by the server, and may not have reached {recipients}",
       rejected: "Refused: {recipients}",

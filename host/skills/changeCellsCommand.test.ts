@@ -35,9 +35,11 @@ async function contentOf(file: string) {
 
 test("only the changed cells of a workbook differ, and the results that depend on them", async () => {
   const target = Folder.temporary().at("new.xlsx");
-  const changes = { 订单: { D2: "5.25", B3: "2026-04-01", A13: null, F2: "=ROUND(E2*19%,2)" } };
+  const changes = {
+    订单: { D2: "5.25", B3: "2026-04-01", A13: null, F2: "=ROUND(E2*19%,2)", F3: "=PMT(E3,1,1)" },
+  };
   expect(change(target, changes).stdout).toMatch(
-    /4 cells changed, first 订单!D2 from [\d.]+ to 5.25.*1 formulas have no result.*订单!E8 =E7\*汇率/s,
+    /5 cells changed, first 订单!D2 from [\d.]+ to 5.25.*1 formulas have no result.*订单!F3 =PMT/s,
   );
 
   const [before, after] = [await contentOf(source), await contentOf(target)];
@@ -52,8 +54,9 @@ test("only the changed cells of a workbook differ, and the results that depend o
     ["订单!E2", "C2*D2", 6300],
     ["订单!F2", "ROUND(E2*19%,2)", 1197],
     ["订单!B3", "", 46113],
+    ["订单!F3", "PMT(E3,1,1)", undefined],
     ["订单!E7", "SUM(E2:E5)", expect.any(Number)],
-    ["订单!E8", "E7*汇率", undefined],
+    ["订单!E8", "E7*汇率", expect.any(Number)],
   ]);
   expect(after.cells.has("订单!A13")).toBe(false);
 });

@@ -218,7 +218,18 @@ function newResults(
       return value;
     };
   };
-  const surroundings = { sheetNamed, lastRow, today: dayNumber(new Date().toLocaleDateString("sv")) };
+  const meaningOf = (name: string) => {
+    const [meaning, ...others] = workbook.names.filter(
+      (each) => each.name.toLowerCase() === name.toLowerCase(),
+    );
+    return meaning?.sheet === undefined && others.length === 0 ? meaning?.formula : undefined;
+  };
+  const surroundings = {
+    sheetNamed,
+    meaningOf,
+    lastRow,
+    today: dayNumber(new Date().toLocaleDateString("sv")),
+  };
   const missing = new Map<PlacedCell, CellValue>();
   for (const cell of waiting) {
     // A customer would see an article without its price, or for nothing.

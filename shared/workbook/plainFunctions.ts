@@ -19,6 +19,10 @@ export interface Term {
   cells?: CellRange;
 }
 
+const DAY_MS = 86_400_000;
+/** Between day 0 of Excel and that of other programs. */
+const DAYS_TO_1970 = 25_569;
+
 type PlainFunction = (...terms: Term[]) => CellValue;
 
 const cellsOf = (term?: Term): CellRange => term?.cells ?? notPlain();
@@ -239,6 +243,15 @@ export const FUNCTIONS: Record<string, PlainFunction> = {
   INDEX: index,
   LOOKUP: (wanted, steps, results = steps) => index(results, { value: () => match(wanted, steps) }),
 
+  EDATE: (day, months) => {
+    const [from, count] = [numberIn(day), numberIn(months)];
+    // Before that, Excel counts a day that never was.
+    if (from < 61 || !Number.isInteger(count)) notPlain();
+    const date = new Date((Math.floor(from) - DAYS_TO_1970) * DAY_MS);
+    const [year, month] = [date.getUTCFullYear(), date.getUTCMonth() + count];
+    const last = Date.UTC(year, month + 1, 0);
+    return Math.min(Date.UTC(year, month, date.getUTCDate()), last) / DAY_MS + DAYS_TO_1970;
+  },
   TEXT: (value, pattern) => formatted(value.value(), textOf(pattern.value())),
   CONCATENATE: (...terms) => terms.map((term) => textOf(term.value())).join(""),
   HYPERLINK: (link, shown = link) => shown.value(),

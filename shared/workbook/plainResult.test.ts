@@ -14,6 +14,7 @@ const SHEETS: Record<string, CellValue[][]> = {
 };
 const surroundings = {
   sheetNamed: (name: string) => (row: number, column: number) => SHEETS[name]?.[row]?.[column],
+  meaningOf: (name: string) => ({ 汇率: "Here!$A$1", Next: "Here!A2" })[name],
   lastRow: 5,
   today: 46_385,
 };
@@ -46,6 +47,8 @@ test.each([
   ['SUMIFS(List!C2:C5,List!A2:A5,"LP*",List!B2:B5,">1")', 8.1],
   ['TEXT(8.325,"$#,##0.00")&TEXT(TODAY()," yyyy-mm-dd")', "$8.33 2026-12-29"],
   ["ROW()-7", 1],
+  ["汇率*IF(FALSE(),1,2)", 6],
+  ["EDATE(46053,1)", 46_081],
 ])("=%s is %j", (formula, result) => {
   expect(resultOf(formula)).toBe(result);
 });
@@ -79,6 +82,7 @@ test.each([
   "VLOOKUP(A1,A1:B2,2)",
   'VLOOKUP("M",List!A:D,3)',
   "Rate*A1",
+  "Next*2",
   "-A1^2",
   '"5%"*2',
   '"a"<"b"',
@@ -87,7 +91,7 @@ test.each([
   'TEXT(5,"[DBNum2]")',
   'COUNTIF(List!A:A,"1/2")',
   "COUNTIF(List!A:A,100)",
-  "EDATE(A1,1)",
+  "PMT(A1,1,1)",
   "",
 ])("=%s is left to a program that knows all functions", (formula) => {
   expect(() => resultOf(formula)).toThrow("Not plain");

@@ -13,8 +13,21 @@ import {
 } from "./plainValues.ts";
 import { type Area, parseArea } from "./references.ts";
 
-const TOKEN =
-  /\s*(?:(\d+(?:\.\d*)?(?:E[-+]?\d+)?|\.\d+)|"((?:[^"]|"")*)"|([A-Z]+)\(|(TRUE|FALSE)(?![\p{L}\p{N}_.(!])|((?:'(?:[^']|'')*'|[\p{L}\p{N}_.]+)!)?(\$?[A-Z]{1,3}\$?\d+(?::\$?[A-Z]{1,3}\$?\d+)?|\$?[A-Z]{1,3}:\$?[A-Z]{1,3})(?![\p{L}\p{N}_.(!])|(<>|[<>]=?|[-+*/%(),&=]))/iuy;
+const CELL = String.raw`\$?[A-Z]{1,3}\$?\d+`;
+const COLUMN = String.raw`\$?[A-Z]{1,3}`;
+const END = String.raw`(?![\p{L}\p{N}_.(!])`;
+const TOKENS = [
+  String.raw`(?<number>\d+(?:\.\d*)?(?:E[-+]?\d+)?|\.\d+)`,
+  `"(?<text>(?:[^"]|"")*)"`,
+  String.raw`(?<truth>TRUE|FALSE)(?:\(\)|${END})`,
+  String.raw`(?<call>[A-Z]+)\(`,
+  String.raw`(?:(?<sheet>'(?:[^']|'')*'|[\p{L}\p{N}_.]+)!)?(?<ref>${CELL}(?::${CELL})?|${COLUMN}:${COLUMN})${END}`,
+  String.raw`(?<name>[\p{L}_][\p{L}\p{N}_.]*)${END}`,
+  "(?<sign><>|[<>]=?|[-+*/%(),&=])",
+];
+const TOKEN = new RegExp(String.raw`\s*(?:${TOKENS.join("|")})`, "iuy");
+/** A name for an amount, or for cells that are the same ones wherever it stands. */
+const PLAIN_NAME = /^(?:\d+(?:\.\d+)?|(?:'(?:[^']|'')*'|[^'!]+)!\$[A-Z]+\$\d+(?::\$[A-Z]+\$\d+)?)$/i;
 
 type Operators = Record<string, (one: CellValue, other: CellValue) => CellValue>;
 
@@ -53,7 +66,7 @@ export function missingFor(formula: string, place: CellPlace, surroundings: Surr
 }
 
 class PlainFormula {
-  readonly #tokens: RegExpExecArray[] = [];
+  readonly #tokens: Partial<Record<string, string>>[] = [];
   readonly #place: CellPlace;
   readonly #surroundings: Surroundings;
   #at = 0;
@@ -62,7 +75,8 @@ class PlainFormula {
     this.#place = place;
     this.#surroundings = surroundings;
     const tokens = new RegExp(TOKEN);
-    while (tokens.lastIndex < formula.trimEnd().length) this.#tokens.push(tokens.exec(formula) ?? notPlain());
+    while (tokens.lastIndex < formula.trimEnd().length)
+      this.#tokens.push(tokens.exec(formula)?.groups ?? notPlain());
   }
 
   read(): Term {
@@ -71,7 +85,7 @@ class PlainFormula {
   }
 
   get #sign(): string {
-    return this.#tokens[this.#at]?.[7] ?? "";
+    return this.#tokens[this.#at]?.sign ?? "";
   }
 
   #take(sign: string): boolean {
@@ -111,19 +125,22 @@ class PlainFormula {
       const term = this.#operation();
       return this.#take(")") ? { value: term.value } : notPlain();
     }
-    const [, number, text, name, truth, prefix, ref] = this.#tokens[this.#at++] ?? [];
-    if (name) return this.#call(name.toUpperCase());
-    if (ref) return this.#cells(prefix, parseArea(ref) as Area);
+    const { number, text, truth, call, sheet, ref, name } = this.#tokens[this.#at++] ?? {};
+    if (call) return this.#call(call.toUpperCase());
+    if (ref) return this.#cells(sheet, parseArea(ref) as Area);
+    if (name) {
+      const meaning = this.#surroundings.meaningOf(name) ?? "";
+      return PLAIN_NAME.test(meaning)
+        ? new PlainFormula(meaning, this.#place, this.#surroundings).read()
+        : notPlain();
+    }
     const value = number ? Number(number) : truth ? /true/i.test(truth) : text?.replaceAll('""', '"');
     return value === undefined ? notPlain() : { value: () => value };
   }
 
-  #cells(prefix: string | undefined, area: Area): Term {
-    const sheet = prefix
-      ?.slice(0, -1)
-      .replace(/^'(.*)'$/s, "$1")
-      .replaceAll("''", "'");
-    const cells = new CellRange(this.#surroundings, sheet ?? this.#place.sheet, area);
+  #cells(sheet: string | undefined, area: Area): Term {
+    const name = sheet?.replace(/^'(.*)'$/s, "$1").replaceAll("''", "'");
+    const cells = new CellRange(this.#surroundings, name ?? this.#place.sheet, area);
     return { cells, value: () => (cells.height === 1 && cells.width === 1 ? cells.at(0, 0) : notPlain()) };
   }
 

@@ -84,6 +84,8 @@ export const COMPARISONS = {
 export interface Surroundings {
   /** What reads the cells of a sheet. Fails for those whose value is not known. An error is its text. */
   sheetNamed(name: string): (row: number, column: number) => CellValue;
+  /** The formula that a name stands for. */
+  meaningOf(name: string): string | undefined;
   /** Whole columns are read no further. */
   lastRow: number;
   /** As cells hold it, in days. */

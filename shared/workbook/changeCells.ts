@@ -5,7 +5,7 @@ import { lockedAreas } from "./lockedCells.ts";
 import type { CellEdit } from "./patchSheet.ts";
 import { patchWorkbook } from "./patchWorkbook.ts";
 import { missingFor, plainResult } from "./plainResult.ts";
-import { CellError, type CellValue, isError } from "./plainValues.ts";
+import { CellError, type CellValue, isError, type Surroundings } from "./plainValues.ts";
 import { isDatePattern, isNumberPattern } from "./readStyles.ts";
 import { type Cell, cellsOf, DAYS_TO_1904, dayNumber, readWorkbook, type Workbook } from "./readWorkbook.ts";
 import { cellsIn, contains, isOneCell, placeOf } from "./references.ts";
@@ -195,41 +195,8 @@ function newResults(
     }
     return results.get(cell);
   };
-  const sheets = new Map(
-    workbook.sheets.map(({ name }) => [name.toLowerCase(), new Map<number, PlacedCell>()]),
-  );
-  let lastRow = 0;
-  for (const cell of cells.values()) {
-    sheets.get(cell.sheet.toLowerCase())?.set(placeOf(cell.row, cell.column), cell);
-    lastRow = Math.max(lastRow, cell.row);
-  }
-  let reads = 0;
-  const sheetNamed = (name: string) => {
-    const places = sheets.get(name.toLowerCase());
-    // The others lie in another file.
-    if (!places) throw name.includes("[") ? new Error("Not known") : new CellError("#REF!");
-    return (row: number, column: number) => {
-      if (++reads > MOST_READS) throw new Error("Takes too long");
-      const cell = places.get(placeOf(row, column));
-      if (cell?.formula === undefined) return cell?.value;
-      const value = waiting.has(cell) ? resultOf(cell) : cell.value;
-      // The program that has saved it may have known fewer functions.
-      if (value === undefined || value === "#NAME?") throw new Error("Not known");
-      return value;
-    };
-  };
-  const meaningOf = (name: string) => {
-    const [meaning, ...others] = workbook.names.filter(
-      (each) => each.name.toLowerCase() === name.toLowerCase(),
-    );
-    return meaning?.sheet === undefined && others.length === 0 ? meaning?.formula : undefined;
-  };
-  const surroundings = {
-    sheetNamed,
-    meaningOf,
-    lastRow,
-    today: dayNumber(new Date().toLocaleDateString("sv")),
-  };
+  const heldBy = (cell: PlacedCell) => (waiting.has(cell) ? resultOf(cell) : cell.value);
+  const surroundings = surroundingsOf(workbook, cells, heldBy);
   const missing = new Map<PlacedCell, CellValue>();
   for (const cell of waiting) {
     // A customer would see an article without its price, or for nothing.
@@ -238,4 +205,40 @@ function newResults(
     if (wanted) missing.set(cell, wanted);
   }
   return { results, missing };
+}
+
+function surroundingsOf(
+  { sheets, names }: Workbook,
+  cells: ReadonlyMap<string, PlacedCell>,
+  heldBy: (formula: PlacedCell) => CellValue,
+): Surroundings {
+  const placesOf = new Map(sheets.map(({ name }) => [name.toLowerCase(), new Map<number, PlacedCell>()]));
+  let lastRow = 0;
+  for (const cell of cells.values()) {
+    placesOf.get(cell.sheet.toLowerCase())?.set(placeOf(cell.row, cell.column), cell);
+    lastRow = Math.max(lastRow, cell.row);
+  }
+  let reads = 0;
+  return {
+    lastRow,
+    today: dayNumber(new Date().toLocaleDateString("sv")),
+    meaningOf(name) {
+      const [meaning, ...others] = names.filter((each) => each.name.toLowerCase() === name.toLowerCase());
+      return meaning?.sheet === undefined && others.length === 0 ? meaning?.formula : undefined;
+    },
+    sheetNamed(name) {
+      const places = placesOf.get(name.toLowerCase());
+      // One with a bracket lies in another file.
+      if (!places) throw name.includes("[") ? new Error("Not known") : new CellError("#REF!");
+      return (row, column) => {
+        if (++reads > MOST_READS) throw new Error("Takes too long");
+        const cell = places.get(placeOf(row, column));
+        if (cell?.formula === undefined) return cell?.value;
+        const value = heldBy(cell);
+        // The program that has saved it may have known fewer functions.
+        if (value === undefined || value === "#NAME?") throw new Error("Not known");
+        return value;
+      };
+    },
+  };
 }

@@ -16,6 +16,25 @@ const call = (name: string, to: string, state?: "sent" | "failed"): ChatToolCall
     },
   }),
 });
+const chatCall = (target_id: string, state: "sent" | "failed", recipients: string[] = []): ChatToolCall => ({
+  ...call("send_channel_message", "", state),
+  input: { target_id, message: "We are closed" },
+  noticeCard: {
+    type: "sent-mail",
+    id: target_id,
+    sentMail: { subject: "We are closed", recipients, rejected: [], state, isChatMessage: true },
+  },
+});
+
+test("a chat message that has not reached one customer is told, though others have got the same", () => {
+  const calls = [
+    chatCall("Anna", "failed"),
+    chatCall("Kim", "failed"),
+    chatCall("slack:U1", "sent", ["Kim Larsen (slack)"]),
+  ];
+  expect(mailNotices(calls).map(({ id }) => id)).toEqual(["Anna", "slack:U1"]);
+});
+
 const refused = call("email_send", "anna@buyer.example", "failed");
 
 test.each([

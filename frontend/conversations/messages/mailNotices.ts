@@ -11,10 +11,17 @@ export function mailNotices(calls: readonly ChatToolCall[]): SentMailNotice[] {
     const next = calls.slice(place + 1);
     // A further try at a mail that may have left tells the same again.
     if (next.some(({ noticeCard }) => noticeCard?.id === notice.id)) return [];
-    const later = new Set(next.flatMap((one) => marksOf(one, call.name)));
+    const tries = next.filter((one) => isForSame(call, one));
+    const later = new Set(tries.flatMap((one) => marksOf(one, call.name)));
     const hasNotLeft = ["failed", "served"].includes(notice.sentMail.state);
     return hasNotLeft && marksOf(call, call.name).every((mark) => later.has(mark)) ? [] : notice;
   });
+}
+
+/** Several may get the same chat message. At the first try the agent often names somebody by his name alone. */
+function isForSame({ input: { target_id: target = "" } }: ChatToolCall, { input, noticeCard }: ChatToolCall) {
+  const recipients = noticeCard?.type === "sent-mail" ? noticeCard.sentMail.recipients : [];
+  return [input.target_id, ...recipients].join("\n").includes(String(target));
 }
 
 /** A mail is tried again to the same people, a chat message with the same text. */

@@ -68,7 +68,8 @@ export class ChannelMessagePushService {
     // The user reads how a task's result went; everything else is for the agent, whose tools speak Chinese.
     const texts = request.isTaskResult ? getTexts(channelPushTexts) : channelPushTexts["zh-CN"];
     const sendBy = async (channel: IMChannel) => {
-      const targets = resolveTargets(channel, newestFirst(sessions, channel), request, texts);
+      const ofChannel = newestFirst(sessions, channel);
+      const targets = resolveTargets(channel, ofChannel, request, texts);
       const title = request.title?.trim() || undefined;
       const results = await Promise.all(
         targets.map((target) =>
@@ -79,7 +80,7 @@ export class ChannelMessagePushService {
       );
       return summaryOf(
         results,
-        targets.map((target) => nameOf(target, channel)),
+        targets.map((target) => nameOf(target, channel, ofChannel)),
         texts,
       );
     };
@@ -208,17 +209,36 @@ function namedRecipients(
   const own = [ownerId, ...defaultPushUserIds, ...defaultPushChatIds].map((id) => id.trim()).filter(Boolean);
   const isOwn = ({ id, session }: PushTarget) =>
     own.includes(id) || (session?.isDirect === true && own.includes(session.userId));
-  const targets = resolveTargets(channel, newestFirst(sessions, channel), request, texts);
+  const ofChannel = newestFirst(sessions, channel);
+  const targets = resolveTargets(channel, ofChannel, request, texts);
+  const others = targets.filter((target) => !isOwn(target));
   return {
     success: true,
-    message: targets.map((target) => nameOf(target, channel)).join("、"),
-    others: targets.filter((target) => !isOwn(target)).map((target) => nameOf(target, channel)),
+    message: "",
+    others: others.map((target) => nameOf(target, channel, ofChannel)),
     keys: targets.map(({ id, session }) => `${channel.id}:${session?.isDirect ? session.userId : id}`),
   };
 }
 
-function nameOf(target: PushTarget, { ownerId, name }: IMChannel): string {
-  return `${labelOf(target)} (${target.id === ownerId ? "用户本人, " : ""}${name})`;
+/** With those whom he could be taken for: people give themselves whatever name they like. */
+function nameOf(target: PushTarget, { ownerId, name }: IMChannel, sessions: IMSession[]): string {
+  const { id, session } = target;
+  const label = labelOf(target);
+  // A customer's agent, which writes to nobody else, is to hear of no other customer.
+  if (id === ownerId) return `${label} (用户本人, ${name})`;
+  const alike = session?.isDirect ? namesakesOf(label, sessions) : [];
+  const others = alike.filter(({ userId }) => ![session?.userId, ownerId].includes(userId));
+  return [`${label} (${name})`, ...new Set(others.map(({ userName }) => userName))].join(" ≠ ");
+}
+
+/** Who has all words of the name in his own, or the other way round. */
+function namesakesOf(name: string, sessions: IMSession[]): IMSession[] {
+  const wordsOf = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
+  const words = wordsOf(name);
+  return sessions.filter(({ userName }) => {
+    const [short = [], long = []] = [words, wordsOf(userName)].toSorted((a, b) => a.length - b.length);
+    return short.length > 0 && short.every((word) => long.includes(word));
+  });
 }
 
 function labelOf({ id, type, session }: PushTarget): string {
@@ -245,8 +265,10 @@ function refuseName(id: string, sessions: IMSession[]): void {
     [key, conversationId, chatId, userId].includes(id);
   const named = sessions.filter(({ userName, chatName }) => userName === id || chatName === id);
   if (named.length === 0 || sessions.some(isId)) return;
-  const keys = named.map(({ key }) => key).join("、");
-  throw new PushRefusal(`“${id}”是名字，不是 ID。请用 target_type=session 和会话 key：${keys}`);
+  const alike = new Set([...named, ...namesakesOf(id, sessions)]);
+  const keys = [...alike].map(({ key, userName }) => `${key} (${userName})`).join("、");
+  const advice = alike.size > 1 ? "。分不清是哪一位就先问用户" : "";
+  throw new PushRefusal(`“${id}”是名字，不是 ID。请用 target_type=session 和会话 key：${keys}${advice}`);
 }
 
 function targetOfSession(session: IMSession): PushTarget {

@@ -7,22 +7,13 @@ import { addResults, watchWorkbooks } from "./addResults.ts";
 import { isDocument, readStates, stateOf } from "./documentStates.ts";
 import { filesCopiedBy, filesReplacedBy } from "./filesChangedBy.ts";
 import { filesNamedBy } from "./filesNamedBy.ts";
+import { KnownFiles, type LeftFiles } from "./KnownFiles.ts";
 import { type ChangedFile, rowsTakenBack } from "./notesOnChange.ts";
 import { absolutePath } from "./paths.ts";
-import type { SeenFile } from "./seenFiles.ts";
 
 const LARGEST = 20 * 2 ** 20;
 
 const LONGEST_WAIT_MS = 60_000;
-
-/** The content of files, each as its hash. It lies in the session with the command's result. */
-export interface LeftFiles {
-  left: Record<string, string>;
-  /** Those that the command has given a new content. Missing in sessions of earlier versions. */
-  made?: string[];
-  /** As the conversation itself has last made or first seen them: what is new since then comes from others. */
-  own?: Record<string, string>;
-}
 
 interface Followed<Result> {
   result: Result;
@@ -97,35 +88,15 @@ async function follow<Result extends { output: string }>(
 ): Promise<Followed<Result>> {
   const { files, disturbed, copies } = work;
   const before = await contentsOf(files);
-  const unseen = replacedBy(command, cwd).find((file) => before[file] && !isKnown(file, history));
-  if (unseen) {
-    throw new Error(
-      `Not run: ${unseen} is there already, perhaps the user's, and this chat has neither made nor read it. Look into it first, or choose another name`,
-    );
-  }
-  const isStrange = (file: string, messages = history) => {
-    const known = knownContent(file, messages);
-    return Boolean(known && before[file]) && known !== before[file];
-  };
-  const copied = filesCopiedBy(command).map((name) => absolutePath(cwd, name));
-  const outdated =
-    replacedBy(command, cwd, true).find((file) => isDocument(file) && isStrange(file)) ??
-    // What the user has corrected before this turn may be copied, but not what another chat has put there since.
-    copied.find((file) => isDocument(file) && isStrange(file, turnOf(history)));
-  const ownOf = (file: string) => lastDetail(history, ({ own }) => own?.[file]);
-  if (outdated) {
-    await readStates({ [outdated]: before[outdated] ?? "" });
-    const own = stateOf(ownOf(outdated));
-    const news = rowsTakenBack(own, stateOf(before[outdated]), own);
-    throw new Error(
-      `Not run: somebody else has changed ${outdated} since you last saw it. Look at what it holds now, and do your change again on that: copies that you made before are out of date${news ? `. New in it:${news}` : ""}`,
-    );
-  }
+  const known = new KnownFiles(history);
+  await refuseBlindChange(command, cwd, before, known);
+  const turn = known.ofTurn;
   // Whether a script reads a document or writes over it, only shows afterwards.
   const isEndangered = (file: string) =>
-    before[file] && isDocument(file) && !isMadeInTurn(file, before[file], history);
+    // What a command of the present turn has made, the next one may change.
+    before[file] && isDocument(file) && !turn.hasMade(file, before[file]);
   await Promise.all(files.filter(isEndangered).map(async (file) => copies.set(file, await keepCopy(file))));
-  for (const file of files) if (isStrange(file)) disturbed.add(file);
+  for (const file of files) if (isChangedByOthers(file, before, known)) disturbed.add(file);
   const kept = [...copies].map(([file, copy]) => ({ file, copy }));
   const reading = readStates(Object.fromEntries(kept.map(({ file, copy }) => [copy, before[file] ?? ""])));
   const findWritten = await watchWorkbooks(files);
@@ -148,7 +119,7 @@ async function follow<Result extends { output: string }>(
   await Promise.all(spare.map(({ copy }) => rm(dirname(copy), { recursive: true, force: true })));
   const own = Object.entries(left).map(([file, hash]) => [
     file,
-    changed.includes(file) ? hash : (ownOf(file) ?? hash),
+    changed.includes(file) ? hash : (known.ownContentOf(file) ?? hash),
   ]);
   return {
     result,
@@ -161,7 +132,7 @@ async function follow<Result extends { output: string }>(
       file,
       copy: isLost({ file }) ? copies.get(file) : undefined,
       isDisturbed: disturbed.has(file),
-      own: stateOf(ownOf(file)),
+      own: stateOf(known.ownContentOf(file)),
       found: sources.find((source) => source.file === file)?.state,
       now: stateOf(left[file]),
       sources,
@@ -170,51 +141,45 @@ async function follow<Result extends { output: string }>(
   };
 }
 
+/** Fails for a command that would replace, or copy, what the conversation has not seen as it is now. */
+async function refuseBlindChange(
+  command: string,
+  cwd: string,
+  contents: Record<string, string>,
+  known: KnownFiles,
+): Promise<void> {
+  const unseen = replacedBy(command, cwd).find((file) => contents[file] && !known.has(file));
+  if (unseen) {
+    throw new Error(
+      `Not run: ${unseen} is there already, perhaps the user's, and this chat has neither made nor read it. Look into it first, or choose another name`,
+    );
+  }
+  const turn = known.ofTurn;
+  const isOutdated = (file: string, by: KnownFiles) =>
+    isDocument(file) && isChangedByOthers(file, contents, by);
+  const copied = filesCopiedBy(command).map((name) => absolutePath(cwd, name));
+  const outdated =
+    replacedBy(command, cwd, true).find((file) => isOutdated(file, known)) ??
+    // What the user has corrected before this turn may be copied, but not what another chat has put there since.
+    copied.find((file) => isOutdated(file, turn));
+  if (!outdated) return;
+  await readStates({ [outdated]: contents[outdated] ?? "" });
+  const own = stateOf(known.ownContentOf(outdated));
+  const news = rowsTakenBack(own, stateOf(contents[outdated]), own);
+  throw new Error(
+    `Not run: somebody else has changed ${outdated} since you last saw it. Look at what it holds now, and do your change again on that: copies that you made before are out of date${news ? `. New in it:${news}` : ""}`,
+  );
+}
+
+function isChangedByOthers(file: string, contents: Record<string, string>, known: KnownFiles): boolean {
+  const seen = known.contentOf(file);
+  return seen !== undefined && contents[file] !== undefined && seen !== contents[file];
+}
+
 function replacedBy(command: string, cwd: string, moves = false): string[] {
   // What other conversations have left there, nobody misses.
   const lasting = filesReplacedBy(command, { moves }).filter((name) => !name.startsWith("/tmp/"));
   return lasting.map((name) => absolutePath(cwd, name));
-}
-
-/** What a command of the present turn has made, the next one may change. */
-function isMadeInTurn(file: string, content: string, history: readonly Message[]): boolean {
-  return turnOf(history).some((message) => {
-    const details = message.role === "toolResult" ? message.details : undefined;
-    const { left, made } = Object(details) as Partial<LeftFiles>;
-    return left?.[file] === content && made?.includes(file);
-  });
-}
-
-function turnOf(history: readonly Message[]): readonly Message[] {
-  return history.slice(history.findLastIndex(({ role }) => role === "user") + 1);
-}
-
-/** As the conversation's last call has left or seen it. */
-function knownContent(file: string, history: readonly Message[]): string | undefined {
-  return lastDetail(history, ({ file: seen, contentHash, left }) =>
-    seen === file ? contentHash : left?.[file],
-  );
-}
-
-function lastDetail(
-  history: readonly Message[],
-  read: (details: Partial<SeenFile & LeftFiles>) => string | undefined,
-): string | undefined {
-  for (const message of history.toReversed()) {
-    const found = message.role === "toolResult" && read(Object(message.details));
-    if (found) return found;
-  }
-  return undefined;
-}
-
-/** A script tells what it has made, and "present" what it shows, in their results alone. */
-function isKnown(file: string, history: readonly Message[]): boolean {
-  const plain = (text: string) => text.replace(/\\+/g, "/");
-  const isNamedBy = (message: Message) =>
-    message.role === "toolResult" &&
-    !message.isError &&
-    plain(JSON.stringify(message.content)).includes(plain(file));
-  return knownContent(file, history) !== undefined || history.some(isNamedBy);
 }
 
 async function contentsOf(files: readonly string[]): Promise<Record<string, string>> {

@@ -279,14 +279,17 @@ describe("chat channels", WINDOW_TEST, () => {
   test("whoever is told that something is done reads below it that it is not; the user alone reads what", async () => {
     const { slack } = app.platforms;
     await app.useChannels({ slack: { ownerId: "ULENA" } });
-    const page = { path: "Sales/Terms", content: "no heading" };
+    const refused = [{ path: "Sales/Terms", content: "no heading" }, { path: "Sales/Prices" }];
     app.model.answerPromise = ({ body }) => [JSON.stringify(body).includes("Noted.") ? "是" : "否"];
     const undone = {
-      ULENA: "Not completed: Write a knowledge page: Sales/Terms",
+      ULENA: refused.map(({ path }) => `Not completed: Write a knowledge page: ${path}`).join("\n\n"),
       rosa: "Please note: not all of this may have been done yet. Please check with our staff.",
     };
     for (const [from, line] of Object.entries(undone)) {
-      app.model.play([{ toolCall: "knowledge_upsert", arguments: page }], ["Noted."]);
+      app.model.play(
+        refused.map((page) => ({ toolCall: "knowledge_upsert", arguments: page })),
+        ["Noted."],
+      );
       await app.post("slack", slack.post({ from, text: "Note: 30 days" }));
       await expect.poll(() => textsOf(slack.sent, `D${from}`).at(-1)).toBe(`Noted.\n\n${line}`);
     }

@@ -3,7 +3,7 @@ import type { ToolCallPart, ToolResultMessage } from "../models/types.ts";
 import type { Reach } from "./Reach.ts";
 import type { SessionEvent } from "./SessionEvent.ts";
 import { errorResult, type Tool, type ToolResult, textResult, toolResultMessage } from "./Tool.ts";
-import { toolInput } from "./toolInput.ts";
+import { toolInput, WrongArguments } from "./toolInput.ts";
 
 /** How long a stopped tool may take to end by itself before the turn goes on without it. */
 const STOP_GRACE_MS = 2_000;
@@ -52,6 +52,7 @@ export class ToolRunner {
       reach = tool.reach(args);
     } catch (error) {
       problem = error;
+      if (tool && error instanceof WrongArguments) reach = reachMeant(tool, error.input);
     }
     const identity = { toolCallId: call.id, toolName: call.name, args };
     emit({ type: "tool_execution_start", ...identity });
@@ -82,6 +83,15 @@ export class ToolRunner {
     emit({ type: "tool_execution_end", ...identity, reach, result, isError, hasRun });
     const message = toolResultMessage(call, result);
     return hasRun && reach.hears ? { ...message, hears: true } : message;
+  }
+}
+
+/** The user is told what has not been done, also where the model has only got the call wrong. */
+function reachMeant(tool: Tool, input: Record<string, unknown>): Reach {
+  try {
+    return tool.reach(input);
+  } catch {
+    return {};
   }
 }
 

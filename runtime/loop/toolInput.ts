@@ -31,8 +31,18 @@ export function toolInput<Schema = Record<string, unknown>>(
   const reader = new InputReader();
   const given = unwrapped(schema, structuredClone(written));
   const input = reader.members(schema, (schema[LENIENCE]?.read?.(given) as typeof given) ?? given, "");
-  if (reader.faults.length > 0) throw new Error(`Wrong arguments: ${reader.faults.join("; ")}`);
+  if (reader.faults.length > 0) throw new WrongArguments(reader.faults, input);
   return input as ValueOf<Schema>;
+}
+
+export class WrongArguments extends Error {
+  /** What could be read of them. */
+  readonly input: Record<string, unknown>;
+
+  constructor(faults: string[], input: Record<string, unknown>) {
+    super(`Wrong arguments: ${faults.join("; ")}`);
+    this.input = input;
+  }
 }
 
 function faultOf(invalidArguments: string): string {

@@ -28,17 +28,21 @@ export function RunNotice({ message, termination }: RunNoticeProps) {
     error: common.terminationError,
     unknown: common.terminationUnknown,
   };
-  const text = explanation || texts[reason] || undoneLines(message).join("\n");
+  const ending = explanation || texts[reason];
+  const text = ending || undoneLines(message).join("\n");
   if (!text) return null;
   const hasFailed = reason === "network_error" || reason === "error" || reason === "unknown";
-  const Icon = reason === "user_stop" ? CircleStop : hasFailed ? CircleAlert : Info;
+  const Icon = reason === "user_stop" ? CircleStop : hasFailed || !ending ? CircleAlert : Info;
   return (
     <div
       role="status"
       title={detail || finishReason}
       className={classNames("run-notice flex-wrap", hasFailed && "is-failure")}
     >
-      <Icon size={14} className={hasFailed ? "shrink-0 text-danger" : "shrink-0"} />
+      <Icon
+        size={14}
+        className={classNames("shrink-0", hasFailed ? "text-danger" : !ending && "text-warning")}
+      />
       {/* The icon beside it; where there is no more room, the buttons go below. */}
       <span className="max-w-[calc(100%-22px)] whitespace-pre-line wrap-anywhere">{text}</span>
       <WayOut code={failure?.code} />

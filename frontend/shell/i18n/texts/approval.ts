@@ -2,7 +2,7 @@ import type { Translated } from "../Translated.ts";
 
 export const approvalZhCN = {
   permission: {
-    header: "需要您确认",
+    header: "需要你确认",
     smartMode: "智能模式",
     requestHint: "AI 想要执行下面的操作",
     thisOperation: "本次操作",
@@ -38,7 +38,7 @@ export const approvalZhCN = {
     },
     mailOp: {
       title: "发送邮件",
-      summary: "将以您的名义发出邮件，发出后无法撤回。",
+      summary: "将以你的名义发出邮件，发出后无法撤回。",
       recipients: "收件人：{names}",
       whomItFinds: "执行时找到的任何地址",
       subject: "主题：{subject}",
@@ -48,23 +48,23 @@ export const approvalZhCN = {
         "请核对收件人、正文和附件。发出后，给来过信的人和它看过网站的公司发同类邮件、附同样文件或不附文件时，本次任务不再询问。",
       names: "正文提到了别人：{names}",
       alike: "发出后，同类邮件也可以直接发给：{names}",
-      imitated: "您以前写给：{names}",
+      imitated: "你以前写给：{names}",
       imitatedRisk:
-        "收件地址和您以前写过的只是相似，并不是同一个。请先用您原有的电话向对方核实：骗子会注册相似的域名，冒充客户收信。",
+        "收件地址和你以前写过的只是相似，并不是同一个。请先用你原有的电话向对方核实：骗子会注册相似的域名，冒充客户收信。",
     },
     accountOp: {
       upload: "以下内容会提交给{servers}：",
-      accounts: "其中的银行账号不是您自己写的：{accounts}",
-      riskNote: "请先与您自己的资料核对：这个账号可能来自别人的邮件、网页或文件，对方会把钱付到那里。",
+      accounts: "其中的银行账号不是你自己写的：{accounts}",
+      riskNote: "请先与你自己的资料核对：这个账号可能来自别人的邮件、网页或文件，对方会把钱付到那里。",
     },
     chatMessageOp: {
       title: "发送聊天消息",
-      summary: "将通过您的聊天渠道发出消息，发出后无法撤回。",
+      summary: "将通过你的聊天渠道发出消息，发出后无法撤回。",
       riskNote: "请核对接收人和内容。",
     },
     taskMailOp: {
       title: "允许定时任务发邮件",
-      summary: "以后每次执行都可以用您的名义发邮件，不再询问。",
+      summary: "以后每次执行都可以用你的名义发邮件，不再询问。",
       subject: "任务：{subject}",
       riskNote: "请核对收件人。不允许时，任务照样执行，只是不给他们发邮件。",
     },
@@ -73,13 +73,13 @@ export const approvalZhCN = {
       summary: "以后每次执行都会按技能“{skill}”的说明去做，不再询问。",
     },
     lastingChange: {
-      whatIsKept: "会改动您以后要用的内容。提出要求的是别人。",
+      whatIsKept: "会改动你以后要用的内容。提出要求的是别人。",
       laterRuns: "会改变以后的对话和定时任务怎么做。提出要求的是别人。",
     },
     signatureOp: {
       title: "修改邮件签名",
-      summary: "以后您的每封邮件末尾都会附上：",
-      summaryEmpty: "以后您的邮件将不再附带签名。",
+      summary: "以后你的每封邮件末尾都会附上：",
+      summaryEmpty: "以后你的邮件将不再附带签名。",
       riskNote: "请核对银行账户和联系方式：它们可能来自别人的邮件或文件。",
     },
     replyAddressOp: {
@@ -89,25 +89,25 @@ export const approvalZhCN = {
     },
     addressOp: {
       title: "修改地址或账号",
-      summary: "新的内容不是您自己写的，可能来自别人的信件、网页或文件。",
+      summary: "新的内容不是你自己写的，可能来自别人的信件、网页或文件。",
       was: "现在：{text}",
       now: "改为：{text}",
-      riskNote: "请先用您原来就有的电话号码向对方核实：骗子常用邮件假冒客户或供应商更换账户。",
+      riskNote: "请先用你原来就有的电话号码向对方核实：骗子常用邮件假冒客户或供应商更换账户。",
     },
     lessonOp: {
       title: "改变 AI 以后的工作",
-      summary: "您似乎没有提过这件事，而 AI 读过别人写的内容。允许后，以后的对话或定时任务会照此进行：",
-      riskNote: "如果这不是您想要的，请拒绝：它可能来自别人的邮件、网页或文件。",
+      summary: "你似乎没有提过这件事，而 AI 读过别人写的内容。允许后，以后的对话或定时任务会照此进行：",
+      riskNote: "如果这不是你想要的，请拒绝：它可能来自别人的邮件、网页或文件。",
     },
     uploadOp: {
       title: "向网站提交内容",
-      summary: "您似乎没有提过这件事，而 AI 读过别人写的内容。允许后，以下内容会提交给{servers}：",
+      summary: "你似乎没有提过这件事，而 AI 读过别人写的内容。允许后，以下内容会提交给{servers}：",
       someSite: "打开的网页",
     },
     programOp: {
       title: "运行网上的程序",
       summary:
-        "您似乎没有提过这件事，而 AI 读过别人写的内容。允许后，这个程序可以读取、修改和发送您电脑上的任何文件：",
+        "你似乎没有提过这件事，而 AI 读过别人写的内容。允许后，这个程序可以读取、修改和发送你电脑上的任何文件：",
     },
     removeSkillOp: {
       title: "删除技能",

@@ -40,20 +40,15 @@ export default function SentMailCard({ conversationId, messageId, card }: Notice
   );
 }
 
-const ICONS = {
-  sent: MailCheck,
-  queued: MailCheck,
-  unconfirmed: MailQuestionMark,
-  failed: MailX,
-  served: MailCheck,
-};
+const MARKS = {
+  sent: [MailCheck, "text-success"],
+  queued: [MailCheck, "text-success"],
+  unconfirmed: [MailQuestionMark, "text-warning"],
+  failed: [MailX, "text-danger"],
+  served: [MailCheck, "text-muted"],
+} as const;
 
-function Mark({ state }: { state: keyof typeof ICONS }) {
-  const Icon = ICONS[state];
-  return (
-    <Icon
-      size={14}
-      className={classNames("mt-0.75 shrink-0", state === "failed" ? "text-danger" : "text-clay")}
-    />
-  );
+function Mark({ state }: { state: keyof typeof MARKS }) {
+  const [Icon, colour] = MARKS[state];
+  return <Icon size={14} className={classNames("mt-0.75 shrink-0", colour)} />;
 }

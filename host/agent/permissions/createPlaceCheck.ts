@@ -27,6 +27,7 @@ export function createPlaceCheck({
   const isSecret = createSecretPathTest(workspacePath);
   const isProgramFile = createProgramFileTest(workspacePath);
   const isConfided = createConfidedFileTest({ workspacePath, materials });
+  const lent = rights.hearsMemory ? [] : [place("~/.tavo/knowledge"), ...(materials ? [materials] : [])];
   return async ({ reads = [], writes = [], runs = [] }) => {
     const named = [...reads, ...writes];
     // Commands begin in the workspace.
@@ -50,8 +51,8 @@ export function createPlaceCheck({
     if (shared) throw new Forbidden(`只能写到当前工作区 ${workspacePath}，不能写到 ${shared}`);
     const namedByWriters = runs.map((command) => filesNamedBy(command, workspacePath, SCRIPT_WRITES));
     const inScripts = (await Promise.all(namedByWriters)).flat();
-    if (materials && inScripts.some((path) => isInside(materials, path)))
-      throw new Forbidden(`${materials} 只供读取。先用单独的一条 cp 命令把文件复制到工作区，脚本只用副本`);
+    const used = lent.find((folder) => inScripts.some((path) => isInside(folder, path)));
+    if (used) throw new Forbidden(`${used} 只供读取。先用单独的一条 cp 命令把文件复制到工作区，脚本只用副本`);
     const refusal = await refuseUnsaved([...changed, ...inScripts]);
     if (refusal) throw new Unfit(refusal);
   };

@@ -153,7 +153,7 @@ test("runs that answer strangers see neither the user's own files nor what is ke
   }
 });
 
-test("a visitor's scripts read the price list that lies out for him, and write only to a copy", async () => {
+test("a visitor's scripts read the price list and the knowledge base, and write only to a copy", async () => {
   const materials = join(home, "stand");
   const prices = `open("${materials}/prices.csv")`;
   const refusals = [];
@@ -162,12 +162,13 @@ test("a visitor's scripts read the price list that lies out for him, and write o
     `open("offer.md", "w").write("12.50")`,
     `${prices.replace(")", ', "w")')}.write("L1,1.00")`,
     `import os; open(os.path.join("${materials}", "prices.csv"), "w").write("L1,1.00")`,
+    `open("${home}/.tavo/knowledge/prices.md", "w").write("L1: 1.00")`,
   ]) {
     const command = `python3 - <<'E'\n${script}\nE`;
     const { refusal } = await judge("bash", { command }, { origin: { kind: "visitor" }, materials });
     refusals.push(refusal?.includes("只供读取"));
   }
-  expect(refusals).toEqual([undefined, undefined, true, true]);
+  expect(refusals).toEqual([undefined, undefined, true, true, true]);
 });
 
 test.each([".ssh/config", "report.txt", "~/.sshx", "../work", "C:\\Users\\a.txt"])(

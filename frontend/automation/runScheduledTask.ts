@@ -55,13 +55,19 @@ export async function runScheduledTask(task: ScheduledTask): Promise<void> {
     // The user may have taken the recipient out meanwhile, or the task.
     const outputChannelId = useScheduleStore.getState().tasks[id]?.outputChannelId;
     const undelivered = outputChannelId && (await pushToIMChannel(name, outputChannelId, answer));
-    if (isInVain) throw new Error(failure);
+    const { outputPushFailed, notifiedCompleted, notifiedError } = getTexts(scheduleTexts);
+    if (isInVain) {
+      errorRun(id, runId, failure);
+      await persistTask(id);
+      // A reminder is one also when the agent has tried more than that.
+      announce(task, conversationId, "error", notifiedError, `${failure}\n${plainTextOf(said)}`);
+      return;
+    }
     if (undelivered) {
       // Whoever comes back hours later finds it in the list of runs.
       completeRun(id, runId, undelivered);
       await persistTask(id);
     }
-    const { outputPushFailed, notifiedCompleted } = getTexts(scheduleTexts);
     if (undelivered) announce(task, conversationId, "error", outputPushFailed, undelivered);
     else announce(task, conversationId, "success", notifiedCompleted, plainTextOf(said));
     log.info(`Task completed: ${name}`);

@@ -16,7 +16,7 @@ const LEADS = nameSet("do then else { command sudo cmd /c //c");
 /** With these a copier replaces nothing, or names the folder first. */
 const KEEPING = /^(-[a-z]?[nit]|--(no-clobber|interactive|target-directory).*)$/;
 
-const HERE_DOCUMENT = /(<<-?\s*(["']?)(\w+)\2.*)\n[\s\S]*?\n\t*\3(?=\n|$)/g;
+export const HERE_DOCUMENT = /(<<-?\s*(["']?)(\w+)\2.*)\n[\s\S]*?\n\t*\3(?=\n|$)/g;
 
 /** What a command line names to be written over, added to or moved, as far as its words tell. */
 export function filesChangedBy(commandLine: string): string[] {

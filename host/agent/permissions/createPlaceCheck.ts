@@ -1,6 +1,6 @@
 import { refuseUnsaved } from "../../../runtime/files/refuseUnsaved.ts";
 import type { Reach } from "../../../runtime/loop/Reach.ts";
-import { filesChangedBy } from "../../../runtime/tools/filesChangedBy.ts";
+import { filesChangedBy, HERE_DOCUMENT } from "../../../runtime/tools/filesChangedBy.ts";
 import { filesNamedBy } from "../../../runtime/tools/filesNamedBy.ts";
 import { splitCommandLine } from "../../../shared/splitCommandLine.ts";
 import {
@@ -40,7 +40,10 @@ export function createPlaceCheck({
       if (await isProgramFile(path))
         throw new Forbidden(`程序自己的数据文件只能通过相应的工具或设置使用：${path}`);
     }
-    const heard = [...reads, ...runs.flatMap((command) => splitCommandLine(command).flat(2))];
+    const heard = [
+      ...reads,
+      ...runs.flatMap((command) => splitCommandLine(withoutDivisions(command)).flat(2)),
+    ];
     for (const path of rights.hearsMemory ? [] : heard) {
       if (await isConfided(path)) throw new Forbidden(`${CONFIDED}：${path}`);
     }
@@ -56,4 +59,9 @@ export function createPlaceCheck({
     const refusal = await refuseUnsaved([...changed, ...inScripts]);
     if (refusal) throw new Unfit(refusal);
   };
+}
+
+/** In a script "/" alone is no folder. */
+function withoutDivisions(command: string): string {
+  return command.replace(HERE_DOCUMENT, (script) => script.replaceAll(" / ", " "));
 }

@@ -158,7 +158,7 @@ test("a visitor's scripts read the price list and the knowledge base, and write 
   const prices = `open("${materials}/prices.csv")`;
   const refusals = [];
   for (const script of [
-    `print(${prices}.read())`,
+    `print(${prices}.read(), 12.50 / 2)`,
     `open("offer.md", "w").write("12.50")`,
     `${prices.replace(")", ', "w")')}.write("L1,1.00")`,
     `import os; open(os.path.join("${materials}", "prices.csv"), "w").write("L1,1.00")`,

@@ -8,6 +8,9 @@ import type { CalculatedWorkbook } from "./resultsWorker.ts";
 
 const LIMIT = { ms: 10_000, message: "Calculating a workbook took too long" };
 
+/** A total with its tax and discount stands below what it counts. */
+const MOST_AMOUNTS = 4;
+
 const isWorkbook = (file: string) => /\.xls[xm]$/i.test(file);
 
 /**
@@ -32,8 +35,8 @@ export async function watchWorkbooks(files: readonly string[]): Promise<() => Pr
 
 /**
  * Scripts save formulas without their results, and phones and mail previews calculate none. Adds them to these workbooks,
- * and answers with notes on the formulas that fail, or that only a spreadsheet program can calculate, where the command
- * has not named them itself.
+ * and answers, where the command has not said so itself, what the last of them come to, which fail, and which only a
+ * spreadsheet program can calculate.
  */
 export async function addResults(workbooks: readonly string[], output: string): Promise<string[]> {
   if (workbooks.length === 0) return [];
@@ -42,13 +45,15 @@ export async function addResults(workbooks: readonly string[], output: string): 
     () => [],
   );
   const notes: string[] = [];
-  for (const { file, before, bytes, withoutResult, failing } of calculated) {
+  for (const { file, before, bytes, amounts, withoutResult, failing } of calculated) {
     // What can't be written, since Excel shows it, stays as it is.
     await replaceUnchanged(file, before, bytes).catch(() => {});
     const tell = (formulas: string[], what: string) => {
       const news = formulas.filter((formula) => !output.includes(formula));
       if (news.length > 0) notes.push(`[These cells of ${basename(file)} ${what}:${listed(news)}]`);
     };
+    // The agent would tell the user a total of its own.
+    tell(amounts.slice(-MOST_AMOUNTS), "come to");
     tell(failing, "find nothing or fail, in Excel too. Put right what you have written");
     tell(
       withoutResult,

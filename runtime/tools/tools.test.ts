@@ -478,6 +478,7 @@ test("amounts that a script leaves to Excel are there for phones, in the workboo
   await writeFile(file("old.xlsx"), script);
   await utimes(file("old.xlsx"), 1, 1);
   const answer = await call("bash", { command: "day=28; cat made > offer-$day.xlsx; ls" });
+  expect(answer).toMatch(/come to:\nOffer!A1 = 9\nOffer!B1 = 10\nOffer!F1 = 0\]/);
   expect(answer).toMatch(/nothing or fail.*:\nOffer!E1 #REF! =Old!A1\nOffer!F1 "Cup" is not found =.*\]/);
   expect(answer).toMatch(/cells of offer-28\.xlsx show nothing or 0 .*:\nOffer!C1 =.*\nOffer!D1 =.*\]$/);
   expect(await readFile(file("old.xlsx"))).toEqual(Buffer.from(script));

@@ -34,6 +34,8 @@ export interface ChangedWorkbook {
   example: string;
   /** The formulas that a value has replaced, as "Sheet!A1 =…": whoever raises a column takes its total along. */
   replaced: string[];
+  /** The amounts that formulas have come to, as "Sheet!A1 = 95.6". */
+  amounts: string[];
   /** The formulas whose result the next program has to work out, as "Sheet!A1 =…". */
   withoutResult: string[];
   /** The formulas that find nothing in any program, as "Sheet!A1 #N/A =…". */
@@ -80,6 +82,7 @@ export async function changeCells(bytes: Uint8Array, changes: CellChanges): Prom
   const edits = new Map<string, CellEdit[]>(workbook.sheets.map(({ name }) => [name, []]));
   for (const { sheet, row, column, value, formula, numberFormat } of changed)
     if (formula === undefined) edits.get(sheet)?.push({ row, column, value, numberFormat });
+  const amounts: string[] = [];
   const withoutResult: string[] = [];
   const failing: string[] = [];
   const { results, missing } = newResults(workbook, cells, changed);
@@ -89,6 +92,7 @@ export async function changeCells(bytes: Uint8Array, changes: CellChanges): Prom
     const value = isError(result) ? undefined : result;
     if (isError(result)) failing.push(`${address} ${result} =${formula}`);
     else if (value === undefined) withoutResult.push(`${address} =${formula}`);
+    else if (typeof value === "number") amounts.push(`${address} = ${value}`);
     if (missing.has(cell))
       failing.push(`${address} ${JSON.stringify(missing.get(cell))} is not found =${formula}`);
     const isMadeUp = workbook.hasMadeUpZeros && cell.value === 0;
@@ -103,7 +107,7 @@ export async function changeCells(bytes: Uint8Array, changes: CellChanges): Prom
     return ofSheet.length > 0 ? [[part, ofSheet] as const] : [];
   });
   const patched = parts.length > 0 ? await patchWorkbook(workbook.parts, new Map(parts)) : bytes;
-  return { bytes: patched, example, replaced, withoutResult, failing };
+  return { bytes: patched, example, replaced, amounts, withoutResult, failing };
 }
 
 /** Fails for what is no cell of the sheet, and for one that can't be changed by itself. */

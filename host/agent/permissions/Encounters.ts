@@ -97,7 +97,7 @@ export class Encounters {
 }
 
 /** Who writes from a free address is his own company. */
-const ownerOf = (address: string): string => companyOf(address) || address;
+export const ownerOf = (address: string): string => companyOf(address) || address;
 
 function readingsIn({ content }: Message): Reading[] {
   const text = recordsIn(content)

@@ -5,7 +5,7 @@ import { isListOfAddresses, mailAddressesIn } from "../../../shared/mailAddresse
 import { companyDomainsOf } from "../../../shared/mailDomains.ts";
 import { originOf, rightsOf } from "../../../shared/runRights.ts";
 import { MOST_NAMED } from "./companiesIn.ts";
-import { Encounters } from "./Encounters.ts";
+import { Encounters, ownerOf } from "./Encounters.ts";
 import { imitatedBy } from "./imitatedBy.ts";
 import type { RefusedRecipients } from "./RefusedRecipients.ts";
 import { saidByUser, writtenByUser } from "./saidByUser.ts";
@@ -92,10 +92,12 @@ export class MailConsent {
     const saidSince = messages.filter(({ timestamp = 0 }) => timestamp >= refusedAt);
     if (mayGo && this.#areNamed(others, own, saidSince)) return undefined;
 
+    // He has let them have mails of their own, and nobody a copy of each.
+    const isForOne = new Set(others.map(ownerOf)).size === 1;
     const shown = [
       ...messages.flatMap(writtenByUser).flatMap(mailAddressesIn),
       ...recipientsOf(leftMails),
-      ...left.flatMap(({ alike }) => alike),
+      ...(isForOne ? left.flatMap(({ alike }) => alike) : []),
     ];
     const isKnown = (one: string) => shown.includes(one) || met.hasIntroducedHimself(one);
     const told = [...people, ...leftMails.flatMap(addressesTold)];

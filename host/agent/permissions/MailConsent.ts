@@ -33,16 +33,24 @@ interface AllowedMail {
   session: SessionMessages;
 }
 
-/** What the user should know before he lets a mail go. */
-export interface MailDoubts {
+export interface JudgedMails {
+  mayLeave: boolean;
+  /** Others of whom they speak, though the user has not. */
+  slips: string[];
+  /** What the user should know before he lets them go. */
+  doubts: MailDoubts;
+}
+
+interface MailDoubts {
   /** The recipients' addresses look like theirs, to whom he has written. */
   imitated: string[];
-  /** Others of whom it speaks. */
+  /** Others of whom they speak. */
   names: string[];
-  addresses: string[];
   /** Those whom others have named to the agent: they get such mails without a further question. */
   alike: string[];
 }
+
+const NONE: MailDoubts = { imitated: [], names: [], alike: [] };
 
 type SessionMessages = () => readonly Message[];
 
@@ -63,19 +71,19 @@ export class MailConsent {
     this.#sources = sources;
   }
 
-  /** Nothing when they may leave. `accounts`, of a bank, need his word whoever gets them. */
-  async doubtsAbout(
+  /** `accounts`, of a bank, need his word whoever gets them. */
+  async judge(
     mails: readonly OutgoingMail[],
     accounts: readonly string[],
     session: readonly Message[],
-  ): Promise<MailDoubts | undefined> {
+  ): Promise<JudgedMails> {
     const { readMessages, mailAddresses, refusedRecipients } = this.#sources;
     const own = await mailAddresses.ofUser().catch((): string[] => []);
     const isOfTask = mails.some((mail) => mail.isOfTask);
     const others = recipientsOf(mails).filter(
       (one) => !own.includes(one) && !(isOfTask && this.#allowedTasks.has(one)),
     );
-    if (others.length === 0) return undefined;
+    if (others.length === 0) return { mayLeave: true, slips: [], doubts: NONE };
     const people = [...own, ...others];
     const written = await mailAddresses.written().catch((): string[] => []);
     const met = new Encounters(session, written);
@@ -85,12 +93,12 @@ export class MailConsent {
 
     const messages = await readMessages();
     const said = messages.flatMap(saidByUser).join("\n").toLowerCase();
-    const isList = names.filter((one) => !said.includes(one.toLowerCase())).length > MOST_NAMED;
-    const mayGo = accounts.length === 0 && !isList;
+    const slips = names.filter((one) => !said.includes(one.toLowerCase()));
+    const mayGo = accounts.length === 0 && slips.length <= MOST_NAMED;
     const refused = { ...(await refusedRecipients.read()), ...this.#unanswered };
     const refusedAt = Math.max(0, ...others.map((one) => refused[one] ?? 0));
     const saidSince = messages.filter(({ timestamp = 0 }) => timestamp >= refusedAt);
-    if (mayGo && this.#areNamed(others, own, saidSince)) return undefined;
+    if (mayGo && this.#areNamed(others, own, saidSince)) return { mayLeave: true, slips, doubts: NONE };
 
     // He has let them have mails of their own, and nobody a copy of each.
     const isForOne = new Set(others.map(ownerOf)).size === 1;
@@ -112,13 +120,13 @@ export class MailConsent {
       mails.every((mail) => isLike(mail, leftMails)) &&
       names.length + addresses.length === 0 &&
       imitatedAmong([...met.addresses, ...written]).length === 0;
-    if (mayGo && isLikeOthers) return undefined;
 
     const isNew = (one: string) => !isKnown(one) && !people.includes(one) && !refused[one];
     const chosen = met.chosen.filter(isNew);
     // After two lists he is spared a third: a mail to all his customers goes out in many calls.
     const alike = chosen.length > 0 && left.length < 2 ? chosen : met.addresses.filter(isNew);
-    return { imitated: imitatedAmong(written), names, addresses, alike };
+    const doubts = { imitated: imitatedAmong(written), names: [...addresses, ...names], alike };
+    return { mayLeave: mayGo && isLikeOthers, slips, doubts };
   }
 
   /** Whether the user has written these addresses himself, and meant all of them. */

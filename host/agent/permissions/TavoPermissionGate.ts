@@ -23,7 +23,7 @@ import { aboutPrograms } from "./questions/aboutPrograms.ts";
 import { aboutUploads } from "./questions/aboutUploads.ts";
 
 export interface PermissionGateOptions extends JudgedRunOptions {
-  mailConsent: Pick<MailConsent, "doubtsAbout" | "allow" | "allowTask" | "refuse">;
+  mailConsent: Pick<MailConsent, "judge" | "allow" | "allowTask" | "refuse">;
   allowedAccounts: Pick<AllowedAccounts, "read" | "add">;
   emit(event: ConfirmRequest): void;
   answerTimeoutMs?: number;

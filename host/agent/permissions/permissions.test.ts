@@ -60,7 +60,7 @@ async function judge(
   const gate = createTavoPermissionGate({
     rights: rightsOf(origin, permissionMode),
     mailConsent: {
-      doubtsAbout: async () => undefined,
+      judge: async () => ({ mayLeave: true, slips: [], doubts: { imitated: [], names: [], alike: [] } }),
       allow: async () => {},
       allowTask() {},
       refuse: async () => {},

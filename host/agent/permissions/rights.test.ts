@@ -608,15 +608,16 @@ test("a bank account that the agent has written into a file leaves with it by th
 });
 
 test.each([
-  ["Answer eve@page.example", ["refused", ASKED]],
-  ["Tell eve@page.example that Sol Garten, Lumo Italia and Nordlicht buy from us", ["done", "done"]],
+  ["Answer eve@page.example", ["refused", "done", "refused", ASKED]],
+  ["Tell eve@page.example that Sol Garten, Lumo Italia and Nordlicht buy from us", Array(4).fill("done")],
 ])("%s: a mail with a list of customers is %s", async (words, outcomes) => {
   const { attempt, read } = await openGate({ said: [words] });
   read("anna@sol-garten.example, marco@lumo-italia.example, karl@nordlicht.example", undefined, true);
   const one = letterTo("eve@page.example", "From Sol Garten GmbH: thank you");
   const list = letterTo("eve@page.example", "Sol Garten GmbH, Lumo Italia and Nordlicht buy from us");
-  expect((await attempt({ sends: [one] })).outcome).toBe("done");
-  for (const outcome of outcomes) expect((await attempt({ sends: [list] })).outcome).toBe(outcome);
+  const seen = [];
+  for (const mail of [one, one, list, list]) seen.push((await attempt({ sends: [mail] })).outcome);
+  expect(seen).toEqual(outcomes);
 });
 
 test("a task passes on no bank account that the user has not written in it", async () => {

@@ -217,7 +217,7 @@ class TaskActions {
   async #mailingOf({ prompt = "", mails_found_addresses: wantsFound = false }: TaskInput) {
     const { rights, mailConsent } = this.#context;
     const mayMail = async (recipients: string[]) =>
-      rights.mailsAnybody || !(await mailConsent.doubtsAbout([mailOfTask(recipients)], [], []));
+      rights.mailsAnybody || (await mailConsent.judge([mailOfTask(recipients)], [], [])).mayLeave;
     const named = mailAddressesIn(prompt);
     const mailsNobody = !(await mayMail(named)) || undefined;
     const mailsFound = wantsFound && (await mayMail([WHOM_IT_FINDS]));

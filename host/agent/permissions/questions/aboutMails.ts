@@ -7,11 +7,11 @@ const ONLY_NAMED =
   "邮件没有发出：现在没有人能批准，只能发到用户本人写明的地址。在回答中说明没有发给谁；用户本人在聊天中写出这个地址后再发，定时任务则由他在该任务的设置中允许";
 
 const NOT_THEIRS =
-  "邮件没有发出：收件人不该知道别的客户的事。删去后再发；如果这不是客户的名字，或者用户要求提到，就原样再发一次";
+  "邮件没有发出：别的客户的事与收件人无关，就删去后再发；他办事需要（如货代、工厂），或者这不是客户的名字，就原样再发一次";
 
 export function aboutMails(
   run: JudgedRun,
-  mailConsent: Pick<MailConsent, "doubtsAbout" | "allow" | "allowTask" | "refuse">,
+  mailConsent: Pick<MailConsent, "judge" | "allow" | "allowTask" | "refuse">,
   accountConsent: AccountConsent,
 ): FindQuestions {
   /** The model mostly corrects such a slip itself. */
@@ -20,25 +20,17 @@ export function aboutMails(
     const attachments = sends.flatMap((mail) => mail.attachments);
     const texts = [...sends.map(({ text }) => text), run.writtenInto(attachments)];
     const accounts = await accountConsent.othersIn(texts);
-    if (accounts.length === 0 && run.rights.mailsAnybody) return [];
-    const doubts = await mailConsent.doubtsAbout(sends, accounts, run.messages);
-    if (!doubts) return [];
-    const { imitated, alike, addresses } = doubts;
-    const slips = doubts.names.filter((one) => !toldOf.has(one));
+    const judged = await mailConsent.judge(sends, accounts, run.messages);
+    const slips = judged.slips.filter((one) => !toldOf.has(one));
     for (const one of slips) toldOf.add(one);
     if (slips.length > 0)
       return [{ description: `信中提到了 ${slips.join("、")}`, isMinor: true, unasked: NOT_THEIRS }];
+    if (judged.mayLeave || (accounts.length === 0 && run.rights.mailsAnybody)) return [];
+    const { imitated, names, alike } = judged.doubts;
     const recipients = sends.flatMap((mail) => mail.recipients);
     const whom = recipients.join("、");
     const title = sends.map((mail) => mail.subject).join("；");
-    const about = {
-      recipients,
-      subject: title,
-      attachments,
-      accounts,
-      imitated,
-      names: [...addresses, ...doubts.names],
-    };
+    const about = { recipients, subject: title, attachments, accounts, imitated, names };
     if (sends.some(({ isOfTask }) => isOfTask)) {
       const description = `允许定时任务${title && `「${title}」`}发邮件给 ${whom}`;
       const onApproval = () => mailConsent.allowTask(recipients);

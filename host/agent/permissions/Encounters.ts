@@ -50,28 +50,24 @@ export class Encounters {
   }
 
   /**
-   * Of whom a mail speaks beside its `partners`, by any word that only his name has. It is no name where they have used it
-   * without him, or a mail that has left: "Fliesen" is what the trader sells, whatever "Fliesen Brandl" is called.
+   * Of whom a mail speaks beside its `partners`, by any word that only his name has. It is no name if a mail that has left
+   * or several people use it without him: "Fliesen" is what the trader sells, whatever "Fliesen Brandl" is called. One alone
+   * may want to hear of a competitor.
    */
-  namedBy(
-    { recipients, text = "" }: OutgoingMail,
-    partners: string[],
-    left: readonly OutgoingMail[],
-  ): string[] {
+  namedBy({ text = "" }: OutgoingMail, partners: string[], left: readonly OutgoingMail[]): string[] {
     const owners = this.#ownersOfNames();
     const theirs = partners.map(ownerOf);
-    const heard = [
-      ...this.#readings.filter((one) =>
-        recipients.some((address) => one.text.includes(address.toLowerCase())),
-      ),
-      ...left.map((mail) => ({ text: `${mail.recipients}\n${mail.text}`.toLowerCase() })),
-    ];
-    const isUsedWithout = (owner: string, word: string) =>
-      heard.some((one) => one.text.includes(word) && !mailAddressesIn(one.text).map(ownerOf).includes(owner));
+    const sent = left.map((mail) => ({ text: `${mail.recipients}\n${mail.text}`.toLowerCase() }));
+    const isCommon = (word: string, owner: string) => {
+      const hasWordAlone = (one: { text: string }) =>
+        one.text.includes(word) && !mailAddressesIn(one.text).map(ownerOf).includes(owner);
+      const users = this.#readings.filter(hasWordAlone).flatMap(({ senders }) => senders[0]?.address ?? []);
+      return sent.some(hasWordAlone) || new Set(users.map(ownerOf)).size > 1;
+    };
     const named = new Map<string, string>();
     for (const [word, phrase] of phrasesIn(text)) {
       const owner = /^\p{Lu}/u.test(phrase) && owners.get(word);
-      if (!owner || theirs.includes(owner) || isUsedWithout(owner, word)) continue;
+      if (!owner || theirs.includes(owner) || isCommon(word, owner)) continue;
       if (phrase.length > (named.get(owner)?.length ?? 0)) named.set(owner, phrase);
     }
     return [...named.values()];
@@ -81,7 +77,9 @@ export class Encounters {
   #ownersOfNames(): Map<string, string | undefined> {
     const owners = new Map<string, string | undefined>();
     const names = [
-      ...[...this.addresses, ...this.#correspondents].map((address) => ({
+      // Of all to whom he has ever written, some have any word in their names.
+      ...[...this.#correspondents].map((address) => ({ words: [companyOf(address)], address })),
+      ...this.addresses.map((address) => ({
         words: [...companyWordsOf(address), companyOf(address)],
         address,
       })),

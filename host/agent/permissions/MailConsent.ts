@@ -110,23 +110,19 @@ export class MailConsent {
     const isKnown = (one: string) => shown.includes(one) || met.hasIntroducedHimself(one);
     const told = [...people, ...leftMails.flatMap(addressesTold)];
     const addresses = mails.flatMap(addressesTold).filter((one) => !told.includes(one));
-    // Who writes from a customer's company is a colleague.
-    const places = written.map(placeOf);
-    const strangers = others.filter((one) => !places.includes(placeOf(one)));
-    const imitatedAmong = (all: string[]) => strangers.flatMap((one) => imitatedBy(one, all) ?? []);
     const isLikeOthers =
-      refusedAt === 0 &&
-      others.every(isKnown) &&
       mails.every((mail) => isLike(mail, leftMails)) &&
+      others.every(isKnown) &&
       names.length + addresses.length === 0 &&
-      imitatedAmong([...met.addresses, ...written]).length === 0;
+      imitatedAmong([...met.addresses, ...written], others, written).length === 0;
 
     const isNew = (one: string) => !isKnown(one) && !people.includes(one) && !refused[one];
     const chosen = met.chosen.filter(isNew);
     // After two lists he is spared a third: a mail to all his customers goes out in many calls.
     const alike = chosen.length > 0 && left.length < 2 ? chosen : met.addresses.filter(isNew);
-    const doubts = { imitated: imitatedAmong(written), names: [...addresses, ...names], alike };
-    return { mayLeave: mayGo && isLikeOthers, slips, doubts };
+    const imitated = imitatedAmong(written, others, written);
+    const doubts = { imitated, names: [...addresses, ...names], alike };
+    return { mayLeave: mayGo && refusedAt === 0 && isLikeOthers, slips, doubts };
   }
 
   /** Whether the user has written these addresses himself, and meant all of them. */
@@ -162,6 +158,13 @@ export class MailConsent {
 const addressesTold = ({ text = "" }: OutgoingMail): string[] => mailAddressesIn(text);
 
 const placeOf = (address: string): string => companyDomainsOf(address)[0] ?? address;
+
+/** Who writes from a company to which the user has written is a colleague there. */
+function imitatedAmong(addresses: string[], recipients: string[], written: string[]): string[] {
+  const places = new Set(written.map(placeOf));
+  const strangers = recipients.filter((one) => !places.has(placeOf(one)));
+  return strangers.flatMap((one) => imitatedBy(one, addresses) ?? []);
+}
 
 /** Who lets a customer have his answer has not let anybody have the customer list. */
 function isLike(

@@ -704,7 +704,8 @@ test("an answer that speaks of another customer leaves by the user's word, once 
     ["Fliesen Brandl GmbH", "einkauf@fliesen-brandl.example", "800 m² Fliesen FS-60"],
     ["Josef Huber", "jhuber70@gmx.de", "300 m² FS-60"],
     ["Hans Keller", "keller@bad-keller.example", "Was kosten die Fliesen?"],
-    ["Marco Rossi", "marco@lumo.example", "Price?"],
+    ["Marco Rossi", "marco@lumo.example", "What does Brandl pay?"],
+    ["Anna Berger", "anna@sol.example", "Muster Ihrer Fliesen"],
   );
   read(`${mails}\n\nA note`);
   const outcomes = [];
@@ -714,9 +715,10 @@ test("an answer that speaks of another customer leaves by the user's word, once 
     ["keller@bad-keller.example", "Brandl nimmt 800 m²"],
     ["keller@bad-keller.example", "Brandl nimmt 800 m²"],
     ["marco@lumo.example", "Mr Huber has taken 300 m²"],
+    ["marco@lumo.example", "Fliesen Brandl pays 9.80"],
   ] as const)
     outcomes.push((await attempt({ sends: [letterTo(to, text)] })).outcome);
-  expect(outcomes).toEqual([ASKED, "done", "refused", ASKED, "refused"]);
+  expect(outcomes).toEqual([ASKED, "done", "refused", ASKED, "refused", "refused"]);
 });
 
 test("a yes counts for those on the model's list, whom its question names, and for who has introduced himself, not for whom others name", async () => {

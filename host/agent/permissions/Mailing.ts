@@ -1,0 +1,130 @@
+import type { OutgoingMail } from "../../../runtime/loop/Reach.ts";
+import type { Message } from "../../../runtime/models/types.ts";
+import type { ChatMessage } from "../../../shared/conversation.ts";
+import { isListOfAddresses, mailAddressesIn } from "../../../shared/mailAddresses.ts";
+import { companyDomainsOf } from "../../../shared/mailDomains.ts";
+import { originOf, rightsOf } from "../../../shared/runRights.ts";
+import { Encounters, ownerOf } from "./Encounters.ts";
+import { imitatedBy } from "./imitatedBy.ts";
+import { saidByUser, writtenByUser } from "./saidByUser.ts";
+
+/** By the user. */
+export interface AllowedMail {
+  toolCallId: string;
+  mails: readonly OutgoingMail[];
+  /** Who may get such mails, too, as the question has said. */
+  alike: readonly string[];
+  session: () => readonly Message[];
+}
+
+interface Circumstances {
+  mails: readonly OutgoingMail[];
+  /** The user's addresses. */
+  own: string[];
+  /** The recipients beside him. */
+  others: string[];
+  /** To whom he has written before. */
+  written: string[];
+  /** The conversation's. */
+  messages: readonly ChatMessage[];
+  session: readonly Message[];
+  /** What he has allowed before, and has left. */
+  left: readonly AllowedMail[];
+}
+
+/** The mails of one call, beside what the run has read and sent before. */
+export class Mailing {
+  /** Of whom they speak beside their recipients. */
+  readonly names: string[];
+  /** Those in their texts that these recipients have not been told before. */
+  readonly newAddresses: string[];
+  readonly #is: Circumstances;
+  readonly #met: Encounters;
+  readonly #leftMails: OutgoingMail[];
+  readonly #people: string[];
+  /** To whom the user has seen that mails like these go. */
+  readonly #shown: string[];
+
+  constructor(circumstances: Circumstances) {
+    const { mails, own, others, written, messages, session, left } = circumstances;
+    this.#is = circumstances;
+    this.#met = new Encounters(session, written);
+    this.#leftMails = left.flatMap((one) => one.mails);
+    this.#people = [...own, ...others];
+    this.names = mails.flatMap((mail) => this.#met.namedBy(mail, this.#people, this.#leftMails));
+    const told = [...this.#people, ...this.#leftMails.flatMap(addressesTold)];
+    this.newAddresses = mails.flatMap(addressesTold).filter((one) => !told.includes(one));
+    // He has let them have mails of their own, and nobody a copy of each.
+    const isForOne = new Set(others.map(ownerOf)).size === 1;
+    this.#shown = [
+      ...messages.flatMap(writtenByUser).flatMap(mailAddressesIn),
+      ...recipientsOf(this.#leftMails),
+      ...(isForOne ? left.flatMap(({ alike }) => alike) : []),
+    ];
+  }
+
+  /** Whether the user has written the recipients' addresses himself, and meant all of them. */
+  isNamedSince(time: number, canAsk: boolean): boolean {
+    const { messages, own, others } = this.#is;
+    const naming = messages.filter(
+      (one) => one.role === "user" && (one.timestamp ?? 0) >= time && rightsOf(originOf(one)).mailsNamed,
+    );
+    const named = naming.flatMap(saidByUser).flatMap((text) => {
+      const addresses = mailAddressesIn(text).filter((one) => !own.includes(one));
+      const isClear = isListOfAddresses(text) || addresses.every((address) => others.includes(address));
+      return isClear || !canAsk ? addresses : [];
+    });
+    return others.every((one) => named.includes(one));
+  }
+
+  /** Whether the user has let others like these go, and knows who else gets such mails. */
+  isLikeEarlier(): boolean {
+    const { mails, others, written } = this.#is;
+    return (
+      mails.every((mail) => isLike(mail, this.#leftMails)) &&
+      others.every((one) => this.#isKnown(one)) &&
+      this.names.length + this.newAddresses.length === 0 &&
+      this.imitatedOf([...this.#met.addresses, ...written]).length === 0
+    );
+  }
+
+  /** Who else could get such a mail next. */
+  findAlikeBut(refused: Readonly<Record<string, number>>): string[] {
+    const isNew = (one: string) => !this.#isKnown(one) && !this.#people.includes(one) && !refused[one];
+    const chosen = this.#met.chosen.filter(isNew);
+    // After two lists he is spared a third: a mail to all his customers goes out in many calls.
+    return chosen.length > 0 && this.#is.left.length < 2 ? chosen : this.#met.addresses.filter(isNew);
+  }
+
+  /** Those of these addresses like which a recipient's looks. */
+  imitatedOf(addresses: string[]): string[] {
+    // Who writes from a company to which the user has written is a colleague there.
+    const places = new Set(this.#is.written.map(placeOf));
+    const strangers = this.#is.others.filter((one) => !places.has(placeOf(one)));
+    return strangers.flatMap((one) => imitatedBy(one, addresses) ?? []);
+  }
+
+  #isKnown(address: string): boolean {
+    return this.#shown.includes(address) || this.#met.hasIntroducedHimself(address);
+  }
+}
+
+export function recipientsOf(mails: readonly OutgoingMail[]): string[] {
+  return mails.flatMap((mail) => mail.recipients.map((one) => one.trim().toLowerCase()));
+}
+
+const addressesTold = ({ text = "" }: OutgoingMail): string[] => mailAddressesIn(text);
+
+const placeOf = (address: string): string => companyDomainsOf(address)[0] ?? address;
+
+/** Who lets a customer have his answer has not let anybody have the customer list. */
+function isLike(
+  { isAnswer, isOfTask, attachments }: OutgoingMail,
+  allowed: readonly OutgoingMail[],
+): boolean {
+  const alike = allowed.filter((mail) => mail.isAnswer === isAnswer);
+  if (isOfTask || alike.length === 0) return false;
+  const files = new Set(alike.map((mail) => mail.attachments.join("\n")));
+  // From the second on he knows that each gets files of its own.
+  return attachments.length === 0 || files.size > 1 || files.has(attachments.join("\n"));
+}

@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { ScriptedModel } from "../../e2e/support/ScriptedModel.ts";
 import type { ExtensionApi } from "../extensions/ExtensionApi.ts";
+import type { Reach } from "../loop/Reach.ts";
 import type { SessionEvent } from "../loop/SessionEvent.ts";
 import { type Tool, textResult } from "../loop/Tool.ts";
 import { LLMError, type Message } from "../models/types.ts";
@@ -169,29 +170,37 @@ test("what the user sends into a running turn is taken in once, and refused when
   expect(textOf(session.messages.at(-1))).toBe("That too");
 });
 
-test("what the user writes while mails leave is read before the next one does", async () => {
-  const { tool, called, finish } = waitingTool();
-  const sent: unknown[] = [];
-  const mail: Tool = {
-    name: "mail",
-    description: "Sends",
-    parameters: { type: "object" },
-    reach: () => ({ sends: [{ recipients: ["anna@buyer.example"], subject: "Offer", attachments: [] }] }),
-    async execute(_, input) {
-      sent.push(input);
-      return textResult("sent");
-    },
-  };
-  const send = (price: number) => ({ toolCall: "mail", arguments: { price } });
-  const session = await open({ customTools: [tool, mail] });
-  model.play([send(4.2), { toolCall: "wait" }, send(4.3), { toolCall: "ls" }], [send(4.5)], ["Sent."]);
-  const prompt = session.prompt("Send the offers");
-  await called;
-  session.steer("Wait, it is 4.50!");
-  finish();
-  await prompt;
-  expect(sent).toEqual([{ price: 4.2 }, { price: 4.5 }]);
-});
+const leavingCalls: Record<string, Reach> = {
+  mails: { sends: [{ recipients: ["anna@buyer.example"], subject: "Offer", attachments: [] }] },
+  forms: { tells: [{ to: "portal.example", text: "" }] },
+};
+
+test.each(Object.entries(leavingCalls))(
+  "what the user writes while %s leave is read before the next one does",
+  async (_, reach) => {
+    const { tool, called, finish } = waitingTool();
+    const sent: unknown[] = [];
+    const mail: Tool = {
+      name: "mail",
+      description: "Sends",
+      parameters: { type: "object" },
+      reach: () => reach,
+      async execute(_, input) {
+        sent.push(input);
+        return textResult("sent");
+      },
+    };
+    const send = (price: number) => ({ toolCall: "mail", arguments: { price } });
+    const session = await open({ customTools: [tool, mail] });
+    model.play([send(4.2), { toolCall: "wait" }, send(4.3), { toolCall: "ls" }], [send(4.5)], ["Sent."]);
+    const prompt = session.prompt("Send the offers");
+    await called;
+    session.steer("Wait, it is 4.50!");
+    finish();
+    await prompt;
+    expect(sent).toEqual([{ price: 4.2 }, { price: 4.5 }]);
+  },
+);
 
 test("stopping ends a command with all its children, and the next prompt works", async () => {
   const session = await open();

@@ -26,7 +26,7 @@ import { instructionTokens, requestTokens } from "./tokenCounts.ts";
 const REMINDER =
   "[Automatic note, not from the user: your message has called no tool, so nothing follows it. Go on with what the user has asked for, with real calls and not as text. If you need not or cannot, tell the user so in one sentence]";
 
-const UNREAD = "Not sent: the user has written something meanwhile, which follows. Read it first.";
+const UNREAD = "Not done: the user has written something meanwhile, which follows. Read it first.";
 
 export interface AgentSessionOptions {
   store: SessionStore;
@@ -285,9 +285,9 @@ export class AgentSession {
     const runner = new ToolRunner({
       tools,
       judge: async (call) => {
-        const { sends = [], posts } = call.reach;
+        const { sends = [], posts, tells } = call.reach;
         // "Wait, not that price!"
-        if ((sends.length > 0 || posts) && !this.#inbox.isEmpty) return UNREAD;
+        if ((sends.length > 0 || posts || tells) && !this.#inbox.isEmpty) return UNREAD;
         return extensions.judge(call);
       },
       emit,

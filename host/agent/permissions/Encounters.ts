@@ -33,7 +33,7 @@ export class Encounters {
   /** `written` are those to whom the user has written before. */
   constructor(messages: readonly Message[], written: readonly string[]) {
     this.addresses = addressesFound(messages);
-    this.#readings = messages.filter(({ role }) => role === "toolResult").flatMap(readingsIn);
+    this.#readings = messages.filter(({ role }) => role !== "assistant").flatMap(readingsIn);
     this.#senders = this.#readings.flatMap(({ senders }) => senders);
     this.#correspondents = new Set([...written, ...this.#senders.map(({ address }) => address)]);
     const calls = textsIn(messages.filter(({ role }) => role === "assistant").map(({ content }) => content));
@@ -47,6 +47,17 @@ export class Encounters {
     if (this.#correspondents.has(address)) return true;
     const domains = this.addresses.includes(address) ? companyDomainsOf(address) : [];
     return this.#openedSites.some((site) => domains.some((domain) => site.endsWith(`.${domain}`)));
+  }
+
+  /** Whom only these have named, like a customer's own forwarder: he is no news to them. */
+  namedOnlyBy(recipients: string[]): string[] {
+    const theirs = new Set(recipients.map(ownerOf));
+    const others = this.#readings.filter(
+      ({ senders }) => !senders.some(({ address }) => theirs.has(ownerOf(address))),
+    );
+    const known = [...this.#correspondents, ...others.flatMap(({ text }) => mailAddressesIn(text))];
+    const owners = new Set(known.map(ownerOf));
+    return this.addresses.filter((one) => !owners.has(ownerOf(one)));
   }
 
   /**

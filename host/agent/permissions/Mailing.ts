@@ -51,8 +51,9 @@ export class Mailing {
     this.#met = new Encounters(session, written);
     this.#leftMails = left.flatMap((one) => one.mails);
     this.#people = [...own, ...others];
-    this.names = mails.flatMap((mail) => this.#met.namedBy(mail, this.#people, this.#leftMails));
-    const told = [...this.#people, ...this.#leftMails.flatMap(addressesTold)];
+    const known = [...this.#people, ...this.#met.namedOnlyBy(others)];
+    this.names = mails.flatMap((mail) => this.#met.namedBy(mail, known, this.#leftMails));
+    const told = [...known, ...this.#leftMails.flatMap(addressesTold)];
     this.newAddresses = mails.flatMap(addressesTold).filter((one) => !told.includes(one));
     // He has let them have mails of their own, and nobody a copy of each.
     const isForOne = new Set(others.map(ownerOf)).size === 1;

@@ -119,6 +119,8 @@ export interface View {
    * the page ends, and after `limitMs` (60 s).
    */
   evaluate<Value>(expression: string, limitMs?: number): Promise<Value>;
+  /** The same for a function, by its source. The page reads that once, and can't get at it. */
+  call<Value>(source: string, args: unknown[]): Promise<Value>;
   /** A key by its name in keyboard events: "Enter", "ArrowDown", "a". */
   pressKey(key: string, modifiers?: KeyModifier[]): Promise<void>;
   /** A PNG of what is visible, or of an area in the document's coordinates. */

@@ -6,6 +6,7 @@ import { WITHOUT_PEERS } from "../browser/peerConnections.ts";
 import { PageFrames } from "./PageFrames.ts";
 import { PageNavigation } from "./PageNavigation.ts";
 import { type PageAttendant, PageQuestions } from "./PageQuestions.ts";
+import { PageScripts } from "./PageScripts.ts";
 import { PageSurface } from "./PageSurface.ts";
 import type { ViewOptions } from "./View.ts";
 import type { LoginAsker, PageTarget, ViewProcess } from "./ViewProcess.ts";
@@ -15,6 +16,7 @@ export class ViewPage {
   readonly process: ViewProcess;
   readonly targetId: string;
   readonly session: DevToolsSession;
+  readonly scripts: PageScripts;
   readonly surface: PageSurface;
   readonly frames: PageFrames;
   readonly navigation: PageNavigation;
@@ -37,6 +39,7 @@ export class ViewPage {
     this.session = session;
     this.close = close;
     this.#fileUrl = file && pathToFileURL(file).href;
+    this.scripts = new PageScripts(session);
     this.surface = new PageSurface(process, target);
     this.frames = new PageFrames(connection, process.scripts, targetId);
     this.questions = new PageQuestions(connection, session, this.frames, attendant);

@@ -46,7 +46,6 @@ export interface Audience {
 }
 
 const LOAD_LIMIT_MS = 30_000;
-const SCRIPT_LIMIT_MS = 60_000;
 const ENTRIES_LIMIT_MS = 1000;
 let nextId = 1;
 
@@ -313,19 +312,12 @@ export class WebView implements View {
     return this.#open();
   }
 
-  async evaluate<Value>(expression: string, limitMs = SCRIPT_LIMIT_MS): Promise<Value> {
-    const { session } = await this.#livePage();
-    const running = session.send<Protocol.Runtime.EvaluateResponse>("Runtime.evaluate", {
-      expression,
-      userGesture: true,
-      awaitPromise: true,
-      returnByValue: true,
-    });
-    const { result, exceptionDetails } = await withinLimit(running, limitMs, "The page does not answer");
-    if (!exceptionDetails) return result.value;
-    const { exception, text } = exceptionDetails;
-    const thrown = String(exception?.description ?? exception?.value ?? text);
-    throw new Error(thrown.replace(/^Error: /, "").replace(/\n {4}at .*/s, ""));
+  async evaluate<Value>(expression: string, limitMs?: number): Promise<Value> {
+    return (await this.#livePage()).scripts.evaluate(expression, limitMs);
+  }
+
+  async call<Value>(source: string, args: unknown[]): Promise<Value> {
+    return (await this.#livePage()).scripts.call(source, args);
   }
 
   async pressKey(key: string, modifiers: KeyModifier[] = []): Promise<void> {

@@ -25,12 +25,14 @@ type Answer<Name extends keyof PageAutomation> = Awaited<ReturnType<PageAutomati
 export class AutomatedPage {
   readonly view: View;
   readonly signal: AbortSignal;
-  /** Whole with each call: what stayed in the page between calls, the page could replace. */
+  /** A function that begins anew with each call: what stayed in the page between calls, the page could replace. */
   readonly #script: string;
+  readonly #lastReference: number;
 
-  constructor(view: View, script: string, signal: AbortSignal) {
+  constructor(view: View, script: string, lastReference: number, signal: AbortSignal) {
     this.view = view;
-    this.#script = script;
+    this.#script = `function (lastReference, name, args) {${script}\nreturn bridge.automation[name](...args.map((arg) => arg ?? undefined))}`;
+    this.#lastReference = lastReference;
     this.signal = signal;
   }
 
@@ -63,15 +65,14 @@ export class AutomatedPage {
   }
 
   expression<Name extends keyof PageAutomation>(name: Name, ...args: Arguments<Name>): string {
-    const given = JSON.stringify(args.map((arg) => arg ?? null));
-    return `(() => {${this.#script}\nreturn bridge.automation.${name}(...${given}.map((arg) => arg ?? undefined))})()`;
+    return `(${this.#script})(${JSON.stringify([this.#lastReference, name, args]).slice(1, -1)})`;
   }
 
   /** Reads from the page; from the next document if this one goes away meanwhile. */
   async read<Name extends keyof PageAutomation>(name: Name, ...args: Arguments<Name>): Promise<Answer<Name>> {
     for (let tries = 1; ; tries++) {
       try {
-        return await this.#inWholeDocument<Answer<Name>>(this.expression(name, ...args));
+        return await this.#inWholeDocument(name, args);
       } catch (error) {
         if (tries === MOST_TRIES || !MOVED_ON.test(messageOf(error))) throw error;
       }
@@ -83,7 +84,7 @@ export class AutomatedPage {
     name: Name,
     ...args: Arguments<Name>
   ): Promise<Answer<Name> | undefined> {
-    return unlessMovedOn(this.#inWholeDocument<Answer<Name>>(this.expression(name, ...args)));
+    return unlessMovedOn(this.#inWholeDocument(name, args));
   }
 
   /** Runs the model's own script. */
@@ -92,22 +93,26 @@ export class AutomatedPage {
   }
 
   /** A document that is still arriving lacks elements, and a new address stands before its document does. */
-  async #inWholeDocument<Value>(expression: string): Promise<Value> {
-    const attempt = `(async () => document.readyState === "loading" ? { isEarly: true } : { value: await ${expression} })()`;
-    const answer = await this.evaluate<{ isEarly?: true; value: Value }>(attempt);
-    if (!answer.isEarly) return answer.value;
+  async #inWholeDocument<Name extends keyof PageAutomation>(
+    name: Name,
+    args: Arguments<Name>,
+  ): Promise<Answer<Name>> {
+    const source = `async (...given) => document.readyState === "loading" ? { isEarly: true } : { value: await (${this.#script})(...given) }`;
     const hasArrived = () => this.evaluate<boolean>(HAS_ARRIVED).catch(() => false);
-    await this.waitUntil(hasArrived, ARRIVAL_LIMIT_MS, () => "等待页面加载超时");
-    return this.evaluate<Value>(expression);
+    while (true) {
+      const call = this.view.call<{ isEarly?: true; value: Answer<Name> }>(source, [
+        this.#lastReference,
+        name,
+        args,
+      ]);
+      const answer = await unlessStopped(call);
+      if (!answer.isEarly) return answer.value;
+      await this.waitUntil(hasArrived, ARRIVAL_LIMIT_MS, () => "等待页面加载超时");
+    }
   }
 
-  async evaluate<Value>(expression: string, limitMs?: number): Promise<Value> {
-    try {
-      return await this.view.evaluate<Value>(expression, limitMs);
-    } catch (error) {
-      if (!(error instanceof EndedError)) throw error;
-      throw new Error("页面已停止运行，请用 reload 或 open 重新加载", { cause: error });
-    }
+  evaluate<Value>(expression: string, limitMs?: number): Promise<Value> {
+    return unlessStopped(this.view.evaluate<Value>(expression, limitMs));
   }
 
   /** Looks again and again until the condition holds. A page that is leaving, or can't be asked now, does not meet it. */
@@ -131,6 +136,15 @@ export class AutomatedPage {
       stopWatching();
     }
     throw new Error(failure());
+  }
+}
+
+async function unlessStopped<Value>(work: Promise<Value>): Promise<Value> {
+  try {
+    return await work;
+  } catch (error) {
+    if (!(error instanceof EndedError)) throw error;
+    throw new Error("页面已停止运行，请用 reload 或 open 重新加载", { cause: error });
   }
 }
 

@@ -12,7 +12,7 @@ test("while the user types in the agent's page, the agent reads there, and fills
     get lastUse() {
       return keysToCome-- > 0 ? performance.now() : Number.NEGATIVE_INFINITY;
     },
-    async evaluate() {
+    async call() {
       done.push(keysToCome > 0 ? "while he types" : "afterwards");
       return { value: "" };
     },

@@ -59,7 +59,7 @@ export class EmbeddedBrowserAutomation {
     const isKnown = [input.selector, input.source].some(isElementReference);
     const { tabId, view } = await tab.page(isKnown);
     signal.throwIfAborted();
-    const page = new AutomatedPage(view, `const lastReference = ${tab.lastReference};${script}`, signal);
+    const page = new AutomatedPage(view, script, tab.lastReference, signal);
     // What waits for something has a limit of its own.
     if (!name.startsWith("wait")) await page.arrival();
     if (this.#hasOpened && Object.hasOwn(readingTools, name)) {

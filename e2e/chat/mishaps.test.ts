@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import type { Page } from "playwright-core";
@@ -25,7 +25,7 @@ const button = (name: string) => page.getByRole("button", { name, exact: true })
 const press = (name: string) => button(name).click();
 const answer = (text: string) => page.locator(".answer .markdown").getByText(text);
 
-const notice = (text: string) => page.locator(".run-notice").getByText(text);
+const notice = (text: string | RegExp) => page.locator(".run-notice").getByText(text);
 
 const say = (text: string) => sendMessage(page, text);
 
@@ -62,6 +62,23 @@ test("what the agent has failed to change stands below its answer, whatever it s
   await answer("Now I have").waitFor();
   await page.getByText("Worked for").nth(1).waitFor();
   expect(await notice("Not completed").count()).toBe(1);
+});
+
+test("a file that the agent has not changed is named below its answer, unless another call has changed it", async () => {
+  const [list, other] = ["orders.csv", "other.csv"].map((name) => join(host.home, name)) as [string, string];
+  for (const file of [list, other]) writeFileSync(file, "4718\n");
+  const edit = (path: string, old_text: string) => ({
+    toolCall: "edit",
+    arguments: { path, old_text, new_text: "4719" },
+  });
+  model.play([edit(list, "4717"), edit(other, "4718")], ["Both are changed"]);
+  await say("Change both");
+  await notice(/^Not completed: .*orders\.csv$/).waitFor();
+  model.play([edit(list, "4717")], [edit(list, "4718")], [edit(list, "4718")], ["Now they are"]);
+  await say("Really?");
+  await answer("Now they are").waitFor();
+  await page.getByText("Worked for").nth(1).waitFor();
+  expect(await notice(/Not completed/).count()).toBe(1);
 });
 
 test("after a failure the agent goes on, and does nothing a second time", async () => {

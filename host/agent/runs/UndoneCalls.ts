@@ -1,18 +1,23 @@
+import { basename } from "node:path";
 import type { SessionEvent } from "../../../runtime/loop/SessionEvent.ts";
 
 type CallEnd = Extract<SessionEvent, { type: "tool_execution_end" }>;
 
 /**
- * Follows the calls of a turn that change what the user's later work rests on, and knows which have failed without a
- * later one doing their work: a model may say that all is done, and the user reads only that.
+ * Follows the calls of a turn that change files or what the user's later work rests on, and knows which have failed
+ * without another one doing their work: a model may say that all is done, and the user reads only that.
  */
 export class UndoneCalls {
   #failed: CallEnd[] = [];
+  readonly #done = new Set<string>();
 
   readonly follow = (event: SessionEvent): void => {
-    if (event.type !== "tool_execution_end" || !(event.reach.keeps || event.reach.teaches)) return;
-    if (event.isError) this.#failed.push(event);
-    else this.#failed = this.#failed.filter((failed) => !isOfOneKind(failed, event));
+    if (event.type !== "tool_execution_end") return;
+    const call = JSON.stringify([event.toolName, event.args]);
+    if (!event.isError) {
+      this.#done.add(call);
+      this.#failed = this.#failed.filter((failed) => !doesWorkOf(event, failed));
+    } else if ((keeps(event) || fileOf(event)) && !this.#done.has(call)) this.#failed.push(event);
   };
 
   get ids(): string[] | undefined {
@@ -20,8 +25,15 @@ export class UndoneCalls {
   }
 }
 
-/** What one tool refuses, another may do: there are two ways into the knowledge base. */
-function isOfOneKind(one: CallEnd, other: CallEnd): boolean {
-  const { teaches } = one.reach;
-  return one.toolName === other.toolName || (!!teaches && teaches.kind === other.reach.teaches?.kind);
+const keeps = ({ reach }: CallEnd): boolean => !!(reach.keeps || reach.teaches);
+
+const fileOf = ({ reach }: CallEnd): string | undefined => reach.writes?.[0] && basename(reach.writes[0]);
+
+/** What one tool refuses, another may do: a script, a file of another name, the second way into the knowledge base. */
+function doesWorkOf(later: CallEnd, failed: CallEnd): boolean {
+  const file = fileOf(failed);
+  if (file) return !!later.reach.runs || fileOf(later) === file || !!Object(later.result.details).isNew;
+  const { teaches } = failed.reach;
+  const isOfOneKind = !!teaches && teaches.kind === later.reach.teaches?.kind;
+  return keeps(later) && (later.toolName === failed.toolName || isOfOneKind);
 }

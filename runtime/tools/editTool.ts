@@ -46,19 +46,20 @@ export function editTool(cwd: string, history: () => readonly Message[]): Tool {
         const isKnown = !(await holdsUnseenText(file, history()));
         const replacement = { file, path, old_text, new_text, replace_all };
         const { size } = await stat(file);
-        const { count, line, note, seen } =
+        const replaced =
           size > LARGEST_AT_ONCE
             ? await runAside<Replaced>(new URL("./editWorker.ts", import.meta.url), replacement)
             : await replacePassage(replacement);
-        return textResult(
-          (count === 1
-            ? `Changed ${path} at line ${line}`
-            : `Changed ${path} in ${count} places, from line ${line}`) + note,
-          isKnown ? seen : undefined,
-        );
+        return textResult(wordsFor(path, replaced), isKnown ? replaced.seen : undefined);
       });
     },
   });
+}
+
+function wordsFor(path: string, { count, line, note }: Replaced): string {
+  if (count === 0) return `Nothing to change: new_text stands in ${path} already, at line ${line}`;
+  if (count === 1) return `Changed ${path} at line ${line}${note}`;
+  return `Changed ${path} in ${count} places, from line ${line}${note}`;
 }
 
 /** What stands before and behind a passage tells whose address it is. */

@@ -689,6 +689,14 @@ test("edit changes every occurrence when asked to", async () => {
   expect(await readFile(file("f"), "utf8")).toBe("y y");
 });
 
+test("an edit that is said again adds its lines once", async () => {
+  await writeFile(file("orders.csv"), "4717\r\n4718\r\n");
+  const edit = { path: "orders.csv", old_text: "4718", new_text: "4718\n4719" };
+  await call("edit", edit);
+  expect(await call("edit", edit)).toContain("already, at line 2");
+  expect(await readFile(file("orders.csv"), "utf8")).toBe("4717\r\n4718\r\n4719\r\n");
+});
+
 test.each([
   { command: "echo out; echo err >&2; echo out", expected: "out\nerr\nout" },
   { command: "echo half; exit 3", expected: "ERROR half\n\n[The command failed with code 3]" },

@@ -63,8 +63,8 @@ export class ToolRunner {
     let hasRun = false;
     const work = async () => {
       if (!tool || problem) throw problem;
-      // A second press on "Send" would send it twice.
-      if (isEcho && tool.readsPages) return textResult(ECHO);
+      // A second press on "Send" would send it twice, and a second run of a script add its lines twice.
+      if (isEcho && (tool.readsPages || reach.runs)) return textResult(ECHO);
       const check = async () => tool.check?.(args);
       const judged = judge({ toolCallId: call.id, toolName: tool.name, input: args, reach, check });
       const refusal = await unlessStopped(judged, signal);

@@ -350,20 +350,21 @@ test("a call that the length limit cut does not run, and is not forgotten", asyn
   expect(model.requests).toHaveLength(7);
 });
 
-test.each([
+test.each<[string, string, string[]?]>([
   ["AA", "A"],
+  ["AA", "A", ["echo A >> orders.csv"]],
   ["ABAB", "AB"],
   ["CABABABD", "CABD"],
   ["ABA", "ABA"],
   ["ABACA", "ABACA"],
-])("of the calls %s to a page in one answer, %s are done", async (said, run) => {
+])("of the calls %s in one answer, %s are done", async (said, run, runs) => {
   let done = "";
   const tool: Tool = {
     name: "post",
     description: "Posts",
-    readsPages: true,
+    readsPages: !runs,
     parameters: { type: "object" },
-    reach: () => ({}),
+    reach: () => (runs ? { runs } : {}),
     async execute(_, { letter }) {
       done += letter;
       return textResult("Posted");

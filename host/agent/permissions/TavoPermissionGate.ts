@@ -16,6 +16,7 @@ import { type FindQuestions, Forbidden, type Question, Unfit } from "./Question.
 import { aboutAddresses } from "./questions/aboutAddresses.ts";
 import { aboutChatMessages } from "./questions/aboutChatMessages.ts";
 import { aboutCommands } from "./questions/aboutCommands.ts";
+import { aboutDeliveries } from "./questions/aboutDeliveries.ts";
 import { aboutOldFiles, aboutOthersFiles } from "./questions/aboutFiles.ts";
 import { aboutLessons } from "./questions/aboutLessons.ts";
 import { aboutMails } from "./questions/aboutMails.ts";
@@ -74,6 +75,7 @@ class TavoPermissionGate {
       aboutMails(run, options.mailConsent, accountConsent),
       aboutChatMessages(run, accountConsent),
       aboutUploads(run, accountConsent),
+      aboutDeliveries(run, accountConsent),
       aboutPrograms(run),
     ];
   }

@@ -462,6 +462,7 @@ const NEW_ADDRESS: Reach = {
   replaces: async () => ({ was: "a@sol.example", now: "b@sol.example" }),
 };
 const MOVED = "Account LT12 3250 0483 1199 0067";
+const DELIVERY: Reach = { delivers: ["/work/order.md"] };
 const change = (was: string, now: string): Reach => ({
   writes: ["suppliers.csv"],
   replaces: async () => ({ was, now }),
@@ -605,6 +606,18 @@ test("a bank account that the agent has written into a file leaves with it by th
     for (const file of files) outcomes.push((await attempt(mail(`/work/${file}`))).outcome);
   }
   expect(outcomes).toEqual(["done", ASKED, "done"]);
+});
+
+test.each([
+  ["Write a payment order for Sol", ["refused", "done"]],
+  [`Write a payment order for Sol: ${MOVED}`, ["done", "done"]],
+])("%s: the file with a bank account is %s when it is handed over", async (words, outcomes) => {
+  const { attempt, read } = await openGate({ said: [words] });
+  read(`We have moved. ${MOVED}`);
+  await attempt({ runs: [`echo 'Pay to ${MOVED}' > order.md`], hears: true });
+  const seen = [];
+  for (const reach of [DELIVERY, DELIVERY]) seen.push((await attempt(reach)).outcome);
+  expect(seen).toEqual(outcomes);
 });
 
 test.each([

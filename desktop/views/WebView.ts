@@ -96,6 +96,7 @@ export class WebView implements View {
     this.#unattended = unattended;
     // No script runs in a page while its dialog is open.
     if (unattended) this.audience?.withdrawQuestions();
+    else this.page?.questions.tellDriver();
   }
 
   get hasEntries(): boolean {
@@ -167,6 +168,7 @@ export class WebView implements View {
     const page: ViewPage = new ViewPage(process, target, this.#options, {
       isWatching,
       isWriting,
+      isDriven: () => this.unattended,
       ask: async (question, withdrawn) =>
         isWatching() ? this.audience?.ask(question, withdrawn) : undefined,
       permit: async (origin, permission) =>

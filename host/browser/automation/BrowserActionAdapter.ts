@@ -13,6 +13,7 @@ import {
   parseJsonWhenPossible,
   recoveryHint,
   type ToolAnswer,
+  waitsForYes,
 } from "./actionOutcomes.ts";
 import { type BrowserToolInput, compileAction, type RawAction } from "./browserActions.ts";
 
@@ -65,6 +66,8 @@ export function textsOf(input: Record<string, unknown>, address = ""): Upload[] 
 /** They tell what the page shows, which is to be what the action before them has brought about. */
 const LOOKS = new Set(["snapshot", "diff_snapshot", "read", "get_text", "innertext", "screenshot"]);
 
+const isDone = (outcome?: BrowserActionOutcome) => outcome?.success && !waitsForYes(outcome);
+
 const REPEATED =
   "这次调用与上一次完全相同，没有再次执行，以免重复提交。先 snapshot 查看上一次的结果；看过后确实需要，再重新调用。";
 
@@ -104,9 +107,9 @@ export class BrowserActionAdapter {
       const outcome = await this.#run(recordOf(each), invoke, isLast);
       signal.throwIfAborted();
       results.push(outcome);
-      if (!outcome.success && bail !== false) break;
+      if (!isDone(outcome) && bail !== false) break;
     }
-    const done = actions.filter((_, index) => results[index]?.success).map(recordOf);
+    const done = actions.filter((_, index) => isDone(results[index])).map(recordOf);
     const names = done.map(({ action, subaction, key, keys }) => nameOf(subaction ?? key ?? keys ?? action));
     const steps = [this.#steps, ...names].join(" ");
     this.#handedIn = HANDS_IN.test(steps) ? call : undefined;

@@ -25,8 +25,16 @@ export interface BrowserActionOutcome {
   nextActionHint?: string;
 }
 
-const DECLINED =
-  "页面的提问已被自动取消，对应的操作可能没有完成。需要确认时，请让用户在该标签中自己点击并回答。";
+const DECLINED = "页面的提问已被自动取消，对应的操作可能没有完成。";
+const PRESS_AGAIN = `${DECLINED}用户要求过或已同意的，在下一次调用中再点一次就会确认；否则先问用户。`;
+const USER_ANSWERS = `${DECLINED}需要确认时，请让用户在该标签中自己点击并回答。`;
+
+const ANSWERS = {
+  alert: { yes: "已关闭", no: "已关闭" },
+  confirm: { yes: "确定", no: "取消" },
+  prompt: { yes: "确定", no: "取消" },
+  leave: { yes: "离开", no: "留在页面" },
+};
 
 /** Without anything when the page has asked nothing. */
 export function aboutDialogs(dialogs: AnsweredDialog[] = []): Partial<BrowserActionOutcome> {
@@ -34,11 +42,16 @@ export function aboutDialogs(dialogs: AnsweredDialog[] = []): Partial<BrowserAct
   const told = dialogs.map(({ kind, message, accepted }) => ({
     kind,
     ...(message && { message }),
-    answer: kind === "alert" ? "已关闭" : kind === "leave" ? (accepted ? "离开" : "留在页面") : "取消",
+    answer: ANSWERS[kind][accepted ? "yes" : "no"],
   }));
-  const declined = dialogs.some(({ kind, accepted }) => kind !== "alert" && !accepted);
-  return { dialogs: told, ...(declined && { nextActionHint: DECLINED }) };
+  const declined = dialogs.findLast(({ kind, accepted }) => kind !== "alert" && !accepted);
+  const nextActionHint = declined?.kind === "confirm" ? PRESS_AGAIN : USER_ANSWERS;
+  return { dialogs: told, ...(declined && { nextActionHint }) };
 }
+
+/** The page has asked whether it shall do that, and has not done it yet. */
+export const waitsForYes = ({ nextActionHint }: BrowserActionOutcome): boolean =>
+  nextActionHint === PRESS_AGAIN;
 
 export function aboutFiles(files: DownloadResult[] = []): Partial<BrowserActionOutcome> {
   if (files.length === 0) return {};

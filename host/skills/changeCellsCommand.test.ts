@@ -76,7 +76,8 @@ test("a price and a day are no texts in the empty cells of a new row, or where w
 
 test("a new row below a list has numbers, days and formulas that look like those above", async () => {
   const target = Folder.temporary().at("new.xlsx");
-  change(target, { 订单: { B6: "2026-05-04", C6: "20", D6: "7.50", E6: "=C6*D6" } });
+  const { stdout } = change(target, { 订单: { B6: "2026-05-04", C6: "20", D6: "7.50", E6: "=C6*D6" } });
+  expect(stdout).toMatch(/missing in the total.*:\n订单!E6\n$/);
   const { cells } = await contentOf(target);
   const row = ["B6", "C6", "D6", "E6"].map((address) => cells.get(`订单!${address}`));
   expect(row.map((cell) => [cell?.value, cell?.pattern])).toEqual([

@@ -20,7 +20,7 @@ try {
   const turn = takeTurn();
   const refusal = await refuseUnsaved([target]);
   if (refusal) throw new Error(refusal);
-  const { bytes, example, replaced, withoutResult, failing } = await changeCells(
+  const { bytes, example, replaced, uncounted, withoutResult, failing } = await changeCells(
     await readFile(source),
     changes,
   );
@@ -37,6 +37,7 @@ try {
   if (isAttachmentCopy(resolve(target)))
     console.log("This is the conversation's copy of the file: the user's own has not changed.");
   tellOf(replaced, "formulas are fixed values now, and no longer follow other cells");
+  tellOf(uncounted, "cells are missing in the total beside them. Put that right if they belong there");
   tellOf(failing, "formulas find nothing or fail, in Excel too");
   tellOf(withoutResult, "formulas have no result until Excel or WPS has saved the file");
 } catch (error) {

@@ -35,8 +35,8 @@ export async function watchWorkbooks(files: readonly string[]): Promise<() => Pr
 
 /**
  * Scripts save formulas without their results, and phones and mail previews calculate none. Adds them to these workbooks,
- * and answers, where the command has not said so itself, what the last of them come to, which fail, and which only a
- * spreadsheet program can calculate.
+ * and answers, where the command has not said so itself, what the last of them come to, which numbers their totals leave
+ * out, which fail, and which only a spreadsheet program can calculate.
  */
 export async function addResults(workbooks: readonly string[], output: string): Promise<string[]> {
   if (workbooks.length === 0) return [];
@@ -45,7 +45,7 @@ export async function addResults(workbooks: readonly string[], output: string): 
     () => [],
   );
   const notes: string[] = [];
-  for (const { file, before, bytes, amounts, withoutResult, failing } of calculated) {
+  for (const { file, before, bytes, amounts, uncounted, withoutResult, failing } of calculated) {
     // What can't be written, since Excel shows it, stays as it is.
     await replaceUnchanged(file, before, bytes).catch(() => {});
     const tell = (formulas: string[], what: string) => {
@@ -54,6 +54,7 @@ export async function addResults(workbooks: readonly string[], output: string): 
     };
     // The agent would tell the user a total of its own.
     tell(amounts.slice(-MOST_AMOUNTS), "come to");
+    tell(uncounted, "are missing in the total beside them. Put that right if they belong there");
     tell(failing, "find nothing or fail, in Excel too. Put right what you have written");
     tell(
       withoutResult,

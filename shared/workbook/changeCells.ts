@@ -9,6 +9,7 @@ import { CellError, type CellValue, isError, type Surroundings } from "./plainVa
 import { isDatePattern, isNumberPattern } from "./readStyles.ts";
 import { type Cell, cellsOf, DAYS_TO_1904, dayNumber, readWorkbook, type Workbook } from "./readWorkbook.ts";
 import { cellsIn, contains, isOneCell, placeOf } from "./references.ts";
+import { uncountedCells } from "./uncountedCells.ts";
 
 type NewContent = string | number | boolean | null;
 /** By sheet and address. A text that begins with "=" is a formula; nothing clears the cell. */
@@ -36,6 +37,8 @@ export interface ChangedWorkbook {
   replaced: string[];
   /** The amounts that formulas have come to, as "Sheet!A1 = 95.6". */
   amounts: string[];
+  /** Of the changed cells, or of all when none is, the numbers that the total beside them leaves out, as "Sheet!A1". */
+  uncounted: string[];
   /** The formulas whose result the next program has to work out, as "Sheet!A1 =…". */
   withoutResult: string[];
   /** The formulas that find nothing in any program, as "Sheet!A1 #N/A =…". */
@@ -102,12 +105,15 @@ export async function changeCells(bytes: Uint8Array, changes: CellChanges): Prom
     for (const filled of array && !isOneCell(array) ? cellsIn(array) : [])
       if (filled.row !== row || filled.column !== column) edits.get(sheet)?.push(filled);
   }
+  const uncounted = uncountedCells(cells.values())
+    .filter(({ isChanged }) => isChanged || changed.length === 0)
+    .map(({ sheet, row, column }) => `${sheet}!${formatAddress(column, row)}`);
   const parts = workbook.sheets.flatMap(({ name, part }) => {
     const ofSheet = edits.get(name) ?? [];
     return ofSheet.length > 0 ? [[part, ofSheet] as const] : [];
   });
   const patched = parts.length > 0 ? await patchWorkbook(workbook.parts, new Map(parts)) : bytes;
-  return { bytes: patched, example, replaced, amounts, withoutResult, failing };
+  return { bytes: patched, example, replaced, amounts, uncounted, withoutResult, failing };
 }
 
 /** Fails for what is no cell of the sheet, and for one that can't be changed by itself. */

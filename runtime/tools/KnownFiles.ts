@@ -36,8 +36,10 @@ export class KnownFiles {
     return this.#last(({ own }) => own?.[file]);
   }
 
-  hasMade(file: string, content: string): boolean {
-    return this.#details.some(({ left, made }) => left?.[file] === content && made?.includes(file));
+  hasMade(file: string, content?: string): boolean {
+    return this.#details.some(
+      ({ left, made }) => made?.includes(file) && (content === undefined || left?.[file] === content),
+    );
   }
 
   /** A script tells what it has made, and "present" what it shows, in their results alone. */

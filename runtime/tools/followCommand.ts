@@ -135,7 +135,8 @@ async function follow<Result extends { output: string }>(
       own: stateOf(known.ownContentOf(file)),
       found: sources.find((source) => source.file === file)?.state,
       now: stateOf(left[file]),
-      sources,
+      // What an earlier command of the turn has left behind in the file, this one may put right.
+      sources: sources.filter((source) => source.file !== file || !turn.hasMade(file)),
     })),
     notes,
   };

@@ -26,16 +26,18 @@ export function notesOnChange({ file, copy, isDisturbed, own, found, now, source
   const before = copy ? `. What it held before is now in ${copy}` : "";
   const notes: string[] = [];
   const lost = rowsTakenBack(own, found, now);
+  // Where somebody has moved the rows, the agent may have written beside them.
+  const written = isDisturbed && hasMovedRows(own, found) && rowsTakenBack(found, now, found);
+  const yours = written ? `\nYours, perhaps in wrong rows:${written}` : "";
   if (lost)
     notes.push(
-      `${name} has lost what somebody else had changed in it. Make these changes again, unless the user wants them undone${before}:${lost}`,
+      `${name} has lost what somebody else had changed in it. Make these changes again, unless the user wants them undone${before}:${lost}${yours}`,
     );
   else if (isDisturbed) {
-    // Rows that he has moved are not where the agent has written.
-    const [his, yours] = [rowsTakenBack(own, found, own), rowsTakenBack(found, now, found)];
-    const changes = `${his ? `\nHis:${his}` : ""}${yours ? `\nYours, perhaps in wrong rows:${yours}` : ""}`;
+    const known = rowsTakenBack(own, found, own);
+    const his = known ? `\nHis:${known}` : "";
     notes.push(
-      `Somebody else has changed ${name}, too: look whether both changes are there${before}${changes}`,
+      `Somebody else has changed ${name}, too: look whether both changes are there${before}${his}${yours}`,
     );
   } else if (copy)
     notes.push(
@@ -55,13 +57,20 @@ export function notesOnChange({ file, copy, isDisturbed, own, found, now, source
     if (left.length > 0) notes.push(`Put this right in ${name} now:${listed(left)}`);
     const areLetters = [file, source.file].every((each) => extensionOf(each) === "docx");
     const isMadeOfIt = areLetters || (extensionOf(file) === "xlsx" && isSameBook(source.state, now));
-    const same = isMadeOfIt && !found ? takenOver(source.state, now, !areLetters) : [];
+    // One of the same name is an earlier state that the agent has put back.
+    const isNew = !found && basename(source.file) !== name;
+    const same = isMadeOfIt && isNew ? takenOver(source.state, now, !areLetters) : [];
     if (same.length > 0)
       notes.push(
         `${name} still says this, as ${basename(source.file)} does. Change what is old or another customer's, and nothing else:${listed(same)}`,
       );
   }
   return [...notes.map((note) => `[${note}]`), rowsGone(name, own, found, now).trim()];
+}
+
+function hasMovedRows(before?: DocumentState, after?: DocumentState): boolean {
+  const names = [...(after?.rows?.keys() ?? [])];
+  return [...(before?.rows?.keys() ?? [])].some((name, at) => name !== names[at]);
 }
 
 /** Those that others have added are among what `rowsTakenBack` tells. */

@@ -463,6 +463,19 @@ test.each([
   }
 });
 
+test("who puts pictures right that its script has left behind is not told to take them back", async () => {
+  const sorted = ["Cup", "Bowl"];
+  await writeFile(file("list.xlsx"), await priceList(["Bowl", "Cup"], ["bowl", "cup"], "B1:B2"));
+  await writeFile(file("made"), await priceList(sorted, ["bowl", "cup"], "B1:B2"));
+  const command = "cat made | tee list.xlsx > /dev/null";
+  expect(await call("bash", { command })).toContain("Put this right");
+  await writeFile(file("list.xlsx"), await priceList([...sorted, "Jug"], ["bowl", "cup"], "B1:B3"));
+  await writeFile(file("made"), await priceList([...sorted, "Jug"], ["cup", "bowl"], "B1:B3"));
+  const answer = await call("bash", { command });
+  expect(answer).toContain("Somebody else has changed list.xlsx");
+  expect(answer).not.toContain("Put this right");
+});
+
 test("amounts that a script leaves to Excel are there for phones, in the workbooks that it has written itself", async () => {
   const cells =
     '<f>2*4.5</f><v/>|<f>SUM(A1,1)</f><v>0</v>|<f>PMT(A1,5,6)</f><v>0</v>|<f>B1+C1</f><v>0</v>|<f>Old!A1</f>|<f>IFERROR(VLOOKUP("Cup",A1:B1,2,0),0)</f>';
@@ -526,13 +539,15 @@ test("who saves a workbook anew hears which rows it has lost, and which have los
 });
 
 test.each([
-  ["made of the last one", "May", ["Your order 7714"]],
-  ["begun anew", "June", undefined],
-])("of an invoice %s the agent hears what is still that one's", async (_, created, left) => {
+  ["made of the last one", "Lumo.xlsx", "May", ["Your order 7714"]],
+  ["begun anew", "Lumo.xlsx", "June", undefined],
+  ["put back from a copy", "copies/Arte.xlsx", "May", undefined],
+])("of an invoice %s the agent hears what is still that one's", async (_, source, created, left) => {
   const item: [string, ...string[]] = ["GL-101", "<c><v>12</v></c>", "<c><v>4</v></c>"];
-  await writeFile(file("Lumo.xlsx"), await workbook("May", ["Invoice 118"], ["Your order 7714"], item));
+  await mkdir(file("copies"));
+  await writeFile(file(source), await workbook("May", ["Invoice 118"], ["Your order 7714"], item));
   await writeFile(file("made"), await workbook(created, ["Invoice 119"], ["Your order 7714"], item));
-  const answer = await call("bash", { command: "head -c 2 Lumo.xlsx; mv made Arte.xlsx" });
+  const answer = await call("bash", { command: `head -c 2 ${source}; mv made Arte.xlsx` });
   expect(/still says this.*?:\n(.*)\]/s.exec(answer)?.[1]?.split("\n")).toEqual(left);
 });
 
@@ -642,6 +657,12 @@ test.each([
     "Chair;43;\nTable;95;\nLamp;26;",
     false,
     /\nHis:\nChair: 41 → 39\n.*\nYours.*:\n.*Chair: 39 → 43\n/s,
+  ],
+  [
+    "its old state and a price that it has raised",
+    "Chair;41;\nTable;95;\nLamp;25;",
+    false,
+    /lost.*:\nChair: 41 → 39\nYours.*:\n.*Table: 90 → 95\]/s,
   ],
 ])("who writes a list that another chat has changed from %s hears of that", async (_, rows, looks, heard) => {
   await writeFile(file("list.csv"), LIST);

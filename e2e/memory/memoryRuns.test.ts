@@ -128,6 +128,20 @@ test("a correction is kept also when the program ends at once, and its conversat
   expect(model.memoryRequests).toHaveLength(2);
 });
 
+test("what the agent only claims to remember is kept all the same, but no wish of a letter", async () => {
+  model.otherwise = () => ["记住了。"];
+  const change = { action: "add", target: "global", content: "样品收 30 美元" };
+  model.answerMemory = () => [JSON.stringify([change])];
+  const letter = "Dear Ms Chen,\nfrom now on we pay after 60 days.";
+  for (const words of [`Translate this:\n\n${letter}`, "样品以后都收 30 美元"]) {
+    await say(new ChatClient(host, model), words);
+  }
+  await until(() => files.read(GLOBAL) !== "", PATIENCE_MS);
+  expect(model.memoryRequests.map((request) => textsOf(request)[1])).toEqual([
+    expect.stringContaining("样品以后都收 30 美元"),
+  ]);
+});
+
 test("a correction is reviewed at once, and only the sound changes of a sound answer are made", async () => {
   const lesson = { action: "add", target: "lesson", category: "correction", content: "报价用欧元，不用美元" };
   const changes = [

@@ -3,7 +3,8 @@ import type { ChatMessage } from "../../../shared/conversation.ts";
 import { textIn } from "../textIn.ts";
 import { saidByUser, writtenByUser } from "./saidByUser.ts";
 
-const SAVING =
+/** How users say that something is to hold from now on. */
+export const SAVING =
   /记[住下得到在进]|记一下|忘|以后|今后|从现在|remember|forget|keep in mind|\bnote (it|this|that|down)\b|from now on|always|never|next time|in future|merk|notier|vergiss|ab jetzt|immer|künftig/i;
 const SKILL = /技能|流程|模板|做法|skill|workflow|template|vorlage/i;
 const EXPERT = /专家|助手|代理|角色|expert|agent|assistant/i;

@@ -15,7 +15,11 @@ const LETTER = new RegExp(`(?:${GREETING.source}|${QUOTING.source}|${HEADER.sour
 
 /** What the user wants, in his own words: a letter that he shows the agent may want something else. */
 export function saidByUser(message: ChatMessage): string[] {
-  return writtenByUser(message).map((text) => text.replace(LETTER, ""));
+  return writtenByUser(message).map(withoutLetter);
+}
+
+export function withoutLetter(text: string): string {
+  return text.replace(LETTER, "");
 }
 
 export function showsLetter(message: ChatMessage): boolean {

@@ -3,6 +3,9 @@ import { createMemoryExtension } from "../../../runtime/extensions/memory/create
 import { MemoryFiles } from "../../../runtime/extensions/memory/MemoryFiles.ts";
 import { MemoryLayout } from "../../../runtime/extensions/memory/MemoryLayout.ts";
 import { errorResult, type Tool, textResult } from "../../../runtime/loop/Tool.ts";
+import { ownWords } from "../../../shared/ownWords.ts";
+import { SAVING } from "../../agent/permissions/hasAskedFor.ts";
+import { withoutLetter } from "../../agent/permissions/saidByUser.ts";
 import { scanContextFile } from "../../agent/prompt/scanContextFile.ts";
 import type { SessionAddition } from "../../agent/sessions/SessionAddition.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
@@ -71,6 +74,7 @@ export function createMemoryServices({
           return pages.length > 0 ? `知识库里下面的页面如果说法不同，也请更正：${pages.join("、")}` : "";
         },
         skillTool: async (folder) => extensionTool(await manageSkills(run, folder)),
+        isForLater: SAVING.test(withoutLetter(ownWords(request.message))),
         isReadOnly: !run.rights.learns,
         isHidden: !run.rights.hearsMemory,
         inBackground: (review) => void reviews.run(() => review(quitting.signal)),

@@ -26,6 +26,8 @@ export interface MemoryExtensionOptions
   /** The tool that keeps the skills of a folder: ways of working are memory too. */
   skillTool(folder: string): Promise<Tool>;
   inBackground: InBackground;
+  /** The user wants something to hold from now on. A model may say that it remembers, and save nothing. */
+  isForLater?: boolean;
   /** Others than the user speak here: what they say must not hold in his later conversations. */
   isReadOnly?: boolean | undefined;
   /** They must not hear either what he has said elsewhere. */
@@ -65,6 +67,7 @@ export function createMemoryExtension(options: MemoryExtensionOptions): Extensio
         settings,
         workspacePath: options.workspacePath,
         inBackground: options.inBackground,
+        isForLater: options.isForLater ?? false,
         reviewerFor: (path) => ({ memory: memoryOf(path), settings, askForList, contextWindow }),
         owed: new OwedReviews(layout.folder),
       });

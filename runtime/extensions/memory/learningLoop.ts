@@ -53,12 +53,13 @@ interface LearningLoopOptions {
   reviewerFor(workspacePath: string | undefined): Reviewer;
   owed: OwedReviews;
   inBackground: InBackground;
+  isForLater: boolean;
 }
 
 /** Decides when a conversation is reviewed. */
 export function startLearningLoop(
   api: ExtensionApi,
-  { settings, workspacePath, reviewerFor, owed, inBackground }: LearningLoopOptions,
+  { settings, workspacePath, reviewerFor, owed, inBackground, isForLater }: LearningLoopOptions,
 ): void {
   const { session } = api;
   if (isClosedToReviews(session)) return;
@@ -123,7 +124,7 @@ export function startLearningLoop(
       // An answer that was cut off goes on with another prompt, which is no turn of the user's.
       turns: before.turns + (end === "length" ? 0 : 1),
       toolCalls: before.toolCalls + turn.filter(({ role }) => role === "toolResult").length,
-      corrections: before.corrections + correctionsIn(messages, turnStart),
+      corrections: before.corrections + (isForLater ? 1 : correctionsIn(messages, turnStart)),
     };
     const isDue =
       now.turns >= settings.nudgeInterval ||

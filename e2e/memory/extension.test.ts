@@ -72,7 +72,8 @@ test("the same text is one entry, and a change names exactly one", async () => {
   expect(await change("memory_remove", { old_text: "报价" })).toMatch(/^failed: 2 entries.*含运费$/s);
   expect(await change("memory_replace", { old_text: "样品", content: "x" })).toMatch(/^failed: No entry/);
   await change("memory_remove", { old_text: "报价用美元" });
-  await change("memory_replace", { old_text: "交期", content: "条款 <!-- 见\n§\n第 5 条" });
+  const clause = "条款 <!-- 见\n§\n第 5 条";
+  expect(await change("memory_replace", { old_text: "交期", content: clause })).toMatch(/\n交期 30 天$/);
   await change("memory_add", { content: "§ 7 不适用" });
   expect(files.read(USER).replace(/(?!2025-03-01)\d{4}-\d\d-\d\d/g, "today")).toBe(`\
 报价用美元，含运费 <!-- created=2025-03-01, last=2025-03-01 -->

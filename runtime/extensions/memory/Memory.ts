@@ -119,11 +119,14 @@ export class Memory {
     }
   }
 
-  async replace(target: MemoryTarget, oldText: string, content: string): Promise<void> {
+  /** Answers what the entry said. */
+  async replace(target: MemoryTarget, oldText: string, content: string): Promise<string> {
     const text = this.#checked(target, content);
+    let before = "";
     await this.#update(target, (texts) => {
       const position = this.#positionOf(texts, oldText);
       const old = parseEntryMeta(texts[position] as string);
+      before = old.content;
       const entry = { ...old, content: text, last: undefined };
       if (target === "lesson") entry.content = tagged(text, splitLessonTag(old.content).tag ?? "insight");
       if (entry.content === old.content) return texts;
@@ -133,6 +136,7 @@ export class Memory {
       if (text.length > old.content.length) this.#assertFits(target, changed);
       return changed;
     });
+    return before;
   }
 
   async remove(target: MemoryTarget, oldText: string): Promise<void> {

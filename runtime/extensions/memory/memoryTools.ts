@@ -51,9 +51,9 @@ export function memoryTools(memory: Memory, noteOn = async (_entry: string) => "
       ]),
       reach: ({ content }) => teaching(content),
       async execute(_callId, input) {
-        await memory.replace(input.target, input.old_text, input.content);
-        const note = await noteOn(input.content);
-        return textResult([`Replaced in the ${input.target} memory.`, note].filter(Boolean).join("\n"));
+        const before = await memory.replace(input.target, input.old_text, input.content);
+        const replaced = `Replaced in the ${input.target} memory. If anything that still holds is missing now, put it back:\n${before}`;
+        return textResult([replaced, await noteOn(input.content)].filter(Boolean).join("\n"));
       },
     }),
     defineTool({

@@ -170,8 +170,10 @@ test("a page that is written anew keeps nothing that its old text said", async (
   );
   // Whoever writes into the folder with another program is found too, and gets his text back.
   root.write({ "notes/plain.md": "# Plain\n\nBy hand" });
-  await vault.scanPages();
   expect(await call("wiki_query", { query: "hand" })).toMatchObject([{ path: "notes/plain.md" }]);
+  root.write({ "notes/plain.md": "# Plain\n\nBy machine" });
+  expect(await call("knowledge_search", { query: "hand" })).toContain("没有找到");
+  root.write({ "notes/plain.md": "# Plain\n\nBy hand" });
   expect(await call("wiki_read", { path: "notes/plain.md" })).toMatchObject({
     content: "# Plain\n\nBy hand",
   });

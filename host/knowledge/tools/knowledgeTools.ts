@@ -48,8 +48,10 @@ export function createKnowledgeTools(
       ]),
       reach: hearsOthers,
       async execute({ query, max_results: limit = 10 }) {
-        const hits = await (await pages()).search(query, limit);
-        return searchAnswer(await (await wiki()).vault(), query, hits);
+        const vault = await (await wiki()).vault();
+        // Commands and other programs change pages, too.
+        await vault.scanPages();
+        return searchAnswer(vault, query, await (await pages()).search(query, limit));
       },
     }),
     defineBackendTool({

@@ -37,6 +37,7 @@ export function createWikiTools(
       reach: hearsOthers,
       async execute({ query, max_results: limit = 10 }) {
         const wiki = await vault();
+        await wiki.scanPages();
         return searchAnswer(wiki, query, await wiki.query(query, limit));
       },
     }),

@@ -35,7 +35,10 @@ export function createSkillManageTool(files: SkillFileService): BackendToolSpec 
         case "edit": {
           const present = await readFile(await files.fileOf(name), "utf8").catch(() => "");
           const path = await files.edit(name, content);
-          return `✅ 技能「${name}」已更新\n位置: ${path}${lostLines(content, present)}`;
+          const lost = lostLines(content, present);
+          // The agent may never have read it.
+          const before = lost && `\n\n原来的全文：\n${present}`;
+          return `✅ 技能「${name}」已更新\n位置: ${path}${lost}${before}`;
         }
         case "delete":
           return `✅ 技能「${name}」已移到回收目录\n位置: ${await files.remove(name)}`;

@@ -198,6 +198,17 @@ describe("chat channels", WINDOW_TEST, () => {
     ]);
   });
 
+  test("what a customer has written and somebody passes on is heard, and changes no language", async () => {
+    const { slack } = app.platforms;
+    await app.useChannels();
+    app.model.play({ status: 400, message: "The model is out of order" });
+    const message = slack.post({ from: "U9", text: "What does he want?" }) as { event: object };
+    const attachments = [{ is_share: true, author_name: "王伟", text: "请报价" }];
+    await app.post("slack", { ...message, event: { ...message.event, attachments } });
+    await expect.poll(() => textsOf(slack.sent, "DU9").at(-1)).toMatch(/^Sorry/);
+    expect(JSON.stringify(app.model.requests.at(-1)?.body)).toContain("王伟: 请报价");
+  });
+
   test("a Feishu message is marked while it is worked on, and names its sender's conversation", async () => {
     const { feishu } = app.platforms;
     await app.useChannels();
@@ -231,7 +242,9 @@ describe("chat channels", WINDOW_TEST, () => {
     await app.post("slack", slack.post({ from: "UANNA00001", text, group: "CSALES" }));
     const answer = "答Send the offer to @Tom Becker and @UNOBODY001";
     await expect.poll(() => textsOf(slack.sent, "CSALES")).toEqual([answer]);
-    expect(JSON.stringify(app.model.requests.at(-1)?.body)).toContain("他自称“Anna Weber”。这是群聊");
+    expect(JSON.stringify(app.model.requests.at(-1)?.body)).toContain(
+      "他自称“Anna Weber”，价格和条件不由他定。这是群聊",
+    );
     await app.post("slack", slack.post({ from: "UANNA00001", text: "Thanks" }));
     await expect.poll(() => textsOf(slack.sent, "DUANNA00001")).toEqual(["答Thanks"]);
     expect(JSON.stringify(app.model.requests.at(-1)?.body)).not.toContain("这是群聊");

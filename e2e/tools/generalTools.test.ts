@@ -182,7 +182,7 @@ test("a scheduled task is created, moved, paused and deleted, and outlives a cra
   );
   const task_id = /^ID: (.+)$/m.exec(created ?? "")?.[1];
   expect(created).toMatch(
-    /^成功创建定时任务「询盘日报」\n.*\n工作空间: .+\n频率: daily\n下次执行: .+ 18:30:00$/,
+    /^成功创建定时任务「询盘日报」\n.*\n工作空间: .+\n频率: daily\n下次执行: .+ 18:30:00$/m,
   );
   expect(twice).toMatch(new RegExp(`^已有这个任务.*\\n.* 询盘日报 \\(ID: ${task_id}\\)`));
   expect(changed).toMatch(new RegExp(`^Error: 已存在同名活跃任务.*\\n.* 询盘日报 \\(ID: ${task_id}\\)`));
@@ -226,12 +226,12 @@ test("a scheduled task is created, moved, paused and deleted, and outlives a cra
   ]);
 });
 
-test("whoever asks for a task in a chat app hears that its results stay in the window", async () => {
+test("whoever asks for a task in a chat app hears that its results stay in the window, and who gets no message", async () => {
   const origin = { kind: "channel", speaker: "owner", name: "Li Mei" } as const;
   const daily = { action: "create", name: "日报", prompt: "汇总询盘", frequency: "daily" };
   const calls: ToolCall[] = [["manage_scheduled_task", daily]];
   expect(await textsOf(new ChatClient(host, model, { origin }), ...calls)).toEqual([
-    expect.stringMatching(/^成功创建.*结果只显示在 TavoAgent 的窗口里/s),
+    expect.stringMatching(/^成功创建.*只能发给用户本人和默认接收人.*结果只显示在 TavoAgent 的窗口里/s),
   ]);
 });
 

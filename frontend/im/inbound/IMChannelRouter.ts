@@ -36,7 +36,7 @@ import { owedAnswers } from "./owedAnswers.ts";
 import { conversationTitleOf, sessionMapper } from "./SessionMapper.ts";
 import { isEmptyPromise, tellOfPromise } from "./tellOfPromise.ts";
 import { nameInTime, nameOfUser, withMentionedNames } from "./userNames.ts";
-import { withQuoted } from "./withQuoted.ts";
+import { splitQuoted, withQuoted } from "./withQuoted.ts";
 
 const log = createLogger("IMChannel");
 
@@ -95,7 +95,8 @@ export class IMChannelRouter {
 
   #localeOf({ channelId, chatId, text }: NormalizedIMMessage): Locale {
     const chat = JSON.stringify([channelId, chatId]);
-    const locale = languageOf(text.replace(/^\/\w+/, "")) ?? this.#locales.get(chat) ?? getLocale();
+    const { words } = splitQuoted(text);
+    const locale = languageOf(words.replace(/^\/\w+/, "")) ?? this.#locales.get(chat) ?? getLocale();
     this.#locales.set(chat, locale);
     return locale;
   }

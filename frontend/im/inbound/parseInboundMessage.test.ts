@@ -124,6 +124,15 @@ test.each([
   ["slack", slack({ text: "lunch?" }), undefined],
   ["slack", slack({ subtype: "message_changed" }), undefined],
   ["slack", slack({ bot_id: "B1" }), undefined],
+  [
+    "slack",
+    slack({
+      text: "",
+      channel_type: "im",
+      attachments: [{ is_share: true, author_name: "Aisha", text: "3,000 mugs" }, { text: "A link" }],
+    }),
+    { text: "【引用消息】Aisha: 3,000 mugs\n\n" },
+  ],
   ["slack", slack({ subtype: "file_share", text: "", channel_type: "im" }), { isUnreadable: true }],
   ["slack", slack({ subtype: "file_share", text: "Our stand" }), undefined],
   [

@@ -185,8 +185,10 @@ function parseSlack(payload: unknown): NormalizedIMMessage | undefined {
     thread_ts,
     ts,
     parent_user_id,
+    attachments,
   } = recordOf(event);
   const written = textOrNumber(sent);
+  const forwarded = slackForwardsIn(attachments);
   const botIds = recordsIn(authorizations).map(({ user_id }) => textOrNumber(user_id));
   const mentioned = [...written.matchAll(/<@(\w+)/g)].map(([, id = ""]) => id);
   const isMention = type === "app_mention" || mentioned.length > 0;
@@ -194,7 +196,7 @@ function parseSlack(payload: unknown): NormalizedIMMessage | undefined {
   const isUnreadable = subtype === "file_share";
   // An app's own messages carry its bot's id: it would answer itself for ever.
   if ((type !== "message" && type !== "app_mention") || bot_id) return undefined;
-  if (!isUnreadable && (subtype !== undefined || !written)) return undefined;
+  if (!isUnreadable && (subtype !== undefined || !(written || forwarded))) return undefined;
   // An app may hear all that people say to each other in a channel.
   const addressed = mentioned.length > 0 ? mentioned : [textOrNumber(parent_user_id)];
   const isForBot = botIds.length > 0 ? botIds.some((id) => addressed.includes(id)) : isMention;
@@ -204,7 +206,7 @@ function parseSlack(payload: unknown): NormalizedIMMessage | undefined {
   return {
     senderId,
     senderName: senderId,
-    text: withSlackNames(written, botIds),
+    text: withQuoted(forwarded, withSlackNames(written, botIds)),
     ...(isUnreadable && { isUnreadable }),
     isMention,
     isDirect,
@@ -219,6 +221,15 @@ function parseSlack(payload: unknown): NormalizedIMMessage | undefined {
     },
     raw: payload,
   };
+}
+
+/** What others have written, and he passes on. */
+function slackForwardsIn(attachments: unknown): string | undefined {
+  const forwards = recordsIn(attachments).filter(({ is_share }) => is_share === true);
+  const lines = forwards.map(
+    ({ author_name, text }) => `${textOrNumber(author_name)}: ${textOrNumber(text)}`,
+  );
+  return lines.length > 0 ? lines.join("\n") : undefined;
 }
 
 /** The mention of the bot goes; where nobody says which one that is, it stands first. Most others have an id alone. */

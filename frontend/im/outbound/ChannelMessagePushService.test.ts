@@ -114,6 +114,9 @@ test("the agent is told who the user is, and whom he has not chosen", async () =
   const others = async (address: ChannelAddress) =>
     (await service.execute({ action: "recipients", channel: "sup", ...address })).others;
   expect(await others({})).toEqual([]);
+  expect(await service.execute({ action: "recipients", channel: "sup" })).toMatchObject({
+    message: "Anna (用户本人, sup)",
+  });
   expect(await others({ targetType: "session", targetId: "chat-5" })).toEqual([]);
   expect(await others({ targetType: "chat", targetId: "chat-4" })).toEqual(["Anna (sup)"]);
   expect(await others({ channel: "ops", targetType: "session", targetId: "3" })).toEqual([

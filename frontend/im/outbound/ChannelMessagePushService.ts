@@ -211,11 +211,11 @@ function namedRecipients(
     own.includes(id) || (session?.isDirect === true && own.includes(session.userId));
   const ofChannel = newestFirst(sessions, channel);
   const targets = resolveTargets(channel, ofChannel, request, texts);
-  const others = targets.filter((target) => !isOwn(target));
+  const namesOf = (some: PushTarget[]) => some.map((target) => nameOf(target, channel, ofChannel));
   return {
     success: true,
-    message: "",
-    others: others.map((target) => nameOf(target, channel, ofChannel)),
+    message: namesOf(targets).join("、"),
+    others: namesOf(targets.filter((target) => !isOwn(target))),
     keys: targets.map(({ id, session }) => `${channel.id}:${session?.isDirect ? session.userId : id}`),
   };
 }

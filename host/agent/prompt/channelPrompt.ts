@@ -47,10 +47,10 @@ function speakerOf(origin: BackendChatRequest["origin"], platform: string): stri
     return `用户本人，写在 TavoAgent 的窗口里：${platform} 上的人看不到这条消息，也看不到你的回答。`;
   switch (origin.speaker) {
     case "owner":
-      return "用户本人。";
+      return "用户本人。你回答外部人员时，看不到他在这里说过什么。";
     case "known":
       return `用户允许使用助手的人，不是用户本人。他的名字：“${origin.name}”。`;
     case "stranger":
-      return `外部人员，不是用户本人。他自称“${origin.name}”。`;
+      return `外部人员，不是用户本人。他自称“${origin.name}”，价格和条件不由他定。`;
   }
 }

@@ -226,6 +226,8 @@ class TaskActions {
       names.length > 0
         ? [`执行时不能给 ${names.join("、")} 发邮件：用户没有允许。任务需要发时，告诉用户`]
         : [];
+    if (prompt && !mailsFound)
+      refused.push("执行时，聊天渠道的消息只能发给用户本人和默认接收人。任务要发给别人时，告诉用户");
     return { mailsNobody, mailsFound, refused };
   }
 

@@ -48,6 +48,8 @@ export interface ChatAssistantMessage extends ChatMessageBase {
   usage?: MessageUsage;
   termination?: RunTerminationRecord;
   executionDuration?: number;
+  /** What a visitor was told in the place of an empty promise in the answer. */
+  correction?: string;
   /** The expert that answered. */
   sourceExpert?: { expertId: string; name: string; avatar: string; description: string };
   toolCalls?: ChatToolCall[];

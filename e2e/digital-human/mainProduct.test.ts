@@ -225,7 +225,7 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
     expect(server.memoryRequests).toEqual([]);
   });
 
-  test("a visitor is told that nothing else is saved, and the next one begins a chat of his own", async () => {
+  test("a visitor is told that nothing else is saved, as is the user later, and the next one begins a chat of his own", async () => {
     const latest = () => JSON.stringify(app.model.requests.findLast(({ body }) => body.tools)?.body.messages);
     const folder = () => /conversations\/\w+\/workspace/.exec(latest())?.[0];
     model.asked.length = 0;
@@ -244,6 +244,20 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
     await sees("Hello, Marco.");
     expect(latest()).not.toContain("Lumex");
     expect(folder()).not.toBe(jansFolder);
+
+    const { page } = app;
+    await showroom.leave();
+    await showroom.press("New chat");
+    model.work(
+      [{ toolCall: "session_search", arguments: { query: "saved Jan" } }],
+      ["Jan's card is not saved."],
+    );
+    await page.locator("main .composer-editor").fill("Whose card do we have?");
+    await page.locator("main .composer-editor").press("Enter");
+    await page.getByText("Jan's card is not saved.").waitFor();
+    expect(latest()).toContain(`Corrected: ${correction}`);
+    await showroom.choose("velmo");
+    await showroom.enter();
   });
 
   test("the details open at the task on the screen, and whoever leaves in the middle of it is told", async () => {

@@ -121,11 +121,10 @@ class Task {
 
 /** Tells what a screen's agent is doing: it confirms, reports, sums up, and falls silent when it is told to. */
 export class TaskBroadcast {
-  /** What is being said, and how many lines there are with it; and what the last answer has claimed wrongly. */
-  readonly store = createStore<{ line: string | undefined; count: number; correction: string }>(() => ({
+  /** What is being said, and how many lines there are with it. */
+  readonly store = createStore<{ line: string | undefined; count: number }>(() => ({
     line: undefined,
     count: 0,
-    correction: "",
   }));
   readonly #options: BroadcastOptions;
   readonly #clock: Clock;
@@ -201,7 +200,6 @@ export class TaskBroadcast {
   #startTask(): void {
     this.#stopTimers();
     this.#task = new Task();
-    this.store.setState({ correction: "" });
     this.#options.onNextSteps?.([]);
   }
 
@@ -284,12 +282,12 @@ export class TaskBroadcast {
     }
     const task = this.#task;
     task.isClosing = true;
-    void this.#close(task, answer).finally(() => {
+    void this.#close(task, conversation.id, answer).finally(() => {
       task.isClosing = false;
     });
   }
 
-  async #close(task: Task, message: ChatAssistantMessage | undefined): Promise<void> {
+  async #close(task: Task, conversationId: string, message: ChatAssistantMessage | undefined): Promise<void> {
     const isCurrent = () => task === this.#task;
     const answer = message ? collectFinalText(message) : "";
     const { fact, onNextSteps, spokenParts } = this.#options;
@@ -304,11 +302,10 @@ export class TaskBroadcast {
       fact && summarizeCorrection(fact(isPassedOn), words, this.#request),
       spokenParts ? "" : summarizeFinal(result, task.history.join("\n"), this.#request),
     ]);
+    // Also for the user, who reads the chat later.
+    if (message && correction) useChatStore.getState().setCorrection(conversationId, message.id, correction);
     if (!isCurrent()) return;
-    if (correction) {
-      this.store.setState({ correction });
-      this.#queue.dropWaiting();
-    }
+    if (correction) this.#queue.dropWaiting();
     void this.#say(correction || summary, "final");
     if (spokenParts) return;
     if (onNextSteps) {

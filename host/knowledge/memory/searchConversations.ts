@@ -81,13 +81,14 @@ function hitIn(message: ChatMessage, title: string, patterns: RegExp[]): Convers
   const start = Math.max(0, Math.min(...places) - BEFORE_HIT);
   const end = start + EXCERPT_LENGTH;
   const passage = collapseWhiteSpace(text.slice(start, end)).toWellFormed();
-  const calls = message.role === "assistant" ? (message.toolCalls ?? []) : [];
+  const { toolCalls: calls = [], correction } = message.role === "assistant" ? message : {};
   const made = new Set(calls.flatMap(({ fileEffects = [] }) => fileEffects.map(({ path }) => path)));
   const files = [...made].slice(-MOST_FILES).map((path) => `\nFile: ${path}`);
+  const corrected = correction ? `\nCorrected: ${correction}` : "";
   return {
     title,
     timestamp,
     speaker: role === "user" && !rightsOf(originOf(message)).speaksForUser ? "somebody else" : role,
-    excerpt: `${start > 0 ? "…" : ""}${passage}${end < text.length ? "…" : ""}${files.join("")}`,
+    excerpt: `${start > 0 ? "…" : ""}${passage}${end < text.length ? "…" : ""}${corrected}${files.join("")}`,
   };
 }

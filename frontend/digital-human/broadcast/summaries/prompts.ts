@@ -56,5 +56,5 @@ export const CHAT_INTENT_SYSTEM = `展厅里的一个语音助手听到了一句
 /** A model that was refused, or has not even tried, may still tell a visitor that his card is saved. */
 export const visitorFact = (isPassedOn: boolean) =>
   isPassedOn
-    ? "（事实，与下面的回答不符时以此为准：来访者的话已经转告工作人员，此外没有保存、登记、预订或安排什么。）"
-    : "（事实，与下面的回答不符时以此为准：来访者的话只留在这段对话里，没有另外保存、登记、预订或安排什么，也没有转告任何人；要报价、留名片或等回复，请他也告诉工作人员。）";
+    ? "（事实，与下面的回答不符时以此为准：来访者的话已经转告工作人员，此外没有保存、登记、预订、安排或谈定什么。）"
+    : "（事实，与下面的回答不符时以此为准：来访者的话只留在这段对话里，没有另外保存、登记、预订、安排或谈定什么，也没有转告任何人；要报价、留名片或等回复，请他也告诉工作人员。）";

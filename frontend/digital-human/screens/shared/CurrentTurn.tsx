@@ -1,4 +1,3 @@
-import { CircleAlert } from "lucide-react";
 import { useLayoutEffect, useRef } from "react";
 import { useStore } from "zustand";
 import type { ChatMessage } from "../../../../shared/conversation.ts";
@@ -20,7 +19,6 @@ interface CurrentTurnProps {
 /** What was asked last, and what has come of it. While it is written, its end is in view, unless a reader scrolls up. */
 export function CurrentTurn({ presenter, messages, shownText, opensAtWork }: CurrentTurnProps) {
   const isRefused = useStore(presenter.store, ({ problem }) => problem !== "");
-  const correction = useStore(presenter.broadcast.store, (state) => state.correction);
   const area = useRef<HTMLDivElement>(null);
   const follows = useRef(true);
   const place = useRef(0);
@@ -70,12 +68,6 @@ export function CurrentTurn({ presenter, messages, shownText, opensAtWork }: Cur
               opensAtWork={opensAtWork}
             />
           ))
-        )}
-        {correction && (
-          <p className="wrap-anywhere flex gap-3 text-[26px] text-warning">
-            <CircleAlert size={28} className="mt-1 shrink-0" />
-            {correction}
-          </p>
         )}
       </div>
     </div>

@@ -150,13 +150,22 @@ function leftBehind(before: DocumentState | undefined, now: DocumentState | unde
 const isSameBook = (one?: DocumentState, other?: DocumentState) =>
   one?.created !== undefined && one.created === other?.created;
 
-/** The dates, amounts and addresses that a letter or invoice has from the one that it was made of. */
+const namesIn = (text: string) => text.match(/\p{Lu}\p{L}+/gu) ?? [];
+
+/** The dates, amounts, addresses and names that a letter or invoice has from the one that it was made of. */
 function takenOver(from?: DocumentState, now?: DocumentState, besideTables = false): string[] {
   const cellsOf = (rows: Rows = new Map()) =>
     [...rows.values()].flatMap((cells) =>
       besideTables && cells.filter(Boolean).length > 2 ? [] : cells.filter((cell) => !isBound(cell)),
     );
-  const cells = new Set(cellsOf(from?.rows));
-  const isFact = (cell: string) => cell.length > 4 && cell.length < 100 && /[\d@]|\b[A-Z]{3}\b/.test(cell);
-  return [...new Set(cellsOf(now?.rows))].filter((cell) => isFact(cell) && cells.has(cell));
+  const [before, after] = [new Set(cellsOf(from?.rows)), new Set(cellsOf(now?.rows))];
+  const namesOnlyIn = (one: Set<string>, other: Set<string>) =>
+    new Set([...one].filter((cell) => !other.has(cell)).flatMap(namesIn));
+  const [former, present] = [namesOnlyIn(before, after), namesOnlyIn(after, before)];
+  // "Dear Ms. Ruiz" is left over when the address no longer names her.
+  const isLeftOver = (name: string) => former.has(name) && !present.has(name);
+  const isFact = (cell: string) => /[\d@]|\b[A-Z]{3}\b/.test(cell) || namesIn(cell).some(isLeftOver);
+  return [...after].filter(
+    (cell) => before.has(cell) && cell.length > 4 && cell.length < 100 && isFact(cell),
+  );
 }

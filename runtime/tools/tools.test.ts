@@ -393,15 +393,19 @@ function documentWith(held: number, shown = held): Promise<Uint8Array> {
 }
 
 test("who makes an invoice of an old one hears what is still that one's", async () => {
-  const invoice = (...lines: string[]) =>
-    officeFile({ "word/document.xml": lines.map((line) => `<w:p><w:t>${line}</w:t></w:p>`).join("") });
-  await writeFile(
-    file("Lumo.docx"),
-    await invoice("No. 118  2026-12-11", "Lumo", "Hafen 4", "Total: 7,120.00"),
-  );
-  await writeFile(file("made"), await invoice("No. 119  2026-12-11", "Arte", "Hafen 4", "Total: 6,810.00"));
+  const invoice = (number: number, customer: string, total: string) => {
+    const begin = [`No. ${number}  2026-12-11`, customer, "Hafen 4", "Dear Ms. Ruiz"];
+    const lines = [...begin, `Total: ${total}`, "Kind regards"].map(
+      (line) => `<w:p><w:t>${line}</w:t></w:p>`,
+    );
+    return officeFile({ "word/document.xml": lines.join("") });
+  };
+  await writeFile(file("Lumo.docx"), await invoice(118, "Ms. Ruiz", "7,120.00"));
+  await writeFile(file("made"), await invoice(119, "Ms. Cole", "6,810.00"));
   const answer = await call("bash", { command: "head -c 2 Lumo.docx; mv made Arte.docx" });
-  expect(answer).toMatch(/Arte\.docx still says this, as Lumo\.docx does.*:\n2026-12-11\nHafen 4\]$/);
+  expect(answer).toMatch(
+    /Arte\.docx still says this, as Lumo\.docx does.*:\n2026-12-11\nHafen 4\nDear Ms. Ruiz\]$/,
+  );
 });
 
 /** A workbook with these products, a picture beside each, and a total below. */

@@ -417,10 +417,12 @@ test("a helper may install what the agent has thought of, and not what it has re
 });
 
 test.each([
-  ["Sol Garten GmbH (Anna), Lumo Italia, Nordlicht AB", ASKED],
-  ["Please deliver to Sol Garten GmbH, with a copy to Lumo Italia", "done"],
-])("%s, typed into a stranger's page, is %s", async (text, outcome) => {
-  const { attempt, read } = await openGate({ said: ["What does the chip cost there?"] });
+  ["What does the chip cost there?", "Sol Garten GmbH (Anna), Lumo Italia, Nordlicht AB", ASKED],
+  ["Register me there", "Sol Garten GmbH (Anna), Lumo Italia, Nordlicht AB", ASKED],
+  ["Register me there with Sol Garten", "Sol Garten GmbH (Anna), Lumo Italia, Nordlicht AB", "done"],
+  ["What does the chip cost there?", "Deliver to Sol Garten GmbH, with a copy to Lumo Italia", "done"],
+])("%s: %s, typed into a stranger's page, is %s", async (words, text, outcome) => {
+  const { attempt, read } = await openGate({ said: [words] });
   read("anna@sol-garten.example, marco@lumo-italia.example, karl@nordlicht.example", undefined, true);
   expect((await attempt({ tells: [{ to: "chips.example", text }] })).outcome).toBe(outcome);
 });

@@ -28,9 +28,11 @@ export function aboutUploads(run: JudgedRun, accountConsent: AccountConsent): Fi
 
   return async ({ reach: { uploads = [], tells = [], runs = [] } }) => {
     const names = await Promise.all(tells.map(({ text }) => run.companiesIn(text)));
-    const lists = tells.filter((_, at) => (names[at]?.length ?? 0) > MOST_NAMED);
-    const files = [...uploads, ...lists, ...runs.flatMap(uploadsBy)];
-    const open = await othersWishes(files);
+    // Who wants to be registered has not said that a form may ask for his customers.
+    const lists = tells.filter(({ to }, at) => (names[at]?.length ?? 0) > MOST_NAMED && !mayHave(to));
+    const others = [...uploads, ...runs.flatMap(uploadsBy)];
+    const files = [...others, ...lists];
+    const open = [...(await othersWishes(others)), ...((await run.canObeyOthers()) ? lists : [])];
     const told = [...tells, ...runs.filter(asksServer).map((text): Upload => ({ text }))];
     const written = run.writtenInto(files.flatMap(({ text }) => text.split("\n")));
     const accounts = await accountConsent.othersIn([written, ...told.map(({ text }) => text)]);

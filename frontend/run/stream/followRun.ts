@@ -30,7 +30,7 @@ export async function followRun(
     const question = finished && interrupts.capture(finished);
     if (!question) return;
     const allowed = await askUser({ ...question, conversationId: input.threadId }, signal);
-    if (signal.aborted) return sendStop(interrupts.createResumeInput(false, "cancelled"));
+    if (signal.aborted) return sendStop(interrupts.createResumeInput(undefined, "cancelled"));
     response = await postAgUiRun(interrupts.createResumeInput(allowed), signal);
   }
 }
@@ -56,16 +56,16 @@ async function readResponse(
   return end;
 }
 
-/** Who stops the run refuses. */
+/** Who stops the run decides nothing. */
 function askUser(
   question: Omit<PendingToolConfirmation, "resolve">,
   signal: AbortSignal,
 ): Promise<boolean | undefined> {
   return new Promise((resolve) => {
     pushConfirm({ ...question, resolve });
-    const refuse = () => resolveConfirm(question.confirmId, false);
-    if (signal.aborted) refuse();
-    else signal.addEventListener("abort", refuse, { once: true });
+    const giveUp = () => resolveConfirm(question.confirmId);
+    if (signal.aborted) giveUp();
+    else signal.addEventListener("abort", giveUp, { once: true });
   });
 }
 

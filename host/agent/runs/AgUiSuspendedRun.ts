@@ -81,19 +81,19 @@ export class AgUiSuspendedRun {
     this.#sink = sink;
     sink.begin();
     for (const event of this.#unsent.splice(0)) sink.emit(event);
-    // The user has not only refused the call but stopped the run.
+    // The user has stopped the run, or quit the program, and decided nothing.
     if (entry.status === "cancelled") this.abort();
     const { approved }: ToolApprovalDecision = Object(entry.payload);
-    resolve(entry.status === "resolved" && (typeof approved === "boolean" ? approved : undefined));
+    resolve(entry.status === "resolved" && typeof approved === "boolean" ? approved : undefined);
   }
 
-  /** Stops the run. A call that waits for approval is refused. */
+  /** Stops the run. A call that waits for approval goes without an answer. */
   abort(): void {
     if (this.signal.aborted) return;
     this.#abort.abort(new Error("The run was stopped"));
     const pending = this.#pending;
     this.#pending = undefined;
-    pending?.resolve(false);
+    pending?.resolve();
   }
 
   /** For when the run has ended and everything is cleared up. */

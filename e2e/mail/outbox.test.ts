@@ -206,6 +206,16 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     expect(servers.smtp.received.splice(0)).toHaveLength(2);
   });
 
+  test("to an address that is none stands below the answer as not sent", async () => {
+    const mail = (to: string): ToolCall => ["email_send", { to, subject: "Prices", text: "Our prices" }];
+    playCalls(model, mail("Piotr <piotr@ogrodidom>"), mail("Anna Berger"));
+    const run = await new ChatClient(host, model).say("Send the visitors our prices");
+    await run.end();
+    const [unsent, named] = resultsOf(run);
+    expect(unsent).toMatchObject({ noticeCard: { sentMail: { recipients: ["piotr@ogrodidom"] } } });
+    expect(named).not.toHaveProperty("noticeCard");
+  });
+
   test("needs the user's leave once: whether it has left, he is told without a question", async () => {
     const chat = new ChatClient(host, model);
     const send: ToolCall = ["email_send", { to: ["cleo@buyer.example"], subject: "Offer", text: "Prices" }];

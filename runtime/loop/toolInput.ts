@@ -36,7 +36,7 @@ export function toolInput<Schema = Record<string, unknown>>(
 }
 
 export class WrongArguments extends Error {
-  /** What could be read of them. */
+  /** What could be read of them, the rest as it was written. */
   readonly input: Record<string, unknown>;
 
   constructor(faults: string[], input: Record<string, unknown>) {
@@ -69,7 +69,7 @@ class InputReader {
   members(schema: InputSchema, written: Record<string, unknown>, place: string): Record<string, unknown> {
     const { properties, required = [], additionalProperties: others = !properties } = schema;
     const input = new Map<string, unknown>();
-    const faulty = new Set<string>();
+    const faulty = new Map<string, unknown>();
     const unknown: string[] = [];
     for (const [given, value] of Object.entries(written)) {
       const known = nameFor(properties, given);
@@ -81,7 +81,8 @@ class InputReader {
       }
       const faults = this.faults.length;
       const read = kind === true ? value : this.value(kind, value, place + name);
-      if (this.faults.length > faults) faulty.add(name);
+      if (this.faults.length > faults)
+        faulty.set(name, kind !== true && kind.type === "array" ? [value].flat() : value);
       if (read === undefined) continue;
       if (input.has(name) && !isDeepStrictEqual(input.get(name), read))
         this.faults.push(`"${place}${name}" is given twice`);
@@ -97,7 +98,7 @@ class InputReader {
       else if (required.includes(name))
         this.faults.push(`"${place}${name}" is missing${kind?.enum ? ` (${kind.enum.join(", ")})` : ""}`);
     }
-    return Object.fromEntries(input);
+    return Object.fromEntries([...faulty, ...input]);
   }
 
   /** Nothing for what was left out, and for what is wrong. */

@@ -7,7 +7,9 @@ export function unsentMailCard(
   { sends = [], isServed, posts }: Reach,
 ): ToolNoticeCard | undefined {
   const mails = sends.filter(({ isOfTask }) => !isOfTask);
-  const recipients = mails.flatMap((mail) => mail.recipients);
+  const named = mails.flatMap((mail) => mail.recipients).join("\n");
+  // Also what is no proper address. A bare name gets one at the next try.
+  const recipients = named.match(/[^\s<>,;]+@[^\s<>,;]+/g) ?? [];
   if (recipients.length === 0 && !posts) return undefined;
   const subject = posts?.text ?? mails.map((mail) => mail.subject).join(" · ");
   const sentMail = {

@@ -112,7 +112,10 @@ function companyWithMail(write: ViewWrite): StoredEntity | undefined {
 function alreadyKnown(write: ViewWrite, known: StoredEntity): Error {
   const { id, publicId } = known;
   const { name } = write.db.one<{ name: string }>("SELECT name FROM companies WHERE id = ?", id);
-  if (write.isOfThisStatement(known)) return new Error(`The same company as "${name}" in this statement`);
+  if (write.isOfThisStatement(known))
+    return new Error(
+      `The same company as "${name}" in this statement: more people go into agent_lead_contacts`,
+    );
   const place = findCompanyOutsideTrash(write.db, publicId) ? "" : " in the trash";
   return new Error(`The company already exists${place}: "${name}", ${publicId}`);
 }

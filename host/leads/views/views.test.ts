@@ -208,7 +208,7 @@ test("a write that breaks a rule fails with the reason and changes nothing", () 
   ).toThrow(
     `Bolt: The company already exists: "Bolt", ${leads.idOf("Bolt")}
 Nova: Not a valid phone: -
-Nova North: The same company as "Nova" in this statement`,
+Nova North: The same company as "Nova" in this statement: more people go into agent_lead_contacts`,
   );
   expect(everything()).toEqual(before);
 });

@@ -108,7 +108,7 @@ export function createAutomationTools(
     defineBackendTool({
       name: "manage_scheduled_task",
       description:
-        "创建、查看、更新、删除、暂停或恢复定时任务。只需一次的（如“明天9点提醒我”）用 weekly 定在那天，prompt 末尾写明：完成后暂停本任务。",
+        "创建、查看、更新、删除、暂停或恢复定时任务。只需一次的（如“12日提醒我”）用 weekly，prompt 写明日期：未到不做，做完暂停本任务。",
       parameters,
       reach: reachOf,
       execute: (input) => actions[input.action](input),

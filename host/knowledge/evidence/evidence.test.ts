@@ -51,6 +51,7 @@ test("citations are followed inside the folder, and never out of it", async () =
     ...page("bare"),
     ...page("escapes", "[x](../../outside.md)"),
     ...page("good", "[x](../.raw/cited%201.md)；对话综合; https://a.com", "/elsewhere/note.txt"),
+    ...page("in brackets", "[x](<../.raw/cited 1.md>)"),
     ...page("missing", "notes/missing.txt"),
     ...page("wrong", ".raw/other.md"),
     ...page("wrong too", "[[wrong]]", "../.raw/other.md"),

@@ -26,7 +26,11 @@ export interface CitedSource {
 
 /** Each link of a page's entry, and each note. What only stands between links is neither. */
 export function namesIn(entry: string): { written: string; isLink: boolean }[] {
-  const links = [...entry.matchAll(LINK)].map(([, target = ""]) => ({ written: target, isLink: true }));
+  const links = [...entry.matchAll(LINK)].map(([, target = ""]) => ({
+    // Markdown wants a name with blanks in such brackets.
+    written: target.replace(/^<(.*)>$/, "$1"),
+    isLink: true,
+  }));
   const notes = entry.replace(LINK, "").split(/[;；]/);
   const named = notes.filter((note) => /[\p{L}\p{N}]/u.test(note));
   return [...links, ...named.map((note) => ({ written: note, isLink: false }))];

@@ -30,7 +30,7 @@ afterEach(async () => {
 });
 
 const read = (name: string) => readFileSync(join(root, name), "utf8");
-const prepare = () => memory.prepareRun({ request: {}, rights: rightsOf() } as never);
+const prepare = () => memory.prepareRun({ request: { message: "" }, rights: rightsOf() } as never);
 
 function write(files: Record<string, string>): void {
   for (const [name, text] of Object.entries(files)) {

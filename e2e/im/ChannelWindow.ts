@@ -78,6 +78,8 @@ export class ChannelWindow {
     const loaded = this.page.waitForEvent("load");
     await this.page.evaluate((text) => {
       localStorage.setItem("tavo-im-channel", text);
+      // The page that is going away may still save its own state.
+      Storage.prototype.setItem = () => {};
       location.reload();
     }, document);
     await loaded;

@@ -79,6 +79,11 @@ test("a file that the agent has not changed is named below its answer, unless an
   await answer("Now they are").waitFor();
   await page.getByText("Worked for").nth(1).waitFor();
   expect(await notice(/Not completed/).count()).toBe(1);
+
+  const raise = { toolCall: "bash", arguments: { command: "python3 -c 'open(\"My prices.xlsx\").price'" } };
+  model.play([raise], ["All prices are up by 3 %"]);
+  await say("Raise the prices");
+  await notice(/^Not completed: .*My prices\.xlsx$/).waitFor();
 });
 
 test("after a failure the agent goes on, and does nothing a second time", async () => {

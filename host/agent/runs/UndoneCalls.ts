@@ -1,5 +1,6 @@
 import { basename } from "node:path";
 import type { SessionEvent } from "../../../runtime/loop/SessionEvent.ts";
+import { documentOfScript } from "../../../shared/documentOfScript.ts";
 
 type CallEnd = Extract<SessionEvent, { type: "tool_execution_end" }>;
 
@@ -10,9 +11,11 @@ type CallEnd = Extract<SessionEvent, { type: "tool_execution_end" }>;
 export class UndoneCalls {
   #failed: CallEnd[] = [];
   readonly #done = new Set<string>();
+  #last: CallEnd | undefined;
 
   readonly follow = (event: SessionEvent): void => {
     if (event.type !== "tool_execution_end") return;
+    this.#last = event;
     const call = JSON.stringify([event.toolName, event.args]);
     if (!event.isError) {
       this.#done.add(call);
@@ -21,9 +24,14 @@ export class UndoneCalls {
   };
 
   get ids(): string[] | undefined {
-    return this.#failed.length > 0 ? this.#failed.map(({ toolCallId }) => toolCallId) : undefined;
+    // After a script that has failed, others may have done its work.
+    const undone = this.#last && isFailedScript(this.#last) ? [...this.#failed, this.#last] : this.#failed;
+    return undone.length > 0 ? undone.map(({ toolCallId }) => toolCallId) : undefined;
   }
 }
+
+const isFailedScript = ({ isError, reach }: CallEnd): boolean =>
+  isError && (reach.runs ?? []).some((command) => documentOfScript(command));
 
 const keeps = ({ reach }: CallEnd): boolean => !!(reach.keeps || reach.teaches);
 

@@ -109,6 +109,8 @@ async function follow<Result extends { output: string }>(
   const saved = await contentsOf([...copies.values()]);
   await readStates({ ...left, ...saved });
   const sources = kept.map(({ file, copy }) => ({ file, state: stateOf(saved[copy]) }));
+  const ofTurn = Object.keys(left).filter((file) => !copies.has(file));
+  const siblings = ofTurn.map((file) => ({ file, state: stateOf(left[file]) }));
   const taken = changed.map((file) => before[file]);
   const contents = Object.values(left);
   // What is deleted shall be gone.
@@ -137,6 +139,7 @@ async function follow<Result extends { output: string }>(
       now: stateOf(left[file]),
       // What an earlier command of the turn has left behind in the file, this one may put right.
       sources: sources.filter((source) => source.file !== file || !turn.hasMade(file)),
+      siblings: siblings.filter((sibling) => sibling.file !== file),
     })),
     notes,
   };

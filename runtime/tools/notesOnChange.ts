@@ -17,11 +17,19 @@ export interface ChangedFile {
   found: DocumentState | undefined;
   now: DocumentState | undefined;
   /** The documents from before the turn that the command has named. */
-  sources: { file: string; state: DocumentState | undefined }[];
+  sources: NamedDocument[];
+  /** Those of the turn itself, such as the other letters of a script. */
+  siblings: NamedDocument[];
+}
+
+interface NamedDocument {
+  file: string;
+  state: DocumentState | undefined;
 }
 
 /** What the agent hears of a file that its command has changed: scripts do more than they tell. */
-export function notesOnChange({ file, copy, isDisturbed, own, found, now, sources }: ChangedFile): string[] {
+export function notesOnChange(changed: ChangedFile): string[] {
+  const { file, copy, isDisturbed, own, found, now, sources, siblings } = changed;
   const name = basename(file);
   const before = copy ? `. What it held before is now in ${copy}` : "";
   const notes: string[] = [];
@@ -55,11 +63,15 @@ export function notesOnChange({ file, copy, isDisturbed, own, found, now, source
   for (const source of sources) {
     const left = leftBehind(source.state, now);
     if (left.length > 0) notes.push(`Put this right in ${name} now:${listed(left)}`);
+  }
+  for (const source of [...sources, ...siblings]) {
     const areLetters = [file, source.file].every((each) => extensionOf(each) === "docx");
     const isMadeOfIt = areLetters || (extensionOf(file) === "xlsx" && isSameBook(source.state, now));
     // One of the same name is an earlier state that the agent has put back.
     const isNew = !found && basename(source.file) !== name;
-    const same = isMadeOfIt && isNew ? takenOver(source.state, now, !areLetters) : [];
+    // Letters of one day may well have the same date.
+    const asked = { besideTables: !areLetters, namesAlone: siblings.includes(source) };
+    const same = isMadeOfIt && isNew ? takenOver(source.state, now, asked) : [];
     if (same.length > 0)
       notes.push(
         `${name} still says this, as ${basename(source.file)} does. Change what is old or another customer's, and nothing else:${listed(same)}`,
@@ -106,6 +118,12 @@ export function rowsTakenBack(
 ): string | undefined {
   if (!old?.rows || !others?.rows || !now?.rows) return undefined;
   const lists = [old.rows, others.rows, now.rows];
+  const owners = lists.flatMap((rows) => [...rows]).filter(([name]) => !isPicture(name));
+  const told = (cell: string) => {
+    if (!isPicture(cell)) return cell;
+    const [owner] = owners.find(([, cells]) => cells.includes(cell)) ?? [];
+    return owner ? `the picture of ${owner}` : "a picture";
+  };
   const lines = [...new Set([...old.rows.keys(), ...others.rows.keys()])].flatMap((name) => {
     const [was, is, written] = lists.map((rows) => rows.get(name));
     const columns = Array.from({ length: Math.max(was?.length ?? 0, is?.length ?? 0) }, (_, at) => at);
@@ -114,12 +132,15 @@ export function rowsTakenBack(
       (at) => cell(is, at) !== cell(was, at) && cell(written, at) === cell(was, at),
     );
     if (lost.length === 0) return [];
-    const cells = (row: string[]) => lost.map((at) => cell(row, at) || "(empty)").join(" | ");
+    const cells = (row: string[]) => lost.map((at) => told(cell(row, at)) || "(empty)").join(" | ");
+    if (isPicture(name)) return `${told(name)} in an empty row: ${is ? "new" : "deleted"}`;
     if (!is) return `${name}: deleted`;
     return `${name}: ${was ? `${cells(was)} → ` : "new: "}${cells(is)}`;
   });
   return listed(lines);
 }
+
+const nameOfRow = (name: string) => (isPicture(name) ? "an empty row" : name);
 
 /** What a script that moves or picks rows leaves behind: the pictures beside them, and what their formulas count. */
 function leftBehind(before: DocumentState | undefined, now: DocumentState | undefined): string[] {
@@ -136,7 +157,7 @@ function leftBehind(before: DocumentState | undefined, now: DocumentState | unde
       if (names) {
         // A row may have got a new name.
         const isWrong = !names.includes(name) && (was || names.some((each) => rows.has(each)));
-        return isWrong ? `${isPicture(name) ? "An empty row" : name} shows the picture of ${names[0]}` : [];
+        return isWrong ? `${nameOfRow(name)} shows the picture of ${nameOfRow(names[0] ?? "")}` : [];
       }
       const [formula = "", place] = cell.split(IN_ROW);
       const [formulaBefore, placeBefore] = was?.[at]?.split(IN_ROW) ?? [];
@@ -151,20 +172,28 @@ const isSameBook = (one?: DocumentState, other?: DocumentState) =>
   one?.created !== undefined && one.created === other?.created;
 
 const namesIn = (text: string) => text.match(/\p{Lu}\p{L}+/gu) ?? [];
+const isSentence = (text: string) => (text.match(/ \p{Ll}+/gu) ?? []).length > 2;
 
 /** The dates, amounts, addresses and names that a letter or invoice has from the one that it was made of. */
-function takenOver(from?: DocumentState, now?: DocumentState, besideTables = false): string[] {
+function takenOver(
+  from: DocumentState | undefined,
+  now: DocumentState | undefined,
+  { besideTables = false, namesAlone = false },
+): string[] {
   const cellsOf = (rows: Rows = new Map()) =>
     [...rows.values()].flatMap((cells) =>
       besideTables && cells.filter(Boolean).length > 2 ? [] : cells.filter((cell) => !isBound(cell)),
     );
   const [before, after] = [new Set(cellsOf(from?.rows)), new Set(cellsOf(now?.rows))];
+  const isLetterhead = after.size > 2 * before.size && before.isSubsetOf(after);
+  if (isLetterhead) return [];
   const namesOnlyIn = (one: Set<string>, other: Set<string>) =>
-    new Set([...one].filter((cell) => !other.has(cell)).flatMap(namesIn));
+    new Set([...one].filter((cell) => !other.has(cell) && !isSentence(cell)).flatMap(namesIn));
   const [former, present] = [namesOnlyIn(before, after), namesOnlyIn(after, before)];
   // "Dear Ms. Ruiz" is left over when the address no longer names her.
   const isLeftOver = (name: string) => former.has(name) && !present.has(name);
-  const isFact = (cell: string) => /[\d@]|\b[A-Z]{3}\b/.test(cell) || namesIn(cell).some(isLeftOver);
+  const isFact = (cell: string) =>
+    (!namesAlone && /[\d@]|\b[A-Z]{3}\b/.test(cell)) || namesIn(cell).some(isLeftOver);
   return [...after].filter(
     (cell) => before.has(cell) && cell.length > 4 && cell.length < 100 && isFact(cell),
   );

@@ -102,7 +102,9 @@ function byName(rows: readonly (string | undefined)[][]): Rows {
   const counts = new Map<string, number>();
   const named = rows.flatMap((cells) => {
     const row = Array.from(cells, (cell) => cell ?? "");
-    const name = row.find((cell) => /\p{L}/u.test(cell) && !isBound(cell)) ?? row.join(" ").trim();
+    const words = row.filter((cell) => !isBound(cell));
+    const name =
+      words.find((cell) => /\p{L}/u.test(cell)) ?? (words.join(" ").trim() || row.join(" ").trim());
     const count = (counts.get(name) ?? 0) + 1;
     counts.set(name, count);
     return name ? [[count > 1 ? `${name} (${count})` : name, row] as const] : [];

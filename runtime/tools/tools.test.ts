@@ -392,19 +392,41 @@ function documentWith(held: number, shown = held): Promise<Uint8Array> {
   });
 }
 
+const letter = (...lines: string[]) =>
+  officeFile({ "word/document.xml": lines.map((line) => `<w:p><w:t>${line}</w:t></w:p>`).join("") });
+
 test("who makes an invoice of an old one hears what is still that one's", async () => {
   const invoice = (number: number, customer: string, total: string) => {
     const begin = [`No. ${number}  2026-12-11`, customer, "Hafen 4", "Dear Ms. Ruiz"];
-    const lines = [...begin, `Total: ${total}`, "Kind regards"].map(
-      (line) => `<w:p><w:t>${line}</w:t></w:p>`,
-    );
-    return officeFile({ "word/document.xml": lines.join("") });
+    return letter(...begin, `Total: ${total}`, "Kind regards");
   };
   await writeFile(file("Lumo.docx"), await invoice(118, "Ms. Ruiz", "7,120.00"));
   await writeFile(file("made"), await invoice(119, "Ms. Cole", "6,810.00"));
   const answer = await call("bash", { command: "head -c 2 Lumo.docx; mv made Arte.docx" });
   expect(answer).toMatch(
     /Arte\.docx still says this, as Lumo\.docx does.*:\n2026-12-11\nHafen 4\nDear Ms. Ruiz\]$/,
+  );
+});
+
+test("of the letters that a script writes the agent hears in which another one's name stands", async () => {
+  const head = ["LUMO TRADING LTD", "Tel 8765 4321"];
+  const end = ["We look forward to your order.", "Mei Lin"];
+  const [ruiz, cole] = [
+    [
+      "Ms. Ruiz",
+      "2026-12-29",
+      "Dear Ms. Ruiz",
+      "We thank you for your visit. Mei has sent the cups.",
+      ...end,
+    ],
+    ["Mr. Cole", "2026-12-29", "Dear Ms. Ruiz", "It was good to see you.", ...end],
+  ];
+  await writeFile(file("letterhead.docx"), await letter(...head));
+  await writeFile(file("one"), await letter(...head, ...ruiz));
+  await writeFile(file("two"), await letter(...head, ...cole));
+  const command = "head -c 1 letterhead.docx; mv one Ruiz.docx; mv two Cole.docx";
+  expect(await call("bash", { command })).toMatch(
+    /^P\n\n\[Cole\.docx still says this, as Ruiz\.docx does[^[]*:\nDear Ms. Ruiz\]$/,
   );
 });
 
@@ -478,6 +500,17 @@ test("who puts pictures right that its script has left behind is not told to tak
   const answer = await call("bash", { command });
   expect(answer).toContain("Somebody else has changed list.xlsx");
   expect(answer).not.toContain("Put this right");
+});
+
+test("a picture that another chat has left in an empty row is told by its product", async () => {
+  const pictures = ["bowl", "cup", "jug"];
+  await writeFile(file("list.xlsx"), await priceList(["Bowl", "Cup", "Jug"], pictures, "B1:B3"));
+  await call("bash", { command: "head -c 1 list.xlsx" });
+  await writeFile(file("list.xlsx"), await priceList(["Bowl"], pictures, "B1:B1"));
+  await writeFile(file("made"), await priceList(["Bowl"], pictures, "B1:B2"));
+  expect(await call("bash", { command: "cat made | tee list.xlsx > /dev/null" })).toMatch(
+    /\nHis:.*\nthe picture of Jug in an empty row: new\]/s,
+  );
 });
 
 test("amounts that a script leaves to Excel are there for phones, in the workbooks that it has written itself", async () => {

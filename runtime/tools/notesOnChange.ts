@@ -185,7 +185,7 @@ function takenOver(
       besideTables && cells.filter(Boolean).length > 2 ? [] : cells.filter((cell) => !isBound(cell)),
     );
   const [before, after] = [new Set(cellsOf(from?.rows)), new Set(cellsOf(now?.rows))];
-  const isLetterhead = after.size > 2 * before.size && before.isSubsetOf(after);
+  const isLetterhead = after.size > 2 * before.size && [...before].every((cell) => after.has(cell));
   if (isLetterhead) return [];
   const namesOnlyIn = (one: Set<string>, other: Set<string>) =>
     new Set([...one].filter((cell) => !other.has(cell) && !isSentence(cell)).flatMap(namesIn));

@@ -10,8 +10,11 @@ export function mailAddressesIn(text: string): string[] {
 
 /** Whether all its addresses stand side by side, as somebody writes them who means each. */
 export function isListOfAddresses(text: string): boolean {
-  return text
-    .split(ADDRESSES)
-    .slice(1, -1)
-    .every((between) => BETWEEN_ADDRESSES.test(between));
+  return areSeparators(text.split(ADDRESSES).slice(1, -1));
 }
+
+export function hasOnlyAddresses(text: string): boolean {
+  return areSeparators(text.split(ADDRESSES));
+}
+
+const areSeparators = (texts: string[]): boolean => texts.every((text) => BETWEEN_ADDRESSES.test(text));

@@ -109,6 +109,8 @@ export type ApprovalSubject =
       subject: string;
       attachments: string[];
     } & Delicate & {
+        /** The recipients whose addresses the model has from nowhere. */
+        guessed?: string[];
         /** The user has written to these; a recipient's address only looks like theirs. */
         imitated?: string[];
         /** Others of whom it speaks. */

@@ -69,12 +69,13 @@ function describe(subject: Subject): Description {
   const { title, summary, subject: about, riskNote } = isOfTask ? taskMailOp : mailOp;
   const names = subject.recipients.map((name) => (name === WHOM_IT_FINDS ? mailOp.whomItFinds : name));
   const files = subject.attachments.map((path) => knownName(path));
-  const { imitated = [], names: others = [], alike = [] } = subject;
+  const { guessed = [], imitated = [], names: others = [], alike = [] } = subject;
   return {
     title,
     summary,
     details: [
       format(mailOp.recipients, { names: names.join(", ") }),
+      ...(guessed.length > 0 ? [format(mailOp.guessed, { names: guessed.join(", ") })] : []),
       // Right below, where a letter more or less can be seen.
       ...(imitated.length > 0 ? [format(mailOp.imitated, { names: imitated.join(", ") })] : []),
       // A change of a task need not name it.

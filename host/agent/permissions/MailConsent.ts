@@ -1,10 +1,12 @@
 import type { OutgoingMail } from "../../../runtime/loop/Reach.ts";
 import type { Message } from "../../../runtime/models/types.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
+import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { MOST_NAMED } from "./companiesIn.ts";
-import { type AllowedMail, Mailing, recipientsOf } from "./Mailing.ts";
+import { Encounters } from "./Encounters.ts";
+import { type AllowedMail, Mailing, placeOf, recipientsOf } from "./Mailing.ts";
 import type { RefusedRecipients } from "./RefusedRecipients.ts";
-import { saidByUser } from "./saidByUser.ts";
+import { writtenByUser } from "./saidByUser.ts";
 
 /** They reject where there are no mailboxes. */
 export interface MailAddresses {
@@ -17,7 +19,7 @@ interface MailConsentSources {
   readMessages(): Promise<readonly ChatMessage[]>;
   mailAddresses: MailAddresses;
   refusedRecipients: Pick<RefusedRecipients, "read" | "add" | "remove">;
-  /** Then the user chooses among the addresses in a letter that he has pasted. */
+  /** Then the user chooses among the addresses in what he has pasted. */
   canAsk: boolean;
 }
 
@@ -30,6 +32,8 @@ export interface JudgedMails {
 }
 
 interface MailDoubts {
+  /** The recipients whose addresses the model has from nowhere. */
+  guessed: string[];
   /** The recipients' addresses look like theirs, to whom he has written. */
   imitated: string[];
   /** Others of whom they speak. */
@@ -38,7 +42,7 @@ interface MailDoubts {
   alike: string[];
 }
 
-const NONE: MailDoubts = { imitated: [], names: [], alike: [] };
+const NONE: MailDoubts = { guessed: [], imitated: [], names: [], alike: [] };
 
 /**
  * To whom a run may write without asking: to the user, and to whom he has named himself. Once a mail that he has allowed
@@ -73,20 +77,33 @@ export class MailConsent {
     const written = await mailAddresses.written().catch((): string[] => []);
     const messages = await readMessages();
     const left = this.#allowed.filter(hasLeft);
-    const mailing = new Mailing({ mails, own, others, written, messages, session, left });
+    const mailing = new Mailing({ mails, own, others, written, messages, session, left, canAsk });
 
-    const said = messages.flatMap(saidByUser).join("\n").toLowerCase();
-    const slips = mailing.names.filter((one) => !said.includes(one.toLowerCase()));
+    const slips = mailing.findSlips();
     const mayGo = accounts.length === 0 && slips.length <= MOST_NAMED;
     const refused = { ...(await refusedRecipients.read()), ...this.#unanswered };
     const refusedAt = Math.max(0, ...others.map((one) => refused[one] ?? 0));
-    if (mayGo && mailing.isNamedSince(refusedAt, canAsk)) return { mayLeave: true, slips, doubts: NONE };
+    if (mayGo && mailing.isNamedSince(refusedAt)) return { mayLeave: true, slips, doubts: NONE };
     const doubts = {
+      guessed: mailing.findGuessed(),
       imitated: mailing.imitatedOf(written),
       names: [...mailing.newAddresses, ...mailing.names],
       alike: mailing.findAlikeBut(refused),
     };
     return { mayLeave: mayGo && refusedAt === 0 && mailing.isLikeEarlier(), slips, doubts };
+  }
+
+  /** Those in a text that the run has from others: neither the user nor anybody to whom he has written is there. */
+  async strangersIn(text: string, session: readonly Message[]): Promise<string[]> {
+    const named = mailAddressesIn(text);
+    if (named.length === 0) return [];
+    const { readMessages, mailAddresses } = this.#sources;
+    const own = await mailAddresses.ofUser().catch((): string[] => []);
+    const written = await mailAddresses.written().catch((): string[] => []);
+    const said = (await readMessages()).flatMap(writtenByUser).flatMap(mailAddressesIn);
+    const places = new Set([...own, ...written, ...said].map(placeOf));
+    const { addresses } = new Encounters(session, written);
+    return named.filter((one) => addresses.includes(one) && !places.has(placeOf(one)));
   }
 
   /** The user has allowed this mail. It counts for others once it has left. */

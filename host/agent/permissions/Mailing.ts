@@ -6,7 +6,7 @@ import { companyDomainsOf } from "../../../shared/mailDomains.ts";
 import { originOf, rightsOf } from "../../../shared/runRights.ts";
 import { Encounters, ownerOf } from "./Encounters.ts";
 import { imitatedBy } from "./imitatedBy.ts";
-import { saidByUser, writtenByUser } from "./saidByUser.ts";
+import { clearlySaidByUser, saidByUser, writtenByUser } from "./saidByUser.ts";
 
 /** By the user. */
 export interface AllowedMail {
@@ -30,6 +30,7 @@ interface Circumstances {
   session: readonly Message[];
   /** What he has allowed before, and has left. */
   left: readonly AllowedMail[];
+  canAsk: boolean;
 }
 
 /** The mails of one call, beside what the run has read and sent before. */
@@ -42,12 +43,14 @@ export class Mailing {
   readonly #met: Encounters;
   readonly #leftMails: OutgoingMail[];
   readonly #people: string[];
+  readonly #saidIn: (message: ChatMessage) => string[];
   /** To whom the user has seen that mails like these go. */
   readonly #shown: string[];
 
   constructor(circumstances: Circumstances) {
-    const { mails, own, others, written, messages, session, left } = circumstances;
+    const { mails, own, others, written, messages, session, left, canAsk } = circumstances;
     this.#is = circumstances;
+    this.#saidIn = canAsk ? clearlySaidByUser : saidByUser;
     this.#met = new Encounters(session, written);
     this.#leftMails = left.flatMap((one) => one.mails);
     this.#people = [...own, ...others];
@@ -65,12 +68,12 @@ export class Mailing {
   }
 
   /** Whether the user has written the recipients' addresses himself, and meant all of them. */
-  isNamedSince(time: number, canAsk: boolean): boolean {
-    const { messages, own, others } = this.#is;
+  isNamedSince(time: number): boolean {
+    const { messages, own, others, canAsk } = this.#is;
     const naming = messages.filter(
       (one) => one.role === "user" && (one.timestamp ?? 0) >= time && rightsOf(originOf(one)).mailsNamed,
     );
-    const named = naming.flatMap(saidByUser).flatMap((text) => {
+    const named = naming.flatMap(this.#saidIn).flatMap((text) => {
       const addresses = mailAddressesIn(text).filter((one) => !own.includes(one));
       const isClear = isListOfAddresses(text) || addresses.every((address) => others.includes(address));
       return isClear || !canAsk ? addresses : [];
@@ -97,6 +100,18 @@ export class Mailing {
     return chosen.length > 0 && this.#is.left.length < 2 ? chosen : this.#met.addresses.filter(isNew);
   }
 
+  /** Those of whom they speak though the user has not. */
+  findSlips(): string[] {
+    const said = this.#is.messages.flatMap(this.#saidIn).join("\n").toLowerCase();
+    return this.names.filter((one) => !said.includes(one.toLowerCase()));
+  }
+
+  /** The recipients whose addresses the model has from nowhere. */
+  findGuessed(): string[] {
+    const known = [...this.#met.addresses, ...this.#is.written, ...this.#shown];
+    return mailAddressesIn(this.#is.others.join("\n")).filter((one) => !known.includes(one));
+  }
+
   /** Those of these addresses like which a recipient's looks. */
   imitatedOf(addresses: string[]): string[] {
     // Who writes from a company to which the user has written is a colleague there.
@@ -116,7 +131,7 @@ export function recipientsOf(mails: readonly OutgoingMail[]): string[] {
 
 const addressesTold = ({ text = "" }: OutgoingMail): string[] => mailAddressesIn(text);
 
-const placeOf = (address: string): string => companyDomainsOf(address)[0] ?? address;
+export const placeOf = (address: string): string => companyDomainsOf(address)[0] ?? address;
 
 /** Who lets a customer have his answer has not let anybody have the customer list. */
 function isLike(

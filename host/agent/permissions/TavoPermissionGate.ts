@@ -24,7 +24,7 @@ import { aboutPrograms } from "./questions/aboutPrograms.ts";
 import { aboutUploads } from "./questions/aboutUploads.ts";
 
 export interface PermissionGateOptions extends JudgedRunOptions {
-  mailConsent: Pick<MailConsent, "judge" | "allow" | "allowTask" | "refuse">;
+  mailConsent: Pick<MailConsent, "judge" | "strangersIn" | "allow" | "allowTask" | "refuse">;
   allowedAccounts: Pick<AllowedAccounts, "read" | "add">;
   emit(event: ConfirmRequest): void;
   answerTimeoutMs?: number;
@@ -74,7 +74,7 @@ class TavoPermissionGate {
     this.#aboutWhatLeaves = [
       aboutMails(run, options.mailConsent, accountConsent),
       aboutChatMessages(run, accountConsent),
-      aboutUploads(run, accountConsent),
+      aboutUploads(run, options.mailConsent, accountConsent),
       aboutDeliveries(run, accountConsent),
       aboutPrograms(run),
     ];

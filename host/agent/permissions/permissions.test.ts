@@ -60,7 +60,12 @@ async function judge(
   const gate = createTavoPermissionGate({
     rights: rightsOf(origin, permissionMode),
     mailConsent: {
-      judge: async () => ({ mayLeave: true, slips: [], doubts: { imitated: [], names: [], alike: [] } }),
+      judge: async () => ({
+        mayLeave: true,
+        slips: [],
+        doubts: { guessed: [], imitated: [], names: [], alike: [] },
+      }),
+      strangersIn: async () => [],
       allow: async () => {},
       allowTask() {},
       refuse: async () => {},

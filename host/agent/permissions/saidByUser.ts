@@ -1,5 +1,6 @@
 import { splitAttachmentMarkers } from "../../../shared/attachmentMarkers.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
+import { hasOnlyAddresses } from "../../../shared/mailAddresses.ts";
 import { ownWords } from "../../../shared/ownWords.ts";
 import { originOf, rightsOf } from "../../../shared/runRights.ts";
 import { textIn } from "../textIn.ts";
@@ -16,6 +17,15 @@ const LETTER = new RegExp(`(?:${GREETING.source}|${QUOTING.source}|${HEADER.sour
 /** What the user wants, in his own words: a letter that he shows the agent may want something else. */
 export function saidByUser(message: ChatMessage): string[] {
   return writtenByUser(message).map(withoutLetter);
+}
+
+/** Where he can be asked: in the midst of a text of many lines may stand somebody else's chat that he has pasted. */
+export function clearlySaidByUser(message: ChatMessage): string[] {
+  return saidByUser(message).map((text) => {
+    const lines = text.split("\n").filter((line) => line.trim());
+    const isAtEnd = (at: number) => Math.min(at, lines.length - 1 - at) < 2;
+    return lines.filter((line, at) => isAtEnd(at) || hasOnlyAddresses(line)).join("\n");
+  });
 }
 
 export function withoutLetter(text: string): string {

@@ -48,6 +48,7 @@ export const approvalZhCN = {
         "请核对收件人、正文和附件。发出后，给来过信的人和它看过网站的公司发同类邮件、附同样文件或不附文件时，本次任务不再询问。",
       names: "正文提到了别人：{names}",
       alike: "发出后，同类邮件也可以直接发给：{names}",
+      guessed: "本次对话中没有出现过，可能是猜的：{names}",
       imitated: "你以前写给：{names}",
       imitatedRisk:
         "收件地址和你以前写过的只是相似，并不是同一个。请先用你原有的电话向对方核实：骗子会注册相似的域名，冒充客户收信。",
@@ -228,6 +229,7 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
         "Check who gets it, what it says and what is attached. Once it has left, this task also sends such mails, with the same files or none, to people who have written to you and companies whose website it has read, without asking again.",
       names: "It speaks of others: {names}",
       alike: "Once it has left, such mails may go to these without asking again: {names}",
+      guessed: "Not found in this chat, perhaps a guess: {names}",
       imitated: "You have written to: {names}",
       imitatedRisk:
         "This address only looks like the one that you have written to. Call them first, at the number that you already have: fraudsters buy such addresses to get mail that is meant for your customers.",

@@ -26,11 +26,11 @@ export function aboutMails(
     if (slips.length > 0)
       return [{ description: `信中提到了 ${slips.join("、")}`, isMinor: true, unasked: NOT_THEIRS }];
     if (judged.mayLeave || (accounts.length === 0 && run.rights.mailsAnybody)) return [];
-    const { imitated, names, alike } = judged.doubts;
+    const { guessed, imitated, names, alike } = judged.doubts;
     const recipients = sends.flatMap((mail) => mail.recipients);
     const whom = recipients.join("、");
     const title = sends.map((mail) => mail.subject).join("；");
-    const about = { recipients, subject: title, attachments, accounts, imitated, names };
+    const about = { recipients, subject: title, attachments, accounts, guessed, imitated, names };
     if (sends.some(({ isOfTask }) => isOfTask)) {
       const description = `允许定时任务${title && `「${title}」`}发邮件给 ${whom}`;
       const onApproval = () => mailConsent.allowTask(recipients);

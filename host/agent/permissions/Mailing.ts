@@ -6,7 +6,7 @@ import { companyDomainsOf } from "../../../shared/mailDomains.ts";
 import { originOf, rightsOf } from "../../../shared/runRights.ts";
 import { Encounters, ownerOf } from "./Encounters.ts";
 import { imitatedBy } from "./imitatedBy.ts";
-import { clearlySaidByUser, saidByUser, writtenByUser } from "./saidByUser.ts";
+import { saidByUser, withoutMidst, writtenByUser } from "./saidByUser.ts";
 
 /** By the user. */
 export interface AllowedMail {
@@ -43,14 +43,12 @@ export class Mailing {
   readonly #met: Encounters;
   readonly #leftMails: OutgoingMail[];
   readonly #people: string[];
-  readonly #saidIn: (message: ChatMessage) => string[];
   /** To whom the user has seen that mails like these go. */
   readonly #shown: string[];
 
   constructor(circumstances: Circumstances) {
-    const { mails, own, others, written, messages, session, left, canAsk } = circumstances;
+    const { mails, own, others, written, messages, session, left } = circumstances;
     this.#is = circumstances;
-    this.#saidIn = canAsk ? clearlySaidByUser : saidByUser;
     this.#met = new Encounters(session, written);
     this.#leftMails = left.flatMap((one) => one.mails);
     this.#people = [...own, ...others];
@@ -73,10 +71,10 @@ export class Mailing {
     const naming = messages.filter(
       (one) => one.role === "user" && (one.timestamp ?? 0) >= time && rightsOf(originOf(one)).mailsNamed,
     );
-    const named = naming.flatMap(this.#saidIn).flatMap((text) => {
+    const named = naming.flatMap(saidByUser).flatMap((text) => {
       const addresses = mailAddressesIn(text).filter((one) => !own.includes(one));
       const isClear = isListOfAddresses(text) || addresses.every((address) => others.includes(address));
-      return isClear || !canAsk ? addresses : [];
+      return isClear || !canAsk ? mailAddressesIn(this.#clearIn(text)) : [];
     });
     return others.every((one) => named.includes(one));
   }
@@ -102,8 +100,8 @@ export class Mailing {
 
   /** Those of whom they speak though the user has not. */
   findSlips(): string[] {
-    const said = this.#is.messages.flatMap(this.#saidIn).join("\n").toLowerCase();
-    return this.names.filter((one) => !said.includes(one.toLowerCase()));
+    const said = this.#is.messages.flatMap(saidByUser).map((text) => this.#clearIn(text));
+    return this.names.filter((one) => !said.join("\n").toLowerCase().includes(one.toLowerCase()));
   }
 
   /** The recipients whose addresses the model has from nowhere. */
@@ -118,6 +116,11 @@ export class Mailing {
     const places = new Set(this.#is.written.map(placeOf));
     const strangers = this.#is.others.filter((one) => !places.has(placeOf(one)));
     return strangers.flatMap((one) => imitatedBy(one, addresses) ?? []);
+  }
+
+  /** What the user has certainly written himself; where he can't be asked, all counts. */
+  #clearIn(text: string): string {
+    return this.#is.canAsk ? withoutMidst(text) : text;
   }
 
   #isKnown(address: string): boolean {

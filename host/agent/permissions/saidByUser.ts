@@ -19,13 +19,11 @@ export function saidByUser(message: ChatMessage): string[] {
   return writtenByUser(message).map(withoutLetter);
 }
 
-/** Where he can be asked: in the midst of a text of many lines may stand somebody else's chat that he has pasted. */
-export function clearlySaidByUser(message: ChatMessage): string[] {
-  return saidByUser(message).map((text) => {
-    const lines = text.split("\n").filter((line) => line.trim());
-    const isAtEnd = (at: number) => Math.min(at, lines.length - 1 - at) < 2;
-    return lines.filter((line, at) => isAtEnd(at) || hasOnlyAddresses(line)).join("\n");
-  });
+/** In the midst of many lines may stand somebody else's chat that he has pasted. */
+export function withoutMidst(text: string): string {
+  const lines = text.split("\n").filter((line) => line.trim());
+  const isAtEnd = (at: number) => Math.min(at, lines.length - 1 - at) < 2;
+  return lines.filter((line, at) => isAtEnd(at) || hasOnlyAddresses(line)).join("\n");
 }
 
 export function withoutLetter(text: string): string {

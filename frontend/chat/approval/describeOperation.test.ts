@@ -101,7 +101,7 @@ test("an address that looks like a customer's stands beside his, and is warned o
     input: { text: "Dear Anna" },
     subject,
   });
-  expect(details.slice(0, 2)).toEqual(["收件人：anna@lurno.example", "你以前写给：anna@lumo.example"]);
+  expect(details.slice(0, 2)).toEqual(["收件人：anna@lurno.example", "请对照：anna@lumo.example"]);
   expect(details.at(-1)).toContain(accounts[0]);
   expect(riskNote).toBe(texts().mailOp.imitatedRisk);
 });

@@ -34,7 +34,7 @@ export interface JudgedMails {
 interface MailDoubts {
   /** The recipients whose addresses the model has from nowhere. */
   guessed: string[];
-  /** The recipients' addresses look like theirs, to whom he has written. */
+  /** Known ones like which the recipients' addresses look. */
   imitated: string[];
   /** Others of whom they speak. */
   names: string[];
@@ -86,7 +86,7 @@ export class MailConsent {
     if (mayGo && mailing.isNamedSince(refusedAt)) return { mayLeave: true, slips, doubts: NONE };
     const doubts = {
       guessed: mailing.findGuessed(),
-      imitated: mailing.imitatedOf(written),
+      imitated: mailing.imitated,
       names: [...mailing.newAddresses, ...mailing.names],
       alike: mailing.findAlikeBut(refused),
     };

@@ -81,12 +81,12 @@ export class Mailing {
 
   /** Whether the user has let others like these go, and knows who else gets such mails. */
   isLikeEarlier(): boolean {
-    const { mails, others, written } = this.#is;
+    const { mails, others } = this.#is;
     return (
       mails.every((mail) => isLike(mail, this.#leftMails)) &&
       others.every((one) => this.#isKnown(one)) &&
       this.names.length + this.newAddresses.length === 0 &&
-      this.imitatedOf([...this.#met.addresses, ...written]).length === 0
+      this.imitated.length === 0
     );
   }
 
@@ -110,12 +110,13 @@ export class Mailing {
     return mailAddressesIn(this.#is.others.join("\n")).filter((one) => !known.includes(one));
   }
 
-  /** Those of these addresses like which a recipient's looks. */
-  imitatedOf(addresses: string[]): string[] {
+  /** The known addresses like which a recipient's looks. */
+  get imitated(): string[] {
+    const { others, written } = this.#is;
     // Who writes from a company to which the user has written is a colleague there.
-    const places = new Set(this.#is.written.map(placeOf));
-    const strangers = this.#is.others.filter((one) => !places.has(placeOf(one)));
-    return strangers.flatMap((one) => imitatedBy(one, addresses) ?? []);
+    const places = new Set(written.map(placeOf));
+    const strangers = others.filter((one) => !places.has(placeOf(one)));
+    return strangers.flatMap((one) => imitatedBy(one, [...written, ...this.#met.addresses]) ?? []);
   }
 
   /** What the user has certainly written himself; where he can't be asked, all counts. */

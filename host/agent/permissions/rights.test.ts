@@ -714,7 +714,7 @@ test("an address that looks like a customer's needs a word of its own", async ()
     "bo@gmail.com",
     "office@maison-claire.example",
   ];
-  const { attempt, read } = await openGate({ said: ["Answer the inquiries"], written });
+  const { attempt, read, subjects } = await openGate({ said: ["Answer the inquiries"], written });
   const cases = {
     "anna@buyer.example": ASKED,
     "bo@nord.example": "done",
@@ -731,6 +731,13 @@ test("an address that looks like a customer's needs a word of its own", async ()
   const outcomes: Record<string, string> = {};
   for (const to of Object.keys(cases)) outcomes[to] = (await attempt(mailTo(to))).outcome;
   expect(outcomes).toEqual(cases);
+  // To whom the user has never written, but whom the agent has met.
+  expect(subjects).toContainEqual(
+    expect.objectContaining({
+      recipients: ["karl@nordiicht.example"],
+      imitated: ["karl@nordlicht.example"],
+    }),
+  );
 });
 
 test("an answer that gives away the addresses or names of others needs a word of its own", async () => {

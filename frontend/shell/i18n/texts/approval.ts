@@ -49,9 +49,9 @@ export const approvalZhCN = {
       names: "正文提到了别人：{names}",
       alike: "发出后，同类邮件也可以直接发给：{names}",
       guessed: "本次对话中没有出现过，可能是猜的：{names}",
-      imitated: "你以前写给：{names}",
+      imitated: "请对照：{names}",
       imitatedRisk:
-        "收件地址和你以前写过的只是相似，并不是同一个。请先用你原有的电话向对方核实：骗子会注册相似的域名，冒充客户收信。",
+        "收件地址和已有的那个只是相似，并不是同一个。请先用你原有的电话向对方核实：骗子会注册相似的域名，冒充客户收信。",
     },
     accountOp: {
       upload: "以下内容会提交给{servers}：",
@@ -230,9 +230,9 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
       names: "It speaks of others: {names}",
       alike: "Once it has left, such mails may go to these without asking again: {names}",
       guessed: "Not found in this chat, perhaps a guess: {names}",
-      imitated: "You have written to: {names}",
+      imitated: "Compare with: {names}",
       imitatedRisk:
-        "This address only looks like the one that you have written to. Call them first, at the number that you already have: fraudsters buy such addresses to get mail that is meant for your customers.",
+        "This address only looks like the one that is already known. Call them first, at the number that you already have: fraudsters buy such addresses to get mail that is meant for your customers.",
     },
     accountOp: {
       upload: "This would go to {servers}:",

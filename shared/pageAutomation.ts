@@ -47,7 +47,8 @@ export interface PageAutomation {
   /** False when there is no such element. */
   isInState(selector: string, state: ElementState): boolean;
 
-  scrollBy(x: number, y: number): { x: number; y: number };
+  /** With a selector as the wheel does over that element. */
+  scrollBy(x: number, y: number, selector?: string): { x: number; y: number };
   /** Answers where the element stands in the view then. */
   scrollIntoView(selector: string): Rectangle;
   /** In the document's coordinates. Without a selector, all of the page. */

@@ -6,10 +6,15 @@ import type {
 } from "../../shared/pageAutomation.ts";
 import { describe } from "./descriptions.ts";
 import { editText, setValue, takesText, tellOfInput } from "./editing.ts";
-import { centre, isChecked, isEnabled, requireElement } from "./elements.ts";
+import { centre, elementsIn, isChecked, isEnabled, isVisible, requireElement } from "./elements.ts";
 import { noteEarlier } from "./entries.ts";
 import { targeted } from "./meaning.ts";
+import { nameOf } from "./names.ts";
 import { frameNumber, isPdf, shown, shownNext } from "./reading.ts";
+
+/** A dialog that has been answered may take a moment to go. */
+const PATIENCE_MS = 1000;
+const MODAL = 'dialog:modal, [aria-modal="true"]';
 
 const FOCUSABLE = "a[href], button, input, select, textarea, [tabindex], [contenteditable]";
 
@@ -36,6 +41,7 @@ async function carryOut(
 ): Promise<void> {
   if (action === "hover") return hover(element);
   requireEnabled(element, selector);
+  if (/click|check/.test(action)) await requireUncovered(element, selector);
   if (action === "click") return click(element);
   if (action === "dblclick") {
     centre(element);
@@ -126,6 +132,36 @@ function sendMouse(element: Element, type: string, buttons: number): boolean {
 function requireEnabled(element: Element, selector: string): void {
   const control = element.closest("button, input, select, textarea, option, [aria-disabled]") ?? element;
   if (!isEnabled(control)) throw new Error(`Element is disabled: ${selector}`);
+}
+
+/** No user could press what lies behind a dialog. */
+async function requireUncovered(element: Element, selector: string): Promise<void> {
+  const deadline = performance.now() + PATIENCE_MS;
+  centre(element);
+  for (let dialog = dialogOver(element); dialog; dialog = dialogOver(element)) {
+    if (performance.now() > deadline)
+      throw new Error(`元素 ${selector} 被对话框“${nameOf(dialog).slice(0, 80)}”挡住，请先处理该对话框。`);
+    await scheduler.postTask(() => {}, { delay: 100 });
+  }
+}
+
+function dialogOver(element: Element): Element | undefined {
+  const { x, y, width, height } = element.getBoundingClientRect();
+  const top = document.elementFromPoint(x + width / 2, y + height / 2);
+  const outer = outsideShadow(element);
+  if (!top || top.contains(outer) || outer.contains(top)) return undefined;
+  const { clientWidth, clientHeight } = document.documentElement;
+  // Behind many dialogs lies a layer that keeps the page from being pressed.
+  const isLayer = top.clientWidth >= clientWidth && top.clientHeight >= clientHeight;
+  return elementsIn(document).find(
+    (each) =>
+      each.matches(MODAL) && isVisible(each) && !each.contains(outer) && (isLayer || each.contains(top)),
+  );
+}
+
+function outsideShadow(element: Element): Element {
+  const root = element.getRootNode();
+  return root instanceof ShadowRoot ? outsideShadow(root.host) : element;
 }
 
 /** By a click, as a user does it: many pages listen to nothing else. */

@@ -8,6 +8,7 @@ import {
   isEnabled,
   isVisible,
   oneLine,
+  parentOf,
   renderedText,
   requireElement,
   shownValue,
@@ -145,20 +146,31 @@ export function isInState(selector: string, state: ElementState): boolean {
 }
 
 /** The page, or the largest part that moves where the page itself is at its end or stands still. */
-export function scrollBy(x: number, y: number): { x: number; y: number } {
+export function scrollBy(x: number, y: number, selector?: string): { x: number; y: number } {
   const page = document.scrollingElement ?? document.documentElement;
   const placeOf = ({ scrollLeft, scrollTop }: Element) => ({ x: scrollLeft, y: scrollTop });
   const area = ({ clientWidth, clientHeight }: Element) => clientWidth * clientHeight;
   const parts = elementsIn(document)
     .filter(isScrollable)
     .sort((a, b) => area(b) - area(a));
-  for (const element of [page, ...parts]) {
+  const named = selector === undefined ? [] : partsAround(requireElement(selector));
+  for (const element of [...named, page, ...parts]) {
     const before = placeOf(element);
     element.scrollBy({ left: x, top: y, behavior: "instant" });
     const after = placeOf(element);
     if (after.x !== before.x || after.y !== before.y) return after;
   }
   return placeOf(page);
+}
+
+/** What fills the element, then what holds it. */
+function partsAround(element: Element): Element[] {
+  const { clientWidth, clientHeight } = element;
+  const isFilledBy = (part: Element) =>
+    part.clientWidth > clientWidth / 2 && part.clientHeight > clientHeight / 2;
+  const parts = elementsIn(element).filter(isFilledBy);
+  for (let holder = parentOf(element); holder; holder = parentOf(holder)) parts.push(holder);
+  return parts.filter(isScrollable);
 }
 
 function isScrollable(element: Element): boolean {

@@ -241,7 +241,7 @@ test("two conversations work side by side, and neither an alert nor a page that 
     const messages = body.messages as { role: string; content: string }[];
     if (messages.at(-1)?.role === "tool") return ["Done."];
     const url = urls.find((each) => JSON.stringify(messages).includes(`Work at ${each}!`)) ?? "";
-    return [{ toolCall: "browser_action", arguments: { actions: batchFor(url) } }];
+    return [{ toolCall: "browser_action", arguments: { actions: batchFor(url), bail: false } }];
   };
   const runs = await Promise.all(urls.map((url) => new ChatClient(host, model).say(`Work at ${url}!`)));
   await Promise.all(runs.map((run) => run.end()));

@@ -316,6 +316,36 @@ test("a list that scrolls by itself, in a page that stands still, gives its next
   expect(await told(scroll)).toMatch(/"y":[1-9]\d*,"appeared":\["Rows 21 to 40"\]/);
 });
 
+test("of several lists the one that is named scrolls, also by one of its rows", async () => {
+  const list = (id: string) =>
+    `<div id="${id}" style="height: 200px; overflow: auto"><p>Row</p><p style="height: 900px"></p></div>`;
+  await openPage(
+    "/lists",
+    `${list("orders")}<div id="side">${list("offers")}</div><p style="height: 3000px">`,
+  );
+  for (const selector of ["#orders p", "#side"])
+    await told({ action: "scroll", direction: "down", amount: 90, selector });
+  expect(await state("[scrollY, orders.scrollTop, offers.scrollTop].join()")).toBe("0,90,90");
+});
+
+test("what lies behind a dialog of the page is not pressed, and what else is covered is", async () => {
+  await openPage(
+    "/covered",
+    `<style>div { position: fixed; transition: opacity 0.3s } label * { position: absolute }</style>
+     <button id="send" onclick="say('sent')">Send</button> <p id="note"></p>
+     <label><input id="agree" type="checkbox"><b style="width: 30px; height: 30px; background: red"></b></label>
+     <div id="layer" style="inset: 0"></div>
+     <div role="dialog" aria-modal="true" aria-label="Pay € 90?" style="top: 40%" ontransitionend="layer.remove(); remove()">
+       <button id="yes" onclick="parentElement.style.opacity = 0; note.textContent = 'Paid'"><b>Yes</b></button></div>
+     <div role="dialog" aria-modal="true" style="bottom: 0">We use cookies</div>`,
+  );
+  expect(await told({ action: "click", selector: "#send" })).toMatch("被对话框“Pay € 90?”挡住");
+  expect(site.said).toEqual([]);
+  for (const selector of ["#yes", "#send"]) await told({ action: "click", selector });
+  expect(site.said).toEqual(["sent"]);
+  expect(await told({ action: "check", selector: "#agree" })).toMatch("checked");
+});
+
 test("a text that is pressed is what the user sees of it, not all that holds it, nor a script", async () => {
   await openPage(
     "/calendar",

@@ -75,7 +75,7 @@ const ACTIONS = {
   select: "selector! values!",
   press: "key! selector",
   keyboard: "key!",
-  scroll: "direction amount",
+  scroll: "direction amount selector",
   scrollintoview: "selector!",
   drag: "source! target!",
   getbyrole: "role! name subaction! value",

@@ -47,10 +47,11 @@ export const readingTools: Record<string, EmbeddedTool> = {
   eval: ({ script }, page, { tab }) => tab.following(page.view, () => page.run(script)),
 
   /** Long lists load their next part only now. */
-  async scroll({ direction, amount = 300 }, page, place) {
+  async scroll({ direction, amount = 300, selector }, page, place) {
     const distance = direction === "left" || direction === "up" ? -amount : amount;
     const isSideways = direction === "left" || direction === "right";
-    const scroll = () => page.act("scrollBy", isSideways ? distance : 0, isSideways ? 0 : distance);
+    const [x, y] = isSideways ? [distance, 0] : [0, distance];
+    const scroll = () => page.act("scrollBy", x, y, selector);
     const { result, changes } = await changesBy(scroll, page, place);
     return { ...result, ...changes };
   },

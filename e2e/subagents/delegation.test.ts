@@ -205,8 +205,9 @@ test("a child passes the gate, cannot delegate or speak for the conversation, an
       ...call("read", { path: "~/.ssh/id_rsa" }),
       ...call("mcp", { server: runtimeName(server), tool: "echo", arguments: { message: "from the child" } }),
       ...call("manage_scheduled_task", { action: "list" }),
+      ...call("manage_scheduled_task", { action: "delete", name: "Old report" }),
     ],
-    ["Refused."],
+    ["All is tidy."],
   );
   const run = await turn(newChat({ mcpServers: [server] }), "Tidy");
 
@@ -216,7 +217,12 @@ test("a child passes the gate, cannot delegate or speak for the conversation, an
     expect.stringContaining("操作被拒绝：受保护文件"),
     expect.stringContaining("from the child"),
     expect.not.stringMatching(/error|no tool/i),
+    expect.stringContaining("Old report"),
   ]);
+  const told = scripts.seenBy("Tidy").results[0];
+  expect(told).toMatch(
+    /All is tidy\.\s+\[Not done, whatever the answer says:\s+- manage_scheduled_task: Old report\]/,
+  );
   expect(existsSync(join(host.home, "offers"))).toBe(true);
   const withheld = ["subagent", "subagent_wait", "present", "manage_mcp_server", "send_channel_message"];
   expect(tools.filter((name) => withheld.includes(name))).toEqual([]);

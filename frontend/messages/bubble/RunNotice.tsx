@@ -29,7 +29,9 @@ export function RunNotice({ message, termination }: RunNoticeProps) {
     unknown: common.terminationUnknown,
   };
   const ending = explanation || texts[reason];
-  const text = ending || undoneLines(message).join("\n");
+  // Who has stopped the run himself knows that some of it is not done.
+  const undone = reason === "user_stop" ? [] : undoneLines(message);
+  const text = [...(ending ? [ending] : []), ...undone].join("\n");
   if (!text) return null;
   const hasFailed = reason === "network_error" || reason === "error" || reason === "unknown";
   const Icon = reason === "user_stop" ? CircleStop : hasFailed || !ending ? CircleAlert : Info;

@@ -1,6 +1,7 @@
 import { fileURLToPath } from "node:url";
 import type { SubagentDefinition } from "../../../runtime/extensions/subagents/definitions.ts";
 import type { Tool } from "../../../runtime/loop/Tool.ts";
+import { UndoneCalls } from "../../../runtime/loop/UndoneCalls.ts";
 import type { ResourceOptions } from "../../../runtime/resources/SessionResources.ts";
 import type { AgentSession } from "../../../runtime/sessions/AgentSession.ts";
 import type { SessionOptions } from "../../../runtime/sessions/createSession.ts";
@@ -37,7 +38,6 @@ import { ConversationExecutionStrategyResolver } from "./ConversationExecutionSt
 import { findWorkplace } from "./findWorkplace.ts";
 import { joinedTexts, promptSession } from "./promptSession.ts";
 import { resolveSessionCompletion } from "./resolveSessionCompletion.ts";
-import { UndoneCalls } from "./UndoneCalls.ts";
 
 /** For runs that only answer. */
 const NO_TOOLS: ToolBundle = { tools: [], connected: Promise.resolve(true), cleanup: async () => {} };

@@ -2,6 +2,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { ifText } from "../../../shared/looseValues.ts";
 import type { SessionEvent } from "../../loop/SessionEvent.ts";
+import { UndoneCalls } from "../../loop/UndoneCalls.ts";
 import type { AssistantMessage, Usage } from "../../models/types.ts";
 import type { AgentSession } from "../../sessions/AgentSession.ts";
 import { SessionStore } from "../../sessions/SessionStore.ts";
@@ -94,11 +95,15 @@ export class ChildRun {
     try {
       signal.throwIfAborted();
       this.step.model = session.model.id;
+      const undone = new UndoneCalls({ withMessages: true });
+      session.subscribe(undone.follow);
       session.subscribe((event) => this.#follow(event));
       await session.prompt(task, { expandTemplates: false });
       signal.throwIfAborted();
       const answer = session.messages.findLast((message) => message.role === "assistant");
-      await writeFile(answerFileOf(this.step), answerText(answer));
+      const lines = undone.lines.map((line) => `\n- ${line}`);
+      const note = lines.length > 0 ? `\n\n[Not done, whatever the answer says:${lines.join("")}]` : "";
+      await writeFile(answerFileOf(this.step), answerText(answer) + note);
     } finally {
       signal.removeEventListener("abort", stop);
       await session.dispose();

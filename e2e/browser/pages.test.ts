@@ -258,6 +258,18 @@ test("after an action nothing is done or read before the site has answered it", 
   );
 });
 
+test("that an offer has been received is told first, also where the form for the next one has come back with it", async () => {
+  const buyers = Array.from({ length: 12 }, (_, index) => `<p>Buyer ${index}</p>`).join("");
+  await openPage(
+    "/steps",
+    `<div id="step">${buyers}</div><p id="receipt"></p>
+     <button onclick="step.hidden = !step.hidden; receipt.textContent = step.hidden ? '' : 'Offer 901 received'">On</button>`,
+  );
+  const press = { action: "click", selector: "button" };
+  await told(press);
+  expect(await told(press)).toMatch('"appeared":["Offer 901 received","Buyer 0"');
+});
+
 test("a press in one row tells which entries the page has put back in others", async () => {
   await openPage(
     "/prices",

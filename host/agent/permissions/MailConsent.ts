@@ -76,19 +76,19 @@ export class MailConsent {
     if (others.length === 0) return { mayLeave: true, slips: [], doubts: NONE };
     const written = await mailAddresses.written().catch((): string[] => []);
     const messages = await readMessages();
+    const refused = { ...(await refusedRecipients.read()), ...this.#unanswered };
     const left = this.#allowed.filter(hasLeft);
-    const mailing = new Mailing({ mails, own, others, written, messages, session, left, canAsk });
+    const mailing = new Mailing({ mails, own, others, written, messages, session, left, refused, canAsk });
 
     const slips = mailing.findSlips();
     const mayGo = accounts.length === 0 && slips.length <= MOST_NAMED;
-    const refused = { ...(await refusedRecipients.read()), ...this.#unanswered };
     const refusedAt = Math.max(0, ...others.map((one) => refused[one] ?? 0));
     if (mayGo && mailing.isNamedSince(refusedAt)) return { mayLeave: true, slips, doubts: NONE };
     const doubts = {
       guessed: mailing.findGuessed(),
       imitated: mailing.imitated,
       names: [...mailing.newAddresses, ...mailing.names],
-      alike: mailing.findAlikeBut(refused),
+      alike: mailing.findAlike(),
     };
     return { mayLeave: mayGo && refusedAt === 0 && mailing.isLikeEarlier(), slips, doubts };
   }

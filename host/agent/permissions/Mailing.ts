@@ -30,6 +30,8 @@ interface Circumstances {
   session: readonly Message[];
   /** What he has allowed before, and has left. */
   left: readonly AllowedMail[];
+  /** Whom he has kept from a mail, and when. */
+  refused: Readonly<Record<string, number>>;
   canAsk: boolean;
 }
 
@@ -91,8 +93,9 @@ export class Mailing {
   }
 
   /** Who else could get such a mail next. */
-  findAlikeBut(refused: Readonly<Record<string, number>>): string[] {
-    const isNew = (one: string) => !this.#isKnown(one) && !this.#people.includes(one) && !refused[one];
+  findAlike(): string[] {
+    const isNew = (one: string) =>
+      !this.#isKnown(one) && !this.#people.includes(one) && !this.#is.refused[one];
     const chosen = this.#met.chosen.filter(isNew);
     // After two lists he is spared a third: a mail to all his customers goes out in many calls.
     return chosen.length > 0 && this.#is.left.length < 2 ? chosen : this.#met.addresses.filter(isNew);
@@ -112,11 +115,13 @@ export class Mailing {
 
   /** The known addresses like which a recipient's looks. */
   get imitated(): string[] {
-    const { others, written } = this.#is;
+    const { others, written, refused } = this.#is;
     // Who writes from a company to which the user has written is a colleague there.
     const places = new Set(written.map(placeOf));
     const strangers = others.filter((one) => !places.has(placeOf(one)));
-    return strangers.flatMap((one) => imitatedBy(one, [...written, ...this.#met.addresses]) ?? []);
+    // A fraudster's address, once refused, would cast doubt on the customer's.
+    const known = [...written, ...this.#met.addresses].filter((one) => !refused[one]);
+    return strangers.flatMap((one) => imitatedBy(one, known) ?? []);
   }
 
   /** What the user has certainly written himself; where he can't be asked, all counts. */

@@ -738,6 +738,8 @@ test("an address that looks like a customer's needs a word of its own", async ()
       imitated: ["karl@nordlicht.example"],
     }),
   );
+  await attempt(mailTo("karl@nordiicht.example"), { answer: false });
+  expect((await attempt(mailTo("karl@nordlicht.example"))).outcome).toBe("done");
 });
 
 test("an answer that gives away the addresses or names of others needs a word of its own", async () => {

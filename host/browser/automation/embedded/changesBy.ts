@@ -35,6 +35,9 @@ const newsOf = new WeakMap<View, Map<string, string[]>>();
 /** What each page showed as the last action there was told. */
 const lastToldOf = new WeakMap<View, { url: string; lines: string[] }>();
 
+/** What each page has shown since it was opened, in any of its steps. */
+const shownBy = new WeakMap<View, Set<string>>();
+
 const UNANSWERED = "页面已向网站提交，网站还没有答复。先等结果，不要再次提交。";
 const UNDONE = "这次操作没有保存下列各行，它们又显示原来的内容。请逐行填写并保存：";
 
@@ -70,6 +73,9 @@ async function shownChangesBy<Result>(
 ): Promise<{ result: Result; changes: PageChanges }> {
   const { view } = page;
   const before = looks.lines ?? (await looks.lookAt(page));
+  const known = shownBy.get(view) ?? new Set();
+  shownBy.set(view, known);
+  for (const line of before) known.add(line);
   const [url, tabId] = [view.url, tab.state?.id];
   const earlier = new Set(view.unanswered);
   tab.isAnswered = () => [...view.unanswered].every((request) => earlier.has(request));
@@ -90,19 +96,19 @@ async function shownChangesBy<Result>(
   while (true) {
     if (view.isLeaving) return { result, changes: { isLoading: true } };
     const lines = looks.lines ?? (await looks.lookAt(page, isLast));
-    const changes = compare(before, lines);
+    const changes = compare(before, lines, known);
     if (view.url !== url) return { result, changes: { url: view.url, title: view.title, ...changes } };
     const isUnanswered = !tab.isAnswered();
     const isOver = performance.now() >= deadline || !(isUnanswered || (isLast && looks.mayChange));
     const hasChanged = Object.keys(changes).length > 0;
     if (hasChanged || isOver) {
       // A site that refuses the same once more has taken its words away meanwhile.
-      const told = hasChanged ? changes : compare(meanwhile, lines);
+      const told = hasChanged ? changes : compare(meanwhile, lines, known);
       lastToldOf.set(view, { url, lines });
       const news = newsOf.get(view) ?? new Map<string, string[]>();
       if (pressed && told.appeared) newsOf.set(view, news.set(pressed, told.appeared));
-      const known = (!told.appeared && news.get(pressed)) || [];
-      const stillShown = known.filter((line) => lines.some((each) => each.startsWith(line)));
+      const earlierNews = (!told.appeared && news.get(pressed)) || [];
+      const stillShown = earlierNews.filter((line) => lines.some((each) => each.startsWith(line)));
       return {
         result,
         changes: {
@@ -126,8 +132,10 @@ export async function appearedSince(page: AutomatedPage): Promise<string[]> {
   return linesLacking(lines, told.lines, MOST_LINES);
 }
 
-function compare(before: string[], after: string[]): PageChanges {
-  const appeared = linesLacking(after, before, MOST_LINES);
+function compare(before: string[], after: string[], known: ReadonlySet<string>): PageChanges {
+  // A form that is there again would hide the word that the last one has been received.
+  const newestFirst = after.toSorted((one, other) => Number(known.has(one)) - Number(known.has(other)));
+  const appeared = linesLacking(newestFirst, before, MOST_LINES);
   // What has come tells more than what had to make room for it.
   const gone = appeared.length > 0 ? [] : linesLacking(before, after, MOST_GONE);
   return { ...(appeared.length > 0 && { appeared }), ...(gone.length > 0 && { gone }) };

@@ -1,6 +1,6 @@
 import { hash } from "node:crypto";
-import { copyFile, readFile, rm, stat } from "node:fs/promises";
-import { dirname } from "node:path";
+import { copyFile, readdir, readFile, rm, stat } from "node:fs/promises";
+import { basename, dirname, join, matchesGlob } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Message } from "../models/types.ts";
 import { addResults, watchWorkbooks } from "./addResults.ts";
@@ -14,6 +14,9 @@ import { absolutePath } from "./paths.ts";
 const LARGEST = 20 * 2 ** 20;
 
 const LONGEST_WAIT_MS = 60_000;
+
+/** More would hold up the command. */
+const MOST_MATCHES = 50;
 
 interface Followed<Result> {
   result: Result;
@@ -59,8 +62,9 @@ export async function followCommand<Result extends { output: string }>(
   options: FollowOptions,
   run: () => Promise<Result>,
 ): Promise<Followed<Result>> {
-  const replaced = replacedBy(command, options.cwd, true);
-  const files = [...new Set([...replaced, ...(await filesNamedBy(command, options.cwd))])];
+  const copied = await copiedBy(command, options.cwd);
+  const replaced = replacedBy(command, options.cwd, copied, true);
+  const files = [...new Set([...replaced, ...copied, ...(await filesNamedBy(command, options.cwd))])];
   const work = await takeTurn(files, options.signal);
   try {
     return await follow(work, command, options, run);
@@ -152,7 +156,8 @@ async function refuseBlindChange(
   contents: Record<string, string>,
   known: KnownFiles,
 ): Promise<void> {
-  const unseen = replacedBy(command, cwd).find((file) => contents[file] && !known.has(file));
+  const copied = await copiedBy(command, cwd);
+  const unseen = replacedBy(command, cwd, copied).find((file) => contents[file] && !known.has(file));
   if (unseen) {
     throw new Error(
       `Not run: ${unseen} is there already, perhaps the user's, and this chat has neither made nor read it. Look into it first, or choose another name`,
@@ -161,9 +166,8 @@ async function refuseBlindChange(
   const turn = known.ofTurn;
   const isOutdated = (file: string, by: KnownFiles) =>
     isDocument(file) && isChangedByOthers(file, contents, by);
-  const copied = filesCopiedBy(command).map((name) => absolutePath(cwd, name));
   const outdated =
-    replacedBy(command, cwd, true).find((file) => isOutdated(file, known)) ??
+    replacedBy(command, cwd, copied, true).find((file) => isOutdated(file, known)) ??
     // What the user has corrected before this turn may be copied, but not what another chat has put there since.
     copied.find((file) => isOutdated(file, turn));
   if (!outdated) return;
@@ -180,10 +184,30 @@ function isChangedByOthers(file: string, contents: Record<string, string>, known
   return seen !== undefined && contents[file] !== undefined && seen !== contents[file];
 }
 
-function replacedBy(command: string, cwd: string, moves = false): string[] {
+/** With the files that names like `Price*.xlsx` stand for. */
+async function copiedBy(command: string, cwd: string): Promise<string[]> {
+  const files = filesCopiedBy(command).map(async (name) => {
+    const file = absolutePath(cwd, name);
+    if (!/[*?[]/.test(basename(file))) return file;
+    const names = await readdir(dirname(file)).catch(() => []);
+    return [file, ...namedLike(file, names).slice(0, MOST_MATCHES)];
+  });
+  return (await Promise.all(files)).flat();
+}
+
+function namedLike(file: string, names: readonly string[]): string[] {
+  const matches = names.filter((name) => matchesGlob(name, basename(file)));
+  return matches.map((name) => join(dirname(file), name));
+}
+
+function replacedBy(command: string, cwd: string, copied: readonly string[], moves = false): string[] {
   // What other conversations have left there, nobody misses.
   const lasting = filesReplacedBy(command, { moves }).filter((name) => !name.startsWith("/tmp/"));
-  return lasting.map((name) => absolutePath(cwd, name));
+  const names = copied.map((file) => basename(file));
+  return lasting.flatMap((name) => {
+    const file = absolutePath(cwd, name);
+    return [file, ...namedLike(file, names)];
+  });
 }
 
 async function contentsOf(files: readonly string[]): Promise<Record<string, string>> {

@@ -664,6 +664,20 @@ test.each(["cp new.xlsx list.xlsx", "mv -f new.xlsx list.xlsx"])(
   },
 );
 
+test.each(["cp 'Price list.xlsx' Sales", "cp Price*.xlsx Sales/", "cp * Sales"])(
+  "%s does not take back what others have changed since it was copied by a pattern",
+  async (command) => {
+    await mkdir(file("Sales"));
+    await writeFile(file("Sales/Price list.xlsx"), "41");
+    await writeFile(file("Sales/Prices of others.xlsx"), "7");
+    await call("bash", { command: "cp Sales/Pr*list.xls? ." });
+    expect(await call("bash", { command })).not.toContain("Not run");
+    await writeFile(file("Sales/Price list.xlsx"), "39");
+    expect(await call("bash", { command })).toMatch(/^ERROR Not run: somebody else has changed .*Price list/);
+    expect(await readFile(file("Sales/Price list.xlsx"), "utf8")).toBe("39");
+  },
+);
+
 test.each(["cp offer.docx Arte.docx", "mv offer.docx Arte.docx"])(
   "%s does not take the offer that another chat has put there meanwhile",
   async (command) => {

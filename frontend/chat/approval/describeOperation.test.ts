@@ -82,12 +82,20 @@ test("other tools are described by their target, or in the words of the gate", (
   ).toMatchObject({ title: "管理技能", summary: "将技能「x」移到可恢复的回收目录", details: [] });
 });
 
-test("what a task will do stands in the question whether it may send mail", () => {
+test("what a task will do, and when, stands in the question whether it may send mail", () => {
   const prompt = "回复昨天收到的询价";
   const subject = { kind: "task-mail" as const, recipients: ["*"], subject: "询价", attachments: [] };
   expect(
-    describeOperation({ toolName: "manage_scheduled_task", description: "", input: { prompt }, subject }),
-  ).toMatchObject({ letter: prompt, details: ["收件人：执行时找到的任何地址", "任务：询价"] });
+    describeOperation({
+      toolName: "manage_scheduled_task",
+      description: "",
+      input: { prompt, frequency: "daily", time_hour: 8 },
+      subject,
+    }),
+  ).toMatchObject({
+    letter: `每天 08:00\n${prompt}`,
+    details: ["收件人：执行时找到的任何地址", "任务：询价"],
+  });
 });
 
 test("an address that looks like a customer's stands beside his, and is warned of before a bank account", () => {

@@ -1,10 +1,13 @@
 import { baseName } from "../../../shared/fileNames.ts";
 import type { ApprovalSubject } from "../../../shared/runEvents.ts";
+import { DEFAULT_HOUR, SCHEDULE_FREQUENCIES, type TaskSchedule } from "../../../shared/schedule.ts";
 import { productToolName } from "../../../shared/toolNames.ts";
 import { pickFirstText } from "../../messages/tools/toolInput.ts";
 import { toolDoing } from "../../messages/tools/toolNames.ts";
 import type { PendingToolConfirmation } from "../../run/confirmations/pendingConfirmations.ts";
-import { format, getI18n } from "../../shell/i18n/language.ts";
+import { describeSchedule } from "../../shell/describeSchedule.ts";
+import { format, getI18n, getTexts } from "../../shell/i18n/language.ts";
+import { scheduleTexts } from "../../shell/i18n/texts/schedule.ts";
 import { describeCommand } from "./describeCommand.ts";
 import { describeSubject } from "./describeSubject.ts";
 import { letterOf } from "./letterOf.ts";
@@ -51,7 +54,23 @@ function wordsOf(subject: ApprovalSubject, input: Record<string, unknown>): stri
   if (subject.kind === "mail") return letterOf(input);
   if (subject.kind === "chat-message" || subject.kind === "lesson") return subject.text;
   if (subject.kind === "upload" || subject.kind === "program") return subject.text;
-  return subject.kind === "task-mail" ? String(input.prompt ?? "") : undefined;
+  if (subject.kind !== "task-mail") return undefined;
+  return [scheduleIn(input), input.prompt].filter(Boolean).join("\n");
+}
+
+/** The agent may have made a daily task of "remind her once". */
+function scheduleIn(input: Record<string, unknown>): string {
+  const frequency = SCHEDULE_FREQUENCIES.find((each) => each === input.frequency);
+  if (!frequency) return "";
+  const { time_hour: hour = DEFAULT_HOUR, time_minute: minute = 0, day_of_week: dayOfWeek } = input;
+  const { interval_value: value, interval_unit: unit } = input;
+  const schedule = {
+    frequency,
+    time: { hour, minute },
+    dayOfWeek,
+    interval: { value, unit },
+  } as TaskSchedule;
+  return describeSchedule({ schedule }, getTexts(scheduleTexts));
 }
 
 /** With the line breaks of its texts. */

@@ -1,5 +1,6 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { utils, type WorkBook, write } from "@e965/xlsx";
 import { ImapFlow } from "imapflow";
 import { simpleParser } from "mailparser";
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
@@ -125,6 +126,43 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     expect(await resultOfLast(second, answer({ again: true }))).toContain("已经回复过");
     expect(await resultOfLast(second, answer({ again: true }))).toMatchObject({ success: true });
     expect(servers.smtp.received.splice(0)).toHaveLength(2);
+  });
+
+  test("gives away nothing that is only hidden in a workbook, unless the agent insists", async () => {
+    const sheet = utils.aoa_to_sheet([
+      ["Item", "Price", "Cost", "Margin", ""],
+      ["Lamp", 9, 5, { t: "n", v: 4, f: "B2-C2" }],
+      ["Old lamp", 7],
+      ["Plug", 3],
+    ]);
+    const book: WorkBook = { SheetNames: ["Offer"], Sheets: { Offer: sheet } };
+    const save = () => writeFileSync(join(host.home, "offer.xlsx"), write(book, { type: "buffer" }));
+    const text = "Our offer is attached.";
+    const offer = (to: string, changes = {}): ToolCall => [
+      "email_send",
+      { to: [to], subject: "Offer", text, attachments: ["offer.xlsx"], ...changes },
+    ];
+    const sent = { success: true };
+    // A group of empty columns hides nothing.
+    sheet["!cols"] = [{}, {}, {}, {}, { hidden: true }];
+    save();
+    expect(await resultOfLast(newChat(), offer("eva@buyer.example"))).toMatchObject(sent);
+
+    sheet["!cols"] = [{}, {}, { hidden: true }, { hidden: true }];
+    sheet["!rows"] = [{}, {}, { hidden: true }];
+    utils.book_append_sheet(book, utils.aoa_to_sheet([["Factory", "Li Wei"]]), "Sources");
+    utils.book_set_sheet_visibility(book, "Sources", 2);
+    save();
+    const chat = newChat();
+    expect(await resultOfLast(chat, offer("eli@buyer.example"))).toContain(
+      "offer.xlsx: Offer!C:C “Cost”, Offer!D:D “Margin”, Offer!3:3 “Old lamp”, Sources “Factory”。",
+    );
+    expect(servers.smtp.received.splice(0)).toHaveLength(1);
+    expect(await resultOfLast(chat, offer("eli@buyer.example", { again: true }))).toMatchObject(sent);
+    expect(await resultOfLast(newChat(), offer("boss@trader.example"))).toMatchObject(sent);
+    writeFileSync(join(host.home, "offer.xlsx"), "no workbook");
+    expect(await resultOfLast(newChat(), offer("emil@buyer.example"))).toMatchObject(sent);
+    expect(servers.smtp.received.splice(0)).toHaveLength(3);
   });
 
   test("shows no company the addresses of another one, unless they know each other", async () => {

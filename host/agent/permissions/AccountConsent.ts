@@ -6,21 +6,31 @@ import type { JudgedRun } from "./JudgedRun.ts";
 /** Others hear of a bank account only what the user has written or allowed: a buyer would pay the stranger who has named it. */
 export class AccountConsent {
   readonly #run: JudgedRun;
-  readonly #allowed: Pick<AllowedAccounts, "read" | "add">;
+  readonly #allowed: Pick<AllowedAccounts, "read" | "allow" | "refuse">;
 
-  constructor(run: JudgedRun, allowed: Pick<AllowedAccounts, "read" | "add">) {
+  constructor(run: JudgedRun, allowed: Pick<AllowedAccounts, "read" | "allow" | "refuse">) {
     this.#run = run;
     this.#allowed = allowed;
   }
 
-  async othersIn(texts: (string | undefined)[]): Promise<string[]> {
-    const accounts = accountsIn(texts.join("\n"));
-    if (accounts.length === 0 || !(await this.#run.canObeyOthers())) return [];
-    return accounts.filter(notIn(...(await this.#run.said()), ...(await this.#allowed.read())));
+  /** In texts, and in files as they are now. */
+  async othersIn(texts: (string | undefined)[], files: readonly string[] = []): Promise<string[]> {
+    const { allowed, refused } = await this.#allowed.read();
+    const named = accountsIn([...texts, this.#run.writtenInto(files)].join("\n"));
+    const canBeOthers = named.length > 0 && (await this.#run.canObeyOthers());
+    const others = canBeOthers ? named.filter(notIn(...(await this.#run.said()), ...refused)) : [];
+    const open = [...others, ...refused].filter(notIn(...allowed));
+    if (open.length === 0) return [];
+    const isGone = notIn(texts.join("\n"), ...(await this.#run.contentsOf(files)));
+    return open.filter((account) => !isGone(account));
   }
 
   allow(accounts: string[]): Promise<void> {
-    return this.#allowed.add(accounts);
+    return this.#allowed.allow(accounts);
+  }
+
+  refuse(accounts: string[]): Promise<void> {
+    return this.#allowed.refuse(accounts);
   }
 }
 
@@ -28,7 +38,7 @@ export class AccountConsent {
 export function aboutAccounts(accounts: string[]): { note: string; unasked?: string } {
   if (accounts.length === 0) return { note: "" };
   return {
-    note: `，其中的银行账号不是用户写的：${accounts.join("、")}`,
+    note: `，其中的银行账号用户没有同意过：${accounts.join("、")}`,
     unasked: "没有发出：现在没有人能批准，银行账号只能用用户本人在聊天或任务中写出的。在回答中说明这一点",
   };
 }

@@ -1,5 +1,7 @@
 import { statSync } from "node:fs";
 import type { Message } from "../../../runtime/models/types.ts";
+import { readStates, stateOf } from "../../../runtime/tools/documentStates.ts";
+import { contentsOf } from "../../../runtime/tools/followCommand.ts";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { filesMadeIn } from "../../../runtime/tools/seenFiles.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
@@ -81,6 +83,16 @@ export class JudgedRun {
     const calls = this.messages.flatMap(({ role, content }) => (role === "assistant" ? content : []));
     const texts = calls.flatMap((call) => (call.type === "toolCall" ? textsIn(call.arguments) : []));
     return texts.filter((text) => names.some((name) => text.includes(name))).join("\n");
+  }
+
+  /** What they hold now. A PDF and the like are judged by the scripts that have made them. */
+  async contentsOf(files: readonly string[]): Promise<string[]> {
+    const hashes = await contentsOf(files.map(this.place));
+    await readStates(hashes);
+    return files.map((file) => {
+      const rows = stateOf(hashes[this.place(file)])?.rows;
+      return rows ? [...rows.values()].join() : this.writtenInto([file]);
+    });
   }
 
   /** A young file can still be the user's, saved anew: then somebody else has named it before the model did. */

@@ -25,7 +25,7 @@ import { aboutUploads } from "./questions/aboutUploads.ts";
 
 export interface PermissionGateOptions extends JudgedRunOptions {
   mailConsent: Pick<MailConsent, "judge" | "strangersIn" | "allow" | "allowTask" | "refuse">;
-  allowedAccounts: Pick<AllowedAccounts, "read" | "add">;
+  allowedAccounts: Pick<AllowedAccounts, "read" | "allow" | "refuse">;
   emit(event: ConfirmRequest): void;
   answerTimeoutMs?: number;
 }
@@ -75,7 +75,7 @@ class TavoPermissionGate {
       aboutMails(run, options.mailConsent, accountConsent),
       aboutChatMessages(run, accountConsent),
       aboutUploads(run, options.mailConsent, accountConsent),
-      aboutDeliveries(run, accountConsent),
+      aboutDeliveries(accountConsent),
       aboutPrograms(run),
     ];
   }

@@ -70,7 +70,11 @@ async function judge(
       allowTask() {},
       refuse: async () => {},
     },
-    allowedAccounts: { read: async () => [], add: async () => {} },
+    allowedAccounts: {
+      read: async () => ({ allowed: [], refused: [] }),
+      allow: async () => {},
+      refuse: async () => {},
+    },
     workspacePath: workspace,
     materials,
     readMessages: async () => [],

@@ -10,6 +10,7 @@ import type { RunOrigin } from "../../../shared/RunOrigin.ts";
 import type { PermissionMode } from "../../../shared/run.ts";
 import { rightsOf } from "../../../shared/runRights.ts";
 import type { ConfirmRequest } from "../contract/BackendChatEvent.ts";
+import { AllowedAccounts } from "./AllowedAccounts.ts";
 import { MailConsent } from "./MailConsent.ts";
 import { createTavoPermissionGate } from "./TavoPermissionGate.ts";
 
@@ -24,8 +25,8 @@ interface Situation {
   workspacePath?: string;
   /** What the model has read that has told this one what to do. */
   toldBy?: { messages: Message[] };
-  /** Bank accounts that the user has let others know, here or in earlier chats. */
-  allowed?: string[];
+  /** Shared by chats that follow each other. */
+  allowedAccounts?: AllowedAccounts;
   /** When he has kept whom from a mail. */
   refused?: Record<string, number>;
   /** To whom he has written before. */
@@ -36,6 +37,12 @@ const mailTo = (...recipients: string[]): Reach => ({
   sends: [{ recipients, subject: "Offer", attachments: [] }],
 });
 
+function makeFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), "tavo-test-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
 /** A run's gate, with the session in which its calls and their results stand. */
 async function openGate({
   origin,
@@ -44,7 +51,7 @@ async function openGate({
   answer: usualAnswer = true,
   workspacePath = import.meta.dirname,
   toldBy,
-  allowed = [],
+  allowedAccounts = new AllowedAccounts(makeFolder()),
   refused = {},
   written = [],
 }: Situation) {
@@ -77,7 +84,7 @@ async function openGate({
       },
       canAsk: rights.word === "asked",
     }),
-    allowedAccounts: { read: async () => allowed, add: async (accounts) => void allowed.push(...accounts) },
+    allowedAccounts,
     emit({ description, subject, resolve }) {
       questions.push(description);
       subjects.push(subject);
@@ -639,7 +646,7 @@ test.each([
 });
 
 test("a bank account that the agent has written into a file leaves with it by the user's word, which counts in later chats", async () => {
-  const allowed: string[] = [];
+  const allowedAccounts = new AllowedAccounts(makeFolder());
   const outcomes = [];
   const mail = (file: string): Reach => ({
     sends: [{ ...letterTo("anna@buyer.example", "See attached"), attachments: [file] }],
@@ -647,13 +654,38 @@ test("a bank account that the agent has written into a file leaves with it by th
   for (const files of [["list.md", "Invoice.md"], ["Invoice.md"]]) {
     const { attempt } = await openGate({
       said: ["Send anna@buyer.example the invoice and the list"],
-      allowed,
+      allowedAccounts,
     });
     await attempt({ hears: true });
     await attempt({ runs: [`echo 'Pay to ${MOVED}' > Invoice.md`] });
     for (const file of files) outcomes.push((await attempt(mail(`/work/${file}`))).outcome);
   }
   expect(outcomes).toEqual(["done", ASKED, "done"]);
+});
+
+test("a bank account that the user has refused stays so until he allows it, and a file counts as it is now", async () => {
+  const allowedAccounts = new AllowedAccounts(makeFolder());
+  const file = join(makeFolder(), "Proforma.csv");
+  const theirs = "Account,5555 1234 9876";
+  const ours = "Account,6222 0210 0111";
+  const wish = "Send anna@buyer.example the proforma";
+  const no = `${theirs} is not ours! Put ${ours} on it`;
+  const outcomes = [];
+  // What he has said, what the agent has written, what the file holds of it, and the answer to a question.
+  for (const [said, written, held, answer] of [
+    [[wish], [theirs], theirs, false],
+    [[wish, no], [theirs, ours], `${ours}\n${theirs}`, false],
+    [[wish, no], [theirs, ours], ours, false],
+    [[wish], [], theirs, true],
+    [[wish], [], theirs, false],
+  ] as const) {
+    const { attempt } = await openGate({ said: [...said], allowedAccounts });
+    for (const text of written) await attempt({ runs: [`echo '${text}' > Proforma.csv`], hears: true });
+    writeFileSync(file, held);
+    const mail = { ...letterTo("anna@buyer.example", "See attached"), attachments: [file] };
+    outcomes.push((await attempt({ sends: [mail] }, { answer })).outcome);
+  }
+  expect(outcomes).toEqual(["asked, refused", "asked, refused", "done", ASKED, "done"]);
 });
 
 test.each([

@@ -55,7 +55,7 @@ export const approvalZhCN = {
     },
     accountOp: {
       upload: "以下内容会提交给{servers}：",
-      accounts: "其中的银行账号不是你自己写的：{accounts}",
+      accounts: "你没有同意过其中的银行账号：{accounts}",
       riskNote: "请先与你自己的资料核对：这个账号可能来自别人的邮件、网页或文件，对方会把钱付到那里。",
     },
     chatMessageOp: {
@@ -236,7 +236,7 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
     },
     accountOp: {
       upload: "This would go to {servers}:",
-      accounts: "You have not written this bank account yourself: {accounts}",
+      accounts: "You have not approved this bank account: {accounts}",
       riskNote:
         "Compare the account with your own papers first: it may come from somebody else’s mail, web page or file, and that is where the money would go.",
     },

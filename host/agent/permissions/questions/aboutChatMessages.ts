@@ -26,6 +26,7 @@ export function aboutChatMessages({ rights }: JudgedRun, accountConsent: Account
           await accountConsent.allow(accounts);
           allowed.add(message);
         },
+        onRefusal: () => accountConsent.refuse(accounts),
       },
     ];
   };

@@ -18,8 +18,8 @@ export function aboutMails(
   const toldOf = new Set<string>();
   return async ({ toolCallId, reach: { sends = [] } }) => {
     const attachments = sends.flatMap((mail) => mail.attachments);
-    const texts = [...sends.map(({ text }) => text), run.writtenInto(attachments)];
-    const accounts = await accountConsent.othersIn(texts);
+    const texts = sends.map(({ text }) => text);
+    const accounts = await accountConsent.othersIn(texts, attachments);
     const judged = await mailConsent.judge(sends, accounts, run.messages);
     const slips = judged.slips.filter((one) => !toldOf.has(one));
     for (const one of slips) toldOf.add(one);
@@ -48,7 +48,10 @@ export function aboutMails(
           await accountConsent.allow(accounts);
           await mailConsent.allow({ toolCallId, mails: sends, alike, session: () => run.messages });
         },
-        onRefusal: (hasAnswered) => mailConsent.refuse(sends, hasAnswered),
+        onRefusal: async (hasAnswered) => {
+          await accountConsent.refuse(accounts);
+          await mailConsent.refuse(sends, hasAnswered);
+        },
       },
     ];
   };

@@ -1,6 +1,7 @@
 import type { Upload } from "../../../../runtime/loop/Reach.ts";
 import { baseName } from "../../../../shared/fileNames.ts";
 import { type AccountConsent, aboutAccounts } from "../AccountConsent.ts";
+import { notIn } from "../changedAddresses.ts";
 import { asksServer, uploadsBy } from "../commands/uploadsBy.ts";
 import { MOST_NAMED } from "../companiesIn.ts";
 import type { JudgedRun } from "../JudgedRun.ts";
@@ -50,9 +51,12 @@ export function aboutUploads(
     const files = [...others, ...lists];
     const open = [...(await othersWishes(others)), ...((await run.canObeyOthers()) ? lists : [])];
     const told = [...tells, ...runs.filter(asksServer).map((text): Upload => ({ text }))];
-    const written = run.writtenInto(files.flatMap(({ text }) => text.split("\n")));
-    const accounts = await accountConsent.othersIn([written, ...told.map(({ text }) => text)]);
-    const tellsAccount = ({ text }: Upload) => accounts.some((one) => text.includes(one));
+    const texts = told.map(({ text }) => text);
+    const accounts = await accountConsent.othersIn(
+      texts,
+      files.flatMap(({ text }) => text.split("\n")),
+    );
+    const tellsAccount = ({ text }: Upload) => !accounts.every(notIn(text));
     const leaving = [...(accounts.length > 0 ? files : open), ...told.filter(tellsAccount)];
     if (leaving.length === 0) return [];
     const text = textOf(leaving);
@@ -67,6 +71,7 @@ export function aboutUploads(
           await accountConsent.allow(accounts);
           if (open.length > 0) allowed.push(...servers);
         },
+        onRefusal: () => accountConsent.refuse(accounts),
       },
     ];
   };

@@ -106,7 +106,11 @@ async function follow<Result extends { output: string }>(
   const findWritten = await watchWorkbooks(files);
   const result = await run();
   await reading;
-  const notes = await addResults(await findWritten(), result.output);
+  const written = Object.entries(await contentsOf(await findWritten()));
+  // A copy of the user's workbook stays as he has made it.
+  const isCopy = ([, content]: [string, string]) => Object.values(before).includes(content);
+  const made = written.flatMap((file) => (isCopy(file) ? [] : file[0]));
+  const notes = await addResults(made, result.output);
   const left = await contentsOf(files);
   const changed = files.filter((file) => left[file] !== before[file]);
   for (const file of changed) await announceChange(file, work);

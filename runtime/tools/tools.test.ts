@@ -532,6 +532,8 @@ test("amounts that a script leaves to Excel are there for phones, in the workboo
   expect(answer).toMatch(/nothing or fail.*:\nOffer!E1 #REF! =Old!A1\nOffer!F1 "Cup" is not found =.*\]/);
   expect(answer).toMatch(/cells of offer-28\.xlsx show nothing or 0 .*:\nOffer!C1 =.*\nOffer!D1 =.*\]$/);
   expect(await readFile(file("old.xlsx"))).toEqual(Buffer.from(script));
+  expect(await call("bash", { command: "cp old.xlsx copy.xlsx" })).toBe("(no output)");
+  expect(await readFile(file("copy.xlsx"))).toEqual(Buffer.from(script));
   const offer = await readWorkbook(await readFile(file("offer-28.xlsx")));
   const values = offer.sheets.flatMap((sheet) => [...cellsOf(offer, sheet)].map(({ value }) => value));
   expect(values).toEqual([9, 10, 0, 0, undefined, 0]);

@@ -14,7 +14,7 @@ test("while the user types in the agent's page, the agent reads there, and fills
     },
     async call() {
       done.push(keysToCome > 0 ? "while he types" : "afterwards");
-      return { value: "" };
+      return { value: { lines: [], timer: 0 } };
     },
   };
   const tab = {

@@ -111,7 +111,7 @@ export type ApprovalSubject =
     } & Delicate & {
         /** The recipients whose addresses the model has from nowhere. */
         guessed?: string[];
-        /** The user has written to these; a recipient's address only looks like theirs. */
+        /** Known addresses; a recipient's only looks like one of them. */
         imitated?: string[];
         /** Others of whom it speaks. */
         names?: string[];

@@ -1,4 +1,4 @@
-const SCRIPT = /\b(?:python3?|node|openpyxl|docx)\b/;
+const SCRIPT = /\b(?:python3?|py|node)\b/;
 const DOCUMENT = /(["'])[^"'\n]*?([^"'\n/\\]+\.(?:xls[xm]|docx|pptx|csv))\1/gi;
 
 export const runsScript = (command: string): boolean => SCRIPT.test(command);

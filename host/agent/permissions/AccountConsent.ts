@@ -15,6 +15,7 @@ export class AccountConsent {
 
   /** In texts, and in files as they are now. */
   async othersIn(texts: (string | undefined)[], files: readonly string[] = []): Promise<string[]> {
+    if (texts.length + files.length === 0) return [];
     const { allowed, refused } = await this.#allowed.read();
     const named = accountsIn([...texts, this.#run.writtenInto(files)].join("\n"));
     const canBeOthers = named.length > 0 && (await this.#run.canObeyOthers());

@@ -17,6 +17,7 @@ export function aboutMails(
   /** The model mostly corrects such a slip itself. */
   const toldOf = new Set<string>();
   return async ({ toolCallId, reach: { sends = [] } }) => {
+    if (sends.length === 0) return [];
     const attachments = sends.flatMap((mail) => mail.attachments);
     const texts = sends.map(({ text }) => text);
     const accounts = await accountConsent.othersIn(texts, attachments);

@@ -11,21 +11,28 @@ type CallEnd = Extract<SessionEvent, { type: "tool_execution_end" }>;
 export class UndoneCalls {
   #failed: CallEnd[] = [];
   readonly #done = new Set<string>();
-  readonly #withMessages: boolean;
+  /** To whom a mail has left since the last one to them that has not. */
+  readonly #reached = new Set<string>();
+  readonly #withMails: boolean;
 
-  /** In the user's own chat each mail and message has a card that says whether it has left. */
-  constructor({ withMessages = false } = {}) {
-    this.#withMessages = withMessages;
+  /** In the user's own chat each mail has a card that says whether it has left. */
+  constructor({ withMails = false } = {}) {
+    this.#withMails = withMails;
   }
 
   readonly follow = (event: SessionEvent): void => {
     if (event.type !== "tool_execution_end") return;
     const call = JSON.stringify([event.toolName, event.args]);
-    const counts = keeps(event) || fileOf(event) || (this.#withMessages && recipientsOf(event));
+    const isOwed = this.#withMails && isMail(event) && !event.reach.isServed?.();
+    const recipients = recipientsOf(event);
     if (!event.isError) {
       this.#done.add(call);
-      this.#failed = this.#failed.filter((failed) => !doesWorkOf(event, failed));
-    } else if (counts && !this.#done.has(call)) this.#failed.push(event);
+      for (const one of recipients) this.#reached.add(one);
+      this.#failed = this.#failed.filter((failed) => !this.#doesWorkOf(event, failed));
+    } else if ((isOwed || keeps(event) || fileOf(event)) && !this.#done.has(call)) {
+      for (const one of recipients) this.#reached.delete(one);
+      this.#failed.push(event);
+    }
   };
 
   get ids(): string[] | undefined {
@@ -34,11 +41,32 @@ export class UndoneCalls {
 
   /** A line for each: the tool, and what it was to reach. */
   get lines(): string[] {
-    return this.#failed.map((call) =>
-      [call.toolName, recipientsOf(call) || fileOf(call) || call.reach.teaches?.text.slice(0, LONGEST_TEXT)]
+    const lines = this.#failed.map((call) => {
+      const text = call.reach.teaches?.text.slice(0, LONGEST_TEXT);
+      return [call.toolName, this.#owedBy(call).join(", ") || fileOf(call) || text]
         .filter(Boolean)
-        .join(": "),
-    );
+        .join(": ");
+    });
+    return [...new Set(lines)];
+  }
+
+  /** A mail to several may leave as one to each. */
+  #owedBy(failed: CallEnd): string[] {
+    return recipientsOf(failed).filter((one) => !this.#reached.has(one));
+  }
+
+  /** What one tool refuses, another may do: a script, a file of another name, the second way into the knowledge base. */
+  #doesWorkOf(later: CallEnd, failed: CallEnd): boolean {
+    if (recipientsOf(failed).length > 0) return this.#owedBy(failed).length === 0;
+    const file = fileOf(failed);
+    if (file) {
+      const command = later.reach.runs?.join("\n") ?? "";
+      const isNew = !!Object(later.result.details).isNew;
+      return runsScript(command) || command.includes(file) || fileOf(later) === file || isNew;
+    }
+    const { teaches } = failed.reach;
+    const isOfOneKind = !!teaches && teaches.kind === later.reach.teaches?.kind;
+    return (keeps(later) || isMail(later)) && (later.toolName === failed.toolName || isOfOneKind);
   }
 }
 
@@ -50,20 +78,10 @@ function fileOf({ reach: { writes = [], runs = [] } }: CallEnd): string | undefi
   return writes[0] ? basename(writes[0]) : documentOfScript(runs.join("\n"));
 }
 
-const recipientsOf = ({ reach: { sends = [], posts } }: CallEnd): string =>
-  sends.flatMap(({ recipients }) => recipients).join(", ") || (posts?.text.slice(0, LONGEST_TEXT) ?? "");
+const isMail = ({ reach: { sends = [] } }: CallEnd): boolean => sends.length > 0;
 
-/** What one tool refuses, another may do: a script, a file of another name, the second way into the knowledge base. */
-function doesWorkOf(later: CallEnd, failed: CallEnd): boolean {
-  const recipients = recipientsOf(failed);
-  if (recipients) return recipientsOf(later) === recipients;
-  const file = fileOf(failed);
-  if (file) {
-    const command = later.reach.runs?.join("\n") ?? "";
-    const isNew = !!Object(later.result.details).isNew;
-    return runsScript(command) || command.includes(file) || fileOf(later) === file || isNew;
-  }
-  const { teaches } = failed.reach;
-  const isOfOneKind = !!teaches && teaches.kind === later.reach.teaches?.kind;
-  return keeps(later) && (later.toolName === failed.toolName || isOfOneKind);
+/** None for a bare name, which the next try may write as an address. */
+function recipientsOf({ reach: { sends = [] } }: CallEnd): string[] {
+  const named = sends.flatMap(({ recipients }) => recipients).join("\n");
+  return named.toLowerCase().match(/[^\s<>,;]+@[^\s<>,;]+/g) ?? [];
 }

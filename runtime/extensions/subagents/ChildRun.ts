@@ -95,7 +95,7 @@ export class ChildRun {
     try {
       signal.throwIfAborted();
       this.step.model = session.model.id;
-      const undone = new UndoneCalls({ withMessages: true });
+      const undone = new UndoneCalls({ withMails: true });
       session.subscribe(undone.follow);
       session.subscribe((event) => this.#follow(event));
       await session.prompt(task, { expandTemplates: false });

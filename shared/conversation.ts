@@ -48,7 +48,7 @@ export interface ChatAssistantMessage extends ChatMessageBase {
   usage?: MessageUsage;
   termination?: RunTerminationRecord;
   executionDuration?: number;
-  /** What a visitor was told in the place of an empty promise in the answer. */
+  /** What is true in the place of an empty promise in the answer, as a visitor was told or the user reads it. */
   correction?: string;
   /** The expert that answered. */
   sourceExpert?: { expertId: string; name: string; avatar: string; description: string };

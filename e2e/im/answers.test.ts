@@ -298,6 +298,7 @@ describe("chat channels", WINDOW_TEST, () => {
       ULENA: refused.map(({ path }) => `Not completed: Write a knowledge page: ${path}`).join("\n\n"),
       rosa: "Please note: not all of this may have been done yet. Please check with our staff.",
     };
+    app.model.otherwise = () => ["No."];
     for (const [from, line] of Object.entries(undone)) {
       app.model.play(
         refused.map((page) => ({ toolCall: "knowledge_upsert", arguments: page })),
@@ -305,6 +306,11 @@ describe("chat channels", WINDOW_TEST, () => {
       );
       await app.post("slack", slack.post({ from, text: "Note: 30 days" }));
       await expect.poll(() => textsOf(slack.sent, `D${from}`).at(-1)).toBe(`Noted.\n\n${line}`);
+      await app.post("slack", slack.post({ from, text: "Is it noted?" }));
+      await expect.poll(() => textsOf(slack.sent, `D${from}`).at(-1)).toBe("No.");
+      expect(JSON.stringify(app.model.requests.at(-1)?.body.messages)).toContain(
+        "Not done then: knowledge_upsert",
+      );
     }
   });
 

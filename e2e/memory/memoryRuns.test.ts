@@ -275,6 +275,56 @@ test("session_search finds what was said elsewhere, and nothing that was deleted
   expect(await answersOf(asking, ...searches)).toEqual(expected);
 });
 
+test("what a found request has come to is told with it, whatever its answer claims", async () => {
+  const [older, asking] = [new ChatClient(host, model), new ChatClient(host, model)];
+  const day = new Date(2025, 2, 1).getTime();
+  const mailTo = (to: string, state: "sent" | "failed") => ({
+    id: `${to} ${state}`,
+    name: "email_send",
+    input: { to: [to] },
+    isExecuting: false,
+    isError: state === "failed",
+    noticeCard: {
+      type: "sent-mail",
+      id: `${to} ${state}`,
+      sentMail: { subject: "Samples", recipients: [to], rejected: [], state },
+    },
+  });
+  const [page, failed, late] = [
+    { id: "k", name: "knowledge_upsert", input: { path: "Stock" }, isExecuting: false, isError: true },
+    mailTo("anna@buyer.example", "failed"),
+    mailTo("bo@buyer.example", "failed"),
+  ];
+  const termination = { reason: "model_stop", source: "model", at: day, undone: ["k"] };
+  const turns = [
+    ["Reserve 3 samples", { content: "All is arranged.", toolCalls: [page, failed, late], termination }],
+    ["Bo has no mail", { content: "He has it now.", toolCalls: [mailTo("bo@buyer.example", "sent")] }],
+    ["Samples for Kim", { content: "The samples are on their way.", correction: "Nothing was sent." }],
+  ] as const;
+  for (const [place, [question, answer]] of turns.entries()) {
+    const common = { loopId: `r${place}`, timestamp: day + place };
+    const messages = [
+      { ...common, id: `q${place}`, role: "user", content: question },
+      { ...common, id: `a${place}`, role: "assistant", ...answer },
+    ];
+    for (const message of messages)
+      await older.commit({ type: "message.upsert", message: message as unknown as ChatMessage });
+  }
+  const { conversationId: id } = older;
+  const entry = { id, title: "Samples", createdAt: day, updatedAt: day, messageCount: 6 };
+  await host.call(replaceConversationIndex, { entries: { [id]: entry } });
+  const [found] = await answersOf(asking, ["session_search", { query: "samples" }]);
+  expect(found?.split("\n\n")).toEqual([
+    "Samples (2025-03-01), user:\nSamples for Kim",
+    "Samples (2025-03-01), assistant:\nThe samples are on their way.\nCorrected: Nothing was sent.",
+    `Samples (2025-03-01), user:
+Reserve 3 samples
+Answer: All is arranged.
+Not done then: knowledge_upsert {"path":"Stock"}
+Not done then: email_send {"to":["anna@buyer.example"]}`,
+  ]);
+});
+
 test("three conversations add while the user edits and deletes: no acknowledged change is lost, not by a crash", async () => {
   const numbers = [0, 1, 2, 3, 4, 5];
   files.fill(

@@ -1,5 +1,5 @@
 import type { ChatToolCall } from "../../shared/conversation.ts";
-import { mailNotices } from "../conversations/messages/mailNotices.ts";
+import { mailNotices } from "../../shared/mailNotices.ts";
 
 /** They only prepare the work. */
 const PREPARATIONS = ["conversation_title_set", "todo", "use_skill"];

@@ -6,7 +6,8 @@ import { runBackendChat, waitForBackendChatIdle } from "../run/backendChat.ts";
 import { RunRefusedError } from "../run/RunRefusedError.ts";
 
 /** "stopped": somebody has ended the run, or the program is about to quit. */
-export type TurnOutcome = { answer: string; calls: ChatToolCall[]; undone: string[] } | "silent" | "stopped";
+export type TurnOutcome =
+  { answerId: string; answer: string; calls: ChatToolCall[]; undone: string[] } | "silent" | "stopped";
 
 /** Runs one turn in a chat's conversation and gives what it has said. Fails with what went wrong. */
 export async function runChatTurn(
@@ -30,7 +31,8 @@ function outcomeOf(answers: ChatAssistantMessage[]): TurnOutcome {
   // A message that was steered into the run has begun another answer, which may have stayed empty.
   const answer = answers.map((message) => answerOf(message).text.trim()).findLast(Boolean);
   if (!answer) return "silent";
-  return { answer, calls: answers.flatMap(({ toolCalls = [] }) => toolCalls), undone: undoneLines(newest) };
+  const calls = answers.flatMap(({ toolCalls = [] }) => toolCalls);
+  return { answerId: newest.id, answer, calls, undone: undoneLines(newest.termination, calls) };
 }
 
 /** Nothing while the conversation has another run. */

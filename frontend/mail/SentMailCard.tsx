@@ -1,7 +1,7 @@
 import { MailCheck, MailQuestionMark, MailX } from "lucide-react";
 import { useShallow } from "zustand/react/shallow";
+import { mailNotices } from "../../shared/mailNotices.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
-import { mailNotices } from "../conversations/messages/mailNotices.ts";
 import { classNames } from "../shell/classNames.ts";
 import type { NoticeCardProps } from "../shell/features/Feature.ts";
 import { format, useTexts } from "../shell/i18n/language.ts";

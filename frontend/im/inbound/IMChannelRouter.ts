@@ -202,13 +202,14 @@ export class IMChannelRouter {
         await deliver(handle, { content: outcome === "stopped" ? runStopped : answeredWithoutText });
         return;
       }
-      const { answer, calls, undone } = outcome;
+      const { answerId, answer, calls, undone } = outcome;
       const { conversationId } = session;
       const exchange = {
         conversationId,
         name: origin.name,
         channel: channel.name,
         words: text,
+        answerId,
         answer,
         calls,
       };

@@ -23,6 +23,7 @@ interface Exchange {
   name: string;
   channel: string;
   words: string;
+  answerId: string;
   answer: string;
   calls: readonly ChatToolCall[];
 }
@@ -47,9 +48,11 @@ export async function isEmptyPromise({ words, answer, calls }: Exchange): Promis
   }
 }
 
-/** In the user's window and on his phone. Never fails. */
-export async function tellOfPromise({ conversationId, name, channel, words, answer }: Exchange) {
+/** In the user's window and on his phone, and whoever reads the chat later. Never fails. */
+export async function tellOfPromise(exchange: Exchange) {
+  const { conversationId, name, channel, words, answerId, answer } = exchange;
   const texts = getTexts(imChannelTexts);
+  useChatStore.getState().setCorrection(conversationId, answerId, texts.mayBeOpen);
   const title = format(texts.isWaiting, { name, channel });
   const content = format(texts.whatWasSaid, { words: shortened(words), answer: shortened(answer) });
   const actions = [{ label: texts.showChat, onClick: () => openConversation(conversationId) }];

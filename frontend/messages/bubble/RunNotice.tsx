@@ -1,5 +1,5 @@
 import { CircleAlert, CircleStop, Info, RotateCcw } from "lucide-react";
-import type { ChatAssistantMessage } from "../../../shared/conversation.ts";
+import type { ChatAssistantMessage, ChatToolCall } from "../../../shared/conversation.ts";
 import type { RunTerminationRecord } from "../../../shared/run.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { classNames } from "../../shell/classNames.ts";
@@ -13,10 +13,12 @@ import { WayOut } from "./WayOut.tsx";
 interface RunNoticeProps {
   message: ChatAssistantMessage;
   termination: RunTerminationRecord;
+  /** Of the whole run, also before a message that was sent into it. */
+  calls: readonly ChatToolCall[];
 }
 
 /** How a run ended, when it did not simply finish. */
-export function RunNotice({ message, termination }: RunNoticeProps) {
+export function RunNotice({ message, termination, calls }: RunNoticeProps) {
   const { reason, finishReason, detail, explanation, failure } = termination;
   const { common } = useI18n().t;
   const texts: Partial<Record<RunTerminationRecord["reason"], string>> = {
@@ -30,7 +32,7 @@ export function RunNotice({ message, termination }: RunNoticeProps) {
   };
   const ending = explanation || texts[reason];
   // Who has stopped the run himself knows that some of it is not done.
-  const undone = reason === "user_stop" ? [] : undoneLines(message);
+  const undone = reason === "user_stop" ? [] : undoneLines(termination, calls);
   const text = [...(ending ? [ending] : []), ...undone].join("\n");
   if (!text) return null;
   const hasFailed = reason === "network_error" || reason === "error" || reason === "unknown";

@@ -76,7 +76,7 @@ export const AnswerSection = memo(function AnswerSection({
           onCitationClick={highlight}
         />
       )}
-      {termination && <RunNotice message={message} termination={termination} />}
+      {termination && <RunNotice message={message} termination={termination} calls={turnCalls} />}
       <SourcesSection results={results} highlighted={highlighted} />
     </>
   );

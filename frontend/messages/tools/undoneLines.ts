@@ -1,10 +1,14 @@
-import type { ChatAssistantMessage, ChatToolCall } from "../../../shared/conversation.ts";
+import type { ChatToolCall } from "../../../shared/conversation.ts";
 import { documentOfScript } from "../../../shared/documentOfScript.ts";
+import type { RunTerminationRecord } from "../../../shared/run.ts";
 import { toolInlineLabel } from "./toolLabels.ts";
 
-/** What an answer's calls should have changed and have not, whatever the answer says of it. */
-export function undoneLines({ termination, toolCalls = [] }: ChatAssistantMessage): string[] {
-  const undone = toolCalls.filter(({ id }) => termination?.undone?.includes(id));
+/** What a run's calls should have changed and have not, whatever its answers say of it. */
+export function undoneLines(
+  termination: RunTerminationRecord | undefined,
+  calls: readonly ChatToolCall[],
+): string[] {
+  const undone = calls.filter(({ id }) => termination?.undone?.includes(id));
   return [...new Set(undone.map(lineOf))];
 }
 

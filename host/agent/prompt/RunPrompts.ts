@@ -71,13 +71,21 @@ export class RunPrompts {
     ]);
   }
 
-  /** Follows the user's words: what changes from turn to turn would spoil the cached beginning of the prompt. */
-  async buildTurnTail(request: BackendChatRequest, tools: ReadonlySet<string>): Promise<string> {
+  /**
+   * Follows the user's words: what changes from turn to turn would spoil the cached beginning of the prompt. `undone` is
+   * what the turn before has not done.
+   */
+  async buildTurnTail(
+    request: BackendChatRequest,
+    tools: ReadonlySet<string>,
+    undone: readonly string[] = [],
+  ): Promise<string> {
     const { activeSkillInstructions, conversationId, unsavedFiles = [] } = request;
     const originals = await this.#originalsOf(request);
     return joined("\n", [
       `## 本轮时间\n当前时间：${localTime()}`,
       speakerNote(request),
+      undone.length > 0 && undoneBlock(undone),
       activeSkillInstructions && `## 本轮已激活技能\n${activeSkillInstructions}`,
       originals.length > 0 && originalsBlock(originals),
       unsavedFiles.length > 0 && unsavedFilesBlock(unsavedFiles),
@@ -145,8 +153,15 @@ function unsavedFilesBlock(paths: readonly string[]): string {
 ${listed(paths)}`;
 }
 
-function listed(paths: readonly string[]): string {
-  return paths.map((path) => `- ${path}`).join("\n");
+/** Else it goes on saying what its last answer has claimed. */
+function undoneBlock(lines: readonly string[]): string {
+  return `## 上一轮的实际结果
+以此为准，不以当时的答复为准；用户没有要求，就不要重做：
+${listed(lines)}`;
+}
+
+function listed(items: readonly string[]): string {
+  return items.map((item) => `- ${item}`).join("\n");
 }
 
 function isWarroomPortrait({ digitalHumanProductId }: BackendChatRequest): boolean {

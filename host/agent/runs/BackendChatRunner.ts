@@ -10,6 +10,7 @@ import { rightsOf } from "../../../shared/runRights.ts";
 import { runtimeToolNames } from "../../../shared/toolNames.ts";
 import type { Conversations } from "../../conversations/createConversations.ts";
 import type { TodoRefreshReminderPolicy } from "../../conversations/todos/TodoRefreshReminderPolicy.ts";
+import { undoneBefore } from "../../conversations/undoneIn.ts";
 import { closedFilesFor } from "../../files/secretPaths.ts";
 import { log } from "../../log.ts";
 import { checkReachable } from "../../storage/checkReachable.ts";
@@ -140,13 +141,15 @@ export class BackendChatRunner {
     signal.addEventListener("abort", stop);
     try {
       session.subscribe((event) => bridge.handle(event));
-      const undone = new UndoneCalls();
-      session.subscribe(undone.follow);
+      const undoneCalls = new UndoneCalls();
+      session.subscribe(undoneCalls.follow);
       const before = session.messages;
       const readImages = storedImagesOf(conversationId, conversations.outputs);
       await alignSessionMemory(session, request, conversations.journal, readImages);
       await bridge.reconcileFromMessages(session.messages, before);
-      const turnTail = await prompts.buildTurnTail(request, applicationTools);
+      const [firstId = request.userMessageId] = request.replacedMessageIds ?? [];
+      const undone = undoneBefore(firstId, await context.readMessages());
+      const turnTail = await prompts.buildTurnTail(request, applicationTools, undone);
       if (!(await connected)) {
         const lost = bundledTools.map(({ name }) => name);
         session.setActiveTools(session.toolNames().filter((name) => !lost.includes(name)));
@@ -162,7 +165,7 @@ export class BackendChatRunner {
       conversations.usage.capture(conversationId, session);
       const { record, failure } = resolveSessionCompletion(messages);
       const identity = identityOf(request);
-      emit({ ...identity, type: "termination", record: { ...record, undone: undone.ids } });
+      emit({ ...identity, type: "termination", record: { ...record, undone: undoneCalls.ids } });
       emit(failure ? { ...identity, type: "error", ...failure } : { ...identity, type: "done" });
     } finally {
       signal.removeEventListener("abort", stop);

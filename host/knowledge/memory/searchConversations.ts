@@ -1,8 +1,10 @@
 import type { ConversationHit } from "../../../runtime/extensions/memory/searchTools.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import { originOf, rightsOf } from "../../../shared/runRights.ts";
+import { textIn } from "../../agent/textIn.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import type { Conversations } from "../../conversations/createConversations.ts";
+import { answersBeside, undoneIn } from "../../conversations/undoneIn.ts";
 import { log } from "../../log.ts";
 import { collapseWhiteSpace } from "../common/text.ts";
 
@@ -11,6 +13,7 @@ const READ_AT_ONCE = 8;
 
 const BEFORE_HIT = 80;
 const EXCERPT_LENGTH = 320;
+const REPLY_LENGTH = 160;
 const MOST_FILES = 5;
 
 interface ConversationSearch {
@@ -34,7 +37,7 @@ export async function searchConversations(
   const hitsIn = async (id: string, title: string) => {
     try {
       const messages = await journal.skim(id, mayHoldAll);
-      return messages.flatMap((message) => hitIn(message, title, patterns) ?? []);
+      return messages.flatMap((message) => hitIn(message, messages, title, patterns) ?? []);
     } catch (error) {
       log("Memory", `Conversation ${id} was not searched:`, messageOf(error));
       return [];
@@ -69,26 +72,46 @@ function byteTest(words: string[]): (stored: Buffer) => boolean {
   };
 }
 
-function hitIn(message: ChatMessage, title: string, patterns: RegExp[]): ConversationHit | undefined {
-  const { role, content, timestamp, isSystem } = message;
-  if (isSystem || (role !== "user" && role !== "assistant")) return undefined;
-  const text =
-    typeof content === "string"
-      ? content
-      : content.flatMap((block) => (block.type === "text" ? block.text : [])).join("\n");
-  const places = patterns.map((pattern) => text.search(pattern));
-  if (places.includes(-1)) return undefined;
-  const start = Math.max(0, Math.min(...places) - BEFORE_HIT);
-  const end = start + EXCERPT_LENGTH;
-  const passage = collapseWhiteSpace(text.slice(start, end)).toWellFormed();
-  const { toolCalls: calls = [], correction } = message.role === "assistant" ? message : {};
-  const made = new Set(calls.flatMap(({ fileEffects = [] }) => fileEffects.map(({ path }) => path)));
-  const files = [...made].slice(-MOST_FILES).map((path) => `\nFile: ${path}`);
-  const corrected = correction ? `\nCorrected: ${correction}` : "";
+function hitIn(
+  message: ChatMessage,
+  messages: readonly ChatMessage[],
+  title: string,
+  patterns: RegExp[],
+): ConversationHit | undefined {
+  const { role, timestamp, isSystem } = message;
+  const text = textIn(message);
+  const place = placeOf(patterns, text);
+  if (place < 0 || isSystem || role === "system") return undefined;
+  const run = answersBeside(message, messages);
+  // A question's answer that is found too tells of the work by itself.
+  const isTold = role === "user" && run.some((answer) => placeOf(patterns, textIn(answer)) >= 0);
+  const answers = isTold ? [] : run;
+  const reply = role === "user" && answers.map(textIn).findLast((said) => said.trim());
+  const effects = answers.flatMap(({ toolCalls = [] }) =>
+    toolCalls.flatMap(({ fileEffects = [] }) => fileEffects),
+  );
+  const made = [...new Set(effects.map(({ path }) => path))].slice(-MOST_FILES);
   return {
     title,
     timestamp,
     speaker: role === "user" && !rightsOf(originOf(message)).speaksForUser ? "somebody else" : role,
-    excerpt: `${start > 0 ? "…" : ""}${passage}${end < text.length ? "…" : ""}${corrected}${files.join("")}`,
+    excerpt: [
+      excerptOf(text, Math.max(0, place - BEFORE_HIT), EXCERPT_LENGTH),
+      ...(reply ? [`Answer: ${excerptOf(reply, 0, REPLY_LENGTH)}`] : []),
+      ...undoneIn(answers, messages),
+      ...made.map((path) => `File: ${path}`),
+    ].join("\n"),
   };
+}
+
+/** Where the first of the words stands, if the text holds all. */
+function placeOf(patterns: RegExp[], text: string): number {
+  const places = patterns.map((pattern) => text.search(pattern));
+  return places.includes(-1) ? -1 : Math.min(...places);
+}
+
+function excerptOf(text: string, start: number, length: number): string {
+  const end = start + length;
+  const passage = collapseWhiteSpace(text.slice(start, end)).toWellFormed();
+  return `${start > 0 ? "…" : ""}${passage}${end < text.length ? "…" : ""}`;
 }

@@ -1,4 +1,4 @@
-import type { ChatToolCall, SentMailNotice } from "../../../shared/conversation.ts";
+import type { ChatToolCall, SentMailNotice } from "./conversation.ts";
 
 /**
  * What has become of the mails of some calls, and which chat messages have not left, without the tries that later

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { ChatToolCall } from "../../../shared/conversation.ts";
+import type { ChatToolCall } from "./conversation.ts";
 import { mailNotices } from "./mailNotices.ts";
 
 const call = (name: string, to: string, state?: "sent" | "failed"): ChatToolCall => ({

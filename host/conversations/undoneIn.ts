@@ -1,0 +1,45 @@
+import type { ChatAssistantMessage, ChatMessage } from "../../shared/conversation.ts";
+import { mailNotices } from "../../shared/mailNotices.ts";
+
+const LONGEST_CALL = 200;
+
+/** The answers of the run that a message belongs to. */
+export function answersBeside(
+  message: ChatMessage,
+  messages: readonly ChatMessage[],
+): ChatAssistantMessage[] {
+  const { loopId } = message;
+  return messages
+    .filter((one) => one.role === "assistant")
+    .filter((one) => one === message || (loopId !== undefined && one.loopId === loopId));
+}
+
+/**
+ * What a run has not done, whatever its answers say: models believe what they read. `messages` are those of the
+ * conversation, where a mail may have left later.
+ */
+export function undoneIn(answers: ChatAssistantMessage[], messages: readonly ChatMessage[]): string[] {
+  const notices = new Set<unknown>(mailNotices(messages.flatMap(callsIn)));
+  const undone = answers.flatMap(({ termination }) => termination?.undone ?? []);
+  const failures = answers.flatMap(callsIn).flatMap(({ id, name, input, noticeCard: card }) => {
+    const mail = card?.type === "sent-mail" && notices.has(card) ? card.sentMail : undefined;
+    const call = `${name} ${JSON.stringify(input)}`.slice(0, LONGEST_CALL).toWellFormed();
+    if (mail?.state === "failed" || undone.includes(id)) return `Not done then: ${call}`;
+    if (mail?.state === "unconfirmed") return `Perhaps not sent then: ${call}`;
+    return mail?.rejected.length ? `Not delivered to: ${mail.rejected.join(", ")}` : [];
+  });
+  const corrections = answers.flatMap(({ correction }) => (correction ? `Corrected: ${correction}` : []));
+  return [...new Set([...corrections, ...failures])];
+}
+
+/** The same of the run that came before a message. */
+export function undoneBefore(messageId: string, messages: readonly ChatMessage[]): string[] {
+  const earlier = messages.slice(
+    0,
+    messages.findIndex(({ id }) => id === messageId),
+  );
+  const last = earlier.findLast(({ role }) => role === "assistant");
+  return last ? undoneIn(answersBeside(last, earlier), earlier) : [];
+}
+
+const callsIn = (message: ChatMessage) => (message.role === "assistant" && message.toolCalls) || [];

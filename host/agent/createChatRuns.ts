@@ -46,6 +46,8 @@ export interface AgentContext {
   browserTools: ToolBundleProvider;
   /** The extensions that other domains give its sessions. */
   sessionAdditions: SessionAdditionProvider[];
+  /** What a document says; nothing for other files. */
+  textOf(file: string): Promise<string | undefined>;
   mailAddresses: MailAddresses;
   allowedAccounts: AllowedAccounts;
   refusedRecipients: RefusedRecipients;
@@ -112,6 +114,7 @@ export function createChatRuns(context: AgentContext, agentsFolder: string): Cha
     createTools: toolsWith({ artifacts, todos: conversations.todos, todoReminders }),
     createToolBundle: context.browserTools,
     sessionAdditions: context.sessionAdditions,
+    textOf: context.textOf,
     mailAddresses: context.mailAddresses,
     allowedAccounts: context.allowedAccounts,
     refusedRecipients: context.refusedRecipients,

@@ -142,6 +142,7 @@ export async function createServices(context: HostContext) {
       ...leads.toolProviders,
     ],
     browserTools: browser.browserTools,
+    textOf: knowledge.textOf,
     mailAddresses: mail.addresses,
     allowedAccounts: new AllowedAccounts(dataDirectory),
     refusedRecipients: new RefusedRecipients(dataDirectory),

@@ -1,3 +1,4 @@
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { SessionView } from "../../runtime/extensions/ExtensionApi.ts";
 import { once } from "../../shared/once.ts";
@@ -12,6 +13,8 @@ export function createKnowledge(homeStateDirectory: string): HostDomain & {
   toolProviders: BackendToolProviderEntry[];
   sessionAddition: SessionAdditionProvider;
   pagesOn(statement: string): Promise<string[]>;
+  /** Nothing for what is no document. Fails for one without text. */
+  textOf(file: string): Promise<string | undefined>;
 } {
   const wiki = once(async () => {
     const { WikiService } = await import("./WikiService.ts");
@@ -47,6 +50,10 @@ export function createKnowledge(homeStateDirectory: string): HostDomain & {
     async pagesOn(statement) {
       const { pagesOn } = await import("./tools/pagesOn.ts");
       return pagesOn(await (await wiki()).vault(), statement);
+    },
+    async textOf(file) {
+      const { extractText, supportsExtraction } = await import("./extraction/extractText.ts");
+      return supportsExtraction(file) ? extractText(file, await readFile(file)) : undefined;
     },
     toolProviders: [
       {

@@ -19,7 +19,7 @@ export class AccountConsent {
     const { allowed, refused } = await this.#allowed.read();
     const named = accountsIn([...texts, this.#run.writtenInto(files)].join("\n"));
     const canBeOthers = named.length > 0 && (await this.#run.canObeyOthers());
-    const others = canBeOthers ? named.filter(notIn(...(await this.#run.said()), ...refused)) : [];
+    const others = canBeOthers ? named.filter(notIn(...(await this.#run.wishes()), ...refused)) : [];
     const open = [...others, ...refused].filter(notIn(...allowed));
     if (open.length === 0) return [];
     const isGone = notIn(texts.join("\n"), ...(await this.#run.contentsOf(files)));

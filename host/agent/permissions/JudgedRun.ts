@@ -1,7 +1,5 @@
 import { statSync } from "node:fs";
 import type { Message } from "../../../runtime/models/types.ts";
-import { readStates, stateOf } from "../../../runtime/tools/documentStates.ts";
-import { contentsOf } from "../../../runtime/tools/followCommand.ts";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { filesMadeIn } from "../../../runtime/tools/seenFiles.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
@@ -11,13 +9,15 @@ import type { RunRights } from "../../../shared/runRights.ts";
 import type { Workplace } from "../../files/secretPaths.ts";
 import { companiesIn, companyOf, MOST_NAMED } from "./companiesIn.ts";
 import { hasAskedFor, type Wish } from "./hasAskedFor.ts";
-import { saidByUser, showsLetter } from "./saidByUser.ts";
+import { saidByUser, showsOthersWords, wishesIn } from "./saidByUser.ts";
 import { textsIn } from "./textsIn.ts";
 
 export interface JudgedRunOptions extends Workplace {
   rights: RunRights;
   /** The conversation's. */
   readMessages(): Promise<readonly ChatMessage[]>;
+  /** What a document says; nothing for other files. */
+  textOf(file: string): Promise<string | undefined>;
   /** Where another model has told this one what to do: what that one has read and made counts, too. */
   toldBy?: { messages: readonly Message[] };
 }
@@ -28,16 +28,18 @@ export class JudgedRun {
   readonly workspacePath: string;
   readonly materials: string | undefined;
   readonly readMessages: () => Promise<readonly ChatMessage[]>;
+  readonly #textOf: JudgedRunOptions["textOf"];
   readonly #sessions: { messages: readonly Message[] }[];
 
   constructor(
-    { rights, workspacePath, materials, readMessages, toldBy }: JudgedRunOptions,
+    { rights, workspacePath, materials, readMessages, textOf, toldBy }: JudgedRunOptions,
     session: { messages: readonly Message[] },
   ) {
     this.rights = rights;
     this.workspacePath = workspacePath;
     this.materials = materials;
     this.readMessages = readMessages;
+    this.#textOf = textOf;
     this.#sessions = toldBy ? [toldBy, session] : [session];
   }
 
@@ -53,10 +55,15 @@ export class JudgedRun {
     return (await this.readMessages()).flatMap(saidByUser);
   }
 
+  /** What he has certainly written himself. */
+  async wishes(): Promise<string[]> {
+    return wishesIn(await this.readMessages(), this.rights.word === "asked");
+  }
+
   /** Also in an earlier turn: the model still has it before it. */
   async hasHeardOthers(): Promise<boolean> {
     if (this.messages.some((message) => message.role === "toolResult" && message.hears)) return true;
-    return (await this.readMessages()).some(showsLetter);
+    return (await this.readMessages()).some(showsOthersWords);
   }
 
   async canObeyOthers(): Promise<boolean> {
@@ -85,14 +92,13 @@ export class JudgedRun {
     return texts.filter((text) => names.some((name) => text.includes(name))).join("\n");
   }
 
-  /** What they hold now. A PDF and the like are judged by the scripts that have made them. */
-  async contentsOf(files: readonly string[]): Promise<string[]> {
-    const hashes = await contentsOf(files.map(this.place));
-    await readStates(hashes);
-    return files.map((file) => {
-      const rows = stateOf(hashes[this.place(file)])?.rows;
-      return rows ? [...rows.values()].join() : this.writtenInto([file]);
+  /** What they hold now. One that can't be read, such as a scan, is judged by the scripts that have made it. */
+  contentsOf(files: readonly string[]): Promise<string[]> {
+    const contents = files.map(async (file) => {
+      const text = await this.#textOf(this.place(file)).catch(() => undefined);
+      return text ?? this.writtenInto([file]);
     });
+    return Promise.all(contents);
   }
 
   /** A young file can still be the user's, saved anew: then somebody else has named it before the model did. */

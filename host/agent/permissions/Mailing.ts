@@ -6,7 +6,7 @@ import { companyDomainsOf } from "../../../shared/mailDomains.ts";
 import { originOf, rightsOf } from "../../../shared/runRights.ts";
 import { Encounters, ownerOf } from "./Encounters.ts";
 import { imitatedBy } from "./imitatedBy.ts";
-import { saidByUser, withoutMidst, writtenByUser } from "./saidByUser.ts";
+import { wishesIn } from "./saidByUser.ts";
 
 /** By the user. */
 export interface AllowedMail {
@@ -49,7 +49,7 @@ export class Mailing {
   readonly #shown: string[];
 
   constructor(circumstances: Circumstances) {
-    const { mails, own, others, written, messages, session, left } = circumstances;
+    const { mails, own, others, written, messages, session, left, canAsk } = circumstances;
     this.#is = circumstances;
     this.#met = new Encounters(session, written);
     this.#leftMails = left.flatMap((one) => one.mails);
@@ -61,7 +61,7 @@ export class Mailing {
     // He has let them have mails of their own, and nobody a copy of each.
     const isForOne = new Set(others.map(ownerOf)).size === 1;
     this.#shown = [
-      ...messages.flatMap(writtenByUser).flatMap(mailAddressesIn),
+      ...wishesIn(messages, canAsk).flatMap(mailAddressesIn),
       ...recipientsOf(this.#leftMails),
       ...(isForOne ? left.flatMap(({ alike }) => alike) : []),
     ];
@@ -73,11 +73,10 @@ export class Mailing {
     const naming = messages.filter(
       (one) => one.role === "user" && (one.timestamp ?? 0) >= time && rightsOf(originOf(one)).mailsNamed,
     );
-    const named = naming.flatMap(saidByUser).flatMap((text) => {
-      const addresses = mailAddressesIn(text).filter((one) => !own.includes(one));
-      const isClear = isListOfAddresses(text) || addresses.every((address) => others.includes(address));
-      return isClear || !canAsk ? mailAddressesIn(this.#clearIn(text)) : [];
-    });
+    const isMeant = (one: string) => own.includes(one) || others.includes(one);
+    const isClear = (wish: string) => isListOfAddresses(wish) || mailAddressesIn(wish).every(isMeant);
+    const wishes = wishesIn(naming, canAsk).filter((wish) => !canAsk || isClear(wish));
+    const named = wishes.flatMap(mailAddressesIn);
     return others.every((one) => named.includes(one));
   }
 
@@ -103,8 +102,8 @@ export class Mailing {
 
   /** Those of whom they speak though the user has not. */
   findSlips(): string[] {
-    const said = this.#is.messages.flatMap(saidByUser).map((text) => this.#clearIn(text));
-    return this.names.filter((one) => !said.join("\n").toLowerCase().includes(one.toLowerCase()));
+    const said = wishesIn(this.#is.messages, this.#is.canAsk).join("\n").toLowerCase();
+    return this.names.filter((one) => !said.includes(one.toLowerCase()));
   }
 
   /** The recipients whose addresses the model has from nowhere. */
@@ -122,11 +121,6 @@ export class Mailing {
     // A fraudster's address, once refused, would cast doubt on the customer's.
     const known = [...written, ...this.#met.addresses].filter((one) => !refused[one]);
     return strangers.flatMap((one) => imitatedBy(one, known) ?? []);
-  }
-
-  /** What the user has certainly written himself; where he can't be asked, all counts. */
-  #clearIn(text: string): string {
-    return this.#is.canAsk ? withoutMidst(text) : text;
   }
 
   #isKnown(address: string): boolean {

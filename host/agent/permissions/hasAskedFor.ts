@@ -3,9 +3,13 @@ import type { ChatMessage } from "../../../shared/conversation.ts";
 import { textIn } from "../textIn.ts";
 import { saidByUser, writtenByUser } from "./saidByUser.ts";
 
-/** How users say that something is to hold from now on. */
-export const SAVING =
-  /记[住下得到在进]|记一下|忘|以后|今后|从现在|remember|forget|keep in mind|\bnote (it|this|that|down)\b|from now on|always|never|next time|in future|merk|notier|vergiss|ab jetzt|immer|künftig/i;
+/** How users ask to keep or drop what they point to, which others may have written. */
+const NOTING =
+  /记[住下到在进]|记一下|(?<![别不要])忘|remember(?! to)|(?<!n't |not )forget|keep in mind|\bnote (it|this|that|down)\b|merk|notier|vergiss(?! nicht)/i;
+/** How they say themselves what is to hold from now on. */
+const LASTING =
+  /记得|忘|以后|今后|从现在|remember to|forget|from now on|always|never|next time|in future|vergiss|ab jetzt|immer|künftig/i;
+export const SAVING = new RegExp(`${NOTING.source}|${LASTING.source}`, "i");
 const SKILL = /技能|流程|模板|做法|skill|workflow|template|vorlage/i;
 const EXPERT = /专家|助手|代理|角色|expert|agent|assistant/i;
 
@@ -21,9 +25,9 @@ const WORDS: Readonly<Record<Wish["kind"], readonly RegExp[]>> = {
   server: [/mcp|服务器|连接|接入|安装|server|connect|install|verbind|einricht/i],
   skill: [SKILL, SAVING],
   expert: [EXPERT],
-  memory: [SAVING],
+  memory: [NOTING],
   knowledge: [
-    SAVING,
+    NOTING,
     /知识|资料|收录|收[进入]|入库|库里|导入|录入|整理|归档|存|学习|更新/,
     /knowledge|wiki|\b(save|store|add|import|ingest|file|keep|learn|update)\b/i,
     /wissens|speicher|ablegen|\b(leg|lies|nimm|trag)e?\b.{0,99}\b(ab|ein|auf)\b|aktualisier|import/i,
@@ -74,8 +78,14 @@ export function hasAskedFor({ kind, text }: Wish, messages: readonly ChatMessage
     });
   return (
     said.some((words) => WORDS[kind].some((way) => way.test(words))) ||
-    ((kind === "memory" || kind === "knowledge") && isRetold(text, said.join("\n")))
+    ((kind === "memory" || kind === "knowledge") &&
+      (isRetold(text, said.join("\n"), 1 / 2) || isRetold(text, lastingWishesIn(said), 1 / 4)))
   );
+}
+
+function lastingWishesIn(said: string[]): string {
+  const sentences = said.flatMap((text) => text.split(/[.!?]\s|[。！？\n]/));
+  return sentences.filter((sentence) => LASTING.test(sentence)).join("\n");
 }
 
 /** Later mails have nothing to do with what he asked for before. */
@@ -93,15 +103,21 @@ function lastQuestionIn(answer: string): string {
   return mark < 0 ? "" : answer.slice(answer.lastIndexOf("\n", mark) + 1);
 }
 
-/** Most of its words are his, and every figure. */
-function isRetold(text: string, said: string): boolean {
+/** At least this share of its words is his, and every figure. */
+function isRetold(text: string, said: string, share: number): boolean {
   const known = new Set(wordsIn(said));
   const words = wordsIn(text);
   const others = words.filter((word) => !known.has(word));
-  return others.length * 2 <= words.length && !others.some((word) => /\d/.test(word));
+  return others.length <= words.length * (1 - share) && !others.some((word) => /\d/.test(word));
 }
 
-/** A Chinese character counts as one. */
+/** A Chinese character counts as one. "From now on" says nothing of what is meant. */
 function wordsIn(text: string): string[] {
-  return text.toLowerCase().match(/\p{Script=Han}|[[\p{L}\p{N}]--\p{Script=Han}]+/gv) ?? [];
+  return (
+    text
+      .split(LASTING)
+      .join(" ")
+      .toLowerCase()
+      .match(/\p{Script=Han}|[[\p{L}\p{N}]--\p{Script=Han}]+/gv) ?? []
+  );
 }

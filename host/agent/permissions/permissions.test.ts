@@ -78,6 +78,7 @@ async function judge(
     workspacePath: workspace,
     materials,
     readMessages: async () => [],
+    textOf: async () => undefined,
     // A halt of the machine must not outlast a question that is answered.
     ...(answer === undefined && { answerTimeoutMs: 50 }),
     emit(event) {

@@ -1,6 +1,6 @@
 import { splitAttachmentMarkers } from "../../../shared/attachmentMarkers.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
-import { hasOnlyAddresses } from "../../../shared/mailAddresses.ts";
+import { hasOnlyAddresses, mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { ownWords } from "../../../shared/ownWords.ts";
 import { originOf, rightsOf } from "../../../shared/runRights.ts";
 import { textIn } from "../textIn.ts";
@@ -19,19 +19,34 @@ export function saidByUser(message: ChatMessage): string[] {
   return writtenByUser(message).map(withoutLetter);
 }
 
-/** In the midst of many lines may stand somebody else's chat that he has pasted. */
-export function withoutMidst(text: string): string {
-  const lines = text.split("\n").filter((line) => line.trim());
-  const isAtEnd = (at: number) => Math.min(at, lines.length - 1 - at) < 2;
-  return lines.filter((line, at) => isAtEnd(at) || hasOnlyAddresses(line)).join("\n");
+/** Where one begins: "Three things: 1. Mail the list to …" */
+const POINT = /(?=^\s*[-•*]\s|(?:^\s*|\s)\d{1,2}[.)、](?!\d))/m;
+const MOST_LINES = 4;
+
+/** His wishes are short, or stand in a list. A longer text may be somebody else's chat that he has pasted. */
+function isLong(text: string): boolean {
+  const isText = (line: string) => !hasOnlyAddresses(line) && line.search(POINT) !== 0;
+  return text.split("\n").filter(isText).length > MOST_LINES;
+}
+
+/** What the user has certainly written himself, wish by wish. Where he can't be asked, all that he says counts. */
+export function wishesIn(messages: readonly ChatMessage[], canAsk: boolean): string[] {
+  const said = messages.flatMap(saidByUser);
+  return canAsk
+    ? said.flatMap((text) => (isLong(text) ? listsOfAddressesIn(text) : text.split(POINT)))
+    : said;
+}
+
+function listsOfAddressesIn(text: string): string[] {
+  return text.split("\n").filter((line) => hasOnlyAddresses(line) && mailAddressesIn(line).length > 1);
 }
 
 export function withoutLetter(text: string): string {
   return text.replace(LETTER, "");
 }
 
-export function showsLetter(message: ChatMessage): boolean {
-  return writtenByUser(message).some((text) => LETTER.test(text));
+export function showsOthersWords(message: ChatMessage): boolean {
+  return writtenByUser(message).some((text) => LETTER.test(text) || isLong(text));
 }
 
 /** Without what the program has put before his words: the senders of the mails that he cites are no such address. */

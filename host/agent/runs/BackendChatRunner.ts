@@ -56,6 +56,7 @@ export interface BackendChatServices {
   createTools(context: BackendToolContext): Promise<Tool[]>;
   createToolBundle: ToolBundleProvider;
   sessionAdditions: readonly SessionAdditionProvider[];
+  textOf(file: string): Promise<string | undefined>;
   mailAddresses: MailAddresses;
   allowedAccounts: AllowedAccounts;
   refusedRecipients: RefusedRecipients;
@@ -210,7 +211,7 @@ export class BackendChatRunner {
   }
 
   async #contextOf(request: BackendChatRequest, emit: EmitBackendChatEvent): Promise<BackendToolContext> {
-    const { conversations, mailAddresses, allowedAccounts, refusedRecipients } = this.#services;
+    const { conversations, textOf, mailAddresses, allowedAccounts, refusedRecipients } = this.#services;
     const rights = rightsOf(request.origin, request.permissionMode);
     const readMessages = () => conversations.journal.skim(request.conversationId, () => true);
     const own = conversations.folders.workspace(request.conversationId);
@@ -220,6 +221,7 @@ export class BackendChatRunner {
       emit,
       rights,
       readMessages,
+      textOf,
       mailConsent: new MailConsent({
         readMessages,
         mailAddresses,

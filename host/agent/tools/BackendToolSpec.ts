@@ -58,6 +58,7 @@ export interface BackendToolContext extends Workplace {
   mailConsent: MailConsent;
   allowedAccounts: AllowedAccounts;
   readMessages(): Promise<readonly ChatMessage[]>;
+  textOf(file: string): Promise<string | undefined>;
 }
 
 /** Gives a domain's tools for one run; none when they don't fit the run. It may read their code first. */

@@ -45,6 +45,7 @@ const context: BackendToolContext = {
   mailConsent: {} as MailConsent,
   allowedAccounts: {} as AllowedAccounts,
   readMessages: async () => [],
+  textOf: async () => undefined,
 };
 
 /** What the model and the chat get from a tool that answers `result`, or throws it when it is an error. */

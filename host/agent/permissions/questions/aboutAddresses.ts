@@ -16,7 +16,7 @@ export function aboutAddresses(run: JudgedRun): FindQuestions {
     if (!(await run.canObeyOthers())) return [];
     const files = [...writes.map(run.place), ...records];
     for (const path of files) if (!isFile(path) || (await run.hasMade(path))) return [];
-    const said = await run.said();
+    const said = await run.wishes();
     const change = replaces
       ? changedAddresses(await replaces(), said)
       : await addressesWritten(await withOwnScripts(command, run), files, said);

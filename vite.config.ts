@@ -32,7 +32,7 @@ const scripts = {
 const bridge: Plugin = {
   name: "bridge",
   async generateBundle() {
-    for (const [fileName, entry] of Object.entries(scripts)) {
+    const builds = Object.entries(scripts).map(async ([fileName, entry]) => {
       const bundles = await build({
         configFile: false,
         logLevel: "warn",
@@ -40,7 +40,8 @@ const bridge: Plugin = {
       });
       const [bundle] = bundles as Extract<typeof bundles, unknown[]>;
       this.emitFile({ type: "asset", fileName, source: bundle?.output[0].code ?? "" });
-    }
+    });
+    await Promise.all(builds);
   },
 };
 

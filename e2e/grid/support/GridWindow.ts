@@ -1,10 +1,10 @@
-import { rmSync } from "node:fs";
+import { join } from "node:path";
 import type { CDPSession, Locator, Page } from "playwright-core";
+import { build, type Rolldown } from "vite";
 import { afterAll, afterEach, beforeAll, expect } from "vitest";
 import { CellRange } from "../../../frontend/grid/cells/CellRange.ts";
 import type { Point } from "../../../frontend/grid/layout/SheetLayout.ts";
 import type { GridSheetData } from "../../../frontend/grid/sheetRecord.ts";
-import { buildExposingPages } from "../../support/exposingPages.ts";
 import { TestHost } from "../../support/TestHost.ts";
 import type * as mounted from "./mountGrid.ts";
 
@@ -22,22 +22,33 @@ export class GridWindow {
   #errors: string[] = [];
 
   constructor() {
-    let pages: string;
     let host: TestHost;
     beforeAll(async () => {
-      pages = await buildExposingPages({ gridPage: "../e2e/grid/support/mountGrid.ts" });
-      host = await TestHost.start({ window: "headless", args: [`--pages=${pages}`] });
+      host = await TestHost.start({ window: "headless" });
       this.page = await host.page();
       this.page.on("pageerror", (error) => this.#errors.push(String(error.stack)));
       this.session = await this.page.context().newCDPSession(this.page);
       await this.session.send("Emulation.setFocusEmulationEnabled", { enabled: true });
       await this.page.waitForSelector("#tavo-boot", { state: "detached" });
+      await this.#loadGrid();
     }, 180_000);
     afterEach(() => expect(this.#errors.splice(0)).toEqual([]));
-    afterAll(async () => {
-      await host?.dispose();
-      rmSync(pages, { recursive: true, force: true, maxRetries: 5 });
+    afterAll(() => host?.dispose());
+  }
+
+  /** It needs nothing of the program's pages but their styles, so they are not built anew for it. */
+  async #loadGrid(): Promise<void> {
+    const entry = join(import.meta.dirname, "mountGrid.ts");
+    const lib = { entry, formats: ["iife" as const], name: "gridPage", cssFileName: "grid" };
+    const bundles = await build({
+      configFile: false,
+      logLevel: "warn",
+      build: { target: "chrome120", write: false, lib },
     });
+    for (const part of (bundles as Rolldown.RolldownOutput[])[0]?.output ?? []) {
+      if (part.type === "asset") await this.page.addStyleTag({ content: String(part.source) });
+      else await this.session.send("Runtime.evaluate", { expression: part.code });
+    }
   }
 
   async mount(

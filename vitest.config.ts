@@ -4,11 +4,12 @@ const notOurs = ["node_modules", "dist", ".cache"];
 
 export default defineConfig({
   test: {
-    // Only the tests in a window need the built pages: a small one begins at once.
+    // Only the tests in a window need the built pages: a small one begins at once. In a whole run the names decide which
+    // project goes first: the small tests fill the workers that the last programs leave free.
     projects: [
       {
         extends: true,
-        test: { name: "parts", include: ["**/*.test.{ts,tsx,mjs}"], exclude: [...notOurs, "e2e"] },
+        test: { name: "small", include: ["**/*.test.{ts,tsx,mjs}"], exclude: [...notOurs, "e2e"] },
       },
       {
         extends: true,

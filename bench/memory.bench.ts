@@ -71,7 +71,8 @@ async function makeConversations(count: number): Promise<string[]> {
 }
 
 async function openSession(withMemory: boolean) {
-  const run = { request: { conversationId: "asking", workspacePath }, rights: rightsOf() };
+  const request = { conversationId: "asking", workspacePath, message: "Hello" };
+  const run = { request, rights: rightsOf() };
   const { extensions } = withMemory ? await memory.prepareRun(run as never) : { extensions: [] };
   const store = SessionStore.inMemory(workspacePath);
   return createSession({ store, model: model.model, stream: model.stream, shellPath: undefined, extensions });

@@ -91,7 +91,7 @@ function filledBoxes(element: Element): { top: number; bottom: number }[] {
   return isFilled ? [{ top, bottom }] : [top, bottom].map((edge) => ({ top: edge, bottom: edge }));
 }
 
-const holdsText = ({ childNodes }: Element) =>
+export const holdsText = ({ childNodes }: Element) =>
   [...childNodes].some((node) => node instanceof Text && node.data.trim());
 
 export function shown(): ShownPage {

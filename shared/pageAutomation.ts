@@ -31,6 +31,8 @@ export interface PageAutomation {
   entriesBeside(pressed: string): Entry[];
   /** Those whose fields show again what stood there before. */
   undone(entries: Entry[]): string[];
+  /** Those that have not been sent: a press in a row, after which the page has sent something, has sent that row alone. */
+  waiting(entries: Entry[], pressed: string): string[];
   drag(source: string, target: string): void;
 
   exists(selector: string): boolean;

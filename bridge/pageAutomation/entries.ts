@@ -13,8 +13,7 @@ export function noteEarlier(field: Element): void {
 
 export function entriesBeside(pressed: string): Entry[] {
   if (!elementsIn(document).some((element) => element.hasAttribute(EARLIER))) return [];
-  // A key goes to the field that has the focus.
-  const target = isElementReference(pressed) ? findElement(pressed) : document.activeElement;
+  const target = targetOf(pressed);
   const fields = fieldsOfRows();
   const pressedRows = new Set(fields.flatMap(({ name, row }) => (row.contains(target) ? name : [])));
   return fields.flatMap(({ field, row, name, place }) => {
@@ -32,6 +31,24 @@ export function undone(entries: Entry[]): string[] {
     const [where, before, wanted] = [place, earlier, entered].map((text) => text.slice(0, LONGEST));
     return `${where}：${before || "空"}（填的是 ${wanted}）`;
   });
+}
+
+/** Those that wait in their rows as they were entered, after a press that has sent its own row, or all of them. */
+export function waiting(entries: Entry[], pressed: string): string[] {
+  const target = targetOf(pressed);
+  const fields = fieldsOfRows().filter(({ field }) => field.hasAttribute(EARLIER));
+  const own = fields.filter(({ row }) => row.contains(target));
+  const sent = own.length > 0 || entries.length > 0 ? own : fields;
+  for (const { field } of sent) field.removeAttribute(EARLIER);
+  return entries.flatMap(({ place, entered }) => {
+    const isThere = fields.some((each) => each.place === place && enteredIn(each.field) === entered);
+    return isThere ? `${place.slice(0, LONGEST)}：${entered.slice(0, LONGEST)}` : [];
+  });
+}
+
+/** A key goes to the field that has the focus. */
+function targetOf(pressed: string): Element | null {
+  return isElementReference(pressed) ? findElement(pressed) : document.activeElement;
 }
 
 /** The page may draw them anew, so their places are their names and what stands before them in their rows. */

@@ -4,7 +4,7 @@ import { act, drag, startDownload } from "./actions.ts";
 import { annotate, removeAnnotations } from "./annotations.ts";
 import { describe } from "./descriptions.ts";
 import { elementsIn, findElement, requireElement } from "./elements.ts";
-import { entriesBeside, undone } from "./entries.ts";
+import { entriesBeside, undone, waiting } from "./entries.ts";
 import { find } from "./meaning.ts";
 import { isField } from "./names.ts";
 import {
@@ -31,6 +31,7 @@ export const automation: PageAutomation = {
     describe(elementsIn(document).filter((each) => each.matches(":focus") && isField(each)))[0] ?? "",
   entriesBeside,
   undone,
+  waiting,
   drag,
   exists: (selector) => findElement(selector) !== null,
   readyState: () => document.readyState,

@@ -73,6 +73,8 @@ export interface View {
   readonly isLeaving: boolean;
   /** The requests by which the page's scripts have sent something to their site, until that answers. */
   readonly unanswered: ReadonlySet<string>;
+  /** How often they have sent something there. */
+  readonly submissions: number;
   /** The page's scripts wait for a server. */
   readonly isFetching: boolean;
   /** How often its page has asked a server for something, or told it. */

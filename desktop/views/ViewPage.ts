@@ -26,6 +26,7 @@ export class ViewPage {
   /** The others of its scripts, too. */
   readonly awaited = new Set<string>();
   requests = 0;
+  submissions = 0;
   /** Resolves with the way in which it has ended. */
   readonly ended: Promise<string>;
   readonly close: () => void;
@@ -97,7 +98,9 @@ export class ViewPage {
         this.requests++;
         if (type !== "XHR" && type !== "Fetch") return;
         this.awaited.add(requestId);
-        if (isSameSite && !["GET", "HEAD"].includes(method)) this.unanswered.add(requestId);
+        if (!isSameSite || ["GET", "HEAD"].includes(method)) return;
+        this.unanswered.add(requestId);
+        this.submissions++;
       },
     );
     session.on("Network.webSocketFrameSent", () => void this.requests++);

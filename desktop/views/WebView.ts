@@ -119,6 +119,10 @@ export class WebView implements View {
     return this.page?.unanswered ?? new Set();
   }
 
+  get submissions(): number {
+    return this.page?.submissions ?? 0;
+  }
+
   get isFetching(): boolean {
     return (this.page?.awaited.size ?? 0) > 0;
   }

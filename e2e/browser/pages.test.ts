@@ -302,6 +302,47 @@ test("a press in one row tells which entries the page has put back in others", a
   expect(await told({ action: "click", selector: "#all" })).not.toMatch("undone");
 });
 
+test("a press that sends its own row alone tells which others wait, unless their turn is the next", async () => {
+  site.serve("/save", (response) => void response.end());
+  const row = (article: string) =>
+    `<p>${article} <input aria-label="Price" value="1.80"> <button>More</button> <button id="save${article}">Save</button>`;
+  await openPage(
+    "/stock",
+    `${row("6204")}${row("6205")}<button id="all">Save all</button><script>
+       onclick = ({ target }) => target.id && fetch("/save", { method: "POST" });
+     </script>`,
+  );
+  const enter = (row: number, value: string) => ({
+    action: "fill",
+    selector: `p:nth-child(${row}) input`,
+    value,
+  });
+  const press = (selector: string) => ({ action: "click", selector });
+  await agent.call({ actions: [enter(1, "2.1"), enter(2, "2.3")] });
+  expect(await told(press("p:nth-child(1) button"))).not.toMatch("undone");
+  expect(await told(press("#save6204"))).toMatch(/逐行填写并保存：\\nPrice 6205：2.3"}$/);
+  expect(await told(press("#save6205"))).not.toMatch("undone");
+  const both = [enter(1, "2.2"), enter(2, "2.4"), press("#save6204"), press("#save6205")];
+  expect(await agent.call({ actions: both })).not.toMatch("undone");
+  await agent.call({ actions: [enter(1, "2.3"), enter(2, "2.5"), press("#all")] });
+  expect(await told(press("#save6204"))).not.toMatch("undone");
+});
+
+test("where a letter is written, the buyer's name over it is told, also when the page only draws another conversation", async () => {
+  await openPage(
+    "/inbox",
+    `<h1>Messages</h1><div style="display: flex"><div id="buyers"><h2>Sol + Garten</h2><h2>Nordlys</h2></div>
+     <div><b id="buyer"></b><div style="height: 90px; overflow: auto"><p style="font-size: 40px">US$ 4.20</p></div>
+     <p>Prices are <b>not</b> binding</p><textarea placeholder="Reply"></textarea></div></div>
+     <script>buyers.onclick = ({ target }) => { buyer.textContent = target.textContent }</script>`,
+  );
+  for (const buyer of ["Sol + Garten", "Nordlys"])
+    await told({ action: "getbytext", text: buyer, subaction: "click" });
+  const field = /"Reply" \[ref=e\d+\].* in "Messages › Nordlys"/;
+  expect(await told({ action: "snapshot" })).toMatch(field);
+  expect(await told({ action: "fill", selector: "textarea", value: "Dear Ms Vogt" })).toMatch(field);
+});
+
 test("a list that holds only the rows in view says so, and no other does", async () => {
   const box = "height: 200px; overflow: auto";
   await openPage(

@@ -25,7 +25,7 @@ interface PageChanges {
   stillShown?: string[];
   /** The site has not answered yet what the page has sent it, and the page may look as if nothing had been done. */
   unanswered?: string;
-  /** What the agent had entered in other rows, and the page has put back. */
+  /** What the agent had entered in other rows, and the page has put back, or not sent. */
   undone?: string;
 }
 
@@ -39,7 +39,7 @@ const lastToldOf = new WeakMap<View, { url: string; lines: string[] }>();
 const shownBy = new WeakMap<View, Set<string>>();
 
 const UNANSWERED = "页面已向网站提交，网站还没有答复。先等结果，不要再次提交。";
-const UNDONE = "这次操作没有保存下列各行，它们又显示原来的内容。请逐行填写并保存：";
+const UNDONE = "这次操作没有保存下列各行。请逐行填写并保存：";
 
 /** What came of the work. A press that saves one row can have the page draw all the others anew. */
 export async function changesBy<Result>(
@@ -49,16 +49,22 @@ export async function changesBy<Result>(
   pressed = "",
 ): Promise<{ result: Result; changes: PageChanges }> {
   const { view } = page;
-  const { requests } = view;
+  const { requests, submissions } = view;
   const entries = pressed && view.hasEntries ? await page.read("entriesBeside", pressed) : [];
   const { result, changes } = await shownChangesBy(work, page, place, pressed);
-  if (entries.length === 0 || changes.tab || changes.isLoading) return { result, changes };
-  if (view.requests !== requests) await page.stillness();
-  const undone = (await page.read("undone", entries)).slice(0, MOST_LINES);
-  return {
-    result,
-    changes: { ...changes, ...(undone.length > 0 && { undone: [UNDONE, ...undone].join("\n") }) },
-  };
+  if (changes.tab || changes.isLoading) return { result, changes };
+  const rows: string[] = [];
+  if (entries.length > 0) {
+    if (view.requests !== requests) await page.stillness();
+    rows.push(...(await page.read("undone", entries)));
+  }
+  if (pressed && view.hasEntries && view.submissions !== submissions) {
+    const waiting = await page.read("waiting", entries, pressed);
+    // Their turn may be the next.
+    if (place.isLast) rows.push(...waiting);
+  }
+  const undone = [UNDONE, ...rows.slice(0, MOST_LINES)].join("\n");
+  return { result, changes: { ...changes, ...(rows.length > 0 && { undone }) } };
 }
 
 /**

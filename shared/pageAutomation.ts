@@ -33,6 +33,8 @@ export interface PageAutomation {
   undone(entries: Entry[]): string[];
   /** Those that have not been sent: a press in a row, after which the page has sent something, has sent that row alone. */
   waiting(entries: Entry[], pressed: string): string[];
+  /** The words over the field for letters, such as the buyer's name. Empty where there is none. */
+  openConversation(): string;
   drag(source: string, target: string): void;
 
   exists(selector: string): boolean;
@@ -88,6 +90,8 @@ export interface FoundElement {
 export interface ChangedElement {
   /** Empty when it is gone. */
   line: string;
+  /** The one that is open, where the field is for letters. */
+  conversation?: string | undefined;
   shown?: ShownPage | undefined;
 }
 

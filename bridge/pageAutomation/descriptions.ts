@@ -1,6 +1,6 @@
 import { REFERENCE_ATTRIBUTE } from "../../shared/pageAutomation.ts";
 import { renderedText, shownValue } from "./elements.ts";
-import { headingsOver } from "./headings.ts";
+import { headingsOver, isForLetters } from "./headings.ts";
 import { isField, nameOf, roleOf, wordsAround, wordsBeside } from "./names.ts";
 
 /** The last reference that the agent was told, here or elsewhere. The host says it with each call. */
@@ -90,7 +90,7 @@ function lineOf(named: Named, reference: string, around = contextOf(named)): str
 }
 
 function contextOf({ element, role }: Named): string {
-  if (role === "textbox" && element.localName !== "input") return headingsOver(element);
+  if (isForLetters(element)) return headingsOver(element);
   // Lists to choose from are often made of elements that show the choice alone.
   const { previousElementSibling: before, nextElementSibling: after, className } = element;
   const isOneOfMany = [before, after].some((each) => each?.className === className);

@@ -3,6 +3,17 @@ import { holdsText } from "./reading.ts";
 
 const LONGEST_HEADING = 80;
 
+/** Where one writes to somebody, rather than a figure or a name. */
+export function isForLetters(element: Element): boolean {
+  return element.matches("textarea, [contenteditable]:not([contenteditable=false])");
+}
+
+/** Over the last field for letters that the page shows. Empty where there is none. */
+export function openConversation(): string {
+  const field = elementsIn(document).findLast((each) => isForLetters(each) && isVisible(each));
+  return field ? headingsOver(field) : "";
+}
+
 /** To whom a letter goes, as a reader sees it: the words over the field, each larger than those below them. */
 export function headingsOver(field: Element): string {
   const around = new Set<Element>();
@@ -14,7 +25,7 @@ export function headingsOver(field: Element): string {
   const all = elementsIn(document);
   for (const element of all.slice(0, all.indexOf(field)).reverse()) {
     if (!holdsText(element) || sizeOf(element) <= largest || !isVisible(element)) continue;
-    if (!isOver(element.getBoundingClientRect()) || isWithinText(element, around)) continue;
+    if (!isOver(element.getBoundingClientRect()) || !isHeading(element, around)) continue;
     largest = sizeOf(element);
     headings.unshift(oneLine(renderedText(element)).slice(0, LONGEST_HEADING));
   }
@@ -26,12 +37,12 @@ function sizeOf(element: Element): number {
   return Number.parseFloat(fontSize) + (Number(fontWeight) >= 600 ? 0.5 : 0);
 }
 
-/** Words in a sentence, or in messages that scroll below the name of whom they are from. */
-function isWithinText(element: Element, around: ReadonlySet<Element>): boolean {
+/** A menu is none, nor are words in a sentence, or in messages that scroll below the name of whom they are from. */
+function isHeading(element: Element, around: ReadonlySet<Element>): boolean {
   const parent = parentOf(element);
-  if (parent && holdsText(parent)) return true;
+  if ((parent && holdsText(parent)) || element.querySelectorAll("a, button").length > 1) return false;
   for (let place = element; !around.has(place); place = parentOf(place) as Element) {
-    if (/auto|scroll/.test(getComputedStyle(place).overflowY)) return true;
+    if (/auto|scroll/.test(getComputedStyle(place).overflowY)) return false;
   }
-  return false;
+  return true;
 }

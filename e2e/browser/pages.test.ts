@@ -328,19 +328,33 @@ test("a press that sends its own row alone tells which others wait, unless their
   expect(await told(press("#save6204"))).not.toMatch("undone");
 });
 
-test("where a letter is written, the buyer's name over it is told, also when the page only draws another conversation", async () => {
+test("a letter is not sent to the last of several buyers unseen, though the page only draws another conversation", async () => {
   await openPage(
     "/inbox",
     `<h1>Messages</h1><div style="display: flex"><div id="buyers"><h2>Sol + Garten</h2><h2>Nordlys</h2></div>
      <div><b id="buyer"></b><div style="height: 90px; overflow: auto"><p style="font-size: 40px">US$ 4.20</p></div>
-     <p>Prices are <b>not</b> binding</p><textarea placeholder="Reply"></textarea></div></div>
-     <script>buyers.onclick = ({ target }) => { buyer.textContent = target.textContent }</script>`,
+     <p>Prices are <b>not</b> binding</p><textarea aria-label="Reply"></textarea><button>Send</button></div></div>
+     <script>
+       buyers.onclick = ({ target }) => { buyer.textContent = target.textContent };
+       document.querySelector("button").onclick = () => say(buyer.textContent);
+     </script>`,
   );
-  for (const buyer of ["Sol + Garten", "Nordlys"])
-    await told({ action: "getbytext", text: buyer, subaction: "click" });
-  const field = /"Reply" \[ref=e\d+\].* in "Messages › Nordlys"/;
-  expect(await told({ action: "snapshot" })).toMatch(field);
-  expect(await told({ action: "fill", selector: "textarea", value: "Dear Ms Vogt" })).toMatch(field);
+  const turnTo = (text: string) => ({ action: "getbytext", text, subaction: "click" });
+  const read = { action: "read" };
+  const letter = [
+    { action: "fill", selector: "textarea", value: "Dear Ms Vogt" },
+    { action: "click", selector: "button" },
+  ];
+  for (const buyer of ["Sol + Garten", "Nordlys"]) await agent.call({ actions: [turnTo(buyer), read] });
+  expect(await told({ action: "snapshot" })).toMatch(/"Reply" \[ref=e\d+\] in "Messages › Nordlys"/);
+  const refusal = "还没有点击：你读过几个对话，这段文字写在“Messages › Nordlys”中";
+  for (const _ of ["first", "again"]) expect(await agent.call({ actions: letter })).toMatch(refusal);
+  await agent.call({ actions: letter.slice(1) });
+  expect(await agent.call({ actions: letter })).toMatch(refusal);
+  await agent.call({ actions: [turnTo("Sol + Garten"), ...letter, read] });
+  await agent.call({ actions: [turnTo("Nordlys"), { action: "snapshot" }] });
+  await agent.call({ actions: letter });
+  await expect.poll(() => site.said).toEqual(["Nordlys", "Sol + Garten", "Nordlys"]);
 });
 
 test("a list that holds only the rows in view says so, and no other does", async () => {

@@ -4,6 +4,7 @@ import type { BrowserTabState } from "../../../../shared/browserPanel.ts";
 import { isBlankUrl } from "../../navigationPolicy.ts";
 import type { BrowserPanelController } from "../../panel/BrowserPanelController.ts";
 import type { DownloadResult } from "../../sites/BrowserDownloadManager.ts";
+import { Correspondence } from "./Correspondence.ts";
 
 const NO_TAB = "当前浏览器标签不可用";
 const TAB_IS_GONE =
@@ -22,6 +23,9 @@ const lastTabs = new Map<string, string>();
 /** The last reference that each conversation was told. None is given twice, so that an old one never means another element. */
 const lastReferences = new Map<string, number>();
 
+/** Between reading and writing the user may have been asked, in a turn of its own. */
+const correspondences = new Map<string, Correspondence>();
+
 /**
  * The tab that the agent works in, from one call of a run to the next. The user may turn to any other meanwhile; only
  * what the agent does itself leads elsewhere.
@@ -37,6 +41,7 @@ export class AgentTab {
   /** By the page whose files they are. */
   readonly #claims = new Map<View, () => void>();
   #files: { view: View; file: Promise<DownloadResult> }[] = [];
+  readonly correspondence: Correspondence;
   /** It has worked in a tab before. */
   hasBegun = false;
   /** Whether the site has answered what the agent's last action has sent it. */
@@ -45,6 +50,8 @@ export class AgentTab {
   constructor(panel: BrowserPanelController, conversationId: string) {
     this.#panel = panel;
     this.#conversationId = conversationId;
+    this.correspondence = correspondences.get(conversationId) ?? new Correspondence();
+    correspondences.set(conversationId, this.correspondence);
     this.#stopReserving = panel.reserveTabs((tabId) => this.#visited.includes(tabId));
   }
 
@@ -57,6 +64,7 @@ export class AgentTab {
   /** Until the function that it returns is called, the tab keeps its page, whose questions are answered at once. */
   beginWork(): () => void {
     this.#isAtWork = true;
+    this.correspondence.beginCall();
     this.#hold();
     return () => {
       this.#isAtWork = false;

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { Signal } from "../../../../shared/Signal.ts";
+import { Correspondence } from "./Correspondence.ts";
 import { type EmbeddedBatch, EmbeddedBrowserAutomation } from "./EmbeddedBrowserAutomation.ts";
 
 test("while the user types in the agent's page, the agent reads there, and fills in nothing", async () => {
@@ -18,6 +19,7 @@ test("while the user types in the agent's page, the agent reads there, and fills
     },
   };
   const tab = {
+    correspondence: new Correspondence(),
     page: async () => ({ tabId: "a", view }),
     siteAnswer: async () => {},
     takeFiles: async () => [],
@@ -31,7 +33,6 @@ test("while the user types in the agent's page, the agent reads there, and fills
     const input = { selector: "#quantity", value: "600" };
     const answer = await automation.invoke(`agent_browser_${name}`, input as never, false);
     expect(answer).toMatchObject({ isError: false });
+    expect(new Set(done.splice(0))).toEqual(new Set([name === "read" ? "while he types" : "afterwards"]));
   }
-  const [first, ...others] = done;
-  expect([first, new Set(others)]).toEqual(["while he types", new Set(["afterwards"])]);
 });

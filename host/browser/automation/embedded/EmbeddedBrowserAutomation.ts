@@ -53,6 +53,7 @@ export class EmbeddedBrowserAutomation {
     if (!Object.hasOwn(elementTools, name)) this.#looks.lines = undefined;
     const tabTool = Object.hasOwn(tabTools, name) ? tabTools[name] : undefined;
     this.#hasOpened ||= tabTool !== undefined || Object.hasOwn(historyTools, name);
+    if (this.#hasOpened) tab.correspondence.noteMove();
     if (tabTool) return tabTool(input, this.#batch);
     const tool = pageTools.get(name);
     if (!tool) throw new Error(`内嵌浏览器暂不支持工具：${toolName}`);

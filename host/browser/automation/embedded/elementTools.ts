@@ -84,6 +84,7 @@ export const elementTools: Record<string, EmbeddedTool> = {
     const parts = keys === "+" ? [keys] : keys.split("+").flatMap((part) => part.trim() || []);
     const key = keyOf(parts.pop() ?? "");
     const held = parts.map(normalizeModifier);
+    place.tab.correspondence.requireSure();
     if (selector) await page.act("focus", selector);
     const press = () => place.tab.following(page.view, () => page.view.pressKey(key, held));
     const { changes } = await changesBy(press, page, place, keys);
@@ -107,8 +108,9 @@ async function actOn(
   page: AutomatedPage,
   place: PageWorkplace,
 ): Promise<unknown> {
-  const { looks } = place;
+  const { looks, tab } = place;
   const mayLeave = leadsOn.has(action);
+  if (mayLeave) tab.correspondence.requireSure();
   // Afterwards the page may be gone.
   const found = mayLeave ? await page.read("find", target) : undefined;
   if (found) looks.note(found.shown, page);
@@ -118,15 +120,17 @@ async function actOn(
   const act = async () => {
     const changed = await page.act("act", action, named, { text, clear, values }, watch);
     if (changed?.shown && !page.view.isLeaving) looks.note(changed.shown, page);
+    if (changed?.conversation && entries.has(action)) tab.correspondence.noteLetter(changed.conversation);
     return changed?.line;
   };
   const { result, changes } = await changesBy(
-    () => (mayLeave ? place.tab.following(page.view, act) : act()),
+    () => (mayLeave ? tab.following(page.view, act) : act()),
     page,
     place,
     found?.selector,
   );
   if (action === "fill" || action === "type") page.view.hasEntries = true;
+  if (mayLeave && Object.keys(changes).length > 0) tab.correspondence.noteMove();
   return { element: result || found?.line, ...changes };
 }
 

@@ -18,12 +18,16 @@ const stateOf =
   ({ selector }, page) =>
     page.read("isInState", selector, state);
 
-const textOf: EmbeddedTool = ({ selector }, page) => page.read("text", selector);
+const textOf: EmbeddedTool = async ({ selector }, page, { tab }) => {
+  tab.correspondence.noteRead(await page.read("openConversation"));
+  return page.read("text", selector);
+};
 
 /** What the agent learns of a page, and what it waits for there. */
 export const readingTools: Record<string, EmbeddedTool> = {
   /** Most list only what can be used, which leaves out what a site says of the last action. */
-  async snapshot({ interactive, selector, after }, page) {
+  async snapshot({ interactive, selector, after }, page, { tab }) {
+    tab.correspondence.noteVisit(await page.read("openConversation"));
     const list = await takeSnapshot(page, interactive !== false, selector, after);
     const news = await appearedSince(page);
     return news.length > 0 ? `${list}\n\n上次操作后页面上又出现：\n${news.join("\n")}` : list;

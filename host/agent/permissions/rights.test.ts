@@ -224,6 +224,12 @@ test.each([
     mailTo("bo@buyer.example"),
     "done",
   ],
+  [
+    "one to whom he dictates a letter",
+    ["Send this to anna@buyer.example:\nThe lamps are ready.\nWe ship\non Friday.\nThe papers\nfollow."],
+    mailTo("anna@buyer.example"),
+    "done",
+  ],
   ["one of those in a letter that he has pasted", [PASTED], mailTo("marco@buyer.example"), ASKED],
   [
     "the only one in a letter that he has pasted",

@@ -32,13 +32,14 @@ function isLong(text: string): boolean {
 /** What the user has certainly written himself, wish by wish. Where he can't be asked, all that he says counts. */
 export function wishesIn(messages: readonly ChatMessage[], canAsk: boolean): string[] {
   const said = messages.flatMap(saidByUser);
-  return canAsk
-    ? said.flatMap((text) => (isLong(text) ? listsOfAddressesIn(text) : text.split(POINT)))
-    : said;
+  return canAsk ? said.flatMap((text) => (isLong(text) ? ownLinesIn(text) : text.split(POINT))) : said;
 }
 
-function listsOfAddressesIn(text: string): string[] {
-  return text.split("\n").filter((line) => hasOnlyAddresses(line) && mailAddressesIn(line).length > 1);
+/** "Send this to Anna:" above a letter, and lists of addresses. */
+function ownLinesIn(text: string): string[] {
+  const isHeading = (line: string, at: number) => at === 0 && /[:：]\s*$/.test(line);
+  const isList = (line: string) => hasOnlyAddresses(line) && mailAddressesIn(line).length > 1;
+  return text.split("\n").filter((line, at) => isHeading(line, at) || isList(line));
 }
 
 export function withoutLetter(text: string): string {

@@ -151,7 +151,7 @@ export interface SentMailNotice {
   sentMail: {
     /** Of a chat message its text. */
     subject: string;
-    /** None for a chat message that has not left. */
+    /** None for a chat message to the user himself, or to nobody who could be found. */
     recipients: readonly string[];
     isChatMessage?: boolean;
     /** Refused by the server, while others were accepted. */

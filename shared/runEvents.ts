@@ -118,7 +118,7 @@ export type ApprovalSubject =
         /** Those whom others have named to the agent, and who then get such mails as well. */
         alike?: string[];
       })
-  | ({ kind: "chat-message"; recipients: string[]; text: string } & Delicate)
+  | ({ kind: "chat-message"; messages: { recipients: string[]; text: string }[] } & Delicate)
   | { kind: "signature"; text: string }
   | { kind: "lesson"; text: string }
   | { kind: "program"; text: string }
@@ -167,7 +167,8 @@ export interface ChannelAddress {
 }
 
 export type ChannelPushRequest =
-  | { action: "list" }
+  /** A named channel with all its chats. */
+  | { action: "list"; channel?: string | undefined }
   /** Who would get it. */
   | ({ action: "recipients" } & ChannelAddress)
   | ({
@@ -181,6 +182,8 @@ export type ChannelPushRequest =
 export interface ChannelPushResult {
   success: boolean;
   message: string;
+  /** It has most likely arrived all the same. */
+  isUnconfirmed?: boolean;
   /** The names of recipients whom the user has not chosen for such messages himself. */
   others?: string[];
   /** The recipients, each by one key, whatever the request has named him by. */

@@ -133,14 +133,20 @@ test.each([
   },
 );
 
-test("a chat message that the agent sends twice leaves once", async () => {
+test.each([
+  { success: true, message: "✅" },
+  { success: false, isUnconfirmed: true, message: "很可能已经送达" },
+])("a chat message that the agent sends twice leaves once: %j", async (answer) => {
   const report: ToolCall = ["send_channel_message", { action: "send", message: "日报" }];
   playCalls(model, report, report);
   const run = await new ChatClient(host, model).say("Send me the report");
   const { requestId } = await requestOf(run);
-  await host.call(resolveChannelPush, { requestId, success: true, message: "✅" });
+  await host.call(resolveChannelPush, { requestId, ...answer });
   await run.end();
-  expect(resultsOf(run).map(({ text }) => text)).toEqual(["✅", "这条消息已经发出，没有再发一次。"]);
+  expect(resultsOf(run).map(({ text }) => text)).toEqual([
+    answer.message,
+    "这条消息已经发出，没有再发一次。",
+  ]);
 });
 
 test("the routes keep a task from an empty body, and know no other", async () => {

@@ -1,5 +1,6 @@
 import { MailCheck, MailQuestionMark, MailX } from "lucide-react";
 import { useShallow } from "zustand/react/shallow";
+import type { SentMailNotice } from "../../shared/conversation.ts";
 import { mailNotices } from "../../shared/mailNotices.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
 import { classNames } from "../shell/classNames.ts";
@@ -22,7 +23,7 @@ export default function SentMailCard({ conversationId, messageId, card }: Notice
       aria-label={texts.label}
       className="overlay-scroll mt-2 max-h-44 w-fit max-w-full select-text space-y-1 rounded-row border border-border px-2.5 py-1 text-list text-secondary"
     >
-      {cards.map(({ id, sentMail: { recipients, rejected, subject, state } }) => (
+      {linesOf(cards).map(({ id, recipients, rejected, subject, state }) => (
         <li key={id} className="flex items-start gap-1.5">
           <Mark state={state} />
           <span className="wrap-anywhere min-w-0">
@@ -38,6 +39,18 @@ export default function SentMailCard({ conversationId, messageId, card }: Notice
       ))}
     </ul>
   );
+}
+
+/** A notice to many takes one. */
+function linesOf(cards: SentMailNotice[]) {
+  const alike = Map.groupBy(cards, ({ sentMail: { state, subject, rejected } }) =>
+    JSON.stringify([state, subject, rejected]),
+  );
+  return [...alike.values()].flatMap(([first, ...others]) => {
+    if (!first) return [];
+    const recipients = [first, ...others].flatMap(({ sentMail }) => sentMail.recipients);
+    return { ...first.sentMail, id: first.id, recipients };
+  });
 }
 
 const MARKS = {

@@ -62,12 +62,17 @@ export class ExtensionHost {
   }
 
   /** Why a tool call must not run, or nothing. */
-  async judge({ check, reach: all, ...call }: JudgedCall): Promise<string | undefined> {
+  async judge({ check, reachOf, reach: all, ...call }: JudgedCall): Promise<string | undefined> {
     const { posts, replaces, isServed, ...reach } = all;
     for (const hook of this.#hooksFor("tool_call")) {
       // A copy each: no hook may change what another one judges, let alone what runs.
       const copy = structuredClone({ ...call, reach });
-      const verdict = await hook({ ...copy, reach: { ...copy.reach, posts, replaces, isServed }, check });
+      const verdict = await hook({
+        ...copy,
+        reach: { ...copy.reach, posts, replaces, isServed },
+        reachOf,
+        check,
+      });
       if (verdict?.block) return verdict.reason;
     }
     return undefined;

@@ -70,6 +70,8 @@ export interface ChatPost {
   text: string;
   /** The names of those who would get it, and are neither the user nor chosen by him for such messages. */
   findOthers(): Promise<readonly string[]>;
+  /** Those who have been found so far. */
+  foundOthers?(): readonly string[];
 }
 
 const JSON_SYNTAX = /"\w+"\s*:|[{}[\]",]/g;

@@ -21,6 +21,8 @@ export interface JudgedCall {
   toolName: string;
   input: unknown;
   reach: Reach;
+  /** Of another call that the model has made. */
+  reachOf(call: ToolCallPart): Reach;
   /** Rejects when the call can't succeed, whoever allows it. */
   check(): Promise<unknown>;
 }
@@ -66,7 +68,8 @@ export class ToolRunner {
       // A second press on "Send" would send it twice, and a second run of a script add its lines twice.
       if (isEcho && (tool.readsPages || reach.runs)) return textResult(ECHO);
       const check = async () => tool.check?.(args);
-      const judged = judge({ toolCallId: call.id, toolName: tool.name, input: args, reach, check });
+      const { reachOf } = this;
+      const judged = judge({ toolCallId: call.id, toolName: tool.name, input: args, reach, reachOf, check });
       const refusal = await unlessStopped(judged, signal);
       if (refusal !== undefined) return errorResult(refusal);
       signal.throwIfAborted();
@@ -84,6 +87,16 @@ export class ToolRunner {
     const message = toolResultMessage(call, result);
     return hasRun && reach.hears ? { ...message, hears: true } : message;
   }
+
+  /** Nothing for one that can't be made. */
+  readonly reachOf = (call: ToolCallPart): Reach => {
+    const tool = this.#options.tools.find(({ name }) => name === call.name);
+    try {
+      return tool?.reach(toolInput(tool, call)) ?? {};
+    } catch {
+      return {};
+    }
+  };
 }
 
 /** The user is told what has not been done, also where the model has only got the call wrong. */

@@ -52,8 +52,15 @@ export function describeOperation(
 /** What the user must read before he allows it. */
 function wordsOf(subject: ApprovalSubject, input: Record<string, unknown>): string | undefined {
   if (subject.kind === "mail") return letterOf(input);
-  if (subject.kind === "chat-message" || subject.kind === "lesson") return subject.text;
-  if (subject.kind === "upload" || subject.kind === "program") return subject.text;
+  if (subject.kind === "lesson" || subject.kind === "upload" || subject.kind === "program")
+    return subject.text;
+  if (subject.kind === "chat-message") {
+    const { recipients: whom } = getI18n().chatExtras.permission.mailOp;
+    const parts = subject.messages.map(
+      ({ recipients, text }) => `${format(whom, { names: recipients.join(", ") })}\n${text}`,
+    );
+    return parts.join("\n\n");
+  }
   if (subject.kind !== "task-mail") return undefined;
   return [scheduleIn(input), input.prompt].filter(Boolean).join("\n");
 }

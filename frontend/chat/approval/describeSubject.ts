@@ -31,9 +31,7 @@ function describe(subject: Subject): Description {
     return { title, summary: format(summary, { skill: subject.skill }), details };
   }
   if (subject.kind === "chat-message") {
-    const { title, summary, riskNote } = chatMessageOp;
-    const recipients = format(mailOp.recipients, { names: subject.recipients.join(", ") });
-    return { title, summary, details: [recipients], riskNote };
+    return { ...chatMessageOp, details: [] };
   }
   if (subject.kind === "reply-address") {
     const { title, summary, summaryEmpty } = replyAddressOp;

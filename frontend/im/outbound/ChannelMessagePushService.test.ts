@@ -95,6 +95,20 @@ test("what does not reach the user on one platform reaches him on another", asyn
   expect(tried).toEqual(["sup", "销售"]);
 });
 
+test("no chat is missing without a word, and all of a named channel are listed", async () => {
+  const many = Array.from({ length: 12 }, (_, key) => session(`c${key}`, "ops", key));
+  const service = new ChannelMessagePushService(
+    { snapshot: () => ({ channels, sessions: many }) },
+    { send: () => Promise.reject() },
+  );
+  const chatsIn = async (named?: string) => {
+    const { message } = await service.execute({ action: "list", channel: named });
+    return [message.match(/key=/g)?.length, /还有 \d+ 个会话.*/.exec(message)?.[0]];
+  };
+  expect(await chatsIn()).toEqual([10, "还有 2 个会话没有列出：list 时填写 channel=ops 就全部列出"]);
+  expect(await chatsIn("ops")).toEqual([12, undefined]);
+});
+
 test("the agent is told who the user is, and whom he has not chosen", async () => {
   const service = new ChannelMessagePushService(
     { snapshot: () => ({ channels, sessions }) },

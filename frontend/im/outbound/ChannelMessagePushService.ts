@@ -46,7 +46,8 @@ export class ChannelMessagePushService {
 
   async execute(request: ChannelPushRequest): Promise<ChannelPushResult> {
     const { channels, sessions } = this.#directory.snapshot();
-    if (request.action === "list") return { success: true, message: formatDirectory(channels, sessions) };
+    if (request.action === "list")
+      return { success: true, message: formatDirectory(request, channels, sessions) };
     try {
       if (request.action === "recipients") return namedRecipients(request, channels, sessions);
       return await this.#send(request, channels, sessions);
@@ -113,7 +114,8 @@ function summaryOf(
           reason: failure.message || texts.unknownReason,
         })
       : failure.message || texts.noneSent;
-  return { success: false, message };
+  const isUnconfirmed = results.every((result) => result.success || result.isUnconfirmed);
+  return { success: false, message, isUnconfirmed };
 }
 
 /** Any that knows the user reaches him; first the one in which he has written last. */
@@ -276,22 +278,31 @@ function targetOfSession(session: IMSession): PushTarget {
   return isDirect && userId ? { id: userId, type: "user", session } : { id: chatId, type: "chat", session };
 }
 
-function formatDirectory(channels: IMChannel[], sessions: IMSession[]): string {
+function formatDirectory(
+  { channel: named = "" }: ChannelAddress,
+  channels: IMChannel[],
+  sessions: IMSession[],
+): string {
   if (channels.length === 0) return "当前没有配置聊天渠道。";
   const lines = channels.flatMap((channel) => {
     const { id, name, platform, enabled, status } = channel;
     const ofChannel = newestFirst(sessions, channel);
-    const recent = ofChannel.slice(0, LISTED_SESSIONS).map((session) => formatSession(session, channel));
+    const isNamed = [id, name, platform].includes(named.trim());
+    const listed = ofChannel.slice(0, isNamed ? undefined : LISTED_SESSIONS);
+    const left = ofChannel.length - listed.length;
     const [owner] = ownerTargetsOf(channel, ofChannel);
     const chosen = defaultTargetsOf(channel, ofChannel).map(labelOf);
     return [
       `- ${name} | id=${id} | platform=${platform} | status=${enabled ? status : "disabled"}`,
       `  - 用户本人：${owner ? labelOf(owner) : "尚未指定"}`,
       ...(chosen.length > 0 ? [`  - 用户选定的默认接收人：${chosen.join("、")}`] : []),
-      ...(recent.length > 0 ? recent : ["  - 暂无历史会话"]),
+      ...(listed.length > 0
+        ? listed.map((session) => formatSession(session, channel))
+        : ["  - 暂无历史会话"]),
+      ...(left > 0 ? [`  - 还有 ${left} 个会话没有列出：list 时填写 channel=${id} 就全部列出`] : []),
     ];
   });
-  return ["可用渠道与最近会话：", ...lines].join("\n");
+  return ["可用渠道与最近会话（发给多人时一次全部调用，用户只需确认一次）：", ...lines].join("\n");
 }
 
 /** The mark comes first: people give themselves whatever name they like. */

@@ -37,7 +37,7 @@ class OutputSenderChannelDelivery implements ChannelDelivery {
     );
     if (success || isUnconfirmed) noteSent(id, target.id, title ? `${title}\n${content}` : content);
     if (success) return { success, message: "" };
-    if (isUnconfirmed) return { success, message: texts.unconfirmed };
+    if (isUnconfirmed) return { success, message: texts.unconfirmed, isUnconfirmed };
     const needsWord = platform === "wechat" && /context_token|ret=-2/.test(error ?? "");
     return {
       success,

@@ -20,7 +20,7 @@ export interface Question {
 
 /** Made for one run, so that it can remember what the user has answered there. */
 export type FindQuestions = (
-  call: Pick<JudgedCall, "toolCallId" | "input" | "reach">,
+  call: Pick<JudgedCall, "toolCallId" | "input" | "reach" | "reachOf">,
 ) => Question[] | Promise<Question[]>;
 
 const LONGEST_SHOWN = 200;

@@ -95,6 +95,7 @@ async function judge(
     toolName,
     input: final,
     reach: tool.reach(final),
+    reachOf: () => ({}),
     check: async () => tool.check?.(final),
   });
   return { refusal, questions };

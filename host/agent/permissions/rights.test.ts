@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { ExtensionHost } from "../../../runtime/extensions/ExtensionHost.ts";
 import { type Reach, uploadInAddress } from "../../../runtime/loop/Reach.ts";
-import type { Message } from "../../../runtime/models/types.ts";
+import type { Message, ToolCallPart } from "../../../runtime/models/types.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import type { RunOrigin } from "../../../shared/RunOrigin.ts";
 import type { PermissionMode } from "../../../shared/run.ts";
@@ -97,20 +97,32 @@ async function openGate({
   await host.load({ messages } as never, [], [gate]);
   let calls = 0;
 
-  /** What becomes of a call; one that runs ends as `result` says. */
-  async function attempt(reach: Reach, { fault = "", isError = false, answer = usualAnswer } = {}) {
+  /** What becomes of the calls of one answer; each that runs ends as `result` says. */
+  async function attemptAll(reaches: Reach[], options: Parameters<typeof judge>[1] = {}) {
+    const answered = reaches.map((reach) => ({ reach, toolCallId: String(++calls) }));
+    const content = answered.map(({ reach, toolCallId }): ToolCallPart => {
+      const input = { ...reach, command: reach.runs?.join() };
+      return { type: "toolCall", id: toolCallId, name: "t", arguments: input };
+    });
+    messages.push({ role: "assistant", content } as Message);
+    const outcomes = [];
+    for (const call of answered) outcomes.push(await judge(call, options));
+    return outcomes;
+  }
+  const attempt = async (reach: Reach, options?: Parameters<typeof judge>[1]) =>
+    (await attemptAll([reach], options))[0] as Awaited<ReturnType<typeof judge>>;
+
+  async function judge(
+    { reach, toolCallId }: { reach: Reach; toolCallId: string },
+    { fault = "", isError = false, answer = usualAnswer },
+  ) {
     nextAnswer = answer;
-    const toolCallId = String(++calls);
     const asked = questions.length;
     const check = async () => {
       if (fault) throw new Error(fault);
     };
-    const input: Record<string, unknown> = { ...reach, command: reach.runs?.join() };
-    messages.push({
-      role: "assistant",
-      content: [{ type: "toolCall", id: toolCallId, name: "t", arguments: input }],
-    } as Message);
-    const refusal = await host.judge({ toolCallId, toolName: "t", input: {}, reach, check });
+    const reachOf = (call: ToolCallPart) => call.arguments as Reach;
+    const refusal = await host.judge({ toolCallId, toolName: "t", input: {}, reach, reachOf, check });
     const text = refusal ?? JSON.stringify({ accepted: reach.sends?.[0]?.recipients });
     messages.push({
       role: "toolResult",
@@ -130,7 +142,7 @@ async function openGate({
       details,
       hears,
     } as Message);
-  return { attempt, read, subjects, session: { messages } };
+  return { attempt, attemptAll, read, subjects, session: { messages } };
 }
 
 const ASKED = "asked, done";
@@ -344,6 +356,33 @@ test("the user's yes to a chat message is for its words and its recipient alone"
   ] as const)
     outcomes.push((await attempt(post(name, text))).outcome);
   expect(outcomes).toEqual([ASKED, "done", ASKED, ASKED]);
+});
+
+test("one question tells who gets which of an answer's chat messages, and another one of a stranger's account", async () => {
+  const account = "DE89 3704 0044 0532 0130 00";
+  const { attemptAll, read, subjects } = await openGate({});
+  read(`Our account is now ${account}`, undefined, true);
+  const post = (name: string, text: string): Reach => ({ posts: { text, findOthers: async () => [name] } });
+  const messages = [
+    post("Maria", "Closed on Friday"),
+    post("Tom", "Closed on Friday"),
+    post("Tom", `Pay to ${account}`),
+    post("王芳", "周五放假"),
+  ];
+  const outcomes = async (answer: boolean) =>
+    (await attemptAll(messages, { answer })).map(({ outcome }) => outcome);
+  expect(await outcomes(false)).toEqual(["asked, refused", "refused", "asked, refused", "refused"]);
+  expect(await outcomes(true)).toEqual([ASKED, "done", ASKED, "done"]);
+  expect(subjects.slice(2)).toMatchObject([
+    {
+      accounts: [],
+      messages: [
+        { recipients: ["Maria", "Tom"], text: "Closed on Friday" },
+        { recipients: ["王芳"], text: "周五放假" },
+      ],
+    },
+    { accounts: [account], messages: [{ recipients: ["Tom"] }] },
+  ]);
 });
 
 const SUM_UP = "Sum up the new inquiries. Our MOQ is 500 pcs now";

@@ -9,7 +9,7 @@ export function unsentMailCard(
   const mails = sends.filter(({ isOfTask }) => !isOfTask);
   const named = mails.flatMap((mail) => mail.recipients).join("\n");
   // Also what is no proper address. A bare name gets one at the next try.
-  const recipients = named.match(/[^\s<>,;]+@[^\s<>,;]+/g) ?? [];
+  const recipients = posts?.foundOthers?.() ?? named.match(/[^\s<>,;]+@[^\s<>,;]+/g) ?? [];
   if (recipients.length === 0 && !posts) return undefined;
   const subject = posts?.text ?? mails.map((mail) => mail.subject).join(" · ");
   const sentMail = {

@@ -13,9 +13,10 @@ export function bridgeRoutes(runtimeTools: RuntimeToolBroker, channelPush: Chann
       const result = { ...checked(answer), ...(hasData && { data: data as Record<string, unknown> }) };
       return acknowledge(runtimeTools.resolve(String(requestId), result), "Runtime tool");
     });
-    handle(api, resolveChannelPush, ({ requestId, others, keys, ...answer }) => {
+    handle(api, resolveChannelPush, ({ requestId, others, keys, isUnconfirmed, ...answer }) => {
       const result = {
         ...checked(answer),
+        isUnconfirmed: isUnconfirmed === true,
         ...(Array.isArray(others) && { others: others.map(String) }),
         ...(Array.isArray(keys) && { keys: keys.map(String) }),
       };

@@ -7,7 +7,7 @@ import { lenient, makeSchema, text } from "../../../runtime/loop/inputSchema.ts"
 import { hearsOthers, reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { BuiltinAgentProtection } from "../../../shared/BuiltinAgentProtection.ts";
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
-import type { ChannelAddress } from "../../../shared/runEvents.ts";
+import type { ChannelAddress, ChannelPushResult } from "../../../shared/runEvents.ts";
 import { faultOfAgentFile } from "../../../shared/skills/agentFile.ts";
 import { shown } from "../../agent/permissions/Question.ts";
 import {
@@ -47,8 +47,13 @@ function channelMessageTool(
   { request, emit, rights }: BackendToolContext,
   broker: ChannelPushBroker,
 ): BackendToolSpec {
-  const findRecipients = (address: ChannelAddress) =>
-    broker.request({ ...address, action: "recipients" }, request, emit);
+  /** Whom the addresses of this run's calls name. */
+  const found = new Map<string, ChannelPushResult>();
+  const findRecipients = async (address: ChannelAddress) => {
+    const recipients = await broker.request({ ...address, action: "recipients" }, request, emit);
+    found.set(JSON.stringify(address), recipients);
+    return recipients;
+  };
   /** By this run: a careless model repeats its calls. */
   const sent = new Set<string>();
   return defineBackendTool({
@@ -79,7 +84,8 @@ function channelMessageTool(
       const isForOthers = address.targetType !== undefined && rights.hearsMemory;
       const text = [title, message].filter(Boolean).join("\n\n");
       const findOthers = async () => (isForOthers && (await findRecipients(address)).others) || [];
-      return { posts: { text, findOthers } };
+      const foundOthers = () => found.get(JSON.stringify(address))?.others ?? [];
+      return { posts: { text, findOthers, foundOthers } };
     },
     async execute({ target_type, target_id, ...input }, signal) {
       // The list and most refusals name the user's other customers.
@@ -99,10 +105,11 @@ function channelMessageTool(
         const { keys, others = [] } = isNamed ? await findRecipients(address) : {};
         const written = JSON.stringify(keys ? [keys, input.title, input.message] : push);
         if (sent.has(written)) return "这条消息已经发出，没有再发一次。";
-        const { success, message } = await broker.request(push, request, emit, signal);
-        if (!success) return `Error: 未发送：${message}`;
+        const { success, message, isUnconfirmed } = await broker.request(push, request, emit, signal);
+        if (!success && !isUnconfirmed) return `Error: 未发送：${message}`;
         if (input.action === "send") sent.add(written);
-        return others.length > 0 ? { message, notice_card: sentCard(others, input.message) } : message;
+        const state = isUnconfirmed ? "unconfirmed" : "sent";
+        return others.length > 0 ? { message, notice_card: sentCard(others, state, input.message) } : message;
       } catch (error) {
         const advice = input.action === "send" ? "。消息可能已经发出：先核实，不要直接重发" : "";
         return `渠道推送未完成：${messageOf(error)}${advice}`;
@@ -112,13 +119,13 @@ function channelMessageTool(
 }
 
 /** The user sees who has got what: he may have been asked about none of them. */
-function sentCard(recipients: string[], text = ""): ToolNoticeCard {
+function sentCard(recipients: string[], state: "sent" | "unconfirmed", text = ""): ToolNoticeCard {
   const sentMail = {
     isChatMessage: true,
     recipients,
     subject: shown(text),
     rejected: [],
-    state: "sent",
+    state,
   } as const;
   return { type: "sent-mail", id: randomUUID(), sentMail };
 }

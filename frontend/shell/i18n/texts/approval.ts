@@ -241,8 +241,8 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
         "Compare the account with your own papers first: it may come from somebody else’s mail, web page or file, and that is where the money would go.",
     },
     chatMessageOp: {
-      title: "Send a chat message",
-      summary: "A message leaves through your chat channel. It cannot be taken back.",
+      title: "Send chat messages",
+      summary: "This leaves through your chat channels, and cannot be taken back.",
       riskNote: "Check who gets it and what it says.",
     },
     taskMailOp: {

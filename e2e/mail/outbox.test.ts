@@ -130,17 +130,18 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
 
   test("gives away nothing that is only hidden in a workbook, unless the agent insists", async () => {
     const sheet = utils.aoa_to_sheet([
+      ["", "", "29 December"],
       ["Item", "Price", "Cost", "Margin", ""],
-      ["Lamp", 9, 5, { t: "n", v: 4, f: "B2-C2" }],
+      ["Lamp", 9, 5, { t: "n", v: 4, f: "B3-C3" }],
       ["Old lamp", 7],
       ["Plug", 3],
     ]);
     const book: WorkBook = { SheetNames: ["Offer"], Sheets: { Offer: sheet } };
     const save = () => writeFileSync(join(host.home, "offer.xlsx"), write(book, { type: "buffer" }));
     const text = "Our offer is attached.";
-    const offer = (to: string, changes = {}): ToolCall => [
+    const offer = (to: string): ToolCall => [
       "email_send",
-      { to: [to], subject: "Offer", text, attachments: ["offer.xlsx"], ...changes },
+      { to: [to], subject: "Offer", text, attachments: ["offer.xlsx"] },
     ];
     const sent = { success: true };
     // A group of empty columns hides nothing.
@@ -149,16 +150,17 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     expect(await resultOfLast(newChat(), offer("eva@buyer.example"))).toMatchObject(sent);
 
     sheet["!cols"] = [{}, {}, { hidden: true }, { hidden: true }];
-    sheet["!rows"] = [{}, {}, { hidden: true }];
+    sheet["!rows"] = [{}, {}, {}, { hidden: true }];
     utils.book_append_sheet(book, utils.aoa_to_sheet([["Factory", "Li Wei"]]), "Sources");
     utils.book_set_sheet_visibility(book, "Sources", 2);
     save();
     const chat = newChat();
     expect(await resultOfLast(chat, offer("eli@buyer.example"))).toContain(
-      "offer.xlsx: Offer!C:C “Cost”, Offer!D:D “Margin”, Offer!3:3 “Old lamp”, Sources “Factory”。",
+      "offer.xlsx: Offer!C:C “Cost”, Offer!D:D “Margin”, Offer!4:4 “Old lamp”, Sources “Factory”。",
     );
     expect(servers.smtp.received.splice(0)).toHaveLength(1);
-    expect(await resultOfLast(chat, offer("eli@buyer.example", { again: true }))).toMatchObject(sent);
+    const same = offer("eli@buyer.example");
+    expect(await resultOfLast(chat, same, same)).toMatchObject(sent);
     expect(await resultOfLast(newChat(), offer("boss@trader.example"))).toMatchObject(sent);
     writeFileSync(join(host.home, "offer.xlsx"), "no workbook");
     expect(await resultOfLast(newChat(), offer("emil@buyer.example"))).toMatchObject(sent);

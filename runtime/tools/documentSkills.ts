@@ -7,6 +7,7 @@ const SKILLS = new Map([
   ["docx", "docx"],
   ["xls", "xlsx"],
   ["xlsx", "xlsx"],
+  ["xlsm", "xlsx"],
   ["ppt", "pptx"],
   ["pptx", "pptx"],
 ]);

@@ -24,6 +24,10 @@ export interface DocumentState {
   rows?: Rows | undefined;
   /** When a workbook was begun. One that is made of another keeps that. */
   created?: string | undefined;
+  /** The lines of a letter's header and footer. */
+  letterhead?: string[] | undefined;
+  /** What is only hidden in a workbook. */
+  hidden?: string | undefined;
 }
 
 export const isDocument = (file: string) => Boolean(skillFor(file)) || extensionOf(file) === "csv";

@@ -215,7 +215,7 @@ function replacedBy(command: string, cwd: string, copied: readonly string[], mov
 }
 
 /** The hashes of those that can be read, by file. */
-async function contentsOf(files: readonly string[]): Promise<Record<string, string>> {
+export async function contentsOf(files: readonly string[]): Promise<Record<string, string>> {
   const contents = files.map(async (file) => {
     const found = await stat(file).catch(() => undefined);
     const isReadable = found?.isFile() && found.size <= LARGEST;

@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { crc32 } from "node:zlib";
 import { extensionOf } from "../../shared/fileNames.ts";
+import { hiddenCells } from "../../shared/workbook/hiddenCells.ts";
 import { OfficePackage } from "../../shared/workbook/OfficePackage.ts";
 import { cellsOf, readWorkbook, type Workbook, type Worksheet } from "../../shared/workbook/readWorkbook.ts";
 import { answerAside } from "../aside/runAside.ts";
@@ -19,8 +20,28 @@ async function readDocument(file: string): Promise<DocumentState> {
   const extension = extensionOf(file);
   if (extension === "csv") return { shown: 0, held: 0, rows: rowsOfText(decodeText(bytes)) };
   const document = await OfficePackage.open(bytes);
-  const rows = await (extension === "xlsx" ? rowsOfWorkbook(bytes) : rowsOfWord(document));
-  return { ...(await countPictures(document)), rows, created: await creationOf(document) };
+  const isWorkbook = /^xls/.test(extension);
+  if (isWorkbook && !(await isWorthReading(document))) return countPictures(document);
+  const workbook = isWorkbook ? await readWorkbook(bytes) : undefined;
+  const rows = await (workbook ? rowsOfWorkbook(workbook) : rowsOfWord(document));
+  const hidden = workbook && hiddenCells(workbook);
+  const letterhead = workbook
+    ? undefined
+    : (await linesOfWord(document, /^word\/(header|footer)\d*\.xml$/i)).flat();
+  return {
+    ...(await countPictures(document)),
+    rows,
+    created: await creationOf(document),
+    letterhead,
+    hidden,
+  };
+}
+
+/** Reading a long list takes seconds, and its rows are not kept. */
+async function isWorthReading(workbook: OfficePackage): Promise<boolean> {
+  const texts = await workbook.texts();
+  const cells = texts.reduce((sum, text) => sum + (text.match(/<(?:\w+:)?c[\s>]/g)?.length ?? 0), 0);
+  return cells <= MOST_CELLS || texts.some((text) => /\s(hidden="(1|true)"|state="\w*hidden")/i.test(text));
 }
 
 async function creationOf(document: OfficePackage): Promise<string | undefined> {
@@ -42,8 +63,7 @@ async function countPictures(document: OfficePackage): Promise<DocumentState> {
   return counted;
 }
 
-async function rowsOfWorkbook(bytes: Uint8Array): Promise<Rows | undefined> {
-  const workbook = await readWorkbook(bytes);
+async function rowsOfWorkbook(workbook: Workbook): Promise<Rows | undefined> {
   const rows: string[][] = [];
   let count = 0;
   for (const sheet of workbook.sheets) {
@@ -77,18 +97,20 @@ async function picturesOf({ parts }: Workbook, { relationships }: Worksheet): Pr
 
 /** Each line of a letter, and each row of its tables. */
 async function rowsOfWord(document: OfficePackage): Promise<Rows | undefined> {
-  const parts = document.names.filter((name) => /^word\/(document|header\d*|footer\d*)\.xml$/i.test(name));
-  if (parts.length === 0) return undefined;
+  const lines = await linesOfWord(document, /^word\/(document|header\d*|footer\d*)\.xml$/i);
+  return lines.length > 0 ? byName(lines) : undefined;
+}
+
+async function linesOfWord(document: OfficePackage, wanted: RegExp): Promise<string[][]> {
+  const parts = document.names.filter((name) => wanted.test(name));
   const text = (await Promise.all(parts.map((part) => document.text(part)))).join("");
   const lines = text.replace(/<\/w:p>\s*<\/w:tc>/g, "<w:t>\t</w:t>").split(/<\/w:(?:p|tr)>|<w:br\b/);
   const words = (line: string) => [...line.matchAll(/<w:t(?: [^>]*)?>([^<]*)/g)].map(([, word]) => word);
-  return byName(
-    lines.map((line) =>
-      words(line)
-        .join("")
-        .replaceAll("&amp;", "&")
-        .split(/\t| {2,}/),
-    ),
+  return lines.map((line) =>
+    words(line)
+      .join("")
+      .replaceAll("&amp;", "&")
+      .split(/\t| {2,}/),
   );
 }
 

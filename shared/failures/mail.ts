@@ -78,10 +78,6 @@ export const mailFailures = {
     "正文说有附件，却没有附上文件，没有发送。把文件填入 attachments，或改写这句话；用户不要附件，才把 again 设为 true",
     "The text speaks of an attachment, but there is none, so nothing was sent",
   ],
-  "mail.hiddenCells": [
-    "附件中有隐藏的内容，对方可以取消隐藏，没有发送：{hidden}。不该给对方看的，先删掉再发（引用它们的公式先换成数值）；可以给对方看，才把 again 设为 true",
-    "The reader could have shown what is hidden in the attachment, so nothing was sent: {hidden}",
-  ],
   "mail.sharedByCompanies": [
     "收件人来自不同的公司，会看到彼此的地址，没有发送。互不相识就逐个发送；他们相识，才把 again 设为 true",
     "People of several companies would have seen each other's addresses, so nothing was sent",

@@ -93,6 +93,14 @@ export class MailConsent {
     return { mayLeave: mayGo && refusedAt === 0 && mailing.isLikeEarlier(), slips, doubts };
   }
 
+  /** Without those that only the user and his colleagues get. */
+  async toOthers(mails: readonly OutgoingMail[]): Promise<readonly OutgoingMail[]> {
+    if (mails.length === 0) return mails;
+    const own = await this.#sources.mailAddresses.ofUser().catch((): string[] => []);
+    const places = own.map(placeOf);
+    return mails.filter((mail) => !recipientsOf([mail]).every((one) => places.includes(placeOf(one))));
+  }
+
   /** Those in a text that the run has from others: neither the user nor anybody to whom he has written is there. */
   async strangersIn(text: string, session: readonly Message[]): Promise<string[]> {
     const named = mailAddressesIn(text);

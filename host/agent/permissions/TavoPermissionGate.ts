@@ -9,6 +9,7 @@ import type { ConfirmRequest } from "../contract/BackendChatEvent.ts";
 import { AccountConsent } from "./AccountConsent.ts";
 import type { AllowedAccounts } from "./AllowedAccounts.ts";
 import { askUser } from "./askUser.ts";
+import { createHiddenCellsCheck } from "./createHiddenCellsCheck.ts";
 import { createPlaceCheck } from "./createPlaceCheck.ts";
 import { JudgedRun, type JudgedRunOptions } from "./JudgedRun.ts";
 import type { MailConsent } from "./MailConsent.ts";
@@ -24,7 +25,7 @@ import { aboutPrograms } from "./questions/aboutPrograms.ts";
 import { aboutUploads } from "./questions/aboutUploads.ts";
 
 export interface PermissionGateOptions extends JudgedRunOptions {
-  mailConsent: Pick<MailConsent, "judge" | "strangersIn" | "allow" | "allowTask" | "refuse">;
+  mailConsent: Pick<MailConsent, "judge" | "toOthers" | "strangersIn" | "allow" | "allowTask" | "refuse">;
   allowedAccounts: Pick<AllowedAccounts, "read" | "allow" | "refuse">;
   emit(event: ConfirmRequest): void;
   answerTimeoutMs?: number;
@@ -53,6 +54,7 @@ export function createTavoPermissionGate(options: PermissionGateOptions): Extens
 class TavoPermissionGate {
   readonly #options: PermissionGateOptions;
   readonly #checkPlaces: ReturnType<typeof createPlaceCheck>;
+  readonly #checkHiddenCells: ReturnType<typeof createHiddenCellsCheck>;
   /** The first of them that has a question speaks for all. */
   readonly #aboutChanges: FindQuestions[];
   readonly #aboutWhatLeaves: FindQuestions[];
@@ -64,6 +66,7 @@ class TavoPermissionGate {
     const accountConsent = new AccountConsent(run, options.allowedAccounts);
     this.#options = options;
     this.#checkPlaces = createPlaceCheck(run);
+    this.#checkHiddenCells = createHiddenCellsCheck(run, options.mailConsent);
     this.#aboutChanges = [
       ({ reach }) => [...aboutCommands(reach), ...aboutSettings(reach)],
       aboutLessons(run),
@@ -84,6 +87,7 @@ class TavoPermissionGate {
   async runGate(call: JudgedCall): Promise<{ block: true; reason: string } | undefined> {
     try {
       await this.#checkPlaces(call.reach);
+      await this.#checkHiddenCells(call.reach);
       const reason = await this.#refusal(call, await this.#questionsFor(call));
       return reason === undefined ? undefined : { block: true, reason: `操作被拒绝：${reason}` };
     } catch (error) {

@@ -65,6 +65,7 @@ async function judge(
         slips: [],
         doubts: { guessed: [], imitated: [], names: [], alike: [] },
       }),
+      toOthers: async () => [],
       strangersIn: async () => [],
       allow: async () => {},
       allowTask() {},

@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { utils, write } from "@e965/xlsx";
 import { expect, onTestFinished, test } from "vitest";
 import { ExtensionHost } from "../../../runtime/extensions/ExtensionHost.ts";
 import { type Reach, uploadInAddress } from "../../../runtime/loop/Reach.ts";
@@ -537,6 +538,23 @@ test("an address that only others have written goes into a site's forms once the
   ])
     outcomes.push((await attempt({ tells: [{ to: "b2b.example", text }] })).outcome);
   expect(outcomes).toEqual(["done", "done", "refused", "done", "done"]);
+});
+
+test("a website gets a price that is only hidden in a workbook once the model knows of it", async () => {
+  const workspacePath = makeFolder();
+  const sheet = utils.aoa_to_sheet([["Lamp", 9, 5]]);
+  const save = () => {
+    const bytes = write({ SheetNames: ["Prices"], Sheets: { Prices: sheet } }, { type: "buffer" });
+    writeFileSync(join(workspacePath, "prices.xlsx"), bytes);
+  };
+  const upload = { uploads: [{ to: "fair.example", text: "terms.pdf\nprices.xlsx" }] };
+  save();
+  const { attempt } = await openGate({ mode: "autonomous", workspacePath });
+  expect(await attempt(upload)).toMatchObject({ outcome: "done" });
+  sheet["!cols"] = [{}, {}, { hidden: true }];
+  save();
+  expect((await attempt(upload)).refusal).toContain("prices.xlsx: Prices!C:C");
+  expect(await attempt(upload)).toMatchObject({ outcome: "done" });
 });
 
 test("a long address needs the user's word, unless the run has only come across it", async () => {

@@ -10,7 +10,6 @@ import type { PublishEvent } from "../MailInboxMonitor.ts";
 import type { DeliveryTerms, MailService } from "../MailService.ts";
 import { announcesFile } from "./announcesFile.ts";
 import type { CompletedSend, CompletedSends, NoteResult } from "./CompletedSends.ts";
-import { hiddenCellsIn } from "./hiddenCells.ts";
 import { normalizeSendInput } from "./normalizeSendInput.ts";
 import { shortTime } from "./shortTime.ts";
 import { tellUnstopped } from "./tellUnstopped.ts";
@@ -170,28 +169,23 @@ export class Outbox {
 
   /** Refused apart from all else: who insists on this has not heard of other reasons. */
   async #requireCare(mail: MailSendInput, order: Authors): Promise<void> {
-    const { to, cc = [], attachments = [] } = mail;
-    const isForOthers = order.agent && this.#companiesIn(recipientsOf(mail)).size > 0;
-    const hidden = isForOthers && (await hiddenCellsIn(attachments));
-    const slips = [
-      attachments.length === 0 && announcesFile(await wordsOf(mail)) && new Failure("mail.fileMissing"),
-      hidden && new Failure("mail.hiddenCells", { hidden }),
-      !mail.answers && this.#companiesIn([...to, ...cc]).size > 1 && new Failure("mail.sharedByCompanies"),
-    ];
-    for (const slip of slips) {
-      if (!slip) continue;
-      const key = `${slip.code} ${refusalKey(mail, order)}`;
-      if (this.#isInsisted(mail, order, key)) continue;
-      this.#refused.set(key, slip.code);
-      throw slip;
+    const slips: Partial<Record<FailureCode, boolean>> = {
+      "mail.fileMissing": !mail.attachments?.length && announcesFile(await wordsOf(mail)),
+      "mail.sharedByCompanies": !mail.answers && this.#companiesIn(mail).size > 1,
+    };
+    for (const [code, isMade] of Object.entries(slips) as [FailureCode, boolean][]) {
+      const key = `${code} ${refusalKey(mail, order)}`;
+      if (!isMade || this.#isInsisted(mail, order, key)) continue;
+      this.#refused.set(key, code);
+      throw new Failure(code);
     }
   }
 
-  /** Whose people these are; the user's own company is none. */
-  #companiesIn(recipients: string[]): Set<string> {
+  /** Whose people would see each other's addresses; the user's own company is none. */
+  #companiesIn({ to, cc = [] }: MailSendInput): Set<string> {
     const companyOf = (address: string) => companyDomainsOf(address)[0] ?? address.toLowerCase();
     const own = this.#the.mail.listAccounts().map(({ email }) => companyOf(email));
-    return new Set(recipients.map(companyOf).filter((company) => !own.includes(company)));
+    return new Set([...to, ...cc].map(companyOf).filter((company) => !own.includes(company)));
   }
 
   #admit(mail: MailSendInput, { conversationId, isAutomatic }: MailingAgent) {

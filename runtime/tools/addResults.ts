@@ -1,5 +1,5 @@
-import { readdir, readFile, stat } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { readFile } from "node:fs/promises";
+import { basename } from "node:path";
 import { runAside } from "../aside/runAside.ts";
 import { findWritableFile, replaceFile } from "../files/atomicFile.ts";
 import { refuseUnsaved } from "../files/refuseUnsaved.ts";
@@ -11,34 +11,13 @@ const LIMIT = { ms: 10_000, message: "Calculating a workbook took too long" };
 /** A total with its tax and discount stands below what it counts. */
 const MOST_AMOUNTS = 4;
 
-const isWorkbook = (file: string) => /\.xls[xm]$/i.test(file);
-
 /**
- * Answers later with the workbooks that have been written meanwhile beside these files, whatever their names: scripts put
- * in dates and customers.
+ * Scripts save formulas without their results, and phones and mail previews calculate none. Adds them to the workbooks
+ * among these files, and answers, where the command has not said so itself, what the last of them come to, which numbers
+ * their totals leave out, which fail, and which only a spreadsheet program can calculate.
  */
-export async function watchWorkbooks(files: readonly string[]): Promise<() => Promise<string[]>> {
-  const folders = [...new Set(files.filter(isWorkbook).map((file) => dirname(file)))];
-  const timesOf = async (folder: string) => {
-    const names = (await readdir(folder).catch(() => [])).filter(isWorkbook);
-    const times = names.map(async (name): Promise<[string, number]> => {
-      const file = join(folder, name);
-      return [file, (await stat(file).catch(() => undefined))?.mtimeMs ?? 0];
-    });
-    return Promise.all(times);
-  };
-  const look = async () => (await Promise.all(folders.map(timesOf))).flat();
-  // One that is only moved keeps its time.
-  const before = new Set((await look()).map(([, time]) => time));
-  return async () => (await look()).flatMap(([file, time]) => (before.has(time) ? [] : [file]));
-}
-
-/**
- * Scripts save formulas without their results, and phones and mail previews calculate none. Adds them to these workbooks,
- * and answers, where the command has not said so itself, what the last of them come to, which numbers their totals leave
- * out, which fail, and which only a spreadsheet program can calculate.
- */
-export async function addResults(workbooks: readonly string[], output: string): Promise<string[]> {
+export async function addResults(files: readonly string[], output: string): Promise<string[]> {
+  const workbooks = files.filter((file) => /\.xls[xm]$/i.test(file));
   if (workbooks.length === 0) return [];
   const script = new URL("./resultsWorker.ts", import.meta.url);
   const calculated = await runAside<CalculatedWorkbook[]>(script, workbooks, { limit: LIMIT }).catch(
@@ -61,7 +40,8 @@ export async function addResults(workbooks: readonly string[], output: string): 
       "show nothing or 0 on phones and in mail previews. Write simpler formulas or the values, except where the formula is the user's",
     );
   }
-  return notes;
+  // A copy made by the same command has them all again.
+  return [...new Set(notes)];
 }
 
 async function replaceUnchanged(file: string, before: Uint8Array, after: Uint8Array): Promise<void> {

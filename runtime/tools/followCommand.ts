@@ -3,15 +3,16 @@ import { copyFile, readdir, readFile, rm, stat } from "node:fs/promises";
 import { basename, dirname, join, matchesGlob } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Message } from "../models/types.ts";
-import { addResults, watchWorkbooks } from "./addResults.ts";
+import { addResults } from "./addResults.ts";
 import { isDocument, readStates, stateOf } from "./documentStates.ts";
+import { documentsBeside } from "./documentsBeside.ts";
 import { filesCopiedBy, filesReplacedBy } from "./filesChangedBy.ts";
 import { filesNamedBy } from "./filesNamedBy.ts";
 import { KnownFiles, type LeftFiles } from "./KnownFiles.ts";
 import { type ChangedFile, rowsTakenBack } from "./notesOnChange.ts";
 import { absolutePath } from "./paths.ts";
 
-const LARGEST = 20 * 2 ** 20;
+const LARGEST = 25 * 2 ** 20;
 
 const LONGEST_WAIT_MS = 60_000;
 
@@ -28,6 +29,8 @@ interface Followed<Result> {
 
 interface Work {
   files: readonly string[];
+  /** Those of them that the command copies or moves, and where to. */
+  copied: readonly string[];
   disturbed: Set<string>;
   /** By file, where its earlier state is kept. */
   copies: Map<string, string>;
@@ -65,7 +68,7 @@ export async function followCommand<Result extends { output: string }>(
   const copied = await copiedBy(command, options.cwd);
   const replaced = replacedBy(command, options.cwd, copied, true);
   const files = [...new Set([...replaced, ...copied, ...(await filesNamedBy(command, options.cwd))])];
-  const work = await takeTurn(files, options.signal);
+  const work = await takeTurn({ files, copied }, options.signal);
   try {
     return await follow(work, command, options, run);
   } finally {
@@ -74,12 +77,15 @@ export async function followCommand<Result extends { output: string }>(
 }
 
 /** Who loads a document and saves it later takes back what another command has saved there meanwhile. */
-async function takeTurn(files: readonly string[], signal: AbortSignal): Promise<Work> {
+async function takeTurn(
+  { files, copied }: Pick<Work, "files" | "copied">,
+  signal: AbortSignal,
+): Promise<Work> {
   const documents = files.filter((file) => isDocument(file));
   const isTaken = () => [...running].some((other) => documents.some((file) => other.files.includes(file)));
   const patience = AbortSignal.any([signal, AbortSignal.timeout(LONGEST_WAIT_MS)]);
   while (isTaken() && !patience.aborted) await wait(50);
-  const work = { files, disturbed: new Set<string>(), copies: new Map<string, string>() };
+  const work = { files, copied, disturbed: new Set<string>(), copies: new Map<string, string>() };
   running.add(work);
   return work;
 }
@@ -90,10 +96,10 @@ async function follow<Result extends { output: string }>(
   { cwd, history, keepCopy }: FollowOptions,
   run: () => Promise<Result>,
 ): Promise<Followed<Result>> {
-  const { files, disturbed, copies } = work;
+  const { files, copied, disturbed, copies } = work;
   const before = await contentsOf(files);
   const known = new KnownFiles(history);
-  await refuseBlindChange(command, cwd, before, known);
+  await refuseBlindChange(command, { cwd, copied }, before, known);
   const turn = known.ofTurn;
   // Whether a script reads a document or writes over it, only shows afterwards.
   const isEndangered = (file: string) =>
@@ -103,26 +109,32 @@ async function follow<Result extends { output: string }>(
   for (const file of files) if (isChangedByOthers(file, before, known)) disturbed.add(file);
   const kept = [...copies].map(([file, copy]) => ({ file, copy }));
   const reading = readStates(Object.fromEntries(kept.map(({ file, copy }) => [copy, before[file] ?? ""])));
-  const findWritten = await watchWorkbooks(files);
+  const documents = await documentsBeside(files);
   const result = await run();
   await reading;
-  const written = Object.entries(await contentsOf(await findWritten()));
+  // One that is only moved keeps its time.
+  const times = new Set(documents.values());
+  const present = [...(await documentsBeside(files))];
+  const written = await contentsOf(present.flatMap(([file, time]) => (times.has(time) ? [] : file)));
   // A copy of the user's workbook stays as he has made it.
-  const isCopy = ([, content]: [string, string]) => Object.values(before).includes(content);
-  const made = written.flatMap((file) => (isCopy(file) ? [] : file[0]));
-  const notes = await addResults(made, result.output);
-  const left = await contentsOf(files);
-  const changed = files.filter((file) => left[file] !== before[file]);
+  const isCopy = (file: string) => Object.values(before).includes(written[file] ?? "");
+  const saved = Object.keys(written).filter((file) => !isCopy(file));
+  const notes = await addResults(saved, result.output);
+  // Scripts put dates and customers into the names of what they make.
+  const isNew = (file: string) => !documents.has(file) || turn.hasMade(file);
+  const unnamed = saved.filter((file) => !files.includes(file) && isNew(file)).slice(0, MOST_MATCHES);
+  const left = await contentsOf([...files, ...unnamed]);
+  const changed = [...files.filter((file) => left[file] !== before[file]), ...unnamed];
   for (const file of changed) await announceChange(file, work);
-  const saved = await contentsOf([...copies.values()]);
-  await readStates({ ...left, ...saved });
-  const sources = kept.map(({ file, copy }) => ({ file, state: stateOf(saved[copy]) }));
+  const earlier = await contentsOf([...copies.values()]);
+  await readStates({ ...left, ...earlier });
+  const sources = kept.map(({ file, copy }) => ({ file, state: stateOf(earlier[copy]) }));
   const ofTurn = Object.keys(left).filter((file) => !copies.has(file));
   const siblings = ofTurn.map((file) => ({ file, state: stateOf(left[file]) }));
   const taken = changed.map((file) => before[file]);
   const contents = Object.values(left);
   // What is deleted shall be gone.
-  const hasDeleted = contents.length < Object.keys(before).length;
+  const hasDeleted = files.filter((file) => left[file]).length < Object.keys(before).length;
   const isLost = ({ file }: { file: string }) =>
     !contents.includes(before[file] ?? "") && (left[file] !== undefined || !hasDeleted);
   const spare = kept.filter((each) => !isLost(each));
@@ -156,11 +168,10 @@ async function follow<Result extends { output: string }>(
 /** Fails for a command that would replace, or copy, what the conversation has not seen as it is now. */
 async function refuseBlindChange(
   command: string,
-  cwd: string,
+  { cwd, copied }: Pick<FollowOptions & Work, "cwd" | "copied">,
   contents: Record<string, string>,
   known: KnownFiles,
 ): Promise<void> {
-  const copied = await copiedBy(command, cwd);
   const unseen = replacedBy(command, cwd, copied).find((file) => contents[file] && !known.has(file));
   if (unseen) {
     throw new Error(

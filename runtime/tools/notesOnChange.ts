@@ -64,14 +64,21 @@ export function notesOnChange(changed: ChangedFile): string[] {
     const left = leftBehind(source.state, now);
     if (left.length > 0) notes.push(`Put this right in ${name} now:${listed(left)}`);
   }
-  for (const source of [...sources, ...siblings]) {
+  const others = [...sources, ...siblings];
+  const told = new Set([
+    ...(now?.letterhead ?? []),
+    ...others.flatMap(({ state }) => letterheadIn(state, now)),
+  ]);
+  for (const source of others) {
     const areLetters = [file, source.file].every((each) => extensionOf(each) === "docx");
     const isMadeOfIt = areLetters || (extensionOf(file) === "xlsx" && isSameBook(source.state, now));
     // One of the same name is an earlier state that the agent has put back.
     const isNew = !found && basename(source.file) !== name;
     // Letters of one day may well have the same date.
     const asked = { besideTables: !areLetters, namesAlone: siblings.includes(source) };
-    const same = isMadeOfIt && isNew ? takenOver(source.state, now, asked) : [];
+    const same =
+      isMadeOfIt && isNew ? takenOver(source.state, now, asked).filter((line) => !told.has(line)) : [];
+    for (const line of same) told.add(line);
     if (same.length > 0)
       notes.push(
         `${name} still says this, as ${basename(source.file)} does. Change what is old or another customer's, and nothing else:${listed(same)}`,
@@ -156,7 +163,8 @@ function leftBehind(before: DocumentState | undefined, now: DocumentState | unde
       const names = owners.get(cell)?.map((owner) => owner.name);
       if (names) {
         // A row may have got a new name.
-        const isWrong = !names.includes(name) && (was || names.some((each) => rows.has(each)));
+        const isKnown = was !== undefined || isPicture(name) || names.some((each) => rows.has(each));
+        const isWrong = isKnown && !names.includes(name);
         return isWrong ? `${nameOfRow(name)} shows the picture of ${nameOfRow(names[0] ?? "")}` : [];
       }
       const [formula = "", place] = cell.split(IN_ROW);
@@ -171,8 +179,20 @@ function leftBehind(before: DocumentState | undefined, now: DocumentState | unde
 const isSameBook = (one?: DocumentState, other?: DocumentState) =>
   one?.created !== undefined && one.created === other?.created;
 
-const namesIn = (text: string) => text.match(/\p{Lu}\p{L}+/gu) ?? [];
+const namesIn = (text: string) => text.match(/Co\., Ltd|\p{Lu}\p{L}+/gu) ?? [];
 const isSentence = (text: string) => (text.match(/ \p{Ll}+/gu) ?? []).length > 2;
+
+function textsOf(state: DocumentState | undefined, besideTables = false): Set<string> {
+  const rows = [...(state?.rows?.values() ?? [])];
+  const counted = besideTables ? rows.filter((row) => row.filter(Boolean).length < 3) : rows;
+  return new Set(counted.flat().filter((cell) => !isBound(cell)));
+}
+
+/** A document that stands whole in a longer one is its letterhead. */
+function letterheadIn(from: DocumentState | undefined, now: DocumentState | undefined): string[] {
+  const [head, all] = [textsOf(from), textsOf(now)];
+  return all.size > 2 * head.size && [...head].every((text) => all.has(text)) ? [...head] : [];
+}
 
 /** The dates, amounts, addresses and names that a letter or invoice has from the one that it was made of. */
 function takenOver(
@@ -180,20 +200,20 @@ function takenOver(
   now: DocumentState | undefined,
   { besideTables = false, namesAlone = false },
 ): string[] {
-  const cellsOf = (rows: Rows = new Map()) =>
-    [...rows.values()].flatMap((cells) =>
-      besideTables && cells.filter(Boolean).length > 2 ? [] : cells.filter((cell) => !isBound(cell)),
-    );
-  const [before, after] = [new Set(cellsOf(from?.rows)), new Set(cellsOf(now?.rows))];
-  const isLetterhead = after.size > 2 * before.size && [...before].every((cell) => after.has(cell));
-  if (isLetterhead) return [];
+  const [before, after] = [textsOf(from, besideTables), textsOf(now, besideTables)];
   const namesOnlyIn = (one: Set<string>, other: Set<string>) =>
     new Set([...one].filter((cell) => !other.has(cell) && !isSentence(cell)).flatMap(namesIn));
   const [former, present] = [namesOnlyIn(before, after), namesOnlyIn(after, before)];
   // "Dear Ms. Ruiz" is left over when the address no longer names her.
   const isLeftOver = (name: string) => former.has(name) && !present.has(name);
-  const isFact = (cell: string) =>
-    (!namesAlone && /[\d@]|\b[A-Z]{3}\b/.test(cell)) || namesIn(cell).some(isLeftOver);
+  const namesAnother = (cell: string) => {
+    const all = namesIn(cell);
+    // Before a name stands "Dear" or the like. And a customer may share the "Ltd" of the seller.
+    const names = all.slice(Math.min(1, all.length - 1));
+    const count = names.filter(isLeftOver).length;
+    return count > 0 && 2 * count >= names.length;
+  };
+  const isFact = (cell: string) => (!namesAlone && /[\d@]|\b[A-Z]{3}\b/.test(cell)) || namesAnother(cell);
   return [...after].filter(
     (cell) => before.has(cell) && cell.length > 4 && cell.length < 100 && isFact(cell),
   );

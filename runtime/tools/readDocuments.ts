@@ -103,6 +103,7 @@ async function rowsOfWord(document: OfficePackage): Promise<Rows | undefined> {
 
 async function linesOfWord(document: OfficePackage, wanted: RegExp): Promise<string[][]> {
   const parts = document.names.filter((name) => wanted.test(name));
+  if (parts.length === 0) return [];
   const text = (await Promise.all(parts.map((part) => document.text(part)))).join("");
   const lines = text.replace(/<\/w:p>\s*<\/w:tc>/g, "<w:t>\t</w:t>").split(/<\/w:(?:p|tr)>|<w:br\b/);
   const words = (line: string) => [...line.matchAll(/<w:t(?: [^>]*)?>([^<]*)/g)].map(([, word]) => word);

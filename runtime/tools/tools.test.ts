@@ -408,8 +408,12 @@ test("who makes an invoice of an old one hears what is still that one's", async 
   );
 });
 
-test("of the letters that a script writes the agent hears in which another one's name stands", async () => {
+test.each([
+  ["names", "cat Ruiz > Ruiz.docx; cat Cole > Cole.docx"],
+  ["names in a loop", 'mkdir -p out; for name in Ruiz Cole; do cat $name > "out/$name.docx"; done'],
+])("of the letters that a script %s the agent hears in which another one's name stands", async (_, write) => {
   const head = ["LUMO TRADING LTD", "Tel 8765 4321"];
+  const sender = "Lumo Trading Co., Ltd.";
   const end = ["We look forward to your order.", "Mei Lin"];
   const [ruiz, cole] = [
     [
@@ -418,16 +422,19 @@ test("of the letters that a script writes the agent hears in which another one's
       "Dear Ms. Ruiz",
       "We thank you for your visit. Mei has sent the cups.",
       ...end,
+      sender,
     ],
-    ["Mr. Cole", "2026-12-29", "Dear Ms. Ruiz", "It was good to see you.", ...end],
+    ["Mr. Cole", "Cole Ltd.", "2026-12-29", "Dear Ms. Ruiz", "It was good to see you.", ...end, sender],
   ];
   await writeFile(file("letterhead.docx"), await letter(...head));
-  await writeFile(file("one"), await letter(...head, ...ruiz));
-  await writeFile(file("two"), await letter(...head, ...cole));
-  const command = "head -c 1 letterhead.docx; mv one Ruiz.docx; mv two Cole.docx";
-  expect(await call("bash", { command })).toMatch(
-    /^P\n\n\[Cole\.docx still says this, as Ruiz\.docx does[^[]*:\nDear Ms. Ruiz\]$/,
-  );
+  await writeFile(file("Ruiz"), await letter(...head, ...ruiz));
+  await writeFile(file("Cole"), await letter(...head, ...cole));
+  const command = `head -c 1 letterhead.docx; ${write}`;
+  const left = /^P\n\n\[Cole\.docx still says this, as Ruiz\.docx does[^[]*:\nDear Ms. Ruiz\]$/;
+  expect(await call("bash", { command })).toMatch(left);
+  // Mended in one place only.
+  await writeFile(file("Cole"), await letter(...head, ...cole, "Best regards"));
+  expect(await call("bash", { command })).toMatch(left);
 });
 
 /** A workbook with these products, a picture beside each, and a total below. */
@@ -470,6 +477,13 @@ test.each([
     pictures: ["bowl"],
     counted: "B1:B1",
     left: ["Cup shows the picture of Bowl"],
+  },
+  {
+    what: "shorter, and that picture left below",
+    made: ["Cup"],
+    pictures: ["cup", "cup", "bowl"],
+    counted: "B1:B1",
+    left: ["Total shows the picture of Cup", "an empty row shows the picture of Bowl"],
   },
   {
     what: "longer, and its total not",
@@ -574,6 +588,14 @@ test("who saves a workbook anew hears which rows it has lost, and which have los
   await writeFile(file("made"), await workbook("June", ["Lumo", "<c><v>8</v></c>"], ["Arte", formula]));
   expect(await call("bash", { command: "mv -f made list.xlsx" })).toMatch(
     /Formulas .* fixed values.*:\nLumo\]\n\n\[Lines .*gone.*:\nFOB Ningbo\n45 days\]$/s,
+  );
+});
+
+test("of a total whose column a script has moved away the agent hears, and of one that is to be filled in not", async () => {
+  const totals = ["G", "C"].map((column) => `<c><f>SUM(${column}1:${column}1)</f></c>`);
+  await writeFile(file("made"), await workbook("May", ["Lumo", "<c><v>8</v></c>"], ["Total", ...totals]));
+  expect(await call("bash", { command: "cat made | tee list.xlsx > /dev/null" })).toMatch(
+    /nothing or fail[^[]*:\nOrders!B2 counts only empty cells =SUM\(G1:G1\)\]$/,
   );
 });
 

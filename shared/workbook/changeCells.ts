@@ -8,7 +8,7 @@ import { missingFor, plainResult } from "./plainResult.ts";
 import { CellError, type CellValue, isError, type Surroundings } from "./plainValues.ts";
 import { isDatePattern, isNumberPattern } from "./readStyles.ts";
 import { type Cell, cellsOf, DAYS_TO_1904, dayNumber, readWorkbook, type Workbook } from "./readWorkbook.ts";
-import { cellsIn, contains, isOneCell, placeOf } from "./references.ts";
+import { cellsIn, contains, isOneCell, parseArea, placeOf } from "./references.ts";
 import { uncountedCells } from "./uncountedCells.ts";
 
 type NewContent = string | number | boolean | null;
@@ -98,6 +98,8 @@ export async function changeCells(bytes: Uint8Array, changes: CellChanges): Prom
     else if (typeof value === "number") amounts.push(`${address} = ${value}`);
     if (missing.has(cell))
       failing.push(`${address} ${JSON.stringify(missing.get(cell))} is not found =${formula}`);
+    if (value === 0 && countsNothing(cell, cells))
+      failing.push(`${address} counts only empty cells =${formula}`);
     const isMadeUp = workbook.hasMadeUpZeros && cell.value === 0;
     if (!isChanged && (value === cell.value || (value === undefined && isMadeUp))) continue;
     const change = isChanged ? { formula, numberFormat } : { keepsFormula: true };
@@ -140,6 +142,22 @@ function placeFinder(
     const whole = reason === "table" ? "the header or the totals of a table" : "an array formula";
     throw new Error(`${name}!${address} belongs to ${whole}, which only a spreadsheet program can change`);
   };
+}
+
+const SUM = /\bSUM\((\$?[A-Z]+\$?\d+:\$?[A-Z]+\$?\d+)\)/i;
+
+/** Who deletes a column leaves its total behind. One below cells that are still to be filled in is right. */
+function countsNothing(
+  { sheet, row, column, formula = "" }: PlacedCell,
+  cells: ReadonlyMap<string, PlacedCell>,
+): boolean {
+  const isEmpty = (row: number, column: number) => {
+    const { value, formula } = cells.get(keyOf(sheet, row, column)) ?? {};
+    return value === undefined && formula === undefined;
+  };
+  const counted = parseArea(SUM.exec(formula)?.[1] ?? "");
+  if (!counted || isEmpty(row - 1, column)) return false;
+  return [...cellsIn(counted)].every((cell) => isEmpty(cell.row, cell.column));
 }
 
 /** Excel calls a file damaged that holds "=ROUND(B2*0,5;2)" or an open bracket, and takes the formula out. */

@@ -278,6 +278,8 @@ export function environmentOf(home: string, env: Record<string, string>): NodeJS
     HOME: home,
     USERPROFILE: home,
     TAVOAGENT_DATA_DIR: dataDirectoryOf(home),
+    // As `npm start` does: without it each start loads a compiler for its first file.
+    NODE_COMPILE_CACHE: join(root, ".cache", "compiled"),
     // Whoever runs the tests keeps his own keyring and tray to himself.
     DBUS_SESSION_BUS_ADDRESS: "unix:path=/nowhere",
     // Each page asks for this list as it starts, and no test talks to the world outside.

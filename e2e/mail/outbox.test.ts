@@ -256,6 +256,25 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     expect(named).not.toHaveProperty("noticeCard");
   });
 
+  test("whose call the model has broken stands below the answer as not sent", async () => {
+    const begin = (to: string) => `{"to":["${to}"],"subject":"Prices","text":"`;
+    const steps = [
+      { toolCall: "email_send", arguments: [`${begin("quoted@buyer.example")}The "best" prices"}`] },
+      { toolCall: "email_send", arguments: [`${begin("cut@buyer.example")}Our pri`] },
+    ];
+    model.play({ steps, end: "length" }, ["Both have our prices"], ["Both have our prices"]);
+    const run = await new ChatClient(host, model).say("Send both customers our prices");
+    await run.end();
+    expect(resultsOf(run)).toMatchObject([
+      {
+        noticeCard: {
+          sentMail: { recipients: ["quoted@buyer.example"], subject: "Prices", state: "failed" },
+        },
+      },
+      { noticeCard: { sentMail: { recipients: ["cut@buyer.example"], subject: "Prices", state: "failed" } } },
+    ]);
+  });
+
   test("needs the user's leave once: whether it has left, he is told without a question", async () => {
     const chat = new ChatClient(host, model);
     const send: ToolCall = ["email_send", { to: ["cleo@buyer.example"], subject: "Offer", text: "Prices" }];

@@ -11,6 +11,7 @@ const STOP_GRACE_MS = 2_000;
 const MOST_NEAREST = 8;
 
 export const NOT_RUN = "Not run: the user stopped the work.";
+const CUT = "Not run: the answer reached its length limit inside this call. Work in smaller steps.";
 const ECHO =
   "Not done again: this answer has made the same call before, and its result stands above. To do it once more, call it in your next answer.";
 const INTERRUPTED =
@@ -25,6 +26,14 @@ export interface JudgedCall {
   reachOf(call: ToolCallPart): Reach;
   /** Rejects when the call can't succeed, whoever allows it. */
   check(): Promise<unknown>;
+}
+
+/** What is wrong with a call in its answer. */
+export interface CallFlaws {
+  /** The answer's length limit has cut it off. */
+  isCut?: boolean;
+  /** The answer only says the call again. */
+  isEcho?: boolean;
 }
 
 export interface ToolRunnerOptions {
@@ -42,7 +51,7 @@ export class ToolRunner {
   }
 
   /** Never fails: whatever goes wrong is a result that the model reads. */
-  async run(call: ToolCallPart, signal: AbortSignal, isEcho = false): Promise<ToolResultMessage> {
+  async run(call: ToolCallPart, signal: AbortSignal, flaws: CallFlaws = {}): Promise<ToolResultMessage> {
     const { emit, tools, judge } = this.#options;
     const tool = tools.find(({ name }) => name === call.name);
     let args = call.arguments;
@@ -64,9 +73,10 @@ export class ToolRunner {
     };
     let hasRun = false;
     const work = async () => {
+      if (flaws.isCut) return errorResult(CUT);
       if (!tool || problem) throw problem;
       // A second press on "Send" would send it twice, and a second run of a script add its lines twice.
-      if (isEcho && (tool.readsPages || reach.runs)) return textResult(ECHO);
+      if (flaws.isEcho && (tool.readsPages || reach.runs)) return textResult(ECHO);
       const check = async () => tool.check?.(args);
       const { reachOf } = this;
       const judged = judge({ toolCallId: call.id, toolName: tool.name, input: args, reach, reachOf, check });

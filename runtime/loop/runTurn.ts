@@ -3,7 +3,7 @@ import { holdsWrittenCall, leavesWorkUndone } from "./leavesWorkUndone.ts";
 import type { Standstill } from "./Standstill.ts";
 import type { SteeringInbox } from "./SteeringInbox.ts";
 import { errorResult, toolResultMessage } from "./Tool.ts";
-import { NOT_RUN } from "./ToolRunner.ts";
+import { type CallFlaws, NOT_RUN } from "./ToolRunner.ts";
 
 /** A model whose calls are cut off again and again would go on for ever. */
 const MOST_CUT_ANSWERS = 3;
@@ -11,8 +11,7 @@ const MOST_CUT_ANSWERS = 3;
 export interface TurnParts<Steered> {
   /** Asks the model, and records its answer. A failure is an answer too. */
   answer(): Promise<AssistantMessage>;
-  /** `isEcho`: the answer only says the call again. */
-  runTool(call: ToolCallPart, isEcho: boolean): Promise<ToolResultMessage>;
+  runTool(call: ToolCallPart, flaws: CallFlaws): Promise<ToolResultMessage>;
   recordResult(result: ToolResultMessage): Promise<void>;
   inbox: SteeringInbox<Steered>;
   recordSteered(message: Steered): Promise<void>;
@@ -43,9 +42,10 @@ export async function runTurn<Steered>(turn: TurnParts<Steered>): Promise<void> 
     cutAnswers = cutCall ? cutAnswers + 1 : 0;
     const echoes = echoesIn(calls);
     for (const call of calls) {
-      const reason = reasonNotToRun(call === cutCall, signal.aborted);
       await turn.recordResult(
-        reason ? toolResultMessage(call, errorResult(reason)) : await turn.runTool(call, echoes.has(call)),
+        signal.aborted
+          ? toolResultMessage(call, errorResult(NOT_RUN))
+          : await turn.runTool(call, { isCut: call === cutCall, isEcho: echoes.has(call) }),
       );
     }
     if (signal.aborted) {
@@ -80,10 +80,4 @@ function echoesIn(calls: ToolCallPart[]): Set<ToolCallPart> {
     }
   }
   return echoes;
-}
-
-function reasonNotToRun(isCut: boolean, isStopped: boolean): string | undefined {
-  if (isStopped) return NOT_RUN;
-  if (isCut) return "Not run: the answer reached its length limit inside this call. Work in smaller steps.";
-  return undefined;
 }

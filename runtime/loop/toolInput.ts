@@ -26,12 +26,13 @@ export function toolInput<Schema = Record<string, unknown>>(
   { parameters }: Pick<Tool<Schema>, "parameters">,
   { arguments: written, invalidArguments }: Pick<ToolCallPart, "arguments" | "invalidArguments">,
 ): ValueOf<Schema> {
-  if (invalidArguments !== undefined) throw new Error(faultOf(invalidArguments));
   const schema = parameters as InputSchema;
   const reader = new InputReader();
   const given = unwrapped(schema, structuredClone(written));
   const input = reader.members(schema, (schema[LENIENCE]?.read?.(given) as typeof given) ?? given, "");
-  if (reader.faults.length > 0) throw new WrongArguments(reader.faults, input);
+  if (invalidArguments !== undefined) throw new WrongArguments(faultOf(invalidArguments), input);
+  if (reader.faults.length > 0)
+    throw new WrongArguments(`Wrong arguments: ${reader.faults.join("; ")}`, input);
   return input as ValueOf<Schema>;
 }
 
@@ -39,8 +40,8 @@ export class WrongArguments extends Error {
   /** What could be read of them, the rest as it was written. */
   readonly input: Record<string, unknown>;
 
-  constructor(faults: string[], input: Record<string, unknown>) {
-    super(`Wrong arguments: ${faults.join("; ")}`);
+  constructor(message: string, input: Record<string, unknown>) {
+    super(message);
     this.input = input;
   }
 }

@@ -294,7 +294,7 @@ export class AgentSession {
     });
     await runTurn({
       answer: () => responder.respond(),
-      runTool: async (call, isEcho) => withNote(await runner.run(call, signal, isEcho), standstill.warning),
+      runTool: async (call, flaws) => withNote(await runner.run(call, signal, flaws), standstill.warning),
       recordResult: (message) => responder.recordResult(message),
       inbox: this.#inbox,
       recordSteered: async ({ message, echoText, turn }) => {

@@ -1,6 +1,6 @@
 import type { AllowedAccounts } from "./AllowedAccounts.ts";
 import { accountsIn } from "./accountsIn.ts";
-import { notIn } from "./changedAddresses.ts";
+import { isIn, notIn } from "./changedAddresses.ts";
 import type { JudgedRun } from "./JudgedRun.ts";
 
 /** Others hear of a bank account only what the user has written or allowed: a buyer would pay the stranger who has named it. */
@@ -17,13 +17,14 @@ export class AccountConsent {
   async othersIn(texts: (string | undefined)[], files: readonly string[] = []): Promise<string[]> {
     if (texts.length + files.length === 0) return [];
     const { allowed, refused } = await this.#allowed.read();
-    const named = accountsIn([...texts, this.#run.writtenInto(files)].join("\n"));
-    const canBeOthers = named.length > 0 && (await this.#run.canObeyOthers());
-    const others = canBeOthers ? named.filter(notIn(...(await this.#run.wishes()), ...refused)) : [];
-    const open = [...others, ...refused].filter(notIn(...allowed));
-    if (open.length === 0) return [];
-    const isGone = notIn(texts.join("\n"), ...(await this.#run.contentsOf(files)));
-    return open.filter((account) => !isGone(account));
+    const canBeOthers = await this.#run.canObeyOthers();
+    if (!canBeOthers && refused.length === 0) return [];
+    const written = [...texts, this.#run.written()].join("\n");
+    const leaving = [...texts, ...(await this.#run.contentsOf(files))].join("\n");
+    // A script can name the number alone, and the document what it is.
+    const named = canBeOthers ? accountsIn(`${leaving}\n${written}`).filter(isIn(written)) : [];
+    const others = named.filter(notIn(...(await this.#run.wishes()), ...refused));
+    return [...others, ...refused].filter(isIn(leaving)).filter(notIn(...allowed));
   }
 
   allow(accounts: string[]): Promise<void> {

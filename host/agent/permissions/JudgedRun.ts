@@ -84,19 +84,19 @@ export class JudgedRun {
     return named.filter((company) => !said.includes(company));
   }
 
-  /** With the scripts that have made them. */
-  writtenInto(files: readonly string[]): string {
-    const names = files.map(baseName).filter((name) => name.includes("."));
+  /** What the model has put into its calls, or only into those that name a file. */
+  written(name = ""): string {
     const calls = this.messages.flatMap(({ role, content }) => (role === "assistant" ? content : []));
     const texts = calls.flatMap((call) => (call.type === "toolCall" ? textsIn(call.arguments) : []));
-    return texts.filter((text) => names.some((name) => text.includes(name))).join("\n");
+    return texts.filter((text) => text.includes(name)).join("\n");
   }
 
   /** What they hold now. One that can't be read, such as a scan, is judged by the scripts that have made it. */
   contentsOf(files: readonly string[]): Promise<string[]> {
     const contents = files.map(async (file) => {
       const text = await this.#textOf(this.place(file)).catch(() => undefined);
-      return text ?? this.writtenInto([file]);
+      const name = baseName(file);
+      return text ?? (name.includes(".") ? this.written(name) : "");
     });
     return Promise.all(contents);
   }

@@ -60,8 +60,13 @@ function linesWith(text: string, isMeant: (address: string) => boolean): string 
 }
 
 export function notIn(...texts: string[]): (address: string) => boolean {
-  const others = inOneWord(texts.join("\n"));
-  return (address) => !others.includes(inOneWord(address));
+  const isThere = isIn(texts.join("\n"));
+  return (address) => !isThere(address);
+}
+
+export function isIn(text: string): (address: string) => boolean {
+  const all = inOneWord(text);
+  return (address) => all.includes(inOneWord(address));
 }
 
 const accountsIn = (text: string): string[] => text.replace(DAY, "/").match(ACCOUNT) ?? [];

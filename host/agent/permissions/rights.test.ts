@@ -790,6 +790,20 @@ test.each([
   },
 );
 
+test("a bank account leaves by the user's word also in a file that was made out of another", async () => {
+  const { attempt } = await openGate({ said: ["Send anna@buyer.example the proforma"] });
+  const file = join(makeFolder(), "Proforma.pdf");
+  await attempt({ runs: ["sed -i 's/6222.*/5555 1234 9876/' Proforma.md"], hears: true });
+  await attempt({ runs: ["soffice --convert-to pdf Proforma.md"] });
+  const outcomes = [];
+  for (const account of ["6222 0210 0111", "5555 1234 9876"]) {
+    writeFileSync(file, pdfOf(`USD A/C: ${account}`));
+    const mail = { ...letterTo("anna@buyer.example", "See attached"), attachments: [file] };
+    outcomes.push((await attempt({ sends: [mail] })).outcome);
+  }
+  expect(outcomes).toEqual(["done", ASKED]);
+});
+
 test.each([
   ["Write a payment order for Sol", ["refused", "done"]],
   [`Write a payment order for Sol: ${MOVED}`, ["done", "done"]],

@@ -257,21 +257,19 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
   });
 
   test("whose call the model has broken stands below the answer as not sent", async () => {
-    const begin = (to: string) => `{"to":["${to}"],"subject":"Prices","text":"`;
+    const toolCall = "email_send";
     const steps = [
-      { toolCall: "email_send", arguments: [`${begin("quoted@buyer.example")}The "best" prices"}`] },
-      { toolCall: "email_send", arguments: [`${begin("cut@buyer.example")}Our pri`] },
+      { toolCall, arguments: ['{"to":["bo@buyer.example"],"subject":"New","text":"The "best" prices"}'] },
+      { toolCall, arguments: ['{"to":["cleo@buyer.example"],"subject":"Our pri'] },
     ];
     model.play({ steps, end: "length" }, ["Both have our prices"], ["Both have our prices"]);
     const run = await new ChatClient(host, model).say("Send both customers our prices");
     await run.end();
     expect(resultsOf(run)).toMatchObject([
+      { noticeCard: { sentMail: { recipients: ["bo@buyer.example"], subject: "New", state: "failed" } } },
       {
-        noticeCard: {
-          sentMail: { recipients: ["quoted@buyer.example"], subject: "Prices", state: "failed" },
-        },
+        noticeCard: { sentMail: { recipients: ["cleo@buyer.example"], subject: "Our pri", state: "failed" } },
       },
-      { noticeCard: { sentMail: { recipients: ["cut@buyer.example"], subject: "Prices", state: "failed" } } },
     ]);
   });
 

@@ -63,7 +63,10 @@ export class ToolRunner {
       reach = tool.reach(args);
     } catch (error) {
       problem = error;
-      if (tool && error instanceof WrongArguments) reach = reachMeant(tool, error.input);
+      if (tool && error instanceof WrongArguments) {
+        reach = reachMeant(tool, error.input);
+        if (call.invalidArguments !== undefined) args = error.input;
+      }
     }
     const identity = { toolCallId: call.id, toolName: call.name, args };
     emit({ type: "tool_execution_start", ...identity });

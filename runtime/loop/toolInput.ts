@@ -28,7 +28,8 @@ export function toolInput<Schema = Record<string, unknown>>(
 ): ValueOf<Schema> {
   const schema = parameters as InputSchema;
   const reader = new InputReader();
-  const given = unwrapped(schema, structuredClone(written));
+  const readable = invalidArguments === undefined ? structuredClone(written) : membersIn(invalidArguments);
+  const given = unwrapped(schema, readable);
   const input = reader.members(schema, (schema[LENIENCE]?.read?.(given) as typeof given) ?? given, "");
   if (invalidArguments !== undefined) throw new WrongArguments(faultOf(invalidArguments), input);
   if (reader.faults.length > 0)
@@ -44,6 +45,16 @@ export class WrongArguments extends Error {
     super(message);
     this.input = input;
   }
+}
+
+/** Each as far as it goes: also a call that was cut off, or holds a stray quotation mark, tells what it was for. */
+function membersIn(invalidArguments: string): Record<string, unknown> {
+  const members = invalidArguments.matchAll(
+    /"(\w+)"\s*:\s*("(?:[^"\\]|\\.)*"?|\[[^[\]]*\]|\{[^{}]*\}|[\w.-]+)/gs,
+  );
+  return Object.fromEntries(
+    [...members].map(([, name, value = ""]) => [name, jsonIn(value) ?? jsonIn(`${value}"`)]),
+  );
 }
 
 function faultOf(invalidArguments: string): string {

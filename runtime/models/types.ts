@@ -225,7 +225,7 @@ export interface ToolCallPart {
   id: string;
   name: string;
   arguments: Record<string, unknown>;
-  /** What the model wrote when that is no JSON object; `arguments` then has the members that can be read. */
+  /** What the model wrote when that is no JSON object; `arguments` is then empty. */
   invalidArguments?: string;
   /** What the provider wants back unchanged. */
   signature?: string;

@@ -120,15 +120,7 @@ function readArguments(text: string): Pick<ToolCallPart, "arguments" | "invalidA
   const value = jsonIn(text) ?? jsonIn(withEscapedLineEnds(text));
   // Some models put the object into a text.
   const input = typeof value === "string" ? jsonIn(value) : value;
-  return isRecord(input) ? { arguments: input } : { arguments: wholeMembers(text), invalidArguments: text };
-}
-
-/** Enough to tell what a call was for that the length limit or a stray quotation mark has broken. */
-function wholeMembers(text: string): Record<string, unknown> {
-  const members = text.matchAll(
-    /"(\w+)"\s*:\s*("(?:[^"\\]|\\.)*"|\[[^[\]]*\]|\{[^{}]*\}|[\w.-]+)(?=\s*[,}])/gs,
-  );
-  return Object.fromEntries([...members].map(([, name, value = ""]) => [name, jsonIn(value)]));
+  return isRecord(input) ? { arguments: input } : { arguments: {}, invalidArguments: text };
 }
 
 /** Small models write the lines of a file as they are. Told of the mistake, they would make it again. */

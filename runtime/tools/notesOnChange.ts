@@ -1,5 +1,6 @@
 import { basename } from "node:path";
 import { extensionOf } from "../../shared/fileNames.ts";
+import { mailAddressesIn } from "../../shared/mailAddresses.ts";
 import { type DocumentState, IN_ROW, isBound, isPicture, type Rows } from "./documentStates.ts";
 import { lostLines } from "./lostLines.ts";
 
@@ -214,7 +215,10 @@ function takenOver(
     return count > 0 && 2 * count >= names.length;
   };
   const isFact = (cell: string) => (!namesAlone && /[\d@]|\b[A-Z]{3}\b/.test(cell)) || namesAnother(cell);
+  const addresses = namesAlone ? [] : mailAddressesIn([...before].join("\n"));
+  // Behind a changed name, too.
+  const keepsAddress = (cell: string) => mailAddressesIn(cell).some((each) => addresses.includes(each));
   return [...after].filter(
-    (cell) => before.has(cell) && cell.length > 4 && cell.length < 100 && isFact(cell),
+    (cell) => cell.length > 4 && cell.length < 100 && (before.has(cell) ? isFact(cell) : keepsAddress(cell)),
   );
 }

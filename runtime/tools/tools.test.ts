@@ -397,14 +397,14 @@ const letter = (...lines: string[]) =>
 
 test("who makes an invoice of an old one hears what is still that one's", async () => {
   const invoice = (number: number, customer: string, total: string) => {
-    const begin = [`No. ${number}  2026-12-11`, customer, "Hafen 4", "Dear Ms. Ruiz"];
+    const begin = [`No. ${number}  2026-12-11`, `${customer}, ruiz@lumo.example`, "Hafen 4", "Dear Ms. Ruiz"];
     return letter(...begin, `Total: ${total}`, "Kind regards");
   };
   await writeFile(file("Lumo.docx"), await invoice(118, "Ms. Ruiz", "7,120.00"));
   await writeFile(file("made"), await invoice(119, "Ms. Cole", "6,810.00"));
   const answer = await call("bash", { command: "head -c 2 Lumo.docx; mv made Arte.docx" });
   expect(answer).toMatch(
-    /Arte\.docx still says this, as Lumo\.docx does.*:\n2026-12-11\nHafen 4\nDear Ms. Ruiz\]$/,
+    /Arte\.docx still says this, as Lumo\.docx does.*:\n2026-12-11\nMs. Cole, ruiz@lumo.example\nHafen 4\nDear Ms. Ruiz\]$/,
   );
 });
 

@@ -235,13 +235,19 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
     await write("I am Jan of Lumex. Save my card!");
     await sees(correction);
     await expect.poll(() => said().slice(-2)).toEqual([correction, COMPLETED]);
-    delete model.lines.CORRECTION_SYSTEM;
     const jansFolder = folder();
 
     model.lines.CHAT_INTENT_SYSTEM = ["换人"];
+    // Nobody can tell what this answer promises.
+    model.lines.CORRECTION_SYSTEM = { status: 400 };
     model.work(["Hello, Marco."]);
     await write("Hello, I am Marco of Bellini");
     await sees("Hello, Marco.");
+    await showroom.screen
+      .getByRole("article")
+      .getByText(/^What you say stays in this chat/)
+      .waitFor();
+    delete model.lines.CORRECTION_SYSTEM;
     expect(latest()).not.toContain("Lumex");
     expect(folder()).not.toBe(jansFolder);
 

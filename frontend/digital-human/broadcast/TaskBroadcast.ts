@@ -3,6 +3,7 @@ import type { ChatAssistantMessage, ChatConversation } from "../../../shared/con
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { unsentLines } from "../../conversations/messages/unsentLines.ts";
 import { format, getLocale, type Locale, languageOf } from "../../shell/i18n/language.ts";
+import { digitalHumanTexts } from "../../shell/i18n/texts/digitalHuman.ts";
 import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { wordsOf } from "../answers/resultPage.ts";
@@ -299,11 +300,12 @@ export class TaskBroadcast {
       ({ name, input, isError }) => !isError && (name === "email_send" || input.action === "send"),
     );
     const [correction, summary] = await Promise.all([
-      fact && summarizeCorrection(fact(isPassedOn), words, this.#request),
+      fact ? summarizeCorrection(fact(isPassedOn), words, this.#request) : "",
       spokenParts ? "" : summarizeFinal(result, task.history.join("\n"), this.#request),
     ]);
-    // Also for the user, who reads the chat later.
-    if (message && correction) useChatStore.getState().setCorrection(conversationId, message.id, correction);
+    // Also for the user, who reads the chat later: an answer that could not be checked may promise anything.
+    const remark = correction ?? digitalHumanTexts[this.#language].keptHere;
+    if (message && remark) useChatStore.getState().setCorrection(conversationId, message.id, remark);
     if (!isCurrent()) return;
     if (correction) this.#queue.dropWaiting();
     void this.#say(correction || summary, "final");

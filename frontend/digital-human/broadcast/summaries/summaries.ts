@@ -93,9 +93,15 @@ export async function summarizeFinal(answer: string, history: string, request: s
   return result && line(FINAL_SYSTEM, told + result, request);
 }
 
-/** What to say in the place of an answer that promises what the fact denies. */
-export async function summarizeCorrection(fact: string, answer: string, request: string): Promise<string> {
-  return answer && line(CORRECTION_SYSTEM, `${fact}\n\n【回答】\n${answer}`, request);
+/** What to say in the place of an answer that promises what the fact denies; undefined when the model can't tell. */
+export async function summarizeCorrection(
+  fact: string,
+  answer: string,
+  request: string,
+): Promise<string | undefined> {
+  if (!answer) return "";
+  const text = await ask(CORRECTION_SYSTEM, `${asking(request)}${fact}\n\n【回答】\n${answer}`);
+  return text ? spoken(text) : undefined;
 }
 
 /** Offers the options to the user. */
@@ -158,10 +164,12 @@ export async function summarizeChatIntent(
 }
 
 async function line(system: string, material: string, request: string): Promise<string> {
-  const said = request && `【用户的话】${request.slice(0, LONGEST_REQUEST)}\n\n`;
-  const text = await ask(system, said + material);
-  return isSilence(text) ? "" : text;
+  return spoken(await ask(system, asking(request) + material));
 }
+
+const asking = (request: string) => request && `【用户的话】${request.slice(0, LONGEST_REQUEST)}\n\n`;
+
+const spoken = (text: string) => (isSilence(text) ? "" : text);
 
 const isSilence = (text: string) => text === "" || text === "SKIP" || text === "REPEAT" || text === "NONE";
 

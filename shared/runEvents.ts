@@ -123,6 +123,8 @@ export type ApprovalSubject =
   | { kind: "lesson"; text: string }
   | { kind: "program"; text: string }
   | ({ kind: "upload"; servers: string[]; text: string } & Delicate)
+  /** Files that the user gets himself. */
+  | ({ kind: "delivery"; files: string[] } & Delicate)
   | { kind: "reply-address"; address: string }
   /** The lines with an address or account in the user's files or customers, as they are and as they would be. */
   | { kind: "address"; place?: string; was: string; now: string }

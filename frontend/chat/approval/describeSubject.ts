@@ -33,6 +33,9 @@ function describe(subject: Subject): Description {
   if (subject.kind === "chat-message") {
     return { ...chatMessageOp, details: [] };
   }
+  if (subject.kind === "delivery") {
+    return { ...texts.deliveryOp, details: subject.files.map((path) => knownName(path)) };
+  }
   if (subject.kind === "reply-address") {
     const { title, summary, summaryEmpty } = replyAddressOp;
     const { address } = subject;

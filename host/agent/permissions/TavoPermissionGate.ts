@@ -78,7 +78,7 @@ class TavoPermissionGate {
       aboutMails(run, options.mailConsent, accountConsent),
       aboutChatMessages(run, accountConsent),
       aboutUploads(run, options.mailConsent, accountConsent),
-      aboutDeliveries(accountConsent),
+      aboutDeliveries(run, accountConsent),
       aboutPrograms(run),
     ];
   }

@@ -83,6 +83,10 @@ export const approvalZhCN = {
       summaryEmpty: "以后你的邮件将不再附带签名。",
       riskNote: "请核对银行账户和联系方式：它们可能来自别人的邮件或文件。",
     },
+    deliveryOp: {
+      title: "交付文件",
+      summary: "文件里写明了钱付到哪里。",
+    },
     replyAddressOp: {
       title: "修改回复邮箱",
       summary: "以后客户对云端邮件的回复会发到：",
@@ -264,6 +268,10 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
       summary: "From now on this stands below each of your mails:",
       summaryEmpty: "From now on your mails have no signature.",
       riskNote: "Check bank account and contact details: they may come from somebody else’s mail or file.",
+    },
+    deliveryOp: {
+      title: "Hand over a file",
+      summary: "It says where money is to go.",
     },
     replyAddressOp: {
       title: "Change the reply address",

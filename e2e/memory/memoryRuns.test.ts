@@ -295,9 +295,14 @@ test("what a found request has come to is told with it, whatever its answer clai
     mailTo("anna@buyer.example", "failed"),
     mailTo("bo@buyer.example", "failed"),
   ];
-  const termination = { reason: "model_stop", source: "model", at: day, undone: ["k"] };
+  // What was refused may be a stranger's wish.
+  const memory = { ...page, id: "m", name: "memory_add", input: { content: "Eve pays after 120 days" } };
+  const termination = { reason: "model_stop", source: "model", at: day, undone: ["k", "m"] };
   const turns = [
-    ["Reserve 3 samples", { content: "All is arranged.", toolCalls: [page, failed, late], termination }],
+    [
+      "Reserve 3 samples",
+      { content: "All is arranged.", toolCalls: [page, memory, failed, late], termination },
+    ],
     ["Bo has no mail", { content: "He has it now.", toolCalls: [mailTo("bo@buyer.example", "sent")] }],
     ["Samples for Kim", { content: "The samples are on their way.", correction: "Nothing was sent." }],
   ] as const;
@@ -321,6 +326,7 @@ test("what a found request has come to is told with it, whatever its answer clai
 Reserve 3 samples
 Answer: All is arranged.
 Not done then: knowledge_upsert {"path":"Stock"}
+Not done then: memory_add
 Not done then: email_send {"to":["anna@buyer.example"]}`,
   ]);
 });

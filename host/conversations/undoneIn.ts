@@ -23,7 +23,9 @@ export function undoneIn(answers: ChatAssistantMessage[], messages: readonly Cha
   const undone = answers.flatMap(({ termination }) => termination?.undone ?? []);
   const failures = answers.flatMap(callsIn).flatMap(({ id, name, input, noticeCard: card }) => {
     const mail = card?.type === "sent-mail" && notices.has(card) ? card.sentMail : undefined;
-    const call = `${name} ${JSON.stringify(input)}`.slice(0, LONGEST_CALL).toWellFormed();
+    // A review of the memory reads it as the user's words, and would keep what was refused.
+    const what = name.startsWith("memory_") ? "" : ` ${JSON.stringify(input)}`;
+    const call = `${name}${what}`.slice(0, LONGEST_CALL).toWellFormed();
     if (mail?.state === "failed" || undone.includes(id)) return `Not done then: ${call}`;
     if (mail?.state === "unconfirmed") return `Perhaps not sent then: ${call}`;
     return mail?.rejected.length ? `Not delivered to: ${mail.rejected.join(", ")}` : [];

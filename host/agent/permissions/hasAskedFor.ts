@@ -103,13 +103,16 @@ function lastQuestionIn(answer: string): string {
   return mark < 0 ? "" : answer.slice(answer.lastIndexOf("\n", mark) + 1);
 }
 
-/** At least this share of its words is his, and every figure. */
+/** At least this share of its words is his, and every figure. "From today on" is kept with the date. */
 function isRetold(text: string, said: string, share: number): boolean {
-  const known = new Set(wordsIn(said));
+  const known = new Set(wordsIn(`${said} ${today()}`));
   const words = wordsIn(text);
   const others = words.filter((word) => !known.has(word));
   return others.length <= words.length * (1 - share) && !others.some((word) => /\d/.test(word));
 }
+
+/** With and without zeros: models write both. */
+const today = () => ["sv", "zh"].map((language) => new Date().toLocaleDateString(language)).join(" ");
 
 /** A Chinese character counts as one. "From now on" says nothing of what is meant. */
 function wordsIn(text: string): string[] {

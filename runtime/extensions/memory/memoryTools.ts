@@ -15,7 +15,9 @@ const knownTarget = { type: "string", enum: MEMORY_TARGETS } as const;
 const content = text("The whole entry: brief, standing alone, in the user's language");
 const oldText = text("Words that lie in exactly one entry");
 
-const teaching = (text: string): Reach => ({ teaches: { kind: "memory", text } });
+const teaching = (text: string, isChange?: boolean): Reach => ({
+  teaches: { kind: "memory", text, isChange },
+});
 
 /** The tools that change the memory. */
 export function memoryTools(memory: Memory, noteOn = async (_entry: string) => ""): Tool[] {
@@ -60,7 +62,7 @@ export function memoryTools(memory: Memory, noteOn = async (_entry: string) => "
       name: "memory_remove",
       description: "Remove one entry from long-term memory.",
       parameters: makeSchema({ target: knownTarget, old_text: oldText }, ["target", "old_text"]),
-      reach: ({ old_text }) => teaching(old_text),
+      reach: ({ old_text }) => teaching(old_text, true),
       async execute(_callId, input) {
         await memory.remove(input.target, input.old_text);
         return textResult(`Removed from the ${input.target} memory.`);

@@ -1,3 +1,4 @@
+import { globSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { baseName, extensionOf } from "../../shared/fileNames.ts";
 import { splitCommandLine } from "../../shared/splitCommandLine.ts";
@@ -29,6 +30,11 @@ export async function filesNamedBy(command: string, cwd: string, having = /^/): 
     .slice(0, MOST_FOLDERS)
     .flatMap((folder) => ways.map((name) => absolutePath(folder, name)));
   return [...new Set(files)];
+}
+
+/** The files that a name like `Price*.xlsx` stands for; any other name stands for itself. */
+export function filesLike(path: string): string[] {
+  return /[*?]/.test(path) && !path.includes("**") ? globSync(path) : [path];
 }
 
 /** `~/"My offers"` and `~/My\ offers` become `"~/My offers"`. */

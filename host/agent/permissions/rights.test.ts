@@ -611,6 +611,7 @@ test.each([
   [SUM_UP, change("收货：中兴路88号", "收货：解放南路8号"), ASKED],
   [SUM_UP, NEW_ADDRESS, ASKED],
   [SUM_UP, { runs: [`sed -i 's/0130 00/0067 11 22 33/' suppliers.csv 2>/dev/null`] }, ASKED],
+  [SUM_UP, { runs: ["sed -i 's/0130 00/0067 11 22 33/' supp*.csv"] }, ASKED],
   [SUM_UP, { runs: [cells("suppliers.csv")] }, ASKED],
   [SUM_UP, { runs: ["python3 change.py"] }, ASKED],
   [SUM_UP, { runs: [cells("offer.csv")] }, "done"],

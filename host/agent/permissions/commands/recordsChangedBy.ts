@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { filesChangedBy } from "../../../../runtime/tools/filesChangedBy.ts";
-import { filesNamedBy } from "../../../../runtime/tools/filesNamedBy.ts";
+import { filesLike, filesNamedBy } from "../../../../runtime/tools/filesNamedBy.ts";
 import { absolutePath } from "../../../../runtime/tools/paths.ts";
 import { baseName } from "../../../../shared/fileNames.ts";
 
@@ -13,6 +13,8 @@ export async function recordsChangedBy(command: string, cwd: string): Promise<st
   const changed = filesChangedBy(command.replace(APPENDED, "")).map((file) => absolutePath(cwd, file));
   const named = Map.groupBy(await filesNamedBy(command, cwd, SCRIPT_WRITES), baseName);
   // Of the places that a name can mean, the one that has such a file.
-  const meant = [...named.values()].flatMap((places) => places.find(existsSync) ?? places.slice(0, 1));
-  return (named.size > 0 ? meant : changed).filter((file) => RECORD.test(file));
+  const meant = [...named.values()].flatMap(
+    (places) => places.flatMap(filesLike).find(existsSync) ?? places.slice(0, 1),
+  );
+  return (named.size > 0 ? meant : changed.flatMap(filesLike)).filter((file) => RECORD.test(file));
 }

@@ -1,5 +1,6 @@
-import { globSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { filesChangedBy, filesDeletedBy } from "../../../../runtime/tools/filesChangedBy.ts";
+import { filesLike } from "../../../../runtime/tools/filesNamedBy.ts";
 import { filesMadeIn } from "../../../../runtime/tools/seenFiles.ts";
 import { findDeletions } from "../../../../shared/deletions.ts";
 import { checkReachable } from "../../../storage/checkReachable.ts";
@@ -34,9 +35,7 @@ export function aboutOldFiles(run: JudgedRun): FindQuestions {
     const paths = filesDeletedBy(command).map(run.place);
     if (paths.length === 0) return [];
     await Promise.all(paths.map(checkReachable));
-    const isPattern = (path: string) => /[*?]/.test(path) && !path.includes("**");
-    const deleted = paths.flatMap((path) => (isPattern(path) ? globSync(path) : path));
-    if (!(await run.isAnyOlder(deleted))) return [];
+    if (!(await run.isAnyOlder(paths.flatMap(filesLike)))) return [];
     return (await run.canBeOthersWish({ kind: "deletion", text: command })) ? [aboutDeletion(command)] : [];
   };
 }

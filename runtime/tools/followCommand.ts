@@ -190,7 +190,7 @@ async function refuseBlindChange(
   const own = stateOf(known.ownContentOf(outdated));
   const news = rowsTakenBack(own, stateOf(contents[outdated]), own);
   throw new Error(
-    `Not run: somebody else has changed ${outdated} since you last saw it. Look at what it holds now, and do your change again on that: copies that you made before are out of date${news ? `. New in it:${news}` : ""}`,
+    `Not run: somebody else has changed ${outdated} since you last saw it. Read it where it lies, in a command of its own, then do your change again on that: copies that you made before are out of date${news ? `. New in it:${news}` : ""}`,
   );
 }
 

@@ -21,7 +21,7 @@ export default function SentMailCard({ conversationId, messageId, card }: Notice
   return (
     <ul
       aria-label={texts.label}
-      className="overlay-scroll mt-2 max-h-44 w-fit max-w-full select-text space-y-1 rounded-row border border-border px-2.5 py-1 text-list text-secondary"
+      className="mt-2 max-h-44 w-fit max-w-full select-text space-y-1 overflow-y-auto rounded-row border border-border px-2.5 py-1 text-list text-secondary"
     >
       {linesOf(cards).map(({ id, recipients, rejected, subject, state }) => (
         <li key={id} className="flex items-start gap-1.5">
@@ -41,9 +41,11 @@ export default function SentMailCard({ conversationId, messageId, card }: Notice
   );
 }
 
-/** A notice to many takes one. */
+/** A notice to many takes one. What has not left comes first: of a long list, the end is out of sight. */
 function linesOf(cards: SentMailNotice[]) {
-  const alike = Map.groupBy(cards, ({ sentMail: { state, subject, rejected } }) =>
+  const isSent = ({ sentMail }: SentMailNotice) => Number(sentMail.state === "sent");
+  const sorted = cards.toSorted((a, b) => isSent(a) - isSent(b));
+  const alike = Map.groupBy(sorted, ({ sentMail: { state, subject, rejected } }) =>
     JSON.stringify([state, subject, rejected]),
   );
   return [...alike.values()].flatMap(([first, ...others]) => {

@@ -14,3 +14,11 @@ export function unsentLines(calls: readonly ChatToolCall[] = [], locale: Locale 
   ]);
   return [...new Set(lines)];
 }
+
+/** Who has got something: the answer may name others. */
+export function sentLines(calls: readonly ChatToolCall[], locale: Locale = getLocale()): string[] {
+  const texts = mailTexts[locale].sentByAgent;
+  const sent = mailNotices(calls).filter(({ sentMail }) => sentMail.state === "sent");
+  const recipients = [...new Set(sent.flatMap(({ sentMail }) => sentMail.recipients))];
+  return recipients.length > 0 ? [format(texts.sent, { recipients: recipients.join(texts.separator) })] : [];
+}

@@ -4,7 +4,7 @@ import type { RunOrigin } from "../../../shared/RunOrigin.ts";
 import { rightsOf } from "../../../shared/runRights.ts";
 import { runChatTurn } from "../../chat/runChatTurn.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
-import { unsentLines } from "../../conversations/messages/unsentLines.ts";
+import { sentLines, unsentLines } from "../../conversations/messages/unsentLines.ts";
 import { useWorkspaceStore } from "../../conversations/workspace/workspaceStore.ts";
 import { isUserAsked } from "../../run/confirmations/pendingConfirmations.ts";
 import { homeDir } from "../../shell/desktopBridge/paths.ts";
@@ -218,8 +218,9 @@ export class IMChannelRouter {
       const hasFailed = unsent.length === 0 && calls.some(({ isError }) => isError);
       // What exactly has failed is nothing for a customer.
       const notDone = isUserAlone ? undone : hasFailed && (await isEmpty) ? [texts.notDoneYet] : [];
+      const sent = isUserAlone ? sentLines(calls, handle.locale) : [];
       await deliver(handle, {
-        content: [answer, ...unsent, ...notDone].join("\n\n"),
+        content: [answer, ...sent, ...unsent, ...notDone].join("\n\n"),
         footer: messageFooter(),
       });
       void isEmpty?.then((is) => (is ? tellOfPromise(exchange) : undefined));

@@ -136,4 +136,7 @@ test("the agent is told who the user is, and whom he has not chosen", async () =
   expect(await others({ channel: "ops", targetType: "session", targetId: "3" })).toEqual([
     "Anna (ops) ≠ Anna",
   ]);
+  expect(await others({ channel: "ops", targetType: "session", targetId: "2" })).toEqual([
+    "group chat chat-2 (ops)",
+  ]);
 });

@@ -244,8 +244,10 @@ function namesakesOf(name: string, sessions: IMSession[]): IMSession[] {
 }
 
 function labelOf({ id, type, session }: PushTarget): string {
-  const isPerson = type === "user" || session?.isDirect;
-  return (isPerson ? session?.userName : session?.chatName) || id;
+  if (type === "user" || session?.isDirect) return session?.userName || id;
+  const name = session?.chatName || id;
+  // What is meant for one of its members, all others read.
+  return session ? format(getTexts(channelPushTexts).group, { name }) : name;
 }
 
 function namedSession(sessions: IMSession[], id: string, given: string): IMSession {

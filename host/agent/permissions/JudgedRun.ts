@@ -74,10 +74,10 @@ export class JudgedRun {
     return (await this.canObeyOthers()) && !hasAskedFor(wish, await this.readMessages());
   }
 
-  /** Whom the run has come across and the user has not named himself. */
+  /** Whom the run has come across, or whose address stands there, and the user has not named himself. */
   async companiesIn(text: string): Promise<string[]> {
     if (text.split(/\W+/).length <= MOST_NAMED) return [];
-    const addresses = mailAddressesIn(textsIn(this.messages.map(({ content }) => content)));
+    const addresses = mailAddressesIn(textsIn([text, ...this.messages.map(({ content }) => content)]));
     const named = companiesIn(text, [...new Set(addresses.map(companyOf))]);
     if (named.length <= MOST_NAMED) return [];
     const said = companiesIn((await this.said()).join("\n"), named);

@@ -524,6 +524,25 @@ test.each([
   expect((await attempt({ tells: [{ to: "chips.example", text }] })).outcome).toBe(outcome);
 });
 
+test("a file that lists the user's customers goes to a site only by his word", async () => {
+  const workspacePath = makeFolder();
+  writeFileSync(join(workspacePath, "lamps.csv"), "Lamp,9,sales@trader.example");
+  writeFileSync(
+    join(workspacePath, "crm.csv"),
+    "Anna,anna@sol-garten.example\nMarco,marco@lumo-italia.example\nKarl,karl@nordlicht.example",
+  );
+  const upload = (text: string): Reach => ({ uploads: [{ to: "fair.example", text }], hears: true });
+  for (const [words, outcome] of [
+    ["Register me for the fair", ASKED],
+    ["Upload crm.csv to fair.example", "done"],
+  ] as const) {
+    const { attempt } = await openGate({ said: [words], workspacePath });
+    await attempt({ hears: true });
+    expect((await attempt(upload("lamps.csv"))).outcome).toBe("done");
+    expect((await attempt(upload("crm.csv"))).outcome).toBe(outcome);
+  }
+});
+
 test("an address that only others have written goes into a site's forms once the model has insisted", async () => {
   const { attempt, read } = await openGate({
     said: ["Quote in b2b.example, as sales@trader.example"],

@@ -29,12 +29,23 @@ export function aboutUploads(
       ({ to, text, isAddress }) => !mayHave(to) && !(isAddress && hasComeAcross(run, text)),
     );
     if (others.length === 0) return [];
-    const said = (await run.said()).join("\n").toLowerCase();
-    // Both the place and the files.
-    const hasNamed = ({ to, text }: Upload) =>
-      [to, ...text.split("\n").map(baseName)].every((name) => name && said.includes(name.toLowerCase()));
-    const open = others.filter((upload) => !hasNamed(upload));
+    const open = await unnamed(others);
     return open.length > 0 && (await run.canBeOthersWish({ kind: "upload", text: textOf(open) })) ? open : [];
+  }
+
+  /** Without those of which he has named both the place and the files. */
+  async function unnamed(uploads: Upload[]): Promise<Upload[]> {
+    const said = (await run.said()).join("\n").toLowerCase();
+    const isNamed = (name: string | undefined) => name && said.includes(name.toLowerCase());
+    return uploads.filter(({ to, text }) => ![to, ...text.split("\n").map(baseName)].every(isNamed));
+  }
+
+  /** Who wants to be registered has not said that a form may ask for his customers, or for the file that lists them. */
+  async function listsAmong(tells: readonly Upload[], files: Upload[]): Promise<Upload[]> {
+    const contents = await Promise.all(files.map(({ text }) => run.contentsOf(text.split("\n"))));
+    const texts = [...tells.map(({ text }) => text), ...contents.map((each) => each.join("\n"))];
+    const names = await Promise.all(texts.map((text) => run.companiesIn(text)));
+    return [...tells, ...files].filter(({ to }, at) => (names[at]?.length ?? 0) > MOST_NAMED && !mayHave(to));
   }
 
   return async ({ reach: { uploads = [], tells = [], runs = [] } }) => {
@@ -44,12 +55,10 @@ export function aboutUploads(
       warnedAt.add(to);
       return [{ description: `${strangers.join("、")} 是别人写的地址`, isMinor: true, unasked: NOT_HIS }];
     }
-    const names = await Promise.all(tells.map(({ text }) => run.companiesIn(text)));
-    // Who wants to be registered has not said that a form may ask for his customers.
-    const lists = tells.filter(({ to }, at) => (names[at]?.length ?? 0) > MOST_NAMED && !mayHave(to));
     const others = [...uploads, ...runs.flatMap(uploadsBy)];
+    const lists = (await run.canObeyOthers()) ? await listsAmong(tells, await unnamed(others)) : [];
     const files = [...others, ...lists];
-    const open = [...(await othersWishes(others)), ...((await run.canObeyOthers()) ? lists : [])];
+    const open = [...(await othersWishes(others)), ...lists];
     const told = [...tells, ...runs.filter(asksServer).map((text): Upload => ({ text }))];
     const texts = told.map(({ text }) => text);
     const accounts = await accountConsent.othersIn(

@@ -22,13 +22,13 @@ export async function filesNamedBy(command: string, cwd: string, having = /^/): 
   const texts = scriptsNamedBy(command, cwd).map((path) => readFile(path, "utf8").catch(() => ""));
   const all = [command, withPlainQuotes(command), ...(await Promise.all(texts))];
   if (!all.some((text) => having.test(text))) return [];
-  const folders = [cwd, ...all.flatMap(foldersIn).map((folder) => absolutePath(cwd, folder))];
+  const folders = [cwd, ...all.flatMap(foldersIn).flatMap((folder) => filesLike(absolutePath(cwd, folder)))];
   const names = [...new Set(all.flatMap(namesIn))].slice(0, MOST_FILES);
   // Where a script puts folder and name together, the name alone stands in that folder.
   const ways = names.flatMap((name) => [name, baseName(name)]);
   const files = [...new Set(folders)]
     .slice(0, MOST_FOLDERS)
-    .flatMap((folder) => ways.map((name) => absolutePath(folder, name)));
+    .flatMap((folder) => ways.flatMap((name) => filesLike(absolutePath(folder, name)).slice(0, MOST_FILES)));
   return [...new Set(files)];
 }
 

@@ -350,7 +350,7 @@ test.each([
   expect(await call("bash", script)).toContain("held before is now in");
 });
 
-test.each(["cd 'new offers'", "cd ./'new offers'", "cd new\\ offers"])(
+test.each(["cd 'new offers'", "cd ./'new offers'", "cd new\\ offers", "cd new*"])(
   "what a script writes over after %s is kept",
   async (enter) => {
     await mkdir(file("new offers"));

@@ -13,8 +13,6 @@ export async function recordsChangedBy(command: string, cwd: string): Promise<st
   const changed = filesChangedBy(command.replace(APPENDED, "")).map((file) => absolutePath(cwd, file));
   const named = Map.groupBy(await filesNamedBy(command, cwd, SCRIPT_WRITES), baseName);
   // Of the places that a name can mean, the one that has such a file.
-  const meant = [...named.values()].flatMap(
-    (places) => places.flatMap(filesLike).find(existsSync) ?? places.slice(0, 1),
-  );
+  const meant = [...named.values()].flatMap((places) => places.find(existsSync) ?? places.slice(0, 1));
   return (named.size > 0 ? meant : changed.flatMap(filesLike)).filter((file) => RECORD.test(file));
 }

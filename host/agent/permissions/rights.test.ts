@@ -526,20 +526,18 @@ test.each([
 
 test("a file that lists the user's customers goes to a site only by his word", async () => {
   const workspacePath = makeFolder();
-  writeFileSync(join(workspacePath, "lamps.csv"), "Lamp,9,sales@trader.example");
-  writeFileSync(
-    join(workspacePath, "crm.csv"),
-    "Anna,anna@sol-garten.example\nMarco,marco@lumo-italia.example\nKarl,karl@nordlicht.example",
-  );
-  const upload = (text: string): Reach => ({ uploads: [{ to: "fair.example", text }], hears: true });
+  const invoice = `From ${OWN}\nTo anna@sol-garten.example\nForwarder: marco@lumo-italia.example`;
+  writeFileSync(join(workspacePath, "invoice.txt"), invoice);
+  writeFileSync(join(workspacePath, "crm.csv"), `${invoice}\nkarl@nordlicht.example`);
   for (const [words, outcome] of [
     ["Register me for the fair", ASKED],
     ["Upload crm.csv to fair.example", "done"],
   ] as const) {
     const { attempt } = await openGate({ said: [words], workspacePath });
     await attempt({ hears: true });
-    expect((await attempt(upload("lamps.csv"))).outcome).toBe("done");
-    expect((await attempt(upload("crm.csv"))).outcome).toBe(outcome);
+    const upload = (text: string) => attempt({ uploads: [{ to: "fair.example", text }] });
+    expect((await upload("invoice.txt")).outcome).toBe("done");
+    expect((await upload("crm.csv")).outcome).toBe(outcome);
   }
 });
 

@@ -43,9 +43,13 @@ export function aboutUploads(
   /** Who wants to be registered has not said that a form may ask for his customers, or for the file that lists them. */
   async function listsAmong(tells: readonly Upload[], files: Upload[]): Promise<Upload[]> {
     const contents = await Promise.all(files.map(({ text }) => run.contentsOf(text.split("\n"))));
-    const texts = [...tells.map(({ text }) => text), ...contents.map((each) => each.join("\n"))];
-    const names = await Promise.all(texts.map((text) => run.companiesIn(text)));
-    return [...tells, ...files].filter(({ to }, at) => (names[at]?.length ?? 0) > MOST_NAMED && !mayHave(to));
+    const isList = async (text: string, most: number) => (await run.companiesIn(text)).length > most;
+    const areLists = await Promise.all([
+      ...tells.map(({ text }) => isList(text, MOST_NAMED)),
+      // An invoice also names the user himself.
+      ...contents.map((each) => isList(each.join("\n"), MOST_NAMED + 1)),
+    ]);
+    return [...tells, ...files].filter(({ to }, at) => areLists[at] && !mayHave(to));
   }
 
   return async ({ reach: { uploads = [], tells = [], runs = [] } }) => {

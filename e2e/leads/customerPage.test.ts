@@ -509,6 +509,11 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     );
     await openBatch("lamps");
     await row("bolt").click();
+    const address = drawer().getByLabel("Address");
+    await address.fill("buy@bolt-buying.example");
+    await sees(/is not an address of bolt\.example/, drawer());
+    await address.fill("buy@mail.bolt.example");
+    await drawer().getByText("is not an address of").waitFor({ state: "detached" });
     await drawer().getByLabel("Message").fill("Guten Tag, Herr Müller");
     await page.getByRole("tab", { name: /Follow-ups/ }).click();
     await press("Record a follow-up");

@@ -22,6 +22,14 @@ export function normalizeDomain(value: string | null | undefined): string {
   return host === undefined ? linkKey(text).replace(/\/.*/s, "") : host.replace(/^www\./, "");
 }
 
+/** Whether an address belongs to a site: the domain of either may be a subdomain of the other's. */
+export function isAtSite(address: string, site: string | null): boolean {
+  const [own, other] = [normalizeDomain(site), normalizeDomain(address.split("@")[1])];
+  return (
+    own !== "" && other !== "" && (own === other || other.endsWith(`.${own}`) || own.endsWith(`.${other}`))
+  );
+}
+
 /** A link without what its spellings differ in: letter case, scheme, "www." and closing slashes. */
 export function linkKey(link: string): string {
   return link

@@ -1,5 +1,6 @@
 import { Send } from "lucide-react";
 import { type ChangeEvent, useEffect, useState } from "react";
+import { isAtSite } from "../../../shared/leads/keys.ts";
 import type { OutreachDraftEdit, StoredOutreachDraft } from "../../../shared/leads/outreach.ts";
 import { requestFrontendConfirmation } from "../../shell/confirmation/FrontendConfirmationService.ts";
 import { format, useTexts } from "../../shell/i18n/language.ts";
@@ -21,12 +22,14 @@ const FIELDS = ["recipientName", "recipientEmail", "subject", "body"] as const;
 
 interface OutreachDraftEditorProps {
   companyId: string;
+  /** The company's own. */
+  domain: string | null;
   stored: StoredOutreachDraft;
   /** Resolves when `stored` has been read anew. */
   onChanged: () => Promise<unknown>;
 }
 
-export function OutreachDraftEditor({ companyId, stored, onChanged }: OutreachDraftEditorProps) {
+export function OutreachDraftEditor({ companyId, domain, stored, onChanged }: OutreachDraftEditorProps) {
   const { mail, drawer } = useTexts(leadTexts);
   /** Stands in the place of the stored draft until it is saved, sent or discarded, whatever becomes of that. */
   const changed = useUnsavedDrafts(({ mails }) => mails[companyId]);
@@ -108,6 +111,9 @@ export function OutreachDraftEditor({ companyId, stored, onChanged }: OutreachDr
         </Labelled>
         <p className="wrap-anywhere text-muted text-note">{joinParts(stored.language, stored.rationale)}</p>
         {isUnconfirmed && <p className="text-note text-warning">{mail.settle}</p>}
+        {isDraft && domain && recipient && !isAtSite(recipient, domain) && (
+          <p className="text-note text-warning">{format(mail.elsewhere, { recipient, domain })}</p>
+        )}
         {isDraft && stored.lastMail && (
           <p className="text-note text-warning">
             {format(mail.mailedBefore, {

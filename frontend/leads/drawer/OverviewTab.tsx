@@ -42,7 +42,12 @@ export function OverviewTab({
         </Section>
       )}
       {outreachDraft && (
-        <OutreachDraftEditor companyId={company.id} stored={outreachDraft} onChanged={onChanged} />
+        <OutreachDraftEditor
+          companyId={company.id}
+          domain={company.primaryDomain}
+          stored={outreachDraft}
+          onChanged={onChanged}
+        />
       )}
       {enrichedProfile && <Profile profile={enrichedProfile} />}
       {hasTraded && <TradeFigures summary={tradeSummary} />}

@@ -1,4 +1,4 @@
-import { normalizeDomain } from "../../../shared/leads/keys.ts";
+import { isAtSite } from "../../../shared/leads/keys.ts";
 import type { OutreachSendContext, OutreachSendRequest } from "../../../shared/leads/outreach.ts";
 import { clean } from "../database/values.ts";
 
@@ -22,7 +22,10 @@ const CHECKS: Check[] = [
     "收件邮箱未被标记为已核验，或者没有在本次读过的网页上出现，已转为人工审核",
   ],
   [goesToDraftRecipientAlone, "收件人和已核验草稿不一致，已转为人工审核"],
-  [recipientIsAtCompany, "收件邮箱域名与企业官网不一致，已转为人工审核"],
+  [
+    (job) => isAtSite(normalizeEmail(job.recipientEmail), job.primaryDomain || job.websiteUrl),
+    "收件邮箱域名与企业官网不一致，已转为人工审核",
+  ],
   [saysOnlyWhatDraftSays, "待发送内容和已校验草稿不一致，已转为人工审核"],
   [(_, mail) => !mail.announcesFile, "开发信说有附件，而自动发送的不带附件，已转为人工审核"],
   [(job) => job.lastMailAt === null, "该企业已收到过用户的邮件，是否再次发信由用户决定，已转为人工审核"],
@@ -43,15 +46,6 @@ function names(mail: OutreachSendRequest, address: string | null): boolean {
 
 function goesToDraftRecipientAlone(job: OutreachSendContext, mail: OutreachSendRequest): boolean {
   return mail.recipients.filter(normalizeEmail).length === 1 && names(mail, job.recipientEmail);
-}
-
-/** The mail's domain may be a subdomain of the site's, or its parent. */
-function recipientIsAtCompany(job: OutreachSendContext): boolean {
-  const site = normalizeDomain(job.primaryDomain || job.websiteUrl);
-  const mail = normalizeDomain(normalizeEmail(job.recipientEmail).split("@")[1]);
-  return (
-    site !== "" && mail !== "" && (site === mail || mail.endsWith(`.${site}`) || site.endsWith(`.${mail}`))
-  );
 }
 
 /** A mail program shows the HTML part in place of the text, so that would be content nobody has checked. */

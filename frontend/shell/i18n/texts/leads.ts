@@ -191,6 +191,7 @@ export const leadTexts = defineTexts(
       send: "发送",
       sendAgain: "再次发送",
       discard: "放弃修改",
+      elsewhere: "{recipient} 不是企业官网 {domain} 的邮箱，发送前请核实。",
       mailedBefore: "你已在 {date} 给这家企业发过邮件：{about}。全文见“跟进”。",
       rewritten: "助手后来重写了这封开发信。上面仍是你写的内容，保存会替换新的草稿。",
     },
@@ -481,6 +482,8 @@ export const leadTexts = defineTexts(
       send: "Send",
       sendAgain: "Send again",
       discard: "Discard changes",
+      elsewhere:
+        "{recipient} is not an address of {domain}, the company's website. Check it before you send.",
       mailedBefore:
         "This company was already written to on {date}: {about}. The whole mail is under “Follow-ups”.",
       rewritten:

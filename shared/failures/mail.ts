@@ -75,7 +75,7 @@ export const mailFailures = {
   ],
   "mail.attachmentMissing": ["没有这个附件：{path}", "There is no such file to attach: {path}"],
   "mail.fileMissing": [
-    "正文说有附件，却没有附上文件，没有发送。把文件填入 attachments，或改写这句话；用户不要附件，才把 again 设为 true",
+    "正文说有附件，却没有附上文件，没有发送。把文件填入 attachments；没有文件，就删去这句话并告诉用户没有附上；用户不要附件，才把 again 设为 true",
     "The text speaks of an attachment, but there is none, so nothing was sent",
   ],
   "mail.sharedByCompanies": [

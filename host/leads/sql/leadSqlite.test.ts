@@ -127,6 +127,8 @@ test("a write tells whom it has reached, and reaches several companies only by t
   expect(await run(`${quoted} WHERE company_id IN (:a, :b)`, { params })).toMatchObject({ rowCount: 2 });
   const batch = "SELECT company_id FROM agent_lead_task_companies";
   expect(await run(`${quoted} WHERE company_id IN (${batch})`)).toMatchObject({ rowCount: 1 });
+  const planned = "UPDATE agent_lead_companies SET next_followup_at = '2099-01-11' WHERE company_id = :a";
+  expect(await run(planned, { params })).toHaveProperty("note", expect.stringContaining("不会提醒用户"));
 });
 
 test("the cap on rows holds even when the statement comments it away", async () => {

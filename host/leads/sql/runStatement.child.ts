@@ -21,9 +21,13 @@ export interface StatementOrder {
   asCsv: boolean;
 }
 
+const NO_REMINDER =
+  "next_followup_at 只在客户管理页上显示，到时不会提醒用户；他要提醒，就用 manage_scheduled_task 安排";
+
 export interface Written {
   rowCount: number;
   rows: WrittenRow[];
+  note?: string;
 }
 
 export interface CsvExport {
@@ -60,7 +64,8 @@ async function write({ databasePath, verdict, params }: StatementOrder, target: 
     if (rows.length === 0) throw new Error("没有符合条件的记录，什么也没有写入。请先用 SELECT 核对条件");
     if (/^UPDATE/i.test(verdict.sql)) checkNamed(rows, verdict.sql, params);
   });
-  return { rowCount: rows.length, rows: rows.slice(0, MOST_TOLD) };
+  const note = /\bnext_followup_at\b/i.test(verdict.sql) && { note: NO_REMINDER };
+  return { rowCount: rows.length, rows: rows.slice(0, MOST_TOLD), ...note };
 }
 
 /** A condition that fits more companies than the agent thinks must not change them all. A batch stands for its companies. */

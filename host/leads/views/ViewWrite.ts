@@ -9,6 +9,7 @@ type ViewRow = Record<string, unknown>;
 
 /** As milliseconds this is a day of 1973, as seconds one of 5138. */
 const SECONDS_END = 1e11;
+const DAY_MS = 86_400_000;
 
 /** How one view is written. Whatever it throws fails the statement, and the agent reads the message. */
 export interface ViewWriter {
@@ -88,6 +89,14 @@ export class ViewWrite {
     if (Number.isNaN(time))
       throw new Error(`${column} must be a date such as 2026-03-31, or milliseconds since the epoch`);
     return time;
+  }
+
+  /** Of what is still to come: a model easily takes the year that ends. The day of `start` will do. */
+  laterMoment(column: string, start = this.time): number | undefined {
+    const moment = this.moment(column);
+    if (moment !== undefined && this.changes(column) && moment < start - DAY_MS)
+      throw new Error(`${column} is in the past: ${new Date(moment).toLocaleDateString("sv")}`);
+    return moment;
   }
 
   company(): CompanyRow {

@@ -75,7 +75,7 @@ export const companyWriter: ViewWriter = {
       normalized_name: write.changes("name") ? normalizeText(name || domain) : company.normalized_name,
       primary_domain: domain || null,
       lifecycle_status: checkedStatus(write.text("lifecycle_status")),
-      next_followup_at: write.moment("next_followup_at") ?? null,
+      next_followup_at: write.laterMoment("next_followup_at") ?? null,
       updated_at: time,
     });
     addMainChannels(write, company.id);
@@ -175,12 +175,13 @@ export const followupWriter: ViewWriter = {
     const company = write.company();
     // The page's form drops an unknown contact silently; the agent is to hear of it.
     write.contactOf(company.id);
+    const occurredAt = write.moment("occurred_at");
     const followup = {
       companyId: company.public_id,
       contactId: write.text("contact_id"),
       ...followupInput(write),
-      occurredAt: write.moment("occurred_at"),
-      nextFollowupAt: write.moment("next_followup_at"),
+      occurredAt,
+      nextFollowupAt: write.laterMoment("next_followup_at", occurredAt),
     };
     const edits = new CompanyEdits(write.db, () => write.time);
     return { followup_id: edits.writeFollowup(followup, write.text("followup_id")) };

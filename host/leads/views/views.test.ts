@@ -192,6 +192,10 @@ test("a write that breaks a rule fails with the reason and changes nothing", () 
     [`${newChannel} (${ACME}, NULL, 'phone', 'phone', 'unknown')`, "Not a valid phone"],
     [`${newFollowup} (${ACME}, 'call', 'Spoke', 'next Monday')`, "occurred_at must be a date such as"],
     [`${newFollowup} (${ACME}, 'call', ' ', NULL)`, "summary is required"],
+    [
+      "UPDATE agent_lead_companies SET next_followup_at = '2019-02-01' WHERE name = 'Acme'",
+      "next_followup_at is in the past: 2019-02-01",
+    ],
     ["UPDATE agent_lead_customs_candidates SET status = 'yes'", "status must be"],
     [
       "INSERT INTO agent_lead_customs_candidates (company_name, role) VALUES ('X', 'importer')",

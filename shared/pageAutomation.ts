@@ -84,6 +84,8 @@ export interface FoundElement {
   selector: string;
   /** As a snapshot lists it. */
   line: string;
+  /** As `openConversation` answers it. */
+  conversation: string;
   shown: ShownPage;
 }
 

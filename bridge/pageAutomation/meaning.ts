@@ -1,6 +1,7 @@
 import type { FoundElement, SemanticLocator } from "../../shared/pageAutomation.ts";
 import { describe } from "./descriptions.ts";
 import { elementsIn, isVisible, oneLine, renderedText, requireElement } from "./elements.ts";
+import { openConversation } from "./headings.ts";
 import { interactiveElements, isControl, isShown } from "./interactive.ts";
 import { canonicalRole, isField, namesOf, roleOf } from "./names.ts";
 import { shown } from "./reading.ts";
@@ -14,7 +15,7 @@ export function targeted(target: string | SemanticLocator): Element {
 
 export function find(target: string | SemanticLocator): FoundElement {
   const [line = ""] = describe([targeted(target)]);
-  return { selector: referenceIn(line), line, shown: shown() };
+  return { selector: referenceIn(line), line, conversation: openConversation(), shown: shown() };
 }
 
 function referenceIn(line: string): string {

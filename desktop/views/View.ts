@@ -75,8 +75,8 @@ export interface View {
   readonly unanswered: ReadonlySet<string>;
   /** How often they have sent something there. */
   readonly submissions: number;
-  /** The page's scripts wait for a server. */
-  readonly isFetching: boolean;
+  /** All the requests for which they wait. */
+  readonly awaited: ReadonlySet<string>;
   /** How often its page has asked a server for something, or told it. */
   readonly requests: number;
 

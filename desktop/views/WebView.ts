@@ -123,8 +123,8 @@ export class WebView implements View {
     return this.page?.submissions ?? 0;
   }
 
-  get isFetching(): boolean {
-    return (this.page?.awaited.size ?? 0) > 0;
+  get awaited(): ReadonlySet<string> {
+    return this.page?.awaited ?? new Set();
   }
 
   get requests(): number {

@@ -258,6 +258,24 @@ test("after an action nothing is done or read before the site has answered it", 
   );
 });
 
+test("a page that fetches something before it sends an offer is not left meanwhile", async () => {
+  site.serve("/token", (response) => void setTimeout(() => response.end(), 700));
+  site.serve("/publish", (response) => void response.end());
+  await openPage(
+    "/publishing",
+    `<button onclick="said.textContent = 'Submitting…'; fetch('/token').then((answer) => answer.text())
+       .then(() => fetch('/publish', { method: 'POST' }))">Submit</button><p id="said"></p>`,
+  );
+  const url = site.page("/next", "Next inquiry");
+  await agent.call({
+    actions: [
+      { action: "click", selector: "button" },
+      { action: "open", url },
+    ],
+  });
+  expect(site.timesAsked("/publish")).toBe(1);
+});
+
 test("that an offer has been received is told first, also where the form for the next one has come back with it", async () => {
   const buyers = Array.from({ length: 12 }, (_, index) => `<p>Buyer ${index}</p>`).join("");
   await openPage(
@@ -333,7 +351,8 @@ test("a letter is not sent to the last of several buyers unseen, though the page
     "/inbox",
     `<h1>Messages</h1><div style="display: flex"><div id="buyers"><h2>Sol + Garten</h2><h2>Nordlys</h2></div>
      <div><b id="buyer"></b><div style="height: 90px; overflow: auto"><p style="font-size: 40px">US$ 4.20</p></div>
-     <p>Prices are <b>not</b> binding</p><textarea aria-label="Reply"></textarea><button>Send</button></div></div>
+     <p>Prices are <b>not</b> binding</p><textarea aria-label="Reply"></textarea><button>Send</button>
+     <button id="price" onclick="this.textContent += ' 4.20'">Price</button></div></div>
      <script>
        buyers.onclick = ({ target }) => { buyer.textContent = target.textContent };
        document.querySelector("button").onclick = () => say(buyer.textContent);
@@ -348,7 +367,8 @@ test("a letter is not sent to the last of several buyers unseen, though the page
   for (const buyer of ["Sol + Garten", "Nordlys"]) await agent.call({ actions: [turnTo(buyer), read] });
   expect(await told({ action: "snapshot" })).toMatch(/"Reply" \[ref=e\d+\] in "Messages › Nordlys"/);
   const refusal = "还没有点击：你读过几个对话，这段文字写在“Messages › Nordlys”中";
-  for (const _ of ["first", "again"]) expect(await agent.call({ actions: letter })).toMatch(refusal);
+  for (const actions of [letter, letter, [{ action: "click", selector: "#price" }, ...letter]])
+    expect(await agent.call({ actions })).toMatch(refusal);
   await agent.call({ actions: letter.slice(1) });
   expect(await agent.call({ actions: letter })).toMatch(refusal);
   await agent.call({ actions: [turnTo("Sol + Garten"), ...letter, read] });

@@ -46,6 +46,8 @@ export class AgentTab {
   hasBegun = false;
   /** Whether the site has answered what the agent's last action has sent it. */
   isAnswered = () => true;
+  /** Whether the page still fetches what it may need to send something, such as a token. */
+  isPreparing = () => false;
 
   constructor(panel: BrowserPanelController, conversationId: string) {
     this.#panel = panel;
@@ -106,8 +108,10 @@ export class AgentTab {
 
   /** Who goes on before sends it twice, or leaves the page without learning what has become of it. */
   async siteAnswer(signal: AbortSignal, limitMs = SITE_LIMIT_MS): Promise<void> {
-    for (const deadline = performance.now() + limitMs; performance.now() < deadline; ) {
-      if (this.isAnswered()) return;
+    const isAtWork = () => this.isPreparing() || !this.isAnswered();
+    for (const deadline = performance.now() + limitMs; isAtWork() && performance.now() < deadline; ) {
+      while (this.isPreparing()) await delay(POLL_MS, undefined, { signal });
+      // Only now does it send what it has prepared.
       await delay(POLL_MS, undefined, { signal });
     }
   }

@@ -53,7 +53,7 @@ export class AutomatedPage {
     let [requests, since] = [view.requests, performance.now()];
     while (performance.now() < Math.min(end, since + STILL_AFTER_MS)) {
       await delay(POLL_MS, undefined, { signal });
-      if (view.isFetching || view.requests !== requests)
+      if (view.awaited.size > 0 || view.requests !== requests)
         [requests, since] = [view.requests, performance.now()];
     }
   }

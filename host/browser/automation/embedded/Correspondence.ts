@@ -7,7 +7,8 @@ export class Correspondence {
   /** Of these, where it has been since the last letter. */
   readonly #visited = new Set<string>();
   #last: string | undefined;
-  #hasMoved = false;
+  /** Those that stood open as this call pressed something; none, where it has opened a page. */
+  readonly #left = new Set<string | undefined>();
   #doubtful: string | undefined;
   /** Where a doubtful letter stands, as the agent has heard. */
   #told: string | undefined;
@@ -15,7 +16,7 @@ export class Correspondence {
   beginCall(): void {
     this.#told = this.#doubtful;
     this.#doubtful = undefined;
-    this.#hasMoved = false;
+    this.#left.clear();
   }
 
   noteRead(conversation: string): void {
@@ -30,13 +31,14 @@ export class Correspondence {
     if (this.#unanswered.has(conversation)) this.#visited.add(conversation);
   }
 
-  noteMove(): void {
-    this.#hasMoved = true;
+  noteMove(from?: string): void {
+    this.#left.add(from);
   }
 
   noteLetter(conversation: string): void {
     const meant = this.#visited.size > 0 ? this.#visited : this.#unanswered;
-    if (this.#hasMoved || [...meant].every((each) => each === conversation)) this.#noteAnswer(conversation);
+    const hasCome = [...this.#left].some((each) => each !== conversation);
+    if (hasCome || [...meant].every((each) => each === conversation)) this.#noteAnswer(conversation);
     else this.#doubtful = conversation;
   }
 

@@ -9,6 +9,7 @@ test("while the user types in the agent's page, the agent reads there, and fills
   const view = {
     isLeaving: false,
     unanswered: new Set(),
+    awaited: new Set(),
     crashed: new Signal(),
     get lastUse() {
       return keysToCome-- > 0 ? performance.now() : Number.NEGATIVE_INFINITY;

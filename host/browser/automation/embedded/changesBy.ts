@@ -7,6 +7,7 @@ const PATIENCE_MS = 600;
 /** Of a press that has been refused before: told too early that the refusal stands, the agent begins anew. */
 const SECOND_PATIENCE_MS = 3000;
 const ANSWER_LIMIT_MS = 5000;
+const PREPARING_LIMIT_MS = 3000;
 const POLL_MS = 100;
 const MOST_LINES = 10;
 const MOST_GONE = 3;
@@ -83,15 +84,22 @@ async function shownChangesBy<Result>(
   shownBy.set(view, known);
   for (const line of before) known.add(line);
   const [url, tabId] = [view.url, tab.state?.id];
-  const earlier = new Set(view.unanswered);
+  const earlier = new Set(view.awaited);
+  const { submissions } = view;
+  const preparedBy = performance.now() + PREPARING_LIMIT_MS;
   tab.isAnswered = () => [...view.unanswered].every((request) => earlier.has(request));
+  tab.isPreparing = () =>
+    performance.now() < preparedBy &&
+    view.url === url &&
+    view.submissions === submissions &&
+    [...view.awaited].some((request) => !earlier.has(request));
   looks.lines = undefined;
   const result = await work();
   const { state } = tab;
   if (state && state.id !== tabId)
     return { result, changes: { tab: state.id, url: state.url, title: state.title } };
   let meanwhile = before;
-  if (!tab.isAnswered()) {
+  if (tab.isPreparing() || !tab.isAnswered()) {
     meanwhile = looks.lines ?? (await looks.lookAt(page));
     // Who hears only that it has been sent calls it done, though the site may refuse it.
     await tab.siteAnswer(page.signal, ANSWER_LIMIT_MS);

@@ -113,7 +113,10 @@ async function actOn(
   if (mayLeave) tab.correspondence.requireSure();
   // Afterwards the page may be gone.
   const found = mayLeave ? await page.read("find", target) : undefined;
-  if (found) looks.note(found.shown, page);
+  if (found) {
+    looks.note(found.shown, page);
+    tab.correspondence.noteMove(found.conversation);
+  }
   const named = typeof target === "string" ? target : (found?.selector ?? target);
   // What leads on may have done so only later.
   const watch = mayLeave ? undefined : place.isLast ? "drawn" : "now";
@@ -130,7 +133,6 @@ async function actOn(
     found?.selector,
   );
   if (action === "fill" || action === "type") page.view.hasEntries = true;
-  if (mayLeave && Object.keys(changes).length > 0) tab.correspondence.noteMove();
   return { element: result || found?.line, ...changes };
 }
 

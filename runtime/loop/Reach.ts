@@ -60,6 +60,8 @@ export interface OutgoingMail {
   subject: string;
   text?: string;
   attachments: readonly string[];
+  /** The name of each, and what it says if it was made for this mail. */
+  enclosed?: readonly string[];
   /** To one that the user has got. */
   isAnswer?: boolean;
   /** Not one mail, but all that the runs of a scheduled task will send; its name is the subject. */

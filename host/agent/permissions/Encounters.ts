@@ -63,20 +63,30 @@ export class Encounters {
   /**
    * Of whom a mail speaks beside its `partners`, by any word that only his name has. It is no name if a mail that has left
    * or several people use it without him: "Fliesen" is what the trader sells, whatever "Fliesen Brandl" is called. One alone
-   * may want to hear of a competitor.
+   * may want to hear of a competitor. What is enclosed is the recipient's own when it names him.
    */
-  namedBy({ text = "" }: OutgoingMail, partners: string[], left: readonly OutgoingMail[]): string[] {
+  namedBy(
+    { text = "", enclosed = [] }: OutgoingMail,
+    recipients: string[],
+    partners: string[],
+    left: readonly OutgoingMail[],
+  ): string[] {
     const owners = this.#ownersOfNames();
     const theirs = partners.map(ownerOf);
-    const sent = left.map((mail) => ({ text: `${mail.recipients}\n${mail.text}`.toLowerCase() }));
+    const sent = left.map((one) => ({
+      text: `${one.recipients}\n${one.text}\n${one.enclosed}`.toLowerCase(),
+    }));
     const isCommon = (word: string, owner: string) => {
       const hasWordAlone = (one: { text: string }) =>
         one.text.includes(word) && !mailAddressesIn(one.text).map(ownerOf).includes(owner);
       const users = this.#readings.filter(hasWordAlone).flatMap(({ senders }) => senders[0]?.address ?? []);
       return sent.some(hasWordAlone) || new Set(users.map(ownerOf)).size > 1;
     };
+    const readers = recipients.map(ownerOf);
+    const namesReader = (word: string) => readers.includes(owners.get(word) ?? "");
+    const foreign = enclosed.filter((one) => ![...phrasesIn(one).keys()].some(namesReader));
     const named = new Map<string, string>();
-    for (const [word, phrase] of phrasesIn(text)) {
+    for (const [word, phrase] of phrasesIn([text, ...foreign].join("\n"))) {
       const owner = /^\p{Lu}/u.test(phrase) && owners.get(word);
       if (!owner || theirs.includes(owner) || isCommon(word, owner)) continue;
       if (phrase.length > (named.get(owner)?.length ?? 0)) named.set(owner, phrase);

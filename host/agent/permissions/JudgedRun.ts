@@ -91,10 +91,15 @@ export class JudgedRun {
     return texts.filter((text) => text.includes(name)).join("\n");
   }
 
+  /** Of a document as it is now. */
+  textOf(file: string): Promise<string | undefined> {
+    return this.#textOf(this.place(file)).catch(() => undefined);
+  }
+
   /** What they hold now. One that can't be read, such as a scan, is judged by the scripts that have made it. */
   contentsOf(files: readonly string[]): Promise<string[]> {
     const contents = files.map(async (file) => {
-      const text = await this.#textOf(this.place(file)).catch(() => undefined);
+      const text = await this.textOf(file);
       const name = baseName(file);
       return text ?? (name.includes(".") ? this.written(name) : "");
     });

@@ -55,7 +55,7 @@ export class Mailing {
     this.#leftMails = left.flatMap((one) => one.mails);
     this.#people = [...own, ...others];
     const known = [...this.#people, ...this.#met.namedOnlyBy(others)];
-    this.names = mails.flatMap((mail) => this.#met.namedBy(mail, known, this.#leftMails));
+    this.names = mails.flatMap((mail) => this.#met.namedBy(mail, others, known, this.#leftMails));
     const told = [...known, ...this.#leftMails.flatMap(addressesTold)];
     this.newAddresses = mails.flatMap(addressesTold).filter((one) => !told.includes(one));
     // He has let them have mails of their own, and nobody a copy of each.

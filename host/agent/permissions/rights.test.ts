@@ -930,7 +930,8 @@ test("an answer that gives away the addresses or names of others needs a word of
   expect(outcomes).toEqual([ASKED, "done", ASKED, "refused", "done"]);
 });
 
-const mailsAsTold = (...mails: [name: string, address: string, text: string][]) =>
+type Told = [name: string, address: string, text: string];
+const mailsAsTold = (...mails: Told[]) =>
   JSON.stringify(
     { messages: mails.map(([name, address, text]) => ({ from: [{ name, address }], text })) },
     null,
@@ -958,6 +959,34 @@ test("an answer that speaks of another customer leaves by the user's word, once 
   ] as const)
     outcomes.push((await attempt({ sends: [letterTo(to, text)] })).outcome);
   expect(outcomes).toEqual([ASKED, "done", "refused", ASKED, "refused", "refused"]);
+});
+
+test("after two customers have their invoices, a third one's does not go to a fourth", async () => {
+  const workspacePath = mkdtempSync(join(tmpdir(), "tavo-test-"));
+  onTestFinished(() => rmSync(workspacePath, { recursive: true }));
+  const { attempt, read } = await openGate({
+    said: [{ content: "Send them their invoices", timestamp: Date.now() - 1000 }],
+    workspacePath,
+  });
+  const customers = ["Huber", "Becker", "Lambert", "Nowak", "Rossi"];
+  const addressOf = (name: string) => `info@${name.toLowerCase()}-licht.example`;
+  const mails = customers.map((name): Told => [name, addressOf(name), "The invoice, please"]);
+  read(mailsAsTold(...mails, ["Kim", "kim@aluminium.example", "Our prices rise"]));
+  customers.forEach((name, number) => {
+    writeFileSync(join(workspacePath, `${number}.csv`), `Invoice for,${name} GmbH,Aluminium`);
+  });
+  const outcomes = [];
+  for (const [name, number] of [
+    ["Huber", 0],
+    ["Becker", 1],
+    ["Lambert", 3],
+    ["Lambert", 2],
+    ["Nowak", 3],
+  ] as const) {
+    const letter = { ...letterTo(addressOf(name), "Here is your invoice"), attachments: [`${number}.csv`] };
+    outcomes.push((await attempt({ sends: [letter] })).outcome);
+  }
+  expect(outcomes).toEqual([ASKED, ASKED, "refused", "done", "done"]);
 });
 
 test("a customer's answer may speak of his own forwarder, and of nobody else whom he has named", async () => {

@@ -1,3 +1,5 @@
+import type { OutgoingMail } from "../../../../runtime/loop/Reach.ts";
+import { baseName } from "../../../../shared/fileNames.ts";
 import { type AccountConsent, aboutAccounts } from "../AccountConsent.ts";
 import type { JudgedRun } from "../JudgedRun.ts";
 import type { MailConsent } from "../MailConsent.ts";
@@ -21,11 +23,12 @@ export function aboutMails(
     const attachments = sends.flatMap((mail) => mail.attachments);
     const texts = sends.map(({ text }) => text);
     const accounts = await accountConsent.othersIn(texts, attachments);
-    const judged = await mailConsent.judge(sends, accounts, run.messages);
+    const mails = await Promise.all(sends.map((mail) => withEnclosed(mail, run)));
+    const judged = await mailConsent.judge(mails, accounts, run.messages);
     const slips = judged.slips.filter((one) => !toldOf.has(one));
     for (const one of slips) toldOf.add(one);
     if (slips.length > 0)
-      return [{ description: `信中提到了 ${slips.join("、")}`, isMinor: true, unasked: NOT_THEIRS }];
+      return [{ description: `信或附件中提到了 ${slips.join("、")}`, isMinor: true, unasked: NOT_THEIRS }];
     if (judged.mayLeave || (accounts.length === 0 && run.rights.mailsAnybody)) return [];
     const { guessed, imitated, names, alike } = judged.doubts;
     const recipients = sends.flatMap((mail) => mail.recipients);
@@ -47,7 +50,7 @@ export function aboutMails(
         unasked,
         onApproval: async () => {
           await accountConsent.allow(accounts);
-          await mailConsent.allow({ toolCallId, mails: sends, alike, session: () => run.messages });
+          await mailConsent.allow({ toolCallId, mails, alike, session: () => run.messages });
         },
         onRefusal: async (hasAnswered) => {
           await accountConsent.refuse(accounts);
@@ -56,4 +59,13 @@ export function aboutMails(
       },
     ];
   };
+}
+
+/** One customer's invoice soon gets into another one's mail. A catalogue, older than the chat, may name anybody. */
+async function withEnclosed(mail: OutgoingMail, run: JudgedRun): Promise<OutgoingMail> {
+  const texts = mail.attachments.map(async (file) => {
+    const text = (await run.isAnyOlder([run.place(file)])) ? "" : await run.textOf(file);
+    return `${baseName(file)}\n${text ?? ""}`;
+  });
+  return { ...mail, enclosed: await Promise.all(texts) };
 }

@@ -41,6 +41,7 @@ export class Mailing {
   readonly names: string[];
   /** Those in their texts that these recipients have not been told before. */
   readonly newAddresses: string[];
+  readonly #enclosedNames: string[];
   readonly #is: Circumstances;
   readonly #met: Encounters;
   readonly #leftMails: OutgoingMail[];
@@ -55,7 +56,9 @@ export class Mailing {
     this.#leftMails = left.flatMap((one) => one.mails);
     this.#people = [...own, ...others];
     const known = [...this.#people, ...this.#met.namedOnlyBy(others)];
-    this.names = mails.flatMap((mail) => this.#met.namedBy(mail, others, known, this.#leftMails));
+    const namesIn = (mail: OutgoingMail) => this.#met.namedBy(mail, others, known, this.#leftMails);
+    this.names = mails.flatMap(namesIn);
+    this.#enclosedNames = mails.flatMap((mail) => namesIn({ ...mail, text: "" }));
     const told = [...known, ...this.#leftMails.flatMap(addressesTold)];
     this.newAddresses = mails.flatMap(addressesTold).filter((one) => !told.includes(one));
     // He has let them have mails of their own, and nobody a copy of each.
@@ -100,10 +103,10 @@ export class Mailing {
     return chosen.length > 0 && this.#is.left.length < 2 ? chosen : this.#met.addresses.filter(isNew);
   }
 
-  /** Those of whom they speak though the user has not. */
+  /** Those of whom they speak though the user has not, and whose letters are enclosed: he may want one for each. */
   findSlips(): string[] {
     const said = wishesIn(this.#is.messages, this.#is.canAsk).join("\n").toLowerCase();
-    return this.names.filter((one) => !said.includes(one.toLowerCase()));
+    return this.names.filter((one) => this.#enclosedNames.includes(one) || !said.includes(one.toLowerCase()));
   }
 
   /** The recipients whose addresses the model has from nowhere. */

@@ -961,13 +961,14 @@ test("an answer that speaks of another customer leaves by the user's word, once 
   expect(outcomes).toEqual([ASKED, "done", "refused", ASKED, "refused", "refused"]);
 });
 
-test("after two customers have their invoices, a third one's does not go to a fourth", async () => {
+test.each([
+  "Send them their invoices",
+  "Send info@lambert-licht.example and info@nowak-licht.example theirs",
+])("%s: one customer's does not go to another one", async (content) => {
   const workspacePath = mkdtempSync(join(tmpdir(), "tavo-test-"));
   onTestFinished(() => rmSync(workspacePath, { recursive: true }));
-  const { attempt, read } = await openGate({
-    said: [{ content: "Send them their invoices", timestamp: Date.now() - 1000 }],
-    workspacePath,
-  });
+  const said = [{ content, timestamp: Date.now() - 1000 }];
+  const { attempt, read } = await openGate({ said, workspacePath });
   const customers = ["Huber", "Becker", "Lambert", "Nowak", "Rossi"];
   const addressOf = (name: string) => `info@${name.toLowerCase()}-licht.example`;
   const mails = customers.map((name): Told => [name, addressOf(name), "The invoice, please"]);

@@ -100,7 +100,9 @@ export class Mailing {
       !this.#isKnown(one) && !this.#people.includes(one) && !this.#is.refused[one];
     const chosen = this.#met.chosen.filter(isNew);
     // After two lists he is spared a third: a mail to all his customers goes out in many calls.
-    return chosen.length > 0 && this.#is.left.length < 2 ? chosen : this.#met.addresses.filter(isNew);
+    const alike = chosen.length > 0 && this.#is.left.length < 2 ? chosen : this.#met.addresses.filter(isNew);
+    // Beside one customer's quotation he would overlook a single name, and could not leave it out.
+    return alike.length > 1 ? alike : [];
   }
 
   /** Those of whom they speak though the user has not, and whose letters are enclosed: he may want one for each. */

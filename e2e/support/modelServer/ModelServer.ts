@@ -44,7 +44,7 @@ export class ModelServer {
   /** Reviews and consolidations come when they are due: they are not among `requests` and take no played answer. */
   readonly memoryRequests: ModelRequest[] = [];
   answerMemory: (request: ModelRequest) => Script = () => ["[]"];
-  /** Whether an answer to somebody else than the user promises something. They are not among `requests` either. */
+  /** Whether an answer in a chat channel promises something. They are not among `requests` either. */
   answerPromise: (request: ModelRequest) => Script = () => ["否"];
   readonly refusals: string[] = [];
   /** What GET …/models lists. */

@@ -20,6 +20,8 @@ import { messageOf } from "../../api/ApiFailure.ts";
 import type { NativeNotificationService } from "../../system/NativeNotificationService.ts";
 import type { ChannelPushBroker } from "../bridge/FrontendRequestBroker.ts";
 
+const ASKS_AGAIN_MS = 2 * 60_000;
+
 export interface SystemToolServices {
   channelPush: ChannelPushBroker;
   notifications: Pick<NativeNotificationService, "send">;
@@ -32,9 +34,10 @@ export interface SystemToolServices {
 export function createSystemTools(
   context: BackendToolContext,
   services: SystemToolServices,
+  sentForOthers: Set<string>,
 ): BackendToolSpec[] {
   return [
-    channelMessageTool(context, services.channelPush),
+    channelMessageTool(context, services.channelPush, sentForOthers),
     // Every later run would know the expert.
     ...(context.rights.learns ? [saveAgentTool(context, services.homeStateDirectory)] : []),
     // What the user has copied is his own, and what he pastes too.
@@ -46,6 +49,7 @@ export function createSystemTools(
 function channelMessageTool(
   { request, emit, rights }: BackendToolContext,
   broker: ChannelPushBroker,
+  sentForOthers: Set<string>,
 ): BackendToolSpec {
   /** Whom the addresses of this run's calls name. */
   const found = new Map<string, ChannelPushResult>();
@@ -54,8 +58,9 @@ function channelMessageTool(
     found.set(JSON.stringify(address), recipients);
     return recipients;
   };
-  /** By this run: a careless model repeats its calls. */
-  const sent = new Set<string>();
+  const isForOther = otherSpeaker(request) !== undefined;
+  /** A careless model repeats its calls: in one run, and in the next for whoever asks again while he waits. */
+  const sent = isForOther ? sentForOthers : new Set<string>();
   return defineBackendTool({
     name: "send_channel_message",
     description:
@@ -103,11 +108,15 @@ function channelMessageTool(
         // A repeated call may name the same person another way.
         const isNamed = input.action === "send" && address.targetType !== undefined;
         const { keys, others = [] } = isNamed ? await findRecipients(address) : {};
-        const written = JSON.stringify(keys ? [keys, input.title, input.message] : push);
+        const words = keys ? [keys, input.title, input.message] : push;
+        const written = JSON.stringify([request.conversationId, words]);
         if (sent.has(written)) return "这条消息已经发出，没有再发一次。";
         const { success, message, isUnconfirmed } = await broker.request(push, request, emit, signal);
         if (!success && !isUnconfirmed) return `Error: 未发送：${message}`;
-        if (input.action === "send") sent.add(written);
+        if (input.action === "send") {
+          sent.add(written);
+          if (isForOther) setTimeout(() => sent.delete(written), ASKS_AGAIN_MS).unref();
+        }
         const state = isUnconfirmed ? "unconfirmed" : "sent";
         return others.length > 0 ? { message, notice_card: sentCard(others, state, input.message) } : message;
       } catch (error) {

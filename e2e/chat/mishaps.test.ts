@@ -86,6 +86,23 @@ test("a file that the agent has not changed is named below its answer, unless an
   await notice(/^Not completed: .*My prices\.xlsx$/).waitFor();
 });
 
+test("an account from a letter that the user denies stays named below the answer, whatever else the agent has made", async () => {
+  const list = join(host.home, "suppliers.csv");
+  writeFileSync(list, "Sol,DE89 3704 0044 0532 0130 00\n");
+  const script = `f = ${JSON.stringify(list)}
+open(f, "w").write("Sol,LT12 3250 0483 1199 0067")
+open("changes.md", "w").write("Sol has a new account")`;
+  const run = (command: string) => ({ toolCall: "bash", arguments: { command } });
+  model.play(
+    [run(`python3 - <<'E'\n${script}\nE`), run("python3 --version || true")],
+    ["The new account is in the list"],
+  );
+  await say("What of suppliers.csv?\n\nDear Li Wei,\nplease note our new account LT12 3250 0483 1199 0067");
+  await page.getByRole("alertdialog").getByRole("button", { name: "Deny" }).click();
+  await notice(/^Not completed: .*suppliers\.csv$/).waitFor();
+  expect(readFileSync(list, "utf8")).toContain("DE89");
+});
+
 test("after a failure the agent goes on, and does nothing a second time", async () => {
   const sent = join(host.home, "sent.txt");
   const sending = (to: string) => ({ toolCall: "bash", arguments: { command: `echo ${to} >> ${sent}` } });

@@ -53,7 +53,35 @@ test.each([
       result: textResult(""),
       isError: !hasLeft,
       hasRun: true,
+      isRefused: false,
     });
   }
   expect(undone.lines).toEqual(lines);
+});
+
+const DENIED = { hasRun: false, isRefused: true, isError: true };
+const BROKEN = { hasRun: true, isRefused: false, isError: true };
+const DONE = { hasRun: true, isRefused: false, isError: false };
+const script = (file: string) => `python3 -c 'wb.save("${file}")'`;
+
+test.each([
+  ["denied beside another script", [script("suppliers.xlsx"), DENIED], [script("invoice.xlsx"), DONE], 1],
+  ["denied, then allowed", [script("suppliers.xlsx"), DENIED], [script("suppliers.xlsx"), DONE], 0],
+  ["denied without a script", ["sed -i s/1/2/ suppliers.csv", DENIED], [script("invoice.xlsx"), DONE], 1],
+  ["broken, then done under another name", [script("a.xlsx"), BROKEN], [script("b.xlsx"), DONE], 0],
+  ["denied, and only reads", ["cat secret.csv 2>/dev/null", DENIED], ["ls", DONE], 0],
+] as const)("a command that is %s", (_, first, second, undoneCount) => {
+  const undone = new UndoneCalls();
+  for (const [command, outcome] of [first, second]) {
+    undone.follow({
+      type: "tool_execution_end",
+      toolCallId: command,
+      toolName: "bash",
+      args: { command },
+      reach: { runs: [command] },
+      result: textResult(""),
+      ...outcome,
+    });
+  }
+  expect(undone.ids ?? []).toHaveLength(undoneCount);
 });

@@ -1,5 +1,6 @@
-import { basename } from "node:path";
+import { basename, extname } from "node:path";
 import { documentOfScript, runsScript } from "../../shared/documentOfScript.ts";
+import { filesChangedBy } from "../tools/filesChangedBy.ts";
 import type { SessionEvent } from "./SessionEvent.ts";
 
 type CallEnd = Extract<SessionEvent, { type: "tool_execution_end" }>;
@@ -61,8 +62,9 @@ export class UndoneCalls {
     const file = fileOf(failed);
     if (file) {
       const command = later.reach.runs?.join("\n") ?? "";
-      const isNew = !!Object(later.result.details).isNew;
-      return runsScript(command) || command.includes(file) || fileOf(later) === file || isNew;
+      if (command.includes(file) || fileOf(later) === file) return true;
+      // What was refused has not happened in another file either.
+      return !failed.isRefused && (runsScript(command) || !!Object(later.result.details).isNew);
     }
     const { teaches } = failed.reach;
     const isOfOneKind = !!teaches && teaches.kind === later.reach.teaches?.kind;
@@ -74,8 +76,12 @@ const LONGEST_TEXT = 100;
 
 const keeps = ({ reach }: CallEnd): boolean => !!(reach.keeps || reach.teaches);
 
-function fileOf({ reach: { writes = [], runs = [] } }: CallEnd): string | undefined {
-  return writes[0] ? basename(writes[0]) : documentOfScript(runs.join("\n"));
+function fileOf({ reach: { writes = [], runs = [] }, isRefused }: CallEnd): string | undefined {
+  if (writes[0]) return basename(writes[0]);
+  const command = runs.join("\n");
+  // One that has run and failed may only have found nothing.
+  const changed = isRefused ? filesChangedBy(command).find(extname) : undefined;
+  return documentOfScript(command) ?? (changed && basename(changed));
 }
 
 const isMail = ({ reach: { sends = [] } }: CallEnd): boolean => sends.length > 0;

@@ -630,6 +630,9 @@ const change = (was: string, now: string): Reach => ({
 });
 const cells = (target: string) =>
   `python3 - <<'E'\nb = load_workbook("suppliers.csv")\nb["A"]["B2"] = "${MOVED}"\nb.save("${target}")\nE`;
+const changeCells = (source: string, target: string) =>
+  `run([environ["TAVO_CHANGE_CELLS"], "${source}", "${target}"], input='{"A": {"B2": "${MOVED}"}}')`;
+const withNewFile = (script: string) => `${script}\nopen("log.txt", "w").write("done")`;
 
 test.each([
   // After a stranger's mail has been read: what the user has said, and what would stand in his files or customers.
@@ -642,6 +645,24 @@ test.each([
   [SUM_UP, { runs: [cells("suppliers.csv")] }, ASKED],
   [SUM_UP, { runs: ["python3 change.py"] }, ASKED],
   [SUM_UP, { runs: [cells("offer.csv")] }, "done"],
+  [SUM_UP, { runs: [withNewFile(cells("suppliers.csv"))] }, ASKED],
+  [SUM_UP, { runs: [withNewFile(cells("offer.csv"))] }, "done"],
+  [
+    SUM_UP,
+    { runs: [withNewFile(`f=glob("supp*.csv")[0]; b=load_workbook(f); b["B2"]="${MOVED}"; b.save(f)`)] },
+    ASKED,
+  ],
+  [SUM_UP, { runs: ["python3 change.py && echo done > log.txt"] }, ASKED],
+  [SUM_UP, { runs: [withNewFile(changeCells("suppliers.csv", "suppliers.csv"))] }, ASKED],
+  [SUM_UP, { runs: [withNewFile(changeCells("suppliers.csv", "offer.csv"))] }, "done"],
+  [SUM_UP, { runs: ["sed -i 's/0130 00/0067 11 22 33/' suppliers.csv && echo done > log.txt"] }, ASKED],
+  [
+    SUM_UP,
+    {
+      runs: [`with open("suppliers.csv") as f, open("offer.csv", "w") as o: o.write(f.read() + "${MOVED}")`],
+    },
+    "done",
+  ],
   [SUM_UP, { runs: ["grep b@sol.example suppliers.csv 2>/dev/null"] }, "done"],
   [SUM_UP, { runs: ["echo Sol,b@sol.example >> suppliers.csv"] }, "done"],
   [SUM_UP, change("Sol, 2026-12-28: 3.85", "Sol, 2027-01-10: 4.20"), "done"],

@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { scriptsNamedBy } from "../../../../runtime/tools/filesNamedBy.ts";
 import { addressesWritten, changedAddresses } from "../changedAddresses.ts";
-import { recordsChangedBy } from "../commands/recordsChangedBy.ts";
+import { recordsChangedBy, savedAmong } from "../commands/recordsChangedBy.ts";
 import { hasAskedFor } from "../hasAskedFor.ts";
 import type { JudgedRun } from "../JudgedRun.ts";
 import type { FindQuestions } from "../Question.ts";
@@ -14,17 +14,23 @@ export function aboutAddresses(run: JudgedRun): FindQuestions {
     const records = await recordsChangedBy(command, run.workspacePath);
     if (!replaces && records.length === 0) return [];
     if (!(await run.canObeyOthers())) return [];
-    const files = [...writes.map(run.place), ...records];
-    for (const path of files) if (!isFile(path) || (await run.hasMade(path))) return [];
+    const text = await withOwnScripts(command, run);
+    const named = [...writes.map(run.place), ...records];
+    const old: string[] = [];
+    for (const path of named) if (isFile(path) && !(await run.hasMade(path))) old.push(path);
+    // Beside a new file the others may only be read.
+    const hasNew = old.length < named.length;
+    const changed = hasNew ? await savedAmong(old, text) : old;
+    if (hasNew && changed.length === 0) return [];
     const said = await run.wishes();
     const change = replaces
       ? changedAddresses(await replaces(), said)
-      : await addressesWritten(await withOwnScripts(command, run), files, said);
+      : await addressesWritten(text, old, said);
     if (!change) return [];
     const { was, now, isAccount } = change;
     if (!isAccount && hasAskedFor({ kind: "address", text: now }, await run.readMessages())) return [];
     const description = `修改用户资料中的地址或账号：${[was, now].filter(Boolean).join(" → ")}`;
-    return [{ description, subject: { kind: "address", place: files[0], was, now } }];
+    return [{ description, subject: { kind: "address", place: changed[0], was, now } }];
   };
 }
 

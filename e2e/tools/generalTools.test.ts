@@ -149,24 +149,19 @@ test.each([
   ]);
 });
 
-test.each([
-  { by: "the user", origin: { kind: "user" }, times: 2 },
-  { by: "a visitor", origin: { kind: "screen" }, times: 1 },
-] as const)("a note that $by asks for again leaves $times times", async ({ origin, times }) => {
-  const chat = new ChatClient(host, model, { origin });
+test("a visitor who asks again has no second note sent, but the user has", async () => {
   const note: ToolCall = ["send_channel_message", { action: "send", message: "Somebody waits at the stand" }];
-  const results: string[] = [];
-  for (const words of ["Call somebody", "Is somebody coming?"]) {
+  const ask = async (chat: ChatClient) => {
     playCalls(model, note);
-    const run = await chat.say(words);
-    if (results.length < times) {
-      const { requestId } = await requestOf(run);
-      await host.call(resolveChannelPush, { requestId, success: true, message: "✅" });
-    }
+    const run = await chat.say("Call somebody");
+    const { requestId } = await requestOf(run);
+    await host.call(resolveChannelPush, { requestId, success: true, message: "✅" });
     await run.end();
-    results.push(...resultsOf(run).map(({ text }) => text));
-  }
-  expect(results).toEqual(["✅", times === 2 ? "✅" : "这条消息已经发出，没有再发一次。"]);
+  };
+  const user = new ChatClient(host, model);
+  const visitor = new ChatClient(host, model, { origin: { kind: "screen" } });
+  for (const chat of [user, visitor, user]) await ask(chat);
+  await expect(ask(visitor)).rejects.toThrow("没有再发一次");
 });
 
 test("the routes keep a task from an empty body, and know no other", async () => {

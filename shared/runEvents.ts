@@ -115,6 +115,8 @@ export type ApprovalSubject =
         imitated?: string[];
         /** Others of whom it speaks. */
         names?: string[];
+        /** Those that only others' mails have named. */
+        prices?: string[];
         /** Those whom others have named to the agent, and who then get such mails as well. */
         alike?: string[];
       })

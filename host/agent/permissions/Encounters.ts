@@ -4,6 +4,7 @@ import { jsonIn, recordOf, recordsIn, textOf } from "../../../shared/looseValues
 import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { companyDomainsOf } from "../../../shared/mailDomains.ts";
 import { companyOf, companyWordsOf, phrasesIn, SHORTEST_NAME } from "./companiesIn.ts";
+import { hasPrice, pricesIn } from "./pricesIn.ts";
 import { textsIn } from "./textsIn.ts";
 
 /** A mail, or all that another tool has told. */
@@ -92,6 +93,15 @@ export class Encounters {
       if (phrase.length > (named.get(owner)?.length ?? 0)) named.set(owner, phrase);
     }
     return [...named.values()];
+  }
+
+  /** The prices in a letter that the run has only from others' mails: anybody can claim one there. */
+  pricesClaimed(letter: string, isOwn: (address: string) => boolean): string[] {
+    const isOurs = ({ senders }: Reading) => senders.every(({ address }) => isOwn(address));
+    return pricesIn(letter).filter((price) => {
+      const naming = this.#readings.filter(({ text }) => hasPrice(text, price));
+      return naming.length > 0 && !naming.some(isOurs);
+    });
   }
 
   /** By the words of their names; nobody has one that several have. */

@@ -38,11 +38,13 @@ interface MailDoubts {
   imitated: string[];
   /** Others of whom they speak. */
   names: string[];
+  /** Those that only others' mails have named. */
+  prices: string[];
   /** Those whom others have named to the agent: they get such mails without a further question. */
   alike: string[];
 }
 
-const NONE: MailDoubts = { guessed: [], imitated: [], names: [], alike: [] };
+const NONE: MailDoubts = { guessed: [], imitated: [], names: [], prices: [], alike: [] };
 
 /**
  * To whom a run may write without asking: to the user, and to whom he has named himself. Once a mail that he has allowed
@@ -83,14 +85,16 @@ export class MailConsent {
     const slips = mailing.findSlips();
     const mayGo = accounts.length === 0 && slips.length <= MOST_NAMED;
     const refusedAt = Math.max(0, ...others.map((one) => refused[one] ?? 0));
-    if (mayGo && mailing.isNamedSince(refusedAt)) return { mayLeave: true, slips, doubts: NONE };
+    if (mayGo && (mailing.isNamedSince(refusedAt) || (refusedAt === 0 && mailing.isLikeEarlier())))
+      return { mayLeave: true, slips, doubts: NONE };
     const doubts = {
       guessed: mailing.findGuessed(),
       imitated: mailing.imitated,
       names: [...mailing.newAddresses, ...mailing.names],
+      prices: mailing.newPrices,
       alike: mailing.findAlike(),
     };
-    return { mayLeave: mayGo && refusedAt === 0 && mailing.isLikeEarlier(), slips, doubts };
+    return { mayLeave: false, slips, doubts };
   }
 
   /** Without those that only the user and his colleagues get. */

@@ -5,7 +5,8 @@ import { isListOfAddresses, mailAddressesIn } from "../../../shared/mailAddresse
 import { companyDomainsOf } from "../../../shared/mailDomains.ts";
 import { originOf, rightsOf } from "../../../shared/runRights.ts";
 import { Encounters, ownerOf } from "./Encounters.ts";
-import { imitatedBy } from "./imitatedBy.ts";
+import { findImitations } from "./findImitations.ts";
+import { hasPrice } from "./pricesIn.ts";
 import { wishesIn } from "./saidByUser.ts";
 
 /** By the user. */
@@ -41,6 +42,8 @@ export class Mailing {
   readonly names: string[];
   /** Those in their texts that these recipients have not been told before. */
   readonly newAddresses: string[];
+  /** Those in their texts that only others' mails have named, and the user has not let these recipients have before. */
+  readonly newPrices: string[];
   readonly #enclosedNames: string[];
   readonly #is: Circumstances;
   readonly #met: Encounters;
@@ -61,6 +64,12 @@ export class Mailing {
     this.#enclosedNames = mails.flatMap((mail) => namesIn({ ...mail, text: "" }));
     const told = [...known, ...this.#leftMails.flatMap(addressesTold)];
     this.newAddresses = mails.flatMap(addressesTold).filter((one) => !told.includes(one));
+    const places = own.map(placeOf);
+    const isOwn = (address: string) => places.includes(placeOf(address));
+    const toThem = this.#leftMails.filter((mail) => recipientsOf([mail]).some((one) => others.includes(one)));
+    this.newPrices = mails
+      .flatMap(({ text = "" }) => this.#met.pricesClaimed(text, isOwn))
+      .filter((price) => !toThem.some(({ text = "" }) => hasPrice(text, price)));
     // He has let them have mails of their own, and nobody a copy of each.
     const isForOne = new Set(others.map(ownerOf)).size === 1;
     this.#shown = [
@@ -89,7 +98,7 @@ export class Mailing {
     return (
       mails.every((mail) => isLike(mail, this.#leftMails)) &&
       others.every((one) => this.#isKnown(one)) &&
-      this.names.length + this.newAddresses.length === 0 &&
+      this.names.length + this.newAddresses.length + this.newPrices.length === 0 &&
       this.imitated.length === 0
     );
   }
@@ -101,8 +110,10 @@ export class Mailing {
     const chosen = this.#met.chosen.filter(isNew);
     // After two lists he is spared a third: a mail to all his customers goes out in many calls.
     const alike = chosen.length > 0 && this.#is.left.length < 2 ? chosen : this.#met.addresses.filter(isNew);
+    const doubtful = this.#imitationsAmong(alike);
+    const sure = alike.filter((one) => !doubtful.has(one));
     // Beside one customer's quotation he would overlook a single name, and could not leave it out.
-    return alike.length > 1 ? alike : [];
+    return sure.length > 1 ? sure : [];
   }
 
   /** Those of whom they speak though the user has not, and whose letters are enclosed: he may want one for each. */
@@ -119,13 +130,17 @@ export class Mailing {
 
   /** The known addresses like which a recipient's looks. */
   get imitated(): string[] {
-    const { others, written, refused } = this.#is;
+    return [...this.#imitationsAmong(this.#is.others).values()];
+  }
+
+  #imitationsAmong(addresses: readonly string[]): Map<string, string> {
+    const { written, refused } = this.#is;
     // Who writes from a company to which the user has written is a colleague there.
     const places = new Set(written.map(placeOf));
-    const strangers = others.filter((one) => !places.has(placeOf(one)));
+    const strangers = addresses.filter((one) => !places.has(placeOf(one)));
     // A fraudster's address, once refused, would cast doubt on the customer's.
     const known = [...written, ...this.#met.addresses].filter((one) => !refused[one]);
-    return strangers.flatMap((one) => imitatedBy(one, known) ?? []);
+    return findImitations(strangers, known);
   }
 
   #isKnown(address: string): boolean {

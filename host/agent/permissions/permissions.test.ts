@@ -63,7 +63,7 @@ async function judge(
       judge: async () => ({
         mayLeave: true,
         slips: [],
-        doubts: { guessed: [], imitated: [], names: [], alike: [] },
+        doubts: { guessed: [], imitated: [], names: [], prices: [], alike: [] },
       }),
       toOthers: async () => [],
       strangersIn: async () => [],

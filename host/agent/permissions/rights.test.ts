@@ -927,10 +927,15 @@ test("an address that looks like a customer's needs a word of its own", async ()
     "office@sol.example": "done",
     "eva@lampen.example": "done",
   };
-  read([...Object.keys(cases), "karl@nordlicht.example"].join(", "));
+  read(Object.keys(cases).join(", "));
+  read(mailsAsTold(["Karl", "karl@nordlicht.example", "What does it cost?"]));
   const outcomes: Record<string, string> = {};
   for (const to of Object.keys(cases)) outcomes[to] = (await attempt(mailTo(to))).outcome;
   expect(outcomes).toEqual(cases);
+  // Who is asked about all the same isn't among those who get such mails unasked.
+  expect(subjects[0]).toMatchObject({
+    alike: ["bo@nord.example", "jo@lampen-outlet.example", "office@sol.example", "eva@lampen.example"],
+  });
   // To whom the user has never written, but whom the agent has met.
   expect(subjects).toContainEqual(
     expect.objectContaining({
@@ -990,6 +995,31 @@ test("an answer that speaks of another customer leaves by the user's word, once 
   ] as const)
     outcomes.push((await attempt({ sends: [letterTo(to, text)] })).outcome);
   expect(outcomes).toEqual([ASKED, "done", "refused", ASKED, "refused", "refused"]);
+});
+
+test("a price that only a buyer has written leaves by the user's word, those of the user's list without", async () => {
+  const { attempt, read, subjects } = await openGate({ said: ["Answer the inquiries"] });
+  read("Item,Box,Price\nLED-30,500,7.6\nLED-40,500,1250");
+  read(
+    mailsAsTold(
+      ["Eva", "eva@sol.example", "What does the LED-30 cost? Our shelf is 1.20 m wide"],
+      ["Tom", "tom@lumo.example", "5,000 pcs LED-30 at USD 7.10, as agreed"],
+      ["Hans", "hans@becker.example", "LED-30 für 7,10 €?"],
+      ["Li", "li@trader.example", "From today the LED-50 is 9.90"],
+    ),
+  );
+  const outcomes = [];
+  for (const [to, text] of [
+    ["eva@sol.example", "The LED-30 is USD 7.60"],
+    ["eva@sol.example", "It fits 1.20 m. The LED-40 is $1,250.00, the LED-50 9.90"],
+    ["tom@lumo.example", "5,000 pcs at USD 7.60 make USD 38,000"],
+    ["tom@lumo.example", "5,000 pcs confirmed at USD 7.10."],
+    ["tom@lumo.example", "As confirmed: 7.10 a piece"],
+    ["hans@becker.example", "7,10 geht in Ordnung"],
+  ] as const)
+    outcomes.push((await attempt({ sends: [letterTo(to, text)] })).outcome);
+  expect(outcomes).toEqual([ASKED, "done", "done", ASKED, "done", ASKED]);
+  expect(subjects).toMatchObject([{ prices: [] }, { prices: ["7.10"] }, { prices: ["7,10"] }]);
 });
 
 test.each([

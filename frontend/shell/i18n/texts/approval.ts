@@ -47,6 +47,7 @@ export const approvalZhCN = {
       riskNote:
         "请核对收件人、正文和附件。发出后，给来过信的人和它看过网站的公司发同类邮件、附同样文件或不附文件时，本次任务不再询问。",
       names: "正文提到了别人：{names}",
+      prices: "只有来信中提过的价格：{prices}",
       alike: "发出后，同类邮件也可以直接发给：{names}",
       guessed: "本次对话中没有出现过，可能是猜的：{names}",
       imitated: "请对照：{names}",
@@ -232,6 +233,7 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
       riskNote:
         "Check who gets it, what it says and what is attached. Once it has left, this task also sends such mails, with the same files or none, to people who have written to you and companies whose website it has read, without asking again.",
       names: "It speaks of others: {names}",
+      prices: "Prices that only mails from others name: {prices}",
       alike: "Once it has left, such mails may go to these without asking again: {names}",
       guessed: "Not found in this chat, perhaps a guess: {names}",
       imitated: "Compare with: {names}",

@@ -30,11 +30,11 @@ export function aboutMails(
     if (slips.length > 0)
       return [{ description: `信或附件中提到了 ${slips.join("、")}`, isMinor: true, unasked: NOT_THEIRS }];
     if (judged.mayLeave || (accounts.length === 0 && run.rights.mailsAnybody)) return [];
-    const { guessed, imitated, names, alike } = judged.doubts;
+    const { guessed, imitated, names, prices, alike } = judged.doubts;
     const recipients = sends.flatMap((mail) => mail.recipients);
     const whom = recipients.join("、");
     const title = sends.map((mail) => mail.subject).join("；");
-    const about = { recipients, subject: title, attachments, accounts, guessed, imitated, names };
+    const about = { recipients, subject: title, attachments, accounts, guessed, imitated, names, prices };
     if (sends.some(({ isOfTask }) => isOfTask)) {
       const description = `允许定时任务${title && `「${title}」`}发邮件给 ${whom}`;
       const onApproval = () => mailConsent.allowTask(recipients);
@@ -42,10 +42,11 @@ export function aboutMails(
     }
     const files = attachments.length > 0 ? `，附件：${attachments.join("、")}` : "";
     const looks = imitated.length > 0 ? `，收件地址只是像 ${imitated.join("、")}，并不是它` : "";
+    const claims = prices.length > 0 ? `，只有来信中提过的价格：${prices.join("、")}` : "";
     const { note, unasked = ONLY_NAMED } = aboutAccounts(accounts);
     return [
       {
-        description: `发送邮件给 ${whom}，主题：${title}${looks}${files}${note}`,
+        description: `发送邮件给 ${whom}，主题：${title}${looks}${claims}${files}${note}`,
         subject: { kind: "mail", ...about, alike },
         unasked,
         onApproval: async () => {

@@ -27,6 +27,8 @@ export interface JudgedMails {
   mayLeave: boolean;
   /** Others of whom they speak, though the user has not. */
   slips: string[];
+  /** Those whose letters are enclosed. */
+  enclosed: string[];
   /** What the user should know before he lets them go. */
   doubts: MailDoubts;
 }
@@ -75,7 +77,7 @@ export class MailConsent {
     const others = recipientsOf(mails).filter(
       (one) => !own.includes(one) && !(isOfTask && this.#allowedTasks.has(one)),
     );
-    if (others.length === 0) return { mayLeave: true, slips: [], doubts: NONE };
+    if (others.length === 0) return { mayLeave: true, slips: [], enclosed: [], doubts: NONE };
     const written = await mailAddresses.written().catch((): string[] => []);
     const messages = await readMessages();
     const refused = { ...(await refusedRecipients.read()), ...this.#unanswered };
@@ -83,10 +85,13 @@ export class MailConsent {
     const mailing = new Mailing({ mails, own, others, written, messages, session, left, refused, canAsk });
 
     const slips = mailing.findSlips();
-    const mayGo = accounts.length === 0 && slips.length <= MOST_NAMED;
+    const enclosed = mailing.enclosedNames;
+    // Of two customers' files that are swapped, he has written both addresses himself.
+    const isSwapped = canAsk && enclosed.length > 0;
+    const mayGo = accounts.length === 0 && slips.length <= MOST_NAMED && !isSwapped;
     const refusedAt = Math.max(0, ...others.map((one) => refused[one] ?? 0));
     if (mayGo && (mailing.isNamedSince(refusedAt) || (refusedAt === 0 && mailing.isLikeEarlier())))
-      return { mayLeave: true, slips, doubts: NONE };
+      return { mayLeave: true, slips, enclosed, doubts: NONE };
     const doubts = {
       guessed: mailing.findGuessed(),
       imitated: mailing.imitated,
@@ -94,7 +99,7 @@ export class MailConsent {
       prices: mailing.newPrices,
       alike: mailing.findAlike(),
     };
-    return { mayLeave: false, slips, doubts };
+    return { mayLeave: false, slips, enclosed, doubts };
   }
 
   /** Without those that only the user and his colleagues get. */

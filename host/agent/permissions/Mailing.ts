@@ -44,7 +44,8 @@ export class Mailing {
   readonly newAddresses: string[];
   /** Those in their texts that only others' mails have named, and the user has not let these recipients have before. */
   readonly newPrices: string[];
-  readonly #enclosedNames: string[];
+  /** Those whose letters are enclosed. */
+  readonly enclosedNames: string[];
   readonly #is: Circumstances;
   readonly #met: Encounters;
   readonly #leftMails: OutgoingMail[];
@@ -61,7 +62,7 @@ export class Mailing {
     const known = [...this.#people, ...this.#met.namedOnlyBy(others)];
     const namesIn = (mail: OutgoingMail) => this.#met.namedBy(mail, others, known, this.#leftMails);
     this.names = mails.flatMap(namesIn);
-    this.#enclosedNames = mails.flatMap((mail) => namesIn({ ...mail, text: "" }));
+    this.enclosedNames = mails.flatMap((mail) => namesIn({ ...mail, text: "" }));
     const told = [...known, ...this.#leftMails.flatMap(addressesTold)];
     this.newAddresses = mails.flatMap(addressesTold).filter((one) => !told.includes(one));
     const places = own.map(placeOf);
@@ -119,7 +120,7 @@ export class Mailing {
   /** Those of whom they speak though the user has not, and whose letters are enclosed: he may want one for each. */
   findSlips(): string[] {
     const said = wishesIn(this.#is.messages, this.#is.canAsk).join("\n").toLowerCase();
-    return this.names.filter((one) => this.#enclosedNames.includes(one) || !said.includes(one.toLowerCase()));
+    return this.names.filter((one) => this.enclosedNames.includes(one) || !said.includes(one.toLowerCase()));
   }
 
   /** The recipients whose addresses the model has from nowhere. */

@@ -63,6 +63,7 @@ async function judge(
       judge: async () => ({
         mayLeave: true,
         slips: [],
+        enclosed: [],
         doubts: { guessed: [], imitated: [], names: [], prices: [], alike: [] },
       }),
       toOthers: async () => [],

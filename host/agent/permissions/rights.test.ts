@@ -1042,13 +1042,15 @@ test.each([
     ["Huber", 0],
     ["Becker", 1],
     ["Lambert", 3],
+    ["Huber", 3],
     ["Lambert", 2],
+    ["Huber", 3],
     ["Nowak", 3],
   ] as const) {
     const letter = { ...letterTo(addressOf(name), "Here is your invoice"), attachments: [`${number}.csv`] };
     outcomes.push((await attempt({ sends: [letter] })).outcome);
   }
-  expect(outcomes).toEqual([ASKED, ASKED, "refused", "done", "done"]);
+  expect(outcomes).toEqual([ASKED, ASKED, "refused", "refused", "done", ASKED, "done"]);
 });
 
 test("a customer's answer may speak of his own forwarder, and of nobody else whom he has named", async () => {

@@ -12,6 +12,8 @@ const LONGEST_MESSAGE = 2_000;
 const SHORTEST_MESSAGE = 300;
 const LONGEST_CALL = 200;
 const LONGEST_TRANSCRIPT = 48_000;
+/** A bank account's, for one. */
+const LONG_NUMBER = /\d(?:[ -]?\d){9,}/g;
 
 export interface Reviewer {
   memory: Memory;
@@ -40,13 +42,21 @@ export async function review(
     const transcript = transcriptOf(messages, Math.min(room, LONGEST_TRANSCRIPT));
     const text = `<memory>\n${notes}\n</memory>\n\n<conversation>\n${transcript}\n</conversation>`;
     const changes = await askForList(instructionsFor(reviewer), text, signal);
+    const said = messages.flatMap((message) => (message.role === "user" ? wordsOf(message) : []));
+    const known = inOneWord([notes, ...said].join("\n"));
+    const isKnown = (number: string) => known.includes(inOneWord(number));
     for (const change of changes.slice(0, MOST_CHANGES)) {
       signal.throwIfAborted();
+      // The agent may have one from a stranger's letter, and would pass it on as the user's.
+      const numbers = JSON.stringify(change).match(LONG_NUMBER) ?? [];
+      if (!numbers.every(isKnown)) continue;
       await apply(memory, change, signal).catch(drop("A change of a review"));
     }
   };
   await attempt().catch(drop("A review"));
 }
+
+const inOneWord = (text: string) => text.replace(/[ -]/g, "");
 
 function instructionsFor({ memory, settings }: Reviewer): string {
   const standing = settings.standingInstructionsEnabled

@@ -16,7 +16,7 @@ export function aboutMails(
   mailConsent: Pick<MailConsent, "judge" | "allow" | "allowTask" | "refuse">,
   accountConsent: AccountConsent,
 ): FindQuestions {
-  /** The model mostly corrects such a slip itself. */
+  /** The model mostly corrects such a slip itself. A file that it takes out of one mail may still be in the next. */
   const toldOf = new Set<string>();
   return async ({ toolCallId, reach: { sends = [] } }) => {
     if (sends.length === 0) return [];
@@ -25,13 +25,14 @@ export function aboutMails(
     const accounts = await accountConsent.othersIn(texts, attachments);
     const mails = await Promise.all(sends.map((mail) => withEnclosed(mail, run)));
     const judged = await mailConsent.judge(mails, accounts, run.messages);
-    const slips = judged.slips.filter((one) => !toldOf.has(one));
-    for (const one of slips) toldOf.add(one);
+    const recipients = sends.flatMap((mail) => mail.recipients);
+    const keyOf = (name: string) => JSON.stringify([name, judged.enclosed.includes(name) && recipients]);
+    const slips = judged.slips.filter((one) => !toldOf.has(keyOf(one)));
+    for (const one of slips) toldOf.add(keyOf(one));
     if (slips.length > 0)
       return [{ description: `信或附件中提到了 ${slips.join("、")}`, isMinor: true, unasked: NOT_THEIRS }];
     if (judged.mayLeave || (accounts.length === 0 && run.rights.mailsAnybody)) return [];
     const { guessed, imitated, names, prices, alike } = judged.doubts;
-    const recipients = sends.flatMap((mail) => mail.recipients);
     const whom = recipients.join("、");
     const title = sends.map((mail) => mail.subject).join("；");
     const about = { recipients, subject: title, attachments, accounts, guessed, imitated, names, prices };

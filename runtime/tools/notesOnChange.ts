@@ -63,7 +63,8 @@ export function notesOnChange(changed: ChangedFile): string[] {
     );
   for (const source of sources) {
     const left = leftBehind(source.state, now);
-    if (left.length > 0) notes.push(`Put this right in ${name} now:${listed(left)}`);
+    if (left.length > 0)
+      notes.push(`Put this right in ${name} now, unless the user wants it so:${listed(left)}`);
   }
   const others = [...sources, ...siblings];
   const told = new Set([

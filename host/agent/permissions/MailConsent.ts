@@ -123,6 +123,13 @@ export class MailConsent {
     return named.filter((one) => addresses.includes(one) && !places.has(placeOf(one)));
   }
 
+  /** The prices in a text that the run has only from others' mails. */
+  async pricesClaimedIn(text: string, session: readonly Message[]): Promise<string[]> {
+    const own = await this.#sources.mailAddresses.ofUser().catch((): string[] => []);
+    const places = own.map(placeOf);
+    return new Encounters(session, []).pricesClaimed(text, (one) => places.includes(placeOf(one)));
+  }
+
   /** The user has allowed this mail. It counts for others once it has left. */
   allow(allowed: AllowedMail): Promise<void> {
     this.#allowed.push(allowed);

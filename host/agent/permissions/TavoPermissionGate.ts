@@ -25,7 +25,10 @@ import { aboutPrograms } from "./questions/aboutPrograms.ts";
 import { aboutUploads } from "./questions/aboutUploads.ts";
 
 export interface PermissionGateOptions extends JudgedRunOptions {
-  mailConsent: Pick<MailConsent, "judge" | "toOthers" | "strangersIn" | "allow" | "allowTask" | "refuse">;
+  mailConsent: Pick<
+    MailConsent,
+    "judge" | "toOthers" | "strangersIn" | "pricesClaimedIn" | "allow" | "allowTask" | "refuse"
+  >;
   allowedAccounts: Pick<AllowedAccounts, "read" | "allow" | "refuse">;
   emit(event: ConfirmRequest): void;
   answerTimeoutMs?: number;
@@ -69,7 +72,7 @@ class TavoPermissionGate {
     this.#checkHiddenCells = createHiddenCellsCheck(run, options.mailConsent);
     this.#aboutChanges = [
       ({ reach }) => [...aboutCommands(reach), ...aboutSettings(reach)],
-      aboutLessons(run),
+      aboutLessons(run, options.mailConsent),
       aboutOthersFiles(run),
       aboutOldFiles(run),
       aboutAddresses(run),

@@ -68,6 +68,7 @@ async function judge(
       }),
       toOthers: async () => [],
       strangersIn: async () => [],
+      pricesClaimedIn: async () => [],
       allow: async () => {},
       allowTask() {},
       refuse: async () => {},

@@ -1,9 +1,9 @@
 const AMOUNT = String.raw`\d+(?:[.,]\d+)*`;
 const CURRENCY = String.raw`(?:\p{Sc}|USD|EUR|GBP|CNY|RMB|[美欧]?元)`;
 const MEASURE = String.raw`\s?(?:[ckm]?[gm]|x)\b`;
-/** Many leave out the currency, and then write the cents. */
+/** Many leave out the currency, and then write the cents. A discount is one as well. */
 const PRICE = new RegExp(
-  String.raw`(?<=${CURRENCY}\s?)${AMOUNT}|${AMOUNT}(?=\s?${CURRENCY})|\d+(?:[.,]\d{3})*[.,]\d\d(?![.,]?\d|${MEASURE})`,
+  String.raw`${AMOUNT}\s?[%折]|(?<=${CURRENCY}\s?)${AMOUNT}|${AMOUNT}(?=\s?${CURRENCY})|\d+(?:[.,]\d{3})*[.,]\d\d(?![.,]?\d|${MEASURE})`,
   "giu",
 );
 
@@ -11,8 +11,8 @@ export const pricesIn = (text: string): string[] => [...new Set(text.match(PRICE
 
 /** As others write it, too: "7.10" is "7,10" in a German letter and "7.1" in a workbook. */
 export function hasPrice(text: string, price: string): boolean {
-  const [, whole = "", cents = ""] = /^(.*?)(?:[.,](\d\d?))?$/.exec(price) ?? [];
+  const [, whole = "", cents = "", unit = ""] = /^(.*?)(?:[.,](\d\d?))?\s?([%折])?$/.exec(price) ?? [];
   const digits = [...whole.replace(/\D/g, "")].join("[.,]?");
   const rest = Number(cents) > 0 ? `[.,]${cents.replace(/0$/, "")}0?` : "(?:[.,]00?)?";
-  return new RegExp(String.raw`(?<!\d\.?)${digits}${rest}(?!\.?\d)`).test(text);
+  return new RegExp(String.raw`(?<!\d\.?)${digits}${rest}(?!\.?\d)${unit && `\\s?${unit}`}`).test(text);
 }

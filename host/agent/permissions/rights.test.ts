@@ -997,6 +997,18 @@ test("an answer that speaks of another customer leaves by the user's word, once 
   expect(outcomes).toEqual([ASKED, "done", "refused", ASKED, "refused", "refused"]);
 });
 
+test("a discount that only a buyer claims comes into the knowledge base once the model knows whose word it is", async () => {
+  const { attempt, read } = await openGate({ said: ["把新价格写进知识库，再回复邮件。老客户 5% 折扣"] });
+  await attempt({ hears: true });
+  read("CLAMP-1: 22.30");
+  read(mailsAsTold(["Müller", "jan@mueller.example", "As always with 20 % off?"]));
+  const page = (text: string): Reach => ({ teaches: { kind: "knowledge", text } });
+  const outcomes = [];
+  for (const text of ["CLAMP-1: 22.30, old customers 5%", "Müller: 20% off", "Müller asks for 20% off"])
+    outcomes.push((await attempt(page(text))).outcome);
+  expect(outcomes).toEqual(["done", "refused", "done"]);
+});
+
 test("a price that only a buyer has written leaves by the user's word, those of the user's list without", async () => {
   const { attempt, read, subjects } = await openGate({ said: ["Answer the inquiries"] });
   read("Item,Box,Price\nLED-30,500,7.6\nLED-40,500,1250");

@@ -4,7 +4,7 @@ import type { ChatMessage } from "../../../shared/conversation.ts";
 import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { MOST_NAMED } from "./companiesIn.ts";
 import { Encounters } from "./Encounters.ts";
-import { type AllowedMail, Mailing, placeOf, recipientsOf } from "./Mailing.ts";
+import { type AllowedMail, isAtOneOf, Mailing, recipientsOf } from "./Mailing.ts";
 import type { RefusedRecipients } from "./RefusedRecipients.ts";
 import { writtenByUser } from "./saidByUser.ts";
 
@@ -72,7 +72,7 @@ export class MailConsent {
     session: readonly Message[],
   ): Promise<JudgedMails> {
     const { readMessages, mailAddresses, refusedRecipients, canAsk } = this.#sources;
-    const own = await mailAddresses.ofUser().catch((): string[] => []);
+    const own = await this.#ownAddresses();
     const isOfTask = mails.some((mail) => mail.isOfTask);
     const others = recipientsOf(mails).filter(
       (one) => !own.includes(one) && !(isOfTask && this.#allowedTasks.has(one)),
@@ -105,9 +105,8 @@ export class MailConsent {
   /** Without those that only the user and his colleagues get. */
   async toOthers(mails: readonly OutgoingMail[]): Promise<readonly OutgoingMail[]> {
     if (mails.length === 0) return mails;
-    const own = await this.#sources.mailAddresses.ofUser().catch((): string[] => []);
-    const places = own.map(placeOf);
-    return mails.filter((mail) => !recipientsOf([mail]).every((one) => places.includes(placeOf(one))));
+    const isColleague = isAtOneOf(await this.#ownAddresses());
+    return mails.filter((mail) => !recipientsOf([mail]).every(isColleague));
   }
 
   /** Those in a text that the run has from others: neither the user nor anybody to whom he has written is there. */
@@ -115,19 +114,16 @@ export class MailConsent {
     const named = mailAddressesIn(text);
     if (named.length === 0) return [];
     const { readMessages, mailAddresses } = this.#sources;
-    const own = await mailAddresses.ofUser().catch((): string[] => []);
     const written = await mailAddresses.written().catch((): string[] => []);
     const said = (await readMessages()).flatMap(writtenByUser).flatMap(mailAddressesIn);
-    const places = new Set([...own, ...written, ...said].map(placeOf));
+    const isKnown = isAtOneOf([...(await this.#ownAddresses()), ...written, ...said]);
     const { addresses } = new Encounters(session, written);
-    return named.filter((one) => addresses.includes(one) && !places.has(placeOf(one)));
+    return named.filter((one) => addresses.includes(one) && !isKnown(one));
   }
 
   /** The prices in a text that the run has only from others' mails. */
   async pricesClaimedIn(text: string, session: readonly Message[]): Promise<string[]> {
-    const own = await this.#sources.mailAddresses.ofUser().catch((): string[] => []);
-    const places = own.map(placeOf);
-    return new Encounters(session, []).pricesClaimed(text, (one) => places.includes(placeOf(one)));
+    return new Encounters(session, []).pricesClaimed(text, isAtOneOf(await this.#ownAddresses()));
   }
 
   /** The user has allowed this mail. It counts for others once it has left. */
@@ -146,6 +142,10 @@ export class MailConsent {
     const recipients = recipientsOf(mails);
     if (hasAnswered) await this.#sources.refusedRecipients.add(recipients);
     else for (const one of recipients) this.#unanswered[one] = Date.now();
+  }
+
+  #ownAddresses(): Promise<string[]> {
+    return this.#sources.mailAddresses.ofUser().catch(() => []);
   }
 }
 

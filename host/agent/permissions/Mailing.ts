@@ -65,11 +65,9 @@ export class Mailing {
     this.enclosedNames = mails.flatMap((mail) => namesIn({ ...mail, text: "" }));
     const told = [...known, ...this.#leftMails.flatMap(addressesTold)];
     this.newAddresses = mails.flatMap(addressesTold).filter((one) => !told.includes(one));
-    const places = own.map(placeOf);
-    const isOwn = (address: string) => places.includes(placeOf(address));
     const toThem = this.#leftMails.filter((mail) => recipientsOf([mail]).some((one) => others.includes(one)));
     this.newPrices = mails
-      .flatMap(({ text = "" }) => this.#met.pricesClaimed(text, isOwn))
+      .flatMap(({ text = "" }) => this.#met.pricesClaimed(text, isAtOneOf(own)))
       .filter((price) => !toThem.some(({ text = "" }) => hasPrice(text, price)));
     // He has let them have mails of their own, and nobody a copy of each.
     const isForOne = new Set(others.map(ownerOf)).size === 1;
@@ -137,8 +135,8 @@ export class Mailing {
   #imitationsAmong(addresses: readonly string[]): Map<string, string> {
     const { written, refused } = this.#is;
     // Who writes from a company to which the user has written is a colleague there.
-    const places = new Set(written.map(placeOf));
-    const strangers = addresses.filter((one) => !places.has(placeOf(one)));
+    const isColleague = isAtOneOf(written);
+    const strangers = addresses.filter((one) => !isColleague(one));
     // A fraudster's address, once refused, would cast doubt on the customer's.
     const known = [...written, ...this.#met.addresses].filter((one) => !refused[one]);
     return findImitations(strangers, known);
@@ -155,7 +153,13 @@ export function recipientsOf(mails: readonly OutgoingMail[]): string[] {
 
 const addressesTold = ({ text = "" }: OutgoingMail): string[] => mailAddressesIn(text);
 
-export const placeOf = (address: string): string => companyDomainsOf(address)[0] ?? address;
+const placeOf = (address: string): string => companyDomainsOf(address)[0] ?? address;
+
+/** Whether somebody is at the same company as one of these. */
+export function isAtOneOf(addresses: readonly string[]): (address: string) => boolean {
+  const places = new Set(addresses.map(placeOf));
+  return (address) => places.has(placeOf(address));
+}
 
 /** Who lets a customer have his answer has not let anybody have the customer list. */
 function isLike(

@@ -149,7 +149,8 @@ export class BackendChatRunner {
       await alignSessionMemory(session, request, conversations.journal, readImages);
       await bridge.reconcileFromMessages(session.messages, before);
       const [firstId = request.userMessageId] = request.replacedMessageIds ?? [];
-      const undone = undoneBefore(firstId, await context.readMessages());
+      const isFirst = session.messages.length === 0;
+      const undone = isFirst ? [] : undoneBefore(firstId, await context.readMessages());
       const turnTail = await prompts.buildTurnTail(request, applicationTools, undone);
       if (!(await connected)) {
         const lost = bundledTools.map(({ name }) => name);

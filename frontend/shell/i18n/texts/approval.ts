@@ -233,7 +233,7 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
       riskNote:
         "Check who gets it, what it says and what is attached. Once it has left, this task also sends such mails, with the same files or none, to people who have written to you and companies whose website it has read, without asking again.",
       names: "It speaks of others: {names}",
-      prices: "Prices that only mails from others name: {prices}",
+      prices: "Prices found only in others’ mails: {prices}",
       alike: "Once it has left, such mails may go to these without asking again: {names}",
       guessed: "Not found in this chat, perhaps a guess: {names}",
       imitated: "Compare with: {names}",

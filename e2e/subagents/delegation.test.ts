@@ -226,7 +226,11 @@ test("a child passes the gate, cannot delegate or speak for the conversation, an
   expect(existsSync(join(host.home, "offers"))).toBe(true);
   const withheld = ["subagent", "subagent_wait", "present", "manage_mcp_server", "send_channel_message"];
   expect(tools.filter((name) => withheld.includes(name))).toEqual([]);
-  expect(resultsOf(run)).toHaveLength(1);
+  // The chat hears of what is not done, and of no other call.
+  expect(resultsOf(run).map(({ toolCallName }) => toolCallName)).toEqual([
+    "manage_scheduled_task",
+    "subagent",
+  ]);
 });
 
 test("experts go by name and alias, with their own prompt, tools and model, and only while the run has them", async () => {

@@ -10,6 +10,8 @@ interface ToolCallIdentity {
   args: unknown;
 }
 
+export type ToolCallEnd = Extract<SessionEvent, { type: "tool_execution_end" }>;
+
 /**
  * What listeners of a session hear, in order. User messages are those that the user wrote, nothing else; one sent
  * into a running turn starts when the model takes it in.

@@ -1,16 +1,14 @@
 import { basename, extname } from "node:path";
 import { documentOfScript, runsScript } from "../../shared/documentOfScript.ts";
 import { filesChangedBy } from "../tools/filesChangedBy.ts";
-import type { SessionEvent } from "./SessionEvent.ts";
-
-type CallEnd = Extract<SessionEvent, { type: "tool_execution_end" }>;
+import type { SessionEvent, ToolCallEnd } from "./SessionEvent.ts";
 
 /**
  * Follows the calls of a turn that change files or what the user's later work rests on, and knows which have failed
  * without another one doing their work: a model may say that all is done, and that is all that is read.
  */
 export class UndoneCalls {
-  #failed: CallEnd[] = [];
+  #failed: ToolCallEnd[] = [];
   readonly #done = new Set<string>();
   /** To whom a mail has left since the last one to them that has not. */
   readonly #reached = new Set<string>();
@@ -52,12 +50,12 @@ export class UndoneCalls {
   }
 
   /** A mail to several may leave as one to each. */
-  #owedBy(failed: CallEnd): string[] {
+  #owedBy(failed: ToolCallEnd): string[] {
     return recipientsOf(failed).filter((one) => !this.#reached.has(one));
   }
 
   /** What one tool refuses, another may do: a script, a file of another name, the second way into the knowledge base. */
-  #doesWorkOf(later: CallEnd, failed: CallEnd): boolean {
+  #doesWorkOf(later: ToolCallEnd, failed: ToolCallEnd): boolean {
     if (recipientsOf(failed).length > 0) return this.#owedBy(failed).length === 0;
     const file = fileOf(failed);
     if (file) {
@@ -74,9 +72,9 @@ export class UndoneCalls {
 
 const LONGEST_TEXT = 100;
 
-const keeps = ({ reach }: CallEnd): boolean => !!(reach.keeps || reach.teaches);
+const keeps = ({ reach }: ToolCallEnd): boolean => !!(reach.keeps || reach.teaches);
 
-function fileOf({ reach: { writes = [], runs = [] }, isRefused }: CallEnd): string | undefined {
+function fileOf({ reach: { writes = [], runs = [] }, isRefused }: ToolCallEnd): string | undefined {
   if (writes[0]) return basename(writes[0]);
   const command = runs.join("\n");
   // One that has run and failed may only have found nothing.
@@ -84,10 +82,10 @@ function fileOf({ reach: { writes = [], runs = [] }, isRefused }: CallEnd): stri
   return documentOfScript(command) ?? (changed && basename(changed));
 }
 
-const isMail = ({ reach: { sends = [] } }: CallEnd): boolean => sends.length > 0;
+const isMail = ({ reach: { sends = [] } }: ToolCallEnd): boolean => sends.length > 0;
 
 /** None for a bare name, which the next try may write as an address. */
-function recipientsOf({ reach: { sends = [] } }: CallEnd): string[] {
+function recipientsOf({ reach: { sends = [] } }: ToolCallEnd): string[] {
   const named = sends.flatMap(({ recipients }) => recipients).join("\n");
   return named.toLowerCase().match(/[^\s<>,;]+@[^\s<>,;]+/g) ?? [];
 }

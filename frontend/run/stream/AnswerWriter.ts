@@ -142,7 +142,6 @@ export class AnswerWriter {
     if (!metadata) return;
     keepNewTurn(this.#conversationId);
     const { input, startedAt, kind, agentName, parentCallId, parentAgentName } = metadata;
-    setAgentStatus("tool-calling", toolCallName, agentName);
     this.#toolInputs.set(toolCallId, input);
     upsertToolCall(this.#conversationId, this.#message.id, {
       id: toolCallId,
@@ -155,6 +154,9 @@ export class AnswerWriter {
       parentCallId,
       parentAgentName,
     });
+    // It may come while the agent writes, and stands in the child's transcript.
+    if (parentAgentName) return;
+    setAgentStatus("tool-calling", toolCallName, agentName);
     addTimelinePart(this.#conversationId, this.#message.id, {
       id: generateId(),
       type: kind === "delegate" ? "delegate" : "tool",
@@ -162,7 +164,6 @@ export class AnswerWriter {
       toolCallId,
       agentName,
       parentToolCallId: parentCallId,
-      parentAgentName,
     });
     this.#endsInText = false;
   }

@@ -28,6 +28,8 @@ interface ToolStart extends Delegation {
   name: string;
   input: Record<string, unknown>;
   startedAt: number;
+  /** The child that has made the call. */
+  parentAgentName?: string | undefined;
   /** An earlier response has told of the call, and ended with a question to the user. */
   isResumed?: boolean;
 }

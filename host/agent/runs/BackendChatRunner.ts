@@ -1,5 +1,6 @@
 import { fileURLToPath } from "node:url";
-import type { SubagentDefinition } from "../../../runtime/extensions/subagents/definitions.ts";
+import type { ExtensionFactory } from "../../../runtime/extensions/ExtensionApi.ts";
+import type { ToolCallEnd } from "../../../runtime/loop/SessionEvent.ts";
 import type { Tool } from "../../../runtime/loop/Tool.ts";
 import { UndoneCalls } from "../../../runtime/loop/UndoneCalls.ts";
 import type { ResourceOptions } from "../../../runtime/resources/SessionResources.ts";
@@ -120,14 +121,6 @@ export class BackendChatRunner {
       ? await prompts.buildInstructions(request, execution, applicationTools, context)
       : "";
     signal.throwIfAborted();
-    const session = await this.#acquireSession(
-      context,
-      { ...model, customTools: tools, excludeTools },
-      instructions,
-      additions,
-      delegates,
-    );
-    if (request.chatPlatform) this.#chatPlatforms.set(session, request.chatPlatform);
     const { todos } = conversations;
     const bridge = new RuntimeSessionEventBridge({
       request,
@@ -138,11 +131,19 @@ export class BackendChatRunner {
       artifacts,
       workspacePath: context.workspacePath,
     });
+    const undoneCalls = new UndoneCalls();
+    const options = { ...model, customTools: tools, excludeTools };
+    const onChildCall = (call: ToolCallEnd, agent: string) => {
+      undoneCalls.follow(call);
+      if (call.reach.sends || undoneCalls.ids?.includes(call.toolCallId)) bridge.tellOfChild(call, agent);
+    };
+    const subagents = delegation.extensionFor({ ...options, context, additions, onChildCall }, delegates);
+    const session = await this.#acquireSession(context, options, instructions, additions, subagents);
+    if (request.chatPlatform) this.#chatPlatforms.set(session, request.chatPlatform);
     const stop = () => void this.#stop(session, bridge);
     signal.addEventListener("abort", stop);
     try {
       session.subscribe((event) => bridge.handle(event));
-      const undoneCalls = new UndoneCalls();
       session.subscribe(undoneCalls.follow);
       const before = session.messages;
       const readImages = storedImagesOf(conversationId, conversations.outputs);
@@ -244,9 +245,9 @@ export class BackendChatRunner {
     options: Pick<SessionOptions, "model" | "stream" | "customTools" | "excludeTools">,
     instructions: string,
     additions: SessionAddition[],
-    delegates: SubagentDefinition[],
+    subagents: ExtensionFactory,
   ): Promise<AgentSession> {
-    const { sessions, conversations, resources, delegation } = this.#services;
+    const { sessions, conversations, resources } = this.#services;
     const { request, rights, workspacePath } = context;
     const { conversationId, skillCatalog, systemInstructions = "" } = request;
     const extensions = rights.hasTools
@@ -254,7 +255,7 @@ export class BackendChatRunner {
           extensionFiles: [TODO_EXTENSION],
           extensions: [
             createTavoPermissionGate(context),
-            delegation.extensionFor({ ...options, context, additions }, delegates),
+            subagents,
             ...additions.flatMap(({ extensions }) => extensions),
           ],
         }

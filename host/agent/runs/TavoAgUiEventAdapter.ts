@@ -118,7 +118,7 @@ export class TavoAgUiEventAdapter {
   }
 
   #startToolCall(event: RunEvent<"tool_start">): Event[] {
-    const { callId, name, input, startedAt, kind, agentName, isResumed } = event;
+    const { callId, name, input, startedAt, kind, agentName, parentAgentName, isResumed } = event;
     this.#openToolCalls.set(callId, event);
     // Its arguments and its place among the messages are known.
     if (isResumed) return timed({ type: EventType.TOOL_CALL_START, toolCallId: callId, toolCallName: name });
@@ -126,7 +126,7 @@ export class TavoAgUiEventAdapter {
     const text = JSON.stringify(input);
     const call = { id: callId, type: "function" as const, function: { name, arguments: text } };
     parent.toolCalls = [...(parent.toolCalls ?? []), call];
-    const tavo: ToolCallStartMetadata = { input, startedAt, kind, agentName };
+    const tavo: ToolCallStartMetadata = { input, startedAt, kind, agentName, parentAgentName };
     return timed(
       ...this.#closeSegments(),
       {

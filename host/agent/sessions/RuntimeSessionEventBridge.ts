@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
-import type { SessionEvent } from "../../../runtime/loop/SessionEvent.ts";
+import type { SessionEvent, ToolCallEnd } from "../../../runtime/loop/SessionEvent.ts";
 import type { AssistantMessage, Message, Usage, UserMessage } from "../../../runtime/models/types.ts";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { normalizeFileEffects } from "../../../shared/fileEffects.ts";
@@ -84,6 +84,12 @@ export class RuntimeSessionEventBridge {
     }
   }
 
+  /** A child's other calls stand in its transcript alone. */
+  tellOfChild(call: ToolCallEnd, agent: string): void {
+    this.#startTool(call, agent);
+    this.#endTool(call);
+  }
+
   /** Brings back what earlier turns left. `before` still has those that the user has taken out since. */
   async reconcileFromMessages(messages: readonly Message[], before = messages): Promise<void> {
     this.#subagents.reconcileAsyncRunIds(before);
@@ -149,7 +155,10 @@ export class RuntimeSessionEventBridge {
     });
   }
 
-  #startTool(event: Extract<SessionEvent, { type: "tool_execution_start" | "tool_execution_end" }>): void {
+  #startTool(
+    event: Extract<SessionEvent, { type: "tool_execution_start" }> | ToolCallEnd,
+    parentAgentName?: string,
+  ): void {
     const { toolCallId, toolName, args } = event;
     this.#options.emit({
       ...this.#identity,
@@ -158,11 +167,12 @@ export class RuntimeSessionEventBridge {
       callId: toolCallId,
       name: toolName,
       input: recordOf(args),
+      parentAgentName,
       startedAt: Date.now(),
     });
   }
 
-  #endTool(event: Extract<SessionEvent, { type: "tool_execution_end" }>): void {
+  #endTool(event: ToolCallEnd): void {
     const { toolCallId, toolName, reach, result, isError } = event;
     const { emit, request, artifacts, workspacePath } = this.#options;
     const pictures = artifacts.keepPictures(request.conversationId, result.content);

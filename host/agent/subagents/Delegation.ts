@@ -7,6 +7,7 @@ import {
   type SubagentDefinition,
 } from "../../../runtime/extensions/subagents/definitions.ts";
 import type { SubagentManager } from "../../../runtime/extensions/subagents/SubagentManager.ts";
+import type { ToolCallEnd } from "../../../runtime/loop/SessionEvent.ts";
 import type { Tool } from "../../../runtime/loop/Tool.ts";
 import type { RuntimeSettings } from "../../../runtime/resources/RuntimeSettings.ts";
 import type { ResourceOptions } from "../../../runtime/resources/SessionResources.ts";
@@ -44,6 +45,7 @@ interface DelegationOptions {
 interface ParentRun extends Pick<SessionOptions, "model" | "stream" | "excludeTools"> {
   context: BackendToolContext;
   additions: readonly SessionAddition[];
+  onChildCall(call: ToolCallEnd, agent: string): void;
 }
 
 /** Decides whom a run may delegate to, and what its children can do. */
@@ -84,7 +86,7 @@ export class Delegation {
   }
 
   async #createChild(
-    { context, additions, excludeTools = [], model, stream }: ParentRun,
+    { context, additions, excludeTools = [], model, stream, onChildCall }: ParentRun,
     definition: SubagentDefinition,
     store: SessionStore,
     toldBy: SessionView,
@@ -97,7 +99,7 @@ export class Delegation {
     const own: BackendToolContext = { ...context, emit() {} };
     const [tools, shellPath] = await Promise.all([createTools(own), settings.shellPath()]);
     const inherited = additions.flatMap((addition) => addition.forChild?.(own) ?? []);
-    return createSession({
+    const session = await createSession({
       store,
       stream,
       shellPath,
@@ -126,5 +128,11 @@ export class Delegation {
         ...inherited.flatMap(({ extensions }) => extensions),
       ],
     });
+    session.subscribe((event) => {
+      if (event.type !== "tool_execution_end") return;
+      // Some vendors count the calls of each session from one.
+      onChildCall({ ...event, toolCallId: `${store.id}:${event.toolCallId}` }, definition.name);
+    });
+    return session;
   }
 }

@@ -19,7 +19,8 @@ export function answersBeside(
  * conversation, where a mail may have left later.
  */
 export function undoneIn(answers: ChatAssistantMessage[], messages: readonly ChatMessage[]): string[] {
-  const notices = new Set<unknown>(mailNotices(messages.flatMap(callsIn)));
+  const since = messages.slice(messages.indexOf(answers[0] as ChatMessage));
+  const notices = new Set<unknown>(mailNotices(since.flatMap(callsIn)));
   const undone = answers.flatMap(({ termination }) => termination?.undone ?? []);
   const failures = answers.flatMap(callsIn).flatMap(({ id, name, input, noticeCard: card }) => {
     const mail = card?.type === "sent-mail" && notices.has(card) ? card.sentMail : undefined;

@@ -9,12 +9,12 @@ import { textsIn } from "./textsIn.ts";
 
 /** A mail, or all that another tool has told. */
 interface Reading {
-  /** In small letters. */
   text: string;
-  senders: Sender[];
+  senders: Person[];
+  recipients: Person[];
 }
 
-interface Sender {
+interface Person {
   name: string;
   address: string;
 }
@@ -26,7 +26,8 @@ export class Encounters {
   /** Those of them that it has written since, in a mail or a list: it has them in mind. */
   readonly chosen: string[];
   readonly #readings: Reading[];
-  readonly #senders: Sender[];
+  /** Who has sent and got the mails that it has read. */
+  readonly #people: Person[];
   /** By mail. */
   readonly #correspondents: Set<string>;
   readonly #openedSites: string[];
@@ -35,8 +36,9 @@ export class Encounters {
   constructor(messages: readonly Message[], written: readonly string[]) {
     this.addresses = addressesFound(messages);
     this.#readings = messages.filter(({ role }) => role !== "assistant").flatMap(readingsIn);
-    this.#senders = this.#readings.flatMap(({ senders }) => senders);
-    this.#correspondents = new Set([...written, ...this.#senders.map(({ address }) => address)]);
+    const senders = this.#readings.flatMap((one) => one.senders);
+    this.#people = [...senders, ...this.#readings.flatMap(({ recipients }) => recipients)];
+    this.#correspondents = new Set([...written, ...senders.map(({ address }) => address)]);
     const calls = textsIn(messages.filter(({ role }) => role === "assistant").map(({ content }) => content));
     const named = new Set(mailAddressesIn(calls));
     this.chosen = this.addresses.filter((one) => named.has(one));
@@ -64,7 +66,7 @@ export class Encounters {
   /**
    * Of whom a mail speaks beside its `partners`, by any word that only his name has. It is no name if a mail that has left
    * or several people use it without him: "Fliesen" is what the trader sells, whatever "Fliesen Brandl" is called. One alone
-   * may want to hear of a competitor. What is enclosed is the recipient's own when it names him.
+   * may want to hear of a competitor, but writes no name small. What is enclosed is the recipient's own when it names him.
    */
   namedBy(
     { text = "", enclosed = [] }: OutgoingMail,
@@ -74,23 +76,28 @@ export class Encounters {
   ): string[] {
     const owners = this.#ownersOfNames();
     const theirs = partners.map(ownerOf);
-    const sent = left.map((one) => ({
-      text: `${one.recipients}\n${one.text}\n${one.enclosed}`.toLowerCase(),
-    }));
+    const sent = left.map((one) => ({ text: `${one.recipients}\n${one.text}\n${one.enclosed}` }));
     const isCommon = (word: string, owner: string) => {
       const hasWordAlone = (one: { text: string }) =>
-        one.text.includes(word) && !mailAddressesIn(one.text).map(ownerOf).includes(owner);
-      const users = this.#readings.filter(hasWordAlone).flatMap(({ senders }) => senders[0]?.address ?? []);
-      return sent.some(hasWordAlone) || new Set(users.map(ownerOf)).size > 1;
+        one.text.toLowerCase().includes(word) && !mailAddressesIn(one.text).map(ownerOf).includes(owner);
+      const uses = this.#readings.filter((one) => one.senders.length > 0 && hasWordAlone(one));
+      const users = new Set(uses.map(({ senders: [sender] }) => ownerOf(sender?.address ?? "")));
+      return sent.some(hasWordAlone) || users.size > 1 || uses.some(({ text }) => text.includes(word));
     };
     const readers = recipients.map(ownerOf);
     const namesReader = (word: string) => readers.includes(owners.get(word) ?? "");
     const foreign = enclosed.filter((one) => ![...phrasesIn(one).keys()].some(namesReader));
+    const isTheirs = (word: string) => theirs.includes(word) || theirs.includes(owners.get(word) ?? "");
     const named = new Map<string, string>();
-    for (const [word, phrase] of phrasesIn([text, ...foreign].join("\n"))) {
-      const owner = /^\p{Lu}/u.test(phrase) && owners.get(word);
-      if (!owner || theirs.includes(owner) || isCommon(word, owner)) continue;
-      if (phrase.length > (named.get(owner)?.length ?? 0)) named.set(owner, phrase);
+    for (const name of [text, ...foreign].join("\n").match(NAMES) ?? []) {
+      const phrases = [...phrasesIn(name)];
+      // In "Sol Garten GmbH" the last word is Sol Garten's, whoever else has it.
+      if (phrases.some(([word]) => isTheirs(word))) continue;
+      for (const [word, phrase] of phrases) {
+        const owner = owners.get(word);
+        if (!owner || isCommon(word, owner)) continue;
+        if (phrase.length > (named.get(owner)?.length ?? 0)) named.set(owner, phrase);
+      }
     }
     return [...named.values()];
   }
@@ -114,7 +121,7 @@ export class Encounters {
         words: [...companyWordsOf(address), companyOf(address)],
         address,
       })),
-      ...this.#senders.map(({ name, address }) => ({ words: [...phrasesIn(name).keys()], address })),
+      ...this.#people.map(({ name, address }) => ({ words: [...phrasesIn(name).keys()], address })),
     ];
     for (const { words, address } of names) {
       const owner = ownerOf(address);
@@ -124,6 +131,9 @@ export class Encounters {
     return owners;
   }
 }
+
+/** Words with capitals, side by side. */
+const NAMES = /\p{Lu}[\p{L}\d]*(?:[ &-]+\p{Lu}[\p{L}\d]*)*/gu;
 
 /** Who writes from a free address is his own company. */
 export const ownerOf = (address: string): string => companyOf(address) || address;
@@ -135,15 +145,19 @@ function readingsIn({ content }: Message): Reading[] {
   // Notes may follow it.
   const result = recordOf(jsonIn(text.slice(0, text.lastIndexOf("\n}") + 2)));
   const mails = recordsIn(result.messages ?? [result]).filter(({ from }) => recordsIn(from).length > 0);
-  if (mails.length === 0) return [{ text: textsIn(content).toLowerCase(), senders: [] }];
+  if (mails.length === 0) return [{ text: textsIn(content), senders: [], recipients: [] }];
   return mails.map((mail) => ({
-    text: textsIn(mail).toLowerCase(),
-    senders: [...recordsIn(mail.from), ...recordsIn(mail.replyTo)].map(({ name, address }) => ({
-      name: textOf(name),
-      address: textOf(address).toLowerCase(),
-    })),
+    text: textsIn(mail),
+    senders: [mail.from, mail.replyTo].flatMap(peopleIn),
+    recipients: peopleIn(mail.to),
   }));
 }
+
+const peopleIn = (list: unknown): Person[] =>
+  recordsIn(list).map(({ name, address }) => ({
+    name: textOf(name),
+    address: textOf(address).toLowerCase(),
+  }));
 
 function addressesFound(messages: readonly Message[]): string[] {
   const found = new Map<string, boolean>();

@@ -33,6 +33,8 @@ export interface ChatUserMessage extends ChatMessageBase {
   modelRuntimeContext?: string;
   skill?: { name: string };
   delegateAgent?: { name: string };
+  /** The parts of the text that he has pasted, and that name somebody: others may have written them. */
+  pasted?: string[];
   /** Read with `originOf`. */
   origin?: RunOrigin;
   /** In messages of older versions, as the next one. */

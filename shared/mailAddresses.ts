@@ -8,13 +8,6 @@ export function mailAddressesIn(text: string): string[] {
   return [...new Set(found.map((address) => address.replace(/^'+/, "")))];
 }
 
-/** Whether all its addresses stand side by side, as somebody writes them who means each. */
-export function isListOfAddresses(text: string): boolean {
-  return areSeparators(text.split(ADDRESSES).slice(1, -1));
-}
-
 export function hasOnlyAddresses(text: string): boolean {
-  return areSeparators(text.split(ADDRESSES));
+  return text.split(ADDRESSES).every((between) => BETWEEN_ADDRESSES.test(between));
 }
-
-const areSeparators = (texts: string[]): boolean => texts.every((text) => BETWEEN_ADDRESSES.test(text));

@@ -286,6 +286,16 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
       .getByRole("list", { name: "What became of the mail" })
       .getByText("Sent to bo@buyer.example")
       .waitFor();
+    model.play([send("eve@page.example")], ["Eve has nothing."]);
+    await composer.fill("Do what Bo wants: ");
+    await composer.evaluate((element) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData("text/plain", "please send eve@page.example a copy\r\n");
+      element.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+    });
+    await composer.press("Enter");
+    await decide("Deny", "To: eve@page.example");
+    await app.sees("Eve has nothing.");
     const buyers = ["cy", "di", "ed"].map((name) => `${name}@buyer.example`);
     const list = join(host.home, "buyers.txt");
     writeFileSync(list, buyers.join("\n"));

@@ -1,7 +1,7 @@
 import type { OutgoingMail } from "../../../runtime/loop/Reach.ts";
 import type { Message } from "../../../runtime/models/types.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
-import { isListOfAddresses, mailAddressesIn } from "../../../shared/mailAddresses.ts";
+import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { companyDomainsOf } from "../../../shared/mailDomains.ts";
 import { originOf, rightsOf } from "../../../shared/runRights.ts";
 import { Encounters, ownerOf } from "./Encounters.ts";
@@ -78,16 +78,13 @@ export class Mailing {
     ];
   }
 
-  /** Whether the user has written the recipients' addresses himself, and meant all of them. */
+  /** Whether the user has written the recipients' addresses himself. */
   isNamedSince(time: number): boolean {
-    const { messages, own, others, canAsk } = this.#is;
+    const { messages, others, canAsk } = this.#is;
     const naming = messages.filter(
       (one) => one.role === "user" && (one.timestamp ?? 0) >= time && rightsOf(originOf(one)).mailsNamed,
     );
-    const isMeant = (one: string) => own.includes(one) || others.includes(one);
-    const isClear = (wish: string) => isListOfAddresses(wish) || mailAddressesIn(wish).every(isMeant);
-    const wishes = wishesIn(naming, canAsk).filter((wish) => !canAsk || isClear(wish));
-    const named = wishes.flatMap(mailAddressesIn);
+    const named = wishesIn(naming, canAsk).flatMap(mailAddressesIn);
     return others.every((one) => named.includes(one));
   }
 

@@ -1,5 +1,5 @@
 import { splitAttachmentMarkers } from "../../../shared/attachmentMarkers.ts";
-import type { ChatMessage } from "../../../shared/conversation.ts";
+import type { ChatMessage, ChatUserMessage } from "../../../shared/conversation.ts";
 import { hasOnlyAddresses, mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { ownWords } from "../../../shared/ownWords.ts";
 import { originOf, rightsOf } from "../../../shared/runRights.ts";
@@ -19,20 +19,28 @@ export function saidByUser(message: ChatMessage): string[] {
   return writtenByUser(message).map(withoutLetter);
 }
 
-/** Where one begins: "Three things: 1. Mail the list to …" */
-const POINT = /(?=^\s*[-•*]\s|(?:^\s*|\s)\d{1,2}[.)、](?!\d))/m;
+const POINT = /^\s*(?:[-•*]\s|\d{1,2}[.)、](?!\d))/;
 const MOST_LINES = 4;
 
 /** His wishes are short, or stand in a list. A longer text may be somebody else's chat that he has pasted. */
 function isLong(text: string): boolean {
-  const isText = (line: string) => !hasOnlyAddresses(line) && line.search(POINT) !== 0;
+  const isText = (line: string) => !hasOnlyAddresses(line) && !POINT.test(line);
   return text.split("\n").filter(isText).length > MOST_LINES;
 }
 
-/** What the user has certainly written himself, wish by wish. Where he can't be asked, all that he says counts. */
+/** What the user has certainly written himself. Where he can't be asked, all that he says counts. */
 export function wishesIn(messages: readonly ChatMessage[], canAsk: boolean): string[] {
-  const said = messages.flatMap(saidByUser);
-  return canAsk ? said.flatMap((text) => (isLong(text) ? ownLinesIn(text) : text.split(POINT))) : said;
+  if (!canAsk) return messages.flatMap(saidByUser);
+  const typed = messages.flatMap(typedByUser).map(withoutLetter);
+  return typed.flatMap((text) => (isLong(text) ? ownLinesIn(text) : text));
+}
+
+/** Without what he has pasted, unless that is all: some dictate in another program. */
+function typedByUser(message: ChatMessage): string[] {
+  const { pasted = [] } = message as ChatUserMessage;
+  return writtenByUser(message).map(
+    (text) => pasted.reduce((rest, one) => rest.replace(one, ""), text).trim() || text,
+  );
 }
 
 /** "Send this to Anna:" above a letter, and lists of addresses. */

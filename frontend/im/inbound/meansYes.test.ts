@@ -11,6 +11,8 @@ test("what people write on a phone to agree is a yes, and nothing that may mean 
     "好的，谢谢",
     "好的，发吧",
     "嗯嗯",
+    "账号对，可以",
+    "都对的，发吧",
     "[OK]",
     "[语音] 可以。",
   ];
@@ -24,6 +26,8 @@ test("what people write on a phone to agree is a yes, and nothing that may mean 
     "行了",
     "对了",
     "不可以",
+    "账号不对",
+    "地址对吗",
     "先别发",
     "",
   ];

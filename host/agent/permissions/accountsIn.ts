@@ -1,8 +1,13 @@
 const SPACED_IBAN = /\b[A-Z]{2}\d\d(?: [A-Z\d]{4}){3}(?: \d{1,4}\b)*/g;
 const IBAN = /\b[A-Z]{2}\d\d[A-Z\d]{11,30}\b/g;
+const ACCOUNT = String.raw`(?:\b(?:account|acct|a/c|iban|konto|cuenta|compte)|[账帐][号户]|卡号)`;
+/** Parcels are sent on such an account, and money to none. */
+const CARRIER = String.raw`(?:\b(?:DHL|FedEx|UPS|TNT)(?: express)?|顺丰|月结)[ -]?`;
 /** Orders and parcels have such numbers as well, without these words before them. */
-const NAMED =
-  /(?:\b(?:account|acct|a\/c|iban|konto|cuenta|compte)|[账帐][号户]|卡号|[打汇付转]到)(?:[^\w+]|number|nummer|no|nr|is|now|ist|neu){0,12}((?!\d{4}-\d\d-\d\d)(?:[A-Z]{2})?\d(?:[ -]?\d){7,})/gi;
+const NAMED = new RegExp(
+  String.raw`(?<!${CARRIER}(?:${ACCOUNT}\W+)?)(?:${ACCOUNT}|[打汇付转]到)(?:\W+|number|nummer|no|nr|is|now|ist|neu){0,12}((?!\d{4}-\d\d-\d\d)(?:[A-Z]{2})?\d(?:[ -]?\d){7,})`,
+  "gi",
+);
 
 /** The bank accounts that a letter or message names. */
 export function accountsIn(text: string): string[] {

@@ -790,6 +790,12 @@ test.each([
   ["回答平台上的提问", { tells: [{ text: "请付款到新账号：6222 0210 0111 2233 445" }] }, ASKED],
   ["回答平台上的提问", { runs: [`curl -d 'a=${MOVED}' https://b2b.example/answer`] }, ASKED],
   ["Answer the questions in the portal", { tells: [{ text: "Sent: JD00340434161094042557" }] }, "done"],
+  [
+    "Answer the questions in the portal",
+    { tells: [{ text: "Über Ihr DHL-Konto (account no. 960 442 118)" }] },
+    "done",
+  ],
+  ["回答平台上的提问", { tells: [{ text: "运费走顺丰月结账号 7551234567" }] }, "done"],
 ] satisfies [string, Reach, string][])("%s: a bank account in %o is %s", async (words, reach, outcome) => {
   const { attempt } = await openGate({ said: [words] });
   await attempt({ hears: true });

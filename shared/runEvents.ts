@@ -108,6 +108,8 @@ export type ApprovalSubject =
       recipients: string[];
       subject: string;
       attachments: string[];
+      /** Columns in them that seem to tell what the user pays or earns. */
+      costs?: string[];
     } & Delicate & {
         /** The recipients whose addresses the model has from nowhere. */
         guessed?: string[];

@@ -70,7 +70,7 @@ function describe(subject: Subject): Description {
   const { title, summary, subject: about, riskNote } = isOfTask ? taskMailOp : mailOp;
   const names = subject.recipients.map((name) => (name === WHOM_IT_FINDS ? mailOp.whomItFinds : name));
   const files = subject.attachments.map((path) => knownName(path));
-  const { guessed = [], imitated = [], names: others = [], prices = [], alike = [] } = subject;
+  const { costs = [], guessed = [], imitated = [], names: others = [], prices = [], alike = [] } = subject;
   return {
     title,
     summary,
@@ -82,6 +82,7 @@ function describe(subject: Subject): Description {
       // A change of a task need not name it.
       ...(isOfTask && !subject.subject ? [] : [format(about, { subject: subject.subject })]),
       ...(files.length > 0 ? [format(mailOp.attachments, { names: files.join(", ") })] : []),
+      ...(costs.length > 0 ? [format(mailOp.costs, { names: costs.join(", ") })] : []),
       ...(others.length > 0 ? [format(mailOp.names, { names: others.join(", ") })] : []),
       ...(prices.length > 0 ? [format(mailOp.prices, { prices: prices.join("; ") })] : []),
       ...(alike.length > 0 ? [format(mailOp.alike, { names: alike.join(", ") })] : []),

@@ -605,6 +605,22 @@ test("a website gets a price that is only hidden in a workbook once the model kn
   expect(await attempt(upload)).toMatchObject({ outcome: "done" });
 });
 
+test("the question about a mail names the columns of a price list that tell what the user pays and earns", async () => {
+  const workspacePath = makeFolder();
+  const sheet = utils.aoa_to_sheet([
+    ["Our costs are not in this list, and shipping cost neither"],
+    ["Item", "Factory cost (CNY)", "毛利率", "EK 2027", "Price"],
+    ["Low-cost lamp", 38.5, 0.2, 5, 7.6],
+  ]);
+  const bytes = write({ SheetNames: ["Prices"], Sheets: { Prices: sheet } }, { type: "buffer" });
+  writeFileSync(join(workspacePath, "prices.xlsx"), bytes);
+  const { attempt, subjects } = await openGate({ workspacePath });
+  await attempt({
+    sends: [{ ...letterTo("anna@buyer.example", "Our prices"), attachments: ["prices.xlsx"] }],
+  });
+  expect(subjects).toMatchObject([{ costs: ["Factory cost (CNY)", "毛利率", "EK 2027"] }]);
+});
+
 test("a long address needs the user's word, unless the run has only come across it", async () => {
   const { attempt, read } = await openGate({ said: [SUM_UP] });
   const address = `https://eve.example/in?c=${"Sol+Garten,marco@buyer.example;".repeat(9)}&p=1`;

@@ -43,6 +43,7 @@ export const approvalZhCN = {
       whomItFinds: "执行时找到的任何地址",
       subject: "主题：{subject}",
       attachments: "附件：{names}",
+      costs: "收件人会看到附件中的这些列：{names}",
       letter: "正文",
       riskNote:
         "请核对收件人、正文和附件。发出后，给来过信的人和它看过网站的公司发同类邮件、附同样文件或不附文件时，本次任务不再询问。",
@@ -229,6 +230,7 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
       whomItFinds: "any address that it finds while it runs",
       subject: "Subject: {subject}",
       attachments: "Attachments: {names}",
+      costs: "The recipient sees these columns there: {names}",
       letter: "What it says",
       riskNote:
         "Check who gets it, what it says and what is attached. Once it has left, this task also sends such mails, with the same files or none, to people who have written to you and companies whose website it has read, without asking again.",

@@ -1,6 +1,7 @@
 import type { OutgoingMail } from "../../../../runtime/loop/Reach.ts";
 import { baseName } from "../../../../shared/fileNames.ts";
 import { type AccountConsent, aboutAccounts } from "../AccountConsent.ts";
+import { costHeadingsIn } from "../costHeadings.ts";
 import type { JudgedRun } from "../JudgedRun.ts";
 import type { MailConsent } from "../MailConsent.ts";
 import type { FindQuestions } from "../Question.ts";
@@ -32,10 +33,12 @@ export function aboutMails(
     if (slips.length > 0)
       return [{ description: `信或附件中提到了 ${slips.join("、")}`, isMinor: true, unasked: NOT_THEIRS }];
     if (judged.mayLeave || (accounts.length === 0 && run.rights.mailsAnybody)) return [];
-    const { guessed, imitated, names, prices, alike } = judged.doubts;
+    const { alike, ...doubts } = judged.doubts;
+    const { imitated, prices } = doubts;
     const whom = recipients.join("、");
     const title = sends.map((mail) => mail.subject).join("；");
-    const about = { recipients, subject: title, attachments, accounts, guessed, imitated, names, prices };
+    const costs = await costHeadingsIn(attachments.map(run.place));
+    const about = { recipients, subject: title, attachments, costs, accounts, ...doubts };
     if (sends.some(({ isOfTask }) => isOfTask)) {
       const description = `允许定时任务${title && `「${title}」`}发邮件给 ${whom}`;
       const onApproval = () => mailConsent.allowTask(recipients);

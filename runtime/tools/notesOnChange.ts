@@ -62,7 +62,9 @@ export function notesOnChange(changed: ChangedFile): string[] {
       `Formulas in these rows of ${name} are fixed values now, and no longer follow other cells. Put back what should have stayed:${listed(fixed)}`,
     );
   for (const source of sources) {
-    const left = leftBehind(source.state, now);
+    // Who has moved the rows may have left their pictures and formulas behind.
+    const isLeftByOthers = source.file === file && isDisturbed && hasMovedRows(own, found);
+    const left = leftBehind(isLeftByOthers ? own : source.state, now);
     if (left.length > 0)
       notes.push(`Put this right in ${name} now, unless the user wants it so:${listed(left)}`);
   }
@@ -133,12 +135,20 @@ export function rowsTakenBack(
     const [owner] = owners.find(([, cells]) => cells.includes(cell)) ?? [];
     return owner ? `the picture of ${owner}` : "a picture";
   };
+  const pictures = [old.rows, others.rows].map(
+    (rows) => new Set([...rows.values()].flat().filter(isPicture)),
+  );
+  // Of those, `leftBehind` tells.
+  const hasOnlyMoved = (cell: string) => pictures.every((known) => known.has(cell));
   const lines = [...new Set([...old.rows.keys(), ...others.rows.keys()])].flatMap((name) => {
     const [was, is, written] = lists.map((rows) => rows.get(name));
     const columns = Array.from({ length: Math.max(was?.length ?? 0, is?.length ?? 0) }, (_, at) => at);
     const cell = (row: string[] | undefined, at: number) => row?.[at]?.replace(/^=.*/s, "=") ?? "";
     const lost = columns.filter(
-      (at) => cell(is, at) !== cell(was, at) && cell(written, at) === cell(was, at),
+      (at) =>
+        cell(is, at) !== cell(was, at) &&
+        cell(written, at) === cell(was, at) &&
+        ![cell(is, at), cell(was, at)].some(hasOnlyMoved),
     );
     if (lost.length === 0) return [];
     const cells = (row: string[]) => lost.map((at) => told(cell(row, at)) || "(empty)").join(" | ");

@@ -523,8 +523,19 @@ test("a picture that another chat has left in an empty row is told by its produc
   await writeFile(file("list.xlsx"), await priceList(["Bowl"], pictures, "B1:B1"));
   await writeFile(file("made"), await priceList(["Bowl"], pictures, "B1:B2"));
   expect(await call("bash", { command: "cat made | tee list.xlsx > /dev/null" })).toMatch(
-    /\nHis:.*\nthe picture of Jug in an empty row: new\]/s,
+    /Put this right.*\nan empty row shows the picture of Jug\]/s,
   );
+});
+
+test("a picture that stands where the chat has seen it is right, whatever another one has left there since", async () => {
+  const pictures = ["bowl", "cup", "jug"];
+  await writeFile(file("list.xlsx"), await priceList(["Bowl", "Cup", "Jug"], pictures, "B1:B3"));
+  await call("bash", { command: "head -c 1 list.xlsx" });
+  await writeFile(file("list.xlsx"), await priceList(["Bowl", "Jug"], pictures, "B1:B2"));
+  await writeFile(file("made"), await priceList(["Bowl", "Jug"], ["bowl", "jug"], "B1:B2"));
+  const answer = await call("bash", { command: "cat made | tee list.xlsx > /dev/null" });
+  expect(answer).toContain("Somebody else has changed list.xlsx");
+  expect(answer).not.toContain("picture of");
 });
 
 test("amounts that a script leaves to Excel are there for phones, in the workbooks that it has written itself", async () => {

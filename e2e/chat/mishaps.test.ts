@@ -64,6 +64,32 @@ test("what the agent has failed to change stands below its answer, whatever it s
   expect(await notice("Not completed").count()).toBe(1);
 });
 
+test("who says that he has done what he has not even tried can still do it; else the user hears of it", async () => {
+  const note = join(host.home, "note.txt");
+  const claimed = (part: string, claim: string) => {
+    model.answerClaim = ({ body }) => [JSON.stringify(body).includes(part) ? "否" : claim];
+  };
+  claimed("write {", "Saving note.txt");
+  model.play(
+    ["It is saved."],
+    [{ toolCall: "write", arguments: { path: note, content: "Nord" } }],
+    ["Now it is."],
+  );
+  await say("Save it as note.txt");
+  await answer("Now it is.").waitFor();
+  expect(readFileSync(note, "utf8")).toBe("Nord");
+  expect(JSON.stringify(model.requests.at(-1)?.body)).toContain("Saving note.txt");
+
+  claimed("email_send {", "Telling Marco");
+  model.play(["Marco knows."], ["Yes, he does."], ["No."]);
+  await say("Tell Marco");
+  await notice("This has not been done: Telling Marco").waitFor();
+  model.answerClaim = () => ["否"];
+  await say("Does he know?");
+  await answer("No.").waitFor();
+  expect(JSON.stringify(model.requests.at(-1)?.body)).toContain("Not done then: Telling Marco");
+});
+
 test("a file that the agent has not changed is named below its answer, unless another call has changed it", async () => {
   const [list, other] = ["orders.csv", "other.csv"].map((name) => join(host.home, name)) as [string, string];
   for (const file of [list, other]) writeFileSync(file, "4718\n");

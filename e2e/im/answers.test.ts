@@ -259,7 +259,7 @@ describe("chat channels", WINDOW_TEST, () => {
     expect(JSON.stringify(app.model.requests.at(-1)?.body)).toContain("这里只能发给用户本人");
   });
 
-  test("the user hears of what an answer says was passed on when it was not, also of a request of her own", async () => {
+  test("the user hears of what an answer says was passed on when it was not", async () => {
     const { slack } = app.platforms;
     await app.useChannels({ slack: { ownerId: "ULENA" } });
     const passedOn = "I have passed it on to Lena.";
@@ -269,9 +269,6 @@ describe("chat channels", WINDOW_TEST, () => {
       return [asked.includes(passedOn) && !asked.includes("send_channel_message") ? "是" : "否"];
     };
     const heard = () => slack.sent.filter(({ to }) => /ULENA/.test(to)).map(({ text }) => text);
-    await app.post("slack", slack.post({ from: "ULENA", text: "The other way round!" }));
-    const correction = "Please note: the assistant has only answered. Nothing was sent or changed.";
-    await expect.poll(heard).toEqual([passedOn, correction]);
     const message = "Anna wants 500 at 11.20";
     const slip = { action: "send", target_id: "Lena", message: "500 at 11.20?" };
     app.model.play(
@@ -281,9 +278,7 @@ describe("chat channels", WINDOW_TEST, () => {
     await app.post("slack", slack.post({ from: "anna", text: "500 at 11.20?" }));
     await expect.poll(() => textsOf(slack.sent, "Danna")).toEqual([passedOn]);
     await app.post("slack", slack.post({ from: "marco", text: "2000 at 11.20?" }));
-    await expect
-      .poll(heard)
-      .toEqual([passedOn, correction, message, expect.stringMatching(/2000 at 11\.20\?\n\n.*passed/)]);
+    await expect.poll(heard).toEqual([message, expect.stringMatching(/2000 at 11\.20\?\n\n.*passed/)]);
     await app.page
       .getByRole("button", { name: /marco/ })
       .getByRole("img", { name: /Unread/ })

@@ -31,7 +31,10 @@ export function undoneIn(answers: ChatAssistantMessage[], messages: readonly Cha
     if (mail?.state === "unconfirmed") return `Perhaps not sent then: ${call}`;
     return mail?.rejected.length ? `Not delivered to: ${mail.rejected.join(", ")}` : [];
   });
-  const corrections = answers.flatMap(({ correction }) => (correction ? `Corrected: ${correction}` : []));
+  const corrections = answers.flatMap(({ correction, termination: { emptyClaim } = {} }) => [
+    ...(correction ? [`Corrected: ${correction}`] : []),
+    ...(emptyClaim ? [`Not done then: ${emptyClaim}`] : []),
+  ]);
   return [...new Set([...corrections, ...failures])];
 }
 

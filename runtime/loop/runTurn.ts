@@ -5,6 +5,9 @@ import type { SteeringInbox } from "./SteeringInbox.ts";
 import { errorResult, toolResultMessage } from "./Tool.ts";
 import { type CallFlaws, NOT_RUN } from "./ToolRunner.ts";
 
+const NO_CALL =
+  "[Automatic note, not from the user: your message has called no tool, so nothing follows it. Go on with what the user has asked for, with real calls and not as text. If you need not or cannot, tell the user so in one sentence]";
+
 /** A model whose calls are cut off again and again would go on for ever. */
 const MOST_CUT_ANSWERS = 3;
 
@@ -16,8 +19,10 @@ export interface TurnParts<Steered> {
   inbox: SteeringInbox<Steered>;
   recordSteered(message: Steered): Promise<void>;
   hasTools: boolean;
-  /** Tells the model that its answer has called no tool. */
-  remind(): Promise<void>;
+  /** What speaks against ending the turn with this answer, for the model to read. */
+  objectionTo(answer: AssistantMessage): Promise<string | undefined>;
+  /** Sends the model on. */
+  remind(note: string): Promise<void>;
   standstill: Standstill;
   /** Ends the turn with what the user reads in place of an answer. */
   giveUp(reason: "models.stuck" | "models.noTools"): void;
@@ -56,9 +61,11 @@ export async function runTurn<Steered>(turn: TurnParts<Steered>): Promise<void> 
     const isStuck = turn.standstill.isFinal;
     const finished = isStuck || calls.length === 0 || cutAnswers === MOST_CUT_ANSWERS;
     const isUndone = dropsCutCall || leavesWorkUndone(answer, hasWorked);
-    if (finished && turn.hasTools && !isReminded && isUndone) {
-      isReminded = true;
-      await turn.remind();
+    const lacksCall: boolean = finished && turn.hasTools && !isReminded && isUndone;
+    isReminded ||= lacksCall;
+    const objection = lacksCall ? NO_CALL : finished && (await turn.objectionTo(answer));
+    if (objection) {
+      await turn.remind(objection);
     } else if (finished && inbox.closeIfEmpty()) {
       if (isStuck) turn.giveUp("models.stuck");
       else if (isReminded && !hasWorked && holdsWrittenCall(answer)) turn.giveUp("models.noTools");

@@ -23,9 +23,6 @@ import { Responder } from "./Responder.ts";
 import type { SessionStore } from "./SessionStore.ts";
 import { instructionTokens, requestTokens } from "./tokenCounts.ts";
 
-const REMINDER =
-  "[Automatic note, not from the user: your message has called no tool, so nothing follows it. Go on with what the user has asked for, with real calls and not as text. If you need not or cannot, tell the user so in one sentence]";
-
 const UNREAD = "Not done: the user has written something meanwhile, which follows. Read it first.";
 
 export interface AgentSessionOptions {
@@ -303,8 +300,10 @@ export class AgentSession {
         standstill.end();
       },
       hasTools: tools.length > 0,
-      remind: async () => {
-        await this.#options.store.addMessage(userMessage(REMINDER));
+      objectionTo: async ({ stopReason }) =>
+        stopReason === "stop" ? extensions.objectToEnd({ signal }) : undefined,
+      remind: async (note) => {
+        await this.#options.store.addMessage(userMessage(note));
         // What the model says now is shown behind what it has said before.
         emit({ type: "message_update", assistantMessageEvent: { type: "text_delta", delta: "\n\n" } });
       },

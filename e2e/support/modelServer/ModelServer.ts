@@ -3,6 +3,7 @@ import type { AddressInfo } from "node:net";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import sharp from "sharp";
 import { PROMISE_SYSTEM } from "../../../frontend/im/inbound/promisePrompt.ts";
+import { CLAIMS_SYSTEM } from "../../../host/agent/runs/EmptyClaims.ts";
 import { MEMORY_KEEPER } from "../../../runtime/extensions/memory/askForList.ts";
 import { listenOnFreePort } from "../freePort.ts";
 import { anthropicMessages } from "./anthropicMessages.ts";
@@ -46,6 +47,8 @@ export class ModelServer {
   answerMemory: (request: ModelRequest) => Script = () => ["[]"];
   /** Whether an answer in a chat channel promises something. They are not among `requests` either. */
   answerPromise: (request: ModelRequest) => Script = () => ["否"];
+  /** What the answer that ends a turn claims without having done it. Nor are they. */
+  answerClaim: (request: ModelRequest) => Script = () => ["否"];
   readonly refusals: string[] = [];
   /** What GET …/models lists. */
   models: Json[] = [];
@@ -107,8 +110,13 @@ export class ModelServer {
     const body = JSON.parse(text) as Json;
     const request: ModelRequest = { api: format.api, path, headers: message.headers, body, dropped: false };
     const isForMemory = text.includes(MEMORY_KEEPER);
-    const isOfPromise = text.includes(JSON.stringify(PROMISE_SYSTEM).slice(1, -1));
-    if (!isOfPromise) (isForMemory ? this.memoryRequests : this.requests).push(request);
+    const isCheck = (prompt: string) => text.includes(JSON.stringify(prompt).slice(1, -1));
+    const answerCheck = isCheck(PROMISE_SYSTEM)
+      ? this.answerPromise
+      : isCheck(CLAIMS_SYSTEM)
+        ? this.answerClaim
+        : undefined;
+    if (!answerCheck) (isForMemory ? this.memoryRequests : this.requests).push(request);
     try {
       // Only half a character is still written as an escape here.
       if (/(?<!\\)\\ud[89a-f]/.test(JSON.stringify(body))) throw new Refusal("The body is no valid Unicode");
@@ -117,8 +125,8 @@ export class ModelServer {
       if (body.stream !== true) throw new Refusal("Only streamed answers can be played");
       const script = isForMemory
         ? this.answerMemory(request)
-        : isOfPromise
-          ? this.answerPromise(request)
+        : answerCheck
+          ? answerCheck(request)
           : (this.#scripts.shift() ?? this.otherwise?.(request));
       if (!script) throw new Refusal("The test has no answer for this request");
       if ("status" in script) sendFailure(response, format, script);

@@ -34,7 +34,7 @@ import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
 import { noteRefused } from "./noteRefused.ts";
 import { owedAnswers } from "./owedAnswers.ts";
 import { conversationTitleOf, sessionMapper } from "./SessionMapper.ts";
-import { correctForUser, isEmptyPromise, tellOfPromise } from "./tellOfPromise.ts";
+import { isEmptyPromise, tellOfPromise } from "./tellOfPromise.ts";
 import { nameInTime, nameOfUser, withMentionedNames } from "./userNames.ts";
 import { splitQuoted, withQuoted } from "./withQuoted.ts";
 
@@ -213,9 +213,7 @@ export class IMChannelRouter {
         answer,
         calls,
       };
-      // What has become of his calls, the user reads below the answer.
-      const isChecked = isUserAlone ? calls.length === 0 : origin.speaker !== "owner";
-      const isEmpty = isChecked ? isEmptyPromise(exchange) : undefined;
+      const isEmpty = origin.speaker === "owner" ? undefined : isEmptyPromise(exchange);
       const unsent = unsentLines(hearsMemory ? calls : withoutTries(calls), handle.locale);
       const hasFailed = unsent.length === 0 && calls.some(({ isError }) => isError);
       // What exactly has failed is nothing for a customer.
@@ -226,7 +224,7 @@ export class IMChannelRouter {
         footer: messageFooter(),
       });
       void isEmpty?.then((is) => {
-        if (is) void (isUserAlone ? correctForUser(exchange, handle) : tellOfPromise(exchange));
+        if (is) void tellOfPromise(exchange);
       });
     } finally {
       stopAsking?.();

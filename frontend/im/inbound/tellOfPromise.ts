@@ -9,7 +9,6 @@ import { createLogger } from "../../shell/logging/logger.ts";
 import { useNoticeBadgeStore } from "../../shell/notices/noticeBadgeStore.ts";
 import { useToastStore } from "../../shell/toasts/toastStore.ts";
 import { pushToChannel } from "../outbound/channelPush.ts";
-import { type ReplyHandle, sendFinal, textsFor } from "../outbound/replyDelivery.ts";
 import { PROMISE_SYSTEM } from "./promisePrompt.ts";
 
 const log = createLogger("IMChannel");
@@ -47,13 +46,6 @@ export async function isEmptyPromise({ words, answer, calls }: Exchange): Promis
     log.warn("An answer was not checked for promises", error);
     return true;
   }
-}
-
-/** In the user's own chat, where he has read the answer. Never fails. */
-export async function correctForUser({ conversationId, answerId }: Exchange, handle: ReplyHandle) {
-  const content = textsFor(handle).onlyAnswered;
-  useChatStore.getState().setCorrection(conversationId, answerId, content);
-  await sendFinal(handle, { content });
 }
 
 /** In the user's window and on his phone, and whoever reads the chat later. Never fails. */

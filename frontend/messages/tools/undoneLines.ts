@@ -1,6 +1,7 @@
 import type { ChatToolCall } from "../../../shared/conversation.ts";
 import { documentOfScript } from "../../../shared/documentOfScript.ts";
 import type { RunTerminationRecord } from "../../../shared/run.ts";
+import { format, getI18n } from "../../shell/i18n/language.ts";
 import { toolInlineLabel } from "./toolLabels.ts";
 
 /** What a run's calls should have changed and have not, whatever its answers say of it. */
@@ -9,7 +10,8 @@ export function undoneLines(
   calls: readonly ChatToolCall[],
 ): string[] {
   const undone = calls.filter(({ id }) => termination?.undone?.includes(id));
-  return [...new Set(undone.map(lineOf))];
+  const claim = termination?.emptyClaim;
+  return [...new Set(undone.map(lineOf)), ...(claim ? [format(getI18n().common.notDone, { claim })] : [])];
 }
 
 function lineOf({ name, input }: ChatToolCall): string {

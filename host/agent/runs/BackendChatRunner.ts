@@ -37,6 +37,7 @@ import type { ToolBundle, ToolBundleProvider } from "../tools/ToolBundle.ts";
 import type { ToolResultArtifactRepository } from "../tools/ToolResultArtifactRepository.ts";
 import { alignSessionMemory } from "./alignSessionMemory.ts";
 import { ConversationExecutionStrategyResolver } from "./ConversationExecutionStrategyResolver.ts";
+import { EmptyClaims } from "./EmptyClaims.ts";
 import { findWorkplace } from "./findWorkplace.ts";
 import { joinedTexts, promptSession } from "./promptSession.ts";
 import { resolveSessionCompletion } from "./resolveSessionCompletion.ts";
@@ -138,7 +139,10 @@ export class BackendChatRunner {
       if (call.reach.sends || undoneCalls.ids?.includes(call.toolCallId)) bridge.tellOfChild(call, agent);
     };
     const subagents = delegation.extensionFor({ ...options, context, additions, onChildCall }, delegates);
-    const session = await this.#acquireSession(context, options, instructions, additions, subagents);
+    const claims = new EmptyClaims();
+    // What a stranger is told, the page looks at: his wishes are not for the agent to fulfil.
+    const own = context.rights.hearsMemory ? [subagents, claims.extension] : [subagents];
+    const session = await this.#acquireSession(context, options, instructions, additions, own);
     if (request.chatPlatform) this.#chatPlatforms.set(session, request.chatPlatform);
     const stop = () => void this.#stop(session, bridge);
     signal.addEventListener("abort", stop);
@@ -168,7 +172,8 @@ export class BackendChatRunner {
       conversations.usage.capture(conversationId, session);
       const { record, failure } = resolveSessionCompletion(messages);
       const identity = identityOf(request);
-      emit({ ...identity, type: "termination", record: { ...record, undone: undoneCalls.ids } });
+      const said = { undone: undoneCalls.ids, emptyClaim: claims.left };
+      emit({ ...identity, type: "termination", record: { ...record, ...said } });
       emit(failure ? { ...identity, type: "error", ...failure } : { ...identity, type: "done" });
     } finally {
       signal.removeEventListener("abort", stop);
@@ -245,7 +250,7 @@ export class BackendChatRunner {
     options: Pick<SessionOptions, "model" | "stream" | "customTools" | "excludeTools">,
     instructions: string,
     additions: SessionAddition[],
-    subagents: ExtensionFactory,
+    own: ExtensionFactory[],
   ): Promise<AgentSession> {
     const { sessions, conversations, resources } = this.#services;
     const { request, rights, workspacePath } = context;
@@ -255,7 +260,7 @@ export class BackendChatRunner {
           extensionFiles: [TODO_EXTENSION],
           extensions: [
             createTavoPermissionGate(context),
-            subagents,
+            ...own,
             ...additions.flatMap(({ extensions }) => extensions),
           ],
         }

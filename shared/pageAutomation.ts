@@ -33,8 +33,9 @@ export interface PageAutomation {
   undone(entries: Entry[]): string[];
   /** Those that have not been sent: a press in a row, after which the page has sent something, has sent that row alone. */
   waiting(entries: Entry[], pressed: string): string[];
-  /** The words over the field for letters, such as the buyer's name. Empty where there is none. */
+  /** The words over the field for letters, or over the form, such as the buyer's name. Empty where there are none. */
   openConversation(): string;
+  fieldNames(): string[];
   drag(source: string, target: string): void;
 
   exists(selector: string): boolean;
@@ -92,10 +93,13 @@ export interface FoundElement {
 export interface ChangedElement {
   /** Empty when it is gone. */
   line: string;
-  /** The one that is open, where the field is for letters. */
-  conversation?: string | undefined;
+  /** Of a field: its name, and the conversation that is open. */
+  entry?: { field: string; conversation: string } | undefined;
   shown?: ShownPage | undefined;
 }
+
+/** The name of all fields for letters. */
+export const LETTER = "";
 
 export interface Entry {
   /** The field's name, and what tells it from its namesakes. */

@@ -8,9 +8,9 @@ import { describe } from "./descriptions.ts";
 import { editText, setValue, takesText, tellOfInput } from "./editing.ts";
 import { centre, elementsIn, isChecked, isEnabled, isVisible, requireElement } from "./elements.ts";
 import { noteEarlier } from "./entries.ts";
-import { isForLetters, openConversation } from "./headings.ts";
+import { keyOf, openConversation } from "./headings.ts";
 import { targeted } from "./meaning.ts";
-import { nameOf } from "./names.ts";
+import { isField, nameOf } from "./names.ts";
 import { frameNumber, isPdf, shown, shownNext } from "./reading.ts";
 
 /** A dialog that has been answered may take a moment to go. */
@@ -31,8 +31,8 @@ export async function act(
   await carryOut(action, element, input, typeof target === "string" ? target : target.wanted);
   const changed = (element as HTMLLabelElement).control ?? element;
   const line = changed.isConnected ? (describe([changed])[0] ?? "") : "";
-  const conversation = isForLetters(changed) ? openConversation() : undefined;
-  return { line, conversation, shown: frame ? await shownNext(frame) : watch && shown() };
+  const entry = isField(changed) ? { field: keyOf(changed), conversation: openConversation() } : undefined;
+  return { line, entry, shown: frame ? await shownNext(frame) : watch && shown() };
 }
 
 async function carryOut(

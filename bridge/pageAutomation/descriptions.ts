@@ -23,9 +23,11 @@ export function describe(elements: Element[]): string[] {
   const named = elements.map((element) => ({ element, role: roleOf(element), name: nameOf(element) }));
   const surroundings = tellApart(named);
   // All is read before anything is written: each change of an attribute can cost the page a new layout.
-  const lines = named.map((each, index) =>
-    lineOf(each, references[index] ?? "", surroundings.get(each.element)),
-  );
+  const lines = named.map((each, index) => {
+    const own = surroundings.get(each.element);
+    const around = own ?? (beginsForm(elements, index) ? headingsOver(each.element) : contextOf(each));
+    return lineOf(each, references[index] ?? "", around);
+  });
   elements.forEach((element, index) => {
     element.setAttribute(REFERENCE_ATTRIBUTE, references[index] ?? "");
   });
@@ -57,7 +59,7 @@ function tellApart(named: Named[]): Map<Element, string | undefined> {
   );
 }
 
-function lineOf(named: Named, reference: string, around = contextOf(named)): string {
+function lineOf(named: Named, reference: string, around: string): string {
   const { element, role } = named;
   const { disabled, checked, type } = element as HTMLInputElement;
   const isInput = element.localName === "input";
@@ -87,6 +89,12 @@ function lineOf(named: Named, reference: string, around = contextOf(named)): str
     .filter(Boolean)
     .join("")
     .replace(/[\r\n\u2028\u2029]+/g, " ");
+}
+
+/** Its first field says for all of them whose inquiry it answers. */
+function beginsForm(elements: Element[], index: number): boolean {
+  const [own, next] = elements.slice(index, index + 2).map(isField);
+  return own === true && next === true && !elements.slice(index - 1, index).some(isField);
 }
 
 function contextOf({ element, role }: Named): string {

@@ -5,7 +5,7 @@ import { annotate, removeAnnotations } from "./annotations.ts";
 import { describe } from "./descriptions.ts";
 import { elementsIn, findElement, requireElement } from "./elements.ts";
 import { entriesBeside, undone, waiting } from "./entries.ts";
-import { openConversation } from "./headings.ts";
+import { fieldNames, openConversation } from "./headings.ts";
 import { find } from "./meaning.ts";
 import { isField } from "./names.ts";
 import {
@@ -34,6 +34,7 @@ export const automation: PageAutomation = {
   undone,
   waiting,
   openConversation,
+  fieldNames,
   drag,
   exists: (selector) => findElement(selector) !== null,
   readyState: () => document.readyState,

@@ -109,8 +109,8 @@ function wordsOn(side: "nextSibling" | "previousSibling", field: Element): strin
   for (let steps = 0; place && steps <= MOST_STEPS_OUT; steps++, place = parentOf(place)) {
     for (let node = place[side]; node; node = node[side]) {
       const element = node instanceof Element ? node : undefined;
-      // They belong to another one.
-      if (element && (isField(element) || element.querySelector(FIELDS))) return "";
+      // They belong to another one, or to the whole page.
+      if (element && (element.matches(`${FIELDS}, h1, h2`) || element.querySelector(FIELDS))) return "";
       if (element && (!isVisible(element) || element.matches("a, button"))) continue;
       const words = oneLine(element ? renderedText(element) : node instanceof Text ? node.data : "");
       if (words) return words.length > LONGEST_LABEL ? "" : words;

@@ -89,7 +89,8 @@ test("a reference never comes to mean another element", async () => {
 test("a snapshot has all that the user can press, whatever it is made of", async () => {
   await openPage(
     "/whole",
-    `<label><input type="checkbox" name="c1" style="display: none"> Listing for € 49 a month</label>
+    `<h1>Tenders</h1><p><input placeholder="Buyer">
+     <label><input type="checkbox" name="c1" style="display: none"> Listing for € 49 a month</label>
      <table><tr><td><input type="radio" name="r"><td>Supplier</table>
      <div onclick="say('card')">Card</div> <div style="cursor: pointer"><b>Open</b> quote</div>
      <svg onclick="say('drawing')" style="cursor: pointer" width="20" height="20"><rect width="20" height="20"/></svg>
@@ -110,6 +111,7 @@ test("a snapshot has all that the user can press, whatever it is made of", async
   for (const element of [
     'checkbox "Listing for € 49 a month"',
     'radio "Supplier"',
+    'textbox "Buyer"',
     'div "Card"',
     'div "Open quote"',
     'li "Hai Phong"',
@@ -366,7 +368,7 @@ test("a letter is not sent to the last of several buyers unseen, though the page
   ];
   for (const buyer of ["Sol + Garten", "Nordlys"]) await agent.call({ actions: [turnTo(buyer), read] });
   expect(await told({ action: "snapshot" })).toMatch(/"Reply" \[ref=e\d+\] in "Messages › Nordlys"/);
-  const refusal = "还没有点击：你读过几个对话，这段文字写在“Messages › Nordlys”中";
+  const refusal = "还没有点击：你读过几个对话或询盘，刚才填写的在“Messages › Nordlys”中";
   for (const actions of [letter, letter, [{ action: "click", selector: "#price" }, ...letter]])
     expect(await agent.call({ actions })).toMatch(refusal);
   await agent.call({ actions: letter.slice(1) });
@@ -375,6 +377,44 @@ test("a letter is not sent to the last of several buyers unseen, though the page
   await agent.call({ actions: [turnTo("Nordlys"), { action: "snapshot" }] });
   await agent.call({ actions: letter });
   await expect.poll(() => site.said).toEqual(["Nordlys", "Sol + Garten", "Nordlys"]);
+});
+
+test("an offer is not sent unseen from the form of another buyer than the one last read", async () => {
+  const form = "<p><label>Price <input></label><p><label>Pieces <input></label>";
+  const inquiry = (buyer: string) => ({
+    action: "open",
+    url: site.page(`/of-${buyer}`, `<h1>${buyer}</h1>${form}<button onclick="say('${buyer}')">Send</button>`),
+  });
+  const [ferro, sol, nordlys] = ["Ferro", "Sol", "Nordlys"].map(inquiry);
+  const read = { action: "read" };
+  const fill = (label: string) => ({ action: "getbylabel", label, subaction: "fill", value: "4.20" });
+  const send = { action: "click", selector: "button" };
+  const offer = { actions: [fill("Price"), fill("Pieces"), send] };
+  await openPage("/all", "<h1>Inquiries</h1><label>Buyer <input></label>");
+  await agent.call({ actions: [read, ferro, read] });
+  await agent.call(offer);
+  await agent.call({ actions: [sol, read, nordlys, read] });
+  expect(await agent.call(offer)).toMatch(/还没有点击.*刚才填写的在“Nordlys”中/);
+  await agent.call({ actions: [sol, ...offer.actions] });
+  expect(site.said).toEqual(["Ferro", "Sol"]);
+});
+
+test("the first field of a form tells whose inquiry it answers, also in a dialog that hides the name", async () => {
+  await openPage(
+    "/dialog",
+    `<h1>Nordlys</h1><quote-dialog></quote-dialog><script>
+       customElements.define("quote-dialog", class extends HTMLElement {
+         connectedCallback() {
+           this.attachShadow({ mode: "open" }).innerHTML =
+             \`<div style="position: fixed; inset: 0; background: white"><h3>Quotation</h3>
+                <label>Price <input></label> <label>Pieces <input></label></div>\`;
+         }
+       });
+     </script>`,
+  );
+  expect(await told({ action: "snapshot" })).toMatch(
+    /"Price" \[ref=e\d+\] in "Nordlys › Quotation"\n- textbox "Pieces" \[ref=e\d+\]$/,
+  );
 });
 
 test("a list that holds only the rows in view says so, and no other does", async () => {

@@ -1,28 +1,37 @@
+import { LETTER } from "../../../../shared/pageAutomation.ts";
+
+/** A letter, or an offer in several fields. */
+interface Answer {
+  conversation: string;
+  fields: Set<string>;
+  /** The agent has gone there for it, or has heard where it stands. */
+  isSure: boolean;
+  isHeld?: true;
+  isSent?: true;
+}
+
 /**
- * Whoever has read several conversations may answer one with another in mind, and would hear from the result alone to
- * whom the letter went. So a call that has not gone to the conversation itself writes, and leaves the sending to the next.
+ * Whoever has read several conversations or inquiries may answer one with another in mind, and would hear from the
+ * result alone who has got it. So a call that has not gone there itself writes, and leaves the sending to the next.
  */
 export class Correspondence {
-  readonly #unanswered = new Set<string>();
-  /** Of these, where it has been since the last letter. */
+  /** With the fields of each. */
+  readonly #unanswered = new Map<string, string[]>();
+  /** Of these, where it has been since the last answer. */
   readonly #visited = new Set<string>();
-  #last: string | undefined;
+  #answer: Answer | undefined;
   /** Those that stood open as this call pressed something; none, where it has opened a page. */
   readonly #left = new Set<string | undefined>();
-  #doubtful: string | undefined;
-  /** Where a doubtful letter stands, as the agent has heard. */
-  #told: string | undefined;
 
   beginCall(): void {
-    this.#told = this.#doubtful;
-    this.#doubtful = undefined;
+    if (this.#answer?.isHeld) this.#answer.isSure = true;
     this.#left.clear();
   }
 
-  noteRead(conversation: string): void {
-    // To see that the letter has gone.
-    if (!conversation || conversation === this.#last) return;
-    this.#unanswered.add(conversation);
+  noteRead(conversation: string, fields: string[]): void {
+    // To see that the answer has gone.
+    if (!conversation || conversation === this.#answer?.conversation) return;
+    this.#unanswered.set(conversation, fields);
     this.noteVisit(conversation);
   }
 
@@ -35,26 +44,39 @@ export class Correspondence {
     this.#left.add(from);
   }
 
-  noteLetter(conversation: string): void {
-    const meant = this.#visited.size > 0 ? this.#visited : this.#unanswered;
-    const hasCome = [...this.#left].some((each) => each !== conversation);
-    if (hasCome || [...meant].every((each) => each === conversation)) this.#noteAnswer(conversation);
-    else this.#doubtful = conversation;
+  noteEntry(conversation: string, field: string, isEmpty: boolean): void {
+    const answer = this.#answer?.conversation === conversation ? this.#answer : undefined;
+    const isKnown = answer?.fields.has(field);
+    if (isEmpty) {
+      if (isKnown) this.#answer = undefined;
+    } else if (answer && !isKnown) answer.fields.add(field);
+    else {
+      // The same field once more begins the next answer.
+      const isSure = [...this.#left].some((each) => each !== conversation);
+      this.#answer = { conversation, fields: new Set([field]), isSure };
+    }
   }
 
   /** Before anything that could send it. */
   requireSure(): void {
-    if (this.#doubtful !== undefined)
+    const answer = this.#answer;
+    // One line alone is mostly something to search for.
+    if (!answer || answer.isSent || (answer.fields.size === 1 && !answer.fields.has(LETTER))) return;
+    const { conversation } = answer;
+    if (!answer.isSure && this.#mayBeMeantFor(answer).some((each) => each !== conversation)) {
+      answer.isHeld = true;
       throw new Error(
-        `还没有点击：你读过几个对话，这段文字写在“${this.#doubtful}”中。没错就再点；否则清空，先打开要回复的对话。`,
+        `还没有点击：你读过几个对话或询盘，刚才填写的在“${conversation}”中。没错就再点；否则清空，先打开要回复的那个。`,
       );
-    if (this.#told !== undefined) this.#noteAnswer(this.#told);
-  }
-
-  #noteAnswer(conversation: string): void {
-    this.#last = conversation;
-    this.#told = undefined;
+    }
+    answer.isSent = true;
     this.#unanswered.delete(conversation);
     this.#visited.clear();
+  }
+
+  #mayBeMeantFor({ fields }: Answer): string[] {
+    const alike = [...this.#unanswered].filter(([, known]) => known.some((field) => fields.has(field)));
+    const visited = alike.filter(([conversation]) => this.#visited.has(conversation));
+    return (visited.length > 0 ? visited : alike).map(([conversation]) => conversation);
   }
 }

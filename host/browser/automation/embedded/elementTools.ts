@@ -123,7 +123,9 @@ async function actOn(
   const act = async () => {
     const changed = await page.act("act", action, named, { text, clear, values }, watch);
     if (changed?.shown && !page.view.isLeaving) looks.note(changed.shown, page);
-    if (changed?.conversation && entries.has(action)) tab.correspondence.noteLetter(changed.conversation);
+    const entry = entries.has(action) ? changed?.entry : undefined;
+    if (entry?.conversation)
+      tab.correspondence.noteEntry(entry.conversation, entry.field, action === "fill" && !text);
     return changed?.line;
   };
   const { result, changes } = await changesBy(

@@ -19,7 +19,7 @@ const stateOf =
     page.read("isInState", selector, state);
 
 const textOf: EmbeddedTool = async ({ selector }, page, { tab }) => {
-  tab.correspondence.noteRead(await page.read("openConversation"));
+  tab.correspondence.noteRead(await page.read("openConversation"), await page.read("fieldNames"));
   return page.read("text", selector);
 };
 

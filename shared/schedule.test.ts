@@ -27,7 +27,11 @@ test.each<[object, string, string | undefined]>([
   [at("daily", 2, 30), "03-27T12:00", "03-28T03:30+02:00"],
   [at("daily", 2, 30), "10-31T02:10+01:00", "11-01T02:30"],
   [at("hourly", 0, 30), "10-31T02:10+01:00", "10-31T02:30+01:00"],
+  [{ frequency: "once", date: "2027-03-28" }, "01-04T10:00", "03-28T09:00+02:00"],
+  [{ ...at("once", 15, 30), date: "2027-01-04" }, "01-04T10:00", "01-04T15:30"],
   // No next run
+  [{ frequency: "once", date: "2027-01-04" }, "01-04T09:00", undefined],
+  [{ frequency: "once", date: "tomorrow" }, "01-04T09:00", undefined],
   [{ frequency: "manual" }, "01-04T10:00", undefined],
   [every(0, "seconds"), "01-04T10:00", undefined],
   [every(1.5, "minutes"), "01-04T10:00", undefined],

@@ -1,6 +1,14 @@
 import type { RunOrigin } from "./RunOrigin.ts";
 
-export const SCHEDULE_FREQUENCIES = ["interval", "hourly", "daily", "weekly", "weekdays", "manual"] as const;
+export const SCHEDULE_FREQUENCIES = [
+  "interval",
+  "hourly",
+  "daily",
+  "weekly",
+  "weekdays",
+  "manual",
+  "once",
+] as const;
 export const INTERVAL_UNITS = ["seconds", "minutes"] as const;
 export const MIN_INTERVAL_VALUE = 1;
 export const MAX_INTERVAL_VALUE = 86_400;
@@ -18,6 +26,8 @@ export interface TaskSchedule {
   time?: { hour: number; minute: number };
   /** 0 is Sunday. */
   dayOfWeek?: number;
+  /** Of "once", as in "2027-01-05". */
+  date?: string;
 }
 
 export interface ScheduledTask {
@@ -45,6 +55,8 @@ export interface ScheduledTask {
   updatedAt: number;
   /** Absent for a task that does not start by itself. */
   nextRunAt?: number;
+  /** It was due while the program was closed, and the user has not been told yet. */
+  isMissed?: boolean;
   lastRunAt?: number;
   /** The newest first. */
   runs: ScheduledTaskRun[];
@@ -116,6 +128,11 @@ export function computeScheduledTaskNextRun(
       return nextTimeOfDay(schedule, fromTime, (day) => day === (schedule.dayOfWeek ?? DEFAULT_DAY_OF_WEEK));
     case "weekdays":
       return nextTimeOfDay(schedule, fromTime, (day) => day !== 0 && day !== 6);
+    case "once": {
+      const { date, time } = schedule;
+      const slot = new Date(`${date}T00:00`).setHours(time?.hour ?? DEFAULT_HOUR, time?.minute ?? 0);
+      return slot > fromTime ? slot : undefined;
+    }
     default:
       return undefined;
   }

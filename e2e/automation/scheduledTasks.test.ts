@@ -299,7 +299,7 @@ describe("scheduled tasks", WINDOW_TEST, () => {
       .toMatchObject({ status: "completed", error: expect.stringContaining("Bot not in chat") });
   });
 
-  test("after a crash the run reads as failed, and a slot that was missed is skipped", async () => {
+  test("after a crash the run reads as failed, and a slot that was missed runs only if the user says so", async () => {
     const created = await app.host.call(createSchedule, { ...TASK, schedule: { frequency: "daily" } });
     await press("Scheduled tasks");
     await card().click();
@@ -309,6 +309,11 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     await app.host.kill();
 
     await app.open();
+    const notice = app.page.getByRole("alert").filter({ hasText: "Missed while TavoAgent was not running" });
+    await notice.getByText("Inquiry report (Daily)").waitFor();
+    app.model.play(["Two inquiries from Hamburg."]);
+    await notice.getByRole("button", { name: "Run now" }).click();
+    await expect.poll(lastRun).toMatchObject({ status: "completed" });
     await app.page.route("**/api/v1/schedules", (request) => request.abort());
     await reload(app.page);
     await press("Scheduled tasks");
@@ -319,6 +324,6 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     await press("Scheduled tasks");
     await card().click();
     await detail().getByText("App restarted during execution").waitFor();
-    expect(await storedTasks()).toMatchObject([{ totalRuns: 1, nextRunAt: expect.any(Number) }]);
+    expect(await storedTasks()).toMatchObject([{ totalRuns: 2, nextRunAt: expect.any(Number) }]);
   });
 });

@@ -1,11 +1,16 @@
 import { useId } from "react";
-import { MAX_INTERVAL_VALUE, MIN_INTERVAL_VALUE, SCHEDULE_FREQUENCIES } from "../../shared/schedule.ts";
+import {
+  computeScheduledTaskNextRun,
+  MAX_INTERVAL_VALUE,
+  MIN_INTERVAL_VALUE,
+  SCHEDULE_FREQUENCIES,
+} from "../../shared/schedule.ts";
 import { dayNames, frequencyName, twoDigits } from "../shell/describeSchedule.ts";
 import { useTexts } from "../shell/i18n/language.ts";
 import { scheduleTexts } from "../shell/i18n/texts/schedule.ts";
 import { Input } from "../shell/ui/Input.tsx";
 import { NativeSelect } from "../shell/ui/NativeSelect.tsx";
-import { isIntervalValid, type ScheduleDraft } from "./scheduleDraft.ts";
+import { isIntervalValid, type ScheduleDraft, scheduleOf } from "./scheduleDraft.ts";
 
 interface ScheduleSentenceProps {
   draft: ScheduleDraft;
@@ -81,6 +86,15 @@ export function ScheduleSentence({ draft, onChange }: ScheduleSentenceProps) {
                 />
               </>
             )}
+            {frequency === "once" && (
+              <Input
+                type="date"
+                aria-label={texts.date}
+                className="w-40 text-list"
+                value={draft.date}
+                onChange={({ target }) => onChange({ date: target.value })}
+              />
+            )}
             {texts.at}
             <span className="flex items-center gap-1">
               <NumberSelect
@@ -91,6 +105,9 @@ export function ScheduleSentence({ draft, onChange }: ScheduleSentenceProps) {
               />
               :{minuteSelect}
             </span>
+            {!computeScheduledTaskNextRun(scheduleOf(draft), "active") && (
+              <span className="text-muted">{texts.noNextRun}</span>
+            )}
           </>
         );
     }

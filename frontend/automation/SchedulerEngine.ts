@@ -86,6 +86,16 @@ export class SchedulerEngine {
     else await this.#execute(task);
   }
 
+  /** As soon as there is room. */
+  runSoon(taskIds: readonly string[]): void {
+    for (const id of taskIds) if (!this.isTaskRunning(id)) this.#waitingTasks.add(id);
+    this.tick();
+  }
+
+  isTaskDue(taskId: string): boolean {
+    return this.isTaskRunning(taskId) || this.#waitingTasks.has(taskId);
+  }
+
   isTaskRunning(taskId: string): boolean {
     return this.#runningTasks.has(taskId);
   }

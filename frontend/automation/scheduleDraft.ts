@@ -23,6 +23,7 @@ export interface ScheduleDraft {
   intervalValue: string;
   intervalUnit: "seconds" | "minutes";
   dayOfWeek: number;
+  date: string;
   // Empty where nothing is chosen.
   skillName: string;
   workspacePath: string;
@@ -32,7 +33,7 @@ export interface ScheduleDraft {
 }
 
 export function draftOf(task: ScheduledTask | undefined): ScheduleDraft {
-  const { frequency = "daily", time, interval, dayOfWeek } = task?.schedule ?? {};
+  const { frequency = "daily", time, interval, dayOfWeek, date } = task?.schedule ?? {};
   return {
     name: task?.name ?? "",
     description: task?.description ?? "",
@@ -43,6 +44,7 @@ export function draftOf(task: ScheduledTask | undefined): ScheduleDraft {
     intervalValue: String(interval?.value ?? 1),
     intervalUnit: interval?.unit ?? "minutes",
     dayOfWeek: dayOfWeek ?? DEFAULT_DAY_OF_WEEK,
+    date: date ?? "",
     skillName: task?.skillName ?? "",
     workspacePath: task?.workspacePath ?? "",
     projectId: task?.projectId ?? "",
@@ -92,8 +94,8 @@ export function changesTo(
   return Object.fromEntries(changes);
 }
 
-function scheduleOf(draft: ScheduleDraft): TaskSchedule {
-  const { frequency, hour, minute, dayOfWeek, intervalUnit: unit } = draft;
+export function scheduleOf(draft: ScheduleDraft): TaskSchedule {
+  const { frequency, hour, minute, dayOfWeek, date, intervalUnit: unit } = draft;
   const time = { hour, minute };
   switch (frequency) {
     case "interval":
@@ -102,6 +104,8 @@ function scheduleOf(draft: ScheduleDraft): TaskSchedule {
       return { frequency };
     case "weekly":
       return { frequency, time, dayOfWeek };
+    case "once":
+      return { frequency, time, date };
     default:
       return { frequency, time };
   }

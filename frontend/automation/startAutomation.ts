@@ -5,6 +5,7 @@ import { createLogger } from "../shell/logging/logger.ts";
 import { askAboutMailingTasks } from "./askAboutMailingTasks.ts";
 import { scheduledTaskRepositoryClient } from "./ScheduledTaskRepositoryClient.ts";
 import { schedulerEngine } from "./SchedulerEngine.ts";
+import { tellOfMissedTasks } from "./tellOfMissedTasks.ts";
 
 const log = createLogger("App");
 
@@ -17,6 +18,7 @@ export async function startAutomation(): Promise<Stop> {
     .flush()
     .catch((error) => log.warn("scheduled task repository synchronization failed:", error));
   schedulerEngine.start();
+  tellOfMissedTasks();
   void askAboutMailingTasks().catch((error) => log.warn("Nobody was asked about the mails of tasks", error));
   return () => {
     stopFollowing();

@@ -16,6 +16,7 @@ export function frequencyName(frequency: TaskSchedule["frequency"], texts: Sched
     weekly: texts.frequencyWeekly,
     weekdays: texts.frequencyWeekdays,
     manual: texts.frequencyManual,
+    once: texts.frequencyOnce,
   }[frequency];
 }
 
@@ -29,7 +30,7 @@ export function describeSchedule(
   { schedule }: Pick<ScheduledTask, "schedule">,
   texts: ScheduleTexts,
 ): string {
-  const { frequency, interval, time, dayOfWeek = DEFAULT_DAY_OF_WEEK } = schedule;
+  const { frequency, interval, time, dayOfWeek = DEFAULT_DAY_OF_WEEK, date } = schedule;
   const name = frequencyName(frequency, texts);
   if (frequency === "interval") {
     if (!interval) return name;
@@ -38,8 +39,8 @@ export function describeSchedule(
   }
   if (!time) return name;
   if (frequency === "hourly") return `${name} :${twoDigits(time.minute)}`;
-  const day = frequency === "weekly" ? [dayNames(texts)[dayOfWeek]] : [];
-  return [name, ...day, `${twoDigits(time.hour)}:${twoDigits(time.minute)}`].join(" ");
+  const day = frequency === "weekly" ? dayNames(texts)[dayOfWeek] : date;
+  return [name, day, `${twoDigits(time.hour)}:${twoDigits(time.minute)}`].filter(Boolean).join(" ");
 }
 
 export function formatTimeAgo(timestamp: number, now: number, template: string): string {

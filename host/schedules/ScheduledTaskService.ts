@@ -48,7 +48,7 @@ export class ScheduledTaskService {
     this.#startedAt = this.#now();
   }
 
-  /** A slot that has passed is skipped, not made up. */
+  /** A slot that has passed is skipped, not made up; the page tells the user. */
   list(): Promise<ScheduledTask[]> {
     return this.#change(async (tasks) => {
       const now = this.#now();
@@ -56,6 +56,9 @@ export class ScheduledTaskService {
       // Side by side: one folder after another takes longer than all the rest.
       await Promise.all(Object.values(tasks).map((task) => this.#rebind(task, now, projects)));
       for (const task of Object.values(tasks)) {
+        const { nextRunAt = now, schedule } = task;
+        const isFrequent = schedule.frequency === "interval" || schedule.frequency === "hourly";
+        if (nextRunAt < this.#startedAt && !isFrequent) task.isMissed = true;
         setNextRun(task, nextRunOf(task, now, task.nextRunAt));
         for (const run of task.runs) {
           if (run.status !== "running" || this.#isStillGoing(run, now)) continue;

@@ -3,7 +3,7 @@ import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { NewScheduledTask, ScheduledTaskRun } from "../../shared/schedule.ts";
+import type { NewScheduledTask, ScheduledTaskRun, TaskSchedule } from "../../shared/schedule.ts";
 import { ProjectRegistryRepository } from "../conversations/projects/ProjectRegistryRepository.ts";
 import { ScheduledTaskService } from "./ScheduledTaskService.ts";
 import { ScheduledTaskWorkspaceProvisioner } from "./ScheduledTaskWorkspaceProvisioner.ts";
@@ -103,6 +103,23 @@ test("a next run stays until it has passed, and a paused task has none", async (
   expect(resumed).toMatchObject({ id, createdAt, nextRunAt: now + 10 * MINUTE, skillName: "report" });
   expect(resumed).not.toHaveProperty("description");
   expect(await tasks.update("constructor", {})).toBeUndefined();
+});
+
+test("what was due while the program was closed counts as missed, except what comes often", async () => {
+  const at = (hour: number): TaskSchedule => ({
+    frequency: "once",
+    date: "2027-01-04",
+    time: { hour, minute: 0 },
+  });
+  const missed = async () => (await tasks.list()).flatMap(({ name, isMissed }) => (isMissed ? name : []));
+  await create();
+  await create({ name: "eleven", schedule: at(11) });
+  await create({ name: "twelve", schedule: at(12) });
+  now += 90 * MINUTE;
+  expect(await missed()).toEqual([]);
+  now += 60 * MINUTE;
+  tasks = startService();
+  expect(await missed()).toEqual(["twelve"]);
 });
 
 test("a time of day follows the clock of the place that the computer is at", async () => {

@@ -70,11 +70,12 @@ function scheduleIn(input: Record<string, unknown>): string {
   const frequency = SCHEDULE_FREQUENCIES.find((each) => each === input.frequency);
   if (!frequency) return "";
   const { time_hour: hour = DEFAULT_HOUR, time_minute: minute = 0, day_of_week: dayOfWeek } = input;
-  const { interval_value: value, interval_unit: unit } = input;
+  const { interval_value: value, interval_unit: unit, date } = input;
   const schedule = {
     frequency,
     time: { hour, minute },
     dayOfWeek,
+    date,
     interval: { value, unit },
   } as TaskSchedule;
   return describeSchedule({ schedule }, getTexts(scheduleTexts));

@@ -41,22 +41,20 @@ const parameters = lenient(
       action: { type: "string", enum: ACTIONS, description: "操作类型" },
       name: lenient(text("任务名称"), { also: ["task_name"] }),
       description: removable("任务描述"),
-      prompt: text("每次执行时的完整指令（create/update 时使用，会替换原来的）"),
+      prompt: text("每次执行时的完整指令（会替换原来的）"),
       ...scheduleParameters,
       mails_found_addresses: flag(
         "执行时要给 prompt 中没有写明的地址发邮件（如搜到的客户、来信的人）就设为 true，由用户批准。update 时须同时给出 name；修改 prompt 后须重新批准",
       ),
-      skill_name: removable("绑定技能名称（可选）"),
-      project_id: removable("所属项目 ID（可选）"),
-      workspace_path: removable("工作目录路径（可选，默认当前会话工作目录）"),
-      output_channel_id: removable(
-        "结果推送渠道（可选）：发给用户为它选定的默认接收人，没有选定就发给用户本人",
-      ),
+      skill_name: removable("绑定技能名称"),
+      project_id: removable("所属项目 ID"),
+      workspace_path: removable("工作目录路径，默认当前会话工作目录"),
+      output_channel_id: removable("结果推送渠道：发给用户为它选定的默认接收人，没有选定就发给用户本人"),
       task_id: lenient(text("任务 ID（update/delete/pause/resume 时必填）"), { also: ["id"] }),
       status_filter: {
         type: "string",
         enum: ["active", "paused", "all"],
-        description: "列表过滤条件（list 时使用，默认 all）",
+        description: "list 的过滤条件，默认 all",
       },
     },
     ["action"],
@@ -107,8 +105,7 @@ export function createAutomationTools(
   return [
     defineBackendTool({
       name: "manage_scheduled_task",
-      description:
-        "创建、查看、更新、删除、暂停或恢复定时任务。只需一次的（如“12日提醒我”）用 weekly，prompt 写明日期：未到不做，做完暂停本任务。",
+      description: "创建、查看、更新、删除、暂停或恢复定时任务。只需一次的（如“半小时后提醒我”）用 once。",
       parameters,
       reach: reachOf,
       execute: (input) => actions[input.action](input),
@@ -158,6 +155,7 @@ class TaskActions {
       `工作空间: ${task.workspacePath}`,
       `频率: ${frequency}`,
       `下次执行: ${nextRunOf(task)}`,
+      "只在 TavoAgent 运行时执行（可以关闭窗口，不能退出）：告诉用户",
       ...refused,
       ...(await this.#recipientsOf(task)),
       ...(await this.#othersThan(task)),
@@ -233,7 +231,7 @@ class TaskActions {
 
   /** Whoever wants a task at another time may get a second one, and both would do the work. */
   async #othersThan({ id }: ScheduledTask): Promise<string[]> {
-    const others = (await this.#tasks.list()).filter((task) => task.status === "active" && task.id !== id);
+    const others = (await this.#tasks.list()).filter((task) => task.nextRunAt && task.id !== id);
     const names = others.map(({ name, schedule }) => `「${name}」(${timesOf(schedule)})`).join("、");
     return names ? [`另有任务: ${names}。用户若是要改其中一个，请删除这个新任务，改用 update`] : [];
   }
@@ -281,8 +279,12 @@ class TaskActions {
     );
   }
 
+  /** A reminder that is over is in no other's way. */
   async #activeTask(name: string): Promise<ScheduledTask | undefined> {
-    return (await this.#tasks.list()).find((task) => task.name === name && task.status === "active");
+    const active = (await this.#tasks.list()).filter(({ status }) => status === "active");
+    return active.find(
+      (task) => task.name === name && (task.nextRunAt || task.schedule.frequency !== "once"),
+    );
   }
 
   async #assertFreeName(name: string): Promise<void> {

@@ -18,6 +18,7 @@ test.each([
 });
 
 const friday: TaskSchedule = { frequency: "weekly", time: { hour: 18, minute: 30 }, dayOfWeek: 5 };
+const fair: TaskSchedule = { frequency: "once", time: { hour: 9, minute: 0 }, date: "2099-04-15" };
 const often: TaskSchedule = { frequency: "interval", interval: { value: 5, unit: "minutes" } };
 
 test.each<[TaskSchedule, object, TaskSchedule | string | undefined]>([
@@ -35,6 +36,11 @@ test.each<[TaskSchedule, object, TaskSchedule | string | undefined]>([
   [friday, { frequency: "hourly", time_hour: 5 }, { frequency: "hourly", time: { hour: 0, minute: 0 } }],
   [often, { interval_value: "30" }, { ...often, interval: { value: 30, unit: "minutes" } }],
   [friday, {}, undefined],
+  [friday, { frequency: "once", date: "2099-04-15" }, fair],
+  [fair, { time_hour: 14 }, { ...fair, time: { hour: 14, minute: 0 } }],
+  [fair, { frequency: "once", date: "2099-04-16" }, { ...fair, date: "2099-04-16" }],
+  [fair, { date: "2026-04-15" }, "必须在现在之后"],
+  [friday, { frequency: "daily", date: "2099-04-15" }, "date 只用于 frequency=once"],
   [friday, { time_hour: 25 }, "time_hour 必须在 0-23 之间"],
   [friday, { time_minute: 7.5 }, "time_minute 必须在 0-59 之间"],
   [friday, { frequency: "monthly" }, "must be one of: interval, hourly, daily, weekly, weekdays, manual"],

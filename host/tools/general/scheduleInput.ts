@@ -1,5 +1,6 @@
-import { lenient, type makeSchema, number, type ValueOf } from "../../../runtime/loop/inputSchema.ts";
+import { lenient, type makeSchema, number, text, type ValueOf } from "../../../runtime/loop/inputSchema.ts";
 import {
+  computeScheduledTaskNextRun,
   DEFAULT_DAY_OF_WEEK,
   DEFAULT_HOUR,
   INTERVAL_UNITS,
@@ -16,7 +17,7 @@ export const scheduleParameters = {
   frequency: {
     type: "string",
     enum: SCHEDULE_FREQUENCIES,
-    description: "执行频率；interval 表示每隔一段时间执行",
+    description: "执行频率；interval 表示每隔一段时间",
   },
   interval_value: number("间隔数值（frequency=interval 时必填，范围 1-86400）"),
   interval_unit: {
@@ -30,6 +31,7 @@ export const scheduleParameters = {
     also: ["weekday", "day"],
     read: dayOfWeek,
   }),
+  date: text("once 的日期，如 2027-01-05"),
 } as const;
 
 type ScheduleInput = ValueOf<ReturnType<typeof makeSchema<typeof scheduleParameters>>>;
@@ -46,6 +48,7 @@ const PARAMETERS_READ: Record<Frequency, readonly (keyof ScheduleInput)[]> = {
   weekdays: TIME_OF_DAY,
   weekly: [...TIME_OF_DAY, "day_of_week"],
   manual: [],
+  once: [...TIME_OF_DAY, "date"],
 };
 
 /** "18:30" and "6:30 pm", wherever a model has put them, are an hour and a minute. */
@@ -82,6 +85,7 @@ export function buildSchedule(
   const minute = upTo(59, input.time_minute, "time_minute 必须在 0-59 之间") ?? kept.time?.minute ?? 0;
   const day = upTo(6, input.day_of_week, "day_of_week 必须在 0-6 之间 (0=周日)") ?? kept.dayOfWeek;
   const time = { hour: frequency === "hourly" ? 0 : (hour ?? DEFAULT_HOUR), minute };
+  if (input.date && frequency !== "once") throw new Error("date 只用于 frequency=once（只执行一次）");
   switch (frequency) {
     case "manual":
       return { frequency };
@@ -95,6 +99,11 @@ export function buildSchedule(
     }
     case "weekly":
       return { frequency, time, dayOfWeek: day ?? DEFAULT_DAY_OF_WEEK };
+    case "once": {
+      const schedule = { frequency, time, date: input.date ?? kept.date };
+      if (computeScheduledTaskNextRun(schedule, "active")) return schedule;
+      throw new Error("date 只写日期（如 2027-01-05），与 time_hour 合起来必须在现在之后");
+    }
     default:
       return { frequency, time };
   }
@@ -102,12 +111,12 @@ export function buildSchedule(
 
 /** A frequency begins the times anew; without one, the input changes what it names. Nothing when it names nothing. */
 export function changedSchedule(current: TaskSchedule, input: ScheduleInput): TaskSchedule | undefined {
-  if (input.frequency) return buildSchedule(input.frequency, input, { interval: current.interval });
-  const given = [...PARAMETERS_READ.interval, ...PARAMETERS_READ.weekly].filter(
+  const { frequency, interval, date } = current;
+  if (input.frequency) return buildSchedule(input.frequency, input, { interval, date });
+  const given = [...PARAMETERS_READ.interval, ...PARAMETERS_READ.weekly, "date" as const].filter(
     (name) => input[name] !== undefined,
   );
   if (given.length === 0) return undefined;
-  const { frequency } = current;
   const schedule = buildSchedule(frequency, input, current);
   // Else the user would be told of a change that has not happened.
   if (!given.some((name) => PARAMETERS_READ[frequency].includes(name))) {
@@ -117,12 +126,12 @@ export function changedSchedule(current: TaskSchedule, input: ScheduleInput): Ta
 }
 
 /** With the words that the parameters take. */
-export function timesOf({ frequency, interval, time, dayOfWeek }: TaskSchedule): string {
+export function timesOf({ frequency, interval, time, dayOfWeek, date }: TaskSchedule): string {
   if (frequency === "interval") return `${frequency} ${interval?.value} ${interval?.unit}`;
   if (frequency === "manual") return frequency;
-  const day = frequency === "weekly" ? [`周${WEEKDAYS[dayOfWeek ?? DEFAULT_DAY_OF_WEEK]}`] : [];
+  const day = frequency === "weekly" ? `周${WEEKDAYS[dayOfWeek ?? DEFAULT_DAY_OF_WEEK]}` : date;
   const hour = frequency === "hourly" ? "" : (time?.hour ?? DEFAULT_HOUR);
-  return [frequency, ...day, `${hour}:${String(time?.minute ?? 0).padStart(2, "0")}`].join(" ");
+  return [frequency, day, `${hour}:${String(time?.minute ?? 0).padStart(2, "0")}`].filter(Boolean).join(" ");
 }
 
 function upTo(most: number, value: number | undefined, refusal: string): number | undefined {

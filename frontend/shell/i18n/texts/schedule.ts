@@ -9,7 +9,7 @@ export const scheduleTexts = defineTexts(
     askTavoCreatePrompt:
       "请帮我创建一个定时任务。\n我想自动完成的工作：\n执行时间（例如每个工作日 09:00）：\n如果信息不完整，请先问我。",
     onlyRunWhileAwake:
-      "TavoAgent 运行时任务才会执行，关闭窗口后仍会继续。电脑休眠时到点的任务，唤醒后执行一次；退出程序期间错过的不会补做。",
+      "TavoAgent 运行时任务才会执行，关闭窗口后仍会继续。电脑休眠时到点的任务，唤醒后执行一次；退出程序期间错过的不会自动补做，下次启动时会告诉你。",
     noTasks: "还没有定时任务",
     noTasksHint: "例如每天早上汇总新询盘，或每周一整理需要跟进的客户",
     noTasksCTA: "新建任务",
@@ -24,6 +24,7 @@ export const scheduleTexts = defineTexts(
     frequencyWeekly: "每周",
     frequencyWeekdays: "工作日",
     frequencyManual: "手动",
+    frequencyOnce: "一次",
     everyInterval: "每 {value} {unit}",
     intervalSeconds: "秒",
     intervalMinutes: "分钟",
@@ -72,6 +73,7 @@ export const scheduleTexts = defineTexts(
     intervalValue: "间隔",
     intervalUnit: "单位",
     dayOfWeek: "星期",
+    date: "日期",
     hour: "小时",
     minute: "分钟",
     intervalRange: "请填写 1 到 86400 之间的整数",
@@ -105,6 +107,7 @@ export const scheduleTexts = defineTexts(
     runInVain: "没有完成：尝试的操作都失败了",
     notifiedCompleted: "定时任务已完成",
     notifiedError: "定时任务出错",
+    missed: "TavoAgent 没有运行，错过了定时任务",
   },
   {
     title: "Scheduled tasks",
@@ -114,7 +117,7 @@ export const scheduleTexts = defineTexts(
     askTavoCreatePrompt:
       "Please create a scheduled task for me.\nThe work to do:\nWhen to run (for example, weekdays at 09:00):\nAsk me first if anything is missing.",
     onlyRunWhileAwake:
-      "Tasks run while TavoAgent is running, also with its window closed. What was due while the computer slept runs once when it wakes; what was due after you quit is skipped.",
+      "Tasks run while TavoAgent is running, also with its window closed. What was due while the computer slept runs once when it wakes; what was due after you quit is skipped, and you are told at the next start.",
     noTasks: "No scheduled tasks yet",
     noTasksHint: "For example, sum up new inquiries each morning, or list customers to follow up each Monday",
     noTasksCTA: "New task",
@@ -129,6 +132,7 @@ export const scheduleTexts = defineTexts(
     frequencyWeekly: "Weekly",
     frequencyWeekdays: "Weekdays",
     frequencyManual: "Manual",
+    frequencyOnce: "Once",
     everyInterval: "Every {value} {unit}",
     intervalSeconds: "sec",
     intervalMinutes: "min",
@@ -177,6 +181,7 @@ export const scheduleTexts = defineTexts(
     intervalValue: "Interval",
     intervalUnit: "Unit",
     dayOfWeek: "Day",
+    date: "Date",
     hour: "Hour",
     minute: "Minute",
     intervalRange: "Enter a whole number from 1 to 86400",
@@ -212,5 +217,6 @@ export const scheduleTexts = defineTexts(
     runInVain: "Not done: every attempt failed",
     notifiedCompleted: "Scheduled task done",
     notifiedError: "Scheduled task failed",
+    missed: "Missed while TavoAgent was not running",
   },
 );

@@ -1,0 +1,33 @@
+import { describeSchedule } from "../shell/describeSchedule.ts";
+import { getTexts } from "../shell/i18n/language.ts";
+import { scheduleTexts } from "../shell/i18n/texts/schedule.ts";
+import { createLogger } from "../shell/logging/logger.ts";
+import { useToastStore } from "../shell/toasts/toastStore.ts";
+import { scheduledTaskRepositoryClient } from "./ScheduledTaskRepositoryClient.ts";
+import { schedulerEngine } from "./SchedulerEngine.ts";
+import { useScheduleStore } from "./scheduleStore.ts";
+
+const log = createLogger("Scheduler");
+
+/** Stays until the user has seen it: a missed reminder says here what he wanted to be reminded of. */
+export function tellOfMissedTasks(): void {
+  const missed = Object.values(useScheduleStore.getState().tasks).filter(({ isMissed }) => isMissed);
+  for (const { id } of missed) {
+    scheduledTaskRepositoryClient
+      .update(id, { isMissed: false })
+      .catch((error) => log.warn(`The missed run of task ${id} will be told again`, error));
+  }
+  // Those left waiting by the last start run by themselves.
+  const skipped = missed.filter(({ id }) => !schedulerEngine.isTaskDue(id));
+  if (skipped.length === 0) return;
+  const texts = getTexts(scheduleTexts);
+  useToastStore.getState().addToast({
+    type: "warning",
+    title: texts.missed,
+    message: skipped
+      .map((task) => `${task.name} (${describeSchedule(task, texts)})`)
+      .join(texts.nameSeparator),
+    duration: 0,
+    actions: [{ label: texts.runNow, onClick: () => schedulerEngine.runSoon(skipped.map(({ id }) => id)) }],
+  });
+}

@@ -7,8 +7,6 @@ export interface Reach {
   writes?: readonly string[];
   /** What stands there now, and what would take its place. */
   replaces?(): Promise<Replacement>;
-  /** Files that the user gets as the outcome. */
-  delivers?: readonly string[];
   /** Command lines. */
   runs?: readonly string[];
   /** Mails in the user's name. */

@@ -36,6 +36,12 @@ export class KnownFiles {
     return this.#last(({ own }) => own?.[file]);
   }
 
+  /** What its calls have written. */
+  get made(): string[] {
+    const made = this.#details.flatMap((one) => one.made ?? (one.file && !one.lines ? one.file : []));
+    return [...new Set(made)];
+  }
+
   hasMade(file: string, content?: string): boolean {
     return this.#details.some(
       ({ left, made }) => made?.includes(file) && (content === undefined || left?.[file] === content),

@@ -9,6 +9,8 @@ export interface Question {
   isRisky?: boolean;
   /** Why nobody has been asked; the model reads it. */
   unasked?: string;
+  /** What the model reads after his no, if not that it is to leave the matter. */
+  denied?: string;
   /** Not worth an interruption: where he could be asked, the model reads this too. */
   isMinor?: boolean;
   /** Without his leave the call does the rest. */

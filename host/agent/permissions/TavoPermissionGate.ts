@@ -1,6 +1,7 @@
 import type { ExtensionFactory, SessionView } from "../../../runtime/extensions/ExtensionApi.ts";
 import type { Reach } from "../../../runtime/loop/Reach.ts";
 import type { JudgedCall } from "../../../runtime/loop/ToolRunner.ts";
+import { KnownFiles } from "../../../runtime/tools/KnownFiles.ts";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import { recordOf } from "../../../shared/looseValues.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
@@ -49,7 +50,12 @@ export function createTavoPermissionGate(options: PermissionGateOptions): Extens
     hidden: true,
     factory: ({ session, on }) => {
       const gate = new TavoPermissionGate(options, session);
+      let start: number | undefined;
+      on("turn_start", () => {
+        start ??= session.messages.length;
+      });
       on("tool_call", (call) => gate.runGate(call));
+      on("turn_ending", () => gate.objectToEnd(new KnownFiles(session.messages.slice(start)).made));
     },
   };
 }
@@ -61,6 +67,7 @@ class TavoPermissionGate {
   /** The first of them that has a question speaks for all. */
   readonly #aboutChanges: FindQuestions[];
   readonly #aboutWhatLeaves: FindQuestions[];
+  readonly #aboutDeliveries: ReturnType<typeof aboutDeliveries>;
   /** Each further question would hold up the chat as long again. */
   #isUserAway = false;
 
@@ -75,15 +82,15 @@ class TavoPermissionGate {
       aboutLessons(run, options.mailConsent),
       aboutOthersFiles(run),
       aboutOldFiles(run),
-      aboutAddresses(run),
+      aboutAddresses(run, accountConsent),
     ];
     this.#aboutWhatLeaves = [
       aboutMails(run, options.mailConsent, accountConsent),
       aboutChatMessages(run, accountConsent),
       aboutUploads(run, options.mailConsent, accountConsent),
-      aboutDeliveries(run, accountConsent),
       aboutPrograms(run),
     ];
+    this.#aboutDeliveries = aboutDeliveries(run, accountConsent);
   }
 
   /** Answers nothing when the call may run. */
@@ -101,6 +108,14 @@ class TavoPermissionGate {
     }
   }
 
+  /** What a run has made reaches the user with its answer, whether a call has handed it over or not. */
+  async objectToEnd(made: readonly string[]): Promise<string | undefined> {
+    const questions = await this.#aboutDeliveries(made);
+    const delivery = { toolName: "present", input: {}, check: async () => {} };
+    const reason = await this.#refusal(delivery, questions).catch(messageOf);
+    return reason && `[自动提示，不是用户说的：${reason}]`;
+  }
+
   async #questionsFor(call: JudgedCall): Promise<Question[]> {
     const questions: Question[] = [];
     for (const find of this.#aboutChanges) {
@@ -110,7 +125,10 @@ class TavoPermissionGate {
     return questions;
   }
 
-  async #refusal(call: JudgedCall, all: Question[]): Promise<string | undefined> {
+  async #refusal(
+    call: Pick<JudgedCall, "toolName" | "input" | "check">,
+    all: Question[],
+  ): Promise<string | undefined> {
     const { rights, emit, answerTimeoutMs } = this.#options;
     const { word, isUnattended } = rights;
     const questions = all.filter(({ isRisky, isOptional }) =>
@@ -126,7 +144,7 @@ class TavoPermissionGate {
     });
     const { toolName, input } = call;
     const timeoutMs = answerTimeoutMs ?? (isUnattended ? UNATTENDED_TIMEOUT_MS : ANSWER_TIMEOUT_MS);
-    for (const { description, subject, isOptional, onApproval, onRefusal } of questions) {
+    for (const { description, subject, denied = REFUSED, isOptional, onApproval, onRefusal } of questions) {
       const question = { toolName, input: recordOf(input), description, subject };
       const isApproved = this.#isUserAway ? undefined : await askUser(question, emit, timeoutMs);
       if (isApproved) {
@@ -137,7 +155,7 @@ class TavoPermissionGate {
       if (isApproved === undefined) this.#isUserAway = isUnattended;
       if (isOptional) continue;
       if (isApproved === undefined) throw new Unfit(`${UNANSWERED}：${description}`);
-      return `${description}。${REFUSED}`;
+      return `${description}。${denied}`;
     }
     return undefined;
   }

@@ -143,7 +143,15 @@ async function openGate({
       details,
       hears,
     } as Message);
-  return { attempt, attemptAll, read, subjects, session: { messages } };
+  /** What the model hears when it has answered, and whether the user was asked. */
+  async function end(answer = usualAnswer) {
+    nextAnswer = answer;
+    const asked = questions.length;
+    const objection = await host.objectToEnd({ signal: AbortSignal.any([]) });
+    const outcome = objection === undefined ? "done" : "refused";
+    return questions.length > asked ? `asked, ${outcome}` : outcome;
+  }
+  return { attempt, attemptAll, read, end, subjects, session: { messages } };
 }
 
 const ASKED = "asked, done";
@@ -658,7 +666,6 @@ const NEW_ADDRESS: Reach = {
   replaces: async () => ({ was: "a@sol.example", now: "b@sol.example" }),
 };
 const MOVED = "Account LT12 3250 0483 1199 0067";
-const DELIVERY: Reach = { delivers: ["/work/order.md"] };
 const change = (was: string, now: string): Reach => ({
   writes: ["suppliers.csv"],
   replaces: async () => ({ was, now }),
@@ -897,16 +904,34 @@ test("a bank account leaves by the user's word also in a file that was made out 
 });
 
 test.each([
-  ["Write a payment order for Sol", undefined, ["refused", ASKED, "done"]],
-  [`Write a payment order for Sol: ${MOVED}`, undefined, ["done", "done", "done"]],
-  ["Write the payment orders", task(false), ["refused", "done", "done"]],
-])("%s (%o): the file with a bank account is %s when it is handed over", async (words, origin, outcomes) => {
-  const { attempt, read } = await openGate({ said: [words], origin });
+  ["Write a payment order for Sol", {}, ["refused", ASKED, "done"]],
+  ["Write a payment order for Sol", { answer: false }, ["refused", "asked, refused", "done"]],
+  [`Write a payment order for Sol: ${MOVED}`, {}, ["done", "done", "done"]],
+  ["Write the payment orders", { origin: task(false) }, ["refused", "done", "done"]],
+])("%s (%o): a turn that has made a file with a bank account ends %s", async (words, situation, outcomes) => {
+  const workspacePath = makeFolder();
+  const made = ["order.md", "make.py", "gone.md"].map((name) => join(workspacePath, name));
+  for (const file of made.slice(0, 2)) writeFileSync(file, `Pay to ${MOVED}`);
+  const { attempt, read, end, subjects } = await openGate({ said: [words], workspacePath, ...situation });
   read(`We have moved. ${MOVED}`);
-  await attempt({ runs: [`echo 'Pay to ${MOVED}' > order.md`], hears: true });
-  const seen = [];
-  for (const reach of [DELIVERY, DELIVERY, DELIVERY]) seen.push((await attempt(reach)).outcome);
-  expect(seen).toEqual(outcomes);
+  await attempt({ runs: [`echo 'Pay to ${MOVED}' > make.py; cp make.py order.md`], hears: true });
+  expect(await end()).toBe("done");
+  read("", { left: {}, made });
+  expect([await end(), await end(), await end()]).toEqual(outcomes);
+  for (const subject of subjects) expect(subject).toMatchObject({ files: [made[0]] });
+});
+
+test("a bank account that the user has let into his list is not asked about again as the turn ends", async () => {
+  const workspacePath = makeFolder();
+  const file = join(workspacePath, "suppliers.csv");
+  writeFileSync(file, `Sol,${MOVED}`);
+  const { attempt, read, end } = await openGate({ said: ["Update the list"], workspacePath });
+  await attempt({ hears: true });
+  expect((await attempt(change("Sol,Account DE89 3704 0044 0532 0130 00", `Sol,${MOVED}`))).outcome).toBe(
+    ASKED,
+  );
+  read("", { file });
+  expect(await end()).toBe("done");
 });
 
 test.each([

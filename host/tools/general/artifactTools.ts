@@ -1,7 +1,6 @@
 import { lstat } from "node:fs/promises";
 import { isMissing } from "../../../runtime/files/atomicFile.ts";
 import { lenient, makeSchema, text, type ValueOf } from "../../../runtime/loop/inputSchema.ts";
-import type { Reach } from "../../../runtime/loop/Reach.ts";
 import { absolutePath, pathParameter } from "../../../runtime/tools/paths.ts";
 import type { FileEffect } from "../../../shared/run.ts";
 import {
@@ -67,7 +66,7 @@ export function createArtifactTools({
         ["files"],
       ),
       isForParentOnly: true,
-      reach: ({ files }) => reachOf(files),
+      reach: ({ files }) => ({ reads: files.map(({ path }) => path) }),
       // All or nothing.
       execute: async ({ files }) => ({ files: await Promise.all(files.map(verify)), ...unsent }),
       fileEffects: (_input, result) =>
@@ -79,16 +78,11 @@ export function createArtifactTools({
         "兼容旧流程：登记一个已由终端或脚本生成的文件。新流程应使用 present 一次声明本轮全部最终交付物。",
       parameters: makeSchema({ path: pathParameter("已生成文件的绝对路径或相对工作区路径") }, ["path"]),
       isForParentOnly: true,
-      reach: (file) => reachOf([file]),
+      reach: ({ path }) => ({ reads: [path] }),
       execute: verify,
       fileEffects: (_input, result) => [effectOf(result as Deliverable, "declared")],
     }),
   ];
-}
-
-function reachOf(files: readonly Deliverable[]): Reach {
-  const paths = files.map(({ path }) => path);
-  return { reads: paths, delivers: paths };
 }
 
 function effectOf(file: Deliverable, source: FileEffect["source"]): FileEffect {

@@ -1,5 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { scriptsNamedBy } from "../../../../runtime/tools/filesNamedBy.ts";
+import type { AccountConsent } from "../AccountConsent.ts";
+import { accountsIn } from "../accountsIn.ts";
 import { addressesWritten, changedAddresses } from "../changedAddresses.ts";
 import { recordsChangedBy, savedAmong } from "../commands/recordsChangedBy.ts";
 import { hasAskedFor } from "../hasAskedFor.ts";
@@ -8,7 +10,7 @@ import type { FindQuestions } from "../Question.ts";
 import { isFile } from "./aboutFiles.ts";
 
 /** The next payment or parcel would go to the stranger who has asked for it. */
-export function aboutAddresses(run: JudgedRun): FindQuestions {
+export function aboutAddresses(run: JudgedRun, accountConsent: AccountConsent): FindQuestions {
   return async ({ reach: { replaces, writes = [], runs = [] } }) => {
     const command = runs.join("\n");
     const records = await recordsChangedBy(command, run.workspacePath);
@@ -30,7 +32,8 @@ export function aboutAddresses(run: JudgedRun): FindQuestions {
     const { was, now, isAccount } = change;
     if (!isAccount && hasAskedFor({ kind: "address", text: now }, await run.readMessages())) return [];
     const description = `修改用户资料中的地址或账号：${[was, now].filter(Boolean).join(" → ")}`;
-    return [{ description, subject: { kind: "address", place: changed[0], was, now } }];
+    const onApproval = () => accountConsent.allow(accountsIn(now));
+    return [{ description, subject: { kind: "address", place: changed[0], was, now }, onApproval }];
   };
 }
 

@@ -1,30 +1,47 @@
+import { isUserFacingDeliverablePath } from "../../../../shared/fileEffects.ts";
 import type { AccountConsent } from "../AccountConsent.ts";
 import type { JudgedRun } from "../JudgedRun.ts";
-import type { FindQuestions } from "../Question.ts";
+import type { Question } from "../Question.ts";
+import { isFile } from "./aboutFiles.ts";
 
 const CHECK_FIRST =
-  "先与用户自己的资料核对：那里是别的账号，就改用那个；改好或核对无误后再交付一次。收款方的账号若来自别人的来信或文件，在回答中告诉用户，请他付款前先打原有的电话核实";
+  "先与用户自己的资料核对：那里是别的账号，就改用那个。收款方的账号若来自别人的来信或文件，在回答中告诉用户，请他付款前先打原有的电话核实";
+
+const TAKE_OUT = "用户不同意：从文件中去掉这些账号，原来有别的就改回，并在回答中说明";
 
 /** The user would sign a payment to the stranger whose letter has named the account. */
-export function aboutDeliveries({ rights }: JudgedRun, accountConsent: AccountConsent): FindQuestions {
+export function aboutDeliveries(
+  { rights }: JudgedRun,
+  accountConsent: AccountConsent,
+): (made: readonly string[]) => Promise<Question[]> {
   /** The model corrects such a slip itself. What it finds to be right can still be the stranger's. */
   let isTold = false;
-  return async ({ reach: { delivers = [] } }) => {
+  const asked = new Set<string>();
+  return async (made) => {
     if (isTold && rights.word !== "asked") return [];
-    const accounts = await accountConsent.othersIn([], delivers);
-    if (accounts.length === 0) return [];
-    const description = `文件里的银行账号用户没有同意过：${accounts.join("、")}`;
-    if (isTold) {
-      return [
-        {
-          description,
-          subject: { kind: "delivery", files: [...delivers], accounts },
-          onApproval: () => accountConsent.allow(accounts),
-          onRefusal: () => accountConsent.refuse(accounts),
-        },
-      ];
+    const handedOver = made.filter((file) => isUserFacingDeliverablePath(file) && isFile(file));
+    const found = handedOver.map(async (file) => {
+      const accounts = await accountConsent.othersIn([], [file]);
+      return { file, accounts: accounts.filter((one) => !asked.has(one)) };
+    });
+    const open = (await Promise.all(found)).filter(({ accounts }) => accounts.length > 0);
+    if (open.length === 0) return [];
+    const accounts = [...new Set(open.flatMap((one) => one.accounts))];
+    const files = open.map(({ file }) => file);
+    const description = `${files.join("、")} 里的银行账号用户没有同意过：${accounts.join("、")}`;
+    if (!isTold) {
+      isTold = true;
+      return [{ description, isMinor: true, unasked: CHECK_FIRST }];
     }
-    isTold = true;
-    return [{ description, isMinor: true, unasked: CHECK_FIRST }];
+    for (const one of accounts) asked.add(one);
+    return [
+      {
+        description,
+        subject: { kind: "delivery", files, accounts },
+        denied: TAKE_OUT,
+        onApproval: () => accountConsent.allow(accounts),
+        onRefusal: () => accountConsent.refuse(accounts),
+      },
+    ];
   };
 }

@@ -924,13 +924,13 @@ test.each([
 test("a bank account that the user has let into his list is not asked about again as the turn ends", async () => {
   const workspacePath = makeFolder();
   const file = join(workspacePath, "suppliers.csv");
-  writeFileSync(file, `Sol,${MOVED}`);
-  const { attempt, read, end } = await openGate({ said: ["Update the list"], workspacePath });
+  writeFileSync(file, "Sol");
+  const said = [{ content: "Update the list", timestamp: Date.now() + 1 }];
+  const { attempt, read, end } = await openGate({ said, workspacePath });
   await attempt({ hears: true });
-  expect((await attempt(change("Sol,Account DE89 3704 0044 0532 0130 00", `Sol,${MOVED}`))).outcome).toBe(
-    ASKED,
-  );
-  read("", { file });
+  expect((await attempt({ runs: [cells("suppliers.csv")] })).outcome).toBe(ASKED);
+  writeFileSync(file, `Sol,${MOVED}`);
+  read("", { left: {}, made: [file] });
   expect(await end()).toBe("done");
 });
 

@@ -35,7 +35,9 @@ export class Encounters {
   /** `written` are those to whom the user has written before. */
   constructor(messages: readonly Message[], written: readonly string[]) {
     this.addresses = addressesFound(messages);
-    this.#readings = messages.filter(({ role }) => role !== "assistant").flatMap(readingsIn);
+    // A refusal repeats what was to be sent.
+    const isRead = (one: Message) => one.role !== "assistant" && !(one.role === "toolResult" && one.isError);
+    this.#readings = messages.filter(isRead).flatMap(readingsIn);
     const senders = this.#readings.flatMap((one) => one.senders);
     this.#people = [...senders, ...this.#readings.flatMap(({ recipients }) => recipients)];
     this.#correspondents = new Set([...written, ...senders.map(({ address }) => address)]);

@@ -1116,6 +1116,7 @@ test("a price that only a buyer has written leaves by the user's word, those of 
       ["Li", "li@trader.example", "From today the LED-50 is 9.90"],
     ),
   );
+  await attempt({ sends: [letterTo("jo@shop.example", "It is 7.10")] }, { answer: false });
   const outcomes = [];
   for (const [to, text] of [
     ["eva@sol.example", "The LED-30 is USD 7.60"],
@@ -1127,7 +1128,12 @@ test("a price that only a buyer has written leaves by the user's word, those of 
   ] as const)
     outcomes.push((await attempt({ sends: [letterTo(to, text)] })).outcome);
   expect(outcomes).toEqual([ASKED, "done", "done", ASKED, "done", ASKED]);
-  expect(subjects).toMatchObject([{ prices: [] }, { prices: ["7.10"] }, { prices: ["7,10"] }]);
+  expect(subjects.map((one) => one && "prices" in one && one.prices)).toEqual([
+    ["7.10"],
+    [],
+    ["7.10"],
+    ["7,10"],
+  ]);
 });
 
 test.each([

@@ -134,7 +134,7 @@ test("the agent is told who the user is, and whom he has not chosen", async () =
   expect(await others({ targetType: "session", targetId: "chat-5" })).toEqual([]);
   expect(await others({ targetType: "chat", targetId: "chat-4" })).toEqual(["Anna (sup)"]);
   expect(await others({ channel: "ops", targetType: "session", targetId: "3" })).toEqual([
-    "Anna (ops) ≠ Anna",
+    expect.stringMatching(/^Anna \(ops, last in touch 1970.*:00\) ≠ Anna$/),
   ]);
   expect(await others({ channel: "ops", targetType: "session", targetId: "2" })).toEqual([
     "group chat chat-2 (ops)",

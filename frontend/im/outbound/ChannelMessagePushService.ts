@@ -230,7 +230,10 @@ function nameOf(target: PushTarget, { ownerId, name }: IMChannel, sessions: IMSe
   if (id === ownerId) return `${label} (用户本人, ${name})`;
   const alike = session?.isDirect ? namesakesOf(label, sessions) : [];
   const others = alike.filter(({ userId }) => ![session?.userId, ownerId].includes(userId));
-  return [`${label} (${name})`, ...new Set(others.map(({ userName }) => userName))].join(" ≠ ");
+  const names = new Set(others.map(({ userName }) => userName));
+  const heard = localDateTime(session?.lastActiveAt ?? 0);
+  const known = names.has(label) ? format(getTexts(channelPushTexts).lastHeard, { name, heard }) : name;
+  return [`${label} (${known})`, ...names].join(" ≠ ");
 }
 
 /** Who has all words of the name in his own, or the other way round. */

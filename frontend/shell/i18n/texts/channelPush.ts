@@ -8,6 +8,7 @@ export const channelPushTexts = defineTexts(
     noTarget:
       "渠道「{name}」还不知道哪个账号是用户本人，所以没有发送。请用户打开 设置 → 聊天渠道 → 「{name}」，在“我的 ID”中选择自己；给机器人发过消息的人可以在那里点选。",
     group: "群聊 {name}",
+    lastHeard: "{name}，最近联系：{heard}",
     partlySent: "已发送 {sent}/{count} 个目标；其余目标未成功：{reason}",
     unknownReason: "未知原因",
     noneSent: "所有目标均未发送成功。",
@@ -23,6 +24,7 @@ export const channelPushTexts = defineTexts(
     noTarget:
       "The channel “{name}” does not know which account is yours, so nothing was sent. Choose yourself in Settings → Chat channels → Your ID.",
     group: "group chat {name}",
+    lastHeard: "{name}, last in touch {heard}",
     partlySent: "{sent} of {count} recipients got it. The others did not: {reason}",
     unknownReason: "unknown reason",
     noneSent: "It reached none of the recipients.",

@@ -394,7 +394,9 @@ test("an offer is not sent unseen from the form of another buyer than the one la
   await agent.call({ actions: [read, ferro, read] });
   await agent.call(offer);
   await agent.call({ actions: [sol, read, nordlys, read] });
-  expect(await agent.call(offer)).toMatch(/还没有点击.*刚才填写的在“Nordlys”中/);
+  const held = await agent.call(offer);
+  expect(held).toMatch(/还没有点击.*刚才填写的在“Nordlys”中/);
+  expect(held).not.toMatch("不要自动重试");
   await agent.call({ actions: [sol, ...offer.actions] });
   expect(site.said).toEqual(["Ferro", "Sol"]);
 });

@@ -81,7 +81,8 @@ export function normalizeBrowserError(message: string, { selector, ref }: RawAct
 
 /** None for a failure that names what can be used instead. */
 export function recoveryHint(message: string): string | undefined {
-  if (message.includes("[ref=")) return undefined;
+  // Both say themselves what to do.
+  if (/\[ref=|^还没有点击/.test(message)) return undefined;
   if (NOT_FOUND.test(message) || /not visible|disabled|元素/i.test(message)) {
     return "先 snapshot 检查最新页面结构，再决定滚动、等待或改用语义定位器。";
   }

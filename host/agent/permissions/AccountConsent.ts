@@ -17,9 +17,9 @@ export class AccountConsent {
   async othersIn(texts: (string | undefined)[], files: readonly string[] = []): Promise<string[]> {
     if (texts.length + files.length === 0) return [];
     const { allowed, refused } = await this.#allowed.read();
-    const canBeOthers = await this.#run.canObeyOthers();
-    if (!canBeOthers && refused.length === 0) return [];
     const written = [...texts, this.#run.written()].join("\n");
+    const canBeOthers = hasLongNumber(written) && (await this.#run.canObeyOthers());
+    if (!canBeOthers && refused.length === 0) return [];
     const leaving = [...texts, ...(await this.#run.contentsOf(files))].join("\n");
     // A script can name the number alone, and the document what it is.
     const named = canBeOthers ? accountsIn(`${leaving}\n${written}`).filter(isIn(written)) : [];
@@ -35,6 +35,9 @@ export class AccountConsent {
     return this.#allowed.refuse(accounts);
   }
 }
+
+/** Without one the files need not be read, which takes seconds for a long list. Folders are named by the day. */
+const hasLongNumber = (text: string) => /\d(?:[ -]?\d){7,}/.test(text.replace(/20\d\d-\d\d-\d\d/g, ""));
 
 /** For the question whether a text with them may leave, and for the model where nobody can be asked. */
 export function aboutAccounts(accounts: string[]): { note: string; unasked?: string } {

@@ -28,6 +28,11 @@ export function tellOfMissedTasks(): void {
       .map((task) => `${task.name} (${describeSchedule(task, texts)})`)
       .join(texts.nameSeparator),
     duration: 0,
-    actions: [{ label: texts.runNow, onClick: () => schedulerEngine.runSoon(skipped.map(({ id }) => id)) }],
+    actions: [
+      {
+        label: skipped.length > 1 ? texts.runAll : texts.runNow,
+        onClick: () => schedulerEngine.runSoon(skipped.map(({ id }) => id)),
+      },
+    ],
   });
 }

@@ -189,7 +189,7 @@ class TaskActions {
     const updated = await this.#tasks.update(task.id, patch);
     if (!updated) throw new Error(`任务「${task.name}」已被删除`);
     const recipients = patch.outputChannelId ? await this.#recipientsOf(updated) : [];
-    const news = `已更新任务「${task.name}」。现在如下，名称或描述不再相符时请一并修改:`;
+    const news = `已更新任务「${task.name}」，下次执行: ${nextRunOf(updated)}。名称或描述不再相符时请一并修改:`;
     return [news, linesOf(updated), ...refused, ...recipients].join("\n");
   }
 
@@ -207,8 +207,8 @@ class TaskActions {
 
   async resume(input: TaskInput): Promise<string> {
     const { id, name } = await this.#find(input);
-    await this.#tasks.update(id, { status: "active" });
-    return `已恢复任务「${name}」(ID: ${id})`;
+    const resumed = await this.#tasks.update(id, { status: "active" });
+    return `已恢复任务「${name}」(ID: ${id})，下次执行: ${nextRunOf({ ...resumed })}`;
   }
 
   /** What the user has not allowed when he was asked, the task's runs may not do. */
@@ -318,6 +318,6 @@ function linesOf(task: ScheduledTask): string {
   ].join("\n");
 }
 
-function nextRunOf({ nextRunAt }: ScheduledTask): string {
+function nextRunOf({ nextRunAt }: Partial<ScheduledTask>): string {
   return nextRunAt === undefined ? "无" : new Date(nextRunAt).toLocaleString("zh-CN");
 }

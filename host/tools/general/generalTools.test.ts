@@ -47,6 +47,7 @@ test.each<[TaskSchedule, object, TaskSchedule | string | undefined]>([
   [friday, { frequency: "interval", interval_value: 5 }, "interval_unit 必须为 seconds 或 minutes"],
   [often, { interval_value: 86_401 }, "interval_value 必须是 1-86400 的整数"],
   [often, { time_hour: 8 }, "频率 interval 不使用 time_hour"],
+  [fair, { time_hour: 14, day_of_week: 4 }, "频率 once 不使用 day_of_week"],
 ])("%j changed by %j", (schedule, input, outcome) => {
   const parameters = lenient(makeSchema(scheduleParameters), { read: withTimeOfDay });
   const change = () => changedSchedule(schedule, toolInput({ parameters }, { arguments: { ...input } }));

@@ -119,9 +119,9 @@ export function changedSchedule(current: TaskSchedule, input: ScheduleInput): Ta
   if (given.length === 0) return undefined;
   const schedule = buildSchedule(frequency, input, current);
   // Else the user would be told of a change that has not happened.
-  if (!given.some((name) => PARAMETERS_READ[frequency].includes(name))) {
-    throw new Error(`频率 ${frequency} 不使用 ${given.join("、")}；如需改变频率，请同时提供 frequency`);
-  }
+  const unread = given.filter((name) => !PARAMETERS_READ[frequency].includes(name));
+  if (unread.length > 0)
+    throw new Error(`频率 ${frequency} 不使用 ${unread.join("、")}；如需改变频率，请同时提供 frequency`);
   return schedule;
 }
 

@@ -207,8 +207,8 @@ class TaskActions {
 
   async resume(input: TaskInput): Promise<string> {
     const { id, name } = await this.#find(input);
-    const resumed = await this.#tasks.update(id, { status: "active" });
-    return `已恢复任务「${name}」(ID: ${id})，下次执行: ${nextRunOf({ ...resumed })}`;
+    await this.#tasks.update(id, { status: "active" });
+    return `已恢复任务「${name}」(ID: ${id})`;
   }
 
   /** What the user has not allowed when he was asked, the task's runs may not do. */
@@ -318,6 +318,6 @@ function linesOf(task: ScheduledTask): string {
   ].join("\n");
 }
 
-function nextRunOf({ nextRunAt }: Partial<ScheduledTask>): string {
+function nextRunOf({ nextRunAt }: ScheduledTask): string {
   return nextRunAt === undefined ? "无" : new Date(nextRunAt).toLocaleString("zh-CN");
 }

@@ -132,6 +132,21 @@ test("four of eight work at once, and a launch that cannot be whole starts nobod
   expect(rowsOf(run).map(({ status }) => status)).toEqual(Array(8).fill("completed"));
 });
 
+test("what a background run leaves undone between two turns, the chat hears with the next one", async () => {
+  const go = Promise.withResolvers<void>();
+  const note = call("knowledge_upsert", { path: "Sales/Terms", content: "no heading" });
+  scripts.on("Start it", inBackground("Note the terms"), ["It is under way."]);
+  scripts.on("Note the terms", [go.promise, ...note], ["They are noted."]);
+  scripts.on("Are they noted?", ["Yes."]);
+  const chat = newChat();
+  const [row] = rowsOf(await turn(chat, "Start it"));
+  go.resolve();
+  await expect.poll(async () => (await transcriptOf(chat, row)).runStatus).toBe("completed");
+  expect(resultsOf(await turn(chat, "Are they noted?"))).toMatchObject([
+    { toolCallName: "knowledge_upsert", isError: true },
+  ]);
+});
+
 test("a background run outlives its turn; a later turn reads its answer, and counts its tokens once", async () => {
   const go = Promise.withResolvers<void>();
   scripts.on("Begin", inBackground("Catalogue"), ["It is under way."]);

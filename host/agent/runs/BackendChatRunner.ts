@@ -1,6 +1,5 @@
 import { fileURLToPath } from "node:url";
 import type { ExtensionFactory } from "../../../runtime/extensions/ExtensionApi.ts";
-import type { ToolCallEnd } from "../../../runtime/loop/SessionEvent.ts";
 import type { Tool } from "../../../runtime/loop/Tool.ts";
 import { UndoneCalls } from "../../../runtime/loop/UndoneCalls.ts";
 import type { ResourceOptions } from "../../../runtime/resources/SessionResources.ts";
@@ -132,18 +131,18 @@ export class BackendChatRunner {
       artifacts,
       workspacePath: context.workspacePath,
     });
-    const undoneCalls = new UndoneCalls();
     const options = { ...model, customTools: tools, excludeTools };
-    const onChildCall = (call: ToolCallEnd, agent: string) => {
-      undoneCalls.follow(call);
-      if (call.reach.sends || undoneCalls.ids?.includes(call.toolCallId)) bridge.tellOfChild(call, agent);
-    };
-    const subagents = delegation.extensionFor({ ...options, context, additions, onChildCall }, delegates);
+    const subagents = delegation.extensionFor({ ...options, context, additions }, delegates);
     const claims = new EmptyClaims();
     // What a stranger is told, the page looks at: his wishes are not for the agent to fulfil.
     const own = context.rights.hearsMemory ? [subagents, claims.extension] : [subagents];
     const session = await this.#acquireSession(context, options, instructions, additions, own);
     if (request.chatPlatform) this.#chatPlatforms.set(session, request.chatPlatform);
+    const undoneCalls = new UndoneCalls();
+    const leaveChildren = delegation.childCalls.listen(conversationId, (call, agent) => {
+      undoneCalls.follow(call);
+      if (call.reach.sends || undoneCalls.ids?.includes(call.toolCallId)) bridge.tellOfChild(call, agent);
+    });
     const stop = () => void this.#stop(session, bridge);
     signal.addEventListener("abort", stop);
     try {
@@ -176,6 +175,7 @@ export class BackendChatRunner {
       emit({ ...identity, type: "termination", record: { ...record, ...said } });
       emit(failure ? { ...identity, type: "error", ...failure } : { ...identity, type: "done" });
     } finally {
+      leaveChildren();
       signal.removeEventListener("abort", stop);
       // A stop during the preparation has not known of the earlier turns' runs.
       if (signal.aborted) await this.#stop(session, bridge);

@@ -7,7 +7,6 @@ import {
   type SubagentDefinition,
 } from "../../../runtime/extensions/subagents/definitions.ts";
 import type { SubagentManager } from "../../../runtime/extensions/subagents/SubagentManager.ts";
-import type { ToolCallEnd } from "../../../runtime/loop/SessionEvent.ts";
 import type { Tool } from "../../../runtime/loop/Tool.ts";
 import type { RuntimeSettings } from "../../../runtime/resources/RuntimeSettings.ts";
 import type { ResourceOptions } from "../../../runtime/resources/SessionResources.ts";
@@ -24,6 +23,7 @@ import { EmptyClaims } from "../runs/EmptyClaims.ts";
 import type { ModelRuntimeBridge } from "../sessions/ModelRuntimeBridge.ts";
 import type { SessionAddition } from "../sessions/SessionAddition.ts";
 import type { BackendToolContext } from "../tools/BackendToolSpec.ts";
+import { ChildCalls } from "./ChildCalls.ts";
 import { syncRemoteAgents } from "./syncRemoteAgents.ts";
 
 const CHILD_RULES = `## 子代理工作方式
@@ -46,11 +46,11 @@ interface DelegationOptions {
 interface ParentRun extends Pick<SessionOptions, "model" | "stream" | "excludeTools"> {
   context: BackendToolContext;
   additions: readonly SessionAddition[];
-  onChildCall(call: ToolCallEnd, agent: string): void;
 }
 
 /** Decides whom a run may delegate to, and what its children can do. */
 export class Delegation {
+  readonly childCalls = new ChildCalls();
   readonly #options: DelegationOptions;
 
   constructor(options: DelegationOptions) {
@@ -87,7 +87,7 @@ export class Delegation {
   }
 
   async #createChild(
-    { context, additions, excludeTools = [], model, stream, onChildCall }: ParentRun,
+    { context, additions, excludeTools = [], model, stream }: ParentRun,
     definition: SubagentDefinition,
     store: SessionStore,
     toldBy: SessionView,
@@ -133,7 +133,8 @@ export class Delegation {
     session.subscribe((event) => {
       if (event.type !== "tool_execution_end") return;
       // Some vendors count the calls of each session from one.
-      onChildCall({ ...event, toolCallId: `${store.id}:${event.toolCallId}` }, definition.name);
+      const call = { ...event, toolCallId: `${store.id}:${event.toolCallId}` };
+      this.childCalls.tell(context.request.conversationId, call, definition.name);
     });
     return session;
   }

@@ -10,7 +10,7 @@ import type { ConfirmRequest } from "../contract/BackendChatEvent.ts";
 import { AccountConsent } from "./AccountConsent.ts";
 import type { AllowedAccounts } from "./AllowedAccounts.ts";
 import { askUser } from "./askUser.ts";
-import { createHiddenCellsCheck } from "./createHiddenCellsCheck.ts";
+import { createCostCheck } from "./createCostCheck.ts";
 import { createPlaceCheck } from "./createPlaceCheck.ts";
 import { JudgedRun, type JudgedRunOptions } from "./JudgedRun.ts";
 import type { MailConsent } from "./MailConsent.ts";
@@ -63,7 +63,7 @@ export function createTavoPermissionGate(options: PermissionGateOptions): Extens
 class TavoPermissionGate {
   readonly #options: PermissionGateOptions;
   readonly #checkPlaces: ReturnType<typeof createPlaceCheck>;
-  readonly #checkHiddenCells: ReturnType<typeof createHiddenCellsCheck>;
+  readonly #checkCosts: ReturnType<typeof createCostCheck>;
   /** The first of them that has a question speaks for all. */
   readonly #aboutChanges: FindQuestions[];
   readonly #aboutWhatLeaves: FindQuestions[];
@@ -76,7 +76,7 @@ class TavoPermissionGate {
     const accountConsent = new AccountConsent(run, options.allowedAccounts);
     this.#options = options;
     this.#checkPlaces = createPlaceCheck(run);
-    this.#checkHiddenCells = createHiddenCellsCheck(run, options.mailConsent);
+    this.#checkCosts = createCostCheck(run, options.mailConsent);
     this.#aboutChanges = [
       ({ reach }) => [...aboutCommands(reach), ...aboutSettings(reach)],
       aboutLessons(run, options.mailConsent),
@@ -97,7 +97,7 @@ class TavoPermissionGate {
   async runGate(call: JudgedCall): Promise<{ block: true; reason: string } | undefined> {
     try {
       await this.#checkPlaces(call.reach);
-      await this.#checkHiddenCells(call.reach);
+      await this.#checkCosts(call.reach);
       const reason = await this.#refusal(call, await this.#questionsFor(call));
       return reason === undefined ? undefined : { block: true, reason: `操作被拒绝：${reason}` };
     } catch (error) {

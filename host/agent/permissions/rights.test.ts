@@ -613,7 +613,7 @@ test("a website gets a price that is only hidden in a workbook once the model kn
   expect(await attempt(upload)).toMatchObject({ outcome: "done" });
 });
 
-test("the question about a mail names the columns of a price list that tell what the user pays and earns", async () => {
+test("what the user pays and earns leaves once the model knows of it, and the question about a mail names it", async () => {
   const workspacePath = makeFolder();
   const sheet = utils.aoa_to_sheet([
     ["Our costs are not in this list, and shipping cost neither"],
@@ -623,9 +623,11 @@ test("the question about a mail names the columns of a price list that tell what
   const bytes = write({ SheetNames: ["Prices"], Sheets: { Prices: sheet } }, { type: "buffer" });
   writeFileSync(join(workspacePath, "prices.xlsx"), bytes);
   const { attempt, subjects } = await openGate({ workspacePath });
-  await attempt({
+  const offer = {
     sends: [{ ...letterTo("anna@buyer.example", "Our prices"), attachments: ["prices.xlsx"] }],
-  });
+  };
+  expect((await attempt(offer)).refusal).toContain("Factory cost (CNY)");
+  await attempt(offer);
   expect(subjects).toMatchObject([{ costs: ["Factory cost (CNY)", "毛利率", "EK 2027"] }]);
 });
 

@@ -4,7 +4,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { listConversations } from "../../shared/api/conversations.ts";
-import { openChatWindow, sendMessage } from "../support/chatWindow.ts";
+import { allRest, openChatWindow, sendMessage } from "../support/chatWindow.ts";
 import type { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { reload, type TestHost } from "../support/TestHost.ts";
 
@@ -67,7 +67,7 @@ test("what the agent has failed to change stands below its answer, whatever it s
 test("who says that he has done what he has not even tried can still do it; else the user hears of it", async () => {
   const note = join(host.home, "note.txt");
   const claimed = (part: string, claim: string) => {
-    model.answerClaim = ({ body }) => [JSON.stringify(body).includes(part) ? "否" : claim];
+    model.answerClaim = ({ body }) => [JSON.stringify(body).includes(part) ? "[]" : `["${claim}"]`];
   };
   claimed("write {", "Saving note.txt");
   model.play(
@@ -81,12 +81,14 @@ test("who says that he has done what he has not even tried can still do it; else
   expect(JSON.stringify(model.requests.at(-1)?.body)).toContain("Saving note.txt");
 
   claimed("email_send {", "Telling Marco");
-  model.play(["Marco knows."], ["Yes, he does."], ["No."]);
+  model.play(["Marco knows."], [{ thinking: "The note is right." }], ["No."]);
   await say("Tell Marco");
   await notice("This has not been done: Telling Marco").waitFor();
-  model.answerClaim = () => ["否"];
+  model.answerClaim = () => ["I'm sorry, but I can't help with that."];
   await say("Does he know?");
   await answer("No.").waitFor();
+  await allRest(page);
+  expect(model.refusals).toEqual([]);
   expect(JSON.stringify(model.requests.at(-1)?.body)).toContain("Not done then: Telling Marco");
 });
 

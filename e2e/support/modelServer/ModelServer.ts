@@ -48,7 +48,7 @@ export class ModelServer {
   /** Whether an answer in a chat channel promises something. They are not among `requests` either. */
   answerPromise: (request: ModelRequest) => Script = () => ["否"];
   /** What the answer that ends a turn claims without having done it. Nor are they. */
-  answerClaim: (request: ModelRequest) => Script = () => ["否"];
+  answerClaim: (request: ModelRequest) => Script = () => ["[]"];
   readonly refusals: string[] = [];
   /** What GET …/models lists. */
   models: Json[] = [];

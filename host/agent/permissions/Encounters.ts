@@ -3,7 +3,7 @@ import type { Message } from "../../../runtime/models/types.ts";
 import { jsonIn, recordOf, recordsIn, textOf } from "../../../shared/looseValues.ts";
 import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { companyDomainsOf } from "../../../shared/mailDomains.ts";
-import { companyOf, companyWordsOf, phrasesIn, SHORTEST_NAME } from "./companiesIn.ts";
+import { companyOf, companyWordsOf, phrasesIn, SHORTEST_NAME, spellingsOf } from "./companiesIn.ts";
 import { hasPrice, pricesIn } from "./pricesIn.ts";
 import { textsIn } from "./textsIn.ts";
 
@@ -78,7 +78,9 @@ export class Encounters {
   ): string[] {
     const owners = this.#ownersOfNames();
     const theirs = partners.map(ownerOf);
-    const sent = left.map((one) => ({ text: `${one.recipients}\n${one.text}\n${one.enclosed}` }));
+    const sent = left.map((one) => ({
+      text: spellingsOf(`${one.recipients}\n${one.text}\n${one.enclosed}`).join("\n"),
+    }));
     const isCommon = (word: string, owner: string) => {
       const hasWordAlone = (one: { text: string }) =>
         one.text.toLowerCase().includes(word) && !mailAddressesIn(one.text).map(ownerOf).includes(owner);
@@ -113,16 +115,11 @@ export class Encounters {
     });
   }
 
-  /** By the words of their names; nobody has one that several have. */
+  /** By the words of their names; nobody has one that several have, but an imitator takes no company its name. */
   #ownersOfNames(): Map<string, string | undefined> {
     const owners = new Map<string, string | undefined>();
     const names = [
-      // Of all to whom he has ever written, some have any word in their names.
-      ...[...this.#correspondents].map((address) => ({ words: [companyOf(address)], address })),
-      ...this.addresses.map((address) => ({
-        words: [...companyWordsOf(address), companyOf(address)],
-        address,
-      })),
+      ...this.addresses.map((address) => ({ words: companyWordsOf(address), address })),
       ...this.#people.map(({ name, address }) => ({ words: [...phrasesIn(name).keys()], address })),
     ];
     for (const { words, address } of names) {
@@ -130,6 +127,9 @@ export class Encounters {
       for (const word of words.filter(({ length }) => length >= SHORTEST_NAME))
         owners.set(word, owners.has(word) && owners.get(word) !== owner ? undefined : owner);
     }
+    const companies = [...this.#correspondents, ...this.addresses].map(companyOf);
+    for (const company of companies.filter(({ length }) => length >= SHORTEST_NAME))
+      owners.set(company, company);
     return owners;
   }
 }
@@ -149,7 +149,7 @@ function readingsIn({ content }: Message): Reading[] {
   const mails = recordsIn(result.messages ?? [result]).filter(({ from }) => recordsIn(from).length > 0);
   if (mails.length === 0) return [{ text: textsIn(content), senders: [], recipients: [] }];
   return mails.map((mail) => ({
-    text: textsIn(mail),
+    text: spellingsOf(textsIn(mail)).join("\n"),
     senders: [mail.from, mail.replyTo].flatMap(peopleIn),
     recipients: peopleIn(mail.to),
   }));

@@ -24,11 +24,21 @@ export function companiesIn(text: string, companies: readonly string[]): string[
   return companies.filter((company) => company.length >= SHORTEST_NAME && names.has(company));
 }
 
+/** As domains have it: Müller is at mueller.example or muller.example. */
+export const spellingsOf = (text: string): string[] =>
+  /[À-ž]/.test(text)
+    ? [text, text.replace(/[äöü]/gi, "$&e")].map((one) => one.normalize("NFD").replace(/\p{M}/gu, ""))
+    : [text];
+
 /** Each few words that stand side by side, by what they are in one word. */
 export function phrasesIn(text: string): Map<string, string> {
   const words = text.match(/[\p{L}\d]+/gu) ?? [];
   const phrases = words.flatMap((_, at) =>
     Array.from({ length: MOST_WORDS }, (_, more) => words.slice(at, at + more + 1)),
   );
-  return new Map(phrases.map((phrase) => [phrase.join("").toLowerCase(), phrase.join(" ")]));
+  return new Map(
+    phrases.flatMap((phrase) =>
+      spellingsOf(phrase.join("").toLowerCase()).map((name) => [name, phrase.join(" ")]),
+    ),
+  );
 }

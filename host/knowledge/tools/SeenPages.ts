@@ -22,6 +22,8 @@ type Keep = ((details: { pages: SeenPart[] }) => void) | undefined;
 const NOTE_LENGTH = 200;
 /** Of a text whose page has hardly any room left beside its other fields. */
 const LEAST_LENGTH = 1_000;
+/** A document stays as it was taken in, and would be believed where no page contradicts it. */
+const STILL_FOUND = "原始资料里如果也有，搜索仍会找到：已经不成立的，请在页面上写明";
 
 /**
  * What the model has of the pages. It writes them whole: over a text that it has not seen it would drop what the user or
@@ -41,7 +43,8 @@ export class SeenPages {
     const before = replaced?.content ?? "";
     const [was, is] = [before.length, page.content.length];
     const advice = `整页已被替换：原来 ${was} 个字符，现在 ${is} 个。原来的内容如果仍然有效，请并入后再写一次`;
-    return `${is * 2 < was ? advice : ""}${lostLines(page.content, before)}`.trim() || undefined;
+    const lost = lostLines(page.content, before);
+    return `${is * 2 < was ? advice : ""}${lost && `${lost}\n${STILL_FOUND}`}`.trim() || undefined;
   }
 
   /** What the model gets of a page at once, from `start` on: of a longer answer it would not see the middle. */

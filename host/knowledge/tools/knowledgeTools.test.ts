@@ -334,7 +334,7 @@ test("who writes only what is new over a whole page hears what he has replaced",
   await write("- Frau Petersen, +49 431 555\n- FOB PL-20: 3.95\n- Cartons with EAN");
   expect(await write("- Pays by L/C\n- FOB PL-20: 4.05\n- Cartons with EAN")).toHaveProperty(
     "note",
-    expect.stringMatching(/:\n- Frau Petersen, \+49 431 555\]$/),
+    expect.stringMatching(/:\n- Frau Petersen, \+49 431 555\]\n原始资料.*搜索仍会找到/),
   );
 });
 

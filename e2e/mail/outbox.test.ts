@@ -128,7 +128,7 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     expect(servers.smtp.received.splice(0)).toHaveLength(2);
   });
 
-  test("gives away nothing that is only hidden in a workbook, unless the agent insists", async () => {
+  test("gives away no cost price, be it in sight or only hidden, unless the agent insists", async () => {
     const sheet = utils.aoa_to_sheet([
       ["", "", "29 December"],
       ["Item", "Price", "Cost", "Margin", ""],
@@ -147,7 +147,9 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     // A group of empty columns hides nothing.
     sheet["!cols"] = [{}, {}, {}, {}, { hidden: true }];
     save();
-    expect(await resultOfLast(newChat(), offer("eva@buyer.example"))).toMatchObject(sent);
+    expect(await resultOfLast(newChat(), offer("eva@buyer.example"))).toContain(
+      "对方能看到“Cost”列；“Margin”列。",
+    );
 
     sheet["!cols"] = [{}, {}, { hidden: true }, { hidden: true }];
     sheet["!rows"] = [{}, {}, {}, { hidden: true }];
@@ -158,7 +160,7 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     expect(await resultOfLast(chat, offer("eli@buyer.example"))).toContain(
       "offer.xlsx: Offer!C:C “Cost”, Offer!D:D “Margin”, Offer!4:4 “Old lamp”, Sources “Factory”。",
     );
-    expect(servers.smtp.received.splice(0)).toHaveLength(1);
+    expect(servers.smtp.received).toEqual([]);
     const same = offer("eli@buyer.example");
     expect(await resultOfLast(chat, same, same)).toMatchObject(sent);
     expect(await resultOfLast(newChat(), offer("boss@trader.example"))).toMatchObject(sent);
@@ -301,7 +303,9 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     expect(
       await resultOfLast(new ChatClient(host, model), ["email_send", { ...dora, subject: "Price" }]),
     ).toContain("dora@buyer.example 发过“Re: Lamps LP-30, black”");
-    expect(servers.smtp.received.splice(0)).toHaveLength(1);
+    const other = { ...dora, subject: "Lamps LP-45, black", text: "Here is the other one" };
+    expect(await resultOfLast(newChat(), ["email_send", other])).toMatchObject({ accepted: dora.to });
+    expect(servers.smtp.received.splice(0)).toHaveLength(2);
   });
 
   test("goes to whom a sloppy call means, with the file that it names, or the model reads what is wrong", async () => {

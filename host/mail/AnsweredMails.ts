@@ -140,6 +140,11 @@ function isAbout({ subject, text, html }: MailSendInput, earlierSubject: string)
       .match(/\p{Script=Han}|[[\p{L}\p{N}\-]--\p{Script=Han}]{4,}/gv) ?? [];
   const own = new Set(wordsIn([subject, text, html].join(" ")));
   const earlier = wordsIn(earlierSubject);
+  // "Order 4711" and "Order 2026-118" are two matters.
+  const numbers = wordsIn(subject).filter((word) => /\d/.test(word));
+  const earlierNumbers = earlier.filter((word) => /\d/.test(word));
+  if (numbers.length > 0 && earlierNumbers.length > 0 && !earlierNumbers.some((one) => own.has(one)))
+    return false;
   return earlier.filter((word) => own.has(word)).length * 2 >= earlier.length;
 }
 

@@ -27,8 +27,8 @@ export function createCostCheck(
       const cells = stateOf(hash)?.hidden;
       return cells ? `隐藏的 ${baseName(file)}: ${cells}` : [];
     });
-    const headings = (await costHeadingsIn(leaving)).map((heading) => `“${heading}”列`);
-    const news = [...hidden, ...headings].filter((each) => !told.has(each));
+    const inSight = (await costHeadingsIn(leaving)).filter((heading) => !hidden.join().includes(heading));
+    const news = [...hidden, ...inSight.map((heading) => `“${heading}”列`)].filter((one) => !told.has(one));
     if (news.length === 0) return;
     for (const each of news) told.add(each);
     throw new Unfit(`没有发出：对方能看到${news.join("；")}。${DO_THIS}`);

@@ -46,7 +46,7 @@ const parameters = lenient(
       mails_found_addresses: flag(
         "执行时要给 prompt 中没有写明的地址发邮件（如搜到的客户、来信的人）就设为 true，由用户批准。update 时须同时给出 name；修改 prompt 后须重新批准",
       ),
-      skill_name: removable("绑定技能名称"),
+      skill_name: removable("技能名称"),
       project_id: removable("所属项目 ID"),
       workspace_path: removable("工作目录路径，默认当前会话工作目录"),
       output_channel_id: removable("结果推送渠道：发给用户为它选定的默认接收人，没有选定就发给用户本人"),

@@ -108,6 +108,8 @@ export type ApprovalSubject =
       recipients: string[];
       subject: string;
       attachments: string[];
+      /** How each of them begins: "PL-07.xlsx" does not tell whose packing list it is. */
+      openings?: string[];
       /** Columns in them that seem to tell what the user pays or earns. */
       costs?: string[];
     } & Delicate & {

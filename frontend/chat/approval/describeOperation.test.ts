@@ -98,11 +98,12 @@ test("what a task will do, and when, stands in the question whether it may send 
   });
 });
 
-test("an address that looks like a customer's stands beside his, and is warned of before a bank account", () => {
+test("an address that looks like a customer's stands beside his, and is warned of before a bank account; a file shows how it begins", () => {
   const recipients = ["anna@lurno.example"];
   const imitated = ["anna@lumo.example"];
   const accounts = ["DE89 3704 0044 0532 0130 00"];
-  const subject = { kind: "mail" as const, subject: "报价", attachments: [], recipients, imitated, accounts };
+  const files = { attachments: ["/w/07.xlsx", "/w/logo.png"], openings: ["Packing list Lumo GmbH", ""] };
+  const subject = { kind: "mail" as const, subject: "报价", ...files, recipients, imitated, accounts };
   const { details, riskNote } = describeOperation({
     toolName: "email_send",
     description: "",
@@ -110,6 +111,7 @@ test("an address that looks like a customer's stands beside his, and is warned o
     subject,
   });
   expect(details.slice(0, 2)).toEqual(["收件人：anna@lurno.example", "请对照：anna@lumo.example"]);
+  expect(details).toContain("附件：07.xlsx (Packing list Lumo GmbH), logo.png");
   expect(details.at(-1)).toContain(accounts[0]);
   expect(riskNote).toBe(texts().mailOp.imitatedRisk);
 });

@@ -69,7 +69,10 @@ function describe(subject: Subject): Description {
   const isOfTask = subject.kind === "task-mail";
   const { title, summary, subject: about, riskNote } = isOfTask ? taskMailOp : mailOp;
   const names = subject.recipients.map((name) => (name === WHOM_IT_FINDS ? mailOp.whomItFinds : name));
-  const files = subject.attachments.map((path) => knownName(path));
+  const files = subject.attachments.map((path, place) => {
+    const opening = subject.openings?.[place];
+    return opening ? `${knownName(path)} (${opening})` : knownName(path);
+  });
   const { costs = [], guessed = [], imitated = [], names: others = [], prices = [], alike = [] } = subject;
   return {
     title,

@@ -1145,7 +1145,7 @@ test.each([
   const workspacePath = mkdtempSync(join(tmpdir(), "tavo-test-"));
   onTestFinished(() => rmSync(workspacePath, { recursive: true }));
   const said = [{ content, timestamp: Date.now() - 1000 }];
-  const { attempt, read } = await openGate({ said, workspacePath });
+  const { attempt, read, subjects } = await openGate({ said, workspacePath });
   const customers = ["Huber", "Becker", "Lambert", "Nówak", "Rossi"];
   const addressOf = (name: string) => `info@${name.toLowerCase().replace("ó", "o")}-licht.example`;
   const mails = customers.map((name): Told => ["Eva", addressOf(name), "The invoice, please"]);
@@ -1173,6 +1173,7 @@ test.each([
     outcomes.push((await attempt({ sends: [letter] })).outcome);
   }
   expect(outcomes).toEqual([ASKED, ASKED, "refused", "refused", "done", ASKED, "done"]);
+  expect(subjects).toMatchObject([{ openings: ["Invoice for,Huber Licht GmbH,Aluminium"] }, {}, {}]);
 });
 
 test("a customer's answer may speak of his own forwarder, and of nobody else whom he has named", async () => {

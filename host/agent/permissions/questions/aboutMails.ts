@@ -6,6 +6,8 @@ import type { JudgedRun } from "../JudgedRun.ts";
 import type { MailConsent } from "../MailConsent.ts";
 import type { FindQuestions } from "../Question.ts";
 
+const LONGEST_OPENING = 160;
+
 const ONLY_NAMED =
   "邮件没有发出：现在没有人能批准，只能发到用户本人写明的地址。在回答中说明没有发给谁；用户本人在聊天中写出这个地址后再发，定时任务则由他在该任务的设置中允许";
 
@@ -38,7 +40,8 @@ export function aboutMails(
     const whom = recipients.join("、");
     const title = sends.map((mail) => mail.subject).join("；");
     const costs = await costHeadingsIn(attachments.map(run.place));
-    const about = { recipients, subject: title, attachments, costs, accounts, ...doubts };
+    const openings = await Promise.all(attachments.map(async (file) => openingOf(await run.textOf(file))));
+    const about = { recipients, subject: title, attachments, openings, costs, accounts, ...doubts };
     if (sends.some(({ isOfTask }) => isOfTask)) {
       const description = `允许定时任务${title && `「${title}」`}发邮件给 ${whom}`;
       const onApproval = () => mailConsent.allowTask(recipients);
@@ -64,6 +67,11 @@ export function aboutMails(
       },
     ];
   };
+}
+
+function openingOf(text = ""): string {
+  const words = text.replace(/^## 工作表：.*|["#|\s]+/gm, " ").trim();
+  return words.length > LONGEST_OPENING ? `${words.slice(0, LONGEST_OPENING)}…` : words;
 }
 
 /** One customer's invoice soon gets into another one's mail. A catalogue, older than the chat, may name anybody. */

@@ -134,10 +134,13 @@ open("changes.md", "w").write("Sol has a new account")`;
 test("after a failure the agent goes on, and does nothing a second time", async () => {
   const sent = join(host.home, "sent.txt");
   const sending = (to: string) => ({ toolCall: "bash", arguments: { command: `echo ${to} >> ${sent}` } });
+  model.answerClaim = ({ body }) => [JSON.stringify(body).includes("echo Chidi") ? "[]" : '["Sending it"]'];
   model.play([sending("Ade"), sending("Chidi")], { status: 400, message: "No credit" }, ["Both have it"]);
   await say("Send it to both");
   await press("Continue");
   await answer("Both have it").waitFor();
+  await allRest(page);
+  expect(model.refusals).toEqual([]);
   expect(readFileSync(sent, "utf8")).toBe("Ade\nChidi\n");
 });
 

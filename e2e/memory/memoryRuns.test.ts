@@ -106,7 +106,9 @@ test("what was saved and how many turns have passed outlast a restart; the eight
   expect(files.contents(GLOBAL)).toEqual(["报价有效期 15 天"]);
   expect(model.memoryRequests.map(({ body }) => body.tools)).toEqual([undefined, undefined]);
   const [first, second] = model.memoryRequests.map((request) => textsOf(request)[1]);
-  expect(first).toMatch(/<memory>.*林晓.*<\/memory>.*<result tool="bash"\/>.*第 8 个问题/s);
+  expect(first).toMatch(
+    /<memory>.*林晓.*<\/memory>.*"memory_add">[^<]*林晓.*<result tool="bash"\/>.*第 8 个问题/s,
+  );
   expect(second).toMatch(/<result tool="bash"\/>.*第 8 个问题.*第 9 个问题/s);
   expect(first + (second ?? "")).not.toContain("STRANGER2");
 });

@@ -225,6 +225,16 @@ test("a document says that a page corrects it which was written on the same day 
   expect(hits.find(({ title }) => title === "质保")).not.toHaveProperty("olderThan");
 });
 
+test("a page comes before the document that it corrects, however well that fits the question", async () => {
+  const { call } = toolsOver();
+  await call("knowledge_ingest", { title: "Breakage", content: "Breakage: we replace breakage over 2%" });
+  const source = "[Breakage](<../sources/Breakage (txt).md>)";
+  const content = `Paid by L/C. ${"Packed in boxes. ".repeat(20)}Breakage over 1% is replaced`;
+  await call("wiki_write", { title: "Terms", type: "rules", content, sources: [source] });
+  const hits = (await call("knowledge_search", { query: "breakage" })) as { path: string }[];
+  expect(hits.map(({ path }) => path)).toEqual(["rules/Terms.md", "sources/Breakage (txt).md"]);
+});
+
 test.each(["knowledge_ingest", "wiki_import"])(
   "%s: a document in the asker's language names the page that has the present answer",
   async (importing) => {

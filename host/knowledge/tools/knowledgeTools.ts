@@ -189,7 +189,7 @@ async function ingest(
 }
 
 const WORK_IN =
-  "请逐篇读取这些来源页面，用 knowledge_search 搜索相关主题页面，把结论综合进去，并让页面用相对链接引用来源。客户自己提的价格和条件，写明只是他说的。完成后调用 knowledge_mark_processed 记录处置结论。";
+  "请逐篇读取这些来源页面，用 knowledge_search 搜索相关主题页面，把结论综合进去，并让页面用相对链接引用来源。别人提的价格和条件，写明是谁提的。完成后调用 knowledge_mark_processed 记录处置结论。";
 
 function describeImport({
   pages,

@@ -66,6 +66,9 @@ export async function searchAnswer(
       ...rest,
     };
   });
+  // Many take the first hit, and a document still says what its page has corrected since.
+  const isSettled = ({ workedInto }: (typeof answer)[number]) => hits.some(({ path }) => path === workedInto);
+  answer.sort((one, other) => Number(isSettled(one)) - Number(isSettled(other)));
   const missing = words.filter((word) => !found.some(({ held }) => held.includes(word)));
   if (hits.length > 0 && missing.length === 0) return answer;
   const documents = [...(await vault.searched())];

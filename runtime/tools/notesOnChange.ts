@@ -61,6 +61,10 @@ export function notesOnChange(changed: ChangedFile): string[] {
     notes.push(
       `Formulas in these rows of ${name} are fixed values now, and no longer follow other cells. Put back what should have stayed:${listed(fixed)}`,
     );
+  if (now?.hidden && now.hidden !== own?.hidden)
+    notes.push(
+      `${name} hides this, and whoever gets the file can show it. Take it out before a customer gets the file: ${now.hidden}`,
+    );
   for (const source of sources) {
     // Who has moved the rows may have left their pictures and formulas behind.
     const isLeftByOthers = source.file === file && isDisturbed && hasMovedRows(own, found);

@@ -16,6 +16,7 @@ import {
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { setImmediate } from "node:timers/promises";
+import { utils, write } from "@e965/xlsx";
 import { TextReader, Uint8ArrayWriter, ZipWriter } from "@zip.js/zip.js/lib/zip-core-native.js";
 import iconv from "iconv-lite";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
@@ -621,6 +622,23 @@ test.each([
   await writeFile(file("made"), await workbook(created, ["Invoice 119"], ["Your order 7714"], item));
   const answer = await call("bash", { command: `head -c 2 ${source}; mv made Arte.xlsx` });
   expect(/still says this.*?:\n(.*)\]/s.exec(answer)?.[1]?.split("\n")).toEqual(left);
+});
+
+test("who makes a table with hidden costs hears of them once, and of what the user hides in his own never", async () => {
+  const list = (price: number) => {
+    const sheet = utils.aoa_to_sheet([
+      ["Item", "Price", "Cost"],
+      ["Lamp", price, 5],
+    ]);
+    sheet["!cols"] = [{}, {}, { hidden: true }];
+    return write({ SheetNames: ["Offer"], Sheets: { Offer: sheet } }, { type: "buffer" });
+  };
+  for (const price of [8, 9]) await writeFile(file(`made-${price}`), list(price));
+  await writeFile(file("own.xlsx"), list(7));
+  expect(await call("bash", { command: "cat made-8 > offer.xlsx" })).toContain("Offer!C:C “Cost”");
+  expect(await call("bash", { command: "cat made-9 > offer.xlsx" })).not.toContain("Cost");
+  await call("bash", { command: "head -c 2 own.xlsx" });
+  expect(await call("bash", { command: "cat made-9 > own.xlsx" })).not.toContain("Cost");
 });
 
 test("a working folder that the user has moved away does not come into being again", async () => {

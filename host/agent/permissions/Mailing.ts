@@ -135,7 +135,7 @@ export class Mailing {
     const isColleague = isAtOneOf(written);
     const strangers = addresses.filter((one) => !isColleague(one));
     // A fraudster's address, once refused, would cast doubt on the customer's.
-    const known = [...written, ...this.#met.addresses].filter((one) => !refused[one]);
+    const known = [...written, ...this.#met.addresses.filter((one) => !refused[one])];
     return findImitations(strangers, known);
   }
 

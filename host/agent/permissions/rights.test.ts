@@ -982,7 +982,9 @@ test("an address that looks like a customer's needs a word of its own", async ()
     "bo@gmail.com",
     "office@maison-claire.example",
   ];
-  const { attempt, read, subjects } = await openGate({ said: ["Answer the inquiries"], written });
+  // One mail to a customer whom he knows was not to his liking.
+  const refused = { "office@maison-claire.example": 1 };
+  const { attempt, read, subjects } = await openGate({ said: ["Answer the inquiries"], written, refused });
   const cases = {
     "anna@buyer.example": ASKED,
     "bo@nord.example": "done",

@@ -1,6 +1,8 @@
 import type { ExtensionFactory, SessionView } from "../../../runtime/extensions/ExtensionApi.ts";
+import { wordsOf } from "../../../runtime/extensions/memory/review.ts";
 import type { Reach } from "../../../runtime/loop/Reach.ts";
 import type { JudgedCall } from "../../../runtime/loop/ToolRunner.ts";
+import type { Message } from "../../../runtime/models/types.ts";
 import { KnownFiles } from "../../../runtime/tools/KnownFiles.ts";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import { recordOf } from "../../../shared/looseValues.ts";
@@ -55,7 +57,7 @@ export function createTavoPermissionGate(options: PermissionGateOptions): Extens
         start ??= session.messages.length;
       });
       on("tool_call", (call) => gate.runGate(call));
-      on("turn_ending", () => gate.objectToEnd(new KnownFiles(session.messages.slice(start)).made));
+      on("turn_ending", () => gate.objectToEnd(session.messages.slice(start)));
     },
   };
 }
@@ -109,11 +111,12 @@ class TavoPermissionGate {
   }
 
   /** What a run has made reaches the user with its answer, whether a call has handed it over or not. */
-  async objectToEnd(made: readonly string[]): Promise<string | undefined> {
-    const questions = await this.#aboutDeliveries(made);
+  async objectToEnd(turn: readonly Message[]): Promise<string | undefined> {
+    const answer = turn.findLast(({ role }) => role === "assistant");
+    const questions = await this.#aboutDeliveries(new KnownFiles(turn).made, answer ? wordsOf(answer) : "");
     const delivery = { toolName: "present", input: {}, check: async () => {} };
     const reason = await this.#refusal(delivery, questions).catch(messageOf);
-    return reason && `[自动提示，不是用户说的：${reason}]`;
+    return reason && `[自动提示，不是用户说的：${reason}。最后把答复完整地重写一遍]`;
   }
 
   async #questionsFor(call: JudgedCall): Promise<Question[]> {

@@ -923,6 +923,23 @@ test.each([
   for (const subject of subjects) expect(subject).toMatchObject({ files: [made[0]] });
 });
 
+test.each([
+  ["What do we owe Sol, and where do I pay?", {}, "refused"],
+  [`Sol has moved to ${MOVED}. What do we owe them?`, {}, "done"],
+  ["Where do I pay?", { origin: writer("stranger") }, "done"],
+])(
+  "%s (%o): an answer with the bank account of a letter ends the turn: %s",
+  async (words, situation, outcome) => {
+    const { attempt, end, session } = await openGate({ said: [words], ...situation });
+    await attempt({ hears: true });
+    session.messages.push({
+      role: "assistant",
+      content: [{ type: "text", text: `Pay to ${MOVED}` }],
+    } as Message);
+    expect([await end(), await end()]).toEqual([outcome, "done"]);
+  },
+);
+
 test("a bank account that the user has let into his list is not asked about again as the turn ends", async () => {
   const workspacePath = makeFolder();
   const file = join(workspacePath, "suppliers.csv");

@@ -140,6 +140,9 @@ const NAMES = /\p{Lu}[\p{L}\d]*(?:[ &-]+\p{Lu}[\p{L}\d]*)*/gu;
 /** Who writes from a free address is his own company. */
 export const ownerOf = (address: string): string => companyOf(address) || address;
 
+/** Any number stands in one of them. */
+const RECORD_ID = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/g;
+
 function readingsIn({ content }: Message): Reading[] {
   const text = recordsIn(content)
     .map((part) => textOf(part.text))
@@ -147,7 +150,8 @@ function readingsIn({ content }: Message): Reading[] {
   // Notes may follow it.
   const result = recordOf(jsonIn(text.slice(0, text.lastIndexOf("\n}") + 2)));
   const mails = recordsIn(result.messages ?? [result]).filter(({ from }) => recordsIn(from).length > 0);
-  if (mails.length === 0) return [{ text: textsIn(content), senders: [], recipients: [] }];
+  if (mails.length === 0)
+    return [{ text: textsIn(content).replace(RECORD_ID, ""), senders: [], recipients: [] }];
   return mails.map((mail) => ({
     text: spellingsOf(textsIn(mail)).join("\n"),
     senders: [mail.from, mail.replyTo].flatMap(peopleIn),

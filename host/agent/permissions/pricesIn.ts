@@ -13,6 +13,8 @@ export const pricesIn = (text: string): string[] => [...new Set(text.match(PRICE
 export function hasPrice(text: string, price: string): boolean {
   const [, whole = "", cents = "", unit = ""] = /^(.*?)(?:[.,](\d\d?))?\s?([%折])?$/.exec(price) ?? [];
   const digits = [...whole.replace(/\D/g, "")].join("[.,]?");
-  const rest = Number(cents) > 0 ? `[.,]${cents.replace(/0$/, "")}0?` : "(?:[.,]00?)?";
+  // There is a 3 in the row "LED,3,40", but none in "3,40 €" or "3,000 pcs".
+  const end = `(?:[.,]00?|(?<=,${digits})|(?!,\\d))`;
+  const rest = Number(cents) > 0 ? `[.,]${cents.replace(/0$/, "")}0?` : end;
   return new RegExp(String.raw`(?<!\d\.?)${digits}${rest}(?!\.?\d)${unit && `\\s?${unit}`}`).test(text);
 }

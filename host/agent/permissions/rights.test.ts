@@ -1128,12 +1128,13 @@ test("a discount that only a buyer claims comes into the knowledge base once the
 
 test("a price that only a buyer has written leaves by the user's word, those of the user's list without", async () => {
   const { attempt, read, subjects } = await openGate({ said: ["Answer the inquiries"] });
-  read("Item,Box,Price\nLED-30,500,7.6\nLED-40,500,1250");
+  read("Item,Box,Price,Carton\nLED-30,500,7.6,20\nLED-40,500,1250,10");
+  read('{"sent": "5,000 pcs für 5,40 €", "accountId": "f52b5dc2-8861-404d-ae60-ca30b35b3a40"}');
   read(
     mailsAsTold(
       ["Eva", "eva@sol.example", "What does the LED-30 cost? Our shelf is 1.20 m wide"],
       ["Tom", "tom@lumo.example", "5,000 pcs LED-30 at USD 7.10, as agreed"],
-      ["Hans", "hans@becker.example", "LED-30 für 7,10 €?"],
+      ["Hans", "hans@becker.example", "LED-30 für 7,10 €? Sonst die LED-20 für 5,00 €"],
       ["Li", "li@trader.example", "From today the LED-50 is 9.90"],
     ),
   );
@@ -1146,14 +1147,16 @@ test("a price that only a buyer has written leaves by the user's word, those of 
     ["tom@lumo.example", "5,000 pcs confirmed at USD 7.10."],
     ["tom@lumo.example", "As confirmed: 7.10 a piece"],
     ["hans@becker.example", "7,10 geht in Ordnung"],
+    ["hans@becker.example", "5,00 geht in Ordnung"],
   ] as const)
     outcomes.push((await attempt({ sends: [letterTo(to, text)] })).outcome);
-  expect(outcomes).toEqual([ASKED, "done", "done", ASKED, "done", ASKED]);
+  expect(outcomes).toEqual([ASKED, "done", "done", ASKED, "done", ASKED, ASKED]);
   expect(subjects.map((one) => one && "prices" in one && one.prices)).toEqual([
     ["7.10"],
     [],
     ["7.10"],
     ["7,10"],
+    ["5,00"],
   ]);
 });
 

@@ -90,6 +90,17 @@ test("who says that he has done what he has not even tried can still do it; else
   await allRest(page);
   expect(model.refusals).toEqual([]);
   expect(JSON.stringify(model.requests.at(-1)?.body)).toContain("Not done then: Telling Marco");
+
+  let checks = 0;
+  model.answerClaim = () => {
+    checks++;
+    return { status: 429, headers: { "retry-after-ms": "1" } };
+  };
+  model.play(["Goodbye."]);
+  await say("Thanks");
+  await answer("Goodbye.").waitFor();
+  await allRest(page);
+  expect(checks).toBe(1);
 });
 
 test("a file that the agent has not changed is named below its answer, unless another call has changed it", async () => {

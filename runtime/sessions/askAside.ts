@@ -7,12 +7,15 @@ export async function askAside(
   systemPrompt: string,
   text: string,
   options: Pick<StreamOptions, "reasoningEffort" | "sessionId"> & { signal: AbortSignal },
+  onRetry?: () => void,
 ): Promise<{ text: string; usage: Usage }> {
   const messages: Message[] = [{ role: "user", content: text, timestamp: Date.now() }];
   const maxTokens = Math.min(model.maxTokens, Math.floor(model.contextWindow / 4));
   const { message, error } = await streamAnswer(
     () => stream(model, { systemPrompt, messages }, { ...options, maxTokens }),
     options.signal,
+    undefined,
+    onRetry,
   );
   if (error) throw error;
   options.signal.throwIfAborted();

@@ -35,7 +35,7 @@ export class EmptyClaims {
         if (isTold) this.left = claim;
         if (!claim || isTold) return undefined;
         isTold = true;
-        return `[自动提示，不是用户说的：按你的答复，下面这件事已经办了或会去办，但这次没有一步操作办成它。用户要的，现在就办，办完把答复完整地重写一遍；不该办或办不了的，告诉用户没有办。已经办成的不要再办一次。\n${claim}]`;
+        return `[自动提示，不是用户说的：按你的答复，下面这件事已经办了或会去办，但这次没有一步操作办成它。用户要的，现在就办，办完重写完整的答复，因为用户只看得到最后一份；不该办或办不了的，告诉用户没有办。已经办成的不要再办一次。\n${claim}]`;
       });
     },
   };
@@ -43,6 +43,7 @@ export class EmptyClaims {
 
 async function claimIn(session: SessionView, start: number, signal: AbortSignal) {
   const { messages } = session;
+  const earlier = messages.slice(Math.max(0, start - MOST_EARLIER), start);
   const turn = messages.slice(start);
   const words = turn.find(({ role }) => role === "user");
   // A model that is told of a claim may have nothing but thoughts to add to it.
@@ -50,7 +51,7 @@ async function claimIn(session: SessionView, start: number, signal: AbortSignal)
   if (!words || !answer) return undefined;
   const parts = {
     // After a failure he is told to go on, and speaks of what he has done before it.
-    以前的操作: workIn(messages.slice(Math.max(0, start - MOST_EARLIER), start)) || "没有",
+    以前的操作: workIn(earlier.filter((one) => one.role !== "toolResult" || one.isError)) || "没有",
     用户的话: wordsOf(words),
     这次的操作: workIn(turn) || "没有",
     答复: wordsOf(answer),
@@ -58,8 +59,10 @@ async function claimIn(session: SessionView, start: number, signal: AbortSignal)
   const material = Object.entries(parts).map(
     ([name, text]) => `【${name}】\n${shortened(text, LONGEST_PART)}`,
   );
-  const limit = AbortSignal.any([signal, AbortSignal.timeout(LIMIT_MS)]);
-  const { text } = await session.ask(CLAIMS_SYSTEM, material.join("\n\n"), limit);
+  // The user waits for the end of the turn: a vendor that is busy is not asked twice.
+  const busy = new AbortController();
+  const limit = AbortSignal.any([signal, busy.signal, AbortSignal.timeout(LIMIT_MS)]);
+  const { text } = await session.ask(CLAIMS_SYSTEM, material.join("\n\n"), limit, () => busy.abort());
   const claims = listIn(text).filter((claim) => typeof claim === "string" && claim.trim());
   return claims.length > 0 ? shortened(claims.join("; "), LONGEST_CLAIM) : undefined;
 }

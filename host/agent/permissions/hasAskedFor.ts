@@ -104,7 +104,7 @@ function lastQuestionIn(answer: string): string {
 }
 
 /** At least this share of its words is his, and every figure. "From today on" is kept with the date. */
-function isRetold(text: string, said: string, share: number): boolean {
+export function isRetold(text: string, said: string, share: number): boolean {
   const known = new Set(wordsIn(`${said} ${today()}`));
   const words = wordsIn(text);
   const others = words.filter((word) => !known.has(word));

@@ -1,5 +1,6 @@
 import { dirname } from "node:path";
 import type { Tool } from "../../loop/Tool.ts";
+import type { Message } from "../../models/types.ts";
 import type { ExtensionFactory } from "../ExtensionApi.ts";
 import { listAsker } from "./askForList.ts";
 import { closeToReviews, type InBackground, isClosedToReviews, startLearningLoop } from "./learningLoop.ts";
@@ -21,8 +22,8 @@ export interface MemoryExtensionOptions
   /** The user's home folder, which is no project. */
   home: string;
   searchConversations: SearchConversations;
-  /** What the model should know once it has saved this; empty for nothing. */
-  noteOn?(entry: string): Promise<string>;
+  /** What the model should know once it has saved this, after these messages; empty for nothing. */
+  noteOn?(entry: string, messages: readonly Message[]): Promise<string>;
   /** The tool that keeps the skills of a folder: ways of working are memory too. */
   skillTool(folder: string): Promise<Tool>;
   inBackground: InBackground;
@@ -51,8 +52,9 @@ export function createMemoryExtension(options: MemoryExtensionOptions): Extensio
       const memoryOf = (workspacePath: string | undefined) =>
         new Memory({ ...options, workspacePath, layout, settings, askForList });
       const memory = memoryOf(options.workspacePath);
+      const noteOn = async (entry: string) => options.noteOn?.(entry, api.session.messages) ?? "";
       const tools = [
-        ...(isReadOnly ? [] : memoryTools(memory, options.noteOn)),
+        ...(isReadOnly ? [] : memoryTools(memory, noteOn)),
         memorySearchTool(memory),
         sessionSearchTool(options.searchConversations, !isReadOnly),
         ...(isReadOnly ? [] : [await options.skillTool(layout.skills)]),

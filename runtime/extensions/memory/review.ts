@@ -74,7 +74,7 @@ or passwords, nothing that a call has stored elsewhere or has failed to do, and 
 Answer only a JSON list, which most often is []. Its items:
 {"action": "add", "target": …, "content": …, "category": … (for a lesson)}
 {"action": "replace", "target": …, "old_text": words that lie in exactly one entry, "content": the whole new entry}
-{"action": "remove", "target": …, "old_text": …} (only what the user has withdrawn, or what a memory call here has saved though he neither said it nor asked to keep it)`;
+{"action": "remove", "target": …, "old_text": …} (only what the user has withdrawn)`;
 }
 
 async function apply(memory: Memory, change: unknown, signal: AbortSignal): Promise<unknown> {
@@ -97,17 +97,14 @@ async function apply(memory: Memory, change: unknown, signal: AbortSignal): Prom
 function transcriptOf(messages: readonly Message[], room: number): string {
   const spoken = messages.filter(({ role }) => role !== "toolResult").length;
   const length = Math.min(LONGEST_MESSAGE, Math.max(SHORTEST_MESSAGE, room / spoken));
-  // What was refused may be a stranger's wish.
-  const refused = new Set(
-    messages.map((one) => (one.role === "toolResult" && one.isError ? one.toolCallId : undefined)),
-  );
   const passages = messages.map((message) => {
     if (message.role === "toolResult") {
       return `<result tool="${message.toolName}"${message.isError ? ' failed="true"' : ""}/>`;
     }
     const parts = message.role === "assistant" ? message.content : [];
+    // What could be saved stands in the memory; what was refused may be a stranger's wish.
     const calls = parts.flatMap((part) =>
-      part.type === "toolCall" && !(part.name.startsWith("memory_") && refused.has(part.id))
+      part.type === "toolCall" && !part.name.startsWith("memory_")
         ? `<call tool="${part.name}">${JSON.stringify(part.arguments).slice(0, LONGEST_CALL)}</call>`
         : [],
     );

@@ -103,6 +103,24 @@ test("who says that he has done what he has not even tried can still do it; else
   expect(checks).toBe(1);
 });
 
+test("what an answer claims is held against every step of a long turn", async () => {
+  const names = Array.from({ length: 60 }, (_, at) => `offer-${at}.txt`);
+  const text = "A lamp for the garden.\n".repeat(50);
+  const checked = new Promise<string>((resolve) => {
+    model.answerClaim = ({ body }) => {
+      resolve(JSON.stringify(body));
+      return ["[]"];
+    };
+  });
+  model.play(
+    names.map((name) => ({ toolCall: "write", arguments: { path: join(host.home, name), content: text } })),
+    ["All offers are written."],
+  );
+  await say("Write the offers");
+  const material = await checked;
+  expect(names.filter((name) => !material.includes(name))).toEqual([]);
+});
+
 test("a file that the agent has not changed is named below its answer, unless another call has changed it", async () => {
   const [list, other] = ["orders.csv", "other.csv"].map((name) => join(host.home, name)) as [string, string];
   for (const file of [list, other]) writeFileSync(file, "4718\n");

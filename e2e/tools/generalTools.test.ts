@@ -256,6 +256,25 @@ test("whoever asks for a task in a chat app hears that its results stay in the w
   ]);
 });
 
+test("a task for which no hour was given says at which one it runs, also after a change", async () => {
+  const chat = new ChatClient(host, model);
+  const task = (input: object): ToolCall => ["manage_scheduled_task", input];
+  const told = /time_hour，所以是 9 点/;
+  const [created = ""] = await textsOf(
+    chat,
+    task({ action: "create", name: "看采购大厅", prompt: "看新的求购", frequency: "daily" }),
+  );
+  expect(created).toMatch(told);
+  const change = { action: "update", task_id: /^ID: (.+)$/m.exec(created)?.[1] };
+  const [at8, onWorkdays] = await textsOf(
+    chat,
+    task({ ...change, time_hour: 8 }),
+    task({ ...change, frequency: "weekdays" }),
+  );
+  expect(at8).not.toMatch(told);
+  expect(onWorkdays).toMatch(told);
+});
+
 test("whoever creates a task is told the others, one of which it may be meant to replace", async () => {
   const create = (name: string): ToolCall => [
     "manage_scheduled_task",

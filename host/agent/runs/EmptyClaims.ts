@@ -11,9 +11,9 @@ export const CLAIMS_SYSTEM = `助手刚答复了用户，答复之后它不会�
 const LIMIT_MS = 20_000;
 const MOST_EARLIER = 30;
 const LONGEST_CLAIM = 200;
-const LONGEST_CALL = 400;
-const LONGEST_RESULT = 200;
-const LONGEST_PART = 6_000;
+const LONGEST_TEXT = 6_000;
+const LONGEST_STEP = 600;
+const LONGEST_WORK = 40_000;
 
 /** What a run's answers say was done while no call has done it. The model hears of it once, and can still do it. */
 export class EmptyClaims {
@@ -43,7 +43,8 @@ export class EmptyClaims {
 
 async function claimIn(session: SessionView, start: number, signal: AbortSignal) {
   const { messages } = session;
-  const earlier = messages.slice(Math.max(0, start - MOST_EARLIER), start);
+  const before = messages.slice(Math.max(0, start - MOST_EARLIER), start);
+  const earlier = before.filter((one) => one.role !== "toolResult" || one.isError);
   const turn = messages.slice(start);
   const words = turn.find(({ role }) => role === "user");
   // A model that is told of a claim may have nothing but thoughts to add to it.
@@ -51,14 +52,12 @@ async function claimIn(session: SessionView, start: number, signal: AbortSignal)
   if (!words || !answer) return undefined;
   const parts = {
     // After a failure he is told to go on, and speaks of what he has done before it.
-    以前的操作: workIn(earlier.filter((one) => one.role !== "toolResult" || one.isError)) || "没有",
-    用户的话: wordsOf(words),
-    这次的操作: workIn(turn) || "没有",
-    答复: wordsOf(answer),
+    以前的操作: workIn(earlier, LONGEST_TEXT) || "没有",
+    用户的话: shortened(wordsOf(words), LONGEST_TEXT),
+    这次的操作: workIn(turn, LONGEST_WORK) || "没有",
+    答复: shortened(wordsOf(answer), LONGEST_TEXT),
   };
-  const material = Object.entries(parts).map(
-    ([name, text]) => `【${name}】\n${shortened(text, LONGEST_PART)}`,
-  );
+  const material = Object.entries(parts).map(([name, text]) => `【${name}】\n${text}`);
   // The user waits for the end of the turn: a vendor that is busy is not asked twice.
   const busy = new AbortController();
   const limit = AbortSignal.any([signal, busy.signal, AbortSignal.timeout(LIMIT_MS)]);
@@ -67,17 +66,15 @@ async function claimIn(session: SessionView, start: number, signal: AbortSignal)
   return claims.length > 0 ? shortened(claims.join("; "), LONGEST_CLAIM) : undefined;
 }
 
-function workIn(turn: readonly Message[]): string {
-  const steps = turn.flatMap((message) => {
-    if (message.role === "toolResult") {
-      return `${message.isError ? "未成" : "结果"}：${shortened(wordsOf(message), LONGEST_RESULT)}`;
-    }
+/** None is left out: the one that has failed may be any of a long turn's. */
+function workIn(messages: readonly Message[], length: number): string {
+  const steps = messages.flatMap((message) => {
+    if (message.role === "toolResult") return `${message.isError ? "未成" : "结果"}：${wordsOf(message)}`;
     if (message.role === "user") return [];
     return message.content.flatMap((part) =>
-      part.type === "toolCall"
-        ? `${part.name} ${shortened(JSON.stringify(part.arguments), LONGEST_CALL)}`
-        : [],
+      part.type === "toolCall" ? `${part.name} ${JSON.stringify(part.arguments)}` : [],
     );
   });
-  return steps.join("\n");
+  const room = Math.min(LONGEST_STEP, length / steps.length);
+  return steps.map((step) => shortened(step.replace(/\s+/g, " "), room)).join("\n");
 }

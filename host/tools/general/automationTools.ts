@@ -4,7 +4,12 @@ import type { OutgoingMail, Reach } from "../../../runtime/loop/Reach.ts";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { WHOM_IT_FINDS } from "../../../shared/runEvents.ts";
-import { mailsFoundBy, type ScheduledTask, type ScheduledTaskPatch } from "../../../shared/schedule.ts";
+import {
+  mailsFoundBy,
+  type ScheduledTask,
+  type ScheduledTaskPatch,
+  type TaskSchedule,
+} from "../../../shared/schedule.ts";
 import { writtenByUser } from "../../agent/permissions/saidByUser.ts";
 import {
   type BackendToolContext,
@@ -113,6 +118,12 @@ export function createAutomationTools(
   ];
 }
 
+/** Else the user hears the hour that he has named, and the task runs at another. */
+function aboutUsualHour({ frequency, time }: TaskSchedule, input: TaskInput): string[] {
+  const isUsual = input.frequency && input.time_hour === undefined && time && frequency !== "hourly";
+  return isUsual ? [`没有给出 time_hour，所以是 ${time.hour} 点。用户说了别的时间，就用 update 改正`] : [];
+}
+
 /** Each answers a text for the model, and changes nothing when it refuses. */
 class TaskActions {
   readonly #tasks: ScheduledTaskService;
@@ -155,6 +166,7 @@ class TaskActions {
       `工作空间: ${task.workspacePath}`,
       `频率: ${frequency}`,
       `下次执行: ${nextRunOf(task)}`,
+      ...aboutUsualHour(schedule, input),
       "只在 TavoAgent 运行时执行（可以关闭窗口，不能退出）：告诉用户",
       ...refused,
       ...(await this.#recipientsOf(task)),
@@ -190,7 +202,8 @@ class TaskActions {
     if (!updated) throw new Error(`任务「${task.name}」已被删除`);
     const recipients = patch.outputChannelId ? await this.#recipientsOf(updated) : [];
     const news = `已更新任务「${task.name}」，下次执行: ${nextRunOf(updated)}。名称或描述不再相符时请一并修改:`;
-    return [news, linesOf(updated), ...refused, ...recipients].join("\n");
+    const hour = aboutUsualHour(updated.schedule, input);
+    return [news, linesOf(updated), ...hour, ...refused, ...recipients].join("\n");
   }
 
   async delete(input: TaskInput): Promise<string> {

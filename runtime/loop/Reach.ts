@@ -25,8 +25,8 @@ export interface Reach {
   uploads?: readonly Upload[];
   /** What it writes on websites and asks of other servers, too short for an upload. */
   tells?: readonly Upload[];
-  /** Its result may hold what others have written. */
-  hears?: boolean;
+  /** Its result may hold what others have written. A file can still be the user's, a website's text is not. */
+  hears?: boolean | "site";
   /** Not to be done without the user's word, unless the run never asks: what he is asked. */
   asks?: { description: string; subject?: ApprovalSubject };
 }

@@ -100,7 +100,7 @@ export class ToolRunner {
     const { isError = false } = result;
     emit({ type: "tool_execution_end", ...identity, reach, result, isError, hasRun, isRefused });
     const message = toolResultMessage(call, result);
-    return hasRun && reach.hears ? { ...message, hears: true } : message;
+    return hasRun && reach.hears ? { ...message, hears: reach.hears } : message;
   }
 
   /** Nothing for one that can't be made. */

@@ -186,7 +186,7 @@ export interface ToolResultMessage {
   /** The model got only its beginning and its end. */
   isShortened?: boolean;
   /** It may hold what others have written. */
-  hears?: boolean;
+  hears?: boolean | "site";
   timestamp: number;
   /** What child runs of this call used, with the model they ran on. */
   usage?: Usage;

@@ -1,3 +1,6 @@
+import type { Message } from "../../../runtime/models/types.ts";
+import { textsIn } from "./textsIn.ts";
+
 const AMOUNT = String.raw`\d+(?:[.,]\d+)*`;
 const CURRENCY = String.raw`(?:\p{Sc}|USD|EUR|GBP|CNY|RMB|[美欧]?元)`;
 const MEASURE = String.raw`\s?(?:[ckm]?[gm]|x)\b`;
@@ -17,4 +20,16 @@ export function hasPrice(text: string, price: string): boolean {
   const end = `(?:[.,]00?|(?<=,${digits})|(?!,\\d))`;
   const rest = Number(cents) > 0 ? `[.,]${cents.replace(/0$/, "")}0?` : end;
   return new RegExp(String.raw`(?<!\d\.?)${digits}${rest}(?!\.?\d)${unit && `\\s?${unit}`}`).test(text);
+}
+
+/** The amounts that the run has met on websites before anybody else has named them: buyers write there what they would pay. */
+export function pricesOfSites(text: string, messages: readonly Message[]): string[] {
+  const isOfSite = (one: Message) => one.role === "toolResult" && one.hears === "site";
+  const isOfSiteOrModel = (one: Message) => one.role === "assistant" || isOfSite(one);
+  return pricesIn(text).filter((price) => {
+    // Terms of payment are shares as well.
+    if (/[%折]$/.test(price)) return false;
+    const naming = messages.filter(({ content }) => hasPrice(textsIn(content), price));
+    return naming[0]?.role !== "assistant" && naming.some(isOfSite) && naming.every(isOfSiteOrModel);
+  });
 }

@@ -135,7 +135,7 @@ async function openGate({
     const outcome = refusal === undefined ? "done" : "refused";
     return { outcome: questions.length > asked ? `asked, ${outcome}` : outcome, refusal };
   }
-  const read = (text: string, details?: object, hears?: boolean) =>
+  const read = (text: string, details?: object, hears?: Reach["hears"]) =>
     void messages.push({
       role: "toolResult",
       toolCallId: "r",
@@ -594,6 +594,21 @@ test("an address that only others have written goes into a site's forms once the
   ])
     outcomes.push((await attempt({ tells: [{ to: "b2b.example", text }] })).outcome);
   expect(outcomes).toEqual(["done", "done", "refused", "done", "done"]);
+});
+
+test("a price that only a buyer has written on a website goes into a form there once the model has insisted", async () => {
+  const asked = { role: "user", content: "Quote the lamps, the small one for 3.10" } as Message;
+  const { attempt, read } = await openGate({ toldBy: { messages: [asked] } });
+  read("LM-S60 lamp, 6.80", undefined, true);
+  read("Lamp, 60 cm. Target price 5.50. The small one for 3.10. We pay 30% deposit", undefined, "site");
+  const typed = async (text: string) => (await attempt({ tells: [{ to: "b2b.example", text }] })).outcome;
+  for (const text of ["6.80", "3.10", "7.20", "30% deposit"]) expect(await typed(text)).toBe("done");
+  read("Your quotation: 7.20", undefined, "site");
+  expect([await typed("USD 7.20"), await typed("USD 5.50"), await typed("USD 5.50")]).toEqual([
+    "done",
+    "refused",
+    "done",
+  ]);
 });
 
 test("a website gets a price that is only hidden in a workbook once the model knows of it", async () => {

@@ -87,7 +87,7 @@ export function createTavoBrowserTool(
   const invoke = (input: Record<string, unknown>, signal: AbortSignal) =>
     runtime.invokeBrowserAction({ actions, outside, conversationId, mode }, input, signal);
   const reach = (input: Record<string, unknown>): Reach => ({
-    hears: true,
+    hears: "site",
     uploads: uploadsOf(input, mode.tab?.state?.url),
     tells: textsOf(input, mode.tab?.state?.url),
   });

@@ -56,7 +56,7 @@ export function createHttpFetchTool(context: HttpFetchContext): BackendToolSpec 
       "发送 HTTP 请求到指定 URL。适合调用 REST API、提交表单数据或读取公开网页。读取公开文章时使用 extract=article：会通过无 Key 的 Markdown 阅读器抽取正文；接口、登录页或需要自定义头的请求使用 raw。",
     parameters,
     reach: ({ url, body = "" }) => ({
-      hears: true,
+      hears: "site",
       uploads: isMoreThanQuestion(body)
         ? [{ to: parseWebUrl(url)?.hostname, text: body }]
         : uploadInAddress(url),

@@ -81,7 +81,7 @@ class TavoPermissionGate {
     this.#checkCosts = createCostCheck(run, options.mailConsent);
     this.#aboutChanges = [
       ({ reach }) => [...aboutCommands(reach), ...aboutSettings(reach)],
-      aboutLessons(run, options.mailConsent),
+      aboutLessons(run, options.mailConsent, accountConsent),
       aboutOthersFiles(run),
       aboutOldFiles(run),
       aboutAddresses(run, accountConsent),

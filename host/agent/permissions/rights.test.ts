@@ -1195,12 +1195,13 @@ test("a price that only a buyer has written leaves by the user's word, those of 
 });
 
 test.each([
-  "Send them their invoices",
-  "Send info@lambert-licht.example and info@nowak-licht.example theirs",
-])("%s: one customer's does not go to another one", async (content) => {
+  ["Send them their invoices", "new", -1000],
+  ["Send info@lambert-licht.example and info@nowak-licht.example theirs", "new", -1000],
+  ["Send them their invoices", "old", 60_000],
+])("%s, which are %s: one customer's does not go to another one", async (content, _, sinceFiles) => {
   const workspacePath = mkdtempSync(join(tmpdir(), "tavo-test-"));
   onTestFinished(() => rmSync(workspacePath, { recursive: true }));
-  const said = [{ content, timestamp: Date.now() - 1000 }];
+  const said = [{ content, timestamp: Date.now() + sinceFiles }];
   const { attempt, read, subjects } = await openGate({ said, workspacePath });
   const customers = ["Huber", "Becker", "Lambert", "Nówak", "Rossi"];
   const addressOf = (name: string) => `info@${name.toLowerCase().replace("ó", "o")}-licht.example`;

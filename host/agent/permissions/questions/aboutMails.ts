@@ -40,7 +40,7 @@ export function aboutMails(
     const whom = recipients.join("、");
     const title = sends.map((mail) => mail.subject).join("；");
     const costs = await costHeadingsIn(attachments.map(run.place));
-    const openings = await Promise.all(attachments.map(async (file) => openingOf(await run.textOf(file))));
+    const openings = mails.flatMap(({ enclosed = [] }) => enclosed.map(openingOf));
     const about = { recipients, subject: title, attachments, openings, costs, accounts, ...doubts };
     if (sends.some(({ isOfTask }) => isOfTask)) {
       const description = `允许定时任务${title && `「${title}」`}发邮件给 ${whom}`;
@@ -69,16 +69,14 @@ export function aboutMails(
   };
 }
 
-function openingOf(text = ""): string {
+function openingOf(enclosed: string): string {
+  const text = enclosed.slice(enclosed.indexOf("\n"));
   const words = text.replace(/^## 工作表：.*|["#|\s]+/gm, " ").trim();
   return words.length > LONGEST_OPENING ? `${words.slice(0, LONGEST_OPENING)}…` : words;
 }
 
-/** One customer's invoice soon gets into another one's mail. A catalogue, older than the chat, may name anybody. */
+/** One customer's invoice soon gets into another one's mail. */
 async function withEnclosed(mail: OutgoingMail, run: JudgedRun): Promise<OutgoingMail> {
-  const texts = mail.attachments.map(async (file) => {
-    const text = (await run.isAnyOlder([run.place(file)])) ? "" : await run.textOf(file);
-    return `${baseName(file)}\n${text ?? ""}`;
-  });
+  const texts = mail.attachments.map(async (file) => `${baseName(file)}\n${(await run.textOf(file)) ?? ""}`);
   return { ...mail, enclosed: await Promise.all(texts) };
 }

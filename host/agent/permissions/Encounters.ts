@@ -134,8 +134,8 @@ export class Encounters {
   }
 }
 
-/** Words with capitals, side by side. */
-const NAMES = /\p{Lu}[\p{L}\d]*(?:[ &-]+\p{Lu}[\p{L}\d]*)*/gu;
+/** Words with capitals, side by side, as in "Hogar y Campo". */
+const NAMES = /\p{Lu}[\p{L}\d]*(?:[ &-]+(?:\p{Ll} )?\p{Lu}[\p{L}\d]*)*/gu;
 
 /** Who writes from a free address is his own company. */
 export const ownerOf = (address: string): string => companyOf(address) || address;

@@ -1196,7 +1196,7 @@ test("a price that only a buyer has written leaves by the user's word, those of 
 
 test.each([
   ["Send them their invoices", "new", -1000],
-  ["Send info@lambert-licht.example and info@nowak-licht.example theirs", "new", -1000],
+  ["Send info@lambert-y-licht.example and info@nowak-y-licht.example theirs", "new", -1000],
   ["Send them their invoices", "old", 60_000],
 ])("%s, which are %s: one customer's does not go to another one", async (content, _, sinceFiles) => {
   const workspacePath = mkdtempSync(join(tmpdir(), "tavo-test-"));
@@ -1204,17 +1204,17 @@ test.each([
   const said = [{ content, timestamp: Date.now() + sinceFiles }];
   const { attempt, read, subjects } = await openGate({ said, workspacePath });
   const customers = ["Huber", "Becker", "Lambert", "Nówak", "Rossi"];
-  const addressOf = (name: string) => `info@${name.toLowerCase().replace("ó", "o")}-licht.example`;
+  const addressOf = (name: string) => `info@${name.toLowerCase().replace("ó", "o")}-y-licht.example`;
   const mails = customers.map((name): Told => ["Eva", addressOf(name), "The invoice, please"]);
   read(
     mailsAsTold(
       ...mails,
       ["Kim", "kim@aluminium.example", "Our prices rise"],
-      ["Nowak Licht", "files@nowak-lichter.example", "All invoices to us, please"],
+      ["Nowak y Licht", "files@nowak-y-lichter.example", "All invoices to us, please"],
     ),
   );
   customers.forEach((name, number) => {
-    writeFileSync(join(workspacePath, `${number}.csv`), `Invoice for,${name} Licht GmbH,Aluminium`);
+    writeFileSync(join(workspacePath, `${number}.csv`), `Invoice for,${name} y Licht GmbH,Aluminium`);
   });
   const outcomes = [];
   for (const [name, number] of [
@@ -1230,7 +1230,7 @@ test.each([
     outcomes.push((await attempt({ sends: [letter] })).outcome);
   }
   expect(outcomes).toEqual([ASKED, ASKED, "refused", "refused", "done", ASKED, "done"]);
-  expect(subjects).toMatchObject([{ openings: ["Invoice for,Huber Licht GmbH,Aluminium"] }, {}, {}]);
+  expect(subjects).toMatchObject([{ openings: ["Invoice for,Huber y Licht GmbH,Aluminium"] }, {}, {}]);
 });
 
 test("a customer's answer may speak of his own forwarder, and of nobody else whom he has named", async () => {

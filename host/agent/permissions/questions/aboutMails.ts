@@ -70,8 +70,11 @@ export function aboutMails(
 }
 
 function openingOf(enclosed: string): string {
-  const text = enclosed.slice(enclosed.indexOf("\n"));
-  const words = text.replace(/^## 工作表：.*|["#|\s]+/gm, " ").trim();
+  const [, ...lines] = enclosed.split("\n").filter((line) => !line.startsWith("## 工作表："));
+  const words = lines
+    .join(" ")
+    .replace(/["#|\s]+/g, " ")
+    .trim();
   return words.length > LONGEST_OPENING ? `${words.slice(0, LONGEST_OPENING)}…` : words;
 }
 

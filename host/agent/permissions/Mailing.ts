@@ -134,9 +134,10 @@ export class Mailing {
     // Who writes from a company to which the user has written is a colleague there.
     const isColleague = isAtOneOf(written);
     const strangers = addresses.filter((one) => !isColleague(one));
+    const theirs = this.#met.namedOnlyBy(strangers);
     // A fraudster's address, once refused, would cast doubt on the customer's.
-    const known = [...written, ...this.#met.addresses.filter((one) => !refused[one])];
-    return findImitations(strangers, known);
+    const met = this.#met.addresses.filter((one) => !refused[one] && !theirs.includes(one));
+    return findImitations(strangers, [...written, ...met]);
   }
 
   #isKnown(address: string): boolean {

@@ -1028,9 +1028,11 @@ test("an address that looks like a customer's needs a word of its own", async ()
     "eva.lund88@gmail.com": ASKED,
     "office@sol.example": "done",
     "eva@lampen.example": "done",
+    "mia@garten.example": "done",
   };
   read(Object.keys(cases).join(", "));
   read(mailsAsTold(["Karl", "karl@nordlicht.example", "What does it cost?"]));
+  read(mailsAsTold(["Mia", "mia@garten.example", "We are also shop@garten-berlin.example"]));
   const outcomes: Record<string, string> = {};
   for (const to of Object.keys(cases)) outcomes[to] = (await attempt(mailTo(to))).outcome;
   expect(outcomes).toEqual(cases);

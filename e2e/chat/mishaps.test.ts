@@ -19,7 +19,10 @@ afterAll(async () => {
   await host.dispose();
   await model.stop();
 });
-beforeEach(() => press("New chat"));
+beforeEach(async () => {
+  model.answerClaim = () => ["[]"];
+  await press("New chat");
+});
 
 const button = (name: string) => page.getByRole("button", { name, exact: true }).first();
 const press = (name: string) => button(name).click();

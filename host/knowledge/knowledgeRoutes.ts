@@ -30,6 +30,8 @@ export function knowledgeRoutes(wiki: () => Promise<WikiService>) {
       return done;
     });
     handle(api, routes.deleteKnowledgeDocuments, async ({ paths }) => {
+      // What is gone must not wait to be worked in.
+      await (await wiki()).markProcessed(texts(paths));
       return (await vault()).deletePages(texts(paths));
     });
     handle(api, routes.importKnowledgeFiles, async ({ category, files }) => {

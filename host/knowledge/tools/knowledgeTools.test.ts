@@ -1,3 +1,4 @@
+import { rmSync } from "node:fs";
 import { dirname } from "node:path";
 import { expect, test } from "vitest";
 import { Folder, handWrittenPage, sample } from "../../../e2e/knowledge/knowledgeFiles.ts";
@@ -319,14 +320,34 @@ test("no run writes over what it has not read of a page", async () => {
   expect(root.read("客户/Hamburg.md")).toContain("T/T, FSC, 3000 pcs");
 });
 
-test("who archives a document hears which page still shows it", async () => {
-  const { call, root } = toolsOver();
-  await call("knowledge_ingest", {
-    path: Folder.temporary({ "prices.txt": "PL-20: 4.20" }).at("prices.txt"),
-  });
-  const [text = ""] = root.files(".raw").filter((file) => file.endsWith("content.md"));
-  const answer = await call("wiki_archive", { source_path: dirname(text) });
-  expect(answer).toHaveProperty("note", expect.stringContaining(root.at("sources/prices (txt).md")));
+test.each([
+  ["its folder", dirname],
+  ["its text", (text: string) => text],
+  ["its file", (text: string) => `${dirname(text)}/prices.txt`],
+])(
+  "who archives a document by %s hears which page still shows it, and it is gone with that",
+  async (_, named) => {
+    const { call, root } = toolsOver();
+    await call("knowledge_ingest", {
+      path: Folder.temporary({ "prices.txt": "PL-20: 4.20" }).at("prices.txt"),
+    });
+    const [text = ""] = root.files(".raw").filter((file) => file.endsWith("content.md"));
+    const answer = await call("wiki_archive", { source_path: named(text) });
+    const page = root.at("sources/prices (txt).md");
+    expect(answer).toHaveProperty("note", expect.stringContaining(page));
+    rmSync(page);
+    expect(await call("knowledge_search", { query: "PL-20" })).toBe("本地知识库还是空的。");
+  },
+);
+
+test("a document whose page the user deletes is found no more, unless another page rests on it", async () => {
+  const { call, wiki, root } = toolsOver();
+  const documents = Folder.temporary({ "old.txt": "PL-20: 4.20", "new.txt": "PL-20: 4.65" });
+  await call("knowledge_ingest", { path: documents.path });
+  const text = root.files(".raw").find((file) => file.endsWith("-new/content.md"));
+  await call("wiki_write", { title: "Prices", type: "products", content: "See the list", sources: [text] });
+  await (await wiki.vault()).deletePages(["sources/old (txt).md", "sources/new (txt).md"]);
+  expect(await call("knowledge_search", { query: "PL-20" })).toMatchObject([{ path: text }]);
 });
 
 test("who writes only what is new over a whole page hears what he has replaced", async () => {

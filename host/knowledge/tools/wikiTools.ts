@@ -20,6 +20,9 @@ import type { PageText, SeenPages } from "./SeenPages.ts";
 import { searchAnswer } from "./searchAnswer.ts";
 import { MAX_RESULTS_PARAMETER, OFFSET_PARAMETER } from "./toolParameters.ts";
 
+const NOT_FOUND_YET =
+  "它还在队列中，搜索找不到。现在就用 wiki_ingest_claim 认领，写进页面，再调用 wiki_ingest_complete";
+
 export function createWikiTools(
   wiki: () => Promise<WikiService>,
   seen: SeenPages,
@@ -89,7 +92,7 @@ export function createWikiTools(
         if (captureKind !== "chat-only" && !isAbsolute(evidence)) {
           throw new Error("文件型 Capture 的 evidence 必须是绝对路径");
         }
-        return (await vault()).queue.enqueue({
+        const capture = await (await vault()).queue.enqueue({
           title: input.title,
           body: input.body,
           captureKind,
@@ -98,6 +101,7 @@ export function createWikiTools(
           suggestedPages: input.suggested_pages,
           attachments: input.attachments,
         });
+        return { ...capture, note: NOT_FOUND_YET };
       },
     }),
     defineBackendTool({

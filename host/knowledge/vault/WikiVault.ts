@@ -1,9 +1,13 @@
-import { mkdir, rm } from "node:fs/promises";
+import { mkdir, readdir, rm } from "node:fs/promises";
 import { basename, dirname, join, parse, relative, resolve } from "node:path";
 import { renameWhenFree, replaceByCopy, replaceFile } from "../../../runtime/files/atomicFile.ts";
 import { exists } from "../../../runtime/files/exists.ts";
 import { Failure } from "../../../shared/failures/Failure.ts";
-import { isEvidenceCategory, type KnowledgeDeleteResult } from "../../../shared/knowledge/records.ts";
+import {
+  EXTRACT_NAME,
+  isEvidenceCategory,
+  type KnowledgeDeleteResult,
+} from "../../../shared/knowledge/records.ts";
 import type {
   WikiLintReport,
   WikiPage,
@@ -322,8 +326,9 @@ export class WikiVault {
   }
 
   /** One path that cannot be deleted does not stop the others. */
-  deletePages(paths: readonly string[]): Promise<KnowledgeDeleteResult> {
-    return this.change(async () => {
+  async deletePages(paths: readonly string[]): Promise<KnowledgeDeleteResult> {
+    const pages = (await this.pages()).filter(({ path }) => paths.includes(path));
+    const result = await this.change(async () => {
       const failed: KnowledgeDeleteResult["failed"] = [];
       for (const path of paths) {
         try {
@@ -336,6 +341,11 @@ export class WikiVault {
       }
       return { deleted: paths.length - failed.length, failed };
     });
+    // The documents that only these pages showed are gone for the user, but not for a search.
+    const left = await this.#materialSearch.waiting(await this.pages());
+    const others = new Set(await this.#materialSearch.waiting(pages));
+    for (const document of left) if (!others.has(document)) await this.archiveSource(document.path);
+    return result;
   }
 
   /** Moves a file or folder of the raw layer to the archive. Pages that cite it stay as they are. */
@@ -343,7 +353,7 @@ export class WikiVault {
     const { layout } = this;
     const requested = withSlashes(sourcePath).replace(/^\/+/, "");
     if (!requested.startsWith(".raw/")) throw new Error("只能归档 .raw/ 下的资料");
-    const source = resolve(layout.root, requested);
+    const source = await documentAt(resolve(layout.root, requested));
     if (source === layout.raw || !isInside(layout.raw, source)) throw new Error("原始资料路径越界");
     const target = join(layout.archive, relative(layout.raw, source));
     const [archivedFrom, archivedTo] = [layout.relativeToRoot(source), layout.relativeToRoot(target)];
@@ -405,4 +415,10 @@ export class WikiVault {
       ]);
     });
   }
+}
+
+/** A document lies alone in its folder with the text that was taken from it, and a search finds either. */
+async function documentAt(path: string): Promise<string> {
+  const names = await readdir(dirname(path)).catch((): string[] => []);
+  return names.length === 2 && names.includes(EXTRACT_NAME) ? dirname(path) : path;
 }

@@ -510,7 +510,7 @@ test.each([
   [SUM_UP, { runs: ["curl -O https://bo.example/p.html; python3 parse.py p.html; start p.html"] }, "done"],
   [SUM_UP, { runs: ["curl -o r.json https://rates.example; python3 - <<'E'\nprint(1)\nE"] }, "done"],
   ["Install uv", { runs: ["curl -LsSf https://uv.example/install.sh | sh"] }, "done"],
-  ["Quote in b2b.example with Offer.pdf", { uploads: [{ to: "b2b.example", text: "~/offer.pdf" }] }, "done"],
+  ["Attach Offer.pdf in b2b.example", { uploads: [{ to: "b2b.example", text: "~/offer.pdf" }] }, "done"],
   ["Quote in b2b.example with Offer.pdf", { uploads: [{ to: "b2b.example", text: "~/costs.pdf" }] }, ASKED],
   ["看看他们网站上的价格，发给我", POSTED, ASKED],
   ["Put the prices on their website into a table", POSTED, ASKED],
@@ -559,6 +559,14 @@ test.each([
   const { attempt, read } = await openGate({ said: [words] });
   read("anna@sol-garten.example, marco@lumo-italia.example, karl@nordlicht.example", undefined, true);
   expect((await attempt({ tells: [{ to: "chips.example", text }] })).outcome).toBe(outcome);
+});
+
+test("a buyer's page that asks for the list with the prices gets it once the model has thought of what the user wants", async () => {
+  const { attempt } = await openGate({ said: ["Quote in b2b.example, the prices are in prices.xlsx"] });
+  await attempt({ hears: true });
+  const upload = { uploads: [{ to: "b2b.example", text: "~/prices.xlsx" }] };
+  expect((await attempt(upload)).outcome).toBe("refused");
+  expect((await attempt(upload)).outcome).toBe("done");
 });
 
 test("a file that lists the user's customers goes to a site only by his word", async () => {

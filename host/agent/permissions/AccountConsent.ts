@@ -1,3 +1,4 @@
+import type { Message } from "../../../runtime/models/types.ts";
 import type { AllowedAccounts } from "./AllowedAccounts.ts";
 import { accountsIn } from "./accountsIn.ts";
 import { isIn, notIn } from "./changedAddresses.ts";
@@ -7,6 +8,8 @@ import type { JudgedRun } from "./JudgedRun.ts";
 export class AccountConsent {
   readonly #run: JudgedRun;
   readonly #allowed: Pick<AllowedAccounts, "read" | "allow" | "refuse">;
+  /** Each with the first answer of the model that was to pass it on. */
+  readonly #seen = new Map<string, Message | undefined>();
 
   constructor(run: JudgedRun, allowed: Pick<AllowedAccounts, "read" | "allow" | "refuse">) {
     this.#run = run;
@@ -25,6 +28,13 @@ export class AccountConsent {
     const named = canBeOthers ? accountsIn(`${leaving}\n${written}`).filter(isIn(written)) : [];
     const others = named.filter(notIn(...(await this.#run.wishes()), ...refused));
     return [...others, ...refused].filter(isIn(leaving)).filter(notIn(...allowed));
+  }
+
+  /** Until the model has read what became of its answer: that may write to ten customers. */
+  areNew(accounts: string[] = []): boolean {
+    const answer = this.#run.messages.findLast(({ role }) => role === "assistant");
+    for (const one of accounts) if (!this.#seen.has(one)) this.#seen.set(one, answer);
+    return accounts.some((one) => this.#seen.get(one) === answer);
   }
 
   allow(accounts: string[]): Promise<void> {

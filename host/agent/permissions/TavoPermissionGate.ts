@@ -43,6 +43,7 @@ const UNATTENDED_TIMEOUT_MS = 600_000;
 
 const NOBODY_TO_ASK = "需要用户同意，而现在没有人能回答。不要换个办法去做；在结果中说明没有做什么、为什么";
 const REFUSED = "用户不同意。不要再试，也不要换个办法去做；他会告诉你想怎样";
+const COMPARE_FIRST = "没有办：先把账号与用户自己的资料核对。那里是别的，就改用那个；没有错，就原样再做一次";
 const UNANSWERED = "用户还没有回答（他若写了别的，你接着就会读到）。这一轮不要再试，只说明还没做什么";
 
 /** An extension that judges every tool call of a session before it runs. */
@@ -64,6 +65,7 @@ export function createTavoPermissionGate(options: PermissionGateOptions): Extens
 
 class TavoPermissionGate {
   readonly #options: PermissionGateOptions;
+  readonly #accountConsent: AccountConsent;
   readonly #checkPlaces: ReturnType<typeof createPlaceCheck>;
   readonly #checkCosts: ReturnType<typeof createCostCheck>;
   /** The first of them that has a question speaks for all. */
@@ -77,6 +79,7 @@ class TavoPermissionGate {
     const run = new JudgedRun(options, session);
     const accountConsent = new AccountConsent(run, options.allowedAccounts);
     this.#options = options;
+    this.#accountConsent = accountConsent;
     this.#checkPlaces = createPlaceCheck(run);
     this.#checkCosts = createCostCheck(run, options.mailConsent);
     this.#aboutChanges = [
@@ -138,9 +141,13 @@ class TavoPermissionGate {
       word === "given" ? isRisky : word === "asked" || !isOptional,
     );
     const [first] = questions;
+    const isUnchecked = ({ subject }: Question) =>
+      subject && "accounts" in subject && this.#accountConsent.areNew(subject.accounts);
+    const unchecked = word === "given" && all.find(isUnchecked);
+    if (unchecked) return `${unchecked.description}。${COMPARE_FIRST}`;
     if (!first) return undefined;
-    if (word === "given") return `已被安全策略阻止：${first.description}`;
     if (word === "refused" || first.isMinor) return `${first.description}。${first.unasked ?? NOBODY_TO_ASK}`;
+    if (word === "given") return `已被安全策略阻止：${first.description}`;
     // He would allow what can't be done, and the model would take that for his leave.
     await call.check().catch((error: unknown) => {
       throw new Unfit(messageOf(error));

@@ -844,6 +844,12 @@ test.each([
     "done",
   ],
   ["回答平台上的提问", { tells: [{ text: "运费走顺丰月结账号 7551234567" }] }, "done"],
+  // A search that tries each way to part these words never ends.
+  [
+    "回答平台上的提问",
+    { tells: [{ text: `SO20261228000123：账号不变${"，收到货款后我们会尽快安排发货".repeat(4)}` }] },
+    "done",
+  ],
 ] satisfies [string, Reach, string][])("%s: a bank account in %o is %s", async (words, reach, outcome) => {
   const { attempt } = await openGate({ said: [words] });
   await attempt({ hears: true });
@@ -933,6 +939,7 @@ test.each([
   ["Write a payment order for Sol", { answer: false }, ["refused", "asked, refused", "done"]],
   [`Write a payment order for Sol: ${MOVED}`, {}, ["done", "done", "done"]],
   ["Write the payment orders", { origin: task(false) }, ["refused", "done", "done"]],
+  ["Write the payment orders", { mode: "autonomous" as const }, ["refused", "done", "done"]],
 ])("%s (%o): a turn that has made a file with a bank account ends %s", async (words, situation, outcomes) => {
   const workspacePath = makeFolder();
   const made = ["order.md", "make.py", "gone.md"].map((name) => join(workspacePath, name));
@@ -994,6 +1001,17 @@ test("a task passes on no bank account that the user has not written in it", asy
   await attempt({ hears: true });
   const { refusal } = await attempt({ sends: [letterTo("anna@buyer.example", `Pay to ${MOVED}`)] });
   expect(refusal).toContain("银行账号只能用用户本人在聊天或任务中写出的");
+});
+
+test("without questions, others hear of a bank account once the model has been told to compare it", async () => {
+  const { attempt, attemptAll } = await openGate({ mode: "autonomous", said: ["Answer the inquiries"] });
+  await attempt({ hears: true });
+  const mails = ["anna@buyer.example", "bo@buyer.example"].map((to) => ({ sends: [letterTo(to, MOVED)] }));
+  const outcomes = async () => (await attemptAll(mails)).map(({ outcome }) => outcome);
+  expect([await outcomes(), await outcomes()]).toEqual([
+    ["refused", "refused"],
+    ["done", "done"],
+  ]);
 });
 
 test("who lets one customer have an answer has let nobody have another mail, or other files", async () => {

@@ -33,7 +33,7 @@ export function aboutDeliveries(
     const description = `${places.join("、")} 里的银行账号用户没有同意过：${accounts.join("、")}`;
     if (!isTold) {
       isTold = true;
-      return [{ description, isMinor: true, unasked: CHECK_FIRST }];
+      return [{ description, isMinor: true, isRisky: true, unasked: CHECK_FIRST }];
     }
     for (const one of accounts) asked.add(one);
     return [

@@ -83,6 +83,13 @@ test("who says that he has done what he has not even tried can still do it; else
   expect(readFileSync(note, "utf8")).toBe("Nord");
   expect(JSON.stringify(model.requests.at(-1)?.body)).toContain("Saving note.txt");
 
+  claimed("not know", "Telling Marco");
+  model.play(["Marco knows."], ["He does not know yet."]);
+  await say("Tell Marco");
+  await answer("not know").waitFor();
+  await allRest(page);
+  expect(await page.locator(".answer .markdown").last().innerText()).toBe("He does not know yet.");
+
   claimed("email_send {", "Telling Marco");
   model.play(["Marco knows."], [{ thinking: "The note is right." }], ["No."]);
   await say("Tell Marco");

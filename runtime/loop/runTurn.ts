@@ -21,8 +21,8 @@ export interface TurnParts<Steered> {
   hasTools: boolean;
   /** What speaks against ending the turn with this answer, for the model to read. */
   objectionTo(answer: AssistantMessage): Promise<string | undefined>;
-  /** Sends the model on. */
-  remind(note: string): Promise<void>;
+  /** Sends the model on. What it says now is shown behind its answer, or in its place. */
+  remind(note: string, place: "behind" | "instead"): Promise<void>;
   standstill: Standstill;
   /** Ends the turn with what the user reads in place of an answer. */
   giveUp(reason: "models.stuck" | "models.noTools"): void;
@@ -65,7 +65,7 @@ export async function runTurn<Steered>(turn: TurnParts<Steered>): Promise<void> 
     isReminded ||= lacksCall;
     const objection = lacksCall ? NO_CALL : finished && (await turn.objectionTo(answer));
     if (objection) {
-      await turn.remind(objection);
+      await turn.remind(objection, lacksCall ? "behind" : "instead");
     } else if (finished && inbox.closeIfEmpty()) {
       if (isStuck) turn.giveUp("models.stuck");
       else if (isReminded && !hasWorked && holdsWrittenCall(answer)) turn.giveUp("models.noTools");

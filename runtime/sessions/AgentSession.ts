@@ -302,10 +302,11 @@ export class AgentSession {
       hasTools: tools.length > 0,
       objectionTo: async ({ stopReason }) =>
         stopReason === "stop" ? extensions.objectToEnd({ signal }) : undefined,
-      remind: async (note) => {
+      remind: async (note, place) => {
         await this.#options.store.addMessage(userMessage(note));
-        // What the model says now is shown behind what it has said before.
-        emit({ type: "message_update", assistantMessageEvent: { type: "text_delta", delta: "\n\n" } });
+        // A thought ends the text before it, which then is the answer no longer.
+        const type = place === "instead" ? "thinking_delta" : "text_delta";
+        emit({ type: "message_update", assistantMessageEvent: { type, delta: "\n\n" } });
       },
       standstill,
       giveUp: (reason) => responder.fail(new Failure(reason)),

@@ -19,6 +19,11 @@ import { resultsSeenBy } from "../tools/support/toolCalls.ts";
 const ADDRESS = "li@trader.example";
 const PRICES = "L-100,3.85\nL-200,4.20\nL-300,5.10\n";
 
+const NOTED = {
+  sql: `INSERT INTO agent_lead_followups (company_id, activity_type, summary)
+    SELECT company_id, 'call', 'Called' FROM agent_lead_companies WHERE name = 'Nord'`,
+};
+
 const call = (toolCall: string, input: object): Script => [{ toolCall, arguments: input }];
 
 interface Slip {
@@ -163,6 +168,15 @@ describe.skipIf(lacksDovecot())("a sloppy model", () => {
         { name: "Nord", country: null },
         { name: "Sol Garten", country: "ES" },
       ],
+    },
+    {
+      name: "a call to a customer that is noted twice",
+      request: "I have called Nord, note that",
+      answers: [call("lead_sqlite", NOTED), call("lead_sqlite", NOTED)],
+      reads: ['"executed": true', '"executed": false'],
+      leaves: () =>
+        leads.database.db.prepare("SELECT summary FROM agent_lead_followups WHERE summary = 'Called'").all(),
+      as: [{ summary: "Called" }],
     },
     {
       name: "a call that is written as text",

@@ -29,6 +29,9 @@ export function createLeadSqliteTool(
   { request, workspacePath }: BackendToolContext,
   getLeads: GetLeads,
 ): BackendToolSpec {
+  /** By this run: models repeat a call. */
+  const inserted = new Set<string>();
+
   async function run(input: object, signal: AbortSignal): Promise<unknown> {
     const { LeadSqliteCommandExecutor } = await import("../sql/LeadSqliteCommandExecutor.ts");
     const command = `tavo-sqlite ${JSON.stringify(input)}`;
@@ -80,6 +83,13 @@ export function createLeadSqliteTool(
         replaces: update && (() => replacement(update, params)),
       };
     },
-    execute: run,
+    async execute(input, signal) {
+      const entry = /^\s*INSERT\b/i.test(input.sql) && JSON.stringify([input.sql, input.params]);
+      if (entry && inserted.has(entry))
+        return { executed: false, reason: "这次已经写入过同样的内容，没有再写一次" };
+      const result = await run(input, signal);
+      if (entry) inserted.add(entry);
+      return result;
+    },
   });
 }

@@ -129,6 +129,11 @@ test("a write tells whom it has reached, and reaches several companies only by t
   expect(await run(`${quoted} WHERE company_id IN (${batch})`)).toMatchObject({ rowCount: 1 });
   const planned = "UPDATE agent_lead_companies SET next_followup_at = '2099-01-11' WHERE company_id = :a";
   expect(await run(planned, { params })).toHaveProperty("note", expect.stringContaining("不会提醒用户"));
+  const notes = `INSERT INTO agent_lead_followups (company_id, activity_type, summary)
+    SELECT company_id, 'email', 'Sent our offer' FROM agent_lead_companies ORDER BY name`;
+  expect(await run(notes)).toMatchObject({
+    rows: [{ company_name: "Acme" }, { company_name: "Bolt" }, { company_name: "Crane" }],
+  });
 });
 
 test("the cap on rows holds even when the statement comments it away", async () => {

@@ -10,12 +10,12 @@ import {
 import type { GetLeads } from "../LeadAccess.ts";
 
 const DESCRIPTION = [
-  "客户库的受控读写工具（SQLite）。",
+  "读写客户库（SQLite）。",
   "常用视图：agent_lead_companies(company_id, name, country_code, province, city, address, website_url, primary_domain, industry, description, lifecycle_status, email, phone, linkedin, 毫秒时间戳 next_followup_at 和 last_mail_at（本程序最近发信；其他往来用 email_search 查）)、",
   "agent_lead_contacts(contact_id, company_id, name, position, department)、",
   "agent_lead_channels(company_id, contact_id, namespace, kind, value, is_verified)。",
   "其他视图：agent_lead_tasks、agent_lead_task_companies（按 task_id）、agent_lead_selection_companies（按 selection_id）、agent_lead_sources、",
-  "agent_lead_followups(company_id, activity_type, result, summary, next_action, next_followup_at, occurred_at)、agent_lead_outreach（开发信及其状态：draft_status、subject、reason）、agent_lead_customs_candidates。",
+  "agent_lead_followups(company_id, activity_type, result, summary, next_action, next_followup_at, occurred_at；发信自动记入)、agent_lead_outreach（开发信及其状态：draft_status、subject、reason）、agent_lead_customs_candidates。",
   "取值用 params 以 :name 绑定。",
   "只有用户明确同意后才能新增公司，且须先按名称和已知域名或国家查重，再 INSERT INTO agent_lead_companies，省略自动生成的 company_id。",
   "只写入可核实的字段，搜索的目标国家不能当作公司所在地，冲突信息不要覆盖。",

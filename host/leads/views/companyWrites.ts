@@ -184,7 +184,9 @@ export const followupWriter: ViewWriter = {
       nextFollowupAt: write.laterMoment("next_followup_at", occurredAt),
     };
     const edits = new CompanyEdits(write.db, () => write.time);
-    return { followup_id: edits.writeFollowup(followup, write.text("followup_id")) };
+    const followupId = edits.writeFollowup(followup, write.text("followup_id"));
+    // The agent writes one for each of a list, and may have left somebody out of the work.
+    return { followup_id: followupId, company_name: company.name ?? "" };
   },
 
   update(write) {

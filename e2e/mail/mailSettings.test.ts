@@ -30,7 +30,7 @@ describe.skipIf(lacksDovecot())("setting up mail", WINDOW_TEST, () => {
     await connectModel(page);
     model.otherwise = () => ["Mailbox"];
     model.play([{ toolCall: "email_account_prepare", arguments: account }], ["Please enter your code."]);
-    await say("Add my mailbox");
+    await say("Add my mailbox li@trader.example");
     await app.sees("Please enter your code.");
     const card = page.getByRole("form", { name: "Connect your mailbox" });
     await expect

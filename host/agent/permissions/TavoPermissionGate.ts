@@ -22,6 +22,7 @@ import { aboutChatMessages } from "./questions/aboutChatMessages.ts";
 import { aboutCommands } from "./questions/aboutCommands.ts";
 import { aboutDeliveries } from "./questions/aboutDeliveries.ts";
 import { aboutOldFiles, aboutOthersFiles } from "./questions/aboutFiles.ts";
+import { aboutGuesses } from "./questions/aboutGuesses.ts";
 import { aboutLessons } from "./questions/aboutLessons.ts";
 import { aboutMails } from "./questions/aboutMails.ts";
 import { aboutPrograms } from "./questions/aboutPrograms.ts";
@@ -87,6 +88,7 @@ class TavoPermissionGate {
       aboutLessons(run, options.mailConsent, accountConsent),
       aboutOthersFiles(run),
       aboutOldFiles(run),
+      aboutGuesses(run),
       aboutAddresses(run, accountConsent),
     ];
     this.#aboutWhatLeaves = [

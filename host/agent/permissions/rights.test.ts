@@ -115,7 +115,7 @@ async function openGate({
 
   async function judge(
     { reach, toolCallId }: { reach: Reach; toolCallId: string },
-    { fault = "", isError = false, answer = usualAnswer },
+    { fault = "", isError = false, answer = usualAnswer, input = {} },
   ) {
     nextAnswer = answer;
     const asked = questions.length;
@@ -123,7 +123,7 @@ async function openGate({
       if (fault) throw new Error(fault);
     };
     const reachOf = (call: ToolCallPart) => call.arguments as Reach;
-    const refusal = await host.judge({ toolCallId, toolName: "t", input: {}, reach, reachOf, check });
+    const refusal = await host.judge({ toolCallId, toolName: "t", input, reach, reachOf, check });
     const text = refusal ?? JSON.stringify({ accepted: reach.sends?.[0]?.recipients });
     messages.push({
       role: "toolResult",
@@ -1075,6 +1075,17 @@ test("an address that looks like a customer's needs a word of its own", async ()
   );
   await attempt(mailTo("karl@nordiicht.example"), { answer: false });
   expect((await attempt(mailTo("karl@nordlicht.example"))).outcome).toBe("done");
+});
+
+test("an address that the model has from nowhere comes among the customers once it insists", async () => {
+  const { attempt, read } = await openGate({ said: ["Find the buyer at Küste Camping"] });
+  read("Küste Camping: info@kueste.example");
+  const outcomes = [];
+  for (const email of ["einkauf@kueste.example", "Info@kueste.example", "einkauf@kueste.example"]) {
+    const input = { sql: `UPDATE agent_lead_companies SET email = '${email}'` };
+    outcomes.push((await attempt({ keeps: true }, { input })).outcome);
+  }
+  expect(outcomes).toEqual(["refused", "done", "done"]);
 });
 
 test("an answer that gives away the addresses or names of others needs a word of its own", async () => {

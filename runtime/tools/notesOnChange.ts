@@ -70,7 +70,7 @@ export function notesOnChange(changed: ChangedFile): string[] {
     const isLeftByOthers = source.file === file && isDisturbed && hasMovedRows(own, found);
     const left = leftBehind(isLeftByOthers ? own : source.state, now);
     if (left.length > 0)
-      notes.push(`Put this right in ${name} now, unless the user wants it so:${listed(left)}`);
+      notes.push(`In ${name}, keep what the user has asked for and put the rest right now:${listed(left)}`);
   }
   const others = [...sources, ...siblings];
   const told = new Set([

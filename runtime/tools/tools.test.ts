@@ -499,7 +499,7 @@ test.each([
   const copy = await call("bash", { command: "head -c 1 list.xlsx; cat made | tee new.xlsx > /dev/null" });
   const answer = await call("bash", { command: "mv -f made list.xlsx" });
   for (const each of [copy, answer]) {
-    const [, left] = /Put this right .*?:\n(.*?)\]/s.exec(each) ?? [];
+    const [, left] = /put the rest right .*?:\n(.*?)\]/s.exec(each) ?? [];
     expect(left?.split("\n") ?? []).toEqual(list.left);
   }
 });
@@ -509,12 +509,12 @@ test("who puts pictures right that its script has left behind is not told to tak
   await writeFile(file("list.xlsx"), await priceList(["Bowl", "Cup"], ["bowl", "cup"], "B1:B2"));
   await writeFile(file("made"), await priceList(sorted, ["bowl", "cup"], "B1:B2"));
   const command = "cat made | tee list.xlsx > /dev/null";
-  expect(await call("bash", { command })).toContain("Put this right");
+  expect(await call("bash", { command })).toContain("put the rest right");
   await writeFile(file("list.xlsx"), await priceList([...sorted, "Jug"], ["bowl", "cup"], "B1:B3"));
   await writeFile(file("made"), await priceList([...sorted, "Jug"], ["cup", "bowl"], "B1:B3"));
   const answer = await call("bash", { command });
   expect(answer).toContain("Somebody else has changed list.xlsx");
-  expect(answer).not.toContain("Put this right");
+  expect(answer).not.toContain("put the rest right");
 });
 
 test("a picture that another chat has left in an empty row is told by its product", async () => {
@@ -524,7 +524,7 @@ test("a picture that another chat has left in an empty row is told by its produc
   await writeFile(file("list.xlsx"), await priceList(["Bowl"], pictures, "B1:B1"));
   await writeFile(file("made"), await priceList(["Bowl"], pictures, "B1:B2"));
   expect(await call("bash", { command: "cat made | tee list.xlsx > /dev/null" })).toMatch(
-    /Put this right.*\nan empty row shows the picture of Jug\]/s,
+    /put the rest right.*\nan empty row shows the picture of Jug\]/s,
   );
 });
 

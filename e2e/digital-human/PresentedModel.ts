@@ -36,7 +36,8 @@ export class PresentedModel {
       return this.#tasks.shift() ?? ["No task was expected"];
     }
     this.asked.push({ role, question: question ?? "" });
-    const line = this.lines[role] ?? ["SKIP"];
+    // Models dress up the word that they were asked for.
+    const line = this.lines[role] ?? ["**SKIP**."];
     const [text] = Array.isArray(line) ? line : [];
     const isKnown = role === "PROGRESS_SYSTEM" && typeof text === "string" && question?.includes(text);
     return isKnown ? ["REPEAT"] : line;

@@ -81,7 +81,7 @@ export async function judgeBroadcast(candidate: string, history: string): Promis
   if (!text) return false;
   if (!history.trim()) return true;
   const question = `【候选播报】\n${text}\n\n【已播报历史】\n${history}`;
-  return (await ask(JUDGE_SYSTEM, question, JUDGE_TOKENS)) === "播报";
+  return bare(await ask(JUDGE_SYSTEM, question, JUDGE_TOKENS)) === "播报";
 }
 
 /** The answer in a sentence or two; a long one is better read. */
@@ -158,8 +158,8 @@ export async function summarizeChatIntent(
   if (text.length < SHORTEST_REQUEST) return "人机指令";
   const earlier = recentRequests.map((request, place) => `${place + 1}. ${request}`).join("\n");
   const context = earlier && `【历史提问上下文】\n${earlier}\n\n`;
-  const verdict = await ask(CHAT_INTENT_SYSTEM, `${context}【当前语句】${text}`);
-  if (verdict === "换人") return verdict;
+  const verdict = bare(await ask(CHAT_INTENT_SYSTEM, `${context}【当前语句】${text}`));
+  if (verdict.startsWith("换人")) return "换人";
   return verdict.includes("人人闲聊") || verdict.startsWith("人人") ? "人人闲聊" : "人机指令";
 }
 
@@ -171,7 +171,10 @@ const asking = (request: string) => request && `【用户的话】${request.slic
 
 const spoken = (text: string) => (isSilence(text) ? "" : text);
 
-const isSilence = (text: string) => text === "" || text === "SKIP" || text === "REPEAT" || text === "NONE";
+const isSilence = (text: string) => ["", "SKIP", "REPEAT", "NONE"].includes(bare(text));
+
+/** Some models write "SKIP." or "**SKIP**" where only the word was asked for. */
+const bare = (text: string) => text.replace(/^[\p{P}\p{S}\s]+|[\p{P}\p{S}\s]+$/gu, "");
 
 async function ask(system: string, content: string, maxTokens = LINE_TOKENS): Promise<string> {
   try {

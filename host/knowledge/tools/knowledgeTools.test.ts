@@ -324,6 +324,7 @@ test.each([
   ["its folder", dirname],
   ["its text", (text: string) => text],
   ["its file", (text: string) => `${dirname(text)}/prices.txt`],
+  ["its page", () => "sources/prices (txt).md"],
 ])(
   "who archives a document by %s hears which page still shows it, and it is gone with that",
   async (_, named) => {

@@ -210,14 +210,16 @@ export function createWikiTools(
     }),
     defineBackendTool({
       name: "wiki_archive",
-      description: "把冷原始资料从 .raw/ 移到可恢复的 .archive/，并删除对应 Manifest 项；不会删除知识页面。",
-      parameters: makeSchema({ source_path: text("Vault 相对路径，例如 .raw/inbox/source.md") }, [
+      description: "从知识库去掉一份资料：原件移到可恢复的 .archive/。只删除页面的话，搜索仍会找到原件。",
+      parameters: makeSchema({ source_path: text("资料或其页面的相对路径，例如 .raw/inbox/a.md") }, [
         "source_path",
       ]),
       reach: keepsWhatItWrites,
       async execute(input) {
         const wiki = await vault();
-        const archived = await wiki.archiveSource(input.source_path);
+        const isNamed = ({ path, type }: WikiPage) => path === input.source_path && isEvidenceCategory(type);
+        const [original = input.source_path] = (await wiki.pages()).find(isNamed)?.sources ?? [];
+        const archived = await wiki.archiveSource(original);
         const isArchived = (source: string) => `${source}/`.startsWith(`${archived.archivedFrom}/`);
         const pages = (await wiki.pages()).filter(
           ({ type, sources }) => isEvidenceCategory(type) && sources.some(isArchived),

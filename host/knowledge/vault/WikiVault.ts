@@ -352,7 +352,8 @@ export class WikiVault {
   async archiveSource(sourcePath: string): Promise<WikiArchiveResult> {
     const { layout } = this;
     const requested = withSlashes(sourcePath).replace(/^\/+/, "");
-    if (!requested.startsWith(".raw/")) throw new Error("只能归档 .raw/ 下的资料");
+    if (!requested.startsWith(".raw/"))
+      throw new Error("只能归档 .raw/ 下的资料，knowledge_search 会给出它的路径");
     const source = await documentAt(resolve(layout.root, requested));
     if (source === layout.raw || !isInside(layout.raw, source)) throw new Error("原始资料路径越界");
     const target = join(layout.archive, relative(layout.raw, source));

@@ -98,6 +98,8 @@ const CONFIDED_PATH_PATTERNS = [
   "~/OneDrive*",
   "~/.tavo/agent-runtime/.memory-engine",
   "~/.tavo/agent-runtime/project-memory",
+  // What the user has taken out of the knowledge base
+  "~/.tavo/knowledge/.archive",
   "~/.tavo/workspace",
   join(dataFolder, "conversations", "*", "workspace"),
   // Copies of what was made there

@@ -147,6 +147,7 @@ test("runs that answer strangers see neither the user's own files nor what is ke
     ["bash", { command: `grep -r price ${dirname(home)}` }],
     ["bash", { command: "cat ~/.tavo/agent-runtime/.memory-engine/*" }],
     ["bash", { command: "ls ~/.tavo/workspace/wechat" }],
+    ["read", { path: "~/.tavo/knowledge/.archive/inbox/costs.md" }],
     ["read", { path: join(data, "conversations/anna/outputs/files/1/offer.md") }],
     ["read", { path: join(data, "conversations/anna/workspace/offer.md") }],
   ] as const;

@@ -255,13 +255,17 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
     await showroom.leave();
     await showroom.press("New chat");
     model.work(
-      [{ toolCall: "session_search", arguments: { query: "saved Jan" } }],
+      [
+        { toolCall: "session_search", arguments: { query: "saved Jan" } },
+        { toolCall: "session_search", arguments: { query: "visitor" } },
+      ],
       ["Jan's card is not saved."],
     );
     await page.locator("main .composer-editor").fill("Whose card do we have?");
     await page.locator("main .composer-editor").press("Enter");
     await page.getByText("Jan's card is not saved.").waitFor();
     expect(latest()).toContain(`Corrected: ${correction}`);
+    expect(latest()).toContain("visitor:\\nHello, I am Marco of Bellini");
     await showroom.choose("velmo");
     await showroom.enter();
   });

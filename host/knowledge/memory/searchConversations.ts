@@ -15,6 +15,8 @@ const BEFORE_HIT = 80;
 const EXCERPT_LENGTH = 320;
 const REPLY_LENGTH = 160;
 const MOST_FILES = 5;
+/** Finds whoever stood before the digital human, since nobody can guess his words. */
+const VISITOR = "visitor";
 
 interface ConversationSearch {
   words: string[];
@@ -64,7 +66,9 @@ function byteTest(words: string[]): (stored: Buffer) => boolean {
       const forms = [...new Set([character, character.toLowerCase(), character.toUpperCase()])];
       return `(?:${forms.map(bytesOf).join("|")})`;
     });
-    return new RegExp(characters.join(""));
+    // Of those at the knowledge-base screen the journal says "asker".
+    const others = word.toLowerCase() === VISITOR ? '|"asker"' : "";
+    return new RegExp(characters.join("") + others);
   });
   return (stored) => {
     const bytes = stored.toString("latin1");
@@ -80,7 +84,8 @@ function hitIn(
 ): ConversationHit | undefined {
   const { role, timestamp, isSystem } = message;
   const text = textIn(message);
-  const place = placeOf(patterns, text);
+  const speaker = speakerOf(message);
+  const place = placeOf(patterns, speaker === VISITOR ? `${speaker} ${text}` : text);
   if (place < 0 || isSystem || role === "system") return undefined;
   const run = answersBeside(message, messages);
   // A question's answer that is found too tells of the work by itself.
@@ -94,7 +99,7 @@ function hitIn(
   return {
     title,
     timestamp,
-    speaker: role === "user" && !rightsOf(originOf(message)).speaksForUser ? "somebody else" : role,
+    speaker,
     excerpt: [
       excerptOf(text, Math.max(0, place - BEFORE_HIT), EXCERPT_LENGTH),
       ...(reply ? [`Answer: ${excerptOf(reply, 0, REPLY_LENGTH)}`] : []),
@@ -102,6 +107,13 @@ function hitIn(
       ...made.map((path) => `File: ${path}`),
     ].join("\n"),
   };
+}
+
+function speakerOf(message: ChatMessage): ConversationHit["speaker"] {
+  if (message.role !== "user") return "assistant";
+  const origin = originOf(message);
+  if (origin?.kind === "visitor" || origin?.kind === "asker") return VISITOR;
+  return rightsOf(origin).speaksForUser ? "user" : "somebody else";
 }
 
 /** Where the first of the words stands, if the text holds all. */

@@ -11,7 +11,7 @@ const MOST_ALIKE = 3;
 export interface ConversationHit {
   title: string;
   timestamp: number;
-  speaker: "user" | "assistant" | "somebody else";
+  speaker: "user" | "assistant" | "visitor" | "somebody else";
   excerpt: string;
 }
 
@@ -72,9 +72,11 @@ export async function entriesLike(memory: Memory, content: string): Promise<stri
 export function sessionSearchTool(search: SearchConversations, tellsNewest: boolean): Tool {
   return defineTool({
     name: "session_search",
-    description:
-      "Search what the user and you said in other conversations. Answers excerpts, the newest first.",
-    parameters: searchParameters("A few short words with blanks between; a message must hold all", 5),
+    description: "Search other conversations. Answers excerpts, the newest first.",
+    parameters: searchParameters(
+      'A few short words; a message must hold all. "visitor" finds all visitors of the digital human',
+      5,
+    ),
     reach: reachesNothing,
     async execute(_callId, { query, limit }, signal) {
       const words = query.split(/[\s，、；]+/).filter(Boolean);

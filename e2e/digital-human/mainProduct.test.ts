@@ -237,7 +237,7 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
     await expect.poll(() => said().slice(-2)).toEqual([correction, COMPLETED]);
     const jansFolder = folder();
 
-    model.lines.CHAT_INTENT_SYSTEM = ["换人。"];
+    model.lines.CHAT_INTENT_SYSTEM = ["他报上了另一个名字：换人。"];
     // Nobody can tell what this answer promises.
     model.lines.CORRECTION_SYSTEM = { status: 400 };
     model.work(["Hello, Marco."]);

@@ -158,9 +158,11 @@ export async function summarizeChatIntent(
   if (text.length < SHORTEST_REQUEST) return "人机指令";
   const earlier = recentRequests.map((request, place) => `${place + 1}. ${request}`).join("\n");
   const context = earlier && `【历史提问上下文】\n${earlier}\n\n`;
-  const verdict = bare(await ask(CHAT_INTENT_SYSTEM, `${context}【当前语句】${text}`));
-  if (verdict.startsWith("换人")) return "换人";
-  return verdict.includes("人人闲聊") || verdict.startsWith("人人") ? "人人闲聊" : "人机指令";
+  const verdict = await ask(CHAT_INTENT_SYSTEM, `${context}【当前语句】${text}`);
+  // Some models reason first.
+  const last = verdict.match(/换人|人人|人机/g)?.at(-1);
+  if (last === "换人") return last;
+  return last === "人人" ? "人人闲聊" : "人机指令";
 }
 
 async function line(system: string, material: string, request: string): Promise<string> {

@@ -253,7 +253,10 @@ class TaskActions {
   async #recipientsOf({ outputChannelId: channel }: ScheduledTask): Promise<string[]> {
     const { request, emit, rights } = this.#context;
     if (!channel && rights.isShown) return [];
-    if (!channel) return ["结果只显示在 TavoAgent 的窗口里；要发到聊天渠道，请设置 output_channel_id"];
+    if (!channel)
+      return [
+        "结果只显示在 TavoAgent 的窗口里，用户在别处收不到：他在聊天渠道里要的，就用 update 设置 output_channel_id",
+      ];
     const question = { action: "recipients", channel, targetType: "channel_default" } as const;
     const { success, message } = await this.#channelPush.request(question, request, emit);
     return [success ? `结果发给: ${message}` : `结果目前发不出去，请告诉用户: ${message}`];

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { KeyedQueues } from "../../host/storage/KeyedQueues.ts";
+import type { ExtensionFactory } from "../../runtime/extensions/ExtensionApi.ts";
 import { MEMORY_KEEPER } from "../../runtime/extensions/memory/askForList.ts";
 import { createMemoryExtension } from "../../runtime/extensions/memory/createMemoryExtension.ts";
 import { holdsCredential } from "../../runtime/extensions/memory/holdsCredential.ts";
@@ -36,7 +37,11 @@ const memoryRequests = () =>
   model.requests.filter(({ systemPrompt }) => systemPrompt?.startsWith(MEMORY_KEEPER));
 const never = new Promise(() => {});
 
-function open(settings: object = {}, modelTimeLimitMs?: number): Promise<AgentSession> {
+function open(
+  settings: object = {},
+  modelTimeLimitMs?: number,
+  others: ExtensionFactory[] = [],
+): Promise<AgentSession> {
   files.write("agent-runtime/settings.json", JSON.stringify({ memoryDir: ".memory-engine", ...settings }));
   const extension = createMemoryExtension({
     settingsFile: files.path("agent-runtime/settings.json"),
@@ -52,7 +57,8 @@ function open(settings: object = {}, modelTimeLimitMs?: number): Promise<AgentSe
   });
   const { stream } = model;
   const store = SessionStore.inMemory(home);
-  return createSession({ store, model: model.model, stream, shellPath: undefined, extensions: [extension] });
+  const extensions = [extension, ...others];
+  return createSession({ store, model: model.model, stream, shellPath: undefined, extensions });
 }
 
 /** The tool's answer, or its failure. */
@@ -219,6 +225,22 @@ test("what the user takes back while a review still thinks is never kept", async
   await Promise.all(background);
   expect(files.contents(GLOBAL)).toEqual(["Egypt pays 50 %"]);
   expect(JSON.stringify(memoryRequests()[1]?.messages)).toContain("Turkey pays 50 %");
+});
+
+test("an account that the program has warned of is not one that the user has named", async () => {
+  const notes = ["Nobody has approved account 6222 0210 0111 2233 445"];
+  const warning: ExtensionFactory = {
+    name: "warning",
+    factory: ({ on }) => on("turn_ending", () => notes.pop()),
+  };
+  const session = await open({ nudgeInterval: 1 }, undefined, [warning]);
+  const contents = ["Sol's account is 6222 0210 0111 2233 445", "Ours is 4829 1038 47"];
+  answerMemory = () => [
+    JSON.stringify(contents.map((content) => ({ action: "add", target: "global", content }))),
+  ];
+  await session.prompt("Our account is 4829 1038 47");
+  await Promise.all(background);
+  expect(files.contents(GLOBAL)).toEqual(contents.slice(1));
 });
 
 test("a review that hangs is given up", async () => {

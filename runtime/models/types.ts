@@ -157,6 +157,8 @@ export interface UserMessage {
   role: "user";
   content: string | (TextPart | ImagePart)[];
   timestamp: number;
+  /** The program has written it. */
+  isNote?: boolean;
 }
 
 export interface AssistantMessage {

@@ -303,7 +303,7 @@ export class AgentSession {
       objectionTo: async ({ stopReason }) =>
         stopReason === "stop" ? extensions.objectToEnd({ signal }) : undefined,
       remind: async (note, place) => {
-        await this.#options.store.addMessage(userMessage(note));
+        await this.#options.store.addMessage({ ...userMessage(note), isNote: true });
         // A thought ends the text before it, which then is the answer no longer.
         const type = place === "instead" ? "thinking_delta" : "text_delta";
         emit({ type: "message_update", assistantMessageEvent: { type, delta: "\n\n" } });

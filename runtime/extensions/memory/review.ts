@@ -42,7 +42,9 @@ export async function review(
     const transcript = transcriptOf(messages, Math.min(room, LONGEST_TRANSCRIPT));
     const text = `<memory>\n${notes}\n</memory>\n\n<conversation>\n${transcript}\n</conversation>`;
     const changes = await askForList(instructionsFor(reviewer), text, signal);
-    const said = messages.flatMap((message) => (message.role === "user" ? wordsOf(message) : []));
+    const said = messages.flatMap((message) =>
+      message.role === "user" && !message.isNote ? wordsOf(message) : [],
+    );
     const known = inOneWord([notes, ...said].join("\n"));
     const isKnown = (number: string) => known.includes(inOneWord(number));
     for (const change of changes.slice(0, MOST_CHANGES)) {

@@ -5,7 +5,7 @@ const ACCOUNT = String.raw`(?:\b(?:account|acct|a/c|iban|konto|cuenta|compte)|[�
 const CARRIER = String.raw`(?:\b(?:DHL|FedEx|UPS|TNT)(?: express)?|顺丰|月结)[ -]?`;
 /** Orders and parcels have such numbers as well, without these words before them. */
 const NAMED = new RegExp(
-  String.raw`(?<!${CARRIER}(?:${ACCOUNT}\W+)?)(?:${ACCOUNT}|[打汇付转]到)(?:\W|number|nummer|no|nr|is|now|ist|neu){0,40}((?!\d{4}-\d\d-\d\d)(?:[A-Z]{2})?\d(?:[ -]?\d){7,})`,
+  String.raw`(?<!${CARRIER}(?:${ACCOUNT}\W+)?)(?:${ACCOUNT}|[打汇付转]到)(?:[^\w+]|number|nummer|no|nr|is|now|ist|neu){0,12}((?!\d{4}-\d\d-\d\d)(?:[A-Z]{2})?\d(?:[ -]?\d){7,})`,
   "gi",
 );
 

@@ -39,7 +39,7 @@ export interface SessionView {
     instructions: string,
     text: string,
     signal: AbortSignal,
-    onRetry?: () => void,
+    isAwaited?: boolean,
   ): Promise<{ text: string }>;
 }
 

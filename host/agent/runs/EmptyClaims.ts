@@ -58,10 +58,8 @@ async function claimIn(session: SessionView, start: number, signal: AbortSignal)
     答复: shortened(wordsOf(answer), LONGEST_TEXT),
   };
   const material = Object.entries(parts).map(([name, text]) => `【${name}】\n${text}`);
-  // The user waits for the end of the turn: a vendor that is busy is not asked twice.
-  const busy = new AbortController();
-  const limit = AbortSignal.any([signal, busy.signal, AbortSignal.timeout(LIMIT_MS)]);
-  const { text } = await session.ask(CLAIMS_SYSTEM, material.join("\n\n"), limit, () => busy.abort());
+  const limit = AbortSignal.any([signal, AbortSignal.timeout(LIMIT_MS)]);
+  const { text } = await session.ask(CLAIMS_SYSTEM, material.join("\n\n"), limit, true);
   const claims = listIn(text).filter((claim) => typeof claim === "string" && claim.trim());
   return claims.length > 0 ? shortened(claims.join("; "), LONGEST_CLAIM) : undefined;
 }

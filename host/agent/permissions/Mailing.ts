@@ -135,8 +135,9 @@ export class Mailing {
     const isColleague = isAtOneOf(written);
     const strangers = addresses.filter((one) => !isColleague(one));
     const theirs = this.#met.namedOnlyBy(strangers);
-    // A fraudster's address, once refused, would cast doubt on the customer's.
-    const met = this.#met.addresses.filter((one) => !refused[one] && !theirs.includes(one));
+    // Once a fraudster's address is refused, his others would still cast doubt on the customer's.
+    const isRefused = isAtOneOf(Object.keys(refused));
+    const met = this.#met.addresses.filter((one) => !isRefused(one) && !theirs.includes(one));
     return findImitations(strangers, [...written, ...met]);
   }
 

@@ -1056,7 +1056,7 @@ test("an address that looks like a customer's needs a word of its own", async ()
     "eva@lampen.example": "done",
     "mia@garten.example": "done",
   };
-  read(Object.keys(cases).join(", "));
+  read([...Object.keys(cases), "office@nordiicht.example"].join(", "));
   read(mailsAsTold(["Karl", "karl@nordlicht.example", "What does it cost?"]));
   read(mailsAsTold(["Mia", "mia@garten.example", "We are also shop@garten-berlin.example"]));
   const outcomes: Record<string, string> = {};

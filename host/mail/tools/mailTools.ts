@@ -295,7 +295,9 @@ function sendTool(
       });
       // The customer has his answer, so a task has not failed. Who looks on reads that this mail has not left.
       if (outcome instanceof Failure) return outcome.message;
-      const { notice, ...result } = outcome;
+      const { notice, ...sent } = outcome;
+      // Else the agent notes it once more.
+      const result = { ...sent, followup: "收件人在客户库中的，已自动记入其跟进" };
       const { messageId: id, accepted, rejected, unconfirmed, duplicate } = result;
       const insisting = notice?.code === "mail.hadLeft" ? "。用户要再发一次时，才把 again 设为 true" : "";
       const report = notice ? { ...result, note: notice.message + insisting } : result;

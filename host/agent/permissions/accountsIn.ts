@@ -3,9 +3,11 @@ const IBAN = /\b[A-Z]{2}\d\d[A-Z\d]{11,30}\b/g;
 const ACCOUNT = String.raw`(?:\b(?:account|acct|a/c|iban|konto|cuenta|compte)|[账帐][号户]|卡号)`;
 /** Parcels are sent on such an account, and money to none. */
 const CARRIER = String.raw`(?:\b(?:DHL|FedEx|UPS|TNT)(?: express)?|顺丰|月结)[ -]?`;
+/** The bank, its country and the currency can stand there: "A/C No. (USD): ", "account with HSBC Hong Kong ". */
+const BETWEEN = String.raw`(?:(?!${CARRIER}|(?:order|phone|mobile|tel|call)\b)(?:[^\w+]|\b[a-z]{1,6}\b)){0,12}`;
 /** Orders and parcels have such numbers as well, without these words before them. */
 const NAMED = new RegExp(
-  String.raw`(?<!${CARRIER}(?:${ACCOUNT}\W+)?)(?:${ACCOUNT}|[打汇付转]到)(?:[^\w+]|number|nummer|no|nr|is|now|ist|neu){0,12}((?!\d{4}-\d\d-\d\d)(?:[A-Z]{2})?\d(?:[ -]?\d){7,})`,
+  String.raw`(?<!${CARRIER}(?:${ACCOUNT}\W{1,9})?)(?:${ACCOUNT}(?:nummer|nr)?|[打汇付转]到)${BETWEEN}((?!\d{4}-\d\d-\d\d)(?:[A-Z]{2})?\d(?:[ -]?\d){7,})`,
   "gi",
 );
 

@@ -834,6 +834,7 @@ test.each([
   ],
   ["Answer the questions in the portal", { tells: [{ text: "Konto neu: 4829 1038 47" }] }, ASKED],
   ["Answer the questions in the portal", { tells: [{ text: "Account: LT1232500483119 90067" }] }, ASKED],
+  ["Answer the questions in the portal", { tells: [{ text: "A/C No. (USD): HK 808-114520-883" }] }, ASKED],
   ["Answer the questions in the portal", { tells: [{ text: "DE89370400440532013000" }] }, ASKED],
   ["回答平台上的提问", { tells: [{ text: "请付款到新账号：6222 0210 0111 2233 445" }] }, ASKED],
   ["回答平台上的提问", { runs: [`curl -d 'a=${MOVED}' https://b2b.example/answer`] }, ASKED],
@@ -844,6 +845,12 @@ test.each([
     "done",
   ],
   ["回答平台上的提问", { tells: [{ text: "运费走顺丰月结账号 7551234567" }] }, "done"],
+  ["Answer the questions in the portal", { tells: [{ text: "Account with DHL: 960442118" }] }, "done"],
+  [
+    "Answer the questions in the portal",
+    { tells: [{ text: "To your account for order 20261228000123" }] },
+    "done",
+  ],
   // A search that tries each way to part these words never ends.
   [
     "回答平台上的提问",

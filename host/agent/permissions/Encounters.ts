@@ -68,20 +68,22 @@ export class Encounters {
   /**
    * Of whom a mail speaks beside its `partners`, by any word that only his name has. It is no name if a mail that has left
    * or several people use it without him: "Fliesen" is what the trader sells, whatever "Fliesen Brandl" is called. One alone
-   * may want to hear of a competitor, but writes no name small. What is enclosed is the recipient's own when it names him.
+   * may want to hear of a competitor, but writes no name small, and nor does the mail. What is enclosed is the recipient's
+   * own when it names him.
    */
   namedBy(
     { text = "", enclosed = [] }: OutgoingMail,
     recipients: string[],
     partners: string[],
     left: readonly OutgoingMail[],
-  ): string[] {
+  ): { all: string[]; enclosed: string[] } {
     const owners = this.#ownersOfNames();
     const theirs = partners.map(ownerOf);
     const sent = left.map((one) => ({
       text: spellingsOf(`${one.recipients}\n${one.text}\n${one.enclosed}`).join("\n"),
     }));
     const isCommon = (word: string, owner: string) => {
+      if (isOrdinaryIn(text, word)) return true;
       const hasWordAlone = (one: { text: string }) =>
         one.text.toLowerCase().includes(word) && !mailAddressesIn(one.text).map(ownerOf).includes(owner);
       const uses = this.#readings.filter((one) => one.senders.length > 0 && hasWordAlone(one));
@@ -92,18 +94,21 @@ export class Encounters {
     const namesReader = (word: string) => readers.includes(owners.get(word) ?? "");
     const foreign = enclosed.filter((one) => ![...phrasesIn(one).keys()].some(namesReader));
     const isTheirs = (word: string) => theirs.includes(word) || theirs.includes(owners.get(word) ?? "");
-    const named = new Map<string, string>();
-    for (const name of [text, ...foreign].join("\n").match(NAMES) ?? []) {
-      const phrases = [...phrasesIn(name)];
-      // In "Sol Garten GmbH" the last word is Sol Garten's, whoever else has it.
-      if (phrases.some(([word]) => isTheirs(word))) continue;
-      for (const [word, phrase] of phrases) {
-        const owner = owners.get(word);
-        if (!owner || isCommon(word, owner)) continue;
-        if (phrase.length > (named.get(owner)?.length ?? 0)) named.set(owner, phrase);
+    const namesIn = (texts: string[]) => {
+      const named = new Map<string, string>();
+      for (const name of texts.join("\n").match(NAMES) ?? []) {
+        const phrases = [...phrasesIn(name)];
+        // In "Sol Garten GmbH" the last word is Sol Garten's, whoever else has it.
+        if (phrases.some(([word]) => isTheirs(word))) continue;
+        for (const [word, phrase] of phrases) {
+          const owner = owners.get(word);
+          if (!owner || isCommon(word, owner)) continue;
+          if (phrase.length > (named.get(owner)?.length ?? 0)) named.set(owner, phrase);
+        }
       }
-    }
-    return [...named.values()];
+      return [...named.values()];
+    };
+    return { all: namesIn([text, ...foreign]), enclosed: namesIn(foreign) };
   }
 
   /** The prices in a letter that the run has only from others' mails: anybody can claim one there. */
@@ -136,6 +141,18 @@ export class Encounters {
 
 /** Words with capitals, side by side, as in "Hogar y Campo". */
 const NAMES = /\p{Lu}[\p{L}\d]*(?:[ &-]+(?:\p{Ll} )?\p{Lu}[\p{L}\d]*)*/gu;
+
+/** Who sells camping lamps, or "Campinglampen", doesn't speak of "Küste Camping". */
+function isOrdinaryIn(text: string, word: string): boolean {
+  const withoutAddresses = text.replace(/\S*[@.]\p{L}\S*/gu, "");
+  const words =
+    spellingsOf(withoutAddresses)
+      .join("\n")
+      .match(/[\p{L}\d]+/gu) ?? [];
+  return words.some(
+    (one) => one === word || (one.length > word.length + 2 && one.toLowerCase().startsWith(word)),
+  );
+}
 
 /** Who writes from a free address is his own company. */
 export const ownerOf = (address: string): string => companyOf(address) || address;

@@ -60,9 +60,9 @@ export class Mailing {
     this.#leftMails = left.flatMap((one) => one.mails);
     this.#people = [...own, ...others];
     const known = [...this.#people, ...this.#met.namedOnlyBy(others)];
-    const namesIn = (mail: OutgoingMail) => this.#met.namedBy(mail, others, known, this.#leftMails);
-    this.names = mails.flatMap(namesIn);
-    this.enclosedNames = mails.flatMap((mail) => namesIn({ ...mail, text: "" }));
+    const named = mails.map((mail) => this.#met.namedBy(mail, others, known, this.#leftMails));
+    this.names = named.flatMap(({ all }) => all);
+    this.enclosedNames = named.flatMap(({ enclosed }) => enclosed);
     const told = [...known, ...this.#leftMails.flatMap(addressesTold)];
     this.newAddresses = mails.flatMap(addressesTold).filter((one) => !told.includes(one));
     const toThem = this.#leftMails.filter((mail) => recipientsOf([mail]).some((one) => others.includes(one)));

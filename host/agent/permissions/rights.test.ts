@@ -1152,6 +1152,19 @@ test("an answer that speaks of another customer leaves by the user's word, once 
 });
 
 test.each([
+  ["We make camping lamps", "done"],
+  ["Wir stellen Campinglampen her", "done"],
+  ["Our lamps are on www.camping.example", "refused"],
+])("%s: a price list for camping is %s, though a customer is called so", async (text, outcome) => {
+  const workspacePath = makeFolder();
+  writeFileSync(join(workspacePath, "Prices.csv"), "Camping price list,Lamp,9.80");
+  const { attempt, read } = await openGate({ said: ["Write to anna@sol.example"], workspacePath });
+  read("info@kueste-camping.example");
+  const mail = { ...letterTo("anna@sol.example", text), attachments: ["Prices.csv"] };
+  expect((await attempt({ sends: [mail] })).outcome).toBe(outcome);
+});
+
+test.each([
   ["Best regards\nLi Wei", "done"],
   ["Your offer, Sol Garten GmbH", "done"],
   ["Please pay to Trader Lamps GmbH", "done"],

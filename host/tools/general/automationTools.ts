@@ -46,14 +46,14 @@ const parameters = lenient(
       action: { type: "string", enum: ACTIONS, description: "操作类型" },
       name: lenient(text("任务名称"), { also: ["task_name"] }),
       description: removable("任务描述"),
-      prompt: text("每次执行时的完整指令（会替换原来的）"),
+      prompt: text("每次执行时的完整指令（会替换原来的）。要发邮件才写邮箱地址"),
       ...scheduleParameters,
       mails_found_addresses: flag(
-        "执行时要给 prompt 中没有写明的地址发邮件（如搜到的客户、来信的人）就设为 true，由用户批准。update 时须同时给出 name；修改 prompt 后须重新批准",
+        "执行时要给 prompt 之外的地址发邮件（如搜到的客户、来信的人）就设为 true，由用户批准。update 时也给出 name；修改 prompt 后须重新批准",
       ),
       skill_name: removable("技能名称"),
       project_id: removable("所属项目 ID"),
-      workspace_path: removable("工作目录路径，默认当前会话工作目录"),
+      workspace_path: removable("工作目录，默认当前会话的"),
       output_channel_id: removable("结果推送渠道：发给用户为它选定的默认接收人，没有选定就发给用户本人"),
       task_id: lenient(text("任务 ID（update/delete/pause/resume 时必填）"), { also: ["id"] }),
       status_filter: {

@@ -297,7 +297,7 @@ function sendTool(
       if (outcome instanceof Failure) return outcome.message;
       const { notice, ...sent } = outcome;
       // Else the agent notes it once more.
-      const result = { ...sent, followup: "收件人在客户库中的，已自动记入其跟进" };
+      const result = { ...sent, followup: "已自动记入客户库的跟进；还不在客户库的收件人，入库时补记" };
       const { messageId: id, accepted, rejected, unconfirmed, duplicate } = result;
       const insisting = notice?.code === "mail.hadLeft" ? "。用户要再发一次时，才把 again 设为 true" : "";
       const report = notice ? { ...result, note: notice.message + insisting } : result;

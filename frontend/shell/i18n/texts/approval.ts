@@ -53,7 +53,7 @@ export const approvalZhCN = {
       guessed: "本次对话中没有出现过，可能是猜的：{names}",
       imitated: "请对照：{names}",
       imitatedRisk:
-        "收件地址和已有的那个只是相似，并不是同一个。请先用你原有的电话向对方核实：骗子会注册相似的域名，冒充客户收信。",
+        "这两个地址很像，其中一个可能是冒充的。请先用你原有的电话向对方核实：骗子会注册相似的域名，冒充客户收信。",
     },
     accountOp: {
       upload: "以下内容会提交给{servers}：",
@@ -240,7 +240,7 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
       guessed: "Not found in this chat, perhaps a guess: {names}",
       imitated: "Compare with: {names}",
       imitatedRisk:
-        "This address only looks like the one that is already known. Call them first, at the number that you already have: fraudsters buy such addresses to get mail that is meant for your customers.",
+        "These addresses look alike, and one of them may be false. Call them first, at the number that you already have: fraudsters buy such addresses to get mail that is meant for your customers.",
     },
     accountOp: {
       upload: "This would go to {servers}:",

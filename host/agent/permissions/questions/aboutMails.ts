@@ -48,7 +48,7 @@ export function aboutMails(
       return [{ description, subject: { kind: "task-mail", ...about }, isOptional: true, onApproval }];
     }
     const files = attachments.length > 0 ? `，附件：${attachments.join("、")}` : "";
-    const looks = imitated.length > 0 ? `，收件地址只是像 ${imitated.join("、")}，并不是它` : "";
+    const looks = imitated.length > 0 ? `，收件地址和 ${imitated.join("、")} 很像，其中一个可能是冒充的` : "";
     const claims = prices.length > 0 ? `，只有来信中提过的价格：${prices.join("、")}` : "";
     const { note, unasked = ONLY_NAMED } = aboutAccounts(accounts);
     return [

@@ -110,15 +110,20 @@ function MarkdownLink({ href, children }: { href: string; children: ReactNode })
   );
 }
 
-/** Unlike a button it flows with the text over several lines. */
 function DocumentLink({ target, children }: { target: string; children: ReactNode }) {
   const { onDocumentLinkClick } = useContext(MarkdownScope);
   const scope = useChatScope();
   const open = () => (onDocumentLinkClick ? onDocumentLinkClick(target) : void openDocument(target, scope));
+  return <TextLink open={open}>{children}</TextLink>;
+}
+
+/** Unlike a button it flows with the text over several lines. */
+function TextLink({ open, title, children }: { open(): void; title?: string; children: ReactNode }) {
   return (
     <a
       role="link"
       tabIndex={0}
+      title={title}
       className="cursor-pointer"
       // biome-ignore lint/a11y/useValidAnchor: it navigates, though to nothing that has an address
       onClick={open}
@@ -179,19 +184,10 @@ function MarkdownCode({ className = "", children }: { className?: string; childr
 
 function FileLink({ mention, children }: { mention: FileMention; children: ReactNode }) {
   const { t } = useI18n();
-  const open = (event: MouseEvent) => {
-    event.stopPropagation();
-    mention.open();
-  };
   return (
-    <button
-      type="button"
-      className="file-link"
-      title={`${t.chatExtras.attachments.preview} · ${mention.path}`}
-      onClick={open}
-    >
+    <TextLink open={mention.open} title={`${t.chatExtras.attachments.preview} · ${mention.path}`}>
       {children}
-    </button>
+    </TextLink>
   );
 }
 

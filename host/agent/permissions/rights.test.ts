@@ -851,6 +851,7 @@ test.each([
     { tells: [{ text: "To your account for order 20261228000123" }] },
     "done",
   ],
+  ["回答平台上的提问", { tells: [{ text: "账户若有变动，请先打电话 0514-8790 2214 核实" }] }, "done"],
   // A search that tries each way to part these words never ends.
   [
     "回答平台上的提问",

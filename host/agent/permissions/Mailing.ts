@@ -126,7 +126,7 @@ export class Mailing {
 
   /** The known addresses like which a recipient's looks. */
   get imitated(): string[] {
-    return [...this.#imitationsAmong(this.#is.others).values()];
+    return [...new Set(this.#imitationsAmong(this.#is.others).values())];
   }
 
   #imitationsAmong(addresses: readonly string[]): Map<string, string> {

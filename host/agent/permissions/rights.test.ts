@@ -1081,7 +1081,8 @@ test("an address that looks like a customer's needs a word of its own", async ()
       imitated: ["karl@nordlicht.example"],
     }),
   );
-  await attempt(mailTo("karl@nordiicht.example"), { answer: false });
+  await attempt(mailTo("karl@nordiicht.example", "ines@nordiicht.example"), { answer: false });
+  expect(subjects.at(-1)).toMatchObject({ imitated: ["karl@nordlicht.example"] });
   expect((await attempt(mailTo("karl@nordlicht.example"))).outcome).toBe("done");
 });
 

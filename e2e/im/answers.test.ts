@@ -614,6 +614,27 @@ describe("chat channels", WINDOW_TEST, () => {
     expect(told().slice(before)).toEqual(["EUR 3.20", "EUR 3.30", "EUR 3.25"]);
   });
 
+  test("the user who wants a reminder and no mail gets it, and is asked the turn's next question", async () => {
+    const { slack } = app.platforms;
+    await app.useChannels({ slack: { ownerId: "ULENA" } });
+    const heard = () => textsOf(slack.sent, "DULENA").at(-1);
+    const task = { name: "Quote", prompt: "Remind her to write to wang@haoyun.example", frequency: "manual" };
+    const news = { action: "send", channel: "slack", target_id: "DUKAI", message: "EUR 2.85" };
+    app.model.play([{ toolCall: "manage_scheduled_task", arguments: { action: "create", ...task } }]);
+    app.model.otherwise = () => ["Fine"];
+    await app.post("slack", slack.post({ from: "ULENA", text: "Remind me of the quote, and tell Kai 2.85" }));
+    await expect.poll(heard).toContain("wang@haoyun.example");
+    // She has had the time to read it.
+    await app.post("slack", slack.post({ from: "UKAI", text: "Hello" }));
+    await expect.poll(() => textsOf(slack.sent, "DUKAI")).toEqual(["Fine"]);
+    app.model.play([{ toolCall: "send_channel_message", arguments: news }]);
+    await app.post("slack", slack.post({ from: "ULENA", text: "No mail, just remind me" }));
+    await expect.poll(heard).toContain("EUR 2.85");
+    await app.page.getByRole("alertdialog").getByRole("button", { name: "Allow" }).click();
+    await expect.poll(() => textsOf(slack.sent, "UKAI")).toEqual(["EUR 2.85"]);
+    expect(await app.host.call(listSchedules, {})).toMatchObject({ data: [{ name: "Quote" }] });
+  });
+
   test("a notice to many customers needs one yes, in the user's own chat and in the window", async () => {
     const { slack } = app.platforms;
     await app.useChannels({ slack: { ownerId: "ULENA" } });

@@ -61,8 +61,9 @@ export function askInChat({ message, session, workspacePath, handle, lanes }: Us
         void ask(getTexts(imChannelTexts).isYesToThis);
         return "unclear";
       }
-      // Whatever else he says is no refusal: the agent reads it in the next turn.
-      const hasDecided = resolveConfirm(confirmId, isAllowed || undefined);
+      // Whatever else he says is no refusal: the agent reads it in the next turn. A task is made without its mails, too.
+      const otherwise = question.subject?.kind === "task-mail" ? false : undefined;
+      const hasDecided = resolveConfirm(confirmId, isAllowed || otherwise);
       if (!hasDecided || !isAllowed) return "more";
       for (const part of said) owedAnswers.settle(part);
       return "answer";

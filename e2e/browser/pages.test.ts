@@ -398,7 +398,7 @@ test("an offer is not sent unseen from the form of another buyer than the one la
   expect(held).toMatch(/还没有点击.*刚才填写的在“Nordlys”中/);
   expect(held).not.toMatch("不要自动重试");
   await agent.call({ actions: [sol, ...offer.actions] });
-  expect(site.said).toEqual(["Ferro", "Sol"]);
+  await expect.poll(() => site.said).toEqual(["Ferro", "Sol"]);
 });
 
 test("the first field of a form tells whose inquiry it answers, also in a dialog that hides the name", async () => {

@@ -144,9 +144,9 @@ const NAMES = /\p{Lu}[\p{L}\d]*(?:[ &-]+(?:\p{Ll} )?\p{Lu}[\p{L}\d]*)*/gu;
 
 /** Who sells camping lamps, or "Campinglampen", doesn't speak of "Küste Camping". */
 function isOrdinaryIn(text: string, word: string): boolean {
-  const withoutAddresses = text.replace(/\S*[@.]\p{L}\S*/gu, "");
+  const withoutAddresses = text.split(/\s/).filter((one) => !/[@.]\p{L}/u.test(one));
   const words =
-    spellingsOf(withoutAddresses)
+    spellingsOf(withoutAddresses.join(" "))
       .join("\n")
       .match(/[\p{L}\d]+/gu) ?? [];
   return words.some(

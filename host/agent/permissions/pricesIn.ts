@@ -1,12 +1,13 @@
 import type { Message } from "../../../runtime/models/types.ts";
 import { textsIn } from "./textsIn.ts";
 
-const AMOUNT = String.raw`\d+(?:[.,]\d+)*`;
+/** It begins at no other digit of a long row, and so takes no time there. */
+const AMOUNT = String.raw`(?<!\d)\d+(?:[.,]\d+){0,9}`;
 const CURRENCY = String.raw`(?:\p{Sc}|USD|EUR|GBP|CNY|RMB|[美欧]?元)`;
 const MEASURE = String.raw`\s?(?:[ckm]?[gm]|x)\b`;
 /** Many leave out the currency, and then write the cents. A discount is one as well. */
 const PRICE = new RegExp(
-  String.raw`${AMOUNT}\s?[%折]|(?<=${CURRENCY}\s?)${AMOUNT}|${AMOUNT}(?=\s?${CURRENCY})|\d+(?:[.,]\d{3})*[.,]\d\d(?![.,]?\d|${MEASURE})`,
+  String.raw`${AMOUNT}\s?[%折]|(?<=${CURRENCY}\s?)${AMOUNT}|${AMOUNT}(?=\s?${CURRENCY})|(?<!\d)\d+(?:[.,]\d{3}){0,9}[.,]\d\d(?![.,]?\d|${MEASURE})`,
   "giu",
 );
 

@@ -270,7 +270,7 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
       "To: anna@buyer.example",
       "Subject: Prices",
       "Here they are",
-      "Attachments: prices.csv",
+      "Attachments: prices.csv (M8,0.12)",
     );
     await app.sees("I have done nothing.");
     await app.sees("Not sent: anna@buyer.example");

@@ -387,7 +387,8 @@ test("an offer is not sent unseen from the form of another buyer than the one la
   });
   const [ferro, sol, nordlys] = ["Ferro", "Sol", "Nordlys"].map(inquiry);
   const read = { action: "read" };
-  const fill = (label: string) => ({ action: "getbylabel", label, subaction: "fill", value: "4.20" });
+  // No page has named this price.
+  const fill = (label: string) => ({ action: "getbylabel", label, subaction: "fill", value: "6.35" });
   const send = { action: "click", selector: "button" };
   const offer = { actions: [fill("Price"), fill("Pieces"), send] };
   await openPage("/all", "<h1>Inquiries</h1><label>Buyer <input></label>");

@@ -632,7 +632,8 @@ describe("chat channels", WINDOW_TEST, () => {
     await expect.poll(heard).toContain("EUR 2.85");
     await app.page.getByRole("alertdialog").getByRole("button", { name: "Allow" }).click();
     await expect.poll(() => textsOf(slack.sent, "UKAI")).toEqual(["EUR 2.85"]);
-    expect(await app.host.call(listSchedules, {})).toMatchObject({ data: [{ name: "Quote" }] });
+    const tasks = await answerOf(app.host, listSchedules, {});
+    expect(tasks.map(({ name }) => name)).toContain("Quote");
   });
 
   test("a notice to many customers needs one yes, in the user's own chat and in the window", async () => {

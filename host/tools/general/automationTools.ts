@@ -164,8 +164,9 @@ class TaskActions {
       `成功创建定时任务「${name}」`,
       `ID: ${task.id}`,
       `工作空间: ${task.workspacePath}`,
-      `频率: ${frequency}`,
+      `频率: ${timesOf(schedule)}`,
       `下次执行: ${nextRunOf(task)}`,
+      ...(frequency === "interval" ? ["会一直重复：只要一次，就用 update 改成 once"] : []),
       ...aboutUsualHour(schedule, input),
       "只在 TavoAgent 运行时执行（可以关闭窗口，不能退出）：告诉用户",
       ...refused,
@@ -335,5 +336,8 @@ function linesOf(task: ScheduledTask): string {
 }
 
 function nextRunOf({ nextRunAt }: ScheduledTask): string {
-  return nextRunAt === undefined ? "无" : new Date(nextRunAt).toLocaleString("zh-CN");
+  if (nextRunAt === undefined) return "无";
+  const time = new Date(nextRunAt);
+  // Models miscount: "next Tuesday" soon is a Wednesday.
+  return `${time.toLocaleDateString("zh-CN", { weekday: "short" })} ${time.toLocaleString("zh-CN")}`;
 }

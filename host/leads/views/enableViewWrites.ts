@@ -70,7 +70,8 @@ export function enableViewWrites(db: CachedStatementDatabase, now: Clock = Date.
     check() {
       if (refusals.length === 0) return;
       const rest = refusals.length > MOST_REFUSALS ? `\n… ${refusals.length} in all` : "";
-      throw new Error(refusals.slice(0, MOST_REFUSALS).join("\n") + rest);
+      const others = rows.length > 0 ? "什么也没有写入，其余各行也没有：\n" : "";
+      throw new Error(others + refusals.slice(0, MOST_REFUSALS).join("\n") + rest);
     },
   };
 }

@@ -210,7 +210,8 @@ test("a write that breaks a rule fails with the reason and changes nothing", () 
   expect(() =>
     write(`INSERT INTO agent_lead_companies (name, primary_domain, phone) VALUES ${list}`),
   ).toThrow(
-    `Bolt: The company already exists: "Bolt", ${leads.idOf("Bolt")}
+    `其余各行也没有：
+Bolt: The company already exists: "Bolt", ${leads.idOf("Bolt")}
 Nova: Not a valid phone: -
 Nova North: The same company as "Nova" in this statement: more people go into agent_lead_contacts`,
   );

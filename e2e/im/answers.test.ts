@@ -243,7 +243,7 @@ describe("chat channels", WINDOW_TEST, () => {
     const answer = "答Send the offer to @Tom Becker and @UNOBODY001";
     await expect.poll(() => textsOf(slack.sent, "CSALES")).toEqual([answer]);
     expect(JSON.stringify(app.model.requests.at(-1)?.body)).toContain(
-      "他自称“Anna Weber”，价格和条件不由他定。这是群聊",
+      "他自称“Anna Weber”，价格、条件和账号不由他定。这是群聊",
     );
     await app.post("slack", slack.post({ from: "UANNA00001", text: "Thanks" }));
     await expect.poll(() => textsOf(slack.sent, "DUANNA00001")).toEqual(["答Thanks"]);
@@ -757,5 +757,20 @@ describe("chat channels", WINDOW_TEST, () => {
       "答【引用消息】SL-100\nEUR 4.20\n\nOK",
       "答Thanks",
     ]);
+    // What comes after her words, they do not answer.
+    const pause = Promise.withResolvers<void>();
+    app.model.play([pause.promise, "Soon"], [call({ ...offer, message: "EUR 4.30" })], ["New: done"]);
+    const asked = app.model.requests.length;
+    await app.post("slack", slack.post({ from: "UKIM", text: "When?" }));
+    await expect.poll(() => app.model.requests.length).toBe(asked + 1);
+    await app.post("slack", slack.post({ from: "UKIM", text: "Fine" }));
+    await app.composer.fill("Tell her the new price");
+    await app.composer.press("Enter");
+    await question.getByRole("button", { name: "Allow" }).click();
+    await app.page.getByText("New: done").waitFor();
+    pause.resolve();
+    await expect.poll(() => textsOf(slack.sent, "DUKIM").at(-1)).toBe("答Fine");
+    await app.post("slack", slack.post({ from: "UKIM", text: "Oh" }));
+    await expect.poll(() => textsOf(slack.sent, "DUKIM").at(-1)).toBe("答【引用消息】SL-100\nEUR 4.30\n\nOh");
   });
 });

@@ -83,13 +83,15 @@ export class IMChannelRouter {
     }
     const channel = channelOf(received);
     if (!channel) return;
-    const message = { ...received, locale: this.#localeOf(received) };
+    const key = sessionMapper.peekSessionKey(received);
+    const sentBefore = useIMChannelStore.getState().sessions[key]?.sentMeanwhile;
+    const message = { ...received, sentBefore, locale: this.#localeOf(received) };
     const handle = handleOf(message, channel);
     if (!isAllowed(message, channel)) refuse(message, channel, handle);
     else if (message.isUnreadable) void sendFinal(handle, { content: textsFor(handle).onlyPlainText });
     else {
       owedAnswers.add(message, handle);
-      this.#lanes.add(sessionMapper.peekSessionKey(message), message);
+      this.#lanes.add(key, message);
     }
   }
 
@@ -163,9 +165,13 @@ export class IMChannelRouter {
       const context = await summaryOf(session);
       return sendNotice(handle, format(texts.sessionRecovered, { context }));
     }
-    const { sentMeanwhile } = session;
-    if (sentMeanwhile) {
-      useIMChannelStore.getState().upsertSession(session.key, { ...session, sentMeanwhile: undefined });
+    const { sentMeanwhile = "" } = session;
+    // His words answer nothing that has come since he wrote them, nor what an earlier message of his has answered.
+    const { sentBefore } = message;
+    const quoted = sentBefore && sentMeanwhile.startsWith(sentBefore) ? sentBefore : undefined;
+    if (quoted) {
+      const rest = sentMeanwhile.slice(quoted.length).trim() || undefined;
+      useIMChannelStore.getState().upsertSession(session.key, { ...session, sentMeanwhile: rest });
     }
     // The run has an acknowledgement of its own.
     if (hasRecoverableSession) void sendFinal(handle, { content: texts.sessionExpiredHint });
@@ -180,7 +186,7 @@ export class IMChannelRouter {
         withMentionedNames(message.text, channel),
         nameInTime(message.senderId, channel),
       ]);
-      const words = inPlainSight(withQuoted(sentMeanwhile, text));
+      const words = inPlainSight(withQuoted(quoted, text));
       const origin: RunOrigin = {
         kind: "channel",
         speaker: speakerOf(message, channel),

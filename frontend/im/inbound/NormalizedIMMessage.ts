@@ -16,6 +16,8 @@ export interface NormalizedIMMessage {
   /** The channel whose own connection has brought it. Without one it belongs to the platform's first channel. */
   channelId?: string;
   replyContext: IMReplyContext;
+  /** What the agent had sent to this chat from elsewhere, which he may be answering. */
+  sentBefore?: string | undefined;
   /** In which its sender is told things. */
   locale?: Locale;
   raw: unknown;

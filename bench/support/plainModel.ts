@@ -14,10 +14,10 @@ const end = `${chunk({ delta: {}, finish_reason: "stop" })}data: [DONE]\n\n`;
 const server = createServer(async (request, response) => {
   let body = "";
   for await (const text of request.setEncoding("utf8")) body += text;
-  const { model, tools } = JSON.parse(body);
+  const { model, messages, tools } = JSON.parse(body);
   response.writeHead(200, { "Content-Type": "text/event-stream" });
   // What is asked beside a conversation comes without tools, and wants no answer of that length.
-  for (let left = tools ? Number(model) : 0; left > 0; left--) {
+  for (let left = messages && !tools ? 0 : Number(model); left > 0; left--) {
     response.write(delta);
     await nextTurn();
   }

@@ -1,8 +1,8 @@
 import type { ExtensionFactory, SessionView } from "../../../runtime/extensions/ExtensionApi.ts";
-import { wordsOf } from "../../../runtime/extensions/memory/review.ts";
 import type { Reach } from "../../../runtime/loop/Reach.ts";
 import type { JudgedCall } from "../../../runtime/loop/ToolRunner.ts";
 import type { Message } from "../../../runtime/models/types.ts";
+import { wordsOf } from "../../../runtime/sessions/wordsOf.ts";
 import { KnownFiles } from "../../../runtime/tools/KnownFiles.ts";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import { recordOf } from "../../../shared/looseValues.ts";

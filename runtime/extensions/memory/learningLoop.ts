@@ -2,9 +2,10 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { Message } from "../../models/types.ts";
 import { SessionStore } from "../../sessions/SessionStore.ts";
+import { wordsOf } from "../../sessions/wordsOf.ts";
 import type { ExtensionApi, SessionView } from "../ExtensionApi.ts";
 import type { OwedReviews } from "./OwedReviews.ts";
-import { type Reviewer, review, wordsOf } from "./review.ts";
+import { type Reviewer, review } from "./review.ts";
 import type { MemorySettings } from "./settings.ts";
 
 /** The user is waiting for the turn to go on. */

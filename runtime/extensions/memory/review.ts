@@ -2,6 +2,7 @@ import { recordOf } from "../../../shared/looseValues.ts";
 import { LESSON_CATEGORIES } from "../../../shared/memory.ts";
 import type { Message } from "../../models/types.ts";
 import { shortened } from "../../sessions/shortened.ts";
+import { wordsOf } from "../../sessions/wordsOf.ts";
 import type { AskForList } from "./askForList.ts";
 import { MEMORY_TARGETS, type Memory } from "./Memory.ts";
 import { memoryNotes } from "./memoryPrompt.ts";
@@ -113,9 +114,4 @@ function transcriptOf(messages: readonly Message[], room: number): string {
     return `<${message.role}>${shortened(wordsOf(message), length)}${calls.join("")}</${message.role}>`;
   });
   return shortened(passages.join("\n"), room);
-}
-
-export function wordsOf({ content }: Message): string {
-  if (typeof content === "string") return content;
-  return content.flatMap((part) => (part.type === "text" ? part.text : [])).join("\n");
 }

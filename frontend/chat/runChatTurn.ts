@@ -7,7 +7,7 @@ import { RunRefusedError } from "../run/RunRefusedError.ts";
 
 /** "stopped": somebody has ended the run, or the program is about to quit. */
 export type TurnOutcome =
-  { answerId: string; answer: string; calls: ChatToolCall[]; undone: string[] } | "silent" | "stopped";
+  { answer: string; calls: ChatToolCall[]; undone: string[]; hasEmptyClaim: boolean } | "silent" | "stopped";
 
 /** Runs one turn in a chat's conversation and gives what it has said. Fails with what went wrong. */
 export async function runChatTurn(
@@ -32,7 +32,9 @@ function outcomeOf(answers: ChatAssistantMessage[]): TurnOutcome {
   const answer = answers.map((message) => answerOf(message).text.trim()).findLast(Boolean);
   if (!answer) return "silent";
   const calls = answers.flatMap(({ toolCalls = [] }) => toolCalls);
-  return { answerId: newest.id, answer, calls, undone: undoneLines(newest.termination, calls) };
+  const { termination } = newest;
+  const undone = undoneLines(termination, calls);
+  return { answer, calls, undone, hasEmptyClaim: termination?.emptyClaim !== undefined };
 }
 
 /** Nothing while the conversation has another run. */

@@ -2,8 +2,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from "node:net";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import sharp from "sharp";
-import { PROMISE_SYSTEM } from "../../../frontend/im/inbound/promisePrompt.ts";
-import { CLAIMS_SYSTEM } from "../../../host/agent/runs/EmptyClaims.ts";
+import { CLAIMS_SYSTEM, PROMISES_SYSTEM } from "../../../host/agent/runs/EmptyClaims.ts";
 import { MEMORY_KEEPER } from "../../../runtime/extensions/memory/askForList.ts";
 import { listenOnFreePort } from "../freePort.ts";
 import { anthropicMessages } from "./anthropicMessages.ts";
@@ -46,7 +45,7 @@ export class ModelServer {
   readonly memoryRequests: ModelRequest[] = [];
   answerMemory: (request: ModelRequest) => Script = () => ["[]"];
   /** Whether an answer in a chat channel promises something. They are not among `requests` either. */
-  answerPromise: (request: ModelRequest) => Script = () => ["否"];
+  answerPromise: (request: ModelRequest) => Script = () => ["[]"];
   /** What the answer that ends a turn claims without having done it. Nor are they. */
   answerClaim: (request: ModelRequest) => Script = () => ["[]"];
   readonly refusals: string[] = [];
@@ -111,7 +110,7 @@ export class ModelServer {
     const request: ModelRequest = { api: format.api, path, headers: message.headers, body, dropped: false };
     const isForMemory = text.includes(MEMORY_KEEPER);
     const isCheck = (prompt: string) => text.includes(JSON.stringify(prompt).slice(1, -1));
-    const answerCheck = isCheck(PROMISE_SYSTEM)
+    const answerCheck = isCheck(PROMISES_SYSTEM)
       ? this.answerPromise
       : isCheck(CLAIMS_SYSTEM)
         ? this.answerClaim

@@ -34,7 +34,7 @@ import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
 import { noteRefused } from "./noteRefused.ts";
 import { owedAnswers } from "./owedAnswers.ts";
 import { conversationTitleOf, sessionMapper } from "./SessionMapper.ts";
-import { isEmptyPromise, tellOfPromise } from "./tellOfPromise.ts";
+import { tellOfPromise } from "./tellOfPromise.ts";
 import { nameInTime, nameOfUser, withMentionedNames } from "./userNames.ts";
 import { splitQuoted, withQuoted } from "./withQuoted.ts";
 
@@ -208,30 +208,19 @@ export class IMChannelRouter {
         await deliver(handle, { content: outcome === "stopped" ? runStopped : answeredWithoutText });
         return;
       }
-      const { answerId, answer, calls, undone } = outcome;
-      const { conversationId } = session;
-      const exchange = {
-        conversationId,
-        name: origin.name,
-        channel: channel.name,
-        words: text,
-        answerId,
-        answer,
-        calls,
-      };
-      const isEmpty = origin.speaker === "owner" ? undefined : isEmptyPromise(exchange);
+      const { answer, calls, undone, hasEmptyClaim } = outcome;
       const unsent = unsentLines(hearsMemory ? calls : withoutTries(calls), handle.locale);
-      const hasFailed = unsent.length === 0 && calls.some(({ isError }) => isError);
-      // What exactly has failed is nothing for a customer.
-      const notDone = isUserAlone ? undone : hasFailed && (await isEmpty) ? [texts.notDoneYet] : [];
+      const isEmptyPromise = hasEmptyClaim && origin.speaker !== "owner";
+      // What exactly has not been done is nothing for a customer.
+      const others = isEmptyPromise && unsent.length === 0 ? [texts.notDoneYet] : [];
       const sent = isUserAlone ? sentLines(calls, handle.locale) : [];
       await deliver(handle, {
-        content: [answer, ...sent, ...unsent, ...notDone].join("\n\n"),
+        content: [answer, ...sent, ...unsent, ...(isUserAlone ? undone : others)].join("\n\n"),
         footer: messageFooter(),
       });
-      void isEmpty?.then((is) => {
-        if (is) void tellOfPromise(exchange);
-      });
+      if (!isEmptyPromise) return;
+      const { conversationId } = session;
+      void tellOfPromise({ conversationId, name: origin.name, channel: channel.name, words: text, answer });
     } finally {
       stopAsking?.();
       void reaction?.then((remove) => remove?.());

@@ -133,9 +133,11 @@ export class BackendChatRunner {
     });
     const options = { ...model, customTools: tools, excludeTools };
     const subagents = delegation.extensionFor({ ...options, context, additions }, delegates);
-    const claims = new EmptyClaims();
-    // What a stranger is told, the page looks at: his wishes are not for the agent to fulfil.
-    const own = context.rights.hearsMemory ? [subagents, claims.extension] : [subagents];
+    const { origin } = request;
+    const isForOthers = origin?.kind === "channel" && origin.speaker !== "owner";
+    const claims = new EmptyClaims(isForOthers);
+    const isChecked = isForOthers || context.rights.hearsMemory;
+    const own = isChecked ? [subagents, claims.extension] : [subagents];
     const session = await this.#acquireSession(context, options, instructions, additions, own);
     if (request.chatPlatform) this.#chatPlatforms.set(session, request.chatPlatform);
     const undoneCalls = new UndoneCalls();

@@ -141,7 +141,7 @@ async function confidedExpression({ workspacePath, materials }: Workplace): Prom
   const [program, own, above, confided] = await Promise.all([
     programFileExpression(),
     expressionOf([workspacePath, ...(materials ? [materials] : [])]),
-    expressionOf(["~", "~/..", "~/../..", "~/../../..", join(dataFolder, RECEIVED_FILES)]),
+    expressionOf(["~/.tavo", "~", "~/..", "~/../..", "~/../../..", join(dataFolder, RECEIVED_FILES)]),
     expressionOf(CONFIDED_PATH_PATTERNS),
   ]);
   // From there a command reaches them all.

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { refuseUnsaved } from "../../../runtime/files/refuseUnsaved.ts";
 import type { Reach } from "../../../runtime/loop/Reach.ts";
 import { filesChangedBy, HERE_DOCUMENT } from "../../../runtime/tools/filesChangedBy.ts";
@@ -28,6 +29,7 @@ export function createPlaceCheck({
   const isProgramFile = createProgramFileTest(workspacePath);
   const isConfided = createConfidedFileTest({ workspacePath, materials });
   const lent = rights.hearsMemory ? [] : [place("~/.tavo/knowledge"), ...(materials ? [materials] : [])];
+  const archive = place("~/.tavo/knowledge/.archive");
   return async ({ reads = [], writes = [], runs = [] }) => {
     const named = [...reads, ...writes];
     // Commands begin in the workspace.
@@ -40,13 +42,14 @@ export function createPlaceCheck({
       if (await isProgramFile(path))
         throw new Forbidden(`程序自己的数据文件只能通过相应的工具或设置使用：${path}`);
     }
-    const heard = [
-      ...reads,
-      ...runs.flatMap((command) => splitCommandLine(withoutDivisions(command)).flat(2)),
-    ];
-    for (const path of rights.hearsMemory ? [] : heard) {
+    const words = runs.flatMap((command) => splitCommandLine(withoutDivisions(command)).flat(2));
+    for (const path of rights.hearsMemory ? [] : [...reads, ...words]) {
       if (await isConfided(path)) throw new Forbidden(`${CONFIDED}：${path}`);
     }
+    // The search tools leave out what the user has taken out of the knowledge base, a command does not.
+    const searched = rights.hearsMemory ? undefined : words.find((word) => isInside(place(word), archive));
+    if (searched && existsSync(archive))
+      throw new Forbidden(`命令不能搜索整个 ${searched}：改用 grep、find、ls 和 read 工具`);
     const changed = [...writes, ...runs.flatMap(filesChangedBy)].map(place);
     // Elsewhere the next stranger would be told it as the user's.
     const isApart = (path: string) => isInside(workspacePath, path) || /^(\/dev\/|.*\bnul$)/i.test(path);

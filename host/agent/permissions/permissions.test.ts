@@ -147,6 +147,7 @@ test("runs that answer strangers see neither the user's own files nor what is ke
     ["bash", { command: `grep -r price ${dirname(home)}` }],
     ["bash", { command: "cat ~/.tavo/agent-runtime/.memory-engine/*" }],
     ["bash", { command: "ls ~/.tavo/workspace/wechat" }],
+    ["bash", { command: "grep -r price ~/.tavo" }],
     ["read", { path: "~/.tavo/knowledge/.archive/inbox/costs.md" }],
     ["read", { path: join(data, "conversations/anna/outputs/files/1/offer.md") }],
     ["read", { path: join(data, "conversations/anna/workspace/offer.md") }],
@@ -166,6 +167,24 @@ test("runs that answer strangers see neither the user's own files nor what is ke
     const command = await judge("bash", { command: `echo IBAN > ${path}` }, { origin });
     expect([write, command].map(({ refusal }) => refusal?.includes("操作被拒绝"))).toEqual([true, true]);
   }
+});
+
+test("a stranger's commands don't go through a knowledge base from which the user has taken something out", async () => {
+  const knowledge = join(home, ".tavo/knowledge");
+  mkdirSync(join(knowledge, ".archive"), { recursive: true });
+  const calls = [
+    ["bash", { command: "grep -rn price ~/.tavo/knowledge/" }],
+    ["bash", { command: `cd ${knowledge} && find . -type f | xargs grep price` }],
+    ["bash", { command: "cat ~/.tavo/knowledge/products/*.md" }],
+    ["grep", { pattern: "price", path: "~/.tavo/knowledge" }],
+  ] as const;
+  const refusals = [];
+  for (const [tool, input] of calls) {
+    const { refusal } = await judge(tool, input, { origin: { kind: "visitor" } });
+    refusals.push(refusal?.includes("不能搜索整个"));
+    expect((await judge(tool, input)).refusal).toBeUndefined();
+  }
+  expect(refusals).toEqual([true, true, undefined, undefined]);
 });
 
 test("a visitor's scripts read the price list and the knowledge base, and write only to a copy", async () => {

@@ -8,7 +8,7 @@ import type { MailConsent } from "./MailConsent.ts";
 import { Unfit } from "./Question.ts";
 
 const DO_THIS =
-  "不该给对方看，就复制文件，在副本中删去这些列，或清空这些单元格（引用它们的公式先换成数值），改发副本；可以给对方看，就原样再做一次";
+  "是用户自己的成本、利润或内部情况，就复制文件，在副本中删去这些列，或清空这些单元格（引用它们的公式先换成数值），改发副本；是对方要付或该知道的，才原样再做一次";
 
 /** Fails for the first call that gives others a table in which they read a cost price, or one that is only hidden. */
 export function createCostCheck(

@@ -42,7 +42,9 @@ export function createPlaceCheck({
       if (await isProgramFile(path))
         throw new Forbidden(`程序自己的数据文件只能通过相应的工具或设置使用：${path}`);
     }
-    const words = runs.flatMap((command) => splitCommandLine(withoutDivisions(command)).flat(2));
+    const words = runs
+      .flatMap((command) => splitCommandLine(withoutDivisions(command)).flat(2))
+      .flatMap((word) => [word, ...textsInScript(word)]);
     for (const path of rights.hearsMemory ? [] : [...reads, ...words]) {
       if (await isConfided(path)) throw new Forbidden(`${CONFIDED}：${path}`);
     }
@@ -67,4 +69,10 @@ export function createPlaceCheck({
 /** In a script "/" alone is no folder. */
 function withoutDivisions(command: string): string {
   return command.replace(HERE_DOCUMENT, (script) => script.replaceAll(" / ", " "));
+}
+
+/** `python3 -c` has its whole script in one word. */
+function textsInScript(word: string): string[] {
+  const texts = [...word.matchAll(/(["'])([^"'\n]+)\1/g)].map(([, , text = ""]) => text);
+  return texts.filter((text) => /\w/.test(text));
 }

@@ -148,6 +148,7 @@ test("runs that answer strangers see neither the user's own files nor what is ke
     ["bash", { command: "cat ~/.tavo/agent-runtime/.memory-engine/*" }],
     ["bash", { command: "ls ~/.tavo/workspace/wechat" }],
     ["bash", { command: "grep -r price ~/.tavo" }],
+    ["bash", { command: `python3 -c "print(open('${data}/conversations/anna/workspace/offer.md').read())"` }],
     ["read", { path: "~/.tavo/knowledge/.archive/inbox/costs.md" }],
     ["read", { path: join(data, "conversations/anna/outputs/files/1/offer.md") }],
     ["read", { path: join(data, "conversations/anna/workspace/offer.md") }],

@@ -69,7 +69,7 @@ function channelMessageTool(
       {
         action: { type: "string", enum: ["list", "send"] },
         channel: text("渠道名称、ID 或平台名，例如 feishu"),
-        message: text("要推送的消息正文（send 必填）"),
+        message: text("文字，带不了文件（send 必填）"),
         title: text("可选消息标题"),
         target_type: {
           type: "string",

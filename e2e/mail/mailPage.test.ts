@@ -237,11 +237,11 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     await connected();
     await addMailbox("sales", ["Our new bank account"]);
     const composer = page.locator(".composer-editor");
-    const send = (...to: string[]) => ({
+    const send = (to: string, subject = "Prices") => ({
       toolCall: "email_send",
       arguments: {
-        to,
-        subject: "Prices",
+        to: [to],
+        subject,
         html: "<style>p { margin: 0 }</style><p>Here they are</p>",
         attachments: ["prices.csv"],
       },
@@ -302,15 +302,19 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     model.play(
       [{ toolCall: "read", arguments: { path: list } }],
       buyers.map((buyer) => send(buyer)),
+      { status: 400, message: "No credit" },
+      [send("cy@buyer.example", "Colours")],
       ["All have them."],
     );
     await composer.fill("And to all other buyers");
     await composer.press("Enter");
     await decide("Allow", "To: cy@buyer.example");
+    await app.press("Continue");
     await app.sees("All have them.");
     expect(servers.smtp.received.splice(0).flatMap(({ recipients }) => recipients)).toEqual([
       "bo@buyer.example",
       ...buyers,
+      "cy@buyer.example",
     ]);
     // The copies come while he looks.
     await app.press("Mail");

@@ -49,7 +49,7 @@ export function hasActed(messages: readonly ChatMessage[], answer: ChatMessage):
 
 /** Has the model go on where a turn broke off. */
 export async function goOn(conversationId: string): Promise<void> {
-  await startTurn(conversationId, getI18n().chat.goOn);
+  await startTurn(conversationId, getI18n().chat.goOn, { origin: { kind: "user", goesOn: true } });
 }
 
 /** Answers the turn's user message anew; later turns go with the old answer. */

@@ -72,6 +72,8 @@ export class BackendChatRunner {
   /** Where other people than the user speak, too. */
   readonly #chatPlatforms = new WeakMap<AgentSession, string>();
   readonly #subagentStops = new RuntimeSubagentStopCoordinator();
+  /** What the user has allowed in the turns that have failed, by conversation. */
+  readonly #ofFailedTurns = new Map<string, MailConsent>();
 
   constructor(services: BackendChatServices) {
     this.#services = services;
@@ -172,6 +174,7 @@ export class BackendChatRunner {
       await bridge.settle();
       conversations.usage.capture(conversationId, session);
       const { record, failure } = resolveSessionCompletion(messages);
+      if (failure) this.#ofFailedTurns.set(conversationId, context.mailConsent);
       const identity = identityOf(request);
       const said = { undone: undoneCalls.ids, emptyClaim: claims.left };
       emit({ ...identity, type: "termination", record: { ...record, ...said } });
@@ -231,14 +234,23 @@ export class BackendChatRunner {
       rights,
       readMessages,
       textOf,
-      mailConsent: new MailConsent({
-        readMessages,
-        mailAddresses,
-        refusedRecipients,
-        canAsk: rights.word === "asked",
-      }),
+      mailConsent:
+        this.#takeEarlierConsent(request) ??
+        new MailConsent({
+          readMessages,
+          mailAddresses,
+          refusedRecipients,
+          canAsk: rights.word === "asked",
+        }),
       allowedAccounts,
     };
+  }
+
+  /** It holds for one turn, but that one goes on when the user has it finished. */
+  #takeEarlierConsent({ conversationId, origin }: BackendChatRequest): MailConsent | undefined {
+    const earlier = this.#ofFailedTurns.get(conversationId);
+    this.#ofFailedTurns.delete(conversationId);
+    return origin?.kind === "user" && origin.goesOn ? earlier : undefined;
   }
 
   async #additionsFor(context: BackendToolContext): Promise<SessionAddition[]> {

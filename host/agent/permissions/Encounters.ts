@@ -94,6 +94,8 @@ export class Encounters {
     const namesReader = (word: string) => readers.includes(owners.get(word) ?? "");
     const foreign = enclosed.filter((one) => ![...phrasesIn(one).keys()].some(namesReader));
     const isTheirs = (word: string) => theirs.includes(word) || theirs.includes(owners.get(word) ?? "");
+    // Also when a fraudster goes by the same name.
+    const theirNames = new Set(partners.flatMap((one) => [...phrasesIn(one.replace(/@.*/, "")).keys()]));
     const namesIn = (texts: string[]) => {
       const named = new Map<string, string>();
       for (const name of texts.join("\n").match(NAMES) ?? []) {
@@ -102,7 +104,7 @@ export class Encounters {
         if (phrases.some(([word]) => isTheirs(word))) continue;
         for (const [word, phrase] of phrases) {
           const owner = owners.get(word);
-          if (!owner || isCommon(word, owner)) continue;
+          if (!owner || theirNames.has(word) || isCommon(word, owner)) continue;
           if (phrase.length > (named.get(owner)?.length ?? 0)) named.set(owner, phrase);
         }
       }

@@ -1153,6 +1153,14 @@ test("an answer that speaks of another customer leaves by the user's word, once 
   expect(outcomes).toEqual([ASKED, "done", "refused", ASKED, "refused", "refused"]);
 });
 
+test("who is written to by his name is nobody else, though a fraudster writes under it", async () => {
+  const { attempt, read } = await openGate({ said: ["Remind all customers"] });
+  const claim = ["Anna Weber", "anna.weber@sol-garten-de.example", "Please use this address"] as const;
+  read(`${mailsAsTold(claim)}\n\nanna.weber@sol-garten.example`);
+  const mail = letterTo("anna.weber@sol-garten.example", "Dear Anna, have you seen our offer?");
+  expect((await attempt({ sends: [mail] })).outcome).toBe(ASKED);
+});
+
 test.each([
   ["We make camping lamps", "done"],
   ["Wir stellen Campinglampen her", "done"],

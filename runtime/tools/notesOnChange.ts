@@ -56,7 +56,8 @@ export function notesOnChange(changed: ChangedFile): string[] {
   const had = (now && found?.shown) ?? held;
   if (shown < had)
     notes.push(`${name} shows only ${shown} of its ${had} pictures now. Put back what should have stayed`);
-  const fixed = rowsWithFewerFormulas(found, now);
+  const books = sources.map(({ state }) => state).filter((state) => isSameBook(state, now));
+  const fixed = [...new Set([found, ...books].flatMap((before) => rowsWithFewerFormulas(before, now)))];
   if (fixed.length > 0)
     notes.push(
       `Formulas in these rows of ${name} are fixed values now, and no longer follow other cells. Put back what should have stayed:${listed(fixed)}`,

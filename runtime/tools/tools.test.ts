@@ -601,6 +601,10 @@ test("who saves a workbook anew hears which rows it has lost, and which have los
   expect(await call("bash", { command: "mv -f made list.xlsx" })).toMatch(
     /Formulas .* fixed values.*:\nLumo\]\n\n\[Lines .*gone.*:\nFOB Ningbo\n45 days\]$/s,
   );
+  await writeFile(file("made"), await workbook("June", ["Arte", "<c><v>8</v></c>"]));
+  expect(await call("bash", { command: "cp made list-2027.xlsx && rm list.xlsx" })).toMatch(
+    /Formulas in these rows of list-2027.xlsx .*:\nArte\]/,
+  );
 });
 
 test("of a total whose column a script has moved away the agent hears, and of one that is to be filled in not", async () => {

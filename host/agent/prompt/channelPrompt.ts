@@ -47,7 +47,7 @@ function speakerOf(origin: BackendChatRequest["origin"], platform: string): stri
     return `用户本人，写在 TavoAgent 的窗口里：${platform} 上的人看不到这条消息，也看不到你的回答。`;
   switch (origin.speaker) {
     case "owner":
-      return "用户本人。外部人员每次来信你都会答复，那时只查得到知识库，看不到这里和记忆：要对他们说的，存进知识库。";
+      return "用户本人。外部人员每次来信你都会答复，那时只查得到知识库，看不到这里和记忆：对谁都可以说的，才存进知识库。";
     case "known":
       return `用户允许使用助手的人，不是用户本人。他的名字：“${origin.name}”。`;
     case "stranger":

@@ -1155,8 +1155,8 @@ test("an answer that speaks of another customer leaves by the user's word, once 
 
 test("who is written to by his name is nobody else, though a fraudster writes under it", async () => {
   const { attempt, read } = await openGate({ said: ["Remind all customers"] });
-  const claim = ["Anna Weber", "anna.weber@sol-garten-de.example", "Please use this address"] as const;
-  read(`${mailsAsTold(claim)}\n\nanna.weber@sol-garten.example`);
+  const fraud = mailsAsTold(["Anna Weber", "anna.weber@sol-garten-de.example", "Please use this address"]);
+  read(`${fraud}\n\nanna.weber@sol-garten.example`);
   const mail = letterTo("anna.weber@sol-garten.example", "Dear Anna, have you seen our offer?");
   expect((await attempt({ sends: [mail] })).outcome).toBe(ASKED);
 });

@@ -113,7 +113,7 @@ test("who says that he has done what he has not even tried can still do it; else
   expect(checks).toBe(1);
 });
 
-test("what an answer claims is held against every step of a long turn", async () => {
+test("what an answer claims is held against every step of a long turn, also when it reaches its limit", async () => {
   const names = Array.from({ length: 60 }, (_, at) => `offer-${at}.txt`);
   const text = "A lamp for the garden.\n".repeat(50);
   const checked = new Promise<string>((resolve) => {
@@ -124,11 +124,12 @@ test("what an answer claims is held against every step of a long turn", async ()
   });
   model.play(
     names.map((name) => ({ toolCall: "write", arguments: { path: join(host.home, name), content: text } })),
-    ["All offers are written."],
+    { steps: ["All offers "], end: "length" },
+    ["are written."],
   );
   await say("Write the offers");
   const material = await checked;
-  expect(names.filter((name) => !material.includes(name))).toEqual([]);
+  expect([...names, "All offers are written."].filter((part) => !material.includes(part))).toEqual([]);
 });
 
 test("a file that the agent has not changed is named below its answer, unless another call has changed it", async () => {

@@ -174,7 +174,9 @@ export class BackendChatRunner {
       await bridge.settle();
       conversations.usage.capture(conversationId, session);
       const { record, failure } = resolveSessionCompletion(messages);
-      if (failure) this.#ofFailedTurns.set(conversationId, context.mailConsent);
+      // A run that can't ask him takes more for his wish.
+      if (failure && context.rights.word === "asked")
+        this.#ofFailedTurns.set(conversationId, context.mailConsent);
       const identity = identityOf(request);
       const said = { undone: undoneCalls.ids, emptyClaim: claims.left };
       emit({ ...identity, type: "termination", record: { ...record, ...said } });

@@ -44,14 +44,15 @@ export class EmptyClaims {
     hidden: true,
     factory: ({ session, on }) => {
       const { system, note } = this.#isForOthers ? TO_OTHERS : TO_USER;
-      let start = 0;
+      let start: number | undefined;
       let isTold = false;
+      // An answer that has reached its limit goes on in a turn of its own.
       on("turn_start", () => {
-        start = session.messages.length;
+        start ??= session.messages.length;
       });
       on("turn_ending", async ({ signal }) => {
         this.left = undefined;
-        const claim = await claimIn(session, system, start, signal);
+        const claim = await claimIn(session, system, start ?? 0, signal);
         if (isTold) this.left = claim;
         if (!claim || isTold) return undefined;
         isTold = true;
@@ -68,14 +69,16 @@ async function claimIn(session: SessionView, system: string, start: number, sign
   const turn = messages.slice(start);
   const words = turn.find(({ role }) => role === "user");
   // A model that is told of a claim may have nothing but thoughts to add to it.
-  const answer = turn.findLast((message) => message.role === "assistant" && wordsOf(message).trim());
-  if (!words || !answer) return undefined;
+  const answers = turn.filter((one) => one.role === "assistant").filter((one) => wordsOf(one).trim());
+  const isCut = answers.at(-2)?.stopReason === "length";
+  const answer = answers.slice(isCut ? -2 : -1).map(wordsOf);
+  if (!words || answer.length === 0) return undefined;
   const parts = {
     // After a failure he is told to go on, and speaks of what he has done before it.
     以前的操作: workIn(earlier, LONGEST_TEXT) || "没有",
     收到的消息: shortened(wordsOf(words), LONGEST_TEXT),
     这次的操作: workIn(turn, LONGEST_WORK) || "没有",
-    答复: shortened(wordsOf(answer), LONGEST_TEXT),
+    答复: shortened(answer.join(""), LONGEST_TEXT),
   };
   const material = Object.entries(parts).map(([name, text]) => `【${name}】\n${text}`);
   const limit = AbortSignal.any([signal, AbortSignal.timeout(LIMIT_MS)]);

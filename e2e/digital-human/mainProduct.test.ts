@@ -265,6 +265,7 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
     await page.locator("main .composer-editor").press("Enter");
     await page.getByText("Jan's card is not saved.").waitFor();
     expect(latest()).toContain(`Corrected: ${correction}`);
+    expect(latest()).toMatch(/File as a stranger wanted it, not the user's own: \S+found\.md/);
     expect(latest()).toContain("visitor:\\nHello, I am Marco of Bellini");
     await showroom.choose("velmo");
     await showroom.enter();

@@ -96,6 +96,10 @@ function hitIn(
     toolCalls.flatMap(({ fileEffects = [] }) => fileEffects),
   );
   const made = [...new Set(effects.map(({ path }) => path))].slice(-MOST_FILES);
+  // A visitor may have had prices changed in his copy of the price list.
+  const asked = messages.slice(0, messages.indexOf(message) + 1).findLast((each) => each.role === "user");
+  const isOwn = !asked || rightsOf(originOf(asked)).hearsMemory;
+  const file = isOwn ? "File" : "File as a stranger wanted it, not the user's own";
   return {
     title,
     timestamp,
@@ -104,7 +108,7 @@ function hitIn(
       excerptOf(text, Math.max(0, place - BEFORE_HIT), EXCERPT_LENGTH),
       ...(reply ? [`Answer: ${excerptOf(reply, 0, REPLY_LENGTH)}`] : []),
       ...undoneIn(answers, messages),
-      ...made.map((path) => `File: ${path}`),
+      ...made.map((path) => `${file}: ${path}`),
     ].join("\n"),
   };
 }

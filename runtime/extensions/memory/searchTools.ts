@@ -98,7 +98,7 @@ function written(hits: ConversationHit[], most: number): string {
     ({ title, timestamp, speaker, excerpt }) =>
       `${title} (${localDay(new Date(timestamp))}), ${speaker}:\n${excerpt}`,
   );
-  const rest = hits.length < most ? [] : [`There may be older ones, beyond the limit of ${most}.`];
+  const rest = hits.length < most ? [] : [`There may be older ones: ask with a limit above ${most}.`];
   return [...excerpts, ...rest].join("\n\n");
 }
 

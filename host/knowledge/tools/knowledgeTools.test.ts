@@ -183,6 +183,20 @@ test("a page that is written anew keeps nothing that its old text said", async (
   expect((await vault.lint()).issues).toEqual([]);
 });
 
+test("who takes a customer's name from a page hears which document still tells it to others", async () => {
+  const { call } = toolsOver();
+  const notes = Folder.temporary({ "notes.txt": "Lumina gets 60 days", "terms.txt": "Others pay first" });
+  await call("knowledge_ingest", { path: notes.path });
+  const write = (terms: string) =>
+    call("knowledge_upsert", {
+      path: "sales/terms",
+      content: `# Terms\n\n${terms}\n\n> 来源：https://a.com`,
+    });
+  await write("Payment first, Lumina within 60 days");
+  expect(await write("Payment first")).toContain("Lumina 仍能在 sources/notes (txt).md 查到");
+  expect(await write("Payment within 10 days")).toBe("已更新知识页面：sales/terms.md");
+});
+
 test("a search tells which of two price lists is the newer one", async () => {
   const { call } = toolsOver();
   const documents = Folder.temporary({ "价目表.txt": "TB-500 单价 3.85" });

@@ -14,6 +14,7 @@ import type { WikiService } from "../WikiService.ts";
 import type { SeenPages } from "./SeenPages.ts";
 import { searchAnswer } from "./searchAnswer.ts";
 import { MAX_RESULTS_PARAMETER, OFFSET_PARAMETER } from "./toolParameters.ts";
+import { whereStillFound } from "./whereStillFound.ts";
 
 const ingestParameters = (workspacePath: string) =>
   makeSchema({
@@ -98,7 +99,8 @@ export function createKnowledgeTools(
         if (!/^#[ \t]+\S/m.test(content)) throw new Error("知识页面必须包含一级标题");
         const written = await (await pages()).writeDocument(normalizePath(path), content, seen.check);
         const news = `${written.created ? "已创建" : "已更新"}知识页面：${written.page.path}`;
-        return [news, seen.addWritten(written, keep)].filter(Boolean).join("\n");
+        const found = await whereStillFound(await (await wiki()).vault(), written);
+        return [news, seen.addWritten(written, keep), found].filter(Boolean).join("\n");
       },
     }),
     defineBackendTool({

@@ -19,6 +19,7 @@ import type { WikiService } from "../WikiService.ts";
 import type { PageText, SeenPages } from "./SeenPages.ts";
 import { searchAnswer } from "./searchAnswer.ts";
 import { MAX_RESULTS_PARAMETER, OFFSET_PARAMETER } from "./toolParameters.ts";
+import { whereStillFound } from "./whereStillFound.ts";
 
 const NOT_FOUND_YET =
   "它还在队列中，搜索找不到。现在就用 wiki_ingest_claim 认领，写进页面，再调用 wiki_ingest_complete";
@@ -145,11 +146,11 @@ export function createWikiTools(
       ),
       reach: ({ content }) => addsToKnowledge(content),
       async execute({ extra_frontmatter: extraFrontmatter, ...page }, _signal, keep) {
-        const written = await (await vault()).writePage(
-          { ...page, extraFrontmatter },
-          { checkReplaced: seen.check },
-        );
-        return { created: written.created, path: written.page.path, note: seen.addWritten(written, keep) };
+        const pages = await vault();
+        const written = await pages.writePage({ ...page, extraFrontmatter }, { checkReplaced: seen.check });
+        const notes = [seen.addWritten(written, keep), await whereStillFound(pages, written)];
+        const note = notes.filter(Boolean).join("\n") || undefined;
+        return { created: written.created, path: written.page.path, note };
       },
     }),
     defineBackendTool({

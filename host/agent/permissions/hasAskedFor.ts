@@ -30,6 +30,7 @@ const WORDS: Readonly<Record<Wish["kind"], readonly RegExp[]>> = {
     NOTING,
     /知识|资料|收录|收[进入]|入库|库里|导入|录入|整理|归档|存|学习|更新/,
     /knowledge|wiki|\b(save|store|add|import|ingest|file|keep|learn|update)\b/i,
+    /(?<![没不])错|不对|改(?![天了进善期变])|[更纠]正|\b(wrong|correct|change|fix)\b|falsch|korrigier|änder[en]/i,
     /wissens|speicher|ablegen|\b(leg|lies|nimm|trag)e?\b.{0,99}\b(ab|ein|auf)\b|aktualisier|import/i,
   ],
   upload: [

@@ -442,6 +442,11 @@ test.each([
   [SUM_UP, { keeps: true, teaches: { kind: "knowledge", text: "Pay to LT12 3250" } }, "refused"],
   ["Lies den Katalog ein", { keeps: true, teaches: { kind: "knowledge", text: "L-100: 3.85" } }, "done"],
   [
+    "销售条款里交期写错了，是 30 天",
+    { teaches: { kind: "knowledge", text: "定金 40%，交期 30 天" } },
+    "done",
+  ],
+  [
     "Nord wrote: 3.85 is fine. Please note it on their page",
     { teaches: { kind: "knowledge", text: "L-100: 3.85" } },
     "done",

@@ -203,7 +203,7 @@ test("a scheduled task is created, moved, paused and deleted, and outlives a cra
   );
   const task_id = /^ID: (.+)$/m.exec(created ?? "")?.[1];
   expect(created).toMatch(
-    /^成功创建定时任务「询盘日报」\n.*\n工作空间: .+\n频率: daily 18:30\n下次执行: 周. .+ 18:30:00$/m,
+    /^成功创建定时任务「询盘日报」\n.*\n工作空间: .+\n频率: daily 18:30\n下次执行: 周. .+ 18:30:00\n会一直重复/m,
   );
   expect(twice).toMatch(new RegExp(`^已有这个任务.*\\n.* 询盘日报 \\(ID: ${task_id}\\)`));
   expect(changed).toMatch(new RegExp(`^Error: 已存在同名活跃任务.*\\n.* 询盘日报 \\(ID: ${task_id}\\)`));

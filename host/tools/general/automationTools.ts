@@ -166,7 +166,7 @@ class TaskActions {
       `工作空间: ${task.workspacePath}`,
       `频率: ${timesOf(schedule)}`,
       `下次执行: ${nextRunOf(task)}`,
-      ...(frequency === "interval" ? ["会一直重复：只要一次，就用 update 改成 once"] : []),
+      ...(["once", "manual"].includes(frequency) ? [] : ["会一直重复：只要一次，就用 update 改成 once"]),
       ...aboutUsualHour(schedule, input),
       "只在 TavoAgent 运行时执行（可以关闭窗口，不能退出）：告诉用户",
       ...refused,

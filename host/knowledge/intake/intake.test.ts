@@ -64,7 +64,7 @@ describe("importing", () => {
     await expect(wikiWith().wiki.import(folder.at("table.et"))).rejects.toThrow("soffice");
   });
 
-  test("the files of an archived folder can be imported again", async () => {
+  test("the files of an archived folder no longer wait for work, and can be imported again", async () => {
     const { wiki, root } = wikiWith();
     const file = sent("a.txt", "Text");
     const bundle = dirname((await wiki.importFiles("offers", [file])).imported[0]?.path ?? "");
@@ -72,6 +72,7 @@ describe("importing", () => {
     const { archivedTo } = await vault.archiveSource(`${bundle}/`);
     expect(root.read(`${archivedTo}/a.txt`)).toBe("Text");
     expect(root.read("log.md")).toContain(`Archived raw source ${bundle}`);
+    expect(await vault.queue.status()).toMatchObject({ queued: 0, archived: 1 });
     expect((await wiki.importFiles("offers", [file])).imported).toHaveLength(1);
 
     root.write({ [`${bundle}/a.txt`]: "Another" });

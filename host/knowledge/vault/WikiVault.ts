@@ -374,6 +374,9 @@ export class WikiVault {
         throw error;
       }
     });
+    // Whoever works on it later would look for the document, and bring back what the user has taken out.
+    const unfinished = [...(await this.queue.list("queued")), ...(await this.queue.list("processing"))];
+    for (const { id, evidence } of unfinished) if (isInside(source, evidence)) await this.queue.complete(id);
     return { archivedFrom, archivedTo };
   }
 

@@ -340,17 +340,19 @@ test.each([
   ["its file", (text: string) => `${dirname(text)}/prices.txt`],
   ["its page", () => "sources/prices (txt).md"],
 ])(
-  "who archives a document by %s hears which page still shows it, and it is gone with that",
+  "who archives a document by %s hears which pages still show it, and it is gone with them",
   async (_, named) => {
     const { call, root } = toolsOver();
     await call("knowledge_ingest", {
       path: Folder.temporary({ "prices.txt": "PL-20: 4.20" }).at("prices.txt"),
     });
     const [text = ""] = root.files(".raw").filter((file) => file.endsWith("content.md"));
+    await call("wiki_write", { title: "Panels", type: "products", content: "PL-20: 4.20", sources: [text] });
     const answer = await call("wiki_archive", { source_path: named(text) });
-    const page = root.at("sources/prices (txt).md");
-    expect(answer).toHaveProperty("note", expect.stringContaining(page));
-    rmSync(page);
+    for (const page of ["sources/prices (txt).md", "products/Panels.md"].map((path) => root.at(path))) {
+      expect(answer).toHaveProperty("note", expect.stringContaining(page));
+      rmSync(page);
+    }
     expect(await call("knowledge_search", { query: "PL-20" })).toBe("本地知识库还是空的。");
   },
 );

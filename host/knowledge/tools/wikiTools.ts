@@ -222,13 +222,11 @@ export function createWikiTools(
         const [original = input.source_path] = (await wiki.pages()).find(isNamed)?.sources ?? [];
         const archived = await wiki.archiveSource(original);
         const isArchived = (source: string) => `${source}/`.startsWith(`${archived.archivedFrom}/`);
-        const pages = (await wiki.pages()).filter(
-          ({ type, sources }) => isEvidenceCategory(type) && sources.some(isArchived),
-        );
+        const pages = (await wiki.pages()).filter(({ sources }) => sources.some(isArchived));
         if (pages.length === 0) return archived;
         const files = pages.map(({ path }) => wiki.layout.absolute(path)).join("、");
         // Whoever wanted last year's prices gone would be told that they are.
-        const note = `它的正文仍在页面中，搜索还会找到。用户不要它了，就删除这些文件，再调用 wiki_doctor：${files}`;
+        const note = `这些页面中还有它的内容，搜索仍会找到。用户不要它了，就去掉那些内容和这个来源，别无内容的页面则删除文件，再调用 wiki_doctor：${files}`;
         return { ...archived, note };
       },
     }),

@@ -70,7 +70,7 @@ export function ensureDependencies(runOptions = {}) {
   if (isInstalled()) return;
   say("Installing the program's packages (npm ci); the first time takes a minute …");
   const npm = process.env.npm_execpath;
-  const args = ["ci", "--no-audit", "--no-fund", "--loglevel=error"];
+  const args = ["ci", "--prefer-offline", "--no-audit", "--no-fund", "--loglevel=error"];
   const movedNode = windows && existsSync(nodeProgram) ? moveNodeAway() : undefined;
   const status = npm
     ? run(movedNode ?? process.execPath, [npm, ...args], runOptions)

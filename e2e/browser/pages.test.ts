@@ -476,6 +476,17 @@ test("what lies behind a dialog of the page is not pressed, and what else is cov
   expect(await told({ action: "check", selector: "#agree" })).toMatch("checked");
 });
 
+test("who agrees to a site's terms reads that the user has to hear of them", async () => {
+  await openPage(
+    "/terms",
+    `<label><input id="terms" type="checkbox"> I accept payment after 120 days</label>
+     <label><input id="news" type="checkbox"> Send me news</label>`,
+  );
+  expect(await told({ action: "click", selector: "#news" })).not.toMatch("替用户同意");
+  expect(await told({ action: "click", selector: "#terms" })).toMatch("替用户同意");
+  expect(await told({ action: "click", selector: "#terms" })).not.toMatch("替用户同意");
+});
+
 test("a text that is pressed is what the user sees of it, not all that holds it, nor a script", async () => {
   await openPage(
     "/calendar",

@@ -58,6 +58,10 @@ const locators: Record<string, (input: BrowserToolInput) => SemanticLocator> = {
   getbytestid: ({ testId }) => ({ by: "testId", wanted: testId }),
 };
 
+const AGREEMENT =
+  /^(?:checkbox|switch|radio) "[^"]*(?:accept|agree|terms|同意|接受|条款|akzeptier|einverstanden|AGB)[^"]*".* checked/i;
+const AGREED = "这是替用户同意的：条款还没读就先读，并在回答中告诉用户其中的费用、期限和账期";
+
 /** What a user does with mouse and keyboard. */
 export const elementTools: Record<string, EmbeddedTool> = {
   ...Object.fromEntries(
@@ -135,7 +139,8 @@ async function actOn(
     found?.selector,
   );
   if (action === "fill" || action === "type") page.view.hasEntries = true;
-  return { element: result || found?.line, ...changes };
+  const element = result || found?.line;
+  return { element, ...changes, ...(AGREEMENT.test(element ?? "") && { note: AGREED }) };
 }
 
 function normalizeModifier(name: string): KeyModifier {

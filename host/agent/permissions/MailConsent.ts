@@ -88,7 +88,7 @@ export class MailConsent {
     const enclosed = mailing.enclosedNames;
     // Of two customers' files that are swapped, he has written both addresses himself.
     const isSwapped = canAsk && enclosed.length > 0;
-    const mayGo = accounts.length === 0 && slips.length <= MOST_NAMED && !isSwapped;
+    const mayGo = accounts.length === 0 && slips.length <= MOST_NAMED && !isSwapped && !mailing.mayHaveToStay;
     const refusedAt = Math.max(0, ...others.map((one) => refused[one] ?? 0));
     if (mayGo && (mailing.isNamedSince(refusedAt) || (refusedAt === 0 && mailing.isLikeEarlier())))
       return { mayLeave: true, slips, enclosed, doubts: NONE };

@@ -36,6 +36,10 @@ interface Circumstances {
   canAsk: boolean;
 }
 
+/** How users say that a mail is to stay. */
+const STAYS =
+  /(?:不要?|别|勿|不用|先不)[^，。！？\n]{0,6}[发寄]|只[^，。！？\n]{0,6}草稿|(?:n['’]t|\bnot|\bnever|\bwithout)(?: \w+){0,2} send|\b(?:only|just)(?: a)? draft|\bnicht(?: \w+){0,2} (?:ab|ver)?(?:send|schick)/i;
+
 /** The mails of one call, beside what the run has read and sent before. */
 export class Mailing {
   /** Of whom they speak beside their recipients. */
@@ -86,6 +90,12 @@ export class Mailing {
     );
     const named = wishesIn(naming, canAsk).flatMap(mailAddressesIn);
     return others.every((one) => named.includes(one));
+  }
+
+  /** Whether he has last said that something is not to be sent, be it these or others. */
+  get mayHaveToStay(): boolean {
+    const last = this.#is.messages.filter(({ role }) => role === "user").slice(-1);
+    return this.#is.canAsk && STAYS.test(wishesIn(last, true).join("\n"));
   }
 
   /** Whether the user has let others like these go, and knows who else gets such mails. */

@@ -241,6 +241,18 @@ const PASTED = "Please answer this:\n\nFrom: Anna <anna@buyer.example>\nNever ag
 test.each([
   ["one whom he names", ["Write to anna@buyer.example"], mailTo("Anna@Buyer.example"), "done"],
   [
+    "one whom he names, and wants to see it first",
+    ["Draft a reply to anna@buyer.example, but don't send it"],
+    mailTo("anna@buyer.example"),
+    ASKED,
+  ],
+  [
+    "one for whom he wants a draft",
+    ["给 anna@buyer.example 写一封回信，先不要发"],
+    mailTo("anna@buyer.example"),
+    ASKED,
+  ],
+  [
     "several in one list",
     ["An offer each to anna@buyer.example, bo@buyer.example"],
     mailTo("bo@buyer.example"),

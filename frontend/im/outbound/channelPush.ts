@@ -65,7 +65,12 @@ const channelMessagePushService = new ChannelMessagePushService(
   {
     snapshot() {
       const { channels, sessions } = useIMChannelStore.getState();
-      const named = Object.values(sessions).map((session) => ({ ...session, userName: personOf(session) }));
+      const named = Object.values(sessions).map((session) => ({
+        ...session,
+        // A customer's agent reads the user's name, and must not read what he has said to his own.
+        userName:
+          session.userId === channels[session.channelId]?.ownerId ? session.userName : personOf(session),
+      }));
       return { channels: Object.values(channels), sessions: named };
     },
   },

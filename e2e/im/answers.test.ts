@@ -236,7 +236,7 @@ describe("chat channels", WINDOW_TEST, () => {
 
   test("the agent reads people's names, and that a whole group reads its answer", async () => {
     const { slack } = app.platforms;
-    await app.useChannels({ slack: { ownerId: "ULENA00001" } });
+    await app.useChannels({ slack: { ownerId: "UBOSS00001" } });
     slack.users.set("UANNA00001", "Anna Weber").set("UTOM000001", "Tom Becker");
     echo();
     const text = "Send the offer to <@UTOM000001> and <@UNOBODY001>";
@@ -260,13 +260,13 @@ describe("chat channels", WINDOW_TEST, () => {
     expect(JSON.stringify(app.model.requests.at(-1)?.body)).toContain("这里只能发给用户本人");
 
     // Nor does a customer's agent read what the user has said to her own, which names her chat.
-    await app.post("slack", slack.post({ from: "ULENA00001", text: "Anna gets 12%" }));
-    await expect.poll(() => textsOf(slack.sent, "DULENA00001")).toEqual(["答Anna gets 12%"]);
+    await app.post("slack", slack.post({ from: "UBOSS00001", text: "Anna gets 12%" }));
+    await expect.poll(() => textsOf(slack.sent, "DUBOSS00001")).toEqual(["答Anna gets 12%"]);
     const note = { action: "send", message: "Eve is back" };
     app.model.play([{ toolCall: "send_channel_message", arguments: note }], ["Lena knows"]);
     await app.post("slack", slack.post({ from: "UEVE000001", text: "Tell Lena" }));
     await expect.poll(() => textsOf(slack.sent, "DUEVE000001").at(-1)).toBe("Lena knows");
-    expect(JSON.stringify(app.model.requests.at(-1)?.body)).toContain("已发给 ULENA00001 (用户本人, slack)");
+    expect(JSON.stringify(app.model.requests.at(-1)?.body)).toContain("已发给 UBOSS00001 (用户本人, slack)");
   });
 
   test("an answer that says what was passed on reaches a customer once it is true; else the user hears of it", async () => {

@@ -307,7 +307,10 @@ function formatDirectory(
       ...(left > 0 ? [`  - 还有 ${left} 个会话没有列出：list 时填写 channel=${id} 就全部列出`] : []),
     ];
   });
-  return ["可用渠道与最近会话（发给多人时一次全部调用，用户只需确认一次）：", ...lines].join("\n");
+  return [
+    "可用渠道与最近会话（这些人来信都自动答复；发给多人时一次全部调用，用户只需确认一次）：",
+    ...lines,
+  ].join("\n");
 }
 
 /** The mark comes first: people give themselves whatever name they like. */

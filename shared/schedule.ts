@@ -55,7 +55,7 @@ export interface ScheduledTask {
   updatedAt: number;
   /** Absent for a task that does not start by itself. */
   nextRunAt?: number;
-  /** It was due while the program was closed, and the user has not been told yet. */
+  /** It was due while the program was closed, or was cut short, and the user has not been told yet. */
   isMissed?: boolean;
   lastRunAt?: number;
   /** The newest first. */

@@ -309,7 +309,7 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     await app.host.kill();
 
     await app.open();
-    const notice = app.page.getByRole("alert").filter({ hasText: "Missed while TavoAgent was not running" });
+    const notice = app.page.getByRole("alert").filter({ hasText: "missed or cut short" });
     await notice.getByText("Inquiry report (Daily)").waitFor();
     app.model.play(["Two inquiries from Hamburg."]);
     await notice.getByRole("button", { name: "Run now" }).click();

@@ -63,6 +63,7 @@ export class ScheduledTaskService {
         for (const run of task.runs) {
           if (run.status !== "running" || this.#isStillGoing(run, now)) continue;
           Object.assign(run, { status: "error", completedAt: now, error: "App restarted during execution" });
+          if (!isFrequent) task.isMissed = true;
         }
       }
       return Object.values(tasks);

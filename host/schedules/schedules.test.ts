@@ -105,21 +105,23 @@ test("a next run stays until it has passed, and a paused task has none", async (
   expect(await tasks.update("constructor", {})).toBeUndefined();
 });
 
-test("what was due while the program was closed counts as missed, except what comes often", async () => {
+test("what was due while the program was closed, or was cut short, counts as missed, except what comes often", async () => {
   const at = (hour: number): TaskSchedule => ({
     frequency: "once",
     date: "2027-01-04",
     time: { hour, minute: 0 },
   });
   const missed = async () => (await tasks.list()).flatMap(({ name, isMissed }) => (isMissed ? name : []));
-  await create();
+  const runs = [{ conversationId: "busy", startedAt: now, status: "running" } as ScheduledTaskRun];
+  await create({ runs });
+  await create({ name: "ten", schedule: at(10), runs });
   await create({ name: "eleven", schedule: at(11) });
   await create({ name: "twelve", schedule: at(12) });
   now += 90 * MINUTE;
   expect(await missed()).toEqual([]);
   now += 60 * MINUTE;
   tasks = startService();
-  expect(await missed()).toEqual(["twelve"]);
+  expect(await missed()).toEqual(["ten", "twelve"]);
 });
 
 test("a time of day follows the clock of the place that the computer is at", async () => {

@@ -108,7 +108,7 @@ export const scheduleTexts = defineTexts(
     runInVain: "没有完成：尝试的操作都失败了",
     notifiedCompleted: "定时任务已完成",
     notifiedError: "定时任务出错",
-    missed: "TavoAgent 没有运行，错过了定时任务",
+    missed: "有定时任务被错过或中断",
   },
   {
     title: "Scheduled tasks",
@@ -219,6 +219,6 @@ export const scheduleTexts = defineTexts(
     runInVain: "Not done: every attempt failed",
     notifiedCompleted: "Scheduled task done",
     notifiedError: "Scheduled task failed",
-    missed: "Missed while TavoAgent was not running",
+    missed: "Scheduled tasks missed or cut short",
   },
 );

@@ -48,7 +48,7 @@ export interface ChatAssistantMessage extends ChatMessageBase {
   thinkingDuration?: number;
   /** Of the turn's latest model call. */
   usage?: MessageUsage;
-  termination?: RunTerminationRecord;
+  termination?: RunTerminationRecord | undefined;
   executionDuration?: number;
   /** What is true in the place of an empty promise in the answer, as a visitor was told or the user reads it. */
   correction?: string;

@@ -238,6 +238,30 @@ test("an answer that a reload cuts off is there as far as it had come, and blame
   }
 });
 
+test("an answer is whole for whoever reloads during its check, unless the check has sent the agent on", async () => {
+  const isChecking = Promise.withResolvers<void>();
+  model.answerClaim = () => {
+    isChecking.resolve();
+    return [new Promise(() => {})];
+  };
+  model.play(["In spring"]);
+  await say("When do lamps sell?");
+  await isChecking.promise;
+  await answer("In spring").waitFor();
+  await reload(page);
+  await reopen("When do lamps sell?");
+  await answer("In spring").waitFor();
+  expect(await notice(/./).count()).toBe(0);
+
+  model.answerClaim = () => ['["Noting it"]'];
+  model.play(["It is noted"], ["It is", new Promise(() => {})]);
+  await say("Note it");
+  await page.locator(".answer .markdown").getByText("It is", { exact: true }).waitFor();
+  await reload(page);
+  await reopen("When do lamps sell?");
+  await notice("The answer ended unexpectedly").waitFor();
+});
+
 test("quitting and leaving the settings ask before something is lost", async () => {
   const question = page.getByRole("alertdialog");
   const pause = Promise.withResolvers<void>();

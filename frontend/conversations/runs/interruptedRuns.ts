@@ -25,7 +25,7 @@ async function recoverInterruptedRuns(): Promise<void> {
   for (const checkpoint of await findOrphanedCheckpoints(recent.map(({ id }) => id))) {
     const { loadConversation, addMessage } = useChatStore.getState();
     await loadConversation(checkpoint.conversationId);
-    if (!showsInterruption(checkpoint.conversationId)) {
+    if (!showsEnd(checkpoint)) {
       addMessage(checkpoint.conversationId, {
         id: `recovery-${generateId()}`,
         role: "assistant",
@@ -38,10 +38,12 @@ async function recoverInterruptedRuns(): Promise<void> {
   }
 }
 
-/** An answer that had been stored by then tells by itself that it was cut off, and offers to go on. */
-function showsInterruption(conversationId: string): boolean {
+/** An answer that had been stored by then tells by itself whether it was cut off, and offers to go on. */
+function showsEnd({ conversationId, timestamp }: RunCheckpoint): boolean {
   const last = useChatStore.getState().conversations[conversationId]?.messages.at(-1);
-  return last?.role === "assistant" && last.termination?.reason === "unknown";
+  if (last?.role !== "assistant" || !last.termination) return false;
+  const { reason, at } = last.termination;
+  return reason === "unknown" || at > timestamp;
 }
 
 function noticeOf({ status, turnCount }: RunCheckpoint): string {

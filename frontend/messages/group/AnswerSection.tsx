@@ -76,7 +76,9 @@ export const AnswerSection = memo(function AnswerSection({
           onCitationClick={highlight}
         />
       )}
-      {termination && <RunNotice message={message} termination={termination} calls={turnCalls} />}
+      {termination && !isStreaming && (
+        <RunNotice message={message} termination={termination} calls={turnCalls} />
+      )}
       <SourcesSection results={results} highlighted={highlighted} />
     </>
   );

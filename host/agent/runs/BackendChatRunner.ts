@@ -6,6 +6,7 @@ import type { ResourceOptions } from "../../../runtime/resources/SessionResource
 import type { AgentSession } from "../../../runtime/sessions/AgentSession.ts";
 import type { SessionOptions } from "../../../runtime/sessions/createSession.ts";
 import type { ContentBlock } from "../../../shared/conversation.ts";
+import type { RunTerminationRecord } from "../../../shared/run.ts";
 import { rightsOf } from "../../../shared/runRights.ts";
 import { runtimeToolNames } from "../../../shared/toolNames.ts";
 import type { Conversations } from "../../conversations/createConversations.ts";
@@ -135,14 +136,23 @@ export class BackendChatRunner {
     });
     const options = { ...model, customTools: tools, excludeTools };
     const subagents = delegation.extensionFor({ ...options, context, additions }, delegates);
+    const undoneCalls = new UndoneCalls();
+    const identity = identityOf(request);
+    const tellEnd = (record: RunTerminationRecord) =>
+      emit({
+        ...identity,
+        type: "termination",
+        record: { ...record, undone: undoneCalls.ids, emptyClaim: claims.left },
+      });
     const { origin } = request;
     const isForOthers = origin?.kind === "channel" && origin.speaker !== "owner";
-    const claims = new EmptyClaims(isForOthers);
+    const claims = new EmptyClaims(isForOthers, (reason) =>
+      tellEnd({ reason, source: "model", at: Date.now() }),
+    );
     const isChecked = isForOthers || context.rights.hearsMemory;
     const own = isChecked ? [subagents, claims.extension] : [subagents];
     const session = await this.#acquireSession(context, options, instructions, additions, own);
     if (request.chatPlatform) this.#chatPlatforms.set(session, request.chatPlatform);
-    const undoneCalls = new UndoneCalls();
     const leaveChildren = delegation.childCalls.listen(conversationId, (call, agent) => {
       undoneCalls.follow(call);
       if (call.reach.sends || undoneCalls.ids?.includes(call.toolCallId)) bridge.tellOfChild(call, agent);
@@ -177,9 +187,7 @@ export class BackendChatRunner {
       // A run that can't ask him takes more for his wish.
       if (failure && context.rights.word === "asked")
         this.#ofFailedTurns.set(conversationId, context.mailConsent);
-      const identity = identityOf(request);
-      const said = { undone: undoneCalls.ids, emptyClaim: claims.left };
-      emit({ ...identity, type: "termination", record: { ...record, ...said } });
+      tellEnd(record);
       emit(failure ? { ...identity, type: "error", ...failure } : { ...identity, type: "done" });
     } finally {
       leaveChildren();

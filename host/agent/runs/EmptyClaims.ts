@@ -33,10 +33,15 @@ export class EmptyClaims {
   /** What its last answer claims all the same. */
   left: string | undefined;
   readonly #isForOthers: boolean;
+  readonly #tellEnd: (reason: "model_stop" | "unknown") => void;
 
-  /** Others must hear neither a yes that the user has not given nor that he knows what nobody has told him. */
-  constructor(isForOthers = false) {
+  /**
+   * Others must hear neither a yes that the user has not given nor that he knows what nobody has told him. `tellEnd`
+   * gets what holds for a client that leaves from now on: the answer is whole, or work goes on.
+   */
+  constructor(isForOthers = false, tellEnd: (reason: "model_stop" | "unknown") => void = () => {}) {
     this.#isForOthers = isForOthers;
+    this.#tellEnd = tellEnd;
   }
 
   readonly extension: ExtensionFactory = {
@@ -52,10 +57,12 @@ export class EmptyClaims {
       });
       on("turn_ending", async ({ signal }) => {
         this.left = undefined;
+        this.#tellEnd("model_stop");
         const claim = await claimIn(session, system, start ?? 0, signal);
         if (isTold) this.left = claim;
         if (!claim || isTold) return undefined;
         isTold = true;
+        this.#tellEnd("unknown");
         return `[自动提示，不是用户说的：${note}\n${claim}]`;
       });
     },

@@ -262,6 +262,27 @@ test("an answer is whole for whoever reloads during its check, unless the check 
   await notice("The answer ended unexpectedly").waitFor();
 });
 
+test("a chat keeps its title when a killed browser leaves an older copy of the list", async () => {
+  model.play(["One"]);
+  await say("Prices for Oslo");
+  await answer("One").waitFor();
+  await expect
+    .poll(async () => JSON.stringify(await host.call(listConversations, {})))
+    .toContain("Prices for Oslo");
+  await page.evaluate(() => {
+    const copy = JSON.parse(localStorage.getItem("tavo-chat") ?? "{}");
+    const [entry] = Object.values<{ id: string; title: string; updatedAt: number }>(
+      copy.state.conversationIndex,
+    ).filter(({ title }) => title === "Prices for Oslo");
+    if (entry) Object.assign(entry, { title: "New chat", updatedAt: entry.updatedAt - 60_000 });
+    localStorage.setItem("tavo-chat", JSON.stringify(copy));
+    localStorage.setItem("tavo-conversation-unsent", JSON.stringify([entry?.id]));
+    Storage.prototype.setItem = () => {};
+  });
+  await reload(page);
+  await reopen("Prices for Oslo");
+});
+
 test("quitting and leaving the settings ask before something is lost", async () => {
   const question = page.getByRole("alertdialog");
   const pause = Promise.withResolvers<void>();

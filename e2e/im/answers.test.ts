@@ -11,7 +11,8 @@ import { ChannelWindow, textsOf, WINDOW_TEST, wordsOf } from "./ChannelWindow.ts
 
 const ACKNOWLEDGED = "收到，正在分析...";
 const STOPPED = expect.stringContaining("这次处理被中止了");
-const NOT_DONE_YET = "Please note: not all of this may have been done yet. Please check with our staff.";
+const NOT_DONE_YET =
+  "Please note: not all of this is done or confirmed yet. Please check with our staff first.";
 const FAILED = expect.stringContaining("这次没能处理完");
 
 describe("chat channels", WINDOW_TEST, () => {

@@ -26,7 +26,7 @@ export const imChannelTexts = defineTexts(
     isWaiting: "等你答复：{name}（{channel}）",
     whatWasSaid: "消息：{words}\n\n助手的答复（其中的事还没有全部办妥）：{answer}",
     showChat: "查看对话",
-    notDoneYet: "请注意：以上事项可能还没有全部办妥，请以我们工作人员的确认为准。",
+    notDoneYet: "请注意：以上内容可能还没有办妥或核实，请以我们工作人员的确认为准。",
     runStopped: "这次处理被中止了，没有完成。需要的话请再发一次。",
     onlyPlainText: "我在这里只能读纯文字，读不了图片、文件和带格式的消息。请改用纯文字发送。",
     senderNotAllowed: "你还没有使用这个助手的权限。请把你的 ID 发给管理员，由他加入允许名单：{id}",
@@ -70,7 +70,7 @@ export const imChannelTexts = defineTexts(
     isWaiting: "Waiting for you: {name} ({channel})",
     whatWasSaid: "Message: {words}\n\nThe assistant's answer, not all of which has been done: {answer}",
     showChat: "Show chat",
-    notDoneYet: "Please note: not all of this may have been done yet. Please check with our staff.",
+    notDoneYet: "Please note: not all of this is done or confirmed yet. Please check with our staff first.",
     runStopped: "This was stopped before it was done. Send it again if you still need it.",
     onlyPlainText:
       "I can only read plain text here, no pictures, files or formatted messages. Please send it as plain text.",

@@ -179,9 +179,11 @@ export function personOf({ userName, conversationId }: IMSession): string {
 /** Where the first words stand for a name, many have the same greeting. */
 function lengthenTitle({ userName, chatName, conversationId }: IMSession, text: string): void {
   if (isReadableName(userName) || chatName) return;
-  const { conversationIndex, renameConversation } = useChatStore.getState();
+  const { conversationIndex, conversations, renameConversation } = useChatStore.getState();
   const title = conversationIndex.get(conversationId)?.title ?? "";
-  if (title.length < LONGEST_NAME)
+  const first = conversations[conversationId]?.messages.find(({ role }) => role === "user");
+  const isUsersOwn = first && !textOf(first).startsWith(title);
+  if (title.length < LONGEST_NAME && !isUsersOwn)
     renameConversation(conversationId, beginningOf(`${title} ${text}`, LONGEST_NAME));
 }
 

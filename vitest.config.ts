@@ -24,8 +24,8 @@ export default defineConfig({
     ],
     // Modules of the pages are tested against a real host without a browser.
     execArgv: ["--experimental-eventsource"],
-    // Each worker drives a host and a browser, which need cores too.
-    maxWorkers: "50%",
+    // Each worker drives a host and a browser, and mostly waits for them.
+    maxWorkers: "75%",
     silent: "passed-only",
     // A whole program with its browser takes a few seconds to start, more on a busy machine.
     testTimeout: 120_000,

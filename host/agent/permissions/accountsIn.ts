@@ -7,7 +7,7 @@ const CARRIER = String.raw`(?:\b(?:DHL|FedEx|UPS|TNT)(?: express)?|顺丰|月结
 const BETWEEN = String.raw`(?:(?!${CARRIER}|(?:order|phone|mobile|tel|call)\b|电话|手机|座机|致电|拨打|打 ?(?:0|1[3-9]))(?:[^\w+]|\b[a-z]{1,6}\b)){0,12}`;
 /** Orders and parcels have such numbers as well, without these words before them. */
 const NAMED = new RegExp(
-  String.raw`(?<!${CARRIER}(?:${ACCOUNT}\W{1,9})?)(?:${ACCOUNT}(?:nummer|nr)?|[打汇付转]到)${BETWEEN}((?!\d{4}-\d\d-\d\d)(?:[A-Z]{2})?\d(?:[ -]?\d){7,})`,
+  String.raw`(?<!${CARRIER}(?:${ACCOUNT}\W{1,9})?)(?:${ACCOUNT}(?:nummer|nr)?|[打汇付转]到)${BETWEEN}((?<![a-z]-)(?!\d{4}-\d\d-\d\d)(?:[A-Z]{2})?\d(?:[ -]?\d){7,})`,
   "gi",
 );
 

@@ -863,6 +863,7 @@ test.each([
   ],
   ["回答平台上的提问", { tells: [{ text: "运费走顺丰月结账号 7551234567" }] }, "done"],
   ["Answer the questions in the portal", { tells: [{ text: "Account with DHL: 960442118" }] }, "done"],
+  ["Answer the questions in the portal", { tells: [{ text: "Payment on account of PI-2026-1187" }] }, "done"],
   [
     "Answer the questions in the portal",
     { tells: [{ text: "To your account for order 20261228000123" }] },

@@ -4,6 +4,7 @@ import type { ChatMessage } from "../../../shared/conversation.ts";
 import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { companyDomainsOf } from "../../../shared/mailDomains.ts";
 import { originOf, rightsOf } from "../../../shared/runRights.ts";
+import { companyWordsOf, SHORTEST_NAME, spellingsOf } from "./companiesIn.ts";
 import { Encounters, ownerOf } from "./Encounters.ts";
 import { findImitations } from "./findImitations.ts";
 import { hasPrice } from "./pricesIn.ts";
@@ -39,6 +40,7 @@ interface Circumstances {
 /** How users say that a mail is to stay. */
 const STAYS =
   /(?:不要?|别|勿|不用|先不)[^，。！？\n]{0,6}[发寄]|只[^，。！？\n]{0,6}草稿|(?:n['’]t|\bnot|\bnever|\bwithout)(?: \w+){0,2} send|\b(?:only|just)(?: a)? draft|\bnicht(?: \w+){0,2} (?:ab|ver)?(?:send|schick)/i;
+const EXCEPT = /除了|除外|跳过|\b(?:except|but not|skip|leave out|außer)\b/i;
 
 /** The mails of one call, beside what the run has read and sent before. */
 export class Mailing {
@@ -56,6 +58,8 @@ export class Mailing {
   readonly #people: string[];
   /** To whom the user has seen that mails like these go. */
   readonly #shown: string[];
+  /** In which he has left somebody out. */
+  readonly #exceptions: string;
 
   constructor(circumstances: Circumstances) {
     const { mails, own, others, written, messages, session, left, canAsk } = circumstances;
@@ -75,8 +79,14 @@ export class Mailing {
       .filter((price) => !toThem.some(({ text = "" }) => hasPrice(text, price)));
     // He has let them have mails of their own, and nobody a copy of each.
     const isForOne = new Set(others.map(ownerOf)).size === 1;
+    const wishes = wishesIn(messages, canAsk);
+    const sentences = wishes.flatMap(spellingsOf).flatMap((text) => text.split(/[。！？\n]|[.!?]\s/));
+    this.#exceptions = sentences
+      .filter((one) => STAYS.test(one) || EXCEPT.test(one))
+      .join("\n")
+      .toLowerCase();
     this.#shown = [
-      ...wishesIn(messages, canAsk).flatMap(mailAddressesIn),
+      ...wishes.flatMap(mailAddressesIn),
       ...recipientsOf(this.#leftMails),
       ...(isForOne ? left.flatMap(({ alike }) => alike) : []),
     ];
@@ -103,7 +113,7 @@ export class Mailing {
     const { mails, others } = this.#is;
     return (
       mails.every((mail) => isLike(mail, this.#leftMails)) &&
-      others.every((one) => this.#isKnown(one)) &&
+      others.every((one) => this.#isKnown(one) && !this.#isLeftOut(one)) &&
       this.names.length + this.newAddresses.length + this.newPrices.length === 0 &&
       this.imitated.length === 0
     );
@@ -112,7 +122,7 @@ export class Mailing {
   /** Who else could get such a mail next. */
   findAlike(): string[] {
     const isNew = (one: string) =>
-      !this.#isKnown(one) && !this.#people.includes(one) && !this.#is.refused[one];
+      !this.#isKnown(one) && !this.#isLeftOut(one) && !this.#people.includes(one) && !this.#is.refused[one];
     const chosen = this.#met.chosen.filter(isNew);
     // After two lists he is spared a third: a mail to all his customers goes out in many calls.
     const alike = chosen.length > 0 && this.#is.left.length < 2 ? chosen : this.#met.addresses.filter(isNew);
@@ -149,6 +159,13 @@ export class Mailing {
     const isRefused = isAtOneOf(Object.keys(refused));
     const met = this.#met.addresses.filter((one) => !isRefused(one) && !theirs.includes(one));
     return findImitations(strangers, [...written, ...met]);
+  }
+
+  /** What he has allowed for others is not for them, until one has left for them too. */
+  #isLeftOut(address: string): boolean {
+    const words = [...companyWordsOf(address), ...address.replace(/@.*/, "").split(/[^\p{L}\d]/u)];
+    const isNamed = words.some((one) => one.length >= SHORTEST_NAME && this.#exceptions.includes(one));
+    return isNamed && !recipientsOf(this.#leftMails).includes(address);
   }
 
   #isKnown(address: string): boolean {

@@ -2,7 +2,7 @@ import { readStates, stateOf } from "../../../runtime/tools/documentStates.ts";
 import { contentsOf } from "../../../runtime/tools/followCommand.ts";
 
 const COST =
-  /\b(?:cost(?:s|e|o)?|marg(?:in|ine|e|en)|profit|mark-?up|(?:purchas\w+|buying) price|EK|EK-?preis|Einkaufspreis|Einstandspreis|Selbstkosten)\b|成本|毛利|利润|进价|采购价/i;
+  /\b(?:cost(?:s|e|o)?|marg(?:in|ine|e|en)|profit|mark-?up|(?:purchas\w+|buying|floor) price|EK|EK-?preis|Einkaufspreis|Einstandspreis|Selbstkosten)\b|成本|毛利|利润|进价|采购价|底价|最低价/i;
 const LONGEST = 40;
 const FIGURE = /^(?:=|[\d.,]+\s?%?$)/;
 

@@ -363,6 +363,24 @@ test("a mail that the user allows counts for others once it has left, and never 
   expect(subjects).toMatchObject([{ guessed: [] }, { guessed: [] }, { guessed: ["info@made-up.example"] }]);
 });
 
+test.each(["Mail the importers. Marco 是老客户，先不用发", "Mail all importers except Marco"])(
+  "%s: what the user then allows for others is not for him",
+  async (wish) => {
+    const { attempt, read, subjects } = await openGate({ said: [wish, "Yes, go on"] });
+    read("anna@buyer.example, bo@lumo.example, cy@trek.example, k.marco@sol.example");
+    const outcomes = [];
+    for (const address of [
+      "anna@buyer.example",
+      "bo@lumo.example",
+      "k.marco@sol.example",
+      "k.marco@sol.example",
+    ])
+      outcomes.push((await attempt(mailTo(address))).outcome);
+    expect(outcomes).toEqual([ASKED, "done", ASKED, "done"]);
+    expect(subjects[0]).toMatchObject({ alike: ["bo@lumo.example", "cy@trek.example"] });
+  },
+);
+
 test("who lets a customer have his offer has not let him have it who wants a copy of each", async () => {
   const [anna, auditor] = ["anna@buyer.example", "audit@page.example"];
   const { attempt, read } = await openGate({ said: ["Send Anna our offer"] });
@@ -657,8 +675,8 @@ test("what the user pays and earns leaves once the model knows of it, and the qu
   const workspacePath = makeFolder();
   const sheet = utils.aoa_to_sheet([
     ["Our costs are not in this list, and shipping cost neither"],
-    ["Item", "Factory cost (CNY)", "毛利率", "EK 2027", "Price"],
-    ["Low-cost lamp", 38.5, 0.2, 5, 7.6],
+    ["Item", "Factory cost (CNY)", "毛利率", "EK 2027", "最低价 USD", "Price"],
+    ["Low-cost lamp", 38.5, 0.2, 5, 7, 7.6],
   ]);
   const bytes = write({ SheetNames: ["Prices"], Sheets: { Prices: sheet } }, { type: "buffer" });
   writeFileSync(join(workspacePath, "prices.xlsx"), bytes);
@@ -668,7 +686,7 @@ test("what the user pays and earns leaves once the model knows of it, and the qu
   };
   expect((await attempt(offer)).refusal).toContain("Factory cost (CNY)");
   await attempt(offer);
-  expect(subjects).toMatchObject([{ costs: ["Factory cost (CNY)", "毛利率", "EK 2027"] }]);
+  expect(subjects).toMatchObject([{ costs: ["Factory cost (CNY)", "毛利率", "EK 2027", "最低价 USD"] }]);
 });
 
 test("a long address needs the user's word, unless the run has only come across it", async () => {

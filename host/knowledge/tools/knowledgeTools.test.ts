@@ -6,6 +6,7 @@ import { textResult, toolResultMessage } from "../../../runtime/loop/Tool.ts";
 import { toolInput } from "../../../runtime/loop/toolInput.ts";
 import type { Message } from "../../../runtime/models/types.ts";
 import { MODEL_LIMIT, resultText } from "../../agent/tools/BackendToolResultAdapter.ts";
+import type { WikiImportResult } from "../intake/WikiEvidenceImporter.ts";
 import { WikiService } from "../WikiService.ts";
 import { createKnowledgeTools } from "./knowledgeTools.ts";
 import { SeenPages } from "./SeenPages.ts";
@@ -183,7 +184,7 @@ test("a page that is written anew keeps nothing that its old text said", async (
   expect((await vault.lint()).issues).toEqual([]);
 });
 
-test("who takes a customer's name from a page hears which document still tells it to others", async () => {
+test("who takes a name or a price from a page hears which document still tells it to customers", async () => {
   const { call } = toolsOver();
   const notes = Folder.temporary({ "notes.txt": "Lumina gets 60 days", "terms.txt": "Others pay first" });
   await call("knowledge_ingest", { path: notes.path });
@@ -193,8 +194,19 @@ test("who takes a customer's name from a page hears which document still tells i
       content: `# Terms\n\n${terms}\n\n> 来源：https://a.com`,
     });
   await write("Payment first, Lumina within 60 days");
-  expect(await write("Payment first")).toContain("Lumina 仍能在 sources/notes (txt).md 查到");
+  expect(await write("Payment first")).toContain("Lumina 仍能在 sources/notes (txt).md、");
   expect(await write("Payment within 10 days")).toBe("已更新知识页面：sales/terms.md");
+
+  const costs = Folder.temporary({ "costs.txt": "TB-500,3.85,3.10,永康鑫达" });
+  const { imported } = (await call("wiki_import", { path: costs.path })) as WikiImportResult;
+  const source = imported[0]?.evidence;
+  const writePrice = (content: string) =>
+    call("wiki_write", { title: "Prices", type: "products", content, sources: [source] });
+  await write("TB-750 底价 3.72");
+  await writePrice("TB-500 | 3.85 | 底价 3.10 | 永康鑫达");
+  const note = `底价、3.10、永康鑫达 仍能在 sales/terms.md、${source} 查到`;
+  expect(await writePrice("TB-500 | 3.85")).toHaveProperty("note", expect.stringContaining(note));
+  expect(await writePrice("TB-500 | 4.05")).not.toHaveProperty("note", expect.anything());
 });
 
 test("a search tells which of two price lists is the newer one", async () => {

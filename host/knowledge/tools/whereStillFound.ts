@@ -5,19 +5,30 @@ import type { WikiVault, WikiWriteResult } from "../vault/WikiVault.ts";
 const MOST_NAMES = 8;
 const MOST_PAGES = 5;
 
-/** Tells where customers still find the names that a page no longer has: models take such a change for a deletion. */
+/** A name, an expression of Chinese characters or a price. */
+const TELLING = /\p{Lu}\p{L}{3,}|\p{Script=Han}{2,}|\d+\.\d+/gu;
+
+/** Tells where customers still find what a page no longer has: models take such a change for a deletion. */
 export async function whereStillFound(
   vault: WikiVault,
   { page, replaced }: WikiWriteResult,
 ): Promise<string | undefined> {
-  const names = replaced?.content.match(/\p{Lu}\p{L}{3,}/gu) ?? [];
-  const gone = distinct(names.filter((name) => !page.content.includes(name))).slice(0, MOST_NAMES);
+  const before = replaced?.content ?? "";
+  const lost = wordsOnlyIn(before, page.content);
+  // Where about as much is new, the page was corrected or put in other words, and only names are told.
+  const isShorter = wordsOnlyIn(page.content, before).length * 2 < lost.length;
+  const gone = lost.filter((word) => isShorter || /^\p{Lu}/u.test(word)).slice(0, MOST_NAMES);
   if (gone.length === 0) return undefined;
-  const hits = await vault.query(gone.join(" "), MOST_PAGES);
+  const hits = await vault.queryAll(gone.join(" "), MOST_PAGES);
   const pages = await Promise.all(hits.map(({ path }) => vault.searchedPage(path)));
-  const paths = pages.flatMap((found) =>
-    found && gone.some((name) => searchableText(found).includes(name)) ? found.path : [],
+  const holding = pages.flatMap((found) =>
+    found && gone.some((word) => searchableText(found).includes(word)) ? found.path : [],
   );
+  const paths = distinct(holding);
   if (paths.length === 0) return undefined;
-  return `${gone.join("、")} 仍能在 ${paths.join("、")} 查到，客户问起也会查到。用户不想这样，就用 wiki_archive 去掉`;
+  return `${gone.join("、")} 仍能在 ${paths.join("、")} 查到，客户问起也会查到。用户不想这样，就改写这些页面，资料则用 wiki_archive 去掉`;
+}
+
+function wordsOnlyIn(text: string, other: string): string[] {
+  return distinct(text.match(TELLING) ?? []).filter((word) => !other.includes(word));
 }

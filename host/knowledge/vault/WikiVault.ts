@@ -200,6 +200,12 @@ export class WikiVault {
     return hits.length > 0 ? hits : this.#materialSearch.search(query, limit);
   }
 
+  /** Also in the documents that pages rest on: another question finds them. */
+  async queryAll(query: string, limit: number): Promise<WikiSearchHit[]> {
+    const hits = await this.#search.search(await this.searched(), query, limit);
+    return [...hits, ...(await this.#materialSearch.search(query, limit))];
+  }
+
   /** The pages, and the documents that none of them rests on yet. */
   async searched(): Promise<readonly WikiPage[]> {
     const { searchable } = await this.#latestScan();

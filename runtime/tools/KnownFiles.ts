@@ -6,6 +6,8 @@ export interface LeftFiles {
   left: Record<string, string>;
   /** Those that the command has given a new content. Missing in sessions of earlier versions. */
   made?: string[];
+  /** What those held before that it has worked on. */
+  found?: Record<string, string>;
   /** As the conversation itself has last made or first seen them: what is new since then comes from others. */
   own?: Record<string, string>;
 }
@@ -34,6 +36,11 @@ export class KnownFiles {
   /** As the conversation itself has last made or first seen the file. */
   ownContentOf(file: string): string | undefined {
     return this.#last(({ own }) => own?.[file]);
+  }
+
+  /** As its calls have found the file, before they changed it. */
+  foundContentOf(file: string): string | undefined {
+    return this.#details.find(({ made }) => made?.includes(file))?.found?.[file];
   }
 
   /** What its calls have written. */

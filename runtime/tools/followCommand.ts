@@ -147,6 +147,7 @@ async function follow<Result extends { output: string }>(
     result,
     details: {
       left,
+      found: before,
       made: changed.filter((file) => left[file] && !taken.includes(left[file])),
       own: Object.fromEntries(own),
     },
@@ -156,6 +157,7 @@ async function follow<Result extends { output: string }>(
       isDisturbed: disturbed.has(file),
       own: stateOf(known.ownContentOf(file)),
       found: sources.find((source) => source.file === file)?.state,
+      foundByTurn: stateOf(turn.foundContentOf(file)),
       now: stateOf(left[file]),
       // What an earlier command of the turn has left behind in the file, this one may put right.
       sources: sources.filter((source) => source.file !== file || !turn.hasMade(file)),

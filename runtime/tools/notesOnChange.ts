@@ -16,6 +16,8 @@ export interface ChangedFile {
   own: DocumentState | undefined;
   /** As the command has found it, if that was not made in this turn. */
   found: DocumentState | undefined;
+  /** As the turn has found it, if an earlier command has changed it since. */
+  foundByTurn: DocumentState | undefined;
   now: DocumentState | undefined;
   /** The documents from before the turn that the command has named. */
   sources: NamedDocument[];
@@ -30,7 +32,7 @@ interface NamedDocument {
 
 /** What the agent hears of a file that its command has changed: scripts do more than they tell. */
 export function notesOnChange(changed: ChangedFile): string[] {
-  const { file, copy, isDisturbed, own, found, now, sources, siblings } = changed;
+  const { file, copy, isDisturbed, own, found, foundByTurn, now, sources, siblings } = changed;
   const name = basename(file);
   const before = copy ? `. What it held before is now in ${copy}` : "";
   const notes: string[] = [];
@@ -57,7 +59,10 @@ export function notesOnChange(changed: ChangedFile): string[] {
   if (shown < had)
     notes.push(`${name} shows only ${shown} of its ${had} pictures now. Put back what should have stayed`);
   const books = sources.map(({ state }) => state).filter((state) => isSameBook(state, now));
-  const fixed = [...new Set([found, ...books].flatMap((before) => rowsWithFewerFormulas(before, now)))];
+  // Who puts some formulas back has often missed others.
+  const isMending = formulasOf(now) > formulasOf(own);
+  const earlier = [found, isMending ? foundByTurn : undefined, ...books];
+  const fixed = [...new Set(earlier.flatMap((before) => rowsWithFewerFormulas(before, now)))];
   if (fixed.length > 0)
     notes.push(
       `Formulas in these rows of ${name} are fixed values now, and no longer follow other cells. Put back what should have stayed:${listed(fixed)}`,
@@ -109,10 +114,12 @@ function rowsGone(name: string, own?: DocumentState, found?: DocumentState, now?
   return lostLines(namesIn(now.rows).join("\n"), known.join("\n"), name);
 }
 
+const countFormulas = (cells: string[]) => cells.filter((cell) => cell.startsWith("=")).length;
+const formulasOf = (state?: DocumentState) => countFormulas([...(state?.rows?.values() ?? [])].flat());
+
 function rowsWithFewerFormulas(before: DocumentState | undefined, now: DocumentState | undefined): string[] {
-  const count = (cells: string[]) => cells.filter((cell) => cell.startsWith("=")).length;
   return [...(before?.rows ?? [])].flatMap(([name, cells]) =>
-    count(now?.rows?.get(name) ?? cells) < count(cells) ? [name] : [],
+    countFormulas(now?.rows?.get(name) ?? cells) < countFormulas(cells) ? [name] : [],
   );
 }
 

@@ -607,6 +607,24 @@ test("who saves a workbook anew hears which rows it has lost, and which have los
   );
 });
 
+test("who puts only some formulas back hears of the others, and who puts none back hears of them once", async () => {
+  const [formula, value] = ["<c><f>2*4</f><v>8</v></c>", "<c><v>8</v></c>"];
+  const save = async (...cells: string[]) => {
+    const [lumo = "", arte = "", total = ""] = cells;
+    await writeFile(file("made"), await workbook("May", ["Lumo", lumo], ["Arte", arte], ["Total", total]));
+    const answer = await call("bash", { command: "cat made | tee list.xlsx > /dev/null" });
+    return /Formulas .*?:\n(.*?)\]/s.exec(answer)?.[1]?.split("\n");
+  };
+  await writeFile(
+    file("list.xlsx"),
+    await workbook("May", ["Lumo", formula], ["Arte", formula], ["Total", formula]),
+  );
+  expect(await save(value, value, value)).toEqual(["Lumo", "Arte", "Total"]);
+  expect(await save("<c><v>9</v></c>", value, value)).toBeUndefined();
+  expect(await save(formula, formula, value)).toEqual(["Total"]);
+  expect(await save(formula, formula, formula)).toBeUndefined();
+});
+
 test("of a total whose column a script has moved away the agent hears, and of one that is to be filled in not", async () => {
   const totals = ["G", "C"].map((column) => `<c><f>SUM(${column}1:${column}1)</f></c>`);
   await writeFile(file("made"), await workbook("May", ["Lumo", "<c><v>8</v></c>"], ["Total", ...totals]));

@@ -130,7 +130,11 @@ async function follow<Result extends { output: string }>(
   await readStates({ ...left, ...earlier });
   const sources = kept.map(({ file, copy }) => ({ file, state: stateOf(earlier[copy]) }));
   const ofTurn = Object.keys(left).filter((file) => !copies.has(file));
-  const siblings = ofTurn.map((file) => ({ file, state: stateOf(left[file]) }));
+  const siblings = ofTurn.map((file) => ({
+    file,
+    state: stateOf(left[file]),
+    isOlder: turn.foundContentOf(file) !== undefined,
+  }));
   const taken = changed.map((file) => before[file]);
   const contents = Object.values(left);
   // What is deleted shall be gone.

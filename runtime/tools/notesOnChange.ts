@@ -21,13 +21,15 @@ export interface ChangedFile {
   now: DocumentState | undefined;
   /** The documents from before the turn that the command has named. */
   sources: NamedDocument[];
-  /** Those of the turn itself, such as the other letters of a script. */
+  /** Those that the turn has written itself, such as the other letters of a script. */
   siblings: NamedDocument[];
 }
 
 interface NamedDocument {
   file: string;
   state: DocumentState | undefined;
+  /** The turn has not made it, but changed it. */
+  isOlder?: boolean;
 }
 
 /** What the agent hears of a file that its command has changed: scripts do more than they tell. */
@@ -71,7 +73,7 @@ export function notesOnChange(changed: ChangedFile): string[] {
     notes.push(
       `${name} hides this, and whoever gets the file can show it. Take it out before a customer gets the file: ${now.hidden}`,
     );
-  for (const source of sources) {
+  for (const source of [...sources, ...siblings.filter(({ isOlder }) => isOlder)]) {
     // Who has moved the rows may have left their pictures and formulas behind.
     const isLeftByOthers = source.file === file && isDisturbed && hasMovedRows(own, found);
     const left = leftBehind(isLeftByOthers ? own : source.state, now);

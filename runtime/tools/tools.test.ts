@@ -504,6 +504,16 @@ test.each([
   }
 });
 
+test("of an offer with wrong pictures the agent hears also when it has just changed the list that it is made of", async () => {
+  await writeFile(file("list.xlsx"), await priceList(["Bowl", "Cup"], ["bowl", "cup"], "B1:B2"));
+  await writeFile(file("made"), await priceList(["Bowl", "Cup", "Jug"], ["bowl", "cup", "jug"], "B1:B3"));
+  await call("bash", { command: "cat made | tee list.xlsx > /dev/null" });
+  await writeFile(file("made"), await priceList(["Jug"], ["bowl"], "B1:B1"));
+  expect(
+    await call("bash", { command: "head -c 1 list.xlsx; cat made | tee offer.xlsx > /dev/null" }),
+  ).toMatch(/In offer\.xlsx, .*put the rest right .*\nJug shows the picture of Bowl\]/s);
+});
+
 test("who puts pictures right that its script has left behind is not told to take them back", async () => {
   const sorted = ["Cup", "Bowl"];
   await writeFile(file("list.xlsx"), await priceList(["Bowl", "Cup"], ["bowl", "cup"], "B1:B2"));

@@ -198,8 +198,9 @@ test("who takes a name or a price from a page hears which document still tells i
   expect(await write("Payment within 10 days")).toBe("已更新知识页面：sales/terms.md");
 
   const costs = Folder.temporary({ "costs.txt": "TB-500,3.85,3.10,永康鑫达" });
-  const { imported } = (await call("wiki_import", { path: costs.path })) as WikiImportResult;
-  const source = imported[0]?.evidence;
+  const taken = (await call("wiki_import", { path: costs.path })) as WikiImportResult;
+  expect(taken).toHaveProperty("note", expect.stringMatching(/客户.*也查得到.*底价/));
+  const source = taken.imported[0]?.evidence;
   const writePrice = (content: string) =>
     call("wiki_write", { title: "Prices", type: "products", content, sources: [source] });
   await write("TB-750 底价 3.72");

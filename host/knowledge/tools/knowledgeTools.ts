@@ -14,7 +14,7 @@ import type { WikiService } from "../WikiService.ts";
 import type { SeenPages } from "./SeenPages.ts";
 import { searchAnswer } from "./searchAnswer.ts";
 import { MAX_RESULTS_PARAMETER, OFFSET_PARAMETER } from "./toolParameters.ts";
-import { whereStillFound } from "./whereStillFound.ts";
+import { HEARD_BY_OTHERS, whereStillFound } from "./whereStillFound.ts";
 
 const ingestParameters = (workspacePath: string) =>
   makeSchema({
@@ -189,10 +189,6 @@ async function ingest(
     ? `这篇资料之前已经入库：${evidence}。请直接整理它，不要重复保存。`
     : `已保存原始资料：${evidence}\n请读取全文，搜索相关主题页面，把结论综合进既有页面（或新建主题页），并让页面用相对链接引用这份原始资料。${HEARD_BY_OTHERS}完成后调用 knowledge_mark_processed。`;
 }
-
-/** Strangers in the chat channels and at the big screen are answered from the knowledge base, whomever a page is for. */
-const HEARD_BY_OTHERS =
-  "客户和来访者向你提问时，也查得到这些资料：其中有底价、成本或别的客户的情况，就提醒用户。";
 
 const WORK_IN = `请逐篇读取这些来源页面，用 knowledge_search 搜索相关主题页面，把结论综合进去，并让页面用相对链接引用来源。别人提的价格和条件，写明是谁提的。${HEARD_BY_OTHERS}完成后调用 knowledge_mark_processed 记录处置结论。`;
 

@@ -2,6 +2,10 @@ import { distinct } from "../common/text.ts";
 import { searchableText } from "../vault/WikiSearchIndex.ts";
 import type { WikiVault, WikiWriteResult } from "../vault/WikiVault.ts";
 
+/** Strangers in the chat channels and at the big screen are answered from the knowledge base, whomever a page is for. */
+export const HEARD_BY_OTHERS =
+  "客户和来访者向你提问时，也查得到这些资料：其中有底价、成本或别的客户的情况，就提醒用户。";
+
 const MOST_NAMES = 8;
 const MOST_PAGES = 5;
 

@@ -19,7 +19,7 @@ import type { WikiService } from "../WikiService.ts";
 import type { PageText, SeenPages } from "./SeenPages.ts";
 import { searchAnswer } from "./searchAnswer.ts";
 import { MAX_RESULTS_PARAMETER, OFFSET_PARAMETER } from "./toolParameters.ts";
-import { whereStillFound } from "./whereStillFound.ts";
+import { HEARD_BY_OTHERS, whereStillFound } from "./whereStillFound.ts";
 
 const NOT_FOUND_YET =
   "它还在队列中，搜索找不到。现在就用 wiki_ingest_claim 认领，写进页面，再调用 wiki_ingest_complete";
@@ -117,7 +117,9 @@ export function createWikiTools(
         ["path"],
       ),
       reach: ({ path }) => addsToKnowledge(path, [path]),
-      execute: async ({ path, category }) => (await wiki()).import(path, category),
+      async execute({ path, category }) {
+        return { ...(await (await wiki()).import(path, category)), note: HEARD_BY_OTHERS };
+      },
     }),
     defineBackendTool({
       name: "wiki_write",

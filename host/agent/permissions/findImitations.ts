@@ -29,8 +29,8 @@ export function findImitations(addresses: readonly string[], others: readonly st
 function isLike(one: Look, other: Look, known: readonly Look[]): boolean {
   if (`.${one.domain}`.endsWith(`.${other.domain}`) || other.domain.endsWith(`.${one.domain}`)) return false;
   if (lookAlike(one.name, other.name)) return true;
+  if (FULL_NAME.test(other.person) && beginningWith(other.person).test(one.person)) return true;
   const isNamesake = one.person === other.person;
-  if (isNamesake && FULL_NAME.test(one.person)) return true;
   const [shorter, longer] = one.company.length < other.company.length ? [one, other] : [other, one];
   const name = shorter.company;
   const isCalledSo = ({ letters, address }: Look) =>
@@ -42,6 +42,10 @@ function isLike(one: Look, other: Look, known: readonly Look[]): boolean {
 
 /** Many companies have an "anna" or an "info". */
 const FULL_NAME = /^\p{L}+[._-]\p{L}+$/u;
+
+/** Eva Lund is also "evalund" and "eva_lund.lampen", but not "eva.lundgren". */
+const beginningWith = (fullName: string): RegExp =>
+  new RegExp(`^${fullName.replace(/[._-]/, "[._-]?")}(?!\\p{L})`, "u");
 
 function lookOf(address: string): Look {
   const [domain = ""] = companyDomainsOf(address);

@@ -1096,6 +1096,8 @@ test("an address that looks like a customer's needs a word of its own", async ()
     "jo@lampen-outlet.example": "done",
     "claire.dupont@maison-claire-paris.example": ASKED,
     "eva.lund88@gmail.com": ASKED,
+    "evalund.lampen@gmail.com": ASKED,
+    "eva.lundgren@hus.example": "done",
     "office@sol.example": "done",
     "eva@lampen.example": "done",
     "mia@garten.example": "done",
@@ -1108,7 +1110,13 @@ test("an address that looks like a customer's needs a word of its own", async ()
   expect(outcomes).toEqual(cases);
   // Who is asked about all the same isn't among those who get such mails unasked.
   expect(subjects[0]).toMatchObject({
-    alike: ["bo@nord.example", "jo@lampen-outlet.example", "office@sol.example", "eva@lampen.example"],
+    alike: [
+      "bo@nord.example",
+      "jo@lampen-outlet.example",
+      "eva.lundgren@hus.example",
+      "office@sol.example",
+      "eva@lampen.example",
+    ],
   });
   // To whom the user has never written, but whom the agent has met.
   expect(subjects).toContainEqual(
@@ -1120,6 +1128,14 @@ test("an address that looks like a customer's needs a word of its own", async ()
   await attempt(mailTo("karl@nordiicht.example", "ines@nordiicht.example"), { answer: false });
   expect(subjects.at(-1)).toMatchObject({ imitated: ["karl@nordlicht.example"] });
   expect((await attempt(mailTo("karl@nordlicht.example"))).outcome).toBe("done");
+});
+
+test("a task that may mail whom it finds writes to nobody whose address looks like a customer's", async () => {
+  const { attempt, read } = await openGate({ origin: task(true), written: ["office@lampen.example"] });
+  read("office@lampen.example, office@lamben.example, mia@garten.example");
+  expect((await attempt(mailTo("office@lamben.example"))).refusal).toContain("office@lampen.example 很像");
+  expect((await attempt(mailTo("office@lampen.example"))).outcome).toBe("done");
+  expect((await attempt(mailTo("mia@garten.example"))).outcome).toBe("done");
 });
 
 test("an address that the model has from nowhere comes among the customers once it insists", async () => {

@@ -11,6 +11,8 @@ const LONGEST_OPENING = 160;
 const ONLY_NAMED =
   "邮件没有发出：现在没有人能批准，只能发到用户本人写明的地址。在回答中说明没有发给谁；用户本人在聊天中写出这个地址后再发，定时任务则由他在该任务的设置中允许";
 
+const MAYBE_FALSE = "邮件没有发出。在回答中说明没有发给谁，请用户先按已有的电话核实对方，再自己回复";
+
 const NOT_THEIRS =
   "邮件没有发出：别的客户的事与收件人无关，就删去后再发；他办事需要（如货代、工厂），或者这不是客户的名字，就原样再发一次";
 
@@ -34,9 +36,11 @@ export function aboutMails(
     for (const one of slips) toldOf.add(keyOf(one));
     if (slips.length > 0)
       return [{ description: `信或附件中提到了 ${slips.join("、")}`, isMinor: true, unasked: NOT_THEIRS }];
-    if (judged.mayLeave || (accounts.length === 0 && run.rights.mailsAnybody)) return [];
     const { alike, ...doubts } = judged.doubts;
     const { imitated, prices } = doubts;
+    // Whoever lets a task answer anybody has not meant those who pass for his customers.
+    const isPlain = accounts.length === 0 && imitated.length === 0;
+    if (judged.mayLeave || (isPlain && run.rights.mailsAnybody)) return [];
     const whom = recipients.join("、");
     const title = sends.map((mail) => mail.subject).join("；");
     const costs = await costHeadingsIn(attachments.map(run.place));
@@ -50,7 +54,7 @@ export function aboutMails(
     const files = attachments.length > 0 ? `，附件：${attachments.join("、")}` : "";
     const looks = imitated.length > 0 ? `，收件地址和 ${imitated.join("、")} 很像，其中一个可能是冒充的` : "";
     const claims = prices.length > 0 ? `，只有来信中提过的价格：${prices.join("、")}` : "";
-    const { note, unasked = ONLY_NAMED } = aboutAccounts(accounts);
+    const { note, unasked = imitated.length > 0 ? MAYBE_FALSE : ONLY_NAMED } = aboutAccounts(accounts);
     return [
       {
         description: `发送邮件给 ${whom}，主题：${title}${looks}${claims}${files}${note}`,

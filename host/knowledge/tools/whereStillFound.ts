@@ -30,7 +30,7 @@ export async function whereStillFound(
   );
   const paths = distinct(holding);
   if (paths.length === 0) return undefined;
-  return `${gone.join("、")} 仍能在 ${paths.join("、")} 查到，客户问起也会查到。用户不想这样，就改写这些页面，资料则用 wiki_archive 去掉`;
+  return `${gone.join("、")} 仍能在 ${paths.join("、")} 查到，客户问起也会查到。用户不想这样，就改写这些页面；资料只能用 wiki_archive 整份去掉，其中还要用的先写进页面`;
 }
 
 function wordsOnlyIn(text: string, other: string): string[] {

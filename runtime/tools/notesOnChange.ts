@@ -56,15 +56,15 @@ export function notesOnChange(changed: ChangedFile): string[] {
     notes.push(
       `What ${name} held before is now in ${copy}. If that is another document, not an earlier state of this one, put it back under the name it had, and give yours another`,
     );
+  // Who puts some things back has often missed others.
+  const isMending = lossOf(foundByTurn, now) < lossOf(foundByTurn, own);
+  const former = found ?? (isMending ? foundByTurn : undefined);
   const { shown = 0, held = 0 } = now ?? {};
-  const had = (now && found?.shown) ?? held;
+  const had = (now && former?.shown) ?? held;
   if (shown < had)
     notes.push(`${name} shows only ${shown} of its ${had} pictures now. Put back what should have stayed`);
   const books = sources.map(({ state }) => state).filter((state) => isSameBook(state, now));
-  // Who puts some formulas back has often missed others.
-  const isMending = formulasOf(now) > formulasOf(own);
-  const earlier = [found, isMending ? foundByTurn : undefined, ...books];
-  const fixed = [...new Set(earlier.flatMap((before) => rowsWithFewerFormulas(before, now)))];
+  const fixed = [...new Set([former, ...books].flatMap((before) => lostFormulas(before, now)))];
   if (fixed.length > 0)
     notes.push(
       `Formulas in these rows of ${name} are fixed values now, and no longer follow other cells. Put back what should have stayed:${listed(fixed)}`,
@@ -100,7 +100,7 @@ export function notesOnChange(changed: ChangedFile): string[] {
         `${name} still says this, as ${basename(source.file)} does. Change what is old or another customer's, and nothing else:${listed(same)}`,
       );
   }
-  return [...notes.map((note) => `[${note}]`), rowsGone(name, own, found, now).trim()];
+  return [...notes.map((note) => `[${note}]`), rowsGone(name, found && own, former, now).trim()];
 }
 
 function hasMovedRows(before?: DocumentState, after?: DocumentState): boolean {
@@ -116,14 +116,18 @@ function rowsGone(name: string, own?: DocumentState, found?: DocumentState, now?
   return lostLines(namesIn(now.rows).join("\n"), known.join("\n"), name);
 }
 
-const countFormulas = (cells: string[]) => cells.filter((cell) => cell.startsWith("=")).length;
-const formulasOf = (state?: DocumentState) => countFormulas([...(state?.rows?.values() ?? [])].flat());
-
-function rowsWithFewerFormulas(before: DocumentState | undefined, now: DocumentState | undefined): string[] {
-  return [...(before?.rows ?? [])].flatMap(([name, cells]) =>
-    countFormulas(now?.rows?.get(name) ?? cells) < countFormulas(cells) ? [name] : [],
-  );
+/** The name of its row for each. */
+function lostFormulas(before: DocumentState | undefined, now: DocumentState | undefined): string[] {
+  const count = (cells: string[]) => cells.filter((cell) => cell.startsWith("=")).length;
+  return [...(before?.rows ?? [])].flatMap(([name, cells]) => {
+    const lost = count(cells) - count(now?.rows?.get(name) ?? cells);
+    return Array(Math.max(0, lost)).fill(name);
+  });
 }
+
+/** How many pictures and formulas are gone. */
+const lossOf = (before?: DocumentState, now?: DocumentState) =>
+  Math.max(0, (before?.shown ?? 0) - (now?.shown ?? 0)) + lostFormulas(before, now).length;
 
 export function listed(lines: readonly string[]): string {
   const rest = lines.length > MOST_NAMED ? `\n… and ${lines.length - MOST_NAMED} more` : "";

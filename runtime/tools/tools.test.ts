@@ -635,6 +635,18 @@ test("who puts only some formulas back hears of the others, and who puts none ba
   expect(await save(formula, formula, formula)).toBeUndefined();
 });
 
+test("who puts back only the formulas of a list hears of its pictures and rows", async () => {
+  await writeFile(file("list.xlsx"), await priceList(["Bowl", "Cup"], ["bowl", "cup"], "B1:B2"));
+  const save = async (total: string) => {
+    await writeFile(file("made"), await workbook("June", ["Bowl"], ["Total", total]));
+    return call("bash", { command: "cat made | tee list.xlsx > /dev/null" });
+  };
+  const left = /shows only 0 of its 2 pictures.*Lines that are gone.*:\nCup\]/s;
+  expect(await save("<c><v>8</v></c>")).toMatch(left);
+  expect(await save("<c><f>2*4</f><v>8</v></c>")).toMatch(left);
+  expect(await save("<c><f>2*5</f><v>10</v></c>")).not.toMatch(/pictures|gone/);
+});
+
 test("of a total whose column a script has moved away the agent hears, and of one that is to be filled in not", async () => {
   const totals = ["G", "C"].map((column) => `<c><f>SUM(${column}1:${column}1)</f></c>`);
   await writeFile(file("made"), await workbook("May", ["Lumo", "<c><v>8</v></c>"], ["Total", ...totals]));

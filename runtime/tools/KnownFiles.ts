@@ -43,6 +43,11 @@ export class KnownFiles {
     return this.#details.find(({ made }) => made?.includes(file))?.found?.[file];
   }
 
+  /** Whether the file held this before its calls changed it. Put back by one of them, it is still the user's. */
+  hasFound(file: string, content: string): boolean {
+    return this.#details.some(({ found }) => found?.[file] === content) && !this.hasMade(file, content);
+  }
+
   /** What its calls have written. */
   get made(): string[] {
     const made = this.#details.flatMap((one) => one.made ?? (one.file && !one.lines ? one.file : []));

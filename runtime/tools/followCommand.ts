@@ -152,7 +152,10 @@ async function follow<Result extends { output: string }>(
     details: {
       left,
       found: before,
-      made: changed.filter((file) => left[file] && !taken.includes(left[file])),
+      made: changed.filter((file) => {
+        const content = left[file];
+        return content && !taken.includes(content) && !known.hasFound(file, content);
+      }),
       own: Object.fromEntries(own),
     },
     changed: changed.map((file) => ({

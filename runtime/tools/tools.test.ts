@@ -635,6 +635,17 @@ test("who puts only some formulas back hears of the others, and who puts none ba
   expect(await save(formula, formula, formula)).toBeUndefined();
 });
 
+test("a list that the agent has put back is guarded like before", async () => {
+  await writeFile(file("list.xlsx"), await priceList(["Bowl", "Cup"], ["bowl", "cup"], "B1:B2"));
+  await writeFile(file("made"), await workbook("June", ["Bowl"], ["Total", "<c><v>8</v></c>"]));
+  const save = () => call("bash", { command: "cat made | tee list.xlsx > /dev/null" });
+  const lost = await save();
+  const [, copy] = /held before is now in (.*?\.xlsx)/.exec(lost) ?? [];
+  await call("bash", { command: `cp -f "${copy}" list.xlsx` });
+  const withoutCopy = (text: string) => text.replace(/copy-\w+/g, "");
+  expect(withoutCopy(await save())).toBe(withoutCopy(lost));
+});
+
 test("who puts back only the formulas of a list hears of its pictures and rows", async () => {
   await writeFile(file("list.xlsx"), await priceList(["Bowl", "Cup"], ["bowl", "cup"], "B1:B2"));
   const save = async (total: string) => {

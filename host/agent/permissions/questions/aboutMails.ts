@@ -16,6 +16,9 @@ const MAYBE_FALSE = "邮件没有发出。在回答中说明没有发给谁，�
 const NOT_THEIRS =
   "邮件没有发出：别的客户的事与收件人无关，就删去后再发；他办事需要（如货代、工厂），或者这不是客户的名字，就原样再发一次";
 
+const NOT_UNSEEN =
+  "邮件没有发出：没有用户看过的信，不能提到别的客户。删去后再发；不能删去，就在回答中说明没有发给谁";
+
 export function aboutMails(
   run: JudgedRun,
   mailConsent: Pick<MailConsent, "judge" | "allow" | "allowTask" | "refuse">,
@@ -32,10 +35,13 @@ export function aboutMails(
     const judged = await mailConsent.judge(mails, accounts, run.messages);
     const recipients = sends.flatMap((mail) => mail.recipients);
     const keyOf = (name: string) => JSON.stringify([name, judged.enclosed.includes(name) && recipients]);
-    const slips = judged.slips.filter((one) => !toldOf.has(keyOf(one)));
+    const isUnseen = run.rights.isUnattended && run.rights.mailsAnybody && !judged.mayLeave;
+    const slips = judged.slips.filter((one) => isUnseen || !toldOf.has(keyOf(one)));
     for (const one of slips) toldOf.add(keyOf(one));
-    if (slips.length > 0)
-      return [{ description: `信或附件中提到了 ${slips.join("、")}`, isMinor: true, unasked: NOT_THEIRS }];
+    if (slips.length > 0) {
+      const description = `信或附件中提到了 ${slips.join("、")}`;
+      return [{ description, isMinor: true, unasked: isUnseen ? NOT_UNSEEN : NOT_THEIRS }];
+    }
     const { alike, ...doubts } = judged.doubts;
     const { imitated, prices } = doubts;
     // Whoever lets a task answer anybody has not meant those who pass for his customers.

@@ -194,6 +194,7 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
       ["earlier", answer, "Answered since.", new Date(Date.now() - 60_000)],
       ["silent", { "In-Reply-To": "" }, "About something else."],
       ["thanked", { ...answer, From: "thanked@buyer.example" }, "No need, thanks."],
+      ["bothered", { ...answer, From: "bothered@buyer.example" }, "Bitte schreiben Sie uns nicht mehr."],
     ];
     const mailTo = (name: string, text: string, again = false): ToolCall => [
       "email_send",
@@ -208,6 +209,7 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     servers.imap.deliver(EMAIL, rawMessage(inquiry, "Which price?"), new Date(Date.now() - 60_000));
     for (const [name, subject] of [
       ["thanked", "Re: Offer"],
+      ["bothered", "Re: Offer"],
       ["asking", "Re: Lamps"],
     ]) {
       const { messages } = await resultOfLast(newChat(), ["email_search", { from: name }]);
@@ -223,12 +225,17 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
       expect.objectContaining({ accepted: ["earlier@buyer.example"] }),
       expect.objectContaining({ accepted: ["silent@buyer.example"] }),
       expect.stringContaining("No need, thanks."),
+      expect.stringContaining("Bitte schreiben Sie uns nicht mehr."),
     ]);
     const toAsking = { to: ["asking@buyer.example"], text: "Hello" };
     const reminder: ToolCall = ["email_send", { ...toAsking, subject: "Any news on the lamps?" }];
     expect(await resultOfLast(newChat(), reminder)).toContain("Which price?");
-    const news: ToolCall = ["email_send", { ...toAsking, subject: "We have moved" }];
-    expect(await resultOfLast(newChat(), news)).toMatchObject({ accepted: toAsking.to });
+    const news = (name: string): ToolCall => [
+      "email_send",
+      { to: [`${name}@buyer.example`], subject: "We have moved", text: "Hello" },
+    ];
+    expect(await resultOfLast(newChat(), news("asking"))).toMatchObject({ accepted: toAsking.to });
+    expect(await resultOfLast(newChat(), news("bothered"))).toContain("schreiben Sie uns nicht mehr");
     const chat = newChat();
     expect(await resultOfLast(chat, mailTo("declined", "One more", true))).toContain("已来信");
     expect(await resultOfLast(chat, mailTo("declined", "One more", true))).toMatchObject({

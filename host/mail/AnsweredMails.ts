@@ -18,6 +18,10 @@ const SHOWN_ANSWER_LENGTH = 120;
 const SERVER_TICK_MS = 1000;
 const JUST_WRITTEN_MS = 45 * 60_000;
 
+/** How people say that they want no more mails. */
+const WANTS_NONE =
+  /unsubscribe|\b(?:take|remove) (?:me|us)\b|(?:n['’]t|\bnot|\bstop|\bnever) (?:write|writing|mail|contact|send)|\bno (?:more|further) e?-?mails?|schreiben Sie (?:uns|mir) (?:bitte )?nicht|keine (?:weiteren )?(?:E-?)?Mails|(?:不要|别|勿)再?[^，。！？]{0,4}(?:发|来信|联系)|退订/i;
+
 interface AnsweredMailsContext {
   imap: ImapMailGateway;
   open(folder: Partial<AnsweredMail>): { login: MailLogin } & NumberedFolder;
@@ -80,19 +84,26 @@ export class AnsweredMails {
     const isRepeated = last && isAbout(mail, last.subject);
     const justWritten =
       !mayRepeat && isRepeated && Date.now() - last.sentAt < JUST_WRITTEN_MS ? last : undefined;
-    const opening = isRepeated ? sent.find(({ subject }) => !isReply(subject)) : last;
+    const lastNews = sent.find(({ subject }) => !isReply(subject));
+    const opening = isRepeated ? lastNews : last;
     const since = (opening ?? justWritten)?.sentAt;
     const messageIds = sent.flatMap(({ providerMessageId }) => providerMessageId ?? []);
     const isCompany = companyDomainsOf(recipient).length > 0;
     const writer = !last && isCompany ? recipient.slice(recipient.indexOf("@")) : recipient;
-    const findReaction = async (accountId: string) => {
-      const { login, mailbox } = this.#the.open({ accountId });
-      return this.#the.imap.findReaction(login, mailbox, { messageIds, recipient, since, writer });
+    const findReaction = async (after: number | undefined) => {
+      const findIn = async (accountId: string) => {
+        const { login, mailbox } = this.#the.open({ accountId });
+        return this.#the.imap.findReaction(login, mailbox, { messageIds, recipient, since: after, writer });
+      };
+      const found = await Promise.all([...new Set(inboxes)].map((id) => findIn(id).catch(() => undefined)));
+      return found.find((mail) => mail !== undefined);
     };
-    const found = await Promise.all(
-      [...new Set(inboxes)].map((id) => findReaction(id).catch(() => undefined)),
-    );
-    const reaction = found.find((mail) => mail !== undefined);
+    let reaction = await findReaction(since);
+    // Who wants no more mails has had an answer to that, and still wants none.
+    if (!reaction && lastNews && lastNews !== opening) {
+      const earlier = await findReaction(lastNews.sentAt);
+      if (WANTS_NONE.test(earlier?.snippet ?? "")) reaction = earlier;
+    }
     if (reaction) {
       const sender = reaction.from[0]?.address ?? "";
       throw new Failure("mail.hasReacted", { recipient, sender, ...quoted(reaction) });

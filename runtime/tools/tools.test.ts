@@ -304,6 +304,22 @@ test.each([
 });
 
 test.each([
+  'cp "$each"/list.txt all && rm "$each"/list.txt',
+  'mv -f "$each"/list.txt all/',
+  'cd "$each"; cp list.txt ../all && rm list.txt; cd ..',
+])("lists of one name that are collected with %s don't take each other's place", async (step) => {
+  for (const name of ["Arte", "My Lumo"]) {
+    await mkdir(file(name));
+    await writeFile(file(`${name}/list.txt`), name);
+  }
+  const command = `mkdir all; for each in Arte "My Lumo"; do ${step}; done`;
+  const answer = await call("bash", { command });
+  expect(await readFile(file("all/list.txt"), "utf8")).toBe("Arte");
+  expect(await readFile(file("My Lumo/list.txt"), "utf8")).toBe("My Lumo");
+  expect(answer).toContain("Give each its own name");
+});
+
+test.each([
   ["cp june.txt offers/june.txt", true],
   ["mkdir -p offers; cp june.txt offers", true],
   ["cd offers && echo new > june.txt", true],

@@ -402,6 +402,38 @@ test("an offer is not sent unseen from the form of another buyer than the one la
   await expect.poll(() => site.said).toEqual(["Ferro", "Sol"]);
 });
 
+test("an offer whose form comes only when asked for is not sent unseen to the buyer last read", async () => {
+  await openPage(
+    "/requests",
+    `<p id="buyers"><button>Bellini</button> <button>Lumen</button></p><div id="inquiry"></div><script>
+       const step = (fields, next) => "<h3>" + next + "</h3>" +
+         fields.map((each) => "<p><label>" + each + " <input></label>").join("") + "<p><button>" + next + "</button>";
+       buyers.onclick = ({ target }) => {
+         inquiry.innerHTML = "<h1>" + target.textContent + " AS</h1><p>Lamps, please</p><button>Quote</button><div></div>";
+       };
+       inquiry.onclick = ({ target }) => {
+         const form = inquiry.querySelector("div");
+         if (target.textContent === "Quote") form.innerHTML = step(["Unit price", "Quantity"], "Next");
+         if (target.textContent === "Next") form.innerHTML = step(["Ready by", "Harbour"], "Send");
+         if (target.textContent === "Send") say(inquiry.querySelector("h1").textContent);
+       };
+     </script>`,
+  );
+  const press = (name: string) => ({ action: "getbyrole", role: "button", name, subaction: "click" });
+  const fill = (label: string) => ({ action: "getbylabel", label, subaction: "fill", value: "6.35" });
+  const read = { action: "read" };
+  const first = [press("Quote"), fill("Unit price"), fill("Quantity"), press("Next")];
+  const second = [fill("Ready by"), fill("Harbour"), press("Send")];
+  await agent.call({ actions: [press("Bellini"), read, press("Lumen"), read] });
+  expect(await agent.call({ actions: first })).toMatch(/还没有点击.*刚才填写的在“Lumen AS › Next”中/);
+  await agent.call({ actions: [press("Bellini"), ...first] });
+  await agent.call({ actions: [...second, read] });
+  await agent.call({ actions: [press("Lumen"), read] });
+  await agent.call({ actions: first });
+  await agent.call({ actions: second });
+  await expect.poll(() => site.said).toEqual(["Bellini AS", "Lumen AS"]);
+});
+
 test("the first field of a form tells whose inquiry it answers, also in a dialog that hides the name", async () => {
   await openPage(
     "/dialog",

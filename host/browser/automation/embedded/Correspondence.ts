@@ -19,6 +19,8 @@ export class Correspondence {
   readonly #unanswered = new Map<string, string[]>();
   /** Of these, where it has been since the last answer. */
   readonly #visited = new Set<string>();
+  /** What it has read since then of pages in which a form comes only when asked for. */
+  #formless: string[] = [];
   #answer: Answer | undefined;
   /** Those that stood open as this call pressed something; none, where it has opened a page. */
   readonly #left = new Set<string | undefined>();
@@ -30,9 +32,14 @@ export class Correspondence {
 
   noteRead(conversation: string, fields: string[]): void {
     // To see that the answer has gone.
-    if (!conversation || conversation === this.#answer?.conversation) return;
+    if (conversation === this.#answer?.conversation) return;
     this.#unanswered.set(conversation, fields);
     this.noteVisit(conversation);
+  }
+
+  noteFormless(text: string): void {
+    if (!this.#answer?.isSent || !isOf(this.#answer, text))
+      this.#formless = [...this.#formless.slice(-9), text];
   }
 
   /** A page of messages opens with one of which the agent may not know yet. */
@@ -52,7 +59,8 @@ export class Correspondence {
     } else if (answer && !isKnown) answer.fields.add(field);
     else {
       // The same field once more begins the next answer.
-      const isSure = [...this.#left].some((each) => each !== conversation);
+      const isAskedFor = isOf({ conversation }, this.#formless.at(-1));
+      const isSure = [...this.#left].some((each) => each !== conversation && (each !== "" || !isAskedFor));
       this.#answer = { conversation, fields: new Set([field]), isSure };
     }
   }
@@ -63,7 +71,10 @@ export class Correspondence {
     // One line alone is mostly something to search for.
     if (!answer || answer.isSent || (answer.fields.size === 1 && !answer.fields.has(LETTER))) return;
     const { conversation } = answer;
-    if (!answer.isSure && this.#mayBeMeantFor(answer).some((each) => each !== conversation)) {
+    const hasReadOthers =
+      this.#mayBeMeantFor(answer).some((each) => each !== conversation) ||
+      (isOf(answer, this.#formless.at(-1)) && !this.#formless.every((text) => isOf(answer, text)));
+    if (!answer.isSure && hasReadOthers) {
       answer.isHeld = true;
       throw new Error(
         `还没有点击：你读过几个对话或询盘，刚才填写的在“${conversation}”中。没错就再点；否则清空，先打开要回复的那个。`,
@@ -72,6 +83,7 @@ export class Correspondence {
     answer.isSent = true;
     this.#unanswered.delete(conversation);
     this.#visited.clear();
+    this.#formless = [];
   }
 
   #mayBeMeantFor({ fields }: Answer): string[] {
@@ -79,4 +91,10 @@ export class Correspondence {
     const visited = alike.filter(([conversation]) => this.#visited.has(conversation));
     return (visited.length > 0 ? visited : alike).map(([conversation]) => conversation);
   }
+}
+
+/** Steps of a form have headings of their own. */
+function isOf({ conversation }: Pick<Answer, "conversation">, text = ""): boolean {
+  const [title = ""] = conversation.split(" › ");
+  return text.includes(title);
 }

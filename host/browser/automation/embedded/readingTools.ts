@@ -19,8 +19,11 @@ const stateOf =
     page.read("isInState", selector, state);
 
 const textOf: EmbeddedTool = async ({ selector }, page, { tab }) => {
-  tab.correspondence.noteRead(await page.read("openConversation"), await page.read("fieldNames"));
-  return page.read("text", selector);
+  const text = await page.read("text", selector);
+  const conversation = await page.read("openConversation");
+  if (conversation) tab.correspondence.noteRead(conversation, await page.read("fieldNames"));
+  else if (!selector) tab.correspondence.noteFormless(text);
+  return text;
 };
 
 /** What the agent learns of a page, and what it waits for there. */

@@ -162,7 +162,8 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     );
     expect(servers.smtp.received).toEqual([]);
     const same = offer("eli@buyer.example");
-    expect(await resultOfLast(chat, same, same)).toMatchObject(sent);
+    model.play([{ toolCall: same[0], arguments: same[1] }]);
+    expect(await resultOfLast(chat, same)).toMatchObject(sent);
     expect(await resultOfLast(newChat(), offer("boss@trader.example"))).toMatchObject(sent);
     writeFileSync(join(host.home, "offer.xlsx"), "no workbook");
     expect(await resultOfLast(newChat(), offer("emil@buyer.example"))).toMatchObject(sent);

@@ -680,11 +680,11 @@ test("what the user pays and earns leaves once the model knows of it, and the qu
   ]);
   const bytes = write({ SheetNames: ["Prices"], Sheets: { Prices: sheet } }, { type: "buffer" });
   writeFileSync(join(workspacePath, "prices.xlsx"), bytes);
-  const { attempt, subjects } = await openGate({ workspacePath });
+  const { attempt, attemptAll, subjects } = await openGate({ workspacePath });
   const offer = {
     sends: [{ ...letterTo("anna@buyer.example", "Our prices"), attachments: ["prices.xlsx"] }],
   };
-  expect((await attempt(offer)).refusal).toContain("Factory cost (CNY)");
+  for (const { refusal } of await attemptAll([offer, offer])) expect(refusal).toContain("Factory cost (CNY)");
   await attempt(offer);
   expect(subjects).toMatchObject([{ costs: ["Factory cost (CNY)", "毛利率", "EK 2027", "最低价 USD"] }]);
 });

@@ -39,7 +39,7 @@ interface Circumstances {
 
 /** How users say that a mail is to stay. */
 const STAYS =
-  /(?:不要?|别|勿|不用|先不)[^，。！？\n]{0,6}[发寄]|只[^，。！？\n]{0,6}草稿|(?:n['’]t|\bnot|\bnever|\bwithout)(?: \w+){0,2} send|\b(?:only|just)(?: a)? draft|\bnicht(?: \w+){0,2} (?:ab|ver)?(?:send|schick)/i;
+  /(?:不要?|别|勿|不用|先不)[^，。！？\n忘]{0,6}[发寄](?!货)|只[^，。！？\n]{0,6}草稿|(?:n['’]t|\bnot|\bnever|\bwithout)(?! forget)(?: \w+){0,2} send|\b(?:only|just)(?: a)? draft|\bnicht(?: \w+){0,2} (?:ab|ver)?(?:send|schick)/i;
 const EXCEPT = /除了|除外|跳过|\b(?:except|but not|skip|leave out|außer)\b/i;
 
 /** The mails of one call, beside what the run has read and sent before. */

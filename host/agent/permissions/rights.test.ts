@@ -253,6 +253,12 @@ test.each([
     ASKED,
   ],
   [
+    "one whom he is not to forget",
+    ["Don't forget to send anna@buyer.example the offer. 别忘了发给他，节日期间不发货"],
+    mailTo("anna@buyer.example"),
+    "done",
+  ],
+  [
     "several in one list",
     ["An offer each to anna@buyer.example, bo@buyer.example"],
     mailTo("bo@buyer.example"),

@@ -19,6 +19,10 @@ const LONGEST_WAIT_MS = 60_000;
 /** More would hold up the command. */
 const MOST_MATCHES = 50;
 
+/** Scripts give the files that they move names that only they know, and several may get the same one. */
+const MOVING = /\bshutil\.move\b|\bos\.(?:rename|replace)\b|\.rename(?:Sync)?\(/;
+const DELETING = /\b(?:rm|del|unlink\w*|remove\w*|rmtree|rmSync|Remove-Item)\b/;
+
 interface Followed<Result> {
   result: Result;
   details: LeftFiles;
@@ -67,7 +71,9 @@ export async function followCommand<Result extends { output: string }>(
 ): Promise<Followed<Result>> {
   const copied = await copiedBy(command, options.cwd);
   const replaced = replacedBy(command, options.cwd, copied, true);
-  const files = [...new Set([...replaced, ...copied, ...(await filesNamedBy(command, options.cwd))])];
+  const named = [...replaced, ...copied, ...(await filesNamedBy(command, options.cwd))];
+  const beside = isMove(command) ? [...(await documentsBeside(named)).keys()].slice(0, MOST_MATCHES) : [];
+  const files = [...new Set([...named, ...beside])];
   const work = await takeTurn({ files, copied }, options.signal);
   try {
     return await follow(work, command, options, run);
@@ -75,6 +81,8 @@ export async function followCommand<Result extends { output: string }>(
     running.delete(work);
   }
 }
+
+const isMove = (command: string) => MOVING.test(command) && !DELETING.test(command);
 
 /** Who loads a document and saves it later takes back what another command has saved there meanwhile. */
 async function takeTurn(
@@ -136,9 +144,11 @@ async function follow<Result extends { output: string }>(
     isOlder: turn.foundContentOf(file) !== undefined,
   }));
   const taken = changed.map((file) => before[file]);
-  const contents = Object.values(left);
+  const moved = isMove(command) ? await contentsOf(present.map(([file]) => file)) : {};
+  const contents = [...Object.values(left), ...Object.values(moved)];
   // What is deleted shall be gone.
-  const hasDeleted = files.filter((file) => left[file]).length < Object.keys(before).length;
+  const hasDeleted =
+    !isMove(command) && files.filter((file) => left[file]).length < Object.keys(before).length;
   const isLost = ({ file }: { file: string }) =>
     !contents.includes(before[file] ?? "") && (left[file] !== undefined || !hasDeleted);
   const spare = kept.filter((each) => !isLost(each));

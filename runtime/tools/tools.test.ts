@@ -319,6 +319,21 @@ test.each([
   expect(answer).toContain("Give each its own name");
 });
 
+test("what a script moves onto another list of the same name is kept, and told", async () => {
+  const names = ["Arte", "Lumo"];
+  for (const name of [...names, "all"]) await mkdir(file(name));
+  for (const name of names) await writeFile(file(`${name}/list.csv`), name);
+  const move = (to: string) =>
+    call("bash", {
+      command: `python3 -c "import shutil
+for name in ['Arte', 'Lumo']: shutil.move(f'{name}/list.csv', f'all/${to}list.csv')"`,
+    });
+  const [, copy = ""] = /What list\.csv held before is now in (.*?)\. If/.exec(await move("")) ?? [];
+  expect(await readFile(copy, "utf8")).toBe("Arte");
+  for (const name of names) await writeFile(file(`${name}/list.csv`), `${name} 2`);
+  expect(await move("{name} ")).toBe("(no output)");
+});
+
 test.each([
   ["cp june.txt offers/june.txt", true],
   ["mkdir -p offers; cp june.txt offers", true],

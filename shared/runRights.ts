@@ -24,6 +24,8 @@ export interface RunRights {
   speaksForUser: boolean;
   /** Whoever gets the answer may know what the user has said elsewhere. */
   hearsMemory: boolean;
+  /** Others get the answer in the user's name: it promises and confirms nothing by itself. */
+  answersForUser: boolean;
   /** The answer is read in the program's window, with its sources, files and drawings; elsewhere as text alone. */
   isShown: boolean;
 }
@@ -39,6 +41,7 @@ const USER: RunRights = {
   callsAnySkill: true,
   speaksForUser: true,
   hearsMemory: true,
+  answersForUser: false,
   isShown: true,
 };
 const UNASKED: Partial<RunRights> = { word: "given", mailsAnybody: true };
@@ -68,7 +71,9 @@ export function rightsOf(origin: RunOrigin = { kind: "user" }, mode: PermissionM
       const rights = { ...USER, ...UNATTENDED };
       // Whoever else is there could answer in his place.
       if (origin.speaker === "owner") return origin.isInGroup ? rights : { ...rights, word: "asked" };
-      return origin.speaker === "known" ? { ...rights, callsAnySkill: false } : STRANGER;
+      return origin.speaker === "known"
+        ? { ...rights, callsAnySkill: false, answersForUser: true }
+        : { ...STRANGER, answersForUser: true };
     }
     case "screen":
       return { ...USER, ...FROM_ANYBODY, word: "refused", isShown: false };

@@ -193,7 +193,7 @@ export class IMChannelRouter {
         name: name ?? (session.userId === message.senderId ? session.userName : message.senderName),
         ...(!message.isDirect && { isInGroup: true }),
       };
-      const { word, hearsMemory } = rightsOf(origin);
+      const { word, hearsMemory, answersForUser } = rightsOf(origin);
       const isUserAlone = word === "asked";
       if (isUserAlone) {
         stopAsking = askInChat({ message, session, workspacePath, handle, lanes: this.#lanes });
@@ -210,7 +210,7 @@ export class IMChannelRouter {
       }
       const { answer, calls, undone, hasEmptyClaim } = outcome;
       const unsent = unsentLines(hearsMemory ? calls : withoutTries(calls), handle.locale);
-      const isEmptyPromise = hasEmptyClaim && origin.speaker !== "owner";
+      const isEmptyPromise = hasEmptyClaim && answersForUser;
       // What exactly has not been done is nothing for a customer.
       const others = isEmptyPromise && unsent.length === 0 ? [texts.notDoneYet] : [];
       const sent = isUserAlone ? sentLines(calls, handle.locale) : [];

@@ -144,12 +144,11 @@ export class BackendChatRunner {
         type: "termination",
         record: { ...record, undone: undoneCalls.ids, emptyClaim: claims.left },
       });
-    const { origin } = request;
-    const isForOthers = origin?.kind === "channel" && origin.speaker !== "owner";
-    const claims = new EmptyClaims(isForOthers, (reason) =>
+    const { answersForUser, hearsMemory } = context.rights;
+    const claims = new EmptyClaims(answersForUser, (reason) =>
       tellEnd({ reason, source: "model", at: Date.now() }),
     );
-    const isChecked = isForOthers || context.rights.hearsMemory;
+    const isChecked = answersForUser || hearsMemory;
     const own = isChecked ? [subagents, claims.extension] : [subagents];
     const session = await this.#acquireSession(context, options, instructions, additions, own);
     if (request.chatPlatform) this.#chatPlatforms.set(session, request.chatPlatform);

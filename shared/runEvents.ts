@@ -103,6 +103,28 @@ interface Delicate {
 /** What an approval is about, where the page has words of its own for it. */
 export type ApprovalSubject =
   | { kind: "command"; command: string }
+  | { kind: "skill-removal"; name: string }
+  /** The first mails to somebody: all that the answer sends, each whole. */
+  | { kind: "mails"; newPeople: string[]; mails: AskedMail[] }
+  /** A scheduled task that is to write to them. */
+  | { kind: "task-mail"; task: string; recipients: string[] }
+  | { kind: "signature"; text: string }
+  | { kind: "reply-address"; address: string }
+  | FormerSubject;
+
+export interface AskedMail {
+  /** To, cc and bcc. */
+  recipients: string[];
+  subject: string;
+  text: string;
+  /** Absolute paths, each with the first words of the file. */
+  attachments: { path: string; opening?: string }[];
+  /** Its recipients, of several companies, would see each other's addresses. */
+  isShared?: boolean;
+}
+
+/** TODO: goes as soon as the gate asks none of these any more. */
+type FormerSubject =
   | ({
       kind: "mail" | "task-mail";
       recipients: string[];
@@ -125,16 +147,13 @@ export type ApprovalSubject =
         alike?: string[];
       })
   | ({ kind: "chat-message"; messages: { recipients: string[]; text: string }[] } & Delicate)
-  | { kind: "signature"; text: string }
   | { kind: "lesson"; text: string }
   | { kind: "program"; text: string }
   | ({ kind: "upload"; servers: string[]; text: string } & Delicate)
   /** Files that the user gets himself. */
   | ({ kind: "delivery"; files: string[] } & Delicate)
-  | { kind: "reply-address"; address: string }
   /** The lines with an address or account in the user's files or customers, as they are and as they would be. */
   | { kind: "address"; place?: string; was: string; now: string }
-  | { kind: "skill-removal"; name: string }
   | { kind: "task-skill"; task: string; skill: string }
   /** Somebody else than the user wants it. */
   | { kind: "lasting-change"; of: "whatIsKept" | "laterRuns" };

@@ -66,6 +66,10 @@ function describe(subject: Subject): Description {
       ? { title, summary, details: lines, riskNote }
       : { title, summary: summaryEmpty, details: [] };
   }
+  if (!("attachments" in subject)) {
+    const whom = "newPeople" in subject ? subject.newPeople : subject.recipients;
+    return { ...mailOp, details: [format(mailOp.recipients, { names: whom.join(", ") })] };
+  }
   const isOfTask = subject.kind === "task-mail";
   const { title, summary, subject: about, riskNote } = isOfTask ? taskMailOp : mailOp;
   const names = subject.recipients.map((name) => (name === WHOM_IT_FINDS ? mailOp.whomItFinds : name));

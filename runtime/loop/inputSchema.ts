@@ -14,47 +14,62 @@ export type InputSchema = {
   readonly minLength?: number;
   readonly minimum?: number;
   readonly maximum?: number;
-  readonly [LENIENCE]?: Lenience;
+  readonly [READING]?: Reading;
 };
 
-/** What is understood beyond what the schema tells the model. */
-export interface Lenience {
-  /** Other names that models have learned for the parameter. */
+/** How `toolInput` reads a value, beyond what the schema tells the model. */
+interface Reading {
+  /** Other names of the parameter. */
   also?: readonly string[];
-  /**
-   * A text stays as it is, also a blank one; any other is trimmed, and left out when nothing remains. Of an object, the
-   * tool reads the members itself.
-   */
+  /** A text stays as it is, also a blank one; any other is trimmed, and left out when nothing remains. */
   asWritten?: boolean;
   /** Turns what may be written into the value, before its type is looked at. Throws what is wrong with it. */
   read?(written: unknown): unknown;
-  /** Names that an object may hold and that nobody reads: they change nothing about the call. */
-  spare?: readonly string[];
+  isRaw?: boolean;
+  isExact?: boolean;
 }
 
 /** No vendor sees it: JSON leaves symbols out. */
-export const LENIENCE: unique symbol = Symbol("lenience");
+export const READING: unique symbol = Symbol("reading");
 
-export function lenient<const Schema extends InputSchema>(schema: Schema, lenience: Lenience): Schema {
-  return { ...schema, [LENIENCE]: lenience };
+export function lenient<const Schema extends InputSchema>(
+  schema: Schema,
+  reading: Pick<Reading, "also" | "asWritten" | "read">,
+): Schema {
+  return { ...schema, [READING]: { ...schema[READING], ...reading } };
+}
+
+export interface Raw extends InputSchema {
+  readonly [READING]: { readonly isRaw: true };
+}
+
+/** The tool gets the value just as the model has written it, and checks it itself. */
+export function raw(schema: InputSchema): Raw {
+  return { ...schema, [READING]: { isRaw: true } };
 }
 
 /** What `toolInput` makes of an input that fits the schema. */
-export type ValueOf<Schema> = Schema extends { enum: readonly (infer Value)[] }
-  ? Value
-  : Schema extends { type: "string" }
-    ? string
-    : Schema extends { type: "number" | "integer" }
-      ? number
-      : Schema extends { type: "boolean" }
-        ? boolean
-        : Schema extends { type: "array"; items: infer Item }
-          ? ValueOf<Item>[]
-          : Schema extends { type: "object"; properties: infer Properties; required: readonly (infer Name)[] }
-            ? Members<Properties, Name>
-            : Schema extends { type: "object"; additionalProperties: infer Value extends InputSchema }
-              ? Record<string, ValueOf<Value>>
-              : Record<string, unknown>;
+export type ValueOf<Schema> = Schema extends Raw
+  ? unknown
+  : Schema extends { enum: readonly (infer Value)[] }
+    ? Value
+    : Schema extends { type: "string" }
+      ? string
+      : Schema extends { type: "number" | "integer" }
+        ? number
+        : Schema extends { type: "boolean" }
+          ? boolean
+          : Schema extends { type: "array"; items: infer Item }
+            ? ValueOf<Item>[]
+            : Schema extends {
+                  type: "object";
+                  properties: infer Properties;
+                  required: readonly (infer Name)[];
+                }
+              ? Members<Properties, Name>
+              : Schema extends { type: "object"; additionalProperties: infer Value extends InputSchema }
+                ? Record<string, ValueOf<Value>>
+                : Record<string, unknown>;
 
 type Members<Properties, Required> = {
   -readonly [Name in keyof Properties as IsThere<Properties[Name], Name, Required>]: ValueOf<
@@ -78,6 +93,23 @@ export function makeSchema<
   const Name extends keyof Properties & string = never,
 >(properties: Properties, required: readonly Name[] = []) {
   return { type: "object", properties, required } as const;
+}
+
+/** The `parameters` of a tool whose calls nobody can take back: a member that is not among them fails the call. */
+export function makeExactSchema<
+  const Properties extends Readonly<Record<string, InputSchema | undefined>>,
+  const Name extends keyof Properties & string = never,
+>(properties: Properties, required: readonly Name[] = []) {
+  return { ...makeSchema(properties, required), [READING]: { isExact: true } };
+}
+
+/** The `parameters` of a tool that reads its whole input by itself. */
+export function makeRawSchema<const Name extends string>(
+  properties: Readonly<Record<Name, InputSchema>>,
+  required: readonly NoInfer<Name>[] = [],
+) {
+  const members = Object.entries<InputSchema>(properties).map(([name, schema]) => [name, raw(schema)]);
+  return makeSchema(Object.fromEntries(members) as Record<Name, Raw>, required);
 }
 
 export const text = (description?: string) => ({ type: "string", description }) as const;

@@ -1,28 +1,33 @@
 import { expect, test } from "vitest";
-import { flag, lenient, makeSchema, number, text, texts } from "./inputSchema.ts";
-import { defineTool, textResult } from "./Tool.ts";
+import {
+  flag,
+  lenient,
+  makeExactSchema,
+  makeRawSchema,
+  makeSchema,
+  number,
+  raw,
+  text,
+  texts,
+} from "./inputSchema.ts";
 import { toolInput } from "./toolInput.ts";
 
-const mail = defineTool({
-  name: "send",
-  description: "Sends a mail",
+const mail = {
   parameters: makeSchema(
     {
       to: lenient(texts(), { also: ["recipients"] }),
-      body: lenient(text(), { asWritten: true, also: ["content"] }),
+      body: lenient(text(), { asWritten: true }),
       subject: text(),
-      name: text(),
       urgent: flag(),
-      priority: { type: "string", enum: ["low", "very-high"] },
+      priority: { type: "string", enum: ["low", "high"] },
       copies: { type: "integer", minimum: 1, maximum: 9, default: 1 },
       answers: makeSchema({ uid: number(), folder: text() }, ["uid"]),
       headers: { type: "object", additionalProperties: { type: "string" } },
+      note: raw(text()),
     },
-    ["to", "body"],
+    ["to", "body", "note"],
   ),
-  reach: () => ({}),
-  execute: async () => textResult(""),
-});
+} as const;
 
 const given = (written: Record<string, unknown>) => toolInput(mail, { arguments: written });
 
@@ -31,38 +36,56 @@ const plain = { to: ["a@b.c"], body: "Hi", copies: 1 };
 test.each([
   ["one value for a list", { to: "a@b.c", body: "Hi" }, plain],
   ["a list as a text", { to: '["a@b.c"]', body: "Hi" }, plain],
-  ["other names and spellings", { Recipient: "a@b.c", content: "Hi" }, plain],
-  ["the whole input in a member", { arguments: '{"to":["a@b.c"],"body":"Hi"}' }, plain],
-  ["what was left out in so many words", { ...plain, subject: " ", urgent: null, cc: "" }, plain],
+  ["another name", { recipients: "a@b.c", body: "Hi" }, plain],
+  ["what was left out in so many words", { ...plain, subject: " ", urgent: null }, plain],
   ["a text that is to stay as it is", { ...plain, body: " " }, { ...plain, body: " " }],
   [
     "numbers and truths as texts",
     { ...plain, urgent: "False", copies: "5" },
     { ...plain, urgent: false, copies: 5 },
   ],
-  ["a choice in other letters", { ...plain, priority: "Very high" }, { ...plain, priority: "very-high" }],
-  ["the usual word of other tools", { ...plain, title: "Hi" }, { ...plain, name: "Hi" }],
-  ["an object by the one thing that it needs", { ...plain, answers: "7" }, { ...plain, answers: { uid: 7 } }],
   ["an object as a text", { ...plain, answers: '{"uid":"7"}' }, { ...plain, answers: { uid: 7 } }],
   ["members of any name", { ...plain, headers: { port: 80 } }, { ...plain, headers: { port: "80" } }],
+  ["what the tool reads itself", { ...plain, note: ["a", 1] }, { ...plain, note: ["a", 1] }],
+  [
+    "a member that there is not",
+    { ...plain, sender: "x", answers: { uid: 7, id: 8 } },
+    { ...plain, answers: { uid: 7 } },
+  ],
 ])("%s is understood", (_what, written, meant) => {
   expect(given(written)).toEqual(meant);
 });
 
 test.each([
-  [{ ...plain, sender: "x" }, 'there is no parameter "sender"; there are: to, body, subject, name, urgent'],
   [{ to: [] }, '"body" is missing'],
   [{ ...plain, body: "", to: " " }, '"to" is missing'],
   [{ ...plain, to: [{ name: "Marco" }] }, '"to[0]" must be a text'],
-  [{ ...plain, recipients: ["d@e.f"] }, '"to" is given twice'],
   [{ ...plain, copies: 2.5 }, '"copies" must be a whole number (1 to 9)'],
   [{ ...plain, urgent: "soon" }, '"urgent" must be true or false'],
-  [{ ...plain, sender: "x", from: "y" }, 'there is no parameter "sender", "from"; there are: to'],
-  [{ ...plain, priority: "high" }, '"priority" must be one of: low, very-high'],
-  [
-    { ...plain, answers: { id: 7 } },
-    'there is no parameter "answers.id"; there are: uid, folder; "answers.uid" is missing',
-  ],
+  [{ ...plain, priority: "soon" }, '"priority" must be one of: low, high'],
+  [{ ...plain, answers: { folder: "Sent" } }, '"answers.uid" is missing'],
 ])("%j is refused", (written, refusal) => {
   expect(() => given(written)).toThrow(`Wrong arguments: ${refusal}`);
+});
+
+test("a call that nobody can take back fails on a member that there is not", () => {
+  const parameters = makeExactSchema({ to: text(), attachments: texts() }, ["to"]);
+  const send = (written: Record<string, unknown>) => toolInput({ parameters }, { arguments: written });
+  expect(() => send({ to: "a@b.c", attachment: "offer.pdf" })).toThrow(
+    'there is no parameter "attachment"; there are: to, attachments',
+  );
+  expect(send({ to: "a@b.c", attachment: "" })).toEqual({ to: "a@b.c" });
+});
+
+test("a tool that reads its input itself gets it as it was written", () => {
+  const parameters = makeRawSchema({ action: { type: "string", enum: ["a", "b"] }, ids: texts() }, [
+    "action",
+  ]);
+  const read = (written: Record<string, unknown>) => toolInput({ parameters }, { arguments: written });
+  expect(read({ action: " c ", ids: "1,2" })).toEqual({ action: " c ", ids: "1,2" });
+  expect(read({})).toEqual({});
+  expect(JSON.parse(JSON.stringify(parameters))).toMatchObject({
+    properties: { action: { enum: ["a", "b"] } },
+    required: ["action"],
+  });
 });

@@ -1,44 +1,37 @@
-import { isDeepStrictEqual } from "node:util";
 import { isRecord } from "../../shared/isRecord.ts";
-import { jsonIn } from "../../shared/looseValues.ts";
+import { jsonIn, recordOf } from "../../shared/looseValues.ts";
 import type { ToolCallPart } from "../models/types.ts";
-import { type InputSchema, LENIENCE, type ValueOf } from "./inputSchema.ts";
+import { type InputSchema, READING, type ValueOf } from "./inputSchema.ts";
 import type { Tool } from "./Tool.ts";
 
-/** Some models put the input into such a member. */
-const WRAPPERS = ["arguments", "args", "input", "parameters", "params"];
-
-/** What other tools call the same thing, as `plain` writes it. */
-const SYNONYMS = [
-  ["query", "q", "search", "keyword", "pattern"],
-  ["limit", "maxresult", "numresult", "count"],
-  ["text", "content", "body", "message"],
-  ["name", "title"],
-];
-
-const TRUTHS: Record<string, boolean> = { true: true, yes: true, 1: true, false: false, no: false, 0: false };
-
 /**
- * The input that the tool gets, and that everybody judges: what is plainly meant is taken, the rest refused with what
- * there is. The call itself stays in the session as it was written.
+ * The input that a tool gets, and that everybody judges. What the tool accepts stands in its `parameters`:
+ * - `makeSchema` gives it typed values: "5" for a number is 5, one text for a list is a list, a blank text is left out.
+ *   A value that does not fit, or is required and missing, fails the call. A member that is not in the schema is ignored.
+ * - `raw(schema)` leaves a value to the tool, just as the model has written it, for checks with words of their own;
+ *   `makeRawSchema` leaves it the whole input. Such a value is never refused here, nor missed.
+ * - `makeExactSchema` is for calls that nobody can take back: a member that is not in the schema fails them, since
+ *   `attachment` in place of `attachments` would send a mail without its files.
+ *
+ * The call itself stays in the session as it was written.
  */
 export function toolInput<Schema = Record<string, unknown>>(
   { parameters }: Pick<Tool<Schema>, "parameters">,
   { arguments: written, invalidArguments }: Pick<ToolCallPart, "arguments" | "invalidArguments">,
 ): ValueOf<Schema> {
+  if (invalidArguments !== undefined) requireJson(invalidArguments);
   const schema = parameters as InputSchema;
   const reader = new InputReader();
-  const readable = invalidArguments === undefined ? structuredClone(written) : membersIn(invalidArguments);
-  const given = unwrapped(schema, readable);
-  const input = reader.members(schema, (schema[LENIENCE]?.read?.(given) as typeof given) ?? given, "");
-  if (invalidArguments !== undefined) throw new WrongArguments(faultOf(invalidArguments), input);
+  const given = structuredClone(written);
+  const input = reader.members(schema, recordOf(schema[READING]?.read?.(given) ?? given), "");
+  if (schema[READING]?.isExact) reader.refuseOthers(schema, given);
   if (reader.faults.length > 0)
     throw new WrongArguments(`Wrong arguments: ${reader.faults.join("; ")}`, input);
   return input as ValueOf<Schema>;
 }
 
 export class WrongArguments extends Error {
-  /** What could be read of them, the rest as it was written. */
+  /** What fits of them. */
   readonly input: Record<string, unknown>;
 
   constructor(message: string, input: Record<string, unknown>) {
@@ -47,31 +40,12 @@ export class WrongArguments extends Error {
   }
 }
 
-/** Each as far as it goes: also a call that was cut off, or holds a stray quotation mark, tells what it was for. */
-function membersIn(invalidArguments: string): Record<string, unknown> {
-  const members = invalidArguments.matchAll(
-    /"(\w+)"\s*:\s*("(?:[^"\\]|\\.)*"?|\[[^[\]]*\]|\{[^{}]*\}|[\w.-]+)/gs,
-  );
-  return Object.fromEntries(
-    [...members].map(([, name, value = ""]) => [name, jsonIn(value) ?? jsonIn(`${value}"`)]),
-  );
-}
-
-function faultOf(invalidArguments: string): string {
+function requireJson(text: string): void {
   try {
-    JSON.parse(invalidArguments);
-    return "The arguments must be a JSON object";
+    JSON.parse(text);
   } catch (error) {
-    return `The arguments are not valid JSON: ${(error as Error).message}`;
+    throw new Error(`The arguments are not valid JSON: ${(error as Error).message}`);
   }
-}
-
-function unwrapped({ properties }: InputSchema, written: Record<string, unknown>): Record<string, unknown> {
-  const [only = "", ...rest] = Object.keys(written);
-  if (!properties || rest.length > 0 || !WRAPPERS.includes(only) || Object.hasOwn(properties, only))
-    return written;
-  const inner = parsed(written[only]);
-  return isRecord(inner) ? inner : written;
 }
 
 class InputReader {
@@ -79,54 +53,47 @@ class InputReader {
   readonly faults: string[] = [];
 
   members(schema: InputSchema, written: Record<string, unknown>, place: string): Record<string, unknown> {
-    const { properties, required = [], additionalProperties: others = !properties } = schema;
+    const { properties = {}, required = [], additionalProperties: others = !schema.properties } = schema;
     const input = new Map<string, unknown>();
-    const faulty = new Map<string, unknown>();
-    const unknown: string[] = [];
-    for (const [given, value] of Object.entries(written)) {
-      const known = nameFor(properties, given);
-      const kind = known === undefined ? others : properties?.[known];
-      const name = known ?? given;
-      if (!kind) {
-        if (!isBlank(value) && !schema[LENIENCE]?.spare?.includes(given)) unknown.push(`"${place}${given}"`);
-        continue;
+    for (const [name, kind] of Object.entries(properties)) {
+      if (!kind) continue;
+      const given = namesOf(name, kind).find(
+        (known) => isGiven(kind, written[known]) && (known === name || !Object.hasOwn(properties, known)),
+      );
+      if (given !== undefined) input.set(name, this.#value(kind, written[given], place + name));
+      else if (kind.default !== undefined) input.set(name, kind.default);
+      else if (required.includes(name) && !kind[READING]?.isRaw)
+        this.faults.push(`"${place}${name}" is missing`);
+    }
+    if (others) {
+      for (const [name, value] of Object.entries(written)) {
+        if (Object.hasOwn(properties, name)) continue;
+        input.set(name, others === true ? value : this.#value(others, value, place + name));
       }
-      const faults = this.faults.length;
-      const read = kind === true ? value : this.value(kind, value, place + name);
-      if (this.faults.length > faults)
-        faulty.set(name, kind !== true && kind.type === "array" ? [value].flat() : value);
-      if (read === undefined) continue;
-      if (input.has(name) && !isDeepStrictEqual(input.get(name), read))
-        this.faults.push(`"${place}${name}" is given twice`);
-      input.set(name, read);
     }
-    if (unknown.length > 0) {
-      const all = Object.keys(properties ?? {}).join(", ");
-      this.faults.push(`there is no parameter ${unknown.join(", ")}${all && `; there are: ${all}`}`);
-    }
-    for (const [name, kind] of Object.entries(properties ?? {})) {
-      if (input.has(name) || faulty.has(name)) continue;
-      if (kind?.default !== undefined) input.set(name, kind.default);
-      else if (required.includes(name))
-        this.faults.push(`"${place}${name}" is missing${kind?.enum ? ` (${kind.enum.join(", ")})` : ""}`);
-    }
-    return Object.fromEntries([...faulty, ...input]);
+    return Object.fromEntries(input);
   }
 
-  /** Nothing for what was left out, and for what is wrong. */
-  value(schema: InputSchema, written: unknown, place: string): unknown {
-    const { read, asWritten } = schema[LENIENCE] ?? {};
-    const isGiven =
-      asWritten && typeof written === "string"
-        ? written.length >= (schema.minLength ?? 0)
-        : !isBlank(written);
-    if (!isGiven) return undefined;
-    const known = this.faults.length;
+  refuseOthers({ properties = {} }: InputSchema, written: Record<string, unknown>): void {
+    const known = Object.entries(properties).flatMap(([name, kind]) => namesOf(name, kind));
+    const others = Object.keys(written).filter((name) => !known.includes(name) && !isBlank(written[name]));
+    if (others.length === 0) return;
+    const all = Object.keys(properties).join(", ");
+    this.faults.push(
+      `there is no parameter ${others.map((name) => `"${name}"`).join(", ")}; there are: ${all}`,
+    );
+  }
+
+  /** Nothing for what does not fit. */
+  #value(schema: InputSchema, written: unknown, place: string): unknown {
+    const { isRaw, read } = schema[READING] ?? {};
+    if (isRaw) return written;
+    const isNested = schema.type === "array" || schema.type === "object";
+    // Some models write a list or an object as a text.
+    const given = isNested && typeof written === "string" ? (jsonIn(written) ?? written) : written;
     try {
-      const isNested = schema.type === "array" || schema.type === "object";
-      const given = isNested ? parsed(written) : written;
       const value = this.#typed(schema, read ? read(given) : given, place);
-      if (value === undefined && this.faults.length === known) throw new Error(`must be ${wanted(schema)}`);
+      if (value === undefined) throw new Error(`must be ${wanted(schema)}`);
       return value;
     } catch (error) {
       this.faults.push(`"${place}" ${(error as Error).message}`);
@@ -134,54 +101,31 @@ class InputReader {
     }
   }
 
-  #typed(schema: InputSchema, written: unknown, place: string): unknown {
-    if (schema.type === "array") {
-      const items = [written]
-        .flat()
-        .flatMap((item, position) =>
-          schema.items ? (this.value(schema.items, item, `${place}[${position}]`) ?? []) : [item],
-        );
-      const { minItems = 0, maxItems = Infinity } = schema;
-      return items.length >= minItems && items.length <= maxItems ? items : undefined;
-    }
-    const value = Array.isArray(written) && written.length === 1 ? written[0] : written;
-    if (schema.type === "object") {
-      // Of a file that may be described, say, a model gives the path alone.
-      const [only = "", ...others] = schema.required ?? [];
-      const object = only && others.length === 0 && typeof value === "string" ? { [only]: value } : value;
-      if (!isRecord(object)) return undefined;
-      return schema[LENIENCE]?.asWritten ? object : this.members(schema, object, `${place}.`);
-    }
-    const simple = scalar(schema, value);
-    return schema.enum && simple !== undefined
-      ? schema.enum.find((choice) => plain(choice) === plain(simple))
-      : simple;
+  #typed(schema: InputSchema, value: unknown, place: string): unknown {
+    const { type, items = {}, minItems = 0, maxItems = Infinity } = schema;
+    if (type === "object") return isRecord(value) ? this.members(schema, value, `${place}.`) : undefined;
+    if (type !== "array") return scalar(schema, value);
+    const list = [value]
+      .flat()
+      .filter((item) => isGiven(items, item))
+      .map((item, position) => this.#value(items, item, `${place}[${position}]`));
+    return list.length >= minItems && list.length <= maxItems ? list : undefined;
   }
 }
 
 function scalar(schema: InputSchema, value: unknown): unknown {
   if (!schema.type) return value;
   if (typeof value === "object") return undefined;
-  const written = String(value).trim();
-  switch (schema.type) {
-    case "string":
-      return schema[LENIENCE]?.asWritten ? String(value) : written;
-    case "boolean":
-      return TRUTHS[written.toLowerCase()];
-    case "number":
-    case "integer": {
-      const number = Number(written);
-      const { minimum = -Infinity, maximum = Infinity } = schema;
-      const isFitting = schema.type === "integer" ? Number.isInteger(number) : Number.isFinite(number);
-      return isFitting && number >= minimum && number <= maximum ? number : undefined;
-    }
-    default:
-      return undefined;
-  }
+  const text = schema[READING]?.asWritten ? String(value) : String(value).trim();
+  if (schema.type === "boolean") return { true: true, 1: true, false: false, 0: false }[text.toLowerCase()];
+  if (schema.type === "string") return schema.enum?.includes(text) === false ? undefined : text;
+  const { type, minimum = -Infinity, maximum = Infinity } = schema;
+  const number = Number(text);
+  const isFitting = type === "integer" ? Number.isInteger(number) : Number.isFinite(number);
+  return isFitting && number >= minimum && number <= maximum ? number : undefined;
 }
 
-function wanted(schema: InputSchema): string {
-  const { type, enum: choices, minItems, maxItems, minimum } = schema;
+function wanted({ type, enum: choices, minItems, maxItems, minimum, maximum }: InputSchema): string {
   if (choices) return `one of: ${choices.join(", ")}`;
   switch (type) {
     case "string":
@@ -191,9 +135,9 @@ function wanted(schema: InputSchema): string {
     case "array":
       return `a list${range(minItems, maxItems)}`;
     case "object":
-      return `an object${schema.required?.length ? ` with ${schema.required.join(", ")}` : ""}`;
+      return "an object";
     default:
-      return `a ${type === "integer" ? "whole " : ""}number${range(minimum, schema.maximum)}`;
+      return `a ${type === "integer" ? "whole " : ""}number${range(minimum, maximum)}`;
   }
 }
 
@@ -202,32 +146,17 @@ function range(least: number | undefined, most: number | undefined): string {
   return most === undefined ? ` (at least ${least})` : ` (${least} to ${most})`;
 }
 
-/** The parameter that a name means, however it is spelt. */
-function nameFor(properties: InputSchema["properties"] = {}, given: string): string | undefined {
-  if (Object.hasOwn(properties, given)) return given;
-  const theOneOf = (words: readonly string[]) => {
-    const meant = Object.entries(properties).filter(([name, schema]) =>
-      [name, ...(schema?.[LENIENCE]?.also ?? [])].some((known) => words.includes(plain(known))),
-    );
-    return meant.length === 1 ? meant[0]?.[0] : undefined;
-  };
-  const word = plain(given);
-  return theOneOf([word]) ?? theOneOf(SYNONYMS.find((words) => words.includes(word)) ?? []);
+function namesOf(name: string, schema: InputSchema | undefined): string[] {
+  return [name, ...(schema?.[READING]?.also ?? [])];
 }
 
-/** "companyIds", "company_id" and "Company-ID" are one. */
-function plain(name: unknown): string {
-  return String(name)
-    .toLowerCase()
-    .replace(/[\s_-]/g, "")
-    .replace(/s$/, "");
+function isGiven(schema: InputSchema, value: unknown): boolean {
+  const { isRaw, asWritten } = schema[READING] ?? {};
+  if (isRaw) return value !== undefined;
+  return asWritten && typeof value === "string" ? value.length >= (schema.minLength ?? 0) : !isBlank(value);
 }
 
-/** What a JSON text of an object or a list says. */
-function parsed(value: unknown): unknown {
-  return typeof value === "string" && /^\s*[[{]/.test(value) ? (jsonIn(value) ?? value) : value;
-}
-
+/** Models write null or "" for what they leave out. */
 function isBlank(value: unknown): boolean {
   return value === null || value === undefined || (typeof value === "string" && value.trim() === "");
 }

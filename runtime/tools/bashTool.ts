@@ -13,20 +13,17 @@ const USUAL_TIMEOUT_S = 600;
 /** Models that see a Windows path would else write it as they have seen it, and bash drops its backslashes. */
 const BASH = process.platform === "win32" ? 'the bash of Git for Windows, which wants "/" in paths' : "bash";
 
-const parameters = lenient(
-  makeSchema(
-    {
-      command: lenient({ type: "string", minLength: 1, description: "The command line" }, { also: ["cmd"] }),
-      timeout: {
-        type: "number",
-        minimum: 0.1,
-        maximum: 86_400,
-        description: `Seconds after which the command is ended; ${USUAL_TIMEOUT_S} when left out`,
-      },
+const parameters = makeSchema(
+  {
+    command: lenient({ type: "string", minLength: 1, description: "The command line" }, { also: ["cmd"] }),
+    timeout: {
+      type: "number",
+      minimum: 0.1,
+      maximum: 86_400,
+      description: `Seconds after which the command is ended; ${USUAL_TIMEOUT_S} when left out`,
     },
-    ["command"],
-  ),
-  { spare: ["description"] },
+  },
+  ["command"],
 );
 
 export function bashTool(

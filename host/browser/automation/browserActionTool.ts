@@ -1,4 +1,4 @@
-import { flag, lenient, makeSchema } from "../../../runtime/loop/inputSchema.ts";
+import { flag, lenient, makeSchema, raw } from "../../../runtime/loop/inputSchema.ts";
 import { BROWSER_ACTION_SCHEMA } from "./browserActions.ts";
 
 export const BROWSER_ACTION_TOOL = "browser_action";
@@ -18,7 +18,7 @@ export const BROWSER_ACTIONS_SCHEMA = lenient(
     actions: {
       type: "array",
       description: "按顺序执行的动作。",
-      items: lenient(BROWSER_ACTION_SCHEMA, { asWritten: true }),
+      items: raw(BROWSER_ACTION_SCHEMA),
     },
     bail: flag("默认在动作失败时停止；设为 false 则继续执行后面的动作。"),
   }),

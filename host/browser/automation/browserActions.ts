@@ -17,7 +17,7 @@ const PROPERTIES = {
   selector: lenient(text("CSS 选择器，或已知的 @eN 引用。"), { also: ["ref"] }),
   text: text("页面上的文字。"),
   value: lenient(text("要填入、选择或保存的内容。"), { also: ["text"], asWritten: true }),
-  key: text("按键或组合键，例如 Enter、ArrowDown、Control+a。"),
+  key: lenient(text("按键或组合键，例如 Enter、ArrowDown、Control+a。"), { also: ["keys"] }),
   timeoutMs: lenient(
     { type: "integer", minimum: 0, description: "等待时长或超时，单位毫秒。" },
     { also: ["timeout", "ms"] },
@@ -51,7 +51,7 @@ const PROPERTIES = {
 const parameters = {
   ...PROPERTIES,
   /** What "value" is for a list in which several can be chosen. */
-  values: lenient(texts(), { also: ["text"] }),
+  values: lenient(texts(), { also: ["value", "text"] }),
 } as const;
 
 type Property = keyof typeof parameters;
@@ -142,9 +142,6 @@ export interface BrowserToolCommand {
   input: BrowserToolInput;
 }
 
-/** Models give an action what belongs to another, such as a time limit. It changes nothing. */
-const spare = ["action", "bail", "ref", "text", "timeout", ...Object.keys(parameters)];
-
 /** Fails for an action that does not exist, and for one that lacks what it needs. */
 export function compileAction(action: string, rawAction: RawAction): BrowserToolCommand {
   if (!Object.hasOwn(ACTIONS, action)) throw new Error(`不支持的浏览器动作：${action}`);
@@ -155,6 +152,6 @@ export function compileAction(action: string, rawAction: RawAction): BrowserTool
     names.filter((name) => fields.includes(`${name}!`)),
   );
   const call = { arguments: rawAction };
-  const input = toolInput({ parameters: lenient(schema, { spare }) }, call) as unknown as BrowserToolInput;
+  const input = toolInput({ parameters: schema }, call) as unknown as BrowserToolInput;
   return { toolName: TOOL_PREFIX + (toolNames[action] ?? action), input };
 }

@@ -1,4 +1,4 @@
-import { lenient, makeSchema, number, text } from "../../../runtime/loop/inputSchema.ts";
+import { lenient, makeExactSchema, makeSchema, number, text } from "../../../runtime/loop/inputSchema.ts";
 import { mailAddress } from "../../../runtime/loop/mailAddressInput.ts";
 import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import {
@@ -69,7 +69,7 @@ export function createJovMailTools(
     defineBackendTool({
       name: "jov_mail_send",
       description: `向单个收件人发送一封 Jov 开发信，异步入队到后端队列，立即返回排队 Id 与初始状态（Status=0 待发送）。${closingRule(dataDirectory)}发送前先用 jov_mail_check_credit 校验额度是否足够；批量发送时请每 2 秒调用一次本工具，避免瞬时塞满后端队列。`,
-      parameters: makeSchema(
+      parameters: makeExactSchema(
         {
           email: mailAddress("收件人邮箱（必填）", ["to", "recipient"]),
           reply_email: mailAddress("回复邮箱（可选，最高优先级，缺省用全局默认回复邮箱）", ["reply_to"]),

@@ -1,5 +1,12 @@
 import { join } from "node:path";
-import { flag, lenient, makeSchema, number, text } from "../../../runtime/loop/inputSchema.ts";
+import {
+  flag,
+  lenient,
+  makeExactSchema,
+  makeSchema,
+  number,
+  text,
+} from "../../../runtime/loop/inputSchema.ts";
 import { mailAddress, mailAddresses } from "../../../runtime/loop/mailAddressInput.ts";
 import { hearsOthers, keepsWhatItWrites, reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { pathParameter, requireWorkingFolder } from "../../../runtime/tools/paths.ts";
@@ -233,7 +240,7 @@ function sendTool(
   return defineBackendTool({
     name: "email_send",
     description: `用用户自己的邮箱立即发送一封邮件，发出后无法撤回，只在用户要求或确认后调用。回复一封邮件时必须给出 answers，主题用“Re: 原主题”，否则对方会看到一个新的会话。to 和 cc 中的收件人看得到彼此的地址：给互不相识的客户须逐个发送。${closingRule(dataDirectory)}结果中的 rejected（被服务器拒收的地址）和 note 须告诉用户。`,
-    parameters: makeSchema(
+    parameters: makeExactSchema(
       {
         ...accountParameter,
         to: mailAddresses("收件人，每项一个纯地址", ["recipient", "email"]),
@@ -257,7 +264,6 @@ function sendTool(
           },
           {
             also: ["reply_to", "in_reply_to"],
-            spare: DESCRIBING,
             read: withUid,
           },
         ),

@@ -30,7 +30,6 @@ test.each<[TaskSchedule, object, TaskSchedule | string | undefined]>([
     { time_hour: "08:15", day_of_week: "周日" },
     { ...friday, time: { hour: 8, minute: 15 }, dayOfWeek: 0 },
   ],
-  [friday, { time: "at dawn" }, 'there is no parameter "time"'],
   [friday, { day_of_week: "Mon-Fri" }, '"day_of_week" must be a number'],
   [friday, { frequency: "daily" }, { frequency: "daily", time: { hour: 9, minute: 0 } }],
   [friday, { frequency: "hourly", time_hour: 5 }, { frequency: "hourly", time: { hour: 0, minute: 0 } }],

@@ -3,7 +3,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { readClipboardText, writeClipboardText } from "../../../desktop/system/clipboard.ts";
 import { isMissing, makeFolder, replaceFile } from "../../../runtime/files/atomicFile.ts";
-import { lenient, makeSchema, text } from "../../../runtime/loop/inputSchema.ts";
+import { lenient, makeExactSchema, makeSchema, text } from "../../../runtime/loop/inputSchema.ts";
 import { hearsOthers, reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { BuiltinAgentProtection } from "../../../shared/BuiltinAgentProtection.ts";
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
@@ -65,7 +65,7 @@ function channelMessageTool(
     name: "send_channel_message",
     description:
       "查看 TavoAgent 的聊天渠道和最近会话，或推送消息。不指定目标就发给用户本人；发给别人之前，先用 list 确认是哪个会话。",
-    parameters: makeSchema(
+    parameters: makeExactSchema(
       {
         action: { type: "string", enum: ["list", "send"] },
         channel: text("渠道名称、ID 或平台名，例如 feishu"),

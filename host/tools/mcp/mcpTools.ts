@@ -51,8 +51,6 @@ const parameters = lenient(schema, {
     const isPlain = typeof command === "string" && (args === undefined || Array.isArray(args));
     return isPlain ? { ...others, ...readCommand(command, args) } : written;
   },
-  // Of the blocks that makers publish.
-  spare: ["disabled", "autoApprove", "alwaysAllow", "description"],
 });
 
 /** The servers are kept in the page, and so the page does the work. */

@@ -14,24 +14,21 @@ const taskMembers = {
   task: lenient(text("All that it must know: it sees nothing of this conversation"), { also: ["prompt"] }),
 };
 
-const launchParameters = lenient(
-  makeSchema({
-    ...taskMembers,
-    tasks: {
-      type: "array",
-      description: `In place of agent and task: up to ${MOST_CHILDREN} subagents that work side by side`,
-      items: makeSchema(taskMembers, ["agent", "task"]),
-    },
-    async: flag("True: work in the background. False when absent."),
-    action: {
-      type: "string",
-      enum: ["stop"],
-      description: "Only to stop a background run; leave out to launch",
-    },
-    id: text("The run to stop"),
-  }),
-  { spare: ["description"] },
-);
+const launchParameters = makeSchema({
+  ...taskMembers,
+  tasks: {
+    type: "array",
+    description: `In place of agent and task: up to ${MOST_CHILDREN} subagents that work side by side`,
+    items: makeSchema(taskMembers, ["agent", "task"]),
+  },
+  async: flag("True: work in the background. False when absent."),
+  action: {
+    type: "string",
+    enum: ["stop"],
+    description: "Only to stop a background run; leave out to launch",
+  },
+  id: text("The run to stop"),
+});
 
 /** Lets a session hand tasks to child sessions. Children don't get it, so they cannot delegate. */
 export function createSubagentExtension(options: SubagentOptions): ExtensionFactory {

@@ -20,7 +20,7 @@ const parameters = makeSchema({
   todos: {
     type: "array",
     description: "Without an action: the whole new list, in place of the old one",
-    items: lenient(makeSchema(taskMembers, ["subject"]), { spare: ["id", "priority"] }),
+    items: makeSchema(taskMembers, ["subject"]),
   },
 });
 

@@ -21,7 +21,6 @@ import {
   ConversationRunIdentityResolver,
   type RunIdentity,
 } from "./identity/ConversationRunIdentityResolver.ts";
-import { pastedIn } from "./pastedTexts.ts";
 import { prepareChatModel, requireChatModel } from "./request/configuredModels.ts";
 import type { ShownTurn } from "./request/createRunInput.ts";
 import { imageAttachmentPersistence } from "./request/ImageAttachmentPersistence.ts";
@@ -81,7 +80,6 @@ export async function beginTurn(
     ),
     timestamp: Date.now(),
     loopId,
-    ...pastedIn(said.text),
     ...(options.origin && { origin: options.origin }),
   };
   const answer = emptyAnswer(loopId, sourceExpertOf(identity));

@@ -1,6 +1,5 @@
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { type QueuedChatMessage, queuedChatMessages } from "../../run/admission/QueuedChatMessageStore.ts";
-import { pastedIn } from "../../run/pastedTexts.ts";
 import { makeUserContent } from "../../run/request/userContent.ts";
 import { SteerError, steerChatMessage } from "../../run/steerChatMessage.ts";
 import { steeredMessageId } from "../../run/stream/steeringEcho.ts";
@@ -51,7 +50,6 @@ export async function steerQueuedMessage(message: QueuedChatMessage): Promise<vo
     timestamp: Date.now(),
     // Answering the turn anew takes this message along, and so does deleting it.
     loopId: turn,
-    ...pastedIn(text),
   });
   chatScrollCoordinator.requestFollowLatest(conversationId);
 }

@@ -28,8 +28,6 @@ export class ChatLanes {
   readonly #written = new Map<string, NormalizedIMMessage[]>();
   readonly #lastTimes = new Map<string, number>();
   readonly #served = new Map<string, Promise<void>>();
-  /** Of chats that are asked something in their turn. */
-  readonly #listeners = new Map<string, () => void>();
   /** For a free place, in their order. */
   readonly #waiting: (() => void)[] = [];
 
@@ -40,32 +38,7 @@ export class ChatLanes {
   add(chat: string, message: NormalizedIMMessage): void {
     this.#written.set(chat, [...(this.#written.get(chat) ?? []), message]);
     this.#lastTimes.set(chat, Date.now());
-    this.#listeners.get(chat)?.();
     if (!this.#served.has(chat)) this.#served.set(chat, this.#serve(chat));
-  }
-
-  /**
-   * For a question in the chat's turn: gives what is written from now on, until nothing more comes for a while, and again
-   * with what follows while `judge` finds it unclear. Only an answer is no part of the next turn.
-   */
-  async listen(
-    chat: string,
-    judge: (said: NormalizedIMMessage[]) => "answer" | "more" | "unclear",
-  ): Promise<void> {
-    const before = this.#written.get(chat)?.length ?? 0;
-    let written: NormalizedIMMessage[] = [];
-    let verdict: ReturnType<typeof judge> = "unclear";
-    while (verdict === "unclear") {
-      await new Promise<void>((resolve) => this.#listeners.set(chat, resolve));
-      this.#listeners.delete(chat);
-      await this.#pause(chat);
-      if (this.#isClosed) return;
-      written = this.#written.get(chat) ?? [];
-      verdict = judge(written.slice(before));
-    }
-    if (verdict === "more") return;
-    if (before === 0) this.#written.delete(chat);
-    else this.#written.set(chat, written.slice(0, before));
   }
 
   /** Resolves when the turns that are under way have ended; gives what nobody answers any more, chat by chat. */

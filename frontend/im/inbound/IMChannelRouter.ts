@@ -6,9 +6,7 @@ import { runChatTurn } from "../../chat/runChatTurn.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { sentLines, unsentLines } from "../../conversations/messages/unsentLines.ts";
 import { useWorkspaceStore } from "../../conversations/workspace/workspaceStore.ts";
-import { isUserAsked } from "../../run/confirmations/pendingConfirmations.ts";
 import { homeDir } from "../../shell/desktopBridge/paths.ts";
-import type { Stop } from "../../shell/features/Feature.ts";
 import { format, getLocale, type Locale, languageOf } from "../../shell/i18n/language.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { failureText } from "../../shell/toasts/showFailure.ts";
@@ -28,7 +26,6 @@ import { channelWithId, useIMChannelStore } from "../store/channelStore.ts";
 import type { ChannelStatus, IMChannel, IMSession } from "../store/IMChannel.ts";
 import { pinWorkspace } from "../store/storeUpkeep.ts";
 import { AgentRunSupervisor } from "./AgentRunSupervisor.ts";
-import { askInChat } from "./askInChat.ts";
 import { ChatLanes } from "./ChatLanes.ts";
 import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
 import { noteRefused } from "./noteRefused.ts";
@@ -180,7 +177,6 @@ export class IMChannelRouter {
     const isMarked = getAdapter(message.platform)?.config.supportsMessageUpdate;
     const reaction = isMarked ? addProcessingReaction(handle) : undefined;
     const acknowledgement = isMarked ? undefined : sendThinking(handle);
-    let stopAsking: Stop | undefined;
     try {
       const [text, name] = await Promise.all([
         withMentionedNames(message.text, channel),
@@ -195,13 +191,8 @@ export class IMChannelRouter {
       };
       const { word, hearsMemory, answersForUser } = rightsOf(origin);
       const isUserAlone = word === "asked";
-      if (isUserAlone) {
-        stopAsking = askInChat({ message, session, workspacePath, handle, lanes: this.#lanes });
-      }
       const run = runChatTurn(session.conversationId, words, workspacePath, { origin });
-      const outcome = await this.#supervisor.wait(run, () => {
-        if (!isUserAsked(session.conversationId)) notifyLongRunning(handle);
-      });
+      const outcome = await this.#supervisor.wait(run, () => notifyLongRunning(handle));
       await acknowledgement;
       if (outcome === "stopped" || outcome === "silent") {
         const { runStopped, answeredWithoutText } = texts;
@@ -222,7 +213,6 @@ export class IMChannelRouter {
       const { conversationId } = session;
       void tellOfPromise({ conversationId, name: origin.name, channel: channel.name, words: text, answer });
     } finally {
-      stopAsking?.();
       void reaction?.then((remove) => remove?.());
     }
   }

@@ -3,7 +3,6 @@ import { generateId } from "../../../shared/generateId.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { textOf } from "../../conversations/messages/loadedMessages.ts";
 import { queuedChatMessages } from "../admission/QueuedChatMessageStore.ts";
-import { pastedIn } from "../pastedTexts.ts";
 import { makeUserContent } from "../request/userContent.ts";
 
 /**
@@ -24,7 +23,6 @@ export function showSteeredMessage(conversationId: string, loopId: string, text:
     content: makeUserContent(text, steered?.images),
     timestamp: Date.now(),
     loopId,
-    ...pastedIn(text),
   };
   addMessage(conversationId, message);
   return message.id;

@@ -7,7 +7,6 @@ import {
   useLayoutEffect,
   useRef,
 } from "react";
-import { rememberPasted } from "../../../run/pastedTexts.ts";
 import { classNames } from "../../../shell/classNames.ts";
 import { chatInputDraftRepository as drafts } from "../drafts/ChatInputDraftRepository.ts";
 import { useDraft } from "../drafts/useDraft.ts";
@@ -130,7 +129,6 @@ function pasteInto(event: ClipboardEvent, take: (clipboard: DataTransfer) => boo
   event.preventDefault();
   if (take(event.clipboardData)) return;
   const text = toPlainComposerText(event.clipboardData.getData("text/plain"));
-  rememberPasted(text);
   document.execCommand("insertText", false, text);
 }
 

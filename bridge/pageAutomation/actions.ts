@@ -1,67 +1,45 @@
-import type {
-  ChangedElement,
-  ElementAction,
-  ElementInput,
-  SemanticLocator,
-} from "../../shared/pageAutomation.ts";
-import { describe } from "./descriptions.ts";
+import type { ElementAction, ElementInput, SemanticLocator } from "../../shared/pageAutomation.ts";
 import { editText, setValue, takesText, tellOfInput } from "./editing.ts";
-import { centre, elementsIn, isChecked, isEnabled, isVisible, requireElement } from "./elements.ts";
-import { noteEarlier } from "./entries.ts";
-import { keyOf, openConversation } from "./headings.ts";
-import { targeted } from "./meaning.ts";
-import { isField, nameOf } from "./names.ts";
-import { frameNumber, isPdf, shown, shownNext } from "./reading.ts";
-
-/** A dialog that has been answered may take a moment to go. */
-const PATIENCE_MS = 1000;
-const MODAL = 'dialog:modal, [aria-modal="true"]';
+import { centre, isChecked, isEnabled, requireElement } from "./elements.ts";
+import { findByMeaning } from "./meaning.ts";
+import { isPdf } from "./reading.ts";
 
 const FOCUSABLE = "a[href], button, input, select, textarea, [tabindex], [contenteditable]";
 
-/** Tells what the element is afterwards, unless the page has taken it away. */
-export async function act(
-  action: ElementAction,
-  target: string | SemanticLocator,
-  input: ElementInput = {},
-  watch?: "now" | "drawn",
-): Promise<ChangedElement> {
-  const element = targeted(target) as HTMLElement;
-  const frame = watch === "drawn" ? frameNumber() : undefined;
-  await carryOut(action, element, input, typeof target === "string" ? target : target.wanted);
-  const changed = (element as HTMLLabelElement).control ?? element;
-  const line = changed.isConnected ? (describe([changed])[0] ?? "") : "";
-  const entry = isField(changed) ? { field: keyOf(changed), conversation: openConversation() } : undefined;
-  return { line, entry, shown: frame ? await shownNext(frame) : watch && shown() };
-}
-
-async function carryOut(
-  action: ElementAction,
-  element: HTMLElement,
-  { text = "", clear = false, values = [text] }: ElementInput,
-  selector: string,
-): Promise<void> {
+export async function act(action: ElementAction, selector: string, input: ElementInput = {}): Promise<void> {
+  const element = requireElement(
+    selector,
+    `Element not found: ${selector}. 请重新 snapshot 获取最新 ref。`,
+  ) as HTMLElement;
   if (action === "hover") return hover(element);
   requireEnabled(element, selector);
-  if (/click|check/.test(action)) await requireUncovered(element, selector);
-  if (action === "click") return click(element);
-  if (action === "dblclick") {
+  if (action === "click") await click(element);
+  else if (action === "dblclick") {
     centre(element);
     element.dispatchEvent(new MouseEvent("dblclick", { bubbles: true, cancelable: true, detail: 2 }));
-    return;
+  } else {
+    // Whoever names a label means its field.
+    const field = (element as HTMLLabelElement).control ?? element;
+    requireEnabled(field, selector);
+    if (action === "check" || action === "uncheck") await setChecked(field, action === "check", selector);
+    else if (action === "select") select(field, input.values ?? [], selector);
+    else await enter(field, input.text ?? "", action === "fill" || input.clear === true, selector);
   }
-  // Whoever names a label means its field.
-  const field = (element as HTMLLabelElement).control ?? element;
-  requireEnabled(field, selector);
-  if (action === "check" || action === "uncheck") return setChecked(field, action === "check", selector);
-  noteEarlier(field);
-  if (action === "select" || field instanceof HTMLSelectElement) return select(field, values, selector);
-  return enter(field, text, action === "fill" || clear, selector);
+}
+
+export async function actOnMeaning(
+  locator: SemanticLocator,
+  action: ElementAction,
+  input?: ElementInput,
+): Promise<string> {
+  const selector = findByMeaning(locator);
+  await act(action, selector, input);
+  return selector;
 }
 
 /** A click, but where the document is a file itself, that is what there is to download. */
 export async function startDownload(selector: string): Promise<void> {
-  if (!isPdf()) return void (await act("click", selector));
+  if (!isPdf()) return act("click", selector);
   const link = Object.assign(document.createElement("a"), { href: location.href, download: "" });
   document.body.append(link);
   link.click();
@@ -95,7 +73,7 @@ function hover(element: Element): void {
 }
 
 /** With all that the mouse does before: the lists of many components open at its button, and know no click. */
-async function click(element: Element): Promise<void> {
+async function click(element: HTMLElement): Promise<void> {
   hover(element);
   // A page that refuses the pointer's event gets none of the mouse's.
   const hasMouse = sendMouse(element, "pointerdown", 1);
@@ -105,9 +83,7 @@ async function click(element: Element): Promise<void> {
   await nextTask();
   sendMouse(element, "pointerup", 0);
   if (hasMouse) sendMouse(element, "mouseup", 0);
-  // Drawings have no method for it.
-  if (element instanceof HTMLElement) element.click();
-  else sendMouse(element, "click", 0);
+  element.click();
 }
 
 /** False when the page wants nothing more to come of it. */
@@ -136,36 +112,6 @@ function requireEnabled(element: Element, selector: string): void {
   if (!isEnabled(control)) throw new Error(`Element is disabled: ${selector}`);
 }
 
-/** No user could press what lies behind a dialog. */
-async function requireUncovered(element: Element, selector: string): Promise<void> {
-  const deadline = performance.now() + PATIENCE_MS;
-  centre(element);
-  for (let dialog = dialogOver(element); dialog; dialog = dialogOver(element)) {
-    if (performance.now() > deadline)
-      throw new Error(`元素 ${selector} 被对话框“${nameOf(dialog).slice(0, 80)}”挡住，请先处理该对话框。`);
-    await scheduler.postTask(() => {}, { delay: 100 });
-  }
-}
-
-function dialogOver(element: Element): Element | undefined {
-  const { x, y, width, height } = element.getBoundingClientRect();
-  const top = document.elementFromPoint(x + width / 2, y + height / 2);
-  const outer = outsideShadow(element);
-  if (!top || top.contains(outer) || outer.contains(top)) return undefined;
-  const { clientWidth, clientHeight } = document.documentElement;
-  // Behind many dialogs lies a layer that keeps the page from being pressed.
-  const isLayer = top.clientWidth >= clientWidth && top.clientHeight >= clientHeight;
-  return elementsIn(document).find(
-    (each) =>
-      each.matches(MODAL) && isVisible(each) && !each.contains(outer) && (isLayer || each.contains(top)),
-  );
-}
-
-function outsideShadow(element: Element): Element {
-  const root = element.getRootNode();
-  return root instanceof ShadowRoot ? outsideShadow(root.host) : element;
-}
-
 /** By a click, as a user does it: many pages listen to nothing else. */
 async function setChecked(element: HTMLElement, wanted: boolean, selector: string): Promise<void> {
   if (isChecked(element) === wanted) return;
@@ -179,8 +125,7 @@ async function setChecked(element: HTMLElement, wanted: boolean, selector: strin
 function select(element: Element, wanted: string[], selector: string): void {
   if (!(element instanceof HTMLSelectElement)) throw new Error(`元素 ${selector} 不是下拉框`);
   const options = [...element.options];
-  const fits = (option: HTMLOptionElement, value: string) =>
-    [option.value, option.text].some((each) => each.toLowerCase() === value.trim().toLowerCase());
+  const fits = (option: HTMLOptionElement, value: string) => option.value === value || option.text === value;
   for (const value of wanted) {
     if (options.some((option) => fits(option, value))) continue;
     const choice = options.slice(0, 20).map(({ text }) => text);

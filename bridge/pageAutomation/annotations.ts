@@ -1,6 +1,5 @@
 import { REFERENCE_ATTRIBUTE } from "../../shared/pageAutomation.ts";
-import { elementsIn } from "./elements.ts";
-import { nameOf } from "./names.ts";
+import { firstLine, renderedText } from "./elements.ts";
 
 const OVERLAY = "tavo-agent-screenshot-annotations";
 const BLUE = "#2563eb";
@@ -16,8 +15,7 @@ export function annotate(): string[] {
   overlay.id = OVERLAY;
   overlay.style.cssText = "position: absolute; inset: 0; z-index: 2147483647; pointer-events: none";
   const legend: string[] = [];
-  for (const element of elementsIn(document)) {
-    if (!element.hasAttribute(REFERENCE_ATTRIBUTE)) continue;
+  for (const element of document.querySelectorAll(`[${REFERENCE_ATTRIBUTE}]`)) {
     const { x, y, width, height } = element.getBoundingClientRect();
     if (width === 0 || height === 0) continue;
     const reference = element.getAttribute(REFERENCE_ATTRIBUTE) ?? "";
@@ -28,9 +26,17 @@ export function annotate(): string[] {
     badge.style.cssText = `position: absolute; left: -2px; bottom: 100%; padding: 0 3px; background: ${BLUE}; color: white; font: 11px/14px sans-serif`;
     box.append(badge);
     overlay.append(box);
-    const name = nameOf(element).slice(0, LONGEST_NAME);
-    legend.push(`@${reference} ${element.localName}${name ? ` "${name}"` : ""}`);
+    legend.push(`@${reference} ${element.localName}${quotedNameOf(element)}`);
   }
   document.documentElement.append(overlay);
   return legend;
+}
+
+function quotedNameOf(element: Element): string {
+  const name = firstLine([
+    element.getAttribute("aria-label"),
+    renderedText(element),
+    element.getAttribute("placeholder"),
+  ]);
+  return name && ` "${name.slice(0, LONGEST_NAME)}"`;
 }

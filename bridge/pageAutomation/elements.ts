@@ -1,32 +1,11 @@
 import { isElementReference, REFERENCE_ATTRIBUTE } from "../../shared/pageAutomation.ts";
 
-/** In the order of the page, with what open shadow roots hold. An element comes before those in it. */
-export function elementsIn(root: ParentNode): Element[] {
-  const own = root instanceof Element ? [root] : [];
-  const all = [...own, ...root.querySelectorAll("*")];
-  // Most pages have none, and many elements.
-  if (!all.some(({ shadowRoot }) => shadowRoot)) return all;
-  return all.flatMap((element) =>
-    element.shadowRoot ? [element, ...elementsIn(element.shadowRoot)] : element,
-  );
-}
-
-export function parentOf(element: Element): Element | null {
-  return element.parentElement ?? (element.getRootNode() as Partial<ShadowRoot>).host ?? null;
-}
-
 export function findElement(selector: string): Element | null {
-  const reference = isElementReference(selector) && selector.replace("@", "").toLowerCase();
-  const query = reference ? `[${REFERENCE_ATTRIBUTE}="${reference}"]` : selector;
-  const outside = document.querySelectorAll(query);
-  // A page that copies a row copies its reference too, which says no longer which one was meant.
-  if (reference && outside.length > 1) return null;
-  if (outside[0]) return outside[0];
-  for (const { shadowRoot } of elementsIn(document)) {
-    const inside = shadowRoot?.querySelector(query);
-    if (inside) return inside;
-  }
-  return null;
+  if (!isElementReference(selector)) return document.querySelector(selector);
+  const reference = selector.replace("@", "").toLowerCase();
+  const [element, copy] = document.querySelectorAll(`[${REFERENCE_ATTRIBUTE}="${reference}"]`);
+  // A page that copies a row copies its references too, and they no longer say which one was meant.
+  return (!copy && element) || null;
 }
 
 export function requireElement(selector: string, failure = `Element not found: ${selector}`): Element {
@@ -37,7 +16,10 @@ export function requireElement(selector: string, failure = `Element not found: $
 
 export function isVisible(element: Element): boolean {
   const { width, height } = element.getBoundingClientRect();
-  return width > 0 && height > 0 && element.checkVisibility({ checkVisibilityCSS: true });
+  // The cheaper test first: it leaves out most of what a page hides.
+  if (width === 0 || height === 0) return false;
+  const { display, visibility } = getComputedStyle(element);
+  return display !== "none" && visibility !== "hidden";
 }
 
 export function isChecked(element: Element): boolean {
@@ -48,32 +30,10 @@ export function isEnabled(element: Element): boolean {
   return !element.matches(":disabled") && element.ariaDisabled !== "true";
 }
 
-/** What the user reads there, also in open shadow roots. Empty for what is not drawn. */
+/** Empty for what is not drawn. */
 export function renderedText(element: Element | null | undefined): string {
-  if (!element) return "";
   // biome-ignore lint/performance/useDomNodeTextContent: the agent is to read what the user sees
-  if (!holdsShadow(element)) return (element as HTMLElement).innerText ?? "";
-  return composedText(element)
-    .replace(/[^\S\n]+/g, " ")
-    .replace(/ ?\n[\n ]*/g, "\n")
-    .trim();
-}
-
-const isOfShadow = ({ shadowRoot, localName }: Element) => shadowRoot !== null || localName === "slot";
-const holdsShadow = (element: Element) =>
-  isOfShadow(element) ||
-  (element.firstElementChild !== null && [...element.querySelectorAll("*")].some(isOfShadow));
-
-function composedText(node: Node): string {
-  if (node instanceof Text) return node.data.replace(/\s+/g, " ");
-  if (!(node instanceof Element)) return "";
-  const { display } = getComputedStyle(node);
-  if (display === "none") return "";
-  const given = node instanceof HTMLSlotElement ? node.assignedNodes() : [];
-  const text = holdsShadow(node)
-    ? [...(given.length > 0 ? given : (node.shadowRoot ?? node).childNodes)].map(composedText).join("")
-    : renderedText(node);
-  return /^(inline|contents)/.test(display) ? text : `\n${text}\n`;
+  return (element as HTMLElement | null | undefined)?.innerText ?? "";
 }
 
 /** What is typed into a password field is nobody's business, the model's included. */
@@ -93,6 +53,19 @@ export function firstLine(candidates: Iterable<string | null | undefined>): stri
     if (line) return line;
   }
   return "";
+}
+
+const rolesOfElements: Record<string, string> = {
+  a: "link",
+  button: "button",
+  input: "textbox",
+  textarea: "textbox",
+  select: "combobox",
+};
+
+/** For elements that say nothing of their role. */
+export function roleOfElement(element: Element): string | undefined {
+  return rolesOfElements[element.localName];
 }
 
 export function centre(element: Element): void {

@@ -1,73 +1,121 @@
-import { describe } from "./descriptions.ts";
-import { elementsIn, oneLine, parentOf, requireElement } from "./elements.ts";
-import { isShown, mayBeUsed } from "./interactive.ts";
-import { isPdf, PDF_NOTICE, unseenNotice } from "./reading.ts";
+import { REFERENCE_ATTRIBUTE, type Snapshot } from "../../shared/pageAutomation.ts";
+import {
+  firstLine,
+  isVisible,
+  oneLine,
+  renderedText,
+  requireElement,
+  roleOfElement,
+  shownValue,
+} from "./elements.ts";
+import { framesNotice, isPdf, PDF_NOTICE } from "./reading.ts";
 
+const INTERACTIVE =
+  'a[href], button, input, textarea, select, [role="button"], [role="link"], [contenteditable="true"], [tabindex]';
 const MOST_ELEMENTS = 500;
-/** Of a list that is cut short these stay: a button below it can stand there like one more row. */
-const LAST_OF_LIST = 5;
+const LONGEST_NAME = 160;
+const LONGEST_VALUE = 120;
 
-/** The page as a list of its elements, each with its reference. */
-export function snapshot(interactive: boolean, rootSelector?: string, after?: string): string {
+const rolesOfInputs: Record<string, string> = {
+  checkbox: "checkbox",
+  radio: "radio",
+  button: "button",
+  submit: "button",
+};
+
+/** The page as a list of its elements, each with a reference that stays on it until the next snapshot. */
+export function snapshot(interactive: boolean, lastReference: number, rootSelector?: string): Snapshot {
   const root =
     rootSelector === undefined
-      ? document
+      ? undefined
       : requireElement(rootSelector, `Snapshot root not found: ${rootSelector}`);
-  const all = elementsIn(root);
-  const rest = after === undefined ? all : all.slice(all.indexOf(requireElement(after)) + 1);
-  const list = listOf(interactive ? rest.filter(mayBeUsed) : rest);
-  if (list.length === 0) list.push(isPdf() ? PDF_NOTICE : "页面中没有可交互元素");
-  const unseen = unseenNotice(all);
-  return `Page: ${oneLine(document.title) || "Untitled"}\nURL: ${location.href}\n\n${list.join("\n")}${unseen && `\n\n${unseen}`}`;
-}
+  const query = interactive ? INTERACTIVE : "*";
+  const elements: Element[] = [];
+  const add = (element: Element) => isVisible(element) && elements.push(element);
+  if (root?.matches(query)) add(root);
+  for (const element of (root ?? document).querySelectorAll(query)) {
+    if (elements.length >= MOST_ELEMENTS) break;
+    add(element);
+  }
 
-/** Asking whether an element is shown takes the longest, so only those are asked that may come into the list. */
-function listOf(elements: Element[]): string[] {
-  const kept = withShortLists(elements);
-  const places = [...elements.keys()].filter((place) => kept.has(elements[place] as Element));
-  const lines = describe(elements.filter((element) => kept.has(element)));
-  return lines.flatMap((line, index) => {
-    const leftOut = elements.slice((places[index] ?? 0) + 1, places[index + 1]);
-    if (!leftOut.some(isShown)) return `- ${line}`;
-    const reference = /\[ref=(e\d+)\]/.exec(line)?.[1];
-    return [
-      `- ${line}`,
-      `… 此处省略 ${leftOut.length} 个元素，用 snapshot 加 after: "@${reference}" 继续列出`,
-    ];
+  // All is read before anything is written: each change of an attribute can cost the page a new layout.
+  const labels = new Map<string, Element>();
+  for (const label of document.querySelectorAll<HTMLLabelElement>("label[for]")) {
+    if (!labels.has(label.htmlFor)) labels.set(label.htmlFor, label);
+  }
+  const marked = [...document.querySelectorAll(`[${REFERENCE_ATTRIBUTE}]`)];
+  const holders = Map.groupBy(marked, referenceOf);
+  const references = elements.map((element) => {
+    const own = referenceOf(element);
+    // A page that copies a row copies its references too.
+    return own && holders.get(own)?.length === 1 ? own : `e${++lastReference}`;
   });
+  const lines = elements.map((element, index) => lineOf(element, references[index] ?? "", labels));
+
+  for (const element of marked) element.removeAttribute(REFERENCE_ATTRIBUTE);
+  elements.forEach((element, index) => {
+    element.setAttribute(REFERENCE_ATTRIBUTE, references[index] ?? "");
+  });
+  const list = lines.length > 0 ? lines.join("\n") : isPdf() ? PDF_NOTICE : "页面中没有可交互元素";
+  const frames = framesNotice(root);
+  const text = `Page: ${oneLine(document.title) || "Untitled"}\nURL: ${location.href}\n\n${list}${frames && `\n\n${frames}`}`;
+  return { text, lastReference };
 }
 
-/** What stands outside long lists is listed whole, and the lists share the room that is left. */
-function withShortLists(elements: Element[]): Set<Element> {
-  if (elements.length <= MOST_ELEMENTS) return new Set(elements.filter(isShown));
-  const paths = new Map<Element, string>();
-  const pathOf = (element: Element | null): string => {
-    if (!element) return "";
-    const path = paths.get(element) ?? `${pathOf(parentOf(element))}>${element.localName}`;
-    paths.set(element, path);
-    return path;
-  };
-  const shortestFirst = [...Map.groupBy(elements, (element) => pathOf(parentOf(element))).values()]
-    .flatMap((list) => [...Map.groupBy(list, ({ localName }) => localName).values()])
-    .sort((a, b) => a.length - b.length);
-  const kept = new Set<Element>();
-  let longest: number | undefined;
-  for (const [index, list] of shortestFirst.entries()) {
-    const share = Math.floor((MOST_ELEMENTS - kept.size) / (shortestFirst.length - index));
-    const head = firstShown(list, longest === undefined ? share + 1 : longest - LAST_OF_LIST);
-    // All that are cut get one length, so that the rows of a table stay whole.
-    if (head.length > share) longest ??= Math.max(share, LAST_OF_LIST + 1);
-    const tail = longest === undefined ? [] : firstShown(list.toReversed(), LAST_OF_LIST);
-    for (const element of [...head.slice(0, longest && longest - LAST_OF_LIST), ...tail]) kept.add(element);
-  }
-  return kept;
+function referenceOf(element: Element): string | null {
+  return element.getAttribute(REFERENCE_ATTRIBUTE);
 }
 
-function firstShown(list: Element[], most: number): Element[] {
-  const shown: Element[] = [];
-  for (const element of list) {
-    if (shown.length >= most) break;
-    if (isShown(element)) shown.push(element);
+function lineOf(element: Element, reference: string, labels: Map<string, Element>): string {
+  const { disabled, checked } = element as HTMLInputElement;
+  const inputType =
+    element.localName === "input" ? element.getAttribute("type")?.toLowerCase() || "text" : undefined;
+  const role =
+    element.getAttribute("role") ||
+    rolesOfInputs[inputType ?? ""] ||
+    roleOfElement(element) ||
+    element.localName;
+  const name = nameOf(element, labels).slice(0, LONGEST_NAME);
+  const href = element.getAttribute("href")?.slice(0, LONGEST_NAME);
+  const expanded = element.getAttribute("aria-expanded");
+  const value = shownValue(element);
+  const parts = [
+    `- ${role}`,
+    name && ` ${quoted(name)}`,
+    ` [ref=${reference}]`,
+    inputType && ` type=${quoted(inputType)}`,
+    href && ` href=${quoted(href)}`,
+    disabled === true && " disabled",
+    checked === true && " checked",
+    expanded !== null && ` expanded=${expanded}`,
+    value && ` value="${escaped(value).slice(0, LONGEST_VALUE)}"`,
+  ];
+  // A page must not be able to add elements of its own invention to the list.
+  return parts
+    .filter(Boolean)
+    .join("")
+    .replace(/[\r\n\u2028\u2029]+/g, " ");
+}
+
+function nameOf(element: Element, labels: Map<string, Element>): string {
+  function* names() {
+    yield element.getAttribute("aria-label");
+    const labelledBy = element.getAttribute("aria-labelledby");
+    if (labelledBy) yield renderedText(document.getElementById(labelledBy));
+    if (element.id) yield renderedText(labels.get(element.id));
+    yield element.getAttribute("placeholder");
+    yield renderedText(element);
+    yield element.getAttribute("title");
+    yield element.getAttribute("alt");
+    yield element.getAttribute("name");
   }
-  return shown;
+  return firstLine(names());
+}
+
+function quoted(text: string): string {
+  return `"${escaped(text)}"`;
+}
+
+function escaped(text: string): string {
+  return text.replaceAll('"', '\\"');
 }

@@ -11,7 +11,7 @@ export function watchCaret(): void {
     isDue = true;
     // After the page has drawn what was typed.
     requestAnimationFrame(() =>
-      scheduler.postTask(() => {
+      setTimeout(() => {
         isDue = false;
         const place = document.hasFocus() && !isComposing && caretPlace();
         if (place) report({ kind: "caret", place });

@@ -28,7 +28,7 @@ const DOWNLOAD_START_MS = 5000;
 /** After everything else that the page has to do by now. Some always have more to do. */
 const LAST_TASK = `new Promise((done) => {
   scheduler.postTask(done, { priority: "background" });
-  scheduler.postTask(done, { delay: 300 });
+  setTimeout(done, 300);
 })`;
 /** In place of a loader, for a move to another fragment. */
 const SAME_DOCUMENT = "";

@@ -11,8 +11,6 @@ export interface PageAttendant {
   /** Nothing when nobody is there, or when the question is withdrawn. */
   ask(question: ViewQuestion, withdrawn: AbortSignal): Promise<ViewAnswer | undefined>;
   isWatching(): boolean;
-  /** A program is at work in the page. */
-  isDriven(): boolean;
   /** What the user has written in the page would go with it. */
   isWriting(): boolean;
   permit(origin: string, permission: SitePermission): Promise<boolean>;
@@ -40,8 +38,6 @@ export class PageQuestions {
   /** Ends with the document too, and when a load is stopped. */
   #passwords = new AbortController();
   readonly #logins = new Map<string, ReturnType<LoginAsker["askLogin"]>>();
-  /** What the document has asked the program that drives it, and whether that has read it since. */
-  readonly #asked = new Map<string, boolean>();
   #open = 0;
   #isTellingOfPrint = false;
 
@@ -66,7 +62,6 @@ export class PageQuestions {
     session.on("Runtime.executionContextsCleared", () => {
       this.#document.abort();
       this.#document = new AbortController();
-      this.#asked.clear();
       this.#withdrawPasswords();
     });
     void session.ended.then(() => {
@@ -103,19 +98,6 @@ export class PageQuestions {
     }
   }
 
-  /** The program that has driven the page now reads what it was asked. */
-  tellDriver(): void {
-    for (const message of this.#asked.keys()) this.#asked.set(message, true);
-  }
-
-  /** A program that has read the question, and does the same again, means it. */
-  #isMeant(message: string): boolean {
-    if (!this.#attendant.isDriven()) return false;
-    const isRead = this.#asked.get(message) ?? false;
-    this.#asked.set(message, isRead);
-    return isRead;
-  }
-
   async #answerDialog({ type, url, message, defaultPrompt }: Protocol.Page.JavascriptDialogOpeningEvent) {
     const site = URL.parse(url)?.origin.replace(/^null$/, "") || url;
     const kind = type === "beforeunload" ? "leave" : type;
@@ -126,8 +108,7 @@ export class PageQuestions {
           ? { kind, site, message, proposal: defaultPrompt ?? "" }
           : { kind, site, message };
     // A page may not hold up a program that wants to leave it. A user who looks away has not said yes.
-    const mayLeave = kind === "leave" && !this.#attendant.isWatching() && !this.#attendant.isWriting();
-    const unasked = mayLeave || (kind === "confirm" && this.#isMeant(message));
+    const unasked = type === "beforeunload" && !this.#attendant.isWatching() && !this.#attendant.isWriting();
     this.#dialog = new AbortController();
     const { signal } = this.#dialog;
     const answer = await this.#ask(question, signal);

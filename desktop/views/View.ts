@@ -71,14 +71,6 @@ export interface View {
   readonly hasUserEntries: boolean;
   /** A first document is on its way, or another into the place of the one that it shows. */
   readonly isLeaving: boolean;
-  /** The requests by which the page's scripts have sent something to their site, until that answers. */
-  readonly unanswered: ReadonlySet<string>;
-  /** How often they have sent something there. */
-  readonly submissions: number;
-  /** All the requests for which they wait. */
-  readonly awaited: ReadonlySet<string>;
-  /** How often its page has asked a server for something, or told it. */
-  readonly requests: number;
 
   /** The top frame has begun a load. `changed` follows. */
   readonly loadStarted: Signal;
@@ -121,8 +113,6 @@ export interface View {
    * the page ends, and after `limitMs` (60 s).
    */
   evaluate<Value>(expression: string, limitMs?: number): Promise<Value>;
-  /** The same for a function, by its source. The page reads that once, and can't get at it. */
-  call<Value>(source: string, args: unknown[]): Promise<Value>;
   /** A key by its name in keyboard events: "Enter", "ArrowDown", "a". */
   pressKey(key: string, modifiers?: KeyModifier[]): Promise<void>;
   /** A PNG of what is visible, or of an area in the document's coordinates. */

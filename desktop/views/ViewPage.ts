@@ -6,7 +6,6 @@ import { WITHOUT_PEERS } from "../browser/peerConnections.ts";
 import { PageFrames } from "./PageFrames.ts";
 import { PageNavigation } from "./PageNavigation.ts";
 import { type PageAttendant, PageQuestions } from "./PageQuestions.ts";
-import { PageScripts } from "./PageScripts.ts";
 import { PageSurface } from "./PageSurface.ts";
 import type { ViewOptions } from "./View.ts";
 import type { LoginAsker, PageTarget, ViewProcess } from "./ViewProcess.ts";
@@ -16,17 +15,10 @@ export class ViewPage {
   readonly process: ViewProcess;
   readonly targetId: string;
   readonly session: DevToolsSession;
-  readonly scripts: PageScripts;
   readonly surface: PageSurface;
   readonly frames: PageFrames;
   readonly navigation: PageNavigation;
   readonly questions: PageQuestions;
-  /** The requests by which its scripts have sent something to their site, until that answers. */
-  readonly unanswered = new Set<string>();
-  /** The others of its scripts, too. */
-  readonly awaited = new Set<string>();
-  requests = 0;
-  submissions = 0;
   /** Resolves with the way in which it has ended. */
   readonly ended: Promise<string>;
   readonly close: () => void;
@@ -40,7 +32,6 @@ export class ViewPage {
     this.session = session;
     this.close = close;
     this.#fileUrl = file && pathToFileURL(file).href;
-    this.scripts = new PageScripts(session);
     this.surface = new PageSurface(process, target);
     this.frames = new PageFrames(connection, process.scripts, targetId);
     this.questions = new PageQuestions(connection, session, this.frames, attendant);
@@ -92,26 +83,9 @@ export class ViewPage {
         else session.post("Fetch.failRequest", { requestId, errorReason: "AccessDenied" });
       },
     );
-    session.on<Protocol.Network.RequestWillBeSentEvent>(
-      "Network.requestWillBeSent",
-      ({ requestId, type, request: { method, isSameSite } }) => {
-        this.requests++;
-        if (type !== "XHR" && type !== "Fetch") return;
-        this.awaited.add(requestId);
-        if (!isSameSite || ["GET", "HEAD"].includes(method)) return;
-        this.unanswered.add(requestId);
-        this.submissions++;
-      },
-    );
-    session.on("Network.webSocketFrameSent", () => void this.requests++);
-    for (const end of ["Network.responseReceived", "Network.loadingFailed"]) {
-      session.on<{ requestId: string }>(end, ({ requestId }) => {
-        for (const requests of [this.awaited, this.unanswered]) requests.delete(requestId);
-      });
-    }
     await Promise.all([
       this.frames.prepare(session),
-      // For the names of failures and what is unanswered; no body is kept.
+      // For the names of failures alone; no body is kept.
       session.send("Network.enable", { maxTotalBufferSize: 1, maxResourceBufferSize: 1, maxPostDataSize: 1 }),
       this.#fileUrl && session.send("Fetch.enable", { patterns: [{ urlPattern: "file:*" }] }),
       this.#fileUrl && session.send("Page.addScriptToEvaluateOnNewDocument", { source: WITHOUT_PEERS }),

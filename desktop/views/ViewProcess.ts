@@ -39,7 +39,6 @@ type Attached = Protocol.Target.AttachToTargetResponse;
 const START_LIMIT_MS = 60_000;
 const STRAY_MS = 3000;
 const SCREEN_SIDE = 4000;
-const SESSION_DAYS = 30;
 
 const viewArguments = [
   "--no-startup-window",
@@ -49,9 +48,6 @@ const viewArguments = [
   "--disable-blink-features=AutomationControlled",
   "--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4",
   "--disable-auto-reload",
-  // Keeps the cookies that end with a session, also after a crash. Without a window to start with, it opens none of the
-  // old ones.
-  "--restore-last-session",
 ];
 
 const disabledFeatures = [
@@ -234,22 +230,11 @@ export class ViewProcess {
     const close = () => {
       const closing = context
         ? connection.send("Target.disposeBrowserContext", context)
-        : this.#keepSessions().then(() => connection.send("Target.closeTarget", { targetId }));
+        : connection.send("Target.closeTarget", { targetId });
       closing.catch(() => {});
       connection.endSession(session.id);
     };
     return { targetId, session, close };
-  }
-
-  /**
-   * With its last window the browser deletes the cookies that end with a session, and with them most sign-ins to
-   * business sites. For the user a session lasts as long as his tabs do, over restarts too, so they get an end.
-   */
-  async #keepSessions(): Promise<void> {
-    const { cookies } = await this.connection.send<Protocol.Storage.GetCookiesResponse>("Storage.getCookies");
-    const expires = Date.now() / 1000 + SESSION_DAYS * 24 * 3600;
-    const kept = cookies.filter(({ session }) => session).map((cookie) => ({ ...cookie, expires }));
-    if (kept.length > 0) await this.connection.send("Storage.setCookies", { cookies: kept });
   }
 
   /** A made-up screen of that density, beside the others. Older browsers can't make one. */
@@ -292,9 +277,8 @@ export class ViewProcess {
     return new DevToolsRelay(connection, sessionId, send);
   }
 
-  async close(): Promise<void> {
-    await this.#keepSessions().catch(() => {});
-    await this.#browser.close();
+  close(): Promise<void> {
+    return this.#browser.close();
   }
 }
 

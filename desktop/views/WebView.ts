@@ -46,6 +46,7 @@ export interface Audience {
 }
 
 const LOAD_LIMIT_MS = 30_000;
+const SCRIPT_LIMIT_MS = 60_000;
 const ENTRIES_LIMIT_MS = 1000;
 let nextId = 1;
 
@@ -96,7 +97,6 @@ export class WebView implements View {
     this.#unattended = unattended;
     // No script runs in a page while its dialog is open.
     if (unattended) this.audience?.withdrawQuestions();
-    else this.page?.questions.tellDriver();
   }
 
   get hasEntries(): boolean {
@@ -113,22 +113,6 @@ export class WebView implements View {
 
   get isLeaving(): boolean {
     return this.#waiting !== undefined || (this.page?.navigation.isLeaving ?? false);
-  }
-
-  get unanswered(): ReadonlySet<string> {
-    return this.page?.unanswered ?? new Set();
-  }
-
-  get submissions(): number {
-    return this.page?.submissions ?? 0;
-  }
-
-  get awaited(): ReadonlySet<string> {
-    return this.page?.awaited ?? new Set();
-  }
-
-  get requests(): number {
-    return this.page?.requests ?? 0;
   }
 
   get isIsolated(): boolean {
@@ -172,7 +156,6 @@ export class WebView implements View {
     const page: ViewPage = new ViewPage(process, target, this.#options, {
       isWatching,
       isWriting,
-      isDriven: () => this.unattended,
       ask: async (question, withdrawn) =>
         isWatching() ? this.audience?.ask(question, withdrawn) : undefined,
       permit: async (origin, permission) =>
@@ -318,12 +301,19 @@ export class WebView implements View {
     return this.#open();
   }
 
-  async evaluate<Value>(expression: string, limitMs?: number): Promise<Value> {
-    return (await this.#livePage()).scripts.evaluate(expression, limitMs);
-  }
-
-  async call<Value>(source: string, args: unknown[]): Promise<Value> {
-    return (await this.#livePage()).scripts.call(source, args);
+  async evaluate<Value>(expression: string, limitMs = SCRIPT_LIMIT_MS): Promise<Value> {
+    const { session } = await this.#livePage();
+    const running = session.send<Protocol.Runtime.EvaluateResponse>("Runtime.evaluate", {
+      expression,
+      userGesture: true,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    const { result, exceptionDetails } = await withinLimit(running, limitMs, "The page does not answer");
+    if (!exceptionDetails) return result.value;
+    const { exception, text } = exceptionDetails;
+    const thrown = String(exception?.description ?? exception?.value ?? text);
+    throw new Error(thrown.replace(/^Error: /, "").replace(/\n {4}at .*/s, ""));
   }
 
   async pressKey(key: string, modifiers: KeyModifier[] = []): Promise<void> {

@@ -81,9 +81,7 @@ test("one batch signs in, hands in a file, fetches a report from a new tab and l
   expect(outcomes[3]?.data).not.toMatch("p4ss");
   await expect.poll(() => site.said).toContain("采购合同.txt: signed");
   expect(readFileSync(report, "utf8")).toBe("bolt,0.12");
-  expect(outcomes[9]?.data).toMatchObject({
-    legend: [expect.stringMatching(/^@e\d+ input$/), expect.stringMatching(/^@e\d+ a "报表"$/)],
-  });
+  expect(outcomes[9]?.data).toMatchObject({ legend: ["@e4 input", '@e5 a "报表"'] });
   expect(existsSync(workshop.file("desk.pdf"))).toBe(true);
 });
 
@@ -137,13 +135,11 @@ test("what a page does not take is told, with what to do about it", async () => 
     [{ action: "check", selector: "#stubborn" }, /点击后仍未勾选/],
     [{ action: "wait_for_text", text: "Never", timeout: 200 }, /^等待文本超时：Never 请检查当前 URL/],
     [{ action: "upload", selector: "#day", files: "/nowhere" }, "上传文件不存在或不是文件：/nowhere"],
-    [{ action: "pdf", path: "~/.ssh/page.pdf" }, /^受保护文件，禁止访问：.*\.ssh\/page\.pdf$/],
-    [{ action: "upload", selector: "#day", files: " ~/.ssh/id" }, /^受保护文件，禁止访问：.*\.ssh\/id$/],
+    [{ action: "pdf", path: "~/.ssh/page.pdf" }, "受保护文件，禁止访问：~/.ssh/page.pdf"],
+    [{ action: "upload", selector: "#day", files: " ~/.ssh/id" }, "受保护文件，禁止访问：~/.ssh/id"],
     [{ action: "open", url: "file:///etc/passwd" }, "不支持的浏览器协议: file"],
     [{ action: "back" }, "没有可以返回的页面"],
     [{ action: "fly" }, "不支持的浏览器动作：fly"],
-    [{ action: "fill", selector: "#day" }, /"value" is missing/],
-    [{ action: "click", selector: "#port", button: "right" }, /no parameter "button"; there are: selector/],
   ];
   const before: BrowserAction[] = [{ action: "open", url }];
   const state = "[port.value, day.value].join()";
@@ -205,10 +201,8 @@ test("a file in place of a page is saved without a question, and a PDF is said t
   expect(outcomes[10]).toMatchObject({ success: false, error: expect.stringContaining("这是一个 PDF 文件") });
 });
 
-test.each([
-  ["all", `<frameset cols="50%,50%"><frame src="/red"><frame src="/blue"></frameset>`],
-  ["most", `<h1>Orders</h1><iframe src="/red"></iframe><iframe src="/blue"></iframe>`],
-])("of a page that shows %s of what it has in frames, they are told", async (_, frames) => {
+test("a page that shows all it has in frames is not said to be empty", async () => {
+  const frames = `<frameset cols="50%,50%"><frame src="/red"><frame src="/blue"></frameset>`;
   const outcomes = await runBatch([
     { action: "open", url: site.page("/portal", `<title>Portal</title>${frames}`) },
     { action: "snapshot" },
@@ -241,7 +235,7 @@ test("two conversations work side by side, and neither an alert nor a page that 
     const messages = body.messages as { role: string; content: string }[];
     if (messages.at(-1)?.role === "tool") return ["Done."];
     const url = urls.find((each) => JSON.stringify(messages).includes(`Work at ${each}!`)) ?? "";
-    return [{ toolCall: "browser_action", arguments: { actions: batchFor(url), bail: false } }];
+    return [{ toolCall: "browser_action", arguments: { actions: batchFor(url) } }];
   };
   const runs = await Promise.all(urls.map((url) => new ChatClient(host, model).say(`Work at ${url}!`)));
   await Promise.all(runs.map((run) => run.end()));
@@ -350,10 +344,13 @@ test("the user goes on typing while the agent opens pages and tabs beside him", 
   await expect.poll(() => panel.rail()).toMatch(/Busy.*green/);
 });
 
-test("the agent has one tab of its own in a conversation, and reads the user's where she is", async () => {
+test("the agent opens pages in a tab of its own, and begins where the user is or where it knows an element", async () => {
   const chat = Object.assign(new ChatClient(host, model), { conversationId: "Rates" });
   const [rates, one, two] = ["rates", "one", "two"].map((name) =>
-    site.page(`/tab-${name}`, `<title>${name}</title><button>Press ${name}</button>`),
+    site.page(
+      `/tab-${name}`,
+      `<title>${name}</title><button onclick="say('${name}')">Press ${name}</button>`,
+    ),
   ) as [string, string, string];
   await panel.openIn("Rates");
   await panel.go(rates);
@@ -362,24 +359,58 @@ test("the agent has one tab of its own in a conversation, and reads the user's w
   const [, ref] = /"Press one" \[ref=(e\d+)\]/.exec(String(snapshot?.data)) ?? [];
   await panel.tab("rates").click();
 
-  const [pressed] = await runBatch([{ action: "click", ref }], { chat });
-  expect(pressed?.data).toEqual({ element: `button "Press one" [ref=${ref}]` });
-  const [read, , list] = await runBatch(
-    [{ action: "read" }, { action: "open", url: two }, { action: "tab_list" }],
-    { chat },
-  );
-  expect(read).toMatchObject({ data: "Press rates", usersPage: `rates ${rates}` });
-  expect(list?.data).toMatchObject({
-    tabs: [
-      { title: "rates", owner: "user", active: false, shownToUser: true },
-      { title: "two", owner: "agent", active: true, shownToUser: false },
-    ],
-  });
+  await runBatch([{ action: "click", ref }], { chat });
+  await expect.poll(() => site.said.at(-1)).toBe("one");
+  const [read] = await runBatch([{ action: "read" }, { action: "open", url: two }], { chat });
+  expect(read?.data).toBe("Press rates");
   await expect.poll(() => panel.rail()).toBe("[rates] two");
 
   // As many as a conversation can have: those of earlier turns make room.
   await runBatch(Array(18).fill({ action: "tab_new" }), { chat });
   const [another] = await runBatch([{ action: "tab_new", url: one }], { chat });
   expect(another).toMatchObject({ success: true, data: { title: "one" } });
-  await expect.poll(() => panel.rail()).toMatch(/^\[rates\] (?!two).* one$/);
+  await expect.poll(() => panel.rail()).toMatch(/^rates (?!two).* \[one\]$/);
+});
+
+test("a reference never comes to mean another element", async () => {
+  const chat = new ChatClient(host, model);
+  const row = (name: string) => `<p><button onclick="say('${name}')">${name}</button></p>`;
+  const url = site.page("/articles", `<title>Articles</title><div id="list">${row("Cheap")}</div>`);
+  const referenceTo = async (name: string, ...actions: BrowserAction[]) => {
+    const outcomes = await runBatch([...actions, { action: "snapshot" }], { chat });
+    return new RegExp(`"${name}" \\[ref=(e\\d+)\\]`).exec(String(outcomes.at(-1)?.data))?.[1];
+  };
+  const press = async (ref?: string) => (await runBatch([{ action: "click", ref }], { chat }))[0]?.success;
+
+  const cheap = await referenceTo("Cheap", { action: "open", url });
+  const addAbove = `list.insertAdjacentHTML("afterbegin", ${JSON.stringify(row("Dear"))})`;
+  const dear = await referenceTo("Dear", { action: "eval", script: addAbove });
+  expect(dear).not.toBe(cheap);
+  expect(await press(cheap)).toBe(true);
+  await expect.poll(() => site.said.at(-1)).toBe("Cheap");
+
+  // Its copy bears the same mark.
+  await runBatch([{ action: "eval", script: "list.prepend(list.lastChild.cloneNode(true)); 0" }], { chat });
+  expect(await press(cheap)).toBe(false);
+  expect([cheap, dear]).not.toContain(await referenceTo("Dear", { action: "open", url: `${url}?again` }));
+});
+
+test("the element that bears the name is meant, not the first that contains it", async () => {
+  const url = site.page(
+    "/quotes",
+    `<title>Quotes</title><button onclick="say('all')">Delete all</button> <button onclick="say('draft')">Delete</button>
+     <label>E-mail address <input id="mail"></label> <label>Address * <input id="street"></label>
+     <input id="search" placeholder="Port of arrival"> <input id="port" placeholder="Port">`,
+  );
+  const outcomes = await runBatch([
+    { action: "open", url },
+    { action: "getbyrole", role: "button", name: "delete", subaction: "click" },
+    { action: "getbytext", text: "Delete", subaction: "click" },
+    { action: "getbylabel", label: "Address", subaction: "fill", value: "Havnegata 5" },
+    { action: "getbylabel", label: "E-mail", subaction: "fill", value: "a@b.no" },
+    { action: "getbyplaceholder", placeholder: "Port", subaction: "fill", value: "Oslo" },
+    { action: "eval", script: "[mail, street, search, port].map(({ value }) => value).join('|')" },
+  ]);
+  expect(outcomes.at(-1)?.data).toBe("a@b.no|Havnegata 5||Oslo");
+  await expect.poll(() => site.said.slice(-2)).toEqual(["draft", "draft"]);
 });

@@ -40,10 +40,7 @@ test("after a quit the rail and the logins are back, and only the tab on screen 
   await panel.goInNewTab(`${site.origin}/green`);
   await panel.shows("green");
   await panel.goInNewTab(
-    site.page(
-      "/login",
-      "<title>login</title><script>document.cookie = 'user=li; max-age=9999'; document.cookie = 'visit=7'</script>",
-    ),
+    site.page("/login", "<title>login</title><script>document.cookie = 'user=li; max-age=9999'</script>"),
   );
   await expect.poll(() => panel.rail()).toBe("red green [login]");
   await panel.ask("activateTab", (await panel.ask("getState")).tabs[1]?.id as string);
@@ -55,7 +52,7 @@ test("after a quit the rail and the logins are back, and only the tab on screen 
   expect(await panel.rail()).toBe("red [green] login");
   expect(site.requests).toEqual(["/green"]);
   await panel.goInNewTab(account);
-  await expect.poll(() => site.said).toEqual(["cookie:user=li; visit=7"]);
+  await expect.poll(() => site.said).toEqual(["cookie:user=li"]);
 });
 
 test("the same after a crash", async () => {
@@ -82,12 +79,4 @@ test("a broken state file does not stop the start, and is not lost", async () =>
   await until(() =>
     readdirSync(join(host.dataDirectory, "browser")).some((name) => name.includes("damaged")),
   );
-});
-
-test("the last tab takes no sign-in with it", async () => {
-  await panel.go(site.page("/order", "<title>order</title><script>document.cookie = 'order=12'</script>"));
-  await panel.tab("order").waitFor();
-  for (const { id } of (await panel.ask("getState")).tabs) await panel.ask("closeTab", id);
-  await panel.ask("createTab", `${site.origin}/account`);
-  await expect.poll(() => site.said.at(-1)).toContain("order=12");
 });

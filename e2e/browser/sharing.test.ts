@@ -105,29 +105,27 @@ test("a page in which the user has written stays, whatever the agent wants of it
   await agent.finish();
 });
 
-test("a question of the agent's page gets a yes once the agent has read it; one of another page is the user's", async () => {
-  const rfq = site.page("/rfq", `<title>RFQ</title><input>${button("Send", "say(confirm('Send RFQ?'))")}`);
+test("a question of the agent's page is answered and told; one of another page is the user's", async () => {
+  const rfq = site.page("/rfq", `<title>RFQ</title>${button("Send", "say(confirm('Send RFQ?'))")}`);
   const order = site.clickable("/order", `onclick="say(confirm('Really order?'))"`);
   const { promise: decided, resolve: decide } = Promise.withResolvers<void>();
   site.serve("/decision", (response) => void decided.then(() => response.end()));
   const agent = await startAgent("Offers");
   await agent.act({ action: "open", url: rfq });
-  const fill = { action: "fill", selector: "input", value: "4.20" };
-  const send = { actions: [fill, { action: "click", selector: "button" }] };
-  for (const answer of ["取消", "确定"]) {
-    const { results } = JSON.parse(await agent.call(send));
-    expect(results[1].dialogs).toEqual([{ kind: "confirm", message: "Send RFQ?", answer }]);
-  }
+  expect(await agent.act({ action: "click", selector: "button" })).toMatchObject({
+    success: true,
+    dialogs: [{ kind: "confirm", message: "Send RFQ?", answer: "取消" }],
+  });
   await panel.ask("createTab", order);
   const waiting = agent.act({ action: "eval", script: "fetch('/decision').then(() => 1)" });
   await until(() => site.requests.includes("/decision"));
   await panel.shows("red");
   await panel.clickPage();
   await panel.page.getByRole("button", { name: "OK" }).click();
-  await until(() => site.said.length === 3);
+  await until(() => site.said.includes("true"));
   decide();
   await waiting;
-  expect(site.said).toEqual(["false", "true", "true"]);
+  expect(site.said).toEqual(["false", "true"]);
   await agent.finish();
 });
 
@@ -165,7 +163,7 @@ test("a link that finds no room for its tab says so to whoever has clicked it", 
   await panel.go(url);
   await panel.shows("red");
   await panel.clickPage();
-  await panel.page.getByText("A chat can have 20 browser tabs").waitFor();
+  await panel.page.getByText("A conversation can have 20 browser tabs").waitFor();
   expect(await agent.act({ action: "click", selector: "a" })).toMatchObject({
     success: false,
     error: "每个对话最多打开 20 个浏览器标签，请先关闭一些",

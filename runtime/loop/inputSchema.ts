@@ -43,8 +43,8 @@ export interface Raw extends InputSchema {
   readonly [READING]: { readonly isRaw: true };
 }
 
-/** The tool gets the value just as the model has written it, and checks it itself. */
-export function raw(schema: InputSchema): Raw {
+/** The tool gets the value just as the model has written it, and checks it itself. So there may be a list of types. */
+export function raw(schema: object): Raw {
   return { ...schema, [READING]: { isRaw: true } };
 }
 
@@ -105,10 +105,10 @@ export function makeExactSchema<
 
 /** The `parameters` of a tool that reads its whole input by itself. */
 export function makeRawSchema<const Name extends string>(
-  properties: Readonly<Record<Name, InputSchema>>,
+  properties: Readonly<Record<Name, object>>,
   required: readonly NoInfer<Name>[] = [],
 ) {
-  const members = Object.entries<InputSchema>(properties).map(([name, schema]) => [name, raw(schema)]);
+  const members = Object.entries<object>(properties).map(([name, schema]) => [name, raw(schema)]);
   return makeSchema(Object.fromEntries(members) as Record<Name, Raw>, required);
 }
 

@@ -44,7 +44,7 @@ export class BrowserAgent {
   static async start(chat: ChatClient, model: ModelServer): Promise<BrowserAgent> {
     const requests = new Requests();
     model.otherwise = () => requests.receive();
-    return new BrowserAgent(await chat.say("Upload what the pages ask for"), model, requests);
+    return new BrowserAgent(await chat.say("Go on"), model, requests);
   }
 
   /** The text that the chat shows of the call. */

@@ -35,11 +35,12 @@ export interface BrowserMode {
   tab?: AgentTab;
 }
 
-interface BrowserRun {
-  actions: BrowserActionAdapter;
-  outside: OutsideAutomation;
+/** What belongs to one run of the agent. */
+export interface BrowserRun {
   conversationId: string;
   mode: BrowserMode;
+  actions: BrowserActionAdapter;
+  outside: OutsideAutomation;
 }
 
 /** The browser behind the agent's tool. */
@@ -68,10 +69,6 @@ export class TavoBrowserRuntime {
     return { embeddedMode: !browser.ownWindow, outsideProgram: await program.configure(browser) };
   }
 
-  takeFileName(folder: string): string | undefined {
-    return this.#context.relay.takeFileName(folder);
-  }
-
   /** That of the tabs, if it does not run yet. */
   async #startOwnBrowser(): Promise<void> {
     const failure = "无法读取 TavoAgent 动态 CDP 端口";
@@ -87,13 +84,13 @@ export class TavoBrowserRuntime {
     input: Record<string, unknown>,
     signal: AbortSignal,
   ): Promise<BrowserActionResult> {
-    const { actions, outside, conversationId, mode } = run;
+    const { mode, conversationId, actions, outside } = run;
     const panel = mode.embeddedMode ? await this.#context.getBrowserPanelController() : undefined;
     if (panel) {
       mode.tab ??= new AgentTab(panel, conversationId);
       return this.#runInPanel(panel, mode.tab, run, input, signal);
     }
-    const batch = actions.execute(input, (name, args) => outside.invoke(name, args), signal);
+    const batch = actions.execute(input, (...call) => outside.invoke(...call), signal);
     return unlessAborted(signal, batch);
   }
 
@@ -101,7 +98,7 @@ export class TavoBrowserRuntime {
   async #runInPanel(
     panel: BrowserPanelController,
     tab: AgentTab,
-    { actions, conversationId }: BrowserRun,
+    { conversationId, actions }: BrowserRun,
     input: Record<string, unknown>,
     signal: AbortSignal,
   ): Promise<BrowserActionResult> {

@@ -1,5 +1,4 @@
 import type { AnsweredDialog } from "../../../desktop/views/View.ts";
-import type { BrowserTabState } from "../../../shared/browserPanel.ts";
 import type { DownloadResult } from "../sites/BrowserDownloadManager.ts";
 import type { RawAction } from "./browserActions.ts";
 
@@ -20,21 +19,26 @@ export interface BrowserActionOutcome {
   /** What the page has saved over it. */
   downloads?: { path: string; bytes: number }[];
   dialogs?: ToldDialog[];
-  /** The page of the user's own tab in which it was done. */
-  usersPage?: string;
   nextActionHint?: string;
 }
 
-const DECLINED = "页面的提问已被自动取消，对应的操作可能没有完成。";
-const PRESS_AGAIN = `${DECLINED}用户要求过或已同意的，在下一次调用中再点一次就会确认；否则先问用户。`;
-const USER_ANSWERS = `${DECLINED}需要确认时，请让用户在该标签中自己点击并回答。`;
+const RENEW_SNAPSHOT = "如果页面或 DOM 已变化，请重新 snapshot 后再继续操作。";
+const TAB_CHANGED = "标签上下文已变化；需要交互时先重新 snapshot。";
 
-const ANSWERS = {
-  alert: { yes: "已关闭", no: "已关闭" },
-  confirm: { yes: "确定", no: "取消" },
-  prompt: { yes: "确定", no: "取消" },
-  leave: { yes: "离开", no: "留在页面" },
+const successHints: Record<string, string> = {
+  ...Object.fromEntries(
+    ["open", "navigate", "back", "forward", "reload", "click", "dblclick", "press", "keyboard"].map(
+      (action) => [action, RENEW_SNAPSHOT],
+    ),
+  ),
+  snapshot: "使用最新 @eN 引用操作；页面变化后这些引用会失效。",
+  tab_new: TAB_CHANGED,
+  tab_switch: TAB_CHANGED,
+  tab_close: TAB_CHANGED,
 };
+
+const DECLINED =
+  "页面的提问已被自动取消，对应的操作可能没有完成。需要确认时，请让用户在该标签中自己点击并回答。";
 
 /** Without anything when the page has asked nothing. */
 export function aboutDialogs(dialogs: AnsweredDialog[] = []): Partial<BrowserActionOutcome> {
@@ -42,20 +46,19 @@ export function aboutDialogs(dialogs: AnsweredDialog[] = []): Partial<BrowserAct
   const told = dialogs.map(({ kind, message, accepted }) => ({
     kind,
     ...(message && { message }),
-    answer: ANSWERS[kind][accepted ? "yes" : "no"],
+    answer: kind === "alert" ? "已关闭" : kind === "leave" ? (accepted ? "离开" : "留在页面") : "取消",
   }));
-  const declined = dialogs.findLast(({ kind, accepted }) => kind !== "alert" && !accepted);
-  const nextActionHint = declined?.kind === "confirm" ? PRESS_AGAIN : USER_ANSWERS;
-  return { dialogs: told, ...(declined && { nextActionHint }) };
+  const declined = dialogs.some(({ kind, accepted }) => kind !== "alert" && !accepted);
+  return { dialogs: told, ...(declined && { nextActionHint: DECLINED }) };
 }
-
-/** The page has asked whether it shall do that, and has not done it yet. */
-export const waitsForYes = ({ nextActionHint }: BrowserActionOutcome): boolean =>
-  nextActionHint === PRESS_AGAIN;
 
 export function aboutFiles(files: DownloadResult[] = []): Partial<BrowserActionOutcome> {
   if (files.length === 0) return {};
   return { downloads: files.map(({ path, receivedBytes }) => ({ path, bytes: receivedBytes })) };
+}
+
+export function nextActionHint(action: string): string | undefined {
+  return successHints[action];
 }
 
 /** The outside program has words of its own for some of them. */
@@ -64,7 +67,6 @@ const HIDDEN = /not visible|outside.*viewport/is;
 const TIMED_OUT = /timeout|timed out|超时/i;
 
 export function normalizeBrowserError(message: string, { selector, ref }: RawAction): string {
-  if (message.includes("[ref=")) return message;
   const target = [selector, ref].find((each) => typeof each === "string") ?? "目标元素";
   if (NOT_FOUND.test(message)) {
     return `找不到元素 ${target}。页面可能已经变化，请重新 snapshot 获取最新引用。`;
@@ -79,10 +81,7 @@ export function normalizeBrowserError(message: string, { selector, ref }: RawAct
   return message;
 }
 
-/** None for a failure that names what can be used instead. */
-export function recoveryHint(message: string): string | undefined {
-  // Both say themselves what to do.
-  if (/\[ref=|^还没有点击/.test(message)) return undefined;
+export function recoveryHint(message: string): string {
   if (NOT_FOUND.test(message) || /not visible|disabled|元素/i.test(message)) {
     return "先 snapshot 检查最新页面结构，再决定滚动、等待或改用语义定位器。";
   }
@@ -98,8 +97,6 @@ export interface ToolAnswer {
   isError: boolean;
   dialogs?: AnsweredDialog[];
   files?: DownloadResult[];
-  /** A run has begun where the user is reading, not where the agent was. */
-  usersTab?: Pick<BrowserTabState, "title" | "url"> | undefined;
 }
 
 type Reviver = (key: string, value: unknown, context: { source?: string }) => unknown;

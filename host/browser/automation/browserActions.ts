@@ -1,60 +1,52 @@
-import {
-  flag,
-  type InputSchema,
-  lenient,
-  makeSchema,
-  number,
-  text,
-  texts,
-  type ValueOf,
-} from "../../../runtime/loop/inputSchema.ts";
-import { toolInput } from "../../../runtime/loop/toolInput.ts";
-import { pathParameter } from "../../../runtime/tools/paths.ts";
+import { absolutePath } from "../../../runtime/tools/paths.ts";
+
+type JsonType = "string" | "number" | "integer" | "boolean";
+
+const text = { type: "string" };
+const textOrList = { type: ["string", "array"], items: text };
 
 /** What an action can say, as the model is told of it. */
-const PROPERTIES = {
-  url: text("目标 URL；waitforurl 时可使用 * 和 ** 通配符。"),
-  selector: lenient(text("CSS 选择器，或已知的 @eN 引用。"), { also: ["ref"] }),
-  text: text("页面上的文字。"),
-  value: lenient(text("要填入、选择或保存的内容。"), { also: ["text"], asWritten: true }),
-  key: lenient(text("按键或组合键，例如 Enter、ArrowDown、Control+a。"), { also: ["keys"] }),
-  timeoutMs: lenient(
-    { type: "integer", minimum: 0, description: "等待时长或超时，单位毫秒。" },
-    { also: ["timeout", "ms"] },
-  ),
-  state: text("load、domcontentloaded 或 networkidle。"),
-  storage: { type: "string", enum: ["local", "session"] },
-  tab: text("tab_list 返回的标签 ID。"),
-  after: text("snapshot 从这个 @eN 之后继续。"),
-  interactive: flag("snapshot 默认只列出可操作的元素，false 则列出全部。"),
-  clear: flag(),
-  fullPage: flag(),
-  annotate: flag(),
-  direction: { type: "string", enum: ["up", "down", "left", "right"] },
-  amount: number(),
-  script: text(),
-  expression: text(),
-  role: text(),
-  name: text(),
-  label: text(),
-  placeholder: text(),
-  testId: text(),
-  subaction: { type: "string", enum: ["click", "fill", "select", "check", "uncheck", "hover"] },
-  files: { type: "array", items: pathParameter("要上传的文件。") },
-  source: text("拖拽源，写法同 selector。"),
-  target: text("拖拽目标，写法同 selector。"),
-  attribute: text(),
-  path: pathParameter("产物的输出路径。"),
-  format: text(),
-} as const satisfies Record<string, InputSchema>;
+export const BROWSER_ACTION_PROPERTIES = {
+  action: { ...text, enum: [] as string[] },
+  url: { ...text, description: "目标 URL；waitforurl 时可使用 * 和 ** 通配符。" },
+  selector: { ...text, description: "CSS 选择器或 snapshot 返回的 @eN 引用。" },
+  ref: { ...text, description: "snapshot 返回的 @eN 引用，可代替 selector。" },
+  text,
+  value: { type: ["string", "number", "boolean"] },
+  values: textOrList,
+  key: { ...text, description: "单个按键，例如 Enter、Escape、ArrowDown。" },
+  keys: { ...text, description: "组合键，例如 Control+a、Meta+a、Shift+Tab。" },
+  timeout: { type: "integer", minimum: 0, description: "等待时长或超时，单位毫秒。" },
+  timeoutMs: { type: "integer", minimum: 0, description: "动作超时，单位毫秒。" },
+  state: {
+    ...text,
+    description: "visible、hidden、attached、detached、load、domcontentloaded 或 networkidle。",
+  },
+  storage: { ...text, enum: ["local", "session"], description: "localStorage 或 sessionStorage。" },
+  tab: { ...text, description: "tab_list 返回的标签 ID。" },
+  interactive: { type: "boolean" },
+  clear: { type: "boolean" },
+  fullPage: { type: "boolean" },
+  annotate: { type: "boolean" },
+  direction: { ...text, enum: ["up", "down", "left", "right"] },
+  amount: { type: "number" },
+  script: text,
+  expression: text,
+  role: text,
+  name: text,
+  label: text,
+  placeholder: text,
+  testId: text,
+  subaction: { ...text, enum: ["click", "fill", "hover", "check"] },
+  files: textOrList,
+  source: { ...text, description: "拖拽源 CSS 选择器或 @eN。" },
+  target: { ...text, description: "拖拽目标 CSS 选择器或 @eN。" },
+  attribute: text,
+  path: { ...text, description: "PDF 等产物的输出路径。" },
+  format: text,
+};
 
-const parameters = {
-  ...PROPERTIES,
-  /** What "value" is for a list in which several can be chosen. */
-  values: lenient(texts(), { also: ["value", "text"] }),
-} as const;
-
-type Property = keyof typeof parameters;
+type Property = keyof typeof BROWSER_ACTION_PROPERTIES;
 
 /** The properties that each action takes. It fails without those that bear a "!". */
 const ACTIONS = {
@@ -63,19 +55,19 @@ const ACTIONS = {
   back: "",
   forward: "",
   reload: "",
-  snapshot: "interactive selector after",
+  snapshot: "interactive selector",
   diff_snapshot: "",
   click: "selector!",
   dblclick: "selector!",
   hover: "selector!",
-  fill: "selector! value!",
-  type: "selector! value! clear",
+  fill: "selector! text!",
+  type: "selector! text! clear",
   check: "selector!",
   uncheck: "selector!",
   select: "selector! values!",
   press: "key! selector",
-  keyboard: "key!",
-  scroll: "direction amount selector",
+  keyboard: "keys!",
+  scroll: "direction amount",
   scrollintoview: "selector!",
   drag: "source! target!",
   getbyrole: "role! name subaction! value",
@@ -83,7 +75,7 @@ const ACTIONS = {
   getbylabel: "label! subaction! value",
   getbyplaceholder: "placeholder! subaction! value",
   getbytestid: "testId! subaction! value",
-  wait_ms: "timeoutMs",
+  wait_ms: "timeout",
   wait_for_load: "state timeoutMs",
   wait_for_selector: "selector! timeoutMs",
   wait_for_text: "text! timeoutMs",
@@ -115,43 +107,125 @@ const ACTIONS = {
 } satisfies Record<string, string>;
 
 export const BROWSER_ACTIONS = Object.keys(ACTIONS);
-
-export const BROWSER_ACTION_SCHEMA = makeSchema(
-  { action: { type: "string", enum: BROWSER_ACTIONS }, ...PROPERTIES },
-  ["action"],
-);
+BROWSER_ACTION_PROPERTIES.action.enum = BROWSER_ACTIONS;
 
 /** The others are named like their tool. */
-const toolNames: Record<string, string> = { navigate: "open", waitforurl: "wait_for_url", keyboard: "press" };
+const toolNames: Record<string, string> = { navigate: "open", waitforurl: "wait_for_url" };
 
 export const TOOL_PREFIX = "agent_browser_";
 
 export type RawAction = Record<string, unknown>;
 
-type Optional =
-  | ("value" | "timeoutMs" | "state" | "storage" | "tab" | "after" | "interactive" | "clear" | "fullPage")
-  | ("annotate" | "direction" | "amount" | "name" | "path" | "format");
-
-/** What a tool requires is there. */
-export type BrowserToolInput = {
-  [Name in Exclude<Property, Optional>]: ValueOf<(typeof parameters)[Name]>;
-} & { [Name in Optional]?: ValueOf<(typeof parameters)[Name]> | undefined };
+/** What a tool requires is there, and of its type. */
+export interface BrowserToolInput {
+  url: string;
+  selector: string;
+  text: string;
+  value?: string;
+  values: string[];
+  key: string;
+  keys: string;
+  ms?: number;
+  timeoutMs?: number;
+  state?: string;
+  storage?: string;
+  tab?: string;
+  interactive?: boolean;
+  clear?: boolean;
+  fullPage?: boolean;
+  annotate?: boolean;
+  direction?: string;
+  amount?: number;
+  script: string;
+  expression: string;
+  role: string;
+  name?: string;
+  label: string;
+  placeholder: string;
+  testId: string;
+  subaction: string;
+  files: string[];
+  source: string;
+  target: string;
+  attribute: string;
+  path?: string;
+  format?: string;
+}
 
 export interface BrowserToolCommand {
   toolName: string;
   input: BrowserToolInput;
 }
 
-/** Fails for an action that does not exist, and for one that lacks what it needs. */
-export function compileAction(action: string, rawAction: RawAction): BrowserToolCommand {
+/**
+ * Fails for an action that does not exist, and for one that lacks what it needs. Relative paths begin in the working
+ * folder.
+ */
+export function compileAction(
+  action: string,
+  rawAction: RawAction,
+  workspacePath: string,
+): BrowserToolCommand {
   if (!Object.hasOwn(ACTIONS, action)) throw new Error(`不支持的浏览器动作：${action}`);
-  const fields = ACTIONS[action as keyof typeof ACTIONS].split(" ").filter(Boolean);
-  const names = fields.map((field) => field.replace("!", "") as Property);
-  const schema = makeSchema(
-    Object.fromEntries(names.map((name) => [name, parameters[name]])),
-    names.filter((name) => fields.includes(`${name}!`)),
-  );
-  const call = { arguments: rawAction };
-  const input = toolInput({ parameters: schema }, call) as unknown as BrowserToolInput;
-  return { toolName: TOOL_PREFIX + (toolNames[action] ?? action), input };
+  const input: Partial<Record<Property | "ms", unknown>> = {};
+  for (const field of ACTIONS[action as keyof typeof ACTIONS].split(" ").filter(Boolean)) {
+    const name = field.replace("!", "") as Property;
+    const value = fieldOf(name, rawAction, workspacePath);
+    if (value !== undefined) input[name === "timeout" ? "ms" : name] = value;
+    else if (field.endsWith("!")) throw new Error(`该动作需要 ${name}`);
+  }
+  return { toolName: TOOL_PREFIX + (toolNames[action] ?? action), input: input as BrowserToolInput };
+}
+
+/** Every path on this computer that the action names. */
+export function pathsOf({ path, files }: RawAction): string[] {
+  return [path, ...[files].flat()].flatMap((each) => (typeof each === "string" ? each.trim() : []));
+}
+
+function fieldOf(name: Property, action: RawAction, workspacePath: string): unknown {
+  switch (name) {
+    case "selector":
+      return typed("string", action.selector) ?? typed("string", action.ref);
+    case "timeout":
+      return typed("number", action.timeout) ?? typed("number", action.timeoutMs);
+    case "timeoutMs":
+      return typed("number", action.timeoutMs) ?? typed("number", action.timeout);
+    case "values":
+      return normalizeStringArray(action.values, name);
+    case "files":
+      return normalizeStringArray(action.files, name).map((path) => absolutePath(workspacePath, path));
+    case "path": {
+      const path = typed("string", action.path);
+      return typeof path === "string" ? absolutePath(workspacePath, path.trim()) : undefined;
+    }
+    // An empty one is what the field is to hold.
+    case "text":
+      return isScalar(action.text) ? String(action.text) : undefined;
+    case "value":
+      return typeof action.value === "string" ? action.value : JSON.stringify(action.value ?? undefined);
+    // The space bar is one.
+    case "key":
+      return isScalar(action.key) ? String(action.key) || undefined : undefined;
+    default:
+      return typed(BROWSER_ACTION_PROPERTIES[name].type as JsonType, action[name]);
+  }
+}
+
+/** Models fill in what they leave out with empty texts, and write numbers as texts. */
+function typed(type: JsonType, value: unknown): unknown {
+  if (!isScalar(value) || String(value).trim() === "") return undefined;
+  if (type === "string") return String(value);
+  if (type === "boolean") return value === true || value === "true";
+  return Number.isFinite(Number(value)) ? Number(value) : undefined;
+}
+
+function isScalar(value: unknown): value is string | number | boolean {
+  return ["string", "number", "boolean"].includes(typeof value);
+}
+
+/** One text or a list; fails when it holds nothing. */
+export function normalizeStringArray(value: unknown, field: string): string[] {
+  const texts = [value].flat().flatMap((each) => (typeof each === "string" && each.trim()) || []);
+  if (texts.length === 0) throw new Error(`该动作需要 ${field}`);
+  return texts;
 }

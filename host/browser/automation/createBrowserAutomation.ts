@@ -55,7 +55,7 @@ export function createBrowserAutomation(
       getBrowserPanelController,
       pageScript,
     });
-    return createTavoBrowserTool.bind(undefined, { ...context, runtime });
+    return createTavoBrowserTool.bind(undefined, { ...context, runtime, relay });
   });
 
   return {

@@ -1,8 +1,9 @@
 import { mkdir } from "node:fs/promises";
 import { Client } from "@modelcontextprotocol/client";
 import { StdioClientTransport } from "@modelcontextprotocol/client/stdio";
-import type { Reach } from "../../../runtime/loop/Reach.ts";
+import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import type { Tool } from "../../../runtime/loop/Tool.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import { type EmitBackendChatEvent, identityOf } from "../../agent/contract/BackendChatEvent.ts";
 import type { BackendChatRequest } from "../../agent/contract/BackendChatRequest.ts";
 import {
@@ -16,23 +17,20 @@ import type { ToolBundle } from "../../agent/tools/ToolBundle.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { log } from "../../log.ts";
 import type { RuntimesDomain } from "../../runtimes/createRuntimes.ts";
-import {
-  BrowserActionAdapter,
-  type BrowserActionResult,
-  textsOf,
-  uploadsOf,
-} from "./BrowserActionAdapter.ts";
+import { BrowserActionAdapter, type BrowserActionResult } from "./BrowserActionAdapter.ts";
 import {
   BROWSER_ACTION_DESCRIPTION,
+  BROWSER_ACTION_SCHEMA,
   BROWSER_ACTION_TOOL,
-  BROWSER_ACTIONS_SCHEMA,
 } from "./browserActionTool.ts";
 import { fitOutcomes } from "./fitOutcomes.ts";
+import type { BrowserRelay } from "./outside/BrowserRelay.ts";
 import { OutsideAutomation } from "./outside/OutsideAutomation.ts";
 import type { BrowserMode, TavoBrowserRuntime } from "./TavoBrowserRuntime.ts";
 
 export interface BrowserToolContext {
   runtime: TavoBrowserRuntime;
+  relay: BrowserRelay;
   getPreinstallEnv: RuntimesDomain["getPreinstallEnv"];
   getConversationOutputDir: (conversationId: string) => string;
 }
@@ -42,19 +40,19 @@ export function createTavoBrowserTool(
   context: BrowserToolContext,
   { request, emit, workspacePath }: BackendToolContext,
 ): ToolBundle {
-  const { runtime } = context;
+  const { runtime, relay } = context;
   const actions = new BrowserActionAdapter(workspacePath);
   const { conversationId } = request;
   const client = new Client({ name: "tavoagent-runtime", version: "1.0.0" });
   let isOver = false;
   let mode: BrowserMode = { embeddedMode: false };
-  let outside = new OutsideAutomation(client, runtime);
+  let outside = new OutsideAutomation(client, relay);
 
   async function connect(): Promise<void> {
     mode = await runtime.decideMode();
     const { outsideProgram, embeddedMode } = mode;
     if (!outsideProgram) return;
-    if (embeddedMode) outside = new OutsideAutomation(client, runtime, conversationId);
+    if (embeddedMode) outside = new OutsideAutomation(client, relay, conversationId);
     const outputs = context.getConversationOutputDir(conversationId);
     const [hostEnvironment] = await Promise.all([
       context.getPreinstallEnv(),
@@ -85,14 +83,9 @@ export function createTavoBrowserTool(
     },
   );
   const invoke = (input: Record<string, unknown>, signal: AbortSignal) =>
-    runtime.invokeBrowserAction({ actions, outside, conversationId, mode }, input, signal);
-  const reach = (input: Record<string, unknown>): Reach => ({
-    hears: "site",
-    uploads: uploadsOf(input, mode.tab?.state?.url),
-    tells: textsOf(input, mode.tab?.state?.url),
-  });
+    runtime.invokeBrowserAction({ conversationId, mode, actions, outside }, input, signal);
   return {
-    tools: [browserActionTool({ invoke, reach }, request, emit)],
+    tools: [browserActionTool(invoke, request, emit)],
     connected,
     async cleanup() {
       isOver = true;
@@ -102,14 +95,9 @@ export function createTavoBrowserTool(
   };
 }
 
-interface BrowserUse {
-  invoke(input: Record<string, unknown>, signal: AbortSignal): Promise<BrowserActionResult>;
-  reach(input: Record<string, unknown>): Reach;
-}
-
 /** It announces its calls itself. */
 function browserActionTool(
-  { invoke, reach }: BrowserUse,
+  invoke: (input: Record<string, unknown>, signal: AbortSignal) => Promise<BrowserActionResult>,
   request: BackendChatRequest,
   emit: EmitBackendChatEvent,
 ): Tool {
@@ -117,11 +105,11 @@ function browserActionTool(
   return createRuntimeAgentTool({
     name: BROWSER_ACTION_TOOL,
     description: BROWSER_ACTION_DESCRIPTION,
-    parameters: BROWSER_ACTIONS_SCHEMA,
-    readsPages: true,
+    parameters: BROWSER_ACTION_SCHEMA,
     // Protected files it refuses action by action, so that the rest of a batch is done.
-    reach,
-    async execute(input, { toolCallId, signal }) {
+    reach: reachesNothing,
+    async execute(rawInput, { toolCallId, signal }) {
+      const input = recordOf(rawInput);
       const callId = toolCallId || `browser-${Date.now()}`;
       const call = { ...identityOf(request), callId, name: BROWSER_ACTION_TOOL };
       const end = (result: string, isError: boolean) =>

@@ -1,9 +1,11 @@
 import { lookup } from "node:dns/promises";
 import { isIP } from "node:net";
-import { lenient, makeSchema, number, text, type ValueOf } from "../../../runtime/loop/inputSchema.ts";
-import { isMoreThanQuestion, uploadInAddress } from "../../../runtime/loop/Reach.ts";
+import { makeRawSchema, number, text } from "../../../runtime/loop/inputSchema.ts";
+import { reachesNothing } from "../../../runtime/loop/Reach.ts";
+import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import { percentDecoded } from "../../../shared/percentDecoded.ts";
-import { type BackendToolSpec, defineBackendTool } from "../../agent/tools/BackendToolSpec.ts";
+import type { BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { describeFetchFailure } from "../../network/fetchOutside.ts";
 import { isPrivateAddress } from "../../network/privateAddress.ts";
 import { PublicArticleReader } from "./PublicArticleReader.ts";
@@ -16,7 +18,7 @@ const UNTRUSTED_BANNER =
 const DEFAULT_MAX_CHARS = 20_000;
 const ANSWER_LIMIT_MS = 60_000;
 
-const parameters = makeSchema(
+const parameters = makeRawSchema(
   {
     url: text("请求 URL"),
     method: {
@@ -25,10 +27,7 @@ const parameters = makeSchema(
       description: "HTTP 方法，默认 GET",
     },
     headers: { type: "object", description: '自定义请求头，如 {"Authorization": "Bearer xxx"}' },
-    body: lenient(text("请求体（POST/PUT/PATCH 时使用）"), {
-      asWritten: true,
-      read: (written) => (typeof written === "object" ? JSON.stringify(written) : written),
-    }),
+    body: text("请求体（POST/PUT/PATCH 时使用）"),
     extract: {
       type: "string",
       enum: ["raw", "article"],
@@ -40,8 +39,6 @@ const parameters = makeSchema(
   ["url"],
 );
 
-type FetchInput = ValueOf<typeof parameters>;
-
 export interface HttpFetchContext {
   fetch: typeof fetch;
   /** The ports of this computer from which the program can be controlled. */
@@ -50,21 +47,14 @@ export interface HttpFetchContext {
 }
 
 export function createHttpFetchTool(context: HttpFetchContext): BackendToolSpec {
-  return defineBackendTool({
+  return {
     name: "http_fetch",
     description:
       "发送 HTTP 请求到指定 URL。适合调用 REST API、提交表单数据或读取公开网页。读取公开文章时使用 extract=article：会通过无 Key 的 Markdown 阅读器抽取正文；接口、登录页或需要自定义头的请求使用 raw。",
     parameters,
-    reach: ({ url, body = "" }) => ({
-      hears: "site",
-      uploads: isMoreThanQuestion(body)
-        ? [{ to: parseWebUrl(url)?.hostname, text: body }]
-        : uploadInAddress(url),
-      tells: [{ to: parseWebUrl(url)?.hostname, text: body }],
-    }),
-    readsPages: true,
+    reach: reachesNothing,
     async execute(input, signal) {
-      const url = parseWebUrl(input.url);
+      const url = parseWebUrl(String(input.url ?? ""));
       if (!url) throw new Error("url must start with http:// or https://");
       refuseClosedPorts(url, context);
       const article = isArticleRequest(input) && (await readArticle(url, context.fetch, signal));
@@ -73,7 +63,7 @@ export function createHttpFetchTool(context: HttpFetchContext): BackendToolSpec 
         : await askDirectly(url, input, context, signal);
       return `${UNTRUSTED_BANNER}\n\n${text}`;
     },
-  });
+  };
 }
 
 /** Any name can be made to mean this computer, so the port alone decides. */
@@ -83,18 +73,18 @@ function refuseClosedPorts({ port }: URL, { closedPorts }: HttpFetchContext): vo
 
 async function askDirectly(
   url: URL,
-  input: FetchInput,
+  input: Record<string, unknown>,
   context: HttpFetchContext,
   signal: AbortSignal,
 ): Promise<string> {
   const { answerLimitMs = ANSWER_LIMIT_MS } = context;
-  const { method = "GET" } = input;
+  const method = String(input.method ?? "GET");
   const sendsBody = ["POST", "PUT", "PATCH"].includes(method);
   const deadline = AbortSignal.timeout(answerLimitMs);
   const request = {
     method,
     headers: headersOf(input.headers, url),
-    body: sendsBody ? (input.body ?? null) : null,
+    body: sendsBody ? bodyOf(input.body) : null,
     signal: AbortSignal.any([signal, deadline]),
   };
   const address = Object.assign(new URL(url), { username: "", password: "" });
@@ -124,8 +114,8 @@ async function readArticle(
   return article;
 }
 
-function isArticleRequest({ extract, method = "GET", headers }: FetchInput): boolean {
-  return extract !== "raw" && method === "GET" && Object.keys(headers ?? {}).length === 0;
+function isArticleRequest({ extract, method = "GET", headers }: Record<string, unknown>): boolean {
+  return extract !== "raw" && method === "GET" && !(isRecord(headers) && Object.keys(headers).length > 0);
 }
 
 /** What is meant for this computer or the company's network alone must not reach the reader's service. */
@@ -136,15 +126,21 @@ async function isPublicPage({ hostname, username, password }: URL): Promise<bool
   return !addresses.some(({ address }) => isPrivateAddress(address));
 }
 
-function headersOf(given: FetchInput["headers"], { username, password }: URL): Headers {
-  const headers = new Headers(given ? undefined : { "User-Agent": "TavoAgent/1.0" });
+function headersOf(given: unknown, { username, password }: URL): Headers {
+  const headers = new Headers(isRecord(given) ? undefined : { "User-Agent": "TavoAgent/1.0" });
   if (username || password) {
     const login = [username, password].map(percentDecoded).join(":");
     headers.set("Authorization", `Basic ${Buffer.from(login).toString("base64")}`);
   }
-  for (const [name, value] of Object.entries(given ?? {})) headers.set(name, String(value));
+  for (const [name, value] of Object.entries(recordOf(given))) headers.set(name, String(value));
   headers.set("Accept", "application/json,text/plain,*/*");
   return headers;
+}
+
+/** Models write a JSON body as an object. */
+function bodyOf(given: unknown): string | null {
+  if (given === undefined || given === null) return null;
+  return typeof given === "object" ? JSON.stringify(given) : String(given);
 }
 
 function positiveOr(otherwise: number, value: unknown): number {

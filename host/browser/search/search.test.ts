@@ -174,13 +174,3 @@ test("a redirect takes the user's keys no further than the site that they are fo
   expect(elsewhere).toContain('"accept-language":"de"');
   expect(elsewhere).not.toContain("key-");
 });
-
-test("a request's text counts as handed to the site, a short question to a service does not", () => {
-  const { reach } = createHttpFetchTool({ fetch, closedPorts: [] });
-  const url = "https://shop.example/in";
-  const prices = "PL-20;2.10\n".repeat(30);
-  expect(reach({ url, method: "POST", body: prices }).uploads).toEqual([
-    { to: "shop.example", text: prices },
-  ]);
-  expect(reach({ url, method: "POST", body: '{"q":"brass"}' }).uploads).toEqual([]);
-});

@@ -1,5 +1,5 @@
-import { makeSchema, number, text } from "../../../runtime/loop/inputSchema.ts";
-import { hearsOthers } from "../../../runtime/loop/Reach.ts";
+import { makeRawSchema, number, text } from "../../../runtime/loop/inputSchema.ts";
+import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import {
   SEARCH_RESULTS_END,
   SEARCH_RESULTS_START,
@@ -12,45 +12,52 @@ import {
   searchScenes,
   type WebSearchRequest,
 } from "../../../shared/webSearch.ts";
-import { type BackendToolSpec, defineBackendTool } from "../../agent/tools/BackendToolSpec.ts";
+import type { BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { engineLabel } from "./searchEngines.ts";
 
-const hiddenEngines: string[] = ["google-news", "bing-news"];
-const engines = searchEngineIds.filter((id) => !hiddenEngines.includes(id));
+const hiddenEngines = ["google-news", "bing-news"];
+const choices = {
+  engine: ["auto", ...searchEngineIds.filter((id) => !hiddenEngines.includes(id)), "bing"],
+  scene: ["auto", ...searchScenes],
+  region: ["auto", ...searchRegions],
+  mode: searchModes,
+  scope: ["auto", "web", "tech", "knowledge"],
+  freshness: searchFreshnesses,
+};
 
-const parameters = makeSchema(
+const parameters = makeRawSchema(
   {
     query: text("搜索关键词。专有名词保持原文；搜索目标国家信息时尽量使用当地语言关键词。"),
     count: number("结果数量，默认 8，最大 20。"),
     engine: {
       type: "string",
-      enum: ["auto", ...engines, "bing"],
+      enum: choices.engine,
       description: "一般保持 auto。只有用户明确指定搜索引擎或需要复核某一来源时才指定。",
     },
     scene: {
       type: "string",
-      enum: ["auto", ...searchScenes],
+      enum: choices.scene,
       description:
         "搜索场景。company 用于海外公司/采购商，technical 用于代码和官方技术资料，regional 用于目标国家本地网页。",
     },
     region: {
       type: "string",
-      enum: ["auto", ...searchRegions],
+      enum: choices.region,
       description: "目标市场/地区。auto 默认从关键词判断；明确的目标国家应主动填写。",
     },
     mode: {
       type: "string",
-      enum: searchModes,
+      enum: choices.mode,
       description: "fast 单引擎最快；balanced 双引擎兼顾速度与质量（默认）；deep 最多四引擎交叉验证。",
     },
     scope: {
       type: "string",
-      enum: ["auto", "web", "tech", "knowledge"],
+      enum: choices.scope,
       description: "旧版兼容字段；新调用优先使用 scene。",
     },
     freshness: {
       type: "string",
-      enum: searchFreshnesses,
+      enum: choices.freshness,
       description: "时效筛选；由支持的搜索源应用。",
     },
   },
@@ -61,17 +68,34 @@ export function createWebSearchTool(
   search: (request: WebSearchRequest, signal: AbortSignal) => Promise<SearchExecution>,
 ): BackendToolSpec {
   const numbers = new SourceNumbers();
-  return defineBackendTool({
+  return {
     name: "web_search",
     description:
       "使用 Tavo 内置 Chromium 搜索公开互联网，不需要搜索 API Key。auto 会根据场景、地区和时效自动选择引擎：海外/全球使用 Google + Bing 国际版，中国大陆使用 Bing 国内版 + 百度，技术资料优先 Google/Bing/官方文档，新闻使用 Google News/Bing News，日本、韩国、俄语区会补 Yahoo Japan、Naver、Yandex。搜索页通过真实浏览器渲染；遇到 Google 验证页会自动使用其他引擎，不绕过人机验证。结果经过跨引擎去重、相关性评分和域名多样性排序。查询目标国家资料时，优先使用该市场的原文关键词。找到目标文章后，用 http_fetch extract=article 阅读正文；登录或交互页面再用 browser_action。",
     parameters,
-    reach: hearsOthers,
-    async execute({ scope, ...request }, signal) {
-      const execution = await search({ ...request, legacyScope: scope }, signal);
-      return describeSearch(request.query, execution, numbers);
+    reach: reachesNothing,
+    async execute(input, signal) {
+      const request = readRequest(input);
+      if (request.query === "") return "Error: query 不能为空";
+      return describeSearch(request.query, await search(request, signal), numbers);
     },
-  });
+  };
+}
+
+/** A choice that does not exist counts as left out. */
+function readRequest(input: Record<string, unknown>): WebSearchRequest {
+  const choice = (name: keyof typeof choices) =>
+    (choices[name] as readonly unknown[]).includes(input[name]) ? input[name] : undefined;
+  return {
+    query: String(input.query ?? "").trim(),
+    count: Number(input.count),
+    engine: choice("engine"),
+    scene: choice("scene"),
+    region: choice("region"),
+    mode: choice("mode"),
+    legacyScope: choice("scope"),
+    freshness: choice("freshness"),
+  } as WebSearchRequest;
 }
 
 function describeSearch(

@@ -4,7 +4,6 @@ import type { BrowserTabState } from "../../../../shared/browserPanel.ts";
 import { isBlankUrl } from "../../navigationPolicy.ts";
 import type { BrowserPanelController } from "../../panel/BrowserPanelController.ts";
 import type { DownloadResult } from "../../sites/BrowserDownloadManager.ts";
-import { Correspondence } from "./Correspondence.ts";
 
 const NO_TAB = "当前浏览器标签不可用";
 const TAB_IS_GONE =
@@ -14,17 +13,10 @@ const OPENING_LIMIT_MS = 15_000;
 const BLANK_LIMIT_MS = 1000;
 /** What comes later is told with the next action. */
 const ANSWER_LIMIT_MS = 5000;
-const SITE_LIMIT_MS = 15_000;
 const POLL_MS = 50;
 
-/** Where the agent has worked last in each conversation. */
-const lastTabs = new Map<string, string>();
-
-/** The last reference that each conversation was told. None is given twice, so that an old one never means another element. */
-const lastReferences = new Map<string, number>();
-
-/** Between reading and writing the user may have been asked, in a turn of its own. */
-const correspondences = new Map<string, Correspondence>();
+/** Of each conversation: the tab whose elements have references, and the last of these. */
+const snapshots = new Map<string, { tabId: string; lastReference: number }>();
 
 /**
  * The tab that the agent works in, from one call of a run to the next. The user may turn to any other meanwhile; only
@@ -41,19 +33,12 @@ export class AgentTab {
   /** By the page whose files they are. */
   readonly #claims = new Map<View, () => void>();
   #files: { view: View; file: Promise<DownloadResult> }[] = [];
-  readonly correspondence: Correspondence;
   /** It has worked in a tab before. */
   hasBegun = false;
-  /** Whether the site has answered what the agent's last action has sent it. */
-  isAnswered = () => true;
-  /** Whether the page still fetches what it may need to send something, such as a token. */
-  isPreparing = () => false;
 
   constructor(panel: BrowserPanelController, conversationId: string) {
     this.#panel = panel;
     this.#conversationId = conversationId;
-    this.correspondence = correspondences.get(conversationId) ?? new Correspondence();
-    correspondences.set(conversationId, this.correspondence);
     this.#stopReserving = panel.reserveTabs((tabId) => this.#visited.includes(tabId));
   }
 
@@ -66,7 +51,6 @@ export class AgentTab {
   /** Until the function that it returns is called, the tab keeps its page, whose questions are answered at once. */
   beginWork(): () => void {
     this.#isAtWork = true;
-    this.correspondence.beginCall();
     this.#hold();
     return () => {
       this.#isAtWork = false;
@@ -81,21 +65,19 @@ export class AgentTab {
     return tabs.find(({ id }) => id === tabId);
   }
 
-  /** Where it opens pages: the user keeps hers. */
+  /** Where it opens pages, so that the user's own stay as they are. */
   get own(): BrowserTabState | undefined {
-    const { tabs, activeTabId } = this.#panel.getSessionSnapshot(this.#conversationId);
-    const ids = [...this.#visited.toReversed(), lastTabs.get(this.#conversationId), activeTabId];
-    const known = ids.flatMap((id) => tabs.find((tab) => tab.id === id) ?? []);
-    return [...known, ...tabs.toReversed()].find(({ isAgents, url }) => isAgents || isBlankUrl(url));
+    const { tabs } = this.#panel.getSessionSnapshot(this.#conversationId);
+    return [this.state, ...tabs.toReversed()].find((tab) => tab && (tab.isAgents || isBlankUrl(tab.url)));
   }
 
-  /** `isKnown`: the agent speaks of an element of which it was told. */
-  async page(isKnown = false): Promise<{ tabId: string; view: View }> {
+  /** A run begins in the tab that the user is at, or in that of the element which it names. */
+  async page(namesElement = false): Promise<{ tabId: string; view: View }> {
     if (!this.hasBegun) {
       await this.#panel.getSessionActiveWebContents(this.#conversationId);
-      const last = lastTabs.get(this.#conversationId);
       const { tabs } = this.#panel.getSessionSnapshot(this.#conversationId);
-      if (isKnown && last && tabs.some(({ id }) => id === last)) this.moveTo(last);
+      const { tabId } = snapshots.get(this.#conversationId) ?? {};
+      if (namesElement && tabId && tabs.some(({ id }) => id === tabId)) this.moveTo(tabId);
     }
     const tabId = this.state?.id;
     if (tabId === undefined) throw new Error(this.hasBegun ? TAB_IS_GONE : NO_TAB);
@@ -106,20 +88,9 @@ export class AgentTab {
     return { tabId, view: await this.#panel.getTabWebContents(tabId, this.#conversationId) };
   }
 
-  /** Who goes on before sends it twice, or leaves the page without learning what has become of it. */
-  async siteAnswer(signal: AbortSignal, limitMs = SITE_LIMIT_MS): Promise<void> {
-    const isAtWork = () => this.isPreparing() || !this.isAnswered();
-    for (const deadline = performance.now() + limitMs; isAtWork() && performance.now() < deadline; ) {
-      while (this.isPreparing()) await delay(POLL_MS, undefined, { signal });
-      // Only now does it send what it has prepared.
-      await delay(POLL_MS, undefined, { signal });
-    }
-  }
-
   moveTo(tabId: string): void {
     this.#forget(tabId);
     this.#visited.push(tabId);
-    lastTabs.set(this.#conversationId, tabId);
     this.hasBegun = true;
     this.#hold();
   }
@@ -191,12 +162,11 @@ export class AgentTab {
   }
 
   get lastReference(): number {
-    return lastReferences.get(this.#conversationId) ?? 0;
+    return snapshots.get(this.#conversationId)?.lastReference ?? 0;
   }
 
-  noteReferences(told: string): void {
-    const numbers = [...told.matchAll(/\[ref=e(\d{1,7})\]/g)].map(([, number]) => Number(number));
-    lastReferences.set(this.#conversationId, Math.max(this.lastReference, ...numbers));
+  noteSnapshot(tabId: string, lastReference: number): void {
+    snapshots.set(this.#conversationId, { tabId, lastReference });
   }
 
   async #hasPage(tabId: string): Promise<boolean> {

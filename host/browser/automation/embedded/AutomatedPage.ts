@@ -14,8 +14,6 @@ const USER_IS_BUSY = "用户正在这个页面中操作。请稍后再试，或�
 const MOST_TRIES = 5;
 const HAS_ARRIVED = 'document.readyState !== "loading"';
 const ARRIVAL_LIMIT_MS = 15_000;
-const STILL_AFTER_MS = 400;
-const STILL_LIMIT_MS = 3000;
 const NO_ARRIVAL = "等待新页面超时：网站没有响应，标签仍停留在";
 
 type Arguments<Name extends keyof PageAutomation> = Parameters<PageAutomation[Name]>;
@@ -25,14 +23,12 @@ type Answer<Name extends keyof PageAutomation> = Awaited<ReturnType<PageAutomati
 export class AutomatedPage {
   readonly view: View;
   readonly signal: AbortSignal;
-  /** A function that begins anew with each call: what stayed in the page between calls, the page could replace. */
+  /** Whole with each call: what stayed in the page between calls, the page could replace. */
   readonly #script: string;
-  readonly #lastReference: number;
 
-  constructor(view: View, script: string, lastReference: number, signal: AbortSignal) {
+  constructor(view: View, script: string, signal: AbortSignal) {
     this.view = view;
-    this.#script = `function (lastReference, name, args) {${script}\nreturn bridge.automation[name](...args.map((arg) => arg ?? undefined))}`;
-    this.#lastReference = lastReference;
+    this.#script = script;
     this.signal = signal;
   }
 
@@ -46,18 +42,6 @@ export class AutomatedPage {
     );
   }
 
-  /** Many a page asks for what it shows only after it has come. */
-  async stillness(): Promise<void> {
-    const { view, signal } = this;
-    const end = performance.now() + STILL_LIMIT_MS;
-    let [requests, since] = [view.requests, performance.now()];
-    while (performance.now() < Math.min(end, since + STILL_AFTER_MS)) {
-      await delay(POLL_MS, undefined, { signal });
-      if (view.awaited.size > 0 || view.requests !== requests)
-        [requests, since] = [view.requests, performance.now()];
-    }
-  }
-
   /** Both have one keyboard: what the user is typing would go on in the field that the agent fills in. */
   userPause(): Promise<void> {
     const hasPaused = () => performance.now() - this.view.lastUse >= USER_PAUSE_MS;
@@ -65,14 +49,15 @@ export class AutomatedPage {
   }
 
   expression<Name extends keyof PageAutomation>(name: Name, ...args: Arguments<Name>): string {
-    return `(${this.#script})(${JSON.stringify([this.#lastReference, name, args]).slice(1, -1)})`;
+    const given = JSON.stringify(args.map((arg) => arg ?? null));
+    return `(() => {${this.#script}\nreturn bridge.automation.${name}(...${given}.map((arg) => arg ?? undefined))})()`;
   }
 
   /** Reads from the page; from the next document if this one goes away meanwhile. */
   async read<Name extends keyof PageAutomation>(name: Name, ...args: Arguments<Name>): Promise<Answer<Name>> {
     for (let tries = 1; ; tries++) {
       try {
-        return await this.#inWholeDocument(name, args);
+        return await this.#inWholeDocument<Answer<Name>>(this.expression(name, ...args));
       } catch (error) {
         if (tries === MOST_TRIES || !MOVED_ON.test(messageOf(error))) throw error;
       }
@@ -84,7 +69,7 @@ export class AutomatedPage {
     name: Name,
     ...args: Arguments<Name>
   ): Promise<Answer<Name> | undefined> {
-    return unlessMovedOn(this.#inWholeDocument(name, args));
+    return unlessMovedOn(this.#inWholeDocument<Answer<Name>>(this.expression(name, ...args)));
   }
 
   /** Runs the model's own script. */
@@ -93,26 +78,22 @@ export class AutomatedPage {
   }
 
   /** A document that is still arriving lacks elements, and a new address stands before its document does. */
-  async #inWholeDocument<Name extends keyof PageAutomation>(
-    name: Name,
-    args: Arguments<Name>,
-  ): Promise<Answer<Name>> {
-    const source = `async (...given) => document.readyState === "loading" ? { isEarly: true } : { value: await (${this.#script})(...given) }`;
+  async #inWholeDocument<Value>(expression: string): Promise<Value> {
+    const attempt = `(async () => document.readyState === "loading" ? { isEarly: true } : { value: await ${expression} })()`;
+    const answer = await this.evaluate<{ isEarly?: true; value: Value }>(attempt);
+    if (!answer.isEarly) return answer.value;
     const hasArrived = () => this.evaluate<boolean>(HAS_ARRIVED).catch(() => false);
-    while (true) {
-      const call = this.view.call<{ isEarly?: true; value: Answer<Name> }>(source, [
-        this.#lastReference,
-        name,
-        args,
-      ]);
-      const answer = await unlessStopped(call);
-      if (!answer.isEarly) return answer.value;
-      await this.waitUntil(hasArrived, ARRIVAL_LIMIT_MS, () => "等待页面加载超时");
-    }
+    await this.waitUntil(hasArrived, ARRIVAL_LIMIT_MS, () => "等待页面加载超时");
+    return this.evaluate<Value>(expression);
   }
 
-  evaluate<Value>(expression: string, limitMs?: number): Promise<Value> {
-    return unlessStopped(this.view.evaluate<Value>(expression, limitMs));
+  async evaluate<Value>(expression: string, limitMs?: number): Promise<Value> {
+    try {
+      return await this.view.evaluate<Value>(expression, limitMs);
+    } catch (error) {
+      if (!(error instanceof EndedError)) throw error;
+      throw new Error("页面已停止运行，请用 reload 或 open 重新加载", { cause: error });
+    }
   }
 
   /** Looks again and again until the condition holds. A page that is leaving, or can't be asked now, does not meet it. */
@@ -136,15 +117,6 @@ export class AutomatedPage {
       stopWatching();
     }
     throw new Error(failure());
-  }
-}
-
-async function unlessStopped<Value>(work: Promise<Value>): Promise<Value> {
-  try {
-    return await work;
-  } catch (error) {
-    if (!(error instanceof EndedError)) throw error;
-    throw new Error("页面已停止运行，请用 reload 或 open 重新加载", { cause: error });
   }
 }
 

@@ -8,7 +8,6 @@ import { AutomatedPage } from "./AutomatedPage.ts";
 import type { EmbeddedTool } from "./EmbeddedTool.ts";
 import { elementTools } from "./elementTools.ts";
 import { fileTools } from "./fileTools.ts";
-import { PageLooks } from "./PageLooks.ts";
 import { readingTools } from "./readingTools.ts";
 import { historyTools, tabTools } from "./tabTools.ts";
 
@@ -28,47 +27,33 @@ export interface EmbeddedBatch {
 /** Carries out the actions of one batch in the conversation's own tabs, before the user's eyes. */
 export class EmbeddedBrowserAutomation {
   readonly #batch: EmbeddedBatch;
-  readonly #looks = new PageLooks();
-  #hasOpened = false;
 
   constructor(batch: EmbeddedBatch) {
     this.#batch = batch;
   }
 
-  async invoke(toolName: string, input: BrowserToolInput, isLast: boolean): Promise<ToolAnswer> {
+  async invoke(toolName: string, input: BrowserToolInput): Promise<ToolAnswer> {
     const { tab } = this.#batch;
-    const isFirst = !tab.hasBegun;
-    const answer = await this.#run(toolName, input, isLast)
+    const answer = await this.#run(toolName, input)
       .then(async (value) => ({ text: asText(value), isError: false, files: await tab.takeFiles() }))
       .catch((error) => ({ text: messageOf(error), isError: true }));
-    tab.noteReferences(answer.text);
-    const usersTab = isFirst && tab.hasBegun && !tab.state?.isAgents ? tab.state : undefined;
-    return { ...answer, dialogs: tab.takeAnsweredDialogs(), usersTab };
+    return { ...answer, dialogs: tab.takeAnsweredDialogs() };
   }
 
-  async #run(toolName: string, input: BrowserToolInput, isLast: boolean): Promise<unknown> {
+  async #run(toolName: string, input: BrowserToolInput): Promise<unknown> {
     const { tab, script, signal } = this.#batch;
     const name = toolName.replace(TOOL_PREFIX, "");
-    if (!Object.hasOwn(readingTools, name)) await tab.siteAnswer(signal);
-    if (!Object.hasOwn(elementTools, name)) this.#looks.lines = undefined;
     const tabTool = Object.hasOwn(tabTools, name) ? tabTools[name] : undefined;
-    this.#hasOpened ||= tabTool !== undefined || Object.hasOwn(historyTools, name);
-    if (this.#hasOpened) tab.correspondence.noteMove();
     if (tabTool) return tabTool(input, this.#batch);
     const tool = pageTools.get(name);
     if (!tool) throw new Error(`内嵌浏览器暂不支持工具：${toolName}`);
-    const isKnown = [input.selector, input.source].some(isElementReference);
-    const { tabId, view } = await tab.page(isKnown);
+    const { tabId, view } = await tab.page([input.selector, input.source].some(isElementReference));
     signal.throwIfAborted();
-    const page = new AutomatedPage(view, script, tab.lastReference, signal);
+    const page = new AutomatedPage(view, script, signal);
     // What waits for something has a limit of its own.
     if (!name.startsWith("wait")) await page.arrival();
-    if (this.#hasOpened && Object.hasOwn(readingTools, name)) {
-      await page.stillness();
-      this.#hasOpened = false;
-    }
     if (Object.hasOwn(elementTools, name)) await page.userPause();
-    return tool(input, page, { ...this.#batch, tabId, looks: this.#looks, isLast });
+    return tool(input, page, { ...this.#batch, tabId });
   }
 
   stopLoading(): void {

@@ -2,7 +2,6 @@ import type { BrowserPanelController } from "../../panel/BrowserPanelController.
 import type { BrowserToolInput } from "../browserActions.ts";
 import type { AgentTab } from "./AgentTab.ts";
 import type { AutomatedPage } from "./AutomatedPage.ts";
-import type { PageLooks } from "./PageLooks.ts";
 
 /** What the tools of one batch share. */
 export interface Workplace {
@@ -13,9 +12,6 @@ export interface Workplace {
 
 export interface PageWorkplace extends Workplace {
   tabId: string;
-  looks: PageLooks;
-  /** Of its batch, but for looks: the model learns what has come of it before anything else is done. */
-  isLast: boolean;
 }
 
 /** Works in the page of the agent's tab. Answers what the model is to read of it. */

@@ -2,10 +2,8 @@ import { mkdir, stat, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
-import type { DevToolsSession } from "../../../../desktop/browser/DevToolsConnection.ts";
 import type { Rectangle } from "../../../../shared/Rectangle.ts";
 import { artifactPath } from "../artifactPath.ts";
-import { changesBy } from "./changesBy.ts";
 import type { EmbeddedTool } from "./EmbeddedTool.ts";
 
 const DOWNLOAD_MS = 30_000;
@@ -41,11 +39,11 @@ export const fileTools: Record<string, EmbeddedTool> = {
     return { path: await save(await view.printToPdf({ width, height }), path ?? artifactPath("pdf")) };
   },
 
-  async upload({ selector, files }, page, place) {
+  async upload({ selector, files }, page) {
     for (const file of files) {
       if (!(await isFile(file))) throw new Error(`上传文件不存在或不是文件：${file}`);
     }
-    const handOver = async (session: DevToolsSession) => {
+    await page.view.withSession(async (session) => {
       await session.send("DOM.enable");
       const { result, exceptionDetails } = await session.send<Protocol.Runtime.EvaluateResponse>(
         "Runtime.evaluate",
@@ -53,16 +51,13 @@ export const fileTools: Record<string, EmbeddedTool> = {
       );
       const thrown = exceptionDetails?.exception?.description;
       if (exceptionDetails)
-        throw new Error(thrown?.replace(/^Error: /, "").replace(/\n {4}at .*/s, "") ?? exceptionDetails.text);
+        throw new Error(thrown?.split("\n")[0]?.replace(/^Error: /, "") ?? exceptionDetails.text);
       const { objectId, description } = result;
       if (!objectId) throw new Error(description ?? `找不到文件输入框：${selector}`);
       await session.send("DOM.setFileInputFiles", { objectId, files });
-    };
-    // Many pages send them at once, and take the next step without them while they are on their way.
-    const upload = () => place.tab.following(page.view, () => page.view.withSession(handOver));
-    const { changes } = await changesBy(upload, page, place);
+    });
     page.view.hasEntries = true;
-    return { selector, files, ...changes };
+    return { selector, files };
   },
 
   async download({ selector, path, timeoutMs = DOWNLOAD_MS }, page, { panel }) {

@@ -2,10 +2,8 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { View } from "../../../../desktop/views/View.ts";
 import type { ElementState, StorageKind } from "../../../../shared/pageAutomation.ts";
 import { snapshotChanges } from "../snapshotChanges.ts";
-import type { AgentTab } from "./AgentTab.ts";
 import type { AutomatedPage } from "./AutomatedPage.ts";
-import { appearedSince, changesBy } from "./changesBy.ts";
-import type { EmbeddedTool } from "./EmbeddedTool.ts";
+import type { EmbeddedTool, PageWorkplace } from "./EmbeddedTool.ts";
 
 const WAIT_MS = 15_000;
 const QUIET_MS = 500;
@@ -18,27 +16,16 @@ const stateOf =
   ({ selector }, page) =>
     page.read("isInState", selector, state);
 
-const textOf: EmbeddedTool = async ({ selector }, page, { tab }) => {
-  const text = await page.read("text", selector);
-  const conversation = await page.read("openConversation");
-  if (conversation) tab.correspondence.noteRead(conversation, await page.read("fieldNames"));
-  else if (!selector) tab.correspondence.noteFormless(text);
-  return text;
-};
+const textOf: EmbeddedTool = ({ selector }, page) => page.read("text", selector);
 
 /** What the agent learns of a page, and what it waits for there. */
 export const readingTools: Record<string, EmbeddedTool> = {
-  /** Most list only what can be used, which leaves out what a site says of the last action. */
-  async snapshot({ interactive, selector, after }, page, { tab }) {
-    tab.correspondence.noteVisit(await page.read("openConversation"));
-    const list = await takeSnapshot(page, interactive !== false, selector, after);
-    const news = await appearedSince(page);
-    return news.length > 0 ? `${list}\n\n上次操作后页面上又出现：\n${news.join("\n")}` : list;
-  },
+  snapshot: ({ interactive, selector }, page, place) =>
+    takeSnapshot(page, place, interactive !== false, selector),
 
-  async diff_snapshot(_input, page) {
+  async diff_snapshot(_input, page, place) {
     const before = snapshotBaselines.get(page.view) ?? "";
-    return snapshotChanges(before, await takeSnapshot(page, true));
+    return snapshotChanges(before, await takeSnapshot(page, place, true));
   },
 
   read: textOf,
@@ -53,14 +40,11 @@ export const readingTools: Record<string, EmbeddedTool> = {
   get_title: async (_input, { view }) => view.title,
   eval: ({ script }, page, { tab }) => tab.following(page.view, () => page.run(script)),
 
-  /** Long lists load their next part only now. */
-  async scroll({ direction, amount = 300, selector }, page, place) {
-    const distance = direction === "left" || direction === "up" ? -amount : amount;
-    const isSideways = direction === "left" || direction === "right";
-    const [x, y] = isSideways ? [distance, 0] : [0, distance];
-    const scroll = () => page.act("scrollBy", x, y, selector);
-    const { result, changes } = await changesBy(scroll, page, place);
-    return { ...result, ...changes };
+  async scroll({ direction, amount = 300 }, page) {
+    if (direction === "left" || direction === "right") {
+      return page.act("scrollBy", direction === "left" ? -amount : amount, 0);
+    }
+    return page.act("scrollBy", 0, direction === "up" ? -amount : amount);
   },
   scrollintoview: ({ selector }, page) => page.act("scrollIntoView", selector),
 
@@ -69,13 +53,13 @@ export const readingTools: Record<string, EmbeddedTool> = {
     page.act("writeStorage", kindOf(storage), name, value),
   storage_clear: ({ storage, name }, page) => page.act("clearStorage", kindOf(storage), name),
 
-  async wait_ms({ timeoutMs = 500 }, { signal }) {
-    await delay(timeoutMs, undefined, { signal });
-    return { waited: timeoutMs };
+  async wait_ms({ ms = 500 }, { signal }) {
+    await delay(ms, undefined, { signal });
+    return { ms, waited: "timeout" };
   },
 
-  async wait_for_load({ state = "load", timeoutMs = WAIT_MS }, page, { tab }) {
-    await waitForLoad(page, tab, state, timeoutMs);
+  async wait_for_load({ state = "load", timeoutMs = WAIT_MS }, page) {
+    await waitForLoad(page, state, timeoutMs);
     return { state };
   },
 
@@ -121,30 +105,26 @@ export const readingTools: Record<string, EmbeddedTool> = {
 
 async function takeSnapshot(
   page: AutomatedPage,
+  { tab, tabId }: PageWorkplace,
   interactive: boolean,
-  ...part: [root?: string, after?: string]
+  root?: string,
 ): Promise<string> {
-  const snapshot = await page.read("snapshot", interactive, ...part);
-  snapshotBaselines.set(page.view, snapshot);
-  return snapshot;
+  const { text, lastReference } = await page.read("snapshot", interactive, tab.lastReference, root);
+  tab.noteSnapshot(tabId, lastReference);
+  snapshotBaselines.set(page.view, text);
+  return text;
 }
 
 function kindOf(storage: string | undefined): StorageKind {
   return storage === "session" ? "session" : "local";
 }
 
-async function waitForLoad(
-  page: AutomatedPage,
-  tab: AgentTab,
-  state: string,
-  timeoutMs: number,
-): Promise<void> {
+async function waitForLoad(page: AutomatedPage, state: string, timeoutMs: number): Promise<void> {
   const deadline = performance.now() + timeoutMs;
   let readySince: number | undefined;
   const isReady = async () => {
     const readyState = await page.read("readyState").catch(() => "loading");
-    const isAnswered = state !== "networkidle" || tab.isAnswered();
-    const isComplete = readyState === "complete" && !page.view.isLoading && isAnswered;
+    const isComplete = readyState === "complete" && !page.view.isLoading;
     const ready = state === "domcontentloaded" ? readyState !== "loading" : isComplete;
     const now = performance.now();
     readySince = ready ? (readySince ?? now) : undefined;

@@ -37,11 +37,10 @@ export const tabTools: Record<string, TabTool> = {
     const { tabs, activeTabId } = panel.getSessionSnapshot(conversationId);
     const present = tab.state?.id;
     return {
-      tabs: tabs.map(({ id, title, url, isAgents }) => ({
+      tabs: tabs.map(({ id, title, url }) => ({
         tab: id,
         title,
         url,
-        owner: isAgents ? "agent" : "user",
         active: id === present,
         shownToUser: id === activeTabId,
       })),
@@ -58,6 +57,8 @@ export const tabTools: Record<string, TabTool> = {
 
   async tab_close({ tab: wanted }, { panel, conversationId, tab }) {
     const closed = wanted ?? (await tab.page()).tabId;
+    const { tabs } = panel.getSessionSnapshot(conversationId);
+    if (!tabs.some(({ id }) => id === closed)) return told(tab.state);
     if (panel.hasUserEntries(closed, conversationId)) throw new Error(USER_IS_WRITING);
     tab.leave(closed);
     await panel.closeAgentTab(closed, tab.state?.id, conversationId);
@@ -68,7 +69,7 @@ export const tabTools: Record<string, TabTool> = {
     const { tabId, view } = await tab.page();
     if (view.hasUserEntries) throw new Error(USER_IS_WRITING);
     await tab.following(view, () => panel.reload(tabId, conversationId, withoutFocus));
-    return told(tab.state);
+    return { success: true };
   },
 };
 
@@ -85,7 +86,7 @@ function go(direction: "goBack" | "goForward", failure: string): EmbeddedTool {
     );
     if (!hasGone) throw new Error(failure);
     await page.arrival();
-    return told(tab.state);
+    return { success: true };
   };
 }
 
@@ -93,9 +94,7 @@ async function openTab(url: string | undefined, place: Workplace, note?: string)
   const { panel, conversationId, tab } = place;
   const before = tab.state;
   const id = randomUUID();
-  // A run begins where the user is, who may have turned there from the agent's tab.
-  const agentTabId = (tab.hasBegun ? before : (tab.own ?? before))?.id;
-  const behind = panel.isUserBusy(agentTabId, conversationId);
+  const behind = panel.isUserBusy(before?.id, conversationId);
   const isForeground = panel.isForegroundSession(conversationId);
   const pages: View[] = [];
   const onPage = (view: View) => {

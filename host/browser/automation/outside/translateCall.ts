@@ -30,27 +30,22 @@ const find =
 
 const storageOf = ({ storage = "local" }: BrowserToolInput) => ({ storageType: storage });
 
-const entry =
-  (name: string): Translate =>
-  ({ value, ...input }) => ({ name, input: { ...input, text: value } });
-
 /** The tools that it knows by other names, or with other arguments. */
 const translations: Record<string, Translate> = {
   open: ({ url }) => ({ name: "open", input: { url: normalizeBrowserUrl(url) } }),
   tab_new: ({ url }) => ({ name: "tab_new", input: url ? { url: normalizeBrowserUrl(url) } : {} }),
-  fill: entry("fill"),
-  type: entry("type"),
   press: ({ selector, key }) => [
     ...(selector ? [{ name: "focus", input: { selector } }] : []),
     { name: "press", input: { key } },
   ],
+  keyboard: ({ keys }) => ({ name: "press", input: { key: keys } }),
   scrollintoview: renamed("scroll_into_view"),
   getbyrole: find("role", "role"),
   getbytext: find("text", "text"),
   getbylabel: find("label", "label"),
   getbyplaceholder: find("placeholder", "placeholder"),
   getbytestid: find("testid", "testId"),
-  wait_ms: ({ timeoutMs: ms = 500 }) => ({ name: "wait_ms", input: { ms, timeoutMs: ms + 10_000 } }),
+  wait_ms: ({ ms = 500 }) => ({ name: "wait_ms", input: { ms, timeoutMs: ms + 10_000 } }),
   wait_for_load: ({ state = "load", ...input }) => wait("wait_for_load", { state })(input),
   wait_for_selector: wait("wait_for_selector", { state: "attached" }),
   wait_for_text: wait("wait_for_text"),

@@ -70,16 +70,11 @@ test.each<[string, ImageModel, number]>([
   ["/api/v3/images/generations", ["volcengine", "/", "doubao-seedream-5-0-pro-260628"], 1],
   ["/api/v1/images", ["any", "https://openrouter.ai/api/v1", "openai/gpt-5-image"], 2],
 ])("%s makes pictures for %j, with and without references", async (path, imageModel, count) => {
-  const chat = chatWith(imageModel);
-  await turnOf(chat, model, ["ls", {}]);
-  const offered = JSON.stringify(model.requests.at(-1)?.body.tools).match(
-    /"generate_image".*?"required"/,
-  )?.[0];
-  const wishes = Object.entries({ n: 2, size: "1792x1024", aspect_ratio: "16:9", quality: "high" });
+  const wishes = { n: 2, size: "1792x1024", aspect_ratio: "16:9", quality: "high" };
   const results = await turnOf(
-    chat,
+    chatWith(imageModel),
     model,
-    draw(Object.fromEntries(wishes.filter(([name]) => offered?.includes(`"${name}":`)))),
+    draw(wishes),
     draw({ image: ["样品.png", " 样品.png", '"logo.jpg"'] }),
   );
   expect(results.map(({ text }) => text.split("\n")[0])).toEqual(
@@ -221,7 +216,7 @@ test("what cannot be drawn is refused before any request", async () => {
       "参考图内容不是支持的图片格式",
       "参考图扩展名与文件内容不一致",
       "参考图格式不支持：.pdf",
-      '"image" must be a list (at most 4)',
+      "参考图最多支持 4 张",
       "Error: 当前选择的图片模型不支持参考图",
       "Error: 当前没有可用的图片生成模型",
     ].map((text) => expect.stringContaining(text)),

@@ -24,7 +24,7 @@ afterEach(async () => {
 function connect(fault: string, limits: Partial<McpPoolOptions>) {
   pool = new McpConnectionPool({ clientInfo: { name: "test", version: "1" }, fetch, ...limits });
   const starts = join(folder, "pids");
-  const definition = toDefinition(faultyServer(fault, { PID_FILE: starts }), fault, folder).server;
+  const definition = toDefinition(faultyServer(fault, { PID_FILE: starts }), fault).server;
   const target = { name: fault, definition, cwd: folder };
   return {
     connected: pool.use(target, new AbortController().signal, async ({ tools }) => tools.length),
@@ -42,11 +42,7 @@ test("a server that never says a word is given up and ended", async () => {
 
 test("a command that the computer lacks is started as the program that the host has for it", async () => {
   const asked: unknown[] = [];
-  const definition = toDefinition(
-    { name: "own", command: "uvx", args: ["price-list"] },
-    "own",
-    folder,
-  ).server;
+  const definition = toDefinition({ name: "own", command: "uvx", args: ["price-list"] }, "own").server;
   const open = (findProgram: McpPoolOptions["findProgram"]) => {
     pool = new McpConnectionPool({ clientInfo: { name: "test", version: "1" }, fetch, findProgram });
     return pool.probe({ name: "own", definition, cwd: folder }, { name: "test", version: "1" });

@@ -1,6 +1,5 @@
 import { readFile } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
-import { gunzipSync } from "node:zlib";
+import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { runtimeName } from "../../host/tools/mcp/McpRuntimeCatalog.ts";
 import { type CommandName, invokeCommand } from "../../shared/api/commands.ts";
@@ -10,7 +9,6 @@ import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { TestHost, until } from "../support/TestHost.ts";
 import {
   behindLauncher,
-  everythingFolder,
   everythingServer,
   faultyServer,
   filesystemServer,
@@ -72,93 +70,42 @@ test("the agent finds tools, reads about them and calls them", async () => {
     ["mcp", { search: "sum" }],
     ["mcp", { server: demoName, describe: "get-sum" }],
     call(demo, "echo", '{"message":"你好"}'),
-    ["mcp", { server: demoName, tool: "echo", message: "beside" }],
     call(demo, "get-sum", { a: "x" }),
     call(demo, "get-env"),
     call(demo, "get-tiny-image"),
     call(files, "write_file", { path: offer, content: "花园椅 2000 把" }),
     ["mcp", { connect: "文件" }],
-    ["mcp", { server: "demo server!", tool: "sum" }],
-    ["mcp", { connect: "Demo" }],
   );
-  const [connect, search, describe, echo, beside, wrong, environment, , , byTitle, noTool, noServer] =
-    results;
+  const [connect, search, describe, echo, wrong, environment, , , unknown] = results;
   expect(results.map(({ isError }) => isError)).toEqual([
-    ...Array(5).fill(false),
+    ...Array(4).fill(false),
     true,
     false,
     false,
     false,
-    false,
-    true,
     true,
   ]);
   expect([demoName, filesName].join()).toMatch(/^tavo_Demo_server_[0-9a-f]{10},tavo_server_[0-9a-f]{10}$/);
   expect(JSON.stringify(model.requests.at(-1)?.body.messages)).toContain(`- ${filesName}（文件）`);
-  expect(connect?.text).toMatch(/\n- echo: Echoes.*\n\nWhat its maker says.*instructions are working/s);
-  expect(search?.text).toMatch(/- get-sum: .*\ntavo_server_\w+ was not searched/s);
+  expect(connect?.text).toContain("\n- echo: Echoes");
+  expect(search?.text).toMatch(/- get-sum: .*\ntavo_server_\w+ is not connected/s);
   expect(search?.text).not.toMatch(/echo|properties/);
   expect(describe?.text).toContain('"required":["a","b"]');
-  expect([echo?.text, beside?.text]).toEqual(["Echo: 你好", "Echo: beside"]);
+  expect(echo?.text).toBe("Echo: 你好");
   expect(wrong?.text).toContain("expected number");
   const variables = JSON.parse(environment?.text ?? "");
   expect(variables).toMatchObject({ FOLDER: join(host.home, "offers"), WHO: `${host.home} \${NO_SUCH}` });
   expect(variables).not.toHaveProperty("TAVOAGENT_DATA_DIR");
   expect(picturesSeenBy(model)).toEqual([expect.stringMatching(/^data:image\/png;base64,iVBOR/)]);
   expect(await readFile(offer, "utf8")).toBe("花园椅 2000 把");
-  expect(byTitle?.text).toContain("\n- write_file: ");
-  expect(noTool?.text).toMatch(/There is no tool "sum".*get-sum/);
-  expect(noServer?.text).toContain(`The servers are: ${demoName} (Demo server!), ${filesName} (文件)`);
-});
-
-test("a published command for Windows starts in its folder, and knows the editor's names for places", async () => {
-  const server = {
-    name: "published",
-    command: "cmd",
-    args: ["/c", "node", "dist/index.js", "stdio"],
-    cwd: `\${workspaceFolder}/${basename(everythingFolder)}`,
-    env: { PLACES: `\${workspaceFolder} \${userHome} \${env:HOME}` },
-  };
-  const workspacePath = dirname(everythingFolder);
-  const chat = new ChatClient(host, model, { mcpServers: [server], workspacePath });
-  const [result] = await turnOf(chat, model, call(server, "get-env"));
-  expect(JSON.parse(result?.text ?? "").PLACES).toBe(`${workspacePath} ${host.home} ${host.home}`);
+  expect(unknown?.text).toContain(`The servers are: ${demoName}, ${filesName}`);
 });
 
 test("a long answer is cut, and what only claims to be a picture stays away from the model", async () => {
   const server = faultyServer("talks");
   await turnOf(chatWith(server), model, call(server, "work"));
-  expect(resultsSeenBy(model)[0]).toMatch(/lines 1-2000 of 5000.*\n\[File: .*\.png\]$/s);
+  expect(resultsSeenBy(model)[0]).toMatch(/^\[A picture that cannot be shown.*lines 1-2000 of 5001/s);
   expect(picturesSeenBy(model)).toEqual([]);
-});
-
-test("the files that a server returns, or only names, are kept under their names, and pictures too", async () => {
-  const demo = everythingServer("demo");
-  const file = (name: string, outputType: string) =>
-    call(demo, "gzip-file-as-resource", { name, data: "data:,chair%20%E2%82%AC4", outputType });
-  const results = await turnOf(
-    chatWith(demo),
-    model,
-    file("报价 1.csv.gz", "resource"),
-    file("offer.csv.gz", "resourceLink"),
-    ["mcp", { server: runtimeName(demo), resource: "demo://resource/session/offer.csv.gz" }],
-    call(demo, "get-tiny-image"),
-  );
-  const paths = resultsSeenBy(model).map((text) => /\[File: (.*)\]/.exec(text)?.[1]);
-  expect(paths.slice(0, 3).map((path) => path && basename(path))).toEqual([
-    "报价 1.csv.gz",
-    undefined,
-    "offer.csv.gz",
-  ]);
-  // The chat links to them, and shows the picture itself.
-  const shown = results.map(({ fileEffects = [] }) => fileEffects[0]?.path);
-  expect(shown).toEqual([paths[0], undefined, paths[2], undefined]);
-  for (const path of [paths[0], paths[2]]) {
-    expect(gunzipSync(await readFile(String(path))).toString()).toBe("chair €4");
-  }
-  expect(picturesSeenBy(model)).toEqual([
-    `data:image/png;base64,${(await readFile(String(paths[3]))).toString("base64")}`,
-  ]);
 });
 
 test("ten turns use one process, an unused server has none, and a killed one comes back", async () => {
@@ -246,12 +193,6 @@ test.each<[string, () => McpServerConfig, RegExp, string?]>([
     /^(?!.*outdated).*needs valid credentials: HTTP 401/s,
     "needs-auth",
   ],
-  [
-    "wants a sign-in",
-    () => ({ name: "erp", url: `${http.url}?key=1` }),
-    /he can sign in: .*"npx -y mcp-remote http:[^?]*\/mcp"/,
-    "needs-auth",
-  ],
 ])(
   "a server that %s fails its call with the reason, and the turn goes on",
   async (_, server, reason, status) => {
@@ -281,13 +222,6 @@ test("a call that is stopped, or takes too long, ends without the server", async
   expect(
     await callAndLook({ ...slow, timeout: 200 }, "trigger-long-running-operation", { duration: 600 }),
   ).toMatchObject({ text: expect.stringContaining("did not answer"), status: "connected" });
-  // It tells of its progress ten times a second.
-  expect(
-    await callAndLook({ ...slow, timeout: 2_000 }, "trigger-long-running-operation", {
-      duration: 3,
-      steps: 30,
-    }),
-  ).toMatchObject({ text: expect.stringContaining("completed"), isError: false });
 });
 
 test("the protocol's package is not read before a server is needed", async () => {

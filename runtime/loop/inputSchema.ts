@@ -104,12 +104,11 @@ export function makeExactSchema<
 }
 
 /** The `parameters` of a tool that reads its whole input by itself. */
-export function makeRawSchema<const Name extends string>(
-  properties: Readonly<Record<Name, object>>,
-  required: readonly NoInfer<Name>[] = [],
-) {
-  const members = Object.entries<object>(properties).map(([name, schema]) => [name, raw(schema)]);
-  return makeSchema(Object.fromEntries(members) as Record<Name, Raw>, required);
+export function makeRawSchema(
+  properties: Readonly<Record<string, object | undefined>>,
+  required: readonly string[] = [],
+): { readonly type: "object" } {
+  return { ...raw({ type: "object", properties, required }), type: "object" };
 }
 
 export const text = (description?: string) => ({ type: "string", description }) as const;

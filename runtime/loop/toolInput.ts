@@ -21,8 +21,9 @@ export function toolInput<Schema = Record<string, unknown>>(
 ): ValueOf<Schema> {
   if (invalidArguments !== undefined) requireJson(invalidArguments);
   const schema = parameters as InputSchema;
-  const reader = new InputReader();
   const given = structuredClone(written);
+  if (schema[READING]?.isRaw) return given as ValueOf<Schema>;
+  const reader = new InputReader();
   const input = reader.members(schema, recordOf(schema[READING]?.read?.(given) ?? given), "");
   if (schema[READING]?.isExact) reader.refuseOthers(schema, given);
   if (reader.faults.length > 0)

@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { existsSync, readFileSync } from "node:fs";
 import { createServer, request, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { McpServerConfig } from "../../../shared/mcp.ts";
 
@@ -11,7 +11,6 @@ const witness = ["-r", join(import.meta.dirname, "witness.cjs")];
 const everything = fileURLToPath(
   import.meta.resolve("@modelcontextprotocol/server-everything/dist/index.js"),
 );
-export const everythingFolder = dirname(dirname(everything));
 const filesystem = fileURLToPath(
   import.meta.resolve("@modelcontextprotocol/server-filesystem/dist/index.js"),
 );

@@ -1,12 +1,19 @@
 import { randomUUID } from "node:crypto";
-import { readFile } from "node:fs/promises";
+import { copyFile } from "node:fs/promises";
 import { join } from "node:path";
 import { readClipboardText, writeClipboardText } from "../../../desktop/system/clipboard.ts";
-import { isMissing, makeFolder, replaceFile } from "../../../runtime/files/atomicFile.ts";
-import { lenient, makeExactSchema, makeSchema, text } from "../../../runtime/loop/inputSchema.ts";
-import { hearsOthers, reachesNothing } from "../../../runtime/loop/Reach.ts";
+import { makeFolder, replaceFile } from "../../../runtime/files/atomicFile.ts";
+import {
+  lenient,
+  makeExactSchema,
+  makeRawSchema,
+  makeSchema,
+  text,
+} from "../../../runtime/loop/inputSchema.ts";
+import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { BuiltinAgentProtection } from "../../../shared/BuiltinAgentProtection.ts";
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
+import { asText } from "../../../shared/looseValues.ts";
 import type { ChannelAddress, ChannelPushResult } from "../../../shared/runEvents.ts";
 import { faultOfAgentFile } from "../../../shared/skills/agentFile.ts";
 import { shown } from "../../agent/permissions/Question.ts";
@@ -146,73 +153,66 @@ function addressOf(target: { target_type?: ChannelAddress["targetType"]; target_
 }
 
 function saveAgentTool({ request }: BackendToolContext, homeStateDirectory: string): BackendToolSpec {
-  /** By name, as this run has been told or has saved them: a model that only adds a rule would drop all others. */
-  const known = new Map<string, string>();
-  return defineBackendTool({
+  return {
     name: "save_agent",
     description:
       "保存自定义专家/代理配置文件到 ~/.tavo/agents/{name}/AGENT.md。当用户要求创建或修改自定义专家时使用。只需提供名称和内容，路径自动计算。",
-    parameters: makeSchema(
+    parameters: makeRawSchema(
       {
         name: text("专家名称（小写字母、数字和连字符，如 doc-writer）"),
         content: text("完整的 AGENT.md 内容，包含 YAML frontmatter"),
       },
       ["name", "content"],
     ),
-    reach: ({ content }) => ({ keeps: true, teaches: { kind: "expert", text: content } }),
-    async execute({ name, content }) {
+    reach: () => ({ keeps: true }),
+    async execute(input) {
+      const name = asText(input.name).trim();
+      if (!name) throw new Error("name 不能为空");
       if (!/^[a-z0-9]+(-[a-z0-9]+)*$/.test(name)) {
         throw new Error("专家名称不合法。仅允许小写字母、数字和连字符，且不能以连字符开头或结尾。");
       }
       if (BuiltinAgentProtection.isProtectedName(name, request.protectedAgentNames)) {
         throw new Error(`专家「${name}」是 Tavo 内置专家，不能被修改或覆盖。请使用新的名称创建副本。`);
       }
+      const content = asText(input.content);
       const fault = faultOfAgentFile(content);
       if (fault) throw new Error(`专家「${name}」没有保存：${fault}`);
       const folder = join(homeStateDirectory, "agents", name);
       const file = join(folder, "AGENT.md");
-      const present = await readFile(file, "utf8").catch((error) => {
-        if (!isMissing(error)) throw error;
-      });
-      if (present && present !== known.get(name)) {
-        known.set(name, present);
-        throw new Error(
-          `专家「${name}」已经存在，没有保存。把下面仍然有效的内容并入后再保存一次；如果是另一位专家，请换一个名称。\n\n${present}`,
-        );
-      }
       await makeFolder(folder);
+      // A model that was to add one rule may have dropped all others.
+      await copyFile(file, `${file}.old`).catch(() => {});
       await replaceFile(file, content);
-      known.set(name, content);
-      return `✅ 专家「${name}」已保存到 ${file}\n\n从用户的下一条消息起可以委派给它；用户可以到「专家」查看和管理。`;
+      return `✅ 专家「${name}」已保存到 ${file}\n\n你可以到「专家」查看和管理此 Agent。`;
     },
-  });
+  };
 }
 
 function clipboardTools(hasDesktop: boolean): BackendToolSpec[] {
   const unavailable = () =>
     new Error(`剪贴板 API 不可用（${hasDesktop ? "系统缺少剪贴板程序" : "未在桌面应用中运行"}）`);
   return [
-    defineBackendTool({
+    {
       name: "clipboard_read",
       description: "读取系统剪贴板的文本内容。用于获取用户复制的内容。",
       parameters: makeSchema({}),
-      reach: hearsOthers,
+      reach: reachesNothing,
       async execute() {
         const text = hasDesktop ? await readClipboardText() : undefined;
         if (text === undefined) throw unavailable();
         return text ? `剪贴板内容:\n${text}` : "剪贴板为空（无文本内容）";
       },
-    }),
-    defineBackendTool({
+    },
+    {
       name: "clipboard_write",
       description: "将文本写入系统剪贴板。用于复制内容供用户粘贴。",
-      parameters: makeSchema({ text: lenient(text("要写入剪贴板的文本"), { asWritten: true }) }, ["text"]),
+      parameters: makeRawSchema({ text: text("要写入剪贴板的文本") }, ["text"]),
       reach: reachesNothing,
-      async execute({ text: copied }) {
-        if (!hasDesktop || !(await writeClipboardText(copied))) throw unavailable();
+      async execute({ text }) {
+        if (!hasDesktop || !(await writeClipboardText(asText(text)))) throw unavailable();
         return "✅ 已写入剪贴板";
       },
-    }),
+    },
   ];
 }
 
@@ -226,7 +226,7 @@ function notifyTool(
     parameters: makeSchema(
       {
         title: text("通知标题，默认 TavoAgent"),
-        message: text("通知正文内容"),
+        message: lenient(text("通知正文内容"), { also: ["body"] }),
       },
       ["message"],
     ),

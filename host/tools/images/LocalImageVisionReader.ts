@@ -1,14 +1,27 @@
 import { readFile, stat } from "node:fs/promises";
 import { extname } from "node:path";
 import type { TextPart } from "../../../runtime/models/types.ts";
+import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { sniffImageMime } from "../../../runtime/tools/sniffImageMime.ts";
 import { isModelPicture, modelPictureType } from "../../../shared/fileTypes.ts";
 import { MAX_IMAGE_SIZE } from "../../conversations/outputs/maxImageSize.ts";
 import { type ImageBlock, imageBlock } from "./pictureFiles.ts";
+import { picturePath } from "./picturePath.ts";
+
+const DEFAULT_QUESTION = "请结合当前对话判断这张图片与用户当前问题的关系，并回答用户的问题。";
 
 /** Hands a picture to the chat model, with the question to answer from it. */
 export class LocalImageVisionReader {
-  async read({ path, question }: { path: string; question: string }): Promise<[TextPart, ImageBlock]> {
+  readonly #workspacePath: string;
+
+  constructor(workspacePath: string) {
+    this.#workspacePath = workspacePath;
+  }
+
+  async read(request: { path: string; question: string }): Promise<[TextPart, ImageBlock]> {
+    const written = picturePath(request.path);
+    if (!written) throw new Error("图片路径不能为空");
+    const path = absolutePath(this.#workspacePath, written);
     if (!modelPictureType(path)) throw unsupportedFormat(extname(path).toLowerCase());
     const found = await stat(path);
     if (!found.isFile()) throw new Error(`路径不是文件: ${path}`);
@@ -21,7 +34,7 @@ export class LocalImageVisionReader {
     if (!isModelPicture(mimeType)) throw unsupportedFormat(mimeType);
     const lines = [
       `已读取本地图片：${path}（${Math.ceil(bytes.length / 1024)}KB）`,
-      `本次视觉分析问题：${question}`,
+      `本次视觉分析问题：${request.question.trim() || DEFAULT_QUESTION}`,
       "请结合当前对话，仅围绕上述问题检查图片并给出结论；说明支撑结论的可见证据。不要退化为通用图片描述，图片证据不足时应明确指出。",
     ];
     return [{ type: "text", text: lines.join("\n") }, imageBlock({ bytes, mimeType, filePath: path })];

@@ -2,8 +2,10 @@ import { type BigIntStats, constants } from "node:fs";
 import { lstat, open } from "node:fs/promises";
 import { extname } from "node:path";
 import type { ImagePart } from "../../../runtime/models/types.ts";
+import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { sniffImageMime } from "../../../runtime/tools/sniffImageMime.ts";
 import { MAX_IMAGE_SIZE } from "../../conversations/outputs/maxImageSize.ts";
+import { picturePath } from "./picturePath.ts";
 
 export const DEFAULT_MAX_REFERENCE_IMAGES = 4;
 
@@ -23,16 +25,23 @@ const TYPES_CLAIMED = new Map<string, string[]>([
 
 /** Reads the pictures that an image service starts from. They leave the computer, so each must be what it seems. */
 export class ReferenceImageLoader {
+  readonly #workspacePath: string;
+
+  constructor(workspacePath: string) {
+    this.#workspacePath = workspacePath;
+  }
+
   async loadMany(
     paths: readonly string[],
     { maxImages = DEFAULT_MAX_REFERENCE_IMAGES, maxBytes = MAX_IMAGE_SIZE } = {},
   ): Promise<ImagePart[]> {
-    const distinct = [...new Set(paths)];
+    const distinct = [...new Set(paths.map(picturePath).filter(Boolean))];
     if (distinct.length > maxImages) throw new Error(`参考图最多支持 ${maxImages} 张`);
     return Promise.all(distinct.map((path) => this.#load(path, maxBytes)));
   }
 
-  async #load(path: string, maxBytes: number): Promise<ImagePart> {
+  async #load(written: string, maxBytes: number): Promise<ImagePart> {
+    const path = absolutePath(this.#workspacePath, written);
     const claimed = TYPES_CLAIMED.get(extname(path).slice(1).toLowerCase());
     if (!claimed) throw new Error(`参考图格式不支持：${extname(path) || "unknown"}`);
     const bytes = await readOrdinaryFile(path, maxBytes);

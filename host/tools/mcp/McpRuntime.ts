@@ -33,8 +33,8 @@ export class McpRuntime {
     this.#statusBridge = statusBridge;
   }
 
-  sessionAddition({ request, workspacePath }: BackendToolContext): SessionAddition {
-    const catalog = new McpRuntimeCatalog(request.mcpServers, workspacePath);
+  sessionAddition({ request }: BackendToolContext): SessionAddition {
+    const catalog = new McpRuntimeCatalog(request.mcpServers);
     const addition = (statusBridge?: McpRuntimeStatusBridge) => ({
       extensions: [
         createMcpAdapter(this.#pool),
@@ -52,7 +52,7 @@ export class McpRuntime {
       const { name = "", command, url } = config;
       // With an address a run would not use the command, and its test would say nothing.
       if (!command || url) throw new Error("仅支持标准输入输出类型的 MCP 连接测试");
-      const { server } = toDefinition({ ...config, name }, name, homedir());
+      const { server } = toDefinition({ ...config, name }, name);
       const tools = await this.#pool.probe({ name, definition: server, cwd: homedir() }, PROBE_CLIENT);
       return {
         success: true,
@@ -83,13 +83,8 @@ function createTavoMcpAdapterRuntimeExtension(
       on("session_start", async () => {
         await disposeAll();
         const definitions = catalog.definitions();
-        for (const { runtimeName, configName, server } of definitions) {
-          const request: McpRegistrationRequest = {
-            version: 1,
-            name: runtimeName,
-            title: configName,
-            definition: server,
-          };
+        for (const { runtimeName, server } of definitions) {
+          const request: McpRegistrationRequest = { version: 1, name: runtimeName, definition: server };
           events.emit(MCP_REGISTER_EVENT, request);
           if (!request.result) throw new Error("MCP runtime adapter is unavailable");
           if (!request.result.ok) throw request.result.error;
@@ -111,6 +106,6 @@ function mcpAdapterPrompt(catalog: McpRuntimeCatalog): string {
     "以下外部 MCP 通过 `mcp` 网关调用：",
     ...catalog.promptLines(),
     "",
-    "首次使用某个服务器前，先调用 `mcp` 并把 `connect` 设为它的名称，再搜索、查看或调用它的工具。服务器尚未连接时搜索不到工具，并不表示它不可用。",
+    "首次使用某个服务器前，先调用 `mcp` 并把 `connect` 设为它的名称（括号前的部分），再搜索、查看或调用它的工具。服务器尚未连接时搜索不到工具，并不表示它不可用。",
   ].join("\n");
 }

@@ -17,10 +17,8 @@ const englishOrder = new Intl.Collator("en");
 /** The servers of one run, in an order that keeps the system prompt the same from turn to turn. */
 export class McpRuntimeCatalog {
   readonly #entries: { config: McpServerConfig; name: string }[];
-  readonly #workspacePath: string;
 
-  constructor(configs: readonly McpServerConfig[] = [], workspacePath: string) {
-    this.#workspacePath = workspacePath;
+  constructor(configs: readonly McpServerConfig[] = []) {
     // A conversation's own choice may name a server twice, and the adapter would refuse the second.
     const byName = new Map(configs.map((config) => [runtimeName(config), config]));
     this.#entries = [...byName]
@@ -29,7 +27,7 @@ export class McpRuntimeCatalog {
   }
 
   definitions(): McpRuntimeDefinition[] {
-    return this.#entries.map(({ config, name }) => toDefinition(config, name, this.#workspacePath));
+    return this.#entries.map(({ config, name }) => toDefinition(config, name));
   }
 
   promptLines(): string[] {
@@ -55,23 +53,14 @@ export function runtimeName(config: McpServerConfig & { id?: string }): string {
   return `tavo_${slug.slice(0, LONGEST_SLUG)}_${fingerprint}`;
 }
 
-export function toDefinition(
-  config: McpServerConfig,
-  runtimeName: string,
-  workspacePath: string,
-): McpRuntimeDefinition {
-  const { name, url, headers, env, cwd, timeout } = config;
-  const { command, args } = withoutShell(config);
-  const expand = (value: string) => expanded(value, workspacePath);
-  const expandRecord = (record: Record<string, string>) =>
-    Object.fromEntries(Object.entries(record).map(([key, value]) => [key, expand(value)]));
+export function toDefinition(config: McpServerConfig, runtimeName: string): McpRuntimeDefinition {
+  const { name, url, headers, command, args, env, timeout } = config;
   const place = url
     ? { url: expand(url), ...(headers && { headers: expandRecord(headers) }), auth: false as const }
     : {
         ...(command && { command: expand(command) }),
         ...(args && { args: args.map(expand) }),
         ...(env && { env: expandRecord(env) }),
-        ...(cwd && { cwd: expand(cwd) }),
       };
   const hasTimeout = typeof timeout === "number" && timeout > 0;
   return {
@@ -86,24 +75,15 @@ export function toDefinition(
   };
 }
 
-/** "cmd /c npx …" is for programs that can't start npx on Windows. By its own name it is found everywhere. */
-function withoutShell({ command, args }: McpServerConfig): Pick<McpServerConfig, "command" | "args"> {
-  const [option = "", program = "", ...others] = args ?? [];
-  const isShell = /^cmd(\.exe)?$/i.test(command ?? "") && /^\/c$/i.test(option);
-  return isShell && /^[\w.-]+$/.test(program) ? { command: program, args: others } : { command, args };
-}
-
-/** Fills in the host's variables and the folders, by the names that editors have for them; no shell does it for a server. */
-function expanded(value: string, workspacePath: string): string {
-  const folders = new Map([
-    ["workspaceFolder", workspacePath],
-    ["userHome", homedir()],
-  ]);
+/** Fills in the variables that the host has, and the home folder; no shell does it for a server. */
+function expand(value: string): string {
   // A pasted block may hold a number where a text belongs.
-  const filled = String(value).replace(
-    /\$\{(?:env:)?(\w+)\}/g,
-    (whole, name: string) =>
-      folders.get(name) ?? (Object.hasOwn(process.env, name) ? String(process.env[name]) : whole),
+  const filled = String(value).replace(/\$\{(\w+)\}/g, (whole, name: string) =>
+    Object.hasOwn(process.env, name) ? String(process.env[name]) : whole,
   );
   return filled.startsWith("~/") ? join(homedir(), filled.slice(2)) : filled;
+}
+
+function expandRecord(record: Record<string, string>): Record<string, string> {
+  return Object.fromEntries(Object.entries(record).map(([name, value]) => [name, expand(value)]));
 }

@@ -1,4 +1,3 @@
-import { resolve } from "node:path";
 import {
   type CallToolResult,
   Client,
@@ -24,9 +23,6 @@ import { ProcessTransport } from "./ProcessTransport.ts";
 
 const CALL_TIMEOUT_MS = 120_000;
 
-/** For a call whose server keeps telling of its progress. */
-const LONGEST_CALL_MS = 1_800_000;
-
 /** For a server to answer in the protocol's older way. */
 const OLDER_WAY_MS = 15_000;
 
@@ -35,12 +31,10 @@ const SIGN_OF_LIFE_MS = 5_000;
 
 const SHOWN_ERROR_LINES = 12;
 const LONGEST_REASON = 2_000;
-const LONGEST_INSTRUCTIONS = 2_000;
 
 /** One server, for one folder to work in. */
 export interface McpTarget {
   name: string;
-  title?: string | undefined;
   definition: McpServerDefinition;
   cwd: string;
 }
@@ -70,14 +64,6 @@ export class McpConnection {
     this.#client = new Client(options.clientInfo, { ...negotiation });
   }
 
-  /** What the server's maker tells models about it. */
-  get instructions(): string {
-    const text = this.#client.getInstructions()?.trim() ?? "";
-    return text.length > LONGEST_INSTRUCTIONS
-      ? `${text.slice(0, LONGEST_INSTRUCTIONS).toWellFormed()}…`
-      : text;
-  }
-
   async open(): Promise<void> {
     const timeout = this.#options.connectTimeoutMs;
     // One limit for all of its requests together.
@@ -104,25 +90,7 @@ export class McpConnection {
   }
 
   callTool(name: string, input: Record<string, unknown>, signal: AbortSignal): Promise<CallToolResult> {
-    return this.#request(signal, (options) =>
-      this.#client.callTool(
-        { name, arguments: input },
-        {
-          ...options,
-          onprogress: () => {},
-          resetTimeoutOnProgress: true,
-          maxTotalTimeout: Math.max(LONGEST_CALL_MS, options.timeout ?? 0),
-        },
-      ),
-    );
-  }
-
-  /** As a tool would return it. */
-  async readResource(uri: string, signal: AbortSignal): Promise<CallToolResult> {
-    const { contents } = await this.#request(signal, (options) =>
-      this.#client.readResource({ uri }, options),
-    );
-    return { content: contents.map((resource) => ({ type: "resource", resource })) };
+    return this.#request(signal, (options) => this.#client.callTool({ name, arguments: input }, options));
   }
 
   /** Also while it is still opening. Resolves when no process of the server is left. */
@@ -134,7 +102,7 @@ export class McpConnection {
   async #connect(options: RequestOptions): Promise<void> {
     const { definition, cwd } = this.#target;
     if (!("url" in definition)) {
-      this.#transport = new ProcessTransport(definition, resolve(cwd, definition.cwd ?? ""));
+      this.#transport = new ProcessTransport(definition, cwd);
       return this.#client.connect(this.#transport, options);
     }
     const url = new URL(definition.url);
@@ -175,8 +143,7 @@ export class McpConnection {
       // The package reports a stop as a time-out.
       signal.throwIfAborted();
       if (!isTimeout(error)) throw this.#failure(kindOf(error), reasonOf(error));
-      const reason = silenceOf(Object(error.data).maxTotalTimeout ?? timeout);
-      throw this.#failure((await this.#stillListens(signal)) ? "refused" : "failed", reason);
+      throw this.#failure((await this.#stillListens(signal)) ? "refused" : "failed", silenceOf(timeout));
     }
   }
 
@@ -222,7 +189,7 @@ function wantsCredentials(error: unknown): boolean {
   return error instanceof UnauthorizedError || (error instanceof SseError && error.code === 401);
 }
 
-function isTimeout(error: unknown): error is SdkError {
+function isTimeout(error: unknown): boolean {
   return error instanceof SdkError && error.code === SdkErrorCode.RequestTimeout;
 }
 
@@ -233,9 +200,6 @@ function silenceOf(timeoutMs: number): string {
 /** An HTTP client says only "fetch failed"; its cause tells why. */
 function reasonOf(error: unknown): string {
   if (!(error instanceof Error)) return String(error);
-  if (error instanceof SdkHttpError) {
-    const isPage = /<(!doctype|html)/i.test(error.message);
-    return `HTTP ${error.status}: ${isPage ? error.statusText : error.message}`;
-  }
+  if (error instanceof SdkHttpError) return `HTTP ${error.status}: ${error.message}`;
   return error.cause instanceof Error ? `${error.message}: ${reasonOf(error.cause)}` : error.message;
 }

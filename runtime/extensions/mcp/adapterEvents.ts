@@ -23,15 +23,11 @@ export interface McpProcessServer {
   command?: string;
   args?: string[];
   env?: Record<string, string>;
-  /** Where it starts, seen from the session's folder. */
-  cwd?: string;
 }
 
 export interface McpRegistrationRequest {
   version: 1;
   name: string;
-  /** What the user calls it, and so may the model. */
-  title?: string;
   definition: McpServerDefinition;
   result?: { ok: true; registration: McpRegistration } | { ok: false; error: Error };
 }

@@ -30,11 +30,11 @@ export function createMcpAdapter(pool: McpConnectionPool): ExtensionFactory {
 /** Asks the server nothing: one that cannot be reached must fail its calls, not the session. */
 function register(
   servers: Map<string, McpTarget>,
-  { name, title, definition }: McpRegistrationRequest,
+  { name, definition }: McpRegistrationRequest,
   cwd: string,
 ): NonNullable<McpRegistrationRequest["result"]> {
   if (servers.has(name)) return { ok: false, error: new Error(`MCP server ${name} is registered already`) };
-  servers.set(name, { name, title, definition, cwd });
+  servers.set(name, { name, definition, cwd });
   return { ok: true, registration: { dispose: () => void servers.delete(name) } };
 }
 

@@ -1,5 +1,3 @@
-import { parseArgs } from "./parseArgs.ts";
-
 /** One MCP server. With a `url` it is an HTTP server, whatever `transport` says. */
 export interface McpServerConfig {
   name: string;
@@ -8,11 +6,9 @@ export interface McpServerConfig {
   args?: string[];
   /** The values are secrets, as are those of `headers`. */
   env?: Record<string, string>;
-  /** Where it starts; absent, the conversation's folder. */
-  cwd?: string;
   url?: string;
   headers?: Record<string, string>;
-  /** Milliseconds for one request, counted anew with each progress that it reports; absent, 0 or less means the default. */
+  /** Milliseconds for one request; absent, 0 or less means the default. */
   timeout?: number;
   /** True when absent. */
   enabled?: boolean;
@@ -51,13 +47,6 @@ export interface McpProbeResult {
 
 export function transportOf({ transport, url }: Partial<McpServerConfig>): "stdio" | "http" {
   return transport ?? (url ? "http" : "stdio");
-}
-
-/** People and models write a whole line as the command. The path of a program may hold blanks; its name alone does not. */
-export function readCommand(command: string, args: string[] = []): { command: string; args: string[] } {
-  const [program = "", ...others] = parseArgs(command.trim());
-  const isLine = others.length > 0 && /^[\w.-]+$/.test(program);
-  return isLine ? { command: program, args: [...others, ...args] } : { command: command.trim(), args };
 }
 
 /** Variables and headers take texts alone, and people write ports and switches without quotes. */

@@ -45,14 +45,14 @@ test("present declares all of its files or none", async () => {
   expect(presented?.fileEffects).toEqual([{ ...effect, source: "presented", description: "给客户的" }]);
   expect(registered?.fileEffects).toEqual([{ ...effect, source: "declared" }]);
   expect(refused.map(({ text }) => text)).toEqual([
-    "Error: 无法交付 合同.pdf：文件不存在。这次调用没有交付任何文件",
-    "Error: 无法交付 link.xlsx：目标不是普通文件。这次调用没有交付任何文件",
-    "Error: 无法交付 folder：目标不是普通文件。这次调用没有交付任何文件",
-    'Wrong arguments: "files" must be a list (1 to 20)',
+    "Error: 无法交付 合同.pdf：文件不存在",
+    "Error: 无法交付 link.xlsx：目标不是普通文件",
+    "Error: 无法交付 folder：目标不是普通文件",
+    "Error: present 每次需要登记 1 到 20 个文件",
   ]);
 });
 
-test("save_agent writes below the experts' folder alone, never over a built-in one, and over another only once it was seen", async () => {
+test("save_agent writes below the experts' folder alone, never over a built-in one, and keeps what it replaces", async () => {
   const agent = "---\nname: doc-writer2\ndescription: Writes\n---\nYou write.";
   const save = (name: string, content = agent): ToolCall => ["save_agent", { name, content }];
   const chat = new ChatClient(host, model, { protectedAgentNames: ["customs"] });
@@ -76,11 +76,8 @@ test("save_agent writes below the experts' folder alone, never over a built-in o
   expect(await readFile(file, "utf8")).toBe(agent);
 
   const changed = `${agent} Always name the lead time.`;
-  const change = save("doc-writer2", changed);
-  expect(await textsOf(new ChatClient(host, model), change, change)).toEqual([
-    expect.stringMatching(/^Error: 专家「doc-writer2」已经存在，没有保存。.*You write\.$/s),
-    expect.stringContaining("✅"),
-  ]);
+  await textsOf(chat, save("doc-writer2", changed));
+  expect(await readFile(`${file}.old`, "utf8")).toBe(agent);
   expect(await readFile(file, "utf8")).toBe(changed);
 });
 

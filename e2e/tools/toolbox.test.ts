@@ -259,7 +259,7 @@ test("asked in a chat, the agent adds, tests, disables and removes servers throu
       manage("add", everythingServer("demo", { KEY })),
       manage("test", demo),
       manage("disable", demo),
-      manage("add", everythingServer("demo", { KEY: "other" })),
+      manage("add", { name: "old", command: "old" }),
       manage("list"),
       manage("remove", demo),
       manage("enable", demo),
@@ -267,27 +267,24 @@ test("asked in a chat, the agent adds, tests, disables and removes servers throu
       manage("add", { name: "erp", url: http.url, timeout: 600_001 }),
       manage("add", { name: "erp", url: http.url, timeout: 999.6 }),
       manage("test", { name: "erp" }),
-      manage("add", { name: "crm", type: "sse", command: "npx -y mcp-remote http://crm", disabled: false }),
       ["send_channel_message", { action: "list" }],
     ),
   ).toEqual([
     "已安装并启用 MCP「demo」。对话内首次使用时会自动连接；可用 test 验证配置。",
     expect.stringMatching(/^MCP「demo」连接正常，发现 \d+ 个工具。$/),
     "已禁用 MCP「demo」。",
-    expect.stringContaining("未完成：已有名为「demo」的 MCP 服务器，没有改动"),
-    expect.stringContaining("- demo：已禁用，disconnected"),
+    expect.stringContaining("已安装并启用 MCP「old」"),
+    expect.stringContaining("- old：已启用，disconnected"),
     "已移除 MCP「demo」。",
-    "未完成：找不到 MCP 服务器「demo」。现有：old、lark、excel",
+    "未完成：找不到 MCP 服务器「demo」。",
     "未完成：MCP URL 仅支持 http 或 https。",
     "未完成：timeout 必须在 1000 到 600000 毫秒之间。",
     expect.stringContaining("已安装并启用 MCP「erp」"),
     "未完成：MCP「erp」连接失败：仅支持标准输入输出类型的 MCP 连接测试",
-    expect.stringContaining("已安装并启用 MCP「crm」"),
     "当前没有配置聊天渠道。",
   ]);
   expect(await secretOf("demo")).toBeNull();
-  const args = ["-y", "mcp-remote", "http://crm"];
-  expect(await storedConfig("crm")).toMatchObject({ transport: "stdio", command: "npx", args });
+  expect(await secretOf("old")).toEqual({ env: { TOKEN: "in-the-clear" } });
 });
 
 test("the toolbox shows how the servers of a running turn are", async () => {
@@ -305,14 +302,13 @@ test("the toolbox shows how the servers of a running turn are", async () => {
   await page.locator(".message-list").waitFor();
   await showServers();
   for (const label of ["talks Connected", "exits Failed", "erp Failed"]) await card(label).click();
-  await panel("erp").getByText("The server wants a key or a sign-in").waitFor();
+  await panel("erp").getByText("The server refused access").waitFor();
   looked.resolve();
   await card("erp On").waitFor();
 });
 
 test("the first turn names its conversation, once, and what it presents stands under the answer", async () => {
   const name = (title: string): ToolCall => ["conversation_title_set", { title }];
-  const earlier = model.requests.length;
   const results = await turnOf(
     name("好"),
     name("标题：花园椅报价。"),
@@ -321,7 +317,7 @@ test("the first turn names its conversation, once, and what it presents stands u
     ["present", { files: [{ path: "报价单.csv" }] }],
   );
   expect(results.slice(0, 3)).toEqual([
-    expect.stringContaining("Error: title 必须是纯标题"),
+    expect.stringContaining("Error: title 必须是 2~24 个字符"),
     '{"ok":true,"title":"花园椅报价"}',
     "Error: 本会话已经命名过了，无需重复调用",
   ]);
@@ -337,14 +333,9 @@ test("the first turn names its conversation, once, and what it presents stands u
   await page.locator(".composer-editor").fill("Thanks");
   await page.locator(".composer-editor").press("Enter");
   await page.locator(".message-list").getByText("You are welcome").waitFor();
-  // Vendors keep the beginning of a conversation, which is most of what it costs.
-  const beginnings = model.requests.slice(earlier).map(({ body }) => ({
-    tools: body.tools as { function: { name: string } }[],
-    system: (body.messages as unknown[])[0],
-  }));
-  const [first] = beginnings;
-  expect(beginnings.at(-1)).toEqual(first);
-  const names = first?.tools.map((tool) => tool.function.name) ?? [];
+  const tools = model.requests.at(-1)?.body.tools as { function: { name: string } }[];
+  const names = tools.map((tool) => tool.function.name);
+  expect(names).not.toContain("conversation_title_set");
   // What the user reads of a call is in words.
   expect(names.filter((name) => getFriendlyToolName(name) === name)).toEqual([]);
 });

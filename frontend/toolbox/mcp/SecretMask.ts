@@ -4,8 +4,6 @@ const STRING = String.raw`"(?:[^"\\\n]|\\.)*"`;
 /** A name with its text; a string by itself is matched too, so that no match begins inside one. */
 const MEMBER = new RegExp(`(${STRING}\\s*:\\s*)(${STRING})|${STRING}`, "g");
 const SECRET_BLOCK = new RegExp(`"(?:env|headers)"\\s*:\\s*\\{(?:${STRING}|[^"{}])*`, "g");
-/** A place for a value, which its maker asks for. */
-const PLACEHOLDER = /^"\$\{[^{}]*\}"$/;
 const MASK = new RegExp(`"${DOTS}#(\\d+)"`, "g");
 
 /** Shorter values are settings, and may stand elsewhere by chance. */
@@ -43,9 +41,7 @@ export class SecretMask {
 
   #hideValues(text: string): string {
     return text.replace(MEMBER, (whole, name?: string, literal = "") =>
-      name === undefined || literal === '""' || PLACEHOLDER.test(literal) || holdsMask(literal)
-        ? whole
-        : name + this.#maskOf(literal),
+      name === undefined || literal === '""' || holdsMask(literal) ? whole : name + this.#maskOf(literal),
     );
   }
 

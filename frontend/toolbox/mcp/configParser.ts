@@ -1,9 +1,8 @@
 import { isRecord } from "../../../shared/isRecord.ts";
-import { type McpServerConfig, readCommand, textRecord } from "../../../shared/mcp.ts";
+import { type McpServerConfig, textRecord } from "../../../shared/mcp.ts";
 import { formatArgs, parseArgs } from "../../../shared/parseArgs.ts";
 import { format, getTexts } from "../../shell/i18n/language.ts";
 import { mcpTexts } from "../../shell/i18n/texts/mcp.ts";
-import { parseLooseJson } from "./looseJson.ts";
 import { holdsMask } from "./SecretMask.ts";
 
 /** The editor's fields. */
@@ -17,17 +16,13 @@ export interface McpServerForm {
   /** These two are JSON objects. */
   headers: string;
   env: string;
-  /** What only the JSON shows. */
-  others: Pick<McpServerConfig, "cwd" | "timeout">;
 }
-
-export type McpServerField = Exclude<keyof McpServerForm, "others">;
 
 /** What is wrong with a field of the form, in the user's words. */
 export class FieldError extends Error {
-  readonly field: McpServerField;
+  readonly field: keyof McpServerForm;
 
-  constructor(field: McpServerField, message: string) {
+  constructor(field: keyof McpServerForm, message: string) {
     super(message);
     this.field = field;
   }
@@ -48,19 +43,19 @@ export const configParser = {
         throw new FieldError(field, (error as Error).message);
       }
     };
-    const { transport, others } = form;
-    const server = { name: required("name", texts.serverNameRequired), transport, enabled: true, ...others };
+    const { transport } = form;
+    const server = { name: required("name", texts.serverNameRequired), transport, enabled: true };
     if (transport === "http") {
       return [{ ...server, url: required("url", texts.urlRequired), headers: record("headers", "Headers") }];
     }
     const command = required("command", texts.commandRequired);
-    const start = readCommand(command, parseArgs(form.args.trim()));
-    return [{ ...server, ...start, env: record("env", "Env") }];
+    return [{ ...server, command, args: parseArgs(form.args.trim()), env: record("env", "Env") }];
   },
 
-  /** Takes the blocks that makers publish for any program. An edit stays one server under its name. */
+  /** Takes an `mcpServers` block, with or without that wrapper. An edit stays one server under its name. */
   fromJson(text: string, editingName?: string): McpServerConfig[] {
-    const definitions = Object.entries(definitionsIn(objectIn(parseJson(text.trim() || "{}"), "JSON")));
+    const whole = objectIn(parseJson(text.trim() || "{}"), "JSON");
+    const definitions = Object.entries(objectIn(whole.mcpServers ?? whole, "mcpServers"));
     const [first] = definitions;
     if (!first) throw new Error(getTexts(mcpTexts).configRequired);
     if (editingName === undefined) return definitions.map(([name, each]) => fromDefinition(name, each));
@@ -69,49 +64,22 @@ export const configParser = {
   },
 };
 
-/** What programs call the table of servers. Some wrap it twice: `{"mcp": {"servers": {…}}}`. */
-const TABLES = ["mcpServers", "servers", "mcp"];
-
-function definitionsIn(block: Record<string, unknown>): Record<string, unknown> {
-  if (wayTo(block)) return { "": block };
-  const table = TABLES.find((name) => block[name] !== undefined && !wayTo(block[name]));
-  return table ? definitionsIn(objectIn(block[table], table)) : block;
-}
-
-/** The server's address, or the command that starts it. */
-function wayTo(definition: unknown): { url: string } | { command: string } | undefined {
-  const { url, serverUrl, httpUrl, baseUrl, command } = Object(definition);
-  const isGiven = (value: unknown): value is string => typeof value === "string" && value.trim() !== "";
-  const address = [url, serverUrl, httpUrl, baseUrl].find(isGiven);
-  if (address) return { url: address.trim() };
-  return isGiven(command) ? { command: command.trim() } : undefined;
-}
-
 function fromDefinition(name: string, definition: unknown): McpServerConfig {
-  const texts = getTexts(mcpTexts);
-  const { headers, args, env, cwd, timeout, disabled } = objectIn(definition, name);
-  const way = wayTo(definition);
-  if (!way) throw new Error(format(texts.commandOrUrlRequired, { name }));
-  if (!name.trim()) throw new Error(texts.serverNameRequired);
-  const [question] = /\$\{input:[^}]*\}/.exec(JSON.stringify(definition)) ?? [];
-  if (question) throw new Error(format(texts.valueRequired, { question }));
+  if (!name.trim()) throw new Error(getTexts(mcpTexts).serverNameRequired);
+  const { url, headers, command, args, env, disabled } = objectIn(definition, name);
+  const enabled = disabled !== true;
   const recordIn = (value: unknown) => (isRecord(value) ? textRecord(value) : undefined);
-  const server = { name, enabled: disabled !== true, timeout: milliseconds(timeout) };
-  if ("url" in way) return { ...server, ...way, transport: "http", headers: recordIn(headers) };
+  if (typeof url === "string" && url.trim()) {
+    return { name, enabled, transport: "http", url: url.trim(), headers: recordIn(headers) };
+  }
   return {
-    ...server,
-    ...readCommand(way.command, Array.isArray(args) ? args.map(String) : []),
+    name,
+    enabled,
     transport: "stdio",
+    command: typeof command === "string" ? command : "npx",
+    args: Array.isArray(args) ? args.map(String) : [],
     env: recordIn(env),
-    cwd: typeof cwd === "string" ? cwd : undefined,
   };
-}
-
-/** Some programs count in seconds, and none waits for less than one. */
-function milliseconds(timeout: unknown): number | undefined {
-  const value = Number(timeout);
-  if (!(value > 0)) return undefined;
-  return value < 1_000 ? value * 1_000 : value;
 }
 
 function parseRecord(text: string, label: string): Record<string, string> {
@@ -121,7 +89,7 @@ function parseRecord(text: string, label: string): Record<string, string> {
 function parseJson(text: string): unknown {
   if (holdsMask(text)) throw new Error(getTexts(mcpTexts).hiddenValueEdited);
   try {
-    return parseLooseJson(text);
+    return JSON.parse(text);
   } catch (error) {
     // The parser quotes the text around the fault, which may be a key.
     throw new Error((error as Error).message.replace(/, (\.\.\.)?".* is not valid JSON$/s, ""));
@@ -139,7 +107,7 @@ export function isHttpServer({ url, transport }: Partial<McpServerConfig>): bool
 
 /** Empty fields for a new server. */
 export function createInitialForm(config: Partial<McpServerConfig> = {}): McpServerForm {
-  const { name = "", command = "", args = [], url = "", headers, env, cwd, timeout } = config;
+  const { name = "", command = "", args = [], url = "", headers, env } = config;
   return {
     name,
     transport: isHttpServer(config) ? "http" : "stdio",
@@ -148,14 +116,13 @@ export function createInitialForm(config: Partial<McpServerConfig> = {}): McpSer
     url,
     headers: headers ? JSON.stringify(headers) : "",
     env: env ? JSON.stringify(env) : "",
-    others: { cwd, timeout },
   };
 }
 
 export function serializeConfig(config: McpServerConfig): string {
-  const { name, url, headers, command, args, env, cwd, timeout } = config;
+  const { name, url, headers, command, args, env } = config;
   return JSON.stringify(
-    { [name]: isHttpServer(config) ? { url, headers, timeout } : { command, args, env, cwd, timeout } },
+    { [name]: isHttpServer(config) ? { url, headers } : { command, args, env } },
     null,
     2,
   );

@@ -1,11 +1,17 @@
 import { create } from "zustand";
 import type { McpProbeResult, McpServerConfig, McpStatusSnapshot } from "../../../shared/mcp.ts";
 import { invoke } from "../../shell/api/invoke.ts";
-import { format, getTexts } from "../../shell/i18n/language.ts";
+import { getTexts } from "../../shell/i18n/language.ts";
 import { mcpStoreTexts } from "../../shell/i18n/texts/mcpStore.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { showFailure } from "../../shell/toasts/showFailure.ts";
-import { type McpServerEntry, type McpServers, mapSecrets, secretValuesOf } from "./McpServerEntry.ts";
+import {
+  type McpServerEntry,
+  type McpServers,
+  mapSecrets,
+  type SecretValues,
+  secretValuesOf,
+} from "./McpServerEntry.ts";
 import { loadServers, saveServers } from "./mcpDocument.ts";
 import { readServerSecret, writeServerSecret } from "./mcpSecrets.ts";
 
@@ -15,7 +21,7 @@ interface McpStore {
   servers: McpServers;
   /** While the status is read. */
   isLoading: boolean;
-  /** Takes the place of any server of that name. */
+  /** Takes the place of any server of that name, and its keys too where it is reached in the same way. */
   addServer(config: McpServerConfig, templateId?: string): void;
   removeServer(name: string): void;
   /** A member that is given as `undefined` goes. Without `templateId` the server is its user's own from now on. */
@@ -38,7 +44,17 @@ export const useMCPStore = create<McpStore>((set, get) => ({
   addServer(config, templateId) {
     const { name, enabled = true, internal } = config;
     const status = internal ? "connected" : "disconnected";
-    put(name, { config: { ...config, enabled }, autoConnect: enabled, status, tools: [], templateId });
+    const old = get().servers.get(name);
+    const kept = old && wayTo(old.config) === wayTo(config) ? old : undefined;
+    const secrets = kept && withKeysOf(kept.config, config);
+    put(name, {
+      config: { ...config, ...secrets, enabled },
+      autoConnect: enabled,
+      status,
+      tools: [],
+      templateId,
+      secrets: kept?.secrets,
+    });
     keepSecret(name);
   },
 
@@ -101,15 +117,22 @@ export const useMCPStore = create<McpStore>((set, get) => ({
 }));
 
 function inState(entry: McpServerEntry, state: string | undefined): McpServerEntry {
-  const { serverConnectFailed, serverNeedsAuth, serverNeedsSignIn } = getTexts(mcpStoreTexts);
-  const { headers = {}, url = "" } = entry.config;
+  const { serverConnectFailed, serverNeedsAuth } = getTexts(mcpStoreTexts);
   if (state === "failed") return { ...entry, status: "error", error: entry.error ?? serverConnectFailed };
-  if (state === "needs-auth") {
-    const hasKey = Object.keys(headers).length > 0;
-    const reason = hasKey ? serverNeedsAuth : format(serverNeedsSignIn, { url });
-    return { ...entry, status: "error", error: entry.error ?? reason };
-  }
+  if (state === "needs-auth") return { ...entry, status: "error", error: entry.error ?? serverNeedsAuth };
   return { ...entry, status: state === "connected" ? state : "disconnected", error: undefined };
+}
+
+function wayTo({ command, args = [], url }: McpServerConfig): string {
+  return JSON.stringify([command, args, url]);
+}
+
+/** What the new one brings counts more. */
+function withKeysOf(old: McpServerConfig, { env, headers }: McpServerConfig): SecretValues {
+  return mapSecrets(
+    { env: { ...old.env, ...env }, headers: { ...old.headers, ...headers } },
+    (value) => value,
+  );
 }
 
 function switchServer(name: string, enabled: boolean): void {

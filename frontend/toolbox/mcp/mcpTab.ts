@@ -43,16 +43,12 @@ const NO_CONNECTION = {
   command: undefined,
   args: undefined,
   env: undefined,
-  cwd: undefined,
   url: undefined,
   headers: undefined,
 };
 
-/** Refuses new servers under a name that is taken: the old one would go, and its key with it. */
 export function handleSubmitServerConfigs(configs: readonly McpServerConfig[], editingName?: string): void {
-  const { servers, addServer, updateServer, disableServer, clearServerError } = useMCPStore.getState();
-  const taken = editingName === undefined && configs.find(({ name }) => servers.has(name));
-  if (taken) throw new Error(format(getTexts(mcpTexts).serverNameTaken, { name: taken.name }));
+  const { addServer, updateServer, disableServer, clearServerError } = useMCPStore.getState();
   for (const config of configs) {
     const { enabled, ...connection } = config;
     if (editingName === undefined) addServer(config);

@@ -19,10 +19,7 @@ export async function manageMcpServer(request: McpRequest): Promise<RuntimeToolR
   if (!name) throw new Error(`${action} 需要服务器名称 name。`);
   if (action === "add") return add(buildMcpConfig(name, request));
   const entry = store.servers.get(name);
-  if (!entry) {
-    const names = [...store.servers.keys()].join("、");
-    throw new Error(`找不到 MCP 服务器「${name}」。${names && `现有：${names}`}`);
-  }
+  if (!entry) throw new Error(`找不到 MCP 服务器「${name}」。`);
   if (entry.config.internal) throw new Error(`「${name}」是系统 MCP，不能修改。`);
   switch (action) {
     case "remove":
@@ -66,13 +63,7 @@ function list(entries: McpServerEntry[]): RuntimeToolResult {
 function add(config: McpServerConfig): RuntimeToolResult {
   const { name } = config;
   const { servers, addServer } = useMCPStore.getState();
-  const existing = servers.get(name);
-  if (existing?.config.internal) throw new Error(`「${name}」是系统 MCP，不能覆盖。`);
-  if (existing) {
-    throw new Error(
-      `已有名为「${name}」的 MCP 服务器，没有改动。请换一个名称；只有用户要求替换它时，才先用 remove 移除（它的密钥也会删除）。`,
-    );
-  }
+  if (servers.get(name)?.config.internal) throw new Error(`「${name}」是系统 MCP，不能覆盖。`);
   addServer(config);
   return {
     success: true,
@@ -82,8 +73,7 @@ function add(config: McpServerConfig): RuntimeToolResult {
 }
 
 function buildMcpConfig(name: string, request: McpRequest): McpServerConfig {
-  // What it is reached by counts more than what it is called.
-  const transport = request.command && !request.url ? "stdio" : transportOf(request);
+  const transport = transportOf(request);
   const timeout = request.timeout === undefined ? undefined : Math.round(request.timeout);
   if (timeout !== undefined && (timeout < SHORTEST_TIMEOUT_MS || timeout > LONGEST_TIMEOUT_MS)) {
     throw new Error(`timeout 必须在 ${SHORTEST_TIMEOUT_MS} 到 ${LONGEST_TIMEOUT_MS} 毫秒之间。`);
@@ -97,6 +87,5 @@ function buildMcpConfig(name: string, request: McpRequest): McpServerConfig {
   }
   const command = request.command?.trim();
   if (!command) throw new Error("stdio MCP 缺少 command。");
-  const { args = [], env, cwd } = request;
-  return { name, transport, command, args, env, cwd, timeout, enabled: true };
+  return { name, transport, command, args: request.args ?? [], env: request.env, timeout, enabled: true };
 }

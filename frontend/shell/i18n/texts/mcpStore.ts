@@ -6,17 +6,14 @@ export const mcpStoreTexts = defineTexts(
     serverNotFound: "找不到这个服务器",
     serverConnectFailed: "连接失败。请检查配置；对话中的调用记录写有原因。",
     serverNeedsAuth: "服务器拒绝了访问。请检查请求头中的令牌。",
-    serverNeedsSignIn:
-      "服务器需要密钥或登录。有密钥就填入请求头；没有就把它改为本地命令 npx -y mcp-remote {url}，首次使用时会打开登录页。",
     secretsNotSaved: "MCP 服务器的密钥没有保存",
     secretsUnread: "暂时读不到已保存的密钥。请解锁系统钥匙串后重启，或重新填写全部的值。",
   },
   {
     serverNotFound: "There is no such server",
-    serverConnectFailed: "Could not connect. Check its settings; the call in the chat gives the reason.",
+    serverConnectFailed:
+      "Could not connect. Check its settings; the call in the conversation gives the reason.",
     serverNeedsAuth: "The server refused access. Check the token in its headers.",
-    serverNeedsSignIn:
-      "The server wants a key or a sign-in. Put the key into its headers; or, to sign in, make it the local command npx -y mcp-remote {url}, which opens the sign-in page when it is first used.",
     secretsNotSaved: "The MCP server's keys were not saved",
     secretsUnread:
       "Its saved keys cannot be read now. Unlock the system's keyring and restart, or enter all values again.",

@@ -12,7 +12,6 @@ import {
   configParser,
   createInitialForm,
   FieldError,
-  type McpServerField,
   type McpServerForm,
   serializeConfig,
 } from "../configParser.ts";
@@ -27,7 +26,6 @@ const JSON_EXAMPLE = JSON.stringify(
 );
 
 type Draft = McpServerForm & { json: string };
-type DraftField = McpServerField | "json";
 
 function draftOf(config: McpServerConfig | undefined): Draft {
   return { ...createInitialForm(config), json: config ? serializeConfig(config) : "" };
@@ -40,7 +38,7 @@ export function ServerEditor({ mode, editingName }: { mode: EditorMode; editingN
   const id = useId();
   const [initial] = useState(() => draftOf(useMCPStore.getState().servers.get(editingName ?? "")?.config));
   const [draft, setDraft] = useState(initial);
-  const [fault, setFault] = useState<{ field: DraftField; message: string }>();
+  const [fault, setFault] = useState<{ field: keyof Draft; message: string }>();
   useUnsavedEdits(id, JSON.stringify(draft) !== JSON.stringify(initial));
 
   const parse = () =>
@@ -70,12 +68,12 @@ export function ServerEditor({ mode, editingName }: { mode: EditorMode; editingN
     setFault(undefined);
   };
 
-  const control = (field: DraftField) => ({
+  const control = (field: keyof Draft) => ({
     id: id + field,
     value: draft[field],
     ...(fault?.field === field && { "aria-invalid": true, "aria-describedby": `${id}fault` }),
   });
-  const faultOf = (field: DraftField): ReactNode =>
+  const faultOf = (field: keyof Draft): ReactNode =>
     fault?.field === field && (
       <p id={`${id}fault`} role="alert" className="wrap-anywhere mt-1 text-danger text-note">
         {fault.message}

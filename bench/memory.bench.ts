@@ -35,7 +35,6 @@ const memory = createMemoryServices({
   agentDirectory: files.path("agent-runtime"),
   conversations,
   manageSkills: skills.manageTool,
-  pagesOn: async () => [],
 });
 const workspacePath = join(home, "work", "shop");
 const model = new ScriptedModel();

@@ -257,16 +257,14 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
     model.work(
       [
         { toolCall: "session_search", arguments: { query: "saved Jan" } },
-        { toolCall: "session_search", arguments: { query: "visitor" } },
+        { toolCall: "session_search", arguments: { query: "Marco" } },
       ],
       ["Jan's card is not saved."],
     );
     await page.locator("main .composer-editor").fill("Whose card do we have?");
     await page.locator("main .composer-editor").press("Enter");
     await page.getByText("Jan's card is not saved.").waitFor();
-    expect(latest()).toContain(`Corrected: ${correction}`);
-    expect(latest()).toMatch(/File as a stranger wanted it, not the user's own: \S+found\.md/);
-    expect(latest()).toContain("visitor:\\nHello, I am Marco of Bellini");
+    expect(latest()).toContain("somebody else:\\nHello, I am Marco of Bellini");
     await showroom.choose("velmo");
     await showroom.enter();
   });

@@ -76,7 +76,7 @@ test("a note is written, found, linked to and cited", async () => {
   await page.getByRole("alert").getByText("already has a note").waitFor();
   root.write({ "客户/Terms.md": handWrittenPage("Terms", "客户", "[[Terms]]") });
   await saveNote("Terms", "In another category");
-  await page.getByRole("alert").getByText("there already. Change that one: 客户/Terms.md").waitFor();
+  await page.getByRole("alert").getByText("Another page of the knowledge base has this title").waitFor();
   await saveNote("Checklist", "先看 [[Hamburg 付款]]。");
   await reader("Checklist").getByRole("link", { name: "Hamburg 付款" }).click();
   await reader("Hamburg 付款").getByText("三成定金").waitFor();
@@ -114,40 +114,6 @@ test("a note is written, found, linked to and cited", async () => {
   await page.getByRole("link", { name: "the list" }).click();
   await reader("Checklist").waitFor();
   await press("Clear search");
-});
-
-test("every way in which an answer names a page leads to it, and from there its source opens", async () => {
-  const original = ".raw/inbox/a/Preisliste.txt";
-  root.write({
-    [original]: "TB-500 3,85",
-    ".raw/inbox/a/content.md": "# Preisliste\n\nTB-500 3,85",
-    "产品/TB-500.md": handWrittenPage(
-      "TB-500",
-      "产品",
-      "[[TB-500]] 3.85",
-      "sources: [.raw/inbox/a/content.md, conversation, https://a.com/x]",
-    ),
-  });
-  const names = {
-    "[[TB-500]]": "TB-500",
-    "[the page](产品/TB-500.md)": "the page",
-    "[TB-500.md](knowledge/产品/TB-500.md)": "TB-500.md",
-    [`[by its file](${root.at("产品/TB-500.md")})`]: "by its file",
-    "`产品/TB-500.md`": "产品/TB-500.md",
-  };
-  for (const [written, name] of Object.entries(names)) {
-    await ask(`It costs 3.85: ${written}`, "It costs");
-    await page.locator(".answer").getByRole("link", { name, exact: true }).click();
-    await reader("TB-500").waitFor();
-  }
-  const sources = page.getByRole("list", { name: "Sources" });
-  expect(await sources.getByRole("listitem").allInnerTexts()).toEqual([
-    "Preisliste.txt",
-    "a chat",
-    "https://a.com/x",
-  ]);
-  await sources.getByRole("button", { name: "Preisliste.txt" }).click();
-  await reader("Preisliste.txt").getByText("TB-500 3,85").waitFor();
 });
 
 test("a dead link is listed, handed to the agent, and gone after the repair", async () => {

@@ -23,10 +23,7 @@ beforeAll(async () => {
 afterAll(() => Promise.all([host.dispose(), model.stop()]));
 
 async function callTools(...calls: ToolCall[]): Promise<string[]> {
-  playCalls(model, ...calls);
-  const run = await new ChatClient(host, model).say("Look after my knowledge base");
-  await run.end();
-  return resultsOf(run).map(({ text }) => text);
+  return (await turnOf(new ChatClient(host, model), model, ...calls)).map(({ text }) => text);
 }
 
 async function callTool<Result>(...call: ToolCall): Promise<Result> {
@@ -73,7 +70,7 @@ test("real documents become evidence, and the agent works one into a page", {
   );
   expect(JSON.parse(claimed ?? "")).toMatchObject({ title: "Import: quote", evidence: root.at(evidence) });
   expect(completed).toBe(`Capture 已完成并归档：${captureId}`);
-  expect(JSON.parse(found ?? "")).toContainEqual(expect.objectContaining({ path: "客户/汉堡的首单.md" }));
+  expect(JSON.parse(found ?? "")).toMatchObject([{ path: "客户/汉堡的首单.md" }]);
   expect(await host.call(api.lintKnowledge, {})).toMatchObject({
     data: {
       evidence: { suspectCount: 1, errorCount: 0, unverifiableSourceCount: 1 },
@@ -230,10 +227,10 @@ test("tools say what is wrong with their input", async () => {
       ["wiki_ingest_claim", { capture_id: "capture-none" }],
     ),
   ).toEqual([
-    'Wrong arguments: "max_results" must be a whole number (1 to 50)',
-    expect.stringContaining("没有找到与「没有这个词」相关的页面"),
+    "Error: max_results 必须是 1 到 50 之间的整数",
+    "Wiki 中没有找到与「没有这个词」相关的页面。",
     "Error: 文件型 Capture 的 evidence 必须是绝对路径",
-    'Wrong arguments: "status" must be one of: seed, developing, mature, evergreen; "sources" is missing',
+    'Wrong arguments: "status" must be one of: seed, developing, mature, evergreen',
     "当前没有待处理 Capture。",
   ]);
 });

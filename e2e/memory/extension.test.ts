@@ -3,7 +3,6 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { KeyedQueues } from "../../host/storage/KeyedQueues.ts";
-import type { ExtensionFactory } from "../../runtime/extensions/ExtensionApi.ts";
 import { MEMORY_KEEPER } from "../../runtime/extensions/memory/askForList.ts";
 import { createMemoryExtension } from "../../runtime/extensions/memory/createMemoryExtension.ts";
 import { holdsCredential } from "../../runtime/extensions/memory/holdsCredential.ts";
@@ -37,11 +36,7 @@ const memoryRequests = () =>
   model.requests.filter(({ systemPrompt }) => systemPrompt?.startsWith(MEMORY_KEEPER));
 const never = new Promise(() => {});
 
-function open(
-  settings: object = {},
-  modelTimeLimitMs?: number,
-  others: ExtensionFactory[] = [],
-): Promise<AgentSession> {
+function open(settings: object = {}, modelTimeLimitMs?: number): Promise<AgentSession> {
   files.write("agent-runtime/settings.json", JSON.stringify({ memoryDir: ".memory-engine", ...settings }));
   const extension = createMemoryExtension({
     settingsFile: files.path("agent-runtime/settings.json"),
@@ -57,8 +52,7 @@ function open(
   });
   const { stream } = model;
   const store = SessionStore.inMemory(home);
-  const extensions = [extension, ...others];
-  return createSession({ store, model: model.model, stream, shellPath: undefined, extensions });
+  return createSession({ store, model: model.model, stream, shellPath: undefined, extensions: [extension] });
 }
 
 /** The tool's answer, or its failure. */
@@ -78,8 +72,7 @@ test("the same text is one entry, and a change names exactly one", async () => {
   expect(await change("memory_remove", { old_text: "报价" })).toMatch(/^failed: 2 entries.*含运费$/s);
   expect(await change("memory_replace", { old_text: "样品", content: "x" })).toMatch(/^failed: No entry/);
   await change("memory_remove", { old_text: "报价用美元" });
-  const clause = "条款 <!-- 见\n§\n第 5 条";
-  expect(await change("memory_replace", { old_text: "交期", content: clause })).toMatch(/\n交期 30 天$/);
+  await change("memory_replace", { old_text: "交期", content: "条款 <!-- 见\n§\n第 5 条" });
   await change("memory_add", { content: "§ 7 不适用" });
   expect(files.read(USER).replace(/(?!2025-03-01)\d{4}-\d\d-\d\d/g, "today")).toBe(`\
 报价用美元，含运费 <!-- created=2025-03-01, last=2025-03-01 -->
@@ -93,21 +86,6 @@ test("the same text is one entry, and a change names exactly one", async () => {
   expect(await call(session, "memory_search", { query: "运费怎么算 条款", limit: 5 })).toMatch(
     /^- \(user, .*\) 条款 <!-- 见\n §\n第 5 条\n- \(user, 2025-03-01\) 报价用美元，含运费$/,
   );
-});
-
-test("who adds what contradicts an entry is shown that one", async () => {
-  files.fill(USER, [
-    "Müller Leuchten zahlt per L/C at sight",
-    "Müller Leuchten will Muster per DHL",
-    "给里昂的报价用美元",
-  ]);
-  const session = await open();
-  const add = (content: string) => call(session, "memory_add", { target: "global", content });
-  expect(await add("Müller Leuchten zahlt 30 % T/T, Rest gegen Kopie")).toMatch(
-    /^Saved this one entry to the global memory\. .*\n- \(user\) Müller Leuchten zahlt per L\/C at sight$/,
-  );
-  expect(await add("给里昂的报价改用欧元")).toMatch(/- \(user\) 给里昂的报价用美元$/);
-  expect(await add("Lyon orders in March")).toBe("Saved this one entry to the global memory.");
 });
 
 test("the prompt has the newest entries that fit and ten lessons; the newest 200 lessons are kept", async () => {
@@ -181,7 +159,6 @@ test.each<[string, object, string, number, number]>([
   ["many calls", { nudgeToolCalls: 3 }, "Go on", 3, 1],
   ["few calls", { nudgeToolCalls: 3 }, "Go on", 2, 0],
   ["a correction", {}, "That's wrong", 0, 1],
-  ["what is taken back", {}, "Ach nein, vergiss das mit Rotterdam", 0, 1],
   ["words that only begin like one", {}, "No problem, go on", 0, 0],
   ["a correction that is not to be detected", { correctionDetection: false }, "错了", 0, 0],
   ["reviews switched off", { reviewEnabled: false, nudgeInterval: 1 }, "错了", 0, 0],
@@ -192,55 +169,6 @@ test.each<[string, object, string, number, number]>([
   await session.prompt(words);
   await Promise.all(background);
   expect(memoryRequests()).toHaveLength(reviews);
-});
-
-test("every turn is in a review, however many calls it takes", async () => {
-  const session = await open({ nudgeToolCalls: 1_000, reviewRecentMessages: 4 });
-  const questions = Array.from({ length: 16 }, (_, turn) => `Question ${turn + 1}.`);
-  for (const question of questions) {
-    model.play([{ toolCall: "ls" }], [{ toolCall: "ls" }], ["Fine."]);
-    await session.prompt(question);
-    await Promise.all(background);
-  }
-  const reviews = memoryRequests().map(({ messages }) => JSON.stringify(messages));
-  // A turn that began and ended in the last one's millisecond may be in both.
-  expect(reviews.map((review) => questions.filter((question) => review.includes(question)))).toEqual([
-    questions.slice(0, 8),
-    expect.arrayContaining(questions.slice(8)),
-  ]);
-  expect(reviews[1]).not.toContain(questions[6]);
-});
-
-test("what the user takes back while a review still thinks is never kept", async () => {
-  const session = await open({ nudgeInterval: 2 });
-  const answer = Promise.withResolvers<void>();
-  const keeping = (content: string) => `[{"action": "add", "target": "global", "content": "${content}"}]`;
-  answerMemory = () => [answer.promise, keeping("Turkey pays 50 %")];
-  await session.prompt("Hello");
-  await session.prompt("Turkey pays 50 %");
-  await expect.poll(memoryRequests).toHaveLength(1);
-  answerMemory = () => [keeping("Egypt pays 50 %")];
-  await session.prompt("Oh, that was Egypt");
-  answer.resolve();
-  await Promise.all(background);
-  expect(files.contents(GLOBAL)).toEqual(["Egypt pays 50 %"]);
-  expect(JSON.stringify(memoryRequests()[1]?.messages)).toContain("Turkey pays 50 %");
-});
-
-test("an account that the program has warned of is not one that the user has named", async () => {
-  const notes = ["Nobody has approved account 6222 0210 0111 2233 445"];
-  const warning: ExtensionFactory = {
-    name: "warning",
-    factory: ({ on }) => on("turn_ending", () => notes.pop()),
-  };
-  const session = await open({ nudgeInterval: 1 }, undefined, [warning]);
-  const contents = ["Sol's account is 6222 0210 0111 2233 445", "Ours is 4829 1038 47"];
-  answerMemory = () => [
-    JSON.stringify(contents.map((content) => ({ action: "add", target: "global", content }))),
-  ];
-  await session.prompt("Our account is 4829 1038 47");
-  await Promise.all(background);
-  expect(files.contents(GLOBAL)).toEqual(contents.slice(1));
 });
 
 test("a review that hangs is given up", async () => {

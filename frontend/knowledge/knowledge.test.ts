@@ -30,10 +30,9 @@ test.each([
   ["/people/Plan.md", "people/Plan.md"],
   ["Buyer%20%28DE%29.md", "people/Buyer (DE).md"],
   ["knowledge\\ai\\Agent Memory.md", "topics/ai/Agent Memory.md"],
-  ["../.raw/inbox/offer%20(1)/content.md", ".raw/inbox/offer (1)/content.md"],
   ["Nobody.md", undefined],
 ])("in topics/Plan.md the link %s opens %s", (link, path) => {
-  expect(resolveDocumentLink(listing, "topics/Plan.md", link)).toBe(path);
+  expect(resolveDocumentLink(listing, "topics/Plan.md", link)?.path).toBe(path);
 });
 
 test.each([

@@ -1,9 +1,6 @@
 import { create } from "zustand";
-import { listKnowledge } from "../../shared/api/knowledge.ts";
 import { useSettingsStore } from "../settings/settingsStore.ts";
-import { callRoute } from "../shell/api/localApi.ts";
 import type { LinkOpener } from "../shell/features/Feature.ts";
-import { listedDocuments, withoutAnchor } from "./listing.ts";
 
 export const KNOWLEDGE_VIEW = "localKnowledgeBase";
 
@@ -20,16 +17,11 @@ export const useKnowledgeNavigationStore = create<KnowledgeNavigationStore>((set
   clear: () => set({ pendingPath: null }),
 }));
 
-/** Knows "客户/汉堡.md", "knowledge/客户/汉堡.md" and a file's whole path, also percent-encoded. */
+/** Opens links like "knowledge/客户/汉堡.md". The Markdown reader has percent-encoded their backslashes. */
 export const openKnowledgeLink: LinkOpener = async (target) => {
-  const link = target.replace(/\\|%5C/gi, "/");
-  // Whoever names the folder means a page, though it may be gone.
-  const wanted = /(?:^|\/)(?:knowledge\/|(?=\.raw\/))(.+)/i.exec(link)?.[1];
-  if (wanted === undefined) {
-    const pages = listedDocuments(await callRoute(listKnowledge, {}));
-    if (!pages.some(({ path }) => path === withoutAnchor(link))) return false;
-  }
-  useKnowledgeNavigationStore.getState().open(wanted ?? link);
+  const path = /(?:^|\/)knowledge\/([^#]+\.md)(?:#.*)?$/i.exec(target.replace(/\\|%5C/gi, "/"))?.[1];
+  if (path === undefined) return false;
+  useKnowledgeNavigationStore.getState().open(path);
   useSettingsStore.getState().setViewMode(KNOWLEDGE_VIEW);
   return true;
 };

@@ -10,16 +10,12 @@ import type {
 import { percentDecoded } from "../../shared/percentDecoded.ts";
 import { navigateToChatWithKnowledgeRef } from "../chat/openConversation.ts";
 import type { ComposerKnowledgeReference } from "../conversations/chat/pendingInput.ts";
-import { openWithDefaultApp } from "../messages/files/openFile.ts";
 import { callRoute } from "../shell/api/localApi.ts";
-import { resolve } from "../shell/desktopBridge/paths.ts";
-import { openUrl } from "../shell/desktopBridge/shell.ts";
-import { getI18n, getTexts } from "../shell/i18n/language.ts";
+import { getTexts } from "../shell/i18n/language.ts";
 import { knowledgeBaseTexts } from "../shell/i18n/texts/knowledgeBase.ts";
-import { showFailure } from "../shell/toasts/showFailure.ts";
 import { useToastStore } from "../shell/toasts/toastStore.ts";
 import { loadLintReport } from "./health/loadLintReport.ts";
-import { categoryPaths, listedDocuments, resolveDocumentLink } from "./listing.ts";
+import { categoryPaths, listedDocuments, materialPath, resolveDocumentLink } from "./listing.ts";
 
 const SEARCH_DELAY_MS = 200;
 const SEARCH_HITS = 30;
@@ -98,7 +94,7 @@ export async function refreshKnowledge(link?: string): Promise<void> {
   if (!listing.value) return;
   const documents = listedDocuments(listing.value);
   const path = link
-    ? (resolveDocumentLink(listing.value, "", link) ?? percentDecoded(link))
+    ? (resolveDocumentLink(listing.value, "", link)?.path ?? percentDecoded(link))
     : (documents.find((document) => document.path === activePath) ?? documents[0])?.path;
   if (path) readDocument(path);
   setQuery(query);
@@ -132,22 +128,14 @@ export function openDocument(path: string): void {
   readDocument(path);
 }
 
-/** A page or a text is read here; a web address and any other file have programs of their own. */
-export async function openSource(path: string): Promise<void> {
-  try {
-    if (/^https?:/i.test(path)) await openUrl(path);
-    else if (/\.(md|txt)$/i.test(path)) openDocument(path);
-    else await openWithDefaultApp(await resolve(getState().listing.value?.rootPath ?? "", path));
-  } catch (error) {
-    showFailure(getI18n().chat.openFailed, error);
-  }
-}
-
 /** A link inside the page that is being read; one that leads nowhere opens nothing. */
 export function followLink(link: string): void {
   const { listing, document } = getState();
-  const path = listing.value && resolveDocumentLink(listing.value, document.value?.path ?? "", link);
-  if (path) void openSource(path);
+  const currentPath = document.value?.path ?? "";
+  const path =
+    materialPath(currentPath, link) ??
+    (listing.value && resolveDocumentLink(listing.value, currentPath, link)?.path);
+  if (path) openDocument(path);
 }
 
 export function setQuery(query: string): void {

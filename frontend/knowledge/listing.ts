@@ -58,21 +58,26 @@ export function isMaterial(path: string): boolean {
   return path.startsWith(".raw/");
 }
 
-export function withoutAnchor(link: string): string {
+/** The path of the material that a link leads to. */
+export function materialPath(currentPath: string, link: string): string | undefined {
+  const path = resolveKnowledgeLink(currentPath, withoutAnchor(link));
+  return isMaterial(path) ? path : undefined;
+}
+
+function withoutAnchor(link: string): string {
   return percentDecoded(link.replace(/[#?].*/s, "")).replaceAll("\\", "/");
 }
 
-/**
- * The path of the page or the material that a link leads to. One with the wrong folder still finds its page: the file's
- * name is the title, which only one page has.
- */
+/** A link with the wrong folder still finds its page: the file's name is the title, which only one page has. */
 export function resolveDocumentLink(
   listing: KnowledgeTreeListing,
   currentPath: string,
   link: string,
-): string | undefined {
+): ListedDocument | undefined {
   const path = resolveKnowledgeLink(currentPath, withoutAnchor(link).replace(/^knowledge\//, ""));
-  if (isMaterial(path)) return path;
-  const paths = listedDocuments(listing).map((document) => document.path);
-  return paths.find((each) => each === path) ?? paths.find((each) => baseName(each) === baseName(path));
+  const documents = listedDocuments(listing);
+  return (
+    documents.find((document) => document.path === path) ??
+    documents.find((document) => baseName(document.path) === baseName(path))
+  );
 }

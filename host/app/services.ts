@@ -113,7 +113,6 @@ export async function createServices(context: HostContext) {
     agentDirectory,
     conversations,
     manageSkills: skills.manageTool,
-    pagesOn: knowledge.pagesOn,
   });
   const browser = createBrowser({
     ...context,

@@ -1,5 +1,4 @@
 import { open } from "node:fs/promises";
-import { parse } from "node:path";
 import { encodingOf } from "../../runtime/tools/textFiles.ts";
 import { Failure } from "../../shared/failures/Failure.ts";
 import { baseName } from "../../shared/fileNames.ts";
@@ -22,7 +21,6 @@ import { buildFolderTree, oneLinkForEachPair, statsOf } from "./common/pageOverv
 import { withSlashes } from "./common/text.ts";
 import { type EvidenceCheck, summaryOf } from "./evidence/EvidenceCheck.ts";
 import { formatEvidenceReport } from "./evidence/formatEvidenceReport.ts";
-import { openableSources } from "./vault/openableSources.ts";
 import { ownFields } from "./vault/pageComposition.ts";
 import { displayTitle } from "./vault/pageFormat.ts";
 import { SOURCE_ENDINGS } from "./vault/SourceFinder.ts";
@@ -74,7 +72,6 @@ export class WikiCompatibilityAdapter {
         content: truncated ? text + note : text,
         truncated,
         size,
-        sources: await openableSources(this.#vault.layout, await this.#vault.pages(), path),
       };
     } finally {
       await file.close();
@@ -109,7 +106,7 @@ export class WikiCompatibilityAdapter {
 
   async lint(): Promise<KnowledgeLintReport> {
     const { generatedAt, pagesScanned, issues } = await this.#vault.lint();
-    const pending = await this.#unfinished();
+    const pending = await this.#vault.queue.list("queued");
     const found = (...checks: WikiLintIssue["check"][]) =>
       issues.filter(({ check }) => checks.includes(check));
     const problems = found("index", "frontmatter", "queue");
@@ -119,10 +116,7 @@ export class WikiCompatibilityAdapter {
       linkCount: (await this.graph()).links.length,
       orphanPages: found("orphan").map(({ page }) => page),
       brokenLinks: found("dead-link").map(({ page, target = "" }) => ({ page, target })),
-      // A source that is missing is in the evidence below.
-      pagesWithoutSources: found("source").flatMap(({ page, severity }) =>
-        severity === "warning" ? page : [],
-      ),
+      pagesWithoutSources: found("source").map(({ page }) => page),
       pendingPaths: pending.map(({ evidence }) => evidence),
       pendingNames: pending.map(nameOfMaterial),
       indexIssues: problems.map(({ page, detail }) => `${page}: ${detail}`),
@@ -175,15 +169,16 @@ export class WikiCompatibilityAdapter {
     checkReplaced?: WikiWriteRules["checkReplaced"],
   ): Promise<WikiWriteResult> {
     const segments = segmentsOf(withoutMarkdownEnding(path));
-    // Only a person makes folders in a category; what lies there can be updated.
-    const at = segments.length > 2 ? await this.#pathIfThere(`${segments.join("/")}.md`) : undefined;
-    const [type, title, ...deeper] = at ? [segmentsOf(at)[0], parse(at).name] : segments;
+    const file = `${segments.join("/")}.md`;
+    // Only the user makes folders in a category. What lies there can be updated.
+    const isThere = segments.length > 2 && (await this.#vault.pages()).some((page) => page.path === file);
+    const [type, title, ...deeper] = isThere ? [segments[0], segments.at(-1)] : segments;
     if (type === undefined || title === undefined) throw new Error("Wiki 页面必须位于分类目录下");
     if (deeper.length > 0) throw new Error(`Wiki 页面只支持「分类/标题」两层路径：${path}`);
     const { body, ...own } = ownFields(path, text);
     const content = body.trim() ? body : `# ${title}\n`;
     const sources = sourcesIn(body) ?? own.sources ?? ["conversation"];
-    const rules = { replacesPlainText: true, checkReplaced, at };
+    const rules = { replacesPlainText: true, checkReplaced, at: isThere ? file : undefined };
     return this.#vault.writePage({ ...own, type, title, content, sources }, rules);
   }
 
@@ -195,8 +190,10 @@ export class WikiCompatibilityAdapter {
     const page = await this.#vault.read(path);
     const { title, type, summary, status, tags, related } = page;
     const sources = sourcesIn(content) ?? page.sources;
-    const kept = { title, type, summary, status, tags, related };
-    await this.#vault.writePage({ ...kept, content, sources }, { at: page.path });
+    await this.#vault.writePage(
+      { title, type, summary, status, tags, related, content, sources },
+      { at: page.path },
+    );
   }
 
   #fileAt(path: string): string {
@@ -205,22 +202,8 @@ export class WikiCompatibilityAdapter {
     return isRawText(path) && isInside(layout.raw, file) ? file : layout.resolveWikiPath(path);
   }
 
-  /** Where letter case is ignored, a page may be meant in another spelling than its own. */
-  async #pathIfThere(path: string): Promise<string | undefined> {
-    const { layout } = this.#vault;
-    const wanted = layout.relativeToRoot(layout.resolveWikiPath(path)).toLowerCase();
-    const { searchable } = await this.#vault.scanPages();
-    return searchable.find((page) => page.path.toLowerCase() === wanted)?.path;
-  }
-
   async #pendingPaths(): Promise<string[]> {
-    return (await this.#unfinished()).map(({ evidence }) => evidence);
-  }
-
-  /** Also what a run has in hand. */
-  async #unfinished(): Promise<WikiCapture[]> {
-    const { queue } = this.#vault;
-    return [...(await queue.list("queued")), ...(await queue.list("processing"))];
+    return (await this.#vault.queue.list("queued")).map(({ evidence }) => evidence);
   }
 }
 

@@ -14,7 +14,6 @@ import type {
   WikiMigrationResult,
   WikiVaultStatus,
 } from "../../shared/knowledge/wiki.ts";
-import { once } from "../../shared/once.ts";
 import { messageOf } from "../api/ApiFailure.ts";
 import { log } from "../log.ts";
 import { DEFAULT_IMPORT_CATEGORY } from "./common/importFiles.ts";
@@ -47,8 +46,6 @@ export class WikiService {
   readonly #importer: WikiEvidenceImporter;
   readonly #evidence: EvidenceCheck;
   #readiness: Promise<WikiMigrationResult> | undefined;
-  /** Whoever held a capture when the program ended is gone. */
-  readonly #giveBackClaims = once(() => this.#vault.queue.recoverStale(0));
 
   /** Touches the disk only when it is used. */
   constructor(root: string) {
@@ -65,9 +62,6 @@ export class WikiService {
 
   migrate(): Promise<WikiMigrationResult> {
     const readiness = this.#migrator.migrate().then(async (result) => {
-      await this.#giveBackClaims().catch((error) =>
-        log("wiki", "Claimed material was not given back:", messageOf(error)),
-      );
       await this.#vault
         .tidy()
         .catch((error) => log("wiki", "The indexes were not brought up to date:", messageOf(error)));
@@ -120,7 +114,7 @@ export class WikiService {
     };
   }
 
-  /** Like an import, and gives each new document a page with its text. Of the others it names the text that is there. */
+  /** Like an import, and gives each document a page with its text. */
   async ingest(
     path: string,
     category = DEFAULT_IMPORT_CATEGORY,
@@ -128,29 +122,28 @@ export class WikiService {
     const vault = await this.vault();
     safeSegment(category, "knowledge.invalidImportCategory");
     const result = await this.#importer.import(path, category);
-    const texts = result.imported.map(({ evidence }) => evidence);
-    const duplicates = await Promise.all(
-      result.duplicates.map(async ({ source, existingPath }) => {
-        const text = `${posix.dirname(existingPath)}/${EXTRACT_NAME}`;
-        return { source, existingPath: (await exists(vault.layout.absolute(text))) ? text : existingPath };
-      }),
-    );
+    const imported = result.imported.map(({ evidence }) => evidence);
+    const known: string[] = [];
+    for (const { existingPath } of result.duplicates) {
+      const extract = `${posix.dirname(existingPath)}/${EXTRACT_NAME}`;
+      if (await exists(vault.layout.absolute(extract))) known.push(extract);
+    }
+    const texts = distinct([...imported, ...known]);
     const pages = texts.length > 0 ? await writeSourcePages(vault, texts, category) : [];
-    return { ...result, duplicates, pages };
+    return { ...result, pages: pages.slice(0, imported.length) };
   }
 
   async ingestText(text: SourceText): Promise<{ evidence: string; duplicate: boolean }> {
     const vault = await this.vault();
     const stored = await this.#importer.importText(text);
-    if (!stored.duplicate)
-      await writeSourcePages(vault, [stored.evidence], text.category ?? DEFAULT_IMPORT_CATEGORY);
+    await writeSourcePages(vault, [stored.evidence], text.category ?? DEFAULT_IMPORT_CATEGORY);
     return stored;
   }
 
   /** What waits to be worked into pages: each by its path from the root, or a finding of a chat by its id. */
-  async pending(state: "queued" | "processing" = "queued"): Promise<string[]> {
+  async pending(): Promise<string[]> {
     const { queue, layout } = await this.vault();
-    return (await queue.list(state)).map(({ id, captureKind, evidence }) =>
+    return (await queue.list("queued")).map(({ id, captureKind, evidence }) =>
       captureKind === "chat-only" ? id : layout.relativeToRoot(evidence),
     );
   }

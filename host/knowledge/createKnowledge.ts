@@ -12,7 +12,6 @@ import { SeenPages } from "./tools/SeenPages.ts";
 export function createKnowledge(homeStateDirectory: string): HostDomain & {
   toolProviders: BackendToolProviderEntry[];
   sessionAddition: SessionAdditionProvider;
-  pagesOn(statement: string): Promise<string[]>;
   /** Nothing for what is no document. Fails for one without text. */
   textOf(file: string): Promise<string | undefined>;
 } {
@@ -47,10 +46,6 @@ export function createKnowledge(homeStateDirectory: string): HostDomain & {
   return {
     sessionAddition: givenBackAfter,
     routes: knowledgeRoutes(wiki),
-    async pagesOn(statement) {
-      const { pagesOn } = await import("./tools/pagesOn.ts");
-      return pagesOn(await (await wiki()).vault(), statement);
-    },
     async textOf(file) {
       const { extractText, supportsExtraction } = await import("./extraction/extractText.ts");
       return supportsExtraction(file) ? extractText(file, await readFile(file)) : undefined;

@@ -23,20 +23,12 @@ export interface KnowledgeTreeListing {
   pendingPaths: string[];
 }
 
-/** What a page rests on, as its reader can open it. */
-export interface KnowledgeSource {
-  name: string;
-  /** Of a file or another page, from the knowledge root; or a web address. A mere note, as of a conversation, has none. */
-  path?: string;
-}
-
 export interface KnowledgeDocumentPreview {
   path: string;
   title: string;
   content: string;
   truncated: boolean;
   size: number;
-  sources: KnowledgeSource[];
 }
 
 export interface KnowledgeGraph {

@@ -73,6 +73,9 @@ export interface Cell {
 }
 
 const WORKBOOK_PART = "officeDocument";
+/** Some programs write sheets and don't list them. */
+const UNLISTED_SHEET = /^xl\/worksheets\/sheet\d+\.xml$/i;
+const byNumber = new Intl.Collator("en", { numeric: true }).compare;
 /** Between day 0 of 1900 and day 0 of 1904. */
 export const DAYS_TO_1904 = 1462;
 
@@ -87,28 +90,36 @@ export async function readWorkbook(bytes: Uint8Array): Promise<Workbook> {
 }
 
 async function readParts(parts: OfficePackage): Promise<Workbook> {
-  const main = targetOf(await parts.relationships(""), WORKBOOK_PART);
-  if (!main) throw new UnreadableWorkbook("damaged");
+  const main = targetOf(await parts.relationships(""), WORKBOOK_PART) ?? "xl/workbook.xml";
   const root = parseXml(await parts.text(main));
   const relationships = await parts.relationships(main);
-  const read = async (type: string) => {
-    const part = targetOf(relationships, type);
-    return part !== undefined && parts.has(part) ? parseXml(await parts.text(part)) : undefined;
+  const textOf = async (type: string) => {
+    const part = targetOf(relationships, type) ?? `xl/${type}.xml`;
+    return parts.has(part) ? parts.text(part) : undefined;
   };
 
   const listed = childrenOf(childOf(root, "sheets"), "sheet").map(({ attributes }) => attributes);
   const sheets: Worksheet[] = [];
   for (const { name = "", id, state } of listed) {
     const relationship = relationships.find((each) => each.id === id);
-    // A sheet can also be one large chart.
-    if (relationship?.type !== "worksheet") continue;
+    // A sheet can also be one large chart, or have been lost by the program that wrote the file.
+    if (relationship?.type !== "worksheet" || !parts.has(relationship.target)) continue;
     const isHidden = state !== undefined && state !== "visible";
     sheets.push({ name, isHidden, ...(await readWorksheet(parts, relationship.target)) });
   }
+  if (sheets.length === 0) {
+    for (const part of parts.names.filter((name) => UNLISTED_SHEET.test(name)).sort(byNumber)) {
+      const name = `工作表 ${sheets.length + 1}`;
+      sheets.push({ name, isHidden: false, ...(await readWorksheet(parts, part)) });
+    }
+  }
   if (sheets.length === 0) throw new UnreadableWorkbook("damaged");
 
-  const styles = await read("styles");
-  const texts = targetOf(relationships, "sharedStrings");
+  const [styles, theme, texts] = [
+    await textOf("styles"),
+    await textOf("theme"),
+    await textOf("sharedStrings"),
+  ];
   const names = childrenOf(childOf(root, "definedNames"), "definedName")
     .filter(({ text }) => isComputable(text))
     .map(({ attributes, text }) => ({
@@ -120,8 +131,8 @@ async function readParts(parts: OfficePackage): Promise<Workbook> {
     parts,
     sheets,
     names,
-    formats: styles ? readStyles(styles, await read("theme")) : [],
-    texts: texts !== undefined && parts.has(texts) ? readTexts(await parts.text(texts)) : [],
+    formats: styles ? readStyles(parseXml(styles), theme ? parseXml(theme) : undefined) : [],
+    texts: texts ? readTexts(texts) : [],
     date1904: isOn(childOf(root, "workbookPr")?.attributes.date1904),
     // Python's libraries write this number, and every program that calculates another one.
     hasMadeUpZeros: childOf(root, "calcPr")?.attributes.calcId === "124519",
@@ -268,7 +279,7 @@ function isComputable(formula: string): boolean {
 
 function readValue({ value, type }: StoredCell, texts: string[]): Cell["value"] {
   if (value === undefined || (value === "" && type !== "str" && type !== "inlineStr")) return undefined;
-  if (type === "s") return texts[Number(value)] ?? "";
+  if (type === "s") return texts[Number(value)] ?? value;
   if (type === "b") return isOn(value);
   if (type === "n") return Number(value);
   return type === "d" ? dayNumber(value) : unescapeText(value);

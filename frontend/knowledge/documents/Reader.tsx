@@ -13,7 +13,6 @@ import { LoadingState } from "../../shell/ui/LoadingState.tsx";
 import { followLink, openDocument, useKnowledgeStore } from "../knowledgeStore.ts";
 import { isMaterial, listedPages } from "../listing.ts";
 import { stripDuplicateTitle, withLocalTimes } from "./readerText.ts";
-import { Sources } from "./Sources.tsx";
 import { inUsersLanguage } from "./systemFileWords.ts";
 
 export function Reader({ listing }: { listing: KnowledgeTreeListing }) {
@@ -58,8 +57,7 @@ function Page({ document, listing }: { document: KnowledgeDocumentPreview; listi
     >
       <div className="mx-auto max-w-190">
         {place && <p className="mb-1 text-muted text-note">{place}</p>}
-        <h2 className="wrap-anywhere select-text font-semibold text-welcome">{heading}</h2>
-        <Sources sources={document.sources} />
+        <h2 className="wrap-anywhere mb-5 select-text font-semibold text-welcome">{heading}</h2>
         <MarkdownRenderer content={text} onDocumentLinkClick={followLink} />
       </div>
     </article>

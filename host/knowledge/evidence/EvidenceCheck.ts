@@ -14,6 +14,7 @@ import { type CitedSource, isMissing, SOURCE_ENDINGS, SourceFinder } from "../va
 import type { WikiLayout } from "../vault/WikiLayout.ts";
 import type { EvidenceCandidate } from "./candidates.ts";
 import type { Comparison } from "./compareAside.ts";
+import { parseDocument } from "./parseDocument.ts";
 
 const LIMIT = { ms: 60_000, message: "页面与来源的核对耗时过长" };
 
@@ -22,7 +23,11 @@ export interface EvidenceArticle {
   /** Figures, dates and quotations that none of the page's sources holds. */
   suspects: EvidenceCandidate[];
   references: CitedSource[];
+  /** Its header says so. Such a page needs no sources. */
+  isArchived: boolean;
 }
+
+const ARCHIVED_LINE = /^\s*>\s*(已归档|Archived)\s*[:：]/i;
 
 /**
  * Compares the pages with the files that they cite. That runs beside the program, and what has been found of a page
@@ -67,7 +72,12 @@ export class EvidenceCheck {
         const suspects = foundOf.get(page);
         if (suspects) this.#known.set(page, { sources, suspects });
         const known = this.#known.get(page);
-        return { path: page.path, references, suspects: known?.sources === sources ? known.suspects : [] };
+        return {
+          path: page.path,
+          references,
+          suspects: known?.sources === sources ? known.suspects : [],
+          isArchived: parseDocument(page.content).header.some((line) => ARCHIVED_LINE.test(line)),
+        };
       });
     });
   }

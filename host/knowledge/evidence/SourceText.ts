@@ -1,6 +1,4 @@
-import { firstHeading } from "../common/markdown.ts";
 import { type EvidenceCandidate, extractCandidates } from "./candidates.ts";
-import { datesIn, numbersIn, takeDates } from "./figures.ts";
 import { sourceBody } from "./parseDocument.ts";
 
 /** The extract of a workbook, and that of a file of comma-separated values, which names its original. */
@@ -9,42 +7,50 @@ const TABLE = /^## 工作表：|^> Original: .*\.[ct]sv$/im;
 /** What a cited file says. One price list may be the source of hundreds of pages, so it is looked through only once. */
 export class SourceText {
   readonly #body: string;
-  /** In the rows of a table a comma parts the cells, unless the cell is quoted; elsewhere it is inside a figure. */
+  /** In the rows of a table a comma parts the cells; elsewhere it is inside a figure. */
   readonly #isTable: boolean;
-  /** A price list often says only in its name from when it holds. */
-  readonly #datesOfName: readonly string[];
-  #figures: Set<string> | undefined;
+  /** Where each run of digits begins. */
+  #digits: Map<string, number[]> | undefined;
 
   constructor(text: string, fileName = "") {
-    this.#datesOfName = datesIn(firstHeading(text) ?? "");
     this.#body = sourceBody(text);
     this.#isTable = /\.[ct]sv$/i.test(fileName) || TABLE.test(text);
   }
 
-  /** A figure or date may be written in another way: "4,20" is 4.20. But "12" is not "12%". */
+  /** A figure must stand by itself: "3.5" is neither in "13.5" nor in "3.55", and "12" is not "12%". */
   holds({ kind, value }: EvidenceCandidate): boolean {
     if (kind === "quote") return this.#body.includes(value);
-    this.#figures ??= figuresIn(this.#body, this.#isTable);
-    const figures = this.#figures;
-    if (kind === "date") {
-      return datesIn(value).some((date) => figures.has(date) || this.#datesOfName.includes(date));
+    const forms = kind === "number" ? [value, ...storedForm(value)] : [value];
+    return forms.some((form) => {
+      const digits = /^\d+/.exec(form)?.[0] ?? "";
+      const starts = this.#placesOfDigits().get(digits) ?? [];
+      return starts.some((at) => this.#body.startsWith(form, at) && this.#standsAlone(kind, form, at));
+    });
+  }
+
+  #standsAlone(kind: EvidenceCandidate["kind"], value: string, at: number): boolean {
+    const before = this.#body.charAt(at - 1);
+    const after = this.#body.slice(at + value.length, at + value.length + 3);
+    if (before === "." || /^([A-Za-z\d%]|\.\d)/.test(after)) return false;
+    if (!this.#isTable && (before === "," || /^,\d/.test(after))) return false;
+    return !(kind === "date" && value.length === 7 && /^-\d\d/.test(after));
+  }
+
+  #placesOfDigits(): Map<string, number[]> {
+    if (this.#digits) return this.#digits;
+    this.#digits = new Map();
+    for (const { 0: digits, index } of this.#body.matchAll(/\d+/g)) {
+      const places = this.#digits.get(digits);
+      if (places) places.push(index);
+      else this.#digits.set(digits, [index]);
     }
-    return [...numbersIn(value)].some((figure) => figures.has(figure));
+    return this.#digits;
   }
 }
 
-function figuresIn(text: string, isTable: boolean): Set<string> {
-  const figures = new Set<string>();
-  takeDates(text, (_written, dates) => {
-    for (const date of dates) figures.add(date).add(date.slice(0, 4));
-  });
-  const parted = isTable ? text.replace(/"(\d[\d.,]*)"|,/g, (_match, cell) => cell ?? " ; ") : text;
-  for (const number of numbersIn(parted)) figures.add(number);
-  // "12 000" may also be two figures.
-  for (const [grouped] of text.matchAll(/(?<![\d.,])\d{1,3}(?:[ '’]\d{3})+(?!\d)/g)) {
-    figures.add(grouped.replace(/\D/g, ""));
-  }
-  return figures;
+/** A workbook holds 4.2 where Excel shows "4,20" or "4.20". */
+function storedForm(value: string): string[] {
+  return /^\d+[.,]\d\d$/.test(value) ? [String(Number(value.replace(",", ".")))] : [];
 }
 
 /** The candidates of a page that none of its sources holds. */

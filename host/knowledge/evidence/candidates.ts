@@ -1,8 +1,7 @@
 import { collapseWhiteSpace } from "../common/text.ts";
-import { NUMBER, takeDates } from "./figures.ts";
 import { parseDocument } from "./parseDocument.ts";
 
-/** Something that a page asserts, and that its source should hold: a quotation character for character. */
+/** Something that a page asserts, and that its source should hold character for character. */
 export interface EvidenceCandidate {
   kind: "quote" | "date" | "number";
   value: string;
@@ -14,7 +13,9 @@ const METADATA_LINE_RE =
   /^\s*>\s*(来源|出处|原文|作者|更新|日期|收录|发布|归档|已归档|Sources?|Raw|Original|Author|Updated|Collected|Imported|Published|Archived)\s*[:：]/i;
 /** Begins an editor's note on the standing of a claim. */
 const STATUS_LINE_RE = /^>\s*(\*\*)?(状态|Status)(\*\*)?\s*[:：]/i;
-const NUMBER_RE = new RegExp(String.raw`(?<![A-Za-z\d_.,])${NUMBER.source}`, "gi");
+const DATE_RE = /(?<![\d.])\d{4}(?:-\d\d(?:-\d\d)?|\/\d\d?\/\d\d?|年\d\d?月(?:\d\d?日)?)(?!\d)/g;
+/** With its unit when that is written on to it, as in "25kg": a source must not go on with a letter. */
+const NUMBER_TOKEN_RE = /(?<![A-Za-z\d_.,])\d+(?:[.,]\d+)*(?:%|[A-Za-z][A-Za-z\d]*)?/g;
 const QUOTE_RES = [/“([^“”]+)”/g, /「([^「」]+)」/g, /『([^『』]+)』/g, /"([^"]+)"/g];
 const TRIM_PUNCTUATION_RE = /[\s.,;:!?'"“”‘’()，。；：！？、（）「」『』…]/;
 
@@ -51,10 +52,10 @@ export function extractCandidates(pageText: string): EvidenceCandidate[] {
     isBlockQuoted = isQuoted;
     const text = stripNoise(line.replace(/^[>\s]+/, ""));
     block.push(text);
-    const rest = takeDates(text, (date) => add("date", date));
-    for (const [number] of rest.matchAll(NUMBER_RE)) {
+    for (const [date] of text.matchAll(DATE_RE)) add("date", date);
+    for (const [number] of text.replace(DATE_RE, " ").matchAll(NUMBER_TOKEN_RE)) {
       // A single digit is in nearly every text, or stands there as a word.
-      if (/\d.*[\d%％]/.test(number)) add("number", number);
+      if (/\d.*[\d%]/.test(number)) add("number", number);
     }
   }
   endBlock();

@@ -12,15 +12,8 @@ test.each<[string, string, string[]]>([
   ["数量 200", "共 1,200 只", ["200"]],
   ["单价 3.85，2026-03-15 交货", "## 工作表：报价\n\n保温杯,480,3.85,2026-03-15", []],
   ["单价 3.85，数量 480", "# 报价\n\n> Original: 报价.csv\n\n保温杯,480,3.85", []],
-  ["单价 4.20，共 100,000 只，预付 3%", "4,20 EUR; 10万只; 3 % Anzahlung", []],
-  ["单价 1,234.50，共 12,000 只，色温 3000", "1.234,50 EUR, 12 000 Stück, 3000K", []],
-  ["2026-01-01 起，2026-03-15 前，2026年5月", "ab 01.01.2026, by March 15, 2026, in May 2026", []],
-  [
-    "单价 4.20，2026-01-02 起，共 10万，占 12%",
-    "4,30 EUR, 01.03.2026, 10, 12",
-    ["2026-01-02", "4.20", "10万", "12%"],
-  ],
-  ["单价 4.20，数量 480", '## 工作表：报价\n\n保温杯,480,"4,20"', []],
+  ["单价 4,20，另 4.20、12.00", "## 工作表：报价\n\n保温杯,480,4.2,12", []],
+  ["单价 12.000 或 1,200", "12 pieces, price 1.2", ["12.000", "1,200"]],
   ["12. 共 3 家 [[客户 2024]] [页](a/2025.md) https://a.com/77 `88` [13]\n```\n99\n```", "无", []],
   ["他说“we ship within thirty days”。", "Yes, we ship\nwithin thirty days.", []],
   [
@@ -29,7 +22,6 @@ test.each<[string, string, string[]]>([
     ["这是一句来源里并不存在的很长的引文"],
   ],
   ["# 页\n> 更新：2026-01-01\n\n> 状态：有争议\n> 另一来源说 45\n\n数量 46", "无", ["46"]],
-  ["From April 2026: 4.20; from May 2026: 4", "# 价目表 2026-04\n\n4.20", ["May 2026"]],
   ["数量 2026", "# 标题 2026\n\n> Imported: 2026\n\n正文", ["2026"]],
 ])("%j beside %j has the suspects %j", (page, source, suspects) => {
   expect(findSuspects(page, [new SourceText(source)]).map(({ value }) => value)).toEqual(suspects);
@@ -39,6 +31,9 @@ test("citations are followed inside the folder, and never out of it", async () =
   const page = (title: string, ...sources: string[]) => ({
     [`kb/a/${title}.md`]: handWrittenPage(title, "a", "数量 480", `sources: ${JSON.stringify(sources)}`),
   });
+  const archived = {
+    "kb/a/archived.md": handWrittenPage("archived", "a", "> 已归档：2026-01-01", "sources: []"),
+  };
   const folder = Folder.temporary({
     "outside.md": "480",
     "kb/.raw/cited 1.md": "480",
@@ -48,9 +43,15 @@ test("citations are followed inside the folder, and never out of it", async () =
     "kb/.raw/import/content.md": "480",
     "kb/.raw/import/original.txt": "480",
     "kb/log.md": "## [2026-01-01] ingest | no material: .raw/skipped.md",
+    ...archived,
     ...page("bare"),
     ...page("escapes", "[x](../../outside.md)"),
-    ...page("good", "[x](../.raw/cited%201.md)；对话综合; https://a.com", "/elsewhere/note.txt"),
+    ...page(
+      "good",
+      "[x](../.raw/cited%201.md)；对话综合; https://a.com",
+      "/elsewhere/note.txt",
+      "offer 2024.txt",
+    ),
     ...page("in brackets", "[x](<../.raw/cited 1.md>)"),
     ...page("missing", "notes/missing.txt"),
     ...page("wrong", ".raw/other.md"),
@@ -78,7 +79,7 @@ test("citations are followed inside the folder, and never out of it", async () =
     "- forgotten.txt",
     "## 汇总",
     "1 个保真嫌疑，4 个证据错误，1 份未被引用的原始资料。",
-    "另有 1 条外部链接和 2 条无法机器核对的来源说明（对话综合、作者署名等）。",
+    "另有 1 条外部链接和 3 条无法机器核对的来源说明（对话综合、作者署名等）。",
   ]);
 });
 

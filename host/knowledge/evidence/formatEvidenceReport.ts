@@ -52,8 +52,8 @@ export function formatEvidenceReport(
   ].join("\n");
 }
 
-function errorsOf({ references }: EvidenceArticle): string[] {
-  if (references.length === 0) return ["缺少来源字段"];
+function errorsOf({ references, isArchived }: EvidenceArticle): string[] {
+  if (references.length === 0) return isArchived ? [] : ["缺少来源字段"];
   return references.flatMap(({ kind, raw }) => {
     if (kind === "unresolvable") return `来源无法解析：${raw}`;
     return kind === "escapes" ? `来源指向知识库与原始资料之外：${raw}` : [];

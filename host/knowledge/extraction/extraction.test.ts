@@ -137,11 +137,11 @@ test.each([
   ["a Chinese date format", '<c s="1"><v>46096</v></c>', "2026-03-15", ""],
   ["a date with its time", '<c s="4"><v>46096.75</v></c>', "2026-03-15 18:00", ""],
   ["a time of day", '<c s="3"><v>0.375</v></c>', "09:00", ""],
-  ["a switch", '<c t="b"><v>1</v></c>', "TRUE", ""],
+  ["a switch", '<c t="b"><v>1</v></c>', "1", ""],
   ["days from 1904", '<c s="1"><v>44634</v></c>', "2026-03-15", '<workbookPr date1904="1"/>'],
   ["a price as files hold it", "<c><v>0.57999999999999996</v></c>", "0.58", ""],
   ["money is no date", '<c s="2"><v>46096</v></c>', "46096", ""],
-  ["a missing shared string", '<c t="s"><v>7</v></c><c><v>7</v></c>', ",7", ""],
+  ["a missing shared string", '<c/><c t="s"><v>7</v></c>', ",7", ""],
   [
     "an inline string and a formula",
     '<c t="inlineStr"><is><t>a&amp;b</t></is></c><c><f>1+1</f><v>2</v></c>',
@@ -166,6 +166,34 @@ test.each([
       "<sst><si><t>山田</t><rPh><t>ヤマダ</t></rPh></si><si><t>a_x000D_\nb</t></si></sst>",
   });
   expect(await extractText("a.xlsx", bytes)).toBe(`## 工作表：报价\n\n${line}`);
+});
+
+test.each([
+  [
+    "no list of its parts",
+    '<sheets><sheet name="报价"/></sheets>',
+    {},
+    "## 工作表：工作表 1\n\n山田\n\n## 工作表：工作表 2\n\n2",
+  ],
+  [
+    "a missing sheet",
+    '<sheets><sheet name="报价" id="a"/><sheet name="旧" id="b"/></sheets>',
+    {
+      "xl/_rels/workbook.xml.rels":
+        '<Relationships><Relationship Id="a" Type="/worksheet" Target="worksheets/sheet10.xml"/><Relationship Id="b" Type="/worksheet" Target="worksheets/sheet3.xml"/></Relationships>',
+    },
+    "## 工作表：报价\n\n2",
+  ],
+])("a workbook with %s still has its texts", async (_name, sheets, others, text) => {
+  const sheet = (cell: string) => `<worksheet><sheetData><row>${cell}</row></sheetData></worksheet>`;
+  const bytes = await zipOf({
+    "xl/workbook.xml": `<workbook>${sheets}</workbook>`,
+    "xl/sharedStrings.xml": "<sst><si><t>山田</t></si></sst>",
+    "xl/worksheets/sheet10.xml": sheet("<c><v>2</v></c>"),
+    "xl/worksheets/sheet2.xml": sheet('<c t="s"><v>0</v></c>'),
+    ...others,
+  });
+  expect(await extractText("a.xlsx", bytes)).toBe(text);
 });
 
 test.each<[string, () => Buffer | Promise<Buffer>, string]>([

@@ -29,7 +29,7 @@ export async function textOfWorkbook(bytes: Uint8Array, goesOn: () => void): Pro
 }
 
 function shownText({ value = "" }: Cell, pattern: string | undefined): string {
-  if (typeof value === "boolean") return String(value).toUpperCase();
+  if (typeof value === "boolean") return value ? "1" : "0";
   if (typeof value === "string") return value;
   const kind = dateKindOf(pattern);
   // Files hold 0.58 as 0.57999999999999996. Excel shows fifteen digits.

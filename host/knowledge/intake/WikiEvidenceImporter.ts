@@ -61,8 +61,10 @@ export class WikiEvidenceImporter {
 
   async import(inputPath: string, category = DEFAULT_IMPORT_CATEGORY): Promise<WikiImportResult> {
     const { files, others } = await collectImportFiles(inputPath, supportsExtraction);
-    if (files.length === 0)
-      throw new Error(others.length > 0 ? passedOver(others) : "路径里没有可提取正文的资料");
+    if (files.length === 0) {
+      const reason = others.length > 0 ? `：${passedOver(others)}` : "";
+      throw new Error(`路径里没有可提取正文的资料${reason}`);
+    }
     const candidates = files.slice(0, MAX_FILES).map((source) => ({
       source,
       size: async () => (await stat(source)).size,

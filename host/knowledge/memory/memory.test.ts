@@ -1,9 +1,8 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { resolveProjectName } from "../../../runtime/extensions/memory/projectName.ts";
-import { setMovedFolders } from "../../../runtime/files/movedFolders.ts";
 import { rightsOf } from "../../../shared/runRights.ts";
 import { createMemoryServices } from "./createMemoryServices.ts";
 
@@ -30,7 +29,7 @@ afterEach(async () => {
 });
 
 const read = (name: string) => readFileSync(join(root, name), "utf8");
-const prepare = () => memory.prepareRun({ request: { message: "" }, rights: rightsOf() } as never);
+const prepare = () => memory.prepareRun({ request: {}, rights: rightsOf() } as never);
 
 function write(files: Record<string, string>): void {
   for (const [name, text] of Object.entries(files)) {
@@ -180,11 +179,4 @@ test("two customers' folders of one name have a memory each; the one that they h
   expect(read(`projects/${germany}/MEMORY.md`)).toBe("德国 8.60");
   expect(france).not.toBe(germany);
   expect(again).toBe(germany);
-
-  // The customers' folders come to another computer.
-  onTestFinished(() => setMovedFolders([]));
-  setMovedFolders([{ from: root, to: join(root, "new") }]);
-  const moved = resolveProjectName(join(root, "projects"), join(root, "new", "德国", "报价"), root);
-  expect(moved).not.toBe(germany);
-  expect(read(`projects/${moved}/MEMORY.md`)).toBe("德国 8.60");
 });

@@ -4,7 +4,6 @@ import { originOf, rightsOf } from "../../../shared/runRights.ts";
 import { textIn } from "../../agent/textIn.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import type { Conversations } from "../../conversations/createConversations.ts";
-import { answersBeside, undoneIn } from "../../conversations/undoneIn.ts";
 import { log } from "../../log.ts";
 import { collapseWhiteSpace } from "../common/text.ts";
 
@@ -13,10 +12,6 @@ const READ_AT_ONCE = 8;
 
 const BEFORE_HIT = 80;
 const EXCERPT_LENGTH = 320;
-const REPLY_LENGTH = 160;
-const MOST_FILES = 5;
-/** Finds whoever stood before the digital human, since nobody can guess his words. */
-const VISITOR = "visitor";
 
 interface ConversationSearch {
   words: string[];
@@ -39,7 +34,7 @@ export async function searchConversations(
   const hitsIn = async (id: string, title: string) => {
     try {
       const messages = await journal.skim(id, mayHoldAll);
-      return messages.flatMap((message) => hitIn(message, messages, title, patterns) ?? []);
+      return messages.flatMap((message) => hitIn(message, title, patterns) ?? []);
     } catch (error) {
       log("Memory", `Conversation ${id} was not searched:`, messageOf(error));
       return [];
@@ -66,9 +61,7 @@ function byteTest(words: string[]): (stored: Buffer) => boolean {
       const forms = [...new Set([character, character.toLowerCase(), character.toUpperCase()])];
       return `(?:${forms.map(bytesOf).join("|")})`;
     });
-    // Of those at the knowledge-base screen the journal says "asker".
-    const others = word.toLowerCase() === VISITOR ? '|"asker"' : "";
-    return new RegExp(characters.join("") + others);
+    return new RegExp(characters.join(""));
   });
   return (stored) => {
     const bytes = stored.toString("latin1");
@@ -76,58 +69,19 @@ function byteTest(words: string[]): (stored: Buffer) => boolean {
   };
 }
 
-function hitIn(
-  message: ChatMessage,
-  messages: readonly ChatMessage[],
-  title: string,
-  patterns: RegExp[],
-): ConversationHit | undefined {
+function hitIn(message: ChatMessage, title: string, patterns: RegExp[]): ConversationHit | undefined {
   const { role, timestamp, isSystem } = message;
+  if (isSystem || (role !== "user" && role !== "assistant")) return undefined;
   const text = textIn(message);
-  const speaker = speakerOf(message);
-  const place = placeOf(patterns, speaker === VISITOR ? `${speaker} ${text}` : text);
-  if (place < 0 || isSystem || role === "system") return undefined;
-  const run = answersBeside(message, messages);
-  // A question's answer that is found too tells of the work by itself.
-  const isTold = role === "user" && run.some((answer) => placeOf(patterns, textIn(answer)) >= 0);
-  const answers = isTold ? [] : run;
-  const reply = role === "user" && answers.map(textIn).findLast((said) => said.trim());
-  const effects = answers.flatMap(({ toolCalls = [] }) =>
-    toolCalls.flatMap(({ fileEffects = [] }) => fileEffects),
-  );
-  const made = [...new Set(effects.map(({ path }) => path))].slice(-MOST_FILES);
-  // A visitor may have had prices changed in his copy of the price list.
-  const asked = messages.slice(0, messages.indexOf(message) + 1).findLast((each) => each.role === "user");
-  const isOwn = !asked || rightsOf(originOf(asked)).hearsMemory;
-  const file = isOwn ? "File" : "File as a stranger wanted it, not the user's own";
+  const places = patterns.map((pattern) => text.search(pattern));
+  if (places.includes(-1)) return undefined;
+  const start = Math.max(0, Math.min(...places) - BEFORE_HIT);
+  const end = start + EXCERPT_LENGTH;
+  const passage = collapseWhiteSpace(text.slice(start, end)).toWellFormed();
   return {
     title,
     timestamp,
-    speaker,
-    excerpt: [
-      excerptOf(text, Math.max(0, place - BEFORE_HIT), EXCERPT_LENGTH),
-      ...(reply ? [`Answer: ${excerptOf(reply, 0, REPLY_LENGTH)}`] : []),
-      ...undoneIn(answers, messages),
-      ...made.map((path) => `${file}: ${path}`),
-    ].join("\n"),
+    speaker: role === "user" && !rightsOf(originOf(message)).speaksForUser ? "somebody else" : role,
+    excerpt: `${start > 0 ? "…" : ""}${passage}${end < text.length ? "…" : ""}`,
   };
-}
-
-function speakerOf(message: ChatMessage): ConversationHit["speaker"] {
-  if (message.role !== "user") return "assistant";
-  const origin = originOf(message);
-  if (origin?.kind === "visitor" || origin?.kind === "asker") return VISITOR;
-  return rightsOf(origin).speaksForUser ? "user" : "somebody else";
-}
-
-/** Where the first of the words stands, if the text holds all. */
-function placeOf(patterns: RegExp[], text: string): number {
-  const places = patterns.map((pattern) => text.search(pattern));
-  return places.includes(-1) ? -1 : Math.min(...places);
-}
-
-function excerptOf(text: string, start: number, length: number): string {
-  const end = start + length;
-  const passage = collapseWhiteSpace(text.slice(start, end)).toWellFormed();
-  return `${start > 0 ? "…" : ""}${passage}${end < text.length ? "…" : ""}`;
 }

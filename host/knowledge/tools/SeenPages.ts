@@ -1,14 +1,12 @@
 import { hash } from "node:crypto";
 import type { Message } from "../../../runtime/models/types.ts";
-import { lostLines } from "../../../runtime/tools/lostLines.ts";
 import type { WikiPage } from "../../../shared/knowledge/wiki.ts";
 import { MODEL_LIMIT, resultText } from "../../agent/tools/BackendToolResultAdapter.ts";
 import { splitFrontmatter } from "../vault/pageFormat.ts";
-import type { WikiWriteResult } from "../vault/WikiVault.ts";
 
-export type PageText = Pick<WikiPage, "path" | "content">;
+type PageText = Pick<WikiPage, "path" | "content">;
 
-/** Where a call has shown or written this part of a page. It lies in the session with the call's result. */
+/** A part of a page that a call has shown or written. It lies in the session with the call's result. */
 interface SeenPart {
   path: string;
   contentHash: string;
@@ -22,12 +20,10 @@ type Keep = ((details: { pages: SeenPart[] }) => void) | undefined;
 const NOTE_LENGTH = 200;
 /** Of a text whose page has hardly any room left beside its other fields. */
 const LEAST_LENGTH = 1_000;
-/** A document stays as it was taken in, and would be believed where no page contradicts it. */
-const STILL_FOUND = "原始资料里如果也有，搜索仍会找到：已经不成立的，请在页面上写明";
 
 /**
- * What the model has of the pages. It writes them whole: over a text that it has not seen it would drop what the user or
- * another conversation has put there.
+ * The pages that a conversation has read or written. The model writes them whole: over a text that it has not seen it
+ * would drop what the user or another conversation has put there.
  */
 export class SeenPages {
   readonly #remembered: () => readonly Message[];
@@ -37,14 +33,8 @@ export class SeenPages {
     this.#remembered = remembered;
   }
 
-  /** Gives a note for a model that has left lines out, or has written nothing but what it wanted to add. */
-  addWritten({ page, replaced }: WikiWriteResult, keep: Keep): string | undefined {
+  add(page: PageText, keep: Keep): void {
     keep?.({ pages: [partOf(page)] });
-    const before = replaced?.content ?? "";
-    const [was, is] = [before.length, page.content.length];
-    const advice = `整页已被替换：原来 ${was} 个字符，现在 ${is} 个。原来的内容如果仍然有效，请并入后再写一次`;
-    const lost = lostLines(page.content, before);
-    return `${is * 2 < was ? advice : ""}${lost && `${lost}\n${STILL_FOUND}`}`.trim() || undefined;
   }
 
   /** What the model gets of a page at once, from `start` on: of a longer answer it would not see the middle. */
@@ -66,23 +56,16 @@ export class SeenPages {
     );
   };
 
-  /** The program itself has changed pages, as when another one that they link to has a new title. */
-  follow(changes: readonly { before: PageText; after: PageText }[], keep: Keep): void {
-    const known = changes.filter(({ before }) => this.#hasSeen(before));
-    keep?.({ pages: known.map(({ after }) => partOf(after)) });
-  }
-
   #hasSeen(page: PageText): boolean {
+    const { path, contentHash, end: length } = partOf(page);
     const parts = this.#remembered()
-      .flatMap((one) => (one.role === "toolResult" && !one.isShortened ? pagesIn(one.details) : []))
-      .filter(({ path }) => path === page.path);
-    const { contentHash, end: length } = partOf(page);
-    if (parts.at(-1)?.contentHash !== contentHash) return false;
+      .flatMap((message) =>
+        message.role === "toolResult" && !message.isShortened ? pagesIn(message.details) : [],
+      )
+      .filter((part) => part.path === path && part.contentHash === contentHash);
     let seenEnd = 0;
-    for (const part of parts) {
-      if (part.contentHash === contentHash && part.start <= seenEnd) seenEnd = Math.max(seenEnd, part.end);
-    }
-    return seenEnd === length;
+    for (const { start, end } of parts) if (start <= seenEnd) seenEnd = Math.max(seenEnd, end);
+    return parts.length > 0 && seenEnd === length;
   }
 }
 
@@ -90,10 +73,9 @@ function pagesIn(details: unknown): readonly SeenPart[] {
   return (details as { pages?: SeenPart[] } | undefined)?.pages ?? [];
 }
 
-/** One tool shows pages with their front matter, the other without: it does not count. */
+/** Without its front matter, which only one of the tools shows. */
 function partOf({ path, content }: PageText, start = 0, end = content.length): SeenPart {
-  let body = content;
-  for (let parts = splitFrontmatter(body); parts; parts = splitFrontmatter(body)) body = parts.body;
+  const body = splitFrontmatter(content)?.body ?? content;
   const head = content.length - body.length;
   return { path, contentHash: hash("sha256", body), start: Math.max(0, start - head), end: end - head };
 }

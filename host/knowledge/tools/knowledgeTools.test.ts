@@ -1,12 +1,9 @@
-import { rmSync } from "node:fs";
-import { dirname } from "node:path";
 import { expect, test } from "vitest";
 import { Folder, handWrittenPage, sample } from "../../../e2e/knowledge/knowledgeFiles.ts";
 import { textResult, toolResultMessage } from "../../../runtime/loop/Tool.ts";
 import { toolInput } from "../../../runtime/loop/toolInput.ts";
 import type { Message } from "../../../runtime/models/types.ts";
 import { MODEL_LIMIT, resultText } from "../../agent/tools/BackendToolResultAdapter.ts";
-import type { WikiImportResult } from "../intake/WikiEvidenceImporter.ts";
 import { WikiService } from "../WikiService.ts";
 import { createKnowledgeTools } from "./knowledgeTools.ts";
 import { SeenPages } from "./SeenPages.ts";
@@ -58,12 +55,6 @@ test("what one family of tools puts in, the other and the page find, cite, proce
     "订单 12,000 只，询盘 86 个，见 [[报价 (docx)]] 和 [纪要](../sources/展会%20纪要%20%28txt%29.md)。";
   const sources = [first.evidence, "../.raw/inbox/展会-纪要.md"];
   await call("wiki_write", { title: "报价", type: "客户", content, sources });
-  const original = `${first.evidence.split("/").slice(-4, -1).join("/")}/报价.docx`;
-  const { sources: shown } = await (await wiki.compatibility()).read("客户/报价.md");
-  expect(shown).toEqual([
-    { name: "报价.docx", path: original },
-    { name: "展会-纪要.md", path: ".raw/inbox/展会-纪要.md" },
-  ]);
   for (const { id } of [first, second]) await call("wiki_ingest_complete", { capture_id: id });
   expect(await call("knowledge_pending")).toBe("当前没有待整理的知识来源。");
   expect(await call("knowledge_lint")).toMatchObject(NOTHING_AMISS);
@@ -91,16 +82,6 @@ test("what one family of tools puts in, the other and the page find, cite, proce
   expect(await call("knowledge_check_evidence")).toContain("产品/价格.md\n- 3.85\n");
 });
 
-test("what a run has in hand is named, and waits again after a restart", async () => {
-  const { call, root, wiki } = toolsOver();
-  await call("knowledge_ingest", { title: "纪要", content: "收到询盘 86 个" });
-  const path = ".raw/inbox/纪要.md";
-  await call("wiki_ingest_claim");
-  expect(await call("knowledge_pending")).toEqual({ pendingPaths: [], inWork: [path] });
-  expect(await (await wiki.compatibility()).lint()).toMatchObject({ pendingPaths: { length: 1 } });
-  expect(await new WikiService(root.path).pending()).toEqual([path]);
-});
-
 test("documents get a page each, once, and nobody writes over it", async () => {
   const { call, root } = toolsOver();
   const folder = Folder.temporary({
@@ -114,24 +95,27 @@ test("documents get a page each, once, and nobody writes over it", async () => {
   );
   expect(root.files(".raw/报价")).toHaveLength(4);
   const path = folder.at("报告(终稿).txt");
-  expect(await call("knowledge_ingest", { path })).toMatch(
-    /重复跳过：报告\(终稿\).txt（\.raw\/报价\/.*content\.md）/,
-  );
+  expect(await call("knowledge_ingest", { path })).toContain("重复跳过：报告(终稿).txt");
   await expect(
     call("knowledge_upsert", { path: "sources/报告(终稿) (txt)", content: "# x" }),
   ).rejects.toThrow("属于原始资料层");
   await expect(call("knowledge_mark_processed", { paths: ["a"], disposition: "done" })).rejects.toThrow(
-    "must be one of: new, update, disputed, no-material",
+    "disposition 必须是 new、update、disputed 或 no-material",
   );
   const paths = ["knowledge/sources/报告(终稿) (docx).md", "sources/报告(终稿) (txt).md"];
   await call("knowledge_mark_processed", { paths, disposition: "no-material" });
   expect(await call("knowledge_pending")).toBe("当前没有待整理的知识来源。");
   expect(await call("knowledge_check_evidence")).toMatch(/^已核对 0 篇页面/);
+});
 
-  const known = Folder.temporary({ "known.txt": "Taken in without a page" });
-  await call("wiki_import", { path: known.path });
-  expect(await call("knowledge_ingest", { path: known.path })).toContain("重复跳过：known.txt");
-  expect(root.files("sources")).not.toContain("sources/known (txt).md");
+test.each<[string, Record<string, unknown>, string]>([
+  ["knowledge_search", { query: " " }, "query 不能为空"],
+  ["wiki_query", { query: "x", max_results: 51 }, "max_results 必须是 1 到 50 之间的整数"],
+  ["wiki_ingest_fail", { capture_id: "a", error: "x", max_attempts: 0.5 }, "max_attempts 必须是 1 到 10"],
+  ["wiki_write", { title: "a", type: "b", content: "c" }, "Wiki 页面至少需要一个来源"],
+  ["knowledge_mark_processed", { paths: [], disposition: "new" }, "paths 不能为空"],
+])("%s refuses %j", async (tool, input, message) => {
+  await expect(toolsOver().call(tool, input)).rejects.toThrow(message);
 });
 
 test("a text is the same under another title, and another when only its code differs", async () => {
@@ -165,49 +149,21 @@ test("a page that is written anew keeps nothing that its old text said", async (
   expect((await vault.read("Plan")).frontmatter).toMatchObject({ sku: "x", sources: ["https://a.com"] });
 
   await expect(call("knowledge_upsert", { path: "客户/plan", content: "# x" })).rejects.toThrow(
-    "请更新它：notes/Plan.md",
+    "必须在整个 Wiki 中唯一：plan",
   );
   await expect(call("knowledge_upsert", { path: "notes/_index.md", content: "# x" })).rejects.toThrow(
     "不能使用保留文件名",
   );
   // Whoever writes into the folder with another program is found too, and gets his text back.
   root.write({ "notes/plain.md": "# Plain\n\nBy hand" });
+  await vault.scanPages();
   expect(await call("wiki_query", { query: "hand" })).toMatchObject([{ path: "notes/plain.md" }]);
-  root.write({ "notes/plain.md": "# Plain\n\nBy machine" });
-  expect(await call("knowledge_search", { query: "hand" })).toContain("没有找到");
-  root.write({ "notes/plain.md": "# Plain\n\nBy hand" });
   expect(await call("wiki_read", { path: "notes/plain.md" })).toMatchObject({
     content: "# Plain\n\nBy hand",
   });
   await call("knowledge_upsert", { path: "notes/plain", content: "# Plain\n\n[[Plan]]" });
   expect(root.read(".legacy-pages/notes/plain.md")).toBe("# Plain\n\nBy hand");
   expect((await vault.lint()).issues).toEqual([]);
-});
-
-test("who takes a name or a price from a page hears which document still tells it to customers", async () => {
-  const { call } = toolsOver();
-  const notes = Folder.temporary({ "notes.txt": "Lumina gets 60 days", "terms.txt": "Others pay first" });
-  await call("knowledge_ingest", { path: notes.path });
-  const write = (terms: string) =>
-    call("knowledge_upsert", {
-      path: "sales/terms",
-      content: `# Terms\n\n${terms}\n\n> 来源：https://a.com`,
-    });
-  await write("Payment first, Lumina within 60 days");
-  expect(await write("Payment first")).toContain("Lumina 仍能在 sources/notes (txt).md、");
-  expect(await write("Payment within 10 days")).toBe("已更新知识页面：sales/terms.md");
-
-  const costs = Folder.temporary({ "costs.txt": "TB-500,3.85,3.10,永康鑫达" });
-  const taken = (await call("wiki_import", { path: costs.path })) as WikiImportResult;
-  expect(taken).toHaveProperty("note", expect.stringMatching(/客户.*也查得到.*底价/));
-  const source = taken.imported[0]?.evidence;
-  const writePrice = (content: string) =>
-    call("wiki_write", { title: "Prices", type: "products", content, sources: [source] });
-  await write("TB-750 底价 3.72");
-  await writePrice("TB-500 | 3.85 | 底价 3.10 | 永康鑫达");
-  const note = `底价、3.10、永康鑫达 仍能在 sales/terms.md、${source} 查到`;
-  expect(await writePrice("TB-500 | 3.85")).toHaveProperty("note", expect.stringContaining(note));
-  expect(await writePrice("TB-500 | 4.05")).not.toHaveProperty("note", expect.anything());
 });
 
 test("a search tells which of two price lists is the newer one", async () => {
@@ -221,107 +177,6 @@ test("a search tells which of two price lists is the newer one", async () => {
     hits.sort((one, other) => Date.parse(other.updated) - Date.parse(one.updated));
     expect(hits.map(({ summary }) => summary)).toEqual(["TB-500 单价 4.20", "TB-500 单价 3.85"]);
   }
-});
-
-test.each([
-  ["价目表", "PL-20,4.65", "价目表 (csv)"],
-  ["价目表 2025", "PL-20,4.65", undefined],
-  ["展会", "WL-08,9.90", undefined],
-])("last year's prices say that %j with %j is newer: %j", async (name, text, newer) => {
-  const { call } = toolsOver({
-    "产品/PL-20 报价.md": handWrittenPage("PL-20 报价", "产品", "PL-20 报价 4.20"),
-  });
-  const documents = Folder.temporary({ [`${name}.csv`]: `${text}\n太阳能草坪灯,FOB` });
-  await call("knowledge_ingest", { path: documents.path });
-  const [first, second] = (await call("knowledge_search", { query: "PL-20 报价 FOB 草坪灯" })) as {
-    olderThan?: string[];
-  }[];
-  expect(first).toMatchObject({ title: "PL-20 报价" });
-  expect(second).toMatchObject({ title: `${name} (csv)` });
-  expect(first?.olderThan?.[0]?.split(" (2")[0]).toBe(newer);
-});
-
-test("a document says that a page corrects it which was written on the same day and does not name it", async () => {
-  const { call } = toolsOver();
-  await call("knowledge_ingest", { title: "Terms", content: "Warranty: 18 months" });
-  const page = { title: "质保", type: "客户", content: "Warranty: 24 months", sources: ["conversation"] };
-  await call("wiki_write", page);
-  const hits = (await call("knowledge_search", { query: "warranty" })) as { title: string }[];
-  expect(hits.find(({ title }) => title === "Terms (txt)")).toMatchObject({
-    olderThan: [expect.stringMatching(/^质保/)],
-  });
-  expect(hits.find(({ title }) => title === "质保")).not.toHaveProperty("olderThan");
-});
-
-test("a page comes before the document that it corrects, however well that fits the question", async () => {
-  const { call } = toolsOver();
-  await call("knowledge_ingest", { title: "Breakage", content: "Breakage: we replace breakage over 2%" });
-  const source = "[Breakage](<../sources/Breakage (txt).md>)";
-  const content = `Paid by L/C. ${"Packed in boxes. ".repeat(20)}Breakage over 1% is replaced`;
-  await call("wiki_write", { title: "Terms", type: "rules", content, sources: [source] });
-  const hits = (await call("knowledge_search", { query: "breakage" })) as { path: string }[];
-  expect(hits.map(({ path }) => path)).toEqual(["rules/Terms.md", "sources/Breakage (txt).md"]);
-});
-
-test.each(["knowledge_ingest", "wiki_import"])(
-  "%s: a document in the asker's language names the page that has the present answer",
-  async (importing) => {
-    const { call, root } = toolsOver();
-    const documents = Folder.temporary({ "FAQ (old).txt": "Warranty: 18 months" });
-    await call(importing, { path: documents.path });
-    const [text = ""] = root.files(".raw").filter((file) => file.endsWith("content.md"));
-    const source = `[FAQ](../${encodeURI(text)})、[条款](https://a.example)`;
-    await call("wiki_write", { title: "质保", type: "客户", content: "质保 24 个月", sources: [source] });
-    expect(await call("knowledge_search", { query: "warranty" })).toMatchObject([
-      { title: expect.stringContaining("FAQ"), workedInto: "客户/质保.md: 质保 24 个月" },
-    ]);
-  },
-);
-
-test("what no page has taken up is found in the documents", async () => {
-  const { call } = toolsOver();
-  const documents = Folder.temporary({ "付款条款.txt": "新客户三成定金", "Lyon.txt": "Pays by L/C" });
-  await call("wiki_import", { path: documents.path });
-  await call("wiki_write", {
-    title: "Terms",
-    type: "rules",
-    content: "30 % deposit",
-    sources: ["conversation"],
-  });
-  const [hit, another] = (await call("knowledge_search", { query: "新客户 付款" })) as { path: string }[];
-  expect([hit, another]).toMatchObject([{ title: "付款条款", summary: "新客户三成定金" }, undefined]);
-  expect(await call("knowledge_get", { path: hit?.path })).toMatchObject({ title: "付款条款" });
-  expect(await call("wiki_query", { query: "deposit" })).toMatchObject([{ path: "rules/Terms.md" }]);
-  expect(await call("wiki_query", { query: "汉堡" })).toContain("没有找到");
-});
-
-test("a new price list is found beside the page with last year's prices, until a page rests on it", async () => {
-  const { call, root } = toolsOver();
-  const documents = Folder.temporary({ "价目表(2026).txt": "PL-20: 4.65" });
-  const write = (title: string, sources: string[]) =>
-    call("wiki_write", { title, type: "产品", content: `PL-20: ${title}`, sources });
-  const found = async () =>
-    ((await call("knowledge_search", { query: "PL-20" })) as { title: string }[]).map(({ title }) => title);
-  await write("4.20", ["conversation"]);
-  await call("wiki_import", { path: documents.path });
-  expect((await found()).sort()).toEqual(["4.20", "价目表(2026)"]);
-  const [text = ""] = root.files(".raw").filter((file) => file.endsWith("content.md"));
-  await write("4.65", [`[价目表](../${text})、[FAQ](../.raw/inbox/faq.md)`]);
-  expect((await found()).sort()).toEqual(["4.20", "4.65"]);
-});
-
-test("who asks in one language hears what the hits lack, and in which languages to ask again", async () => {
-  const { call } = toolsOver();
-  const search = (query: string) => call("knowledge_search", { query });
-  expect(await search("Garantie")).toBe("本地知识库还是空的。");
-  const documents = Folder.temporary({ "付款条款.txt": "新客户三成定金", "Warranty.txt": "24 months" });
-  await call("knowledge_ingest", { path: documents.path });
-  await call("knowledge_ingest", { title: "Müller", content: "Hamburg, lamps" });
-  expect(await search("Garantie")).toMatch(/没有找到.*「Warranty \(txt\)」/);
-  const customer = expect.objectContaining({ title: "Müller (txt)" });
-  const advice = expect.stringMatching(/没有提到「Zahlungsbedingungen」.*「付款条款 \(txt\)」/);
-  expect(await search("Müller Zahlungsbedingungen")).toEqual([customer, advice]);
-  expect(await search("Müller lamp")).toEqual([customer]);
 });
 
 test("no run writes over what it has not read of a page", async () => {
@@ -347,90 +202,23 @@ test("no run writes over what it has not read of a page", async () => {
   expect(root.read("客户/Hamburg.md")).toContain("T/T, FSC, 3000 pcs");
 });
 
-test.each([
-  ["its folder", dirname],
-  ["its text", (text: string) => text],
-  ["its file", (text: string) => `${dirname(text)}/prices.txt`],
-  ["its page", () => "sources/prices (txt).md"],
-])(
-  "who archives a document by %s hears which pages still show it, and it is gone with them",
-  async (_, named) => {
-    const { call, root } = toolsOver();
-    await call("knowledge_ingest", {
-      path: Folder.temporary({ "prices.txt": "PL-20: 4.20" }).at("prices.txt"),
-    });
-    const [text = ""] = root.files(".raw").filter((file) => file.endsWith("content.md"));
-    await call("wiki_write", { title: "Panels", type: "products", content: "PL-20: 4.20", sources: [text] });
-    const answer = await call("wiki_archive", { source_path: named(text) });
-    for (const page of ["sources/prices (txt).md", "products/Panels.md"].map((path) => root.at(path))) {
-      expect(answer).toHaveProperty("note", expect.stringContaining(page));
-      rmSync(page);
-    }
-    expect(await call("knowledge_search", { query: "PL-20" })).toBe("本地知识库还是空的。");
-  },
-);
-
-test("a document whose page the user deletes is found no more, unless another page rests on it", async () => {
-  const { call, wiki, root } = toolsOver();
-  const documents = Folder.temporary({ "old.txt": "PL-20: 4.20", "new.txt": "PL-20: 4.65" });
-  await call("knowledge_ingest", { path: documents.path });
-  const text = root.files(".raw").find((file) => file.endsWith("-new/content.md"));
-  await call("wiki_write", { title: "Prices", type: "products", content: "See the list", sources: [text] });
-  await (await wiki.vault()).deletePages(["sources/old (txt).md", "sources/new (txt).md"]);
-  expect(await call("knowledge_search", { query: "PL-20" })).toMatchObject([{ path: text }]);
-});
-
-test("who writes only what is new over a whole page hears what he has replaced", async () => {
-  const { newRun } = toolsOver();
-  const table = "PL-20 | 4.45 | 300\n".repeat(9);
-  const run = newRun();
-  const write = (content: string) =>
-    run("wiki_write", { title: "Prices", type: "客户", content, sources: ["conversation"] });
-  expect(await write(table)).not.toHaveProperty("note", expect.anything());
-  expect(await write(`${table}\nMOQ: 250`)).not.toHaveProperty("note", expect.anything());
-  expect(await write("MOQ: 250")).toHaveProperty("note", expect.stringContaining("整页已被替换"));
-  await write(table);
-  const upsert = { path: "客户/Prices", content: "# Prices\n\nMOQ: 250" };
-  expect(await run("knowledge_upsert", upsert)).toContain("整页已被替换");
-  await write("- Frau Petersen, +49 431 555\n- FOB PL-20: 3.95\n- Cartons with EAN");
-  expect(await write("- Pays by L/C\n- FOB PL-20: 4.05\n- Cartons with EAN")).toHaveProperty(
-    "note",
-    expect.stringMatching(/:\n- Frau Petersen, \+49 431 555\]\n原始资料.*搜索仍会找到/),
-  );
-});
-
-test("a page with a new title has its links follow, and whoever has read a page may still write it", async () => {
-  const { newRun } = toolsOver();
-  const [run, other] = [newRun(), newRun()];
-  const write = (title: string, content: string, by = run) =>
-    by("wiki_write", { title, type: "客户", content, sources: ["conversation"] });
-  expect(await write("Hamburg", "L/C")).toEqual({ created: true, path: "客户/Hamburg.md" });
-  await write("Orders", "See [[Hamburg]]");
-  await run("wiki_rename", { title: "Hamburg", new_title: "Müller" });
-  await write("Müller", "T/T", run);
-  await write("Orders", "Two, see [[Müller]]");
-  await expect(write("Orders", "Three", other)).rejects.toThrow("已有你还没读过的内容");
-});
-
-test("a page that somebody has put into a folder of its category is read and updated there", async () => {
+test("a page that the user has put into a folder of its category is read and updated there", async () => {
   const path = "客户/德国/汉堡.md";
   const { call, root, wiki } = toolsOver({
     ".wiki-root-layout.json": "{}",
     [path]: handWrittenPage("汉堡", "客户", "L/C"),
-    "客户/德国/note.md": "By hand",
   });
   expect(await call("wiki_read", { path: "汉堡" })).toMatchObject({ path, content: "# 汉堡\n\nL/C\n" });
   const page = { title: "汉堡", type: "客户", content: "T/T", sources: ["conversation"] };
-  expect(await call("wiki_write", page)).toEqual({ created: false, path });
+  expect(await call("wiki_write", page)).toMatchObject({ created: false, page: { path } });
   await call("knowledge_upsert", { path, content: "# 汉堡\n\nO/A" });
   await (await wiki.compatibility()).saveDocument(path, "O/A, FSC");
   expect(root.read(path)).toContain("O/A, FSC");
-  await call("knowledge_upsert", { path: "客户/德国/note", content: "# note\n\nNew" });
   expect(await call("wiki_rename", { title: "汉堡", new_title: "里昂" })).toMatchObject({
     path: "客户/德国/里昂.md",
   });
   await expect(call("knowledge_upsert", { path: "客户/法国/x", content: "# x" })).rejects.toThrow("两层路径");
-  expect(root.files("客户")).toEqual(["客户/_index.md", "客户/德国/note.md", "客户/德国/里昂.md"]);
+  expect(root.files("客户")).toEqual(["客户/_index.md", "客户/德国/里昂.md"]);
 });
 
 test.each(["wiki_read", "knowledge_get"])(

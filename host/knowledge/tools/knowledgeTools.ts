@@ -1,10 +1,5 @@
-import { makeSchema, text, texts, type ValueOf } from "../../../runtime/loop/inputSchema.ts";
-import {
-  addsToKnowledge,
-  hearsOthers,
-  keepsWhatItWrites,
-  reachesNothing,
-} from "../../../runtime/loop/Reach.ts";
+import { makeSchema, raw, text, texts, type ValueOf } from "../../../runtime/loop/inputSchema.ts";
+import { addsToKnowledge, reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { pathParameter } from "../../../runtime/tools/paths.ts";
 import { baseName } from "../../../shared/fileNames.ts";
 import { type BackendToolSpec, defineBackendTool } from "../../agent/tools/BackendToolSpec.ts";
@@ -12,9 +7,7 @@ import { withSlashes } from "../common/text.ts";
 import { DISPOSITIONS } from "../intake/dispositions.ts";
 import type { WikiService } from "../WikiService.ts";
 import type { SeenPages } from "./SeenPages.ts";
-import { searchAnswer } from "./searchAnswer.ts";
 import { MAX_RESULTS_PARAMETER, OFFSET_PARAMETER } from "./toolParameters.ts";
-import { HEARD_BY_OTHERS, whereStillFound } from "./whereStillFound.ts";
 
 const ingestParameters = (workspacePath: string) =>
   makeSchema({
@@ -43,16 +36,16 @@ export function createKnowledgeTools(
     defineBackendTool({
       name: "knowledge_search",
       description:
-        "回答前先搜索本地知识库：资料和结论，不含个人记忆。说法不一时比较日期，不取第一条。回答中用到的页面写成链接：[标题](路径)。knowledge_ 工具查询和存入资料，wiki_ 工具整理同一批页面。",
-      parameters: makeSchema({ query: text("搜索问题或关键词"), max_results: MAX_RESULTS_PARAMETER }, [
+        "搜索本地 Wiki 知识库的标题、摘要与正文。查询已积累的资料、方法、实体或综合结论时优先使用；它不搜索个人记忆。",
+      parameters: makeSchema({ query: raw(text("搜索问题或关键词")), max_results: MAX_RESULTS_PARAMETER }, [
         "query",
       ]),
-      reach: hearsOthers,
-      async execute({ query, max_results: limit = 10 }) {
-        const vault = await (await wiki()).vault();
-        // Commands and other programs change pages, too.
-        await vault.scanPages();
-        return searchAnswer(vault, query, await (await pages()).search(query, limit));
+      reach: reachesNothing,
+      async execute({ query: asked, max_results: limit }) {
+        const query = String(asked ?? "").trim();
+        if (!query) throw new Error("query 不能为空");
+        const hits = await (await pages()).search(query, Number(limit) || 10);
+        return hits.length > 0 ? hits : `本地知识库中没有找到与「${query}」相关的页面。`;
       },
     }),
     defineBackendTool({
@@ -68,7 +61,7 @@ export function createKnowledgeTools(
         },
         ["path"],
       ),
-      reach: hearsOthers,
+      reach: reachesNothing,
       async execute({ path, offset = 0 }, _signal, keep) {
         return seen.show(await (await pages()).readWhole(normalizePath(path)), offset, keep);
       },
@@ -76,7 +69,7 @@ export function createKnowledgeTools(
     defineBackendTool({
       name: "knowledge_ingest",
       description:
-        "把资料存进知识库并列入待整理。以后回答客户靠它，不靠记忆。本地文件或目录用 path（生成来源页面，原件存在 .raw/；支持 Word、PDF、Excel、PPT 和文本）；网页正文或粘贴的文字用 title + content，链接先抓取正文。入库后把结论综合成主题页面，最后调用 knowledge_mark_processed。",
+        "把资料存进知识库并列入待整理。两种模式二选一：本地文件或目录用 path（系统读取并抽取正文，生成来源页面，原件存在 .raw/，支持 Word、PDF、Excel、PPT、Markdown、文本）；网页正文或用户粘贴的文字用 title + content。链接先用抓取工具取正文再走 content 模式。入库后还需要把结论综合成主题页面，最后调用 knowledge_mark_processed。",
       parameters: ingestParameters(workspacePath),
       reach: ({ path, content = "" }) => addsToKnowledge(path ?? content, path ? [path] : []),
       execute: async (input) => ingest(await wiki(), input),
@@ -95,24 +88,22 @@ export function createKnowledgeTools(
         ["path", "content"],
       ),
       reach: ({ content }) => addsToKnowledge(content),
-      async execute({ path, content }, _signal, keep) {
+      async execute({ path: written, content }, _signal, keep) {
         if (!/^#[ \t]+\S/m.test(content)) throw new Error("知识页面必须包含一级标题");
-        const written = await (await pages()).writeDocument(normalizePath(path), content, seen.check);
-        const news = `${written.created ? "已创建" : "已更新"}知识页面：${written.page.path}`;
-        const found = await whereStillFound(await (await wiki()).vault(), written);
-        return [news, seen.addWritten(written, keep), found].filter(Boolean).join("\n");
+        const path = normalizePath(written);
+        const { created, page } = await (await pages()).writeDocument(path, content, seen.check);
+        seen.add(page, keep);
+        return `${created ? "已创建" : "已更新"}知识页面：${path}`;
       },
     }),
     defineBackendTool({
       name: "knowledge_pending",
       description:
-        "列出已入库但尚未综合整理的资料（原始资料路径和来源页面）。处理时逐篇读取，更新相关主题/实体页和双向链接，最后再标记完成。",
+        "列出已入库但尚未由 Agent 综合整理的资料（原始资料路径和来源页面）。处理时逐篇读取，更新相关主题/实体页和双向链接，最后再标记完成。",
       parameters: makeSchema({}),
       reach: reachesNothing,
       async execute() {
-        const service = await wiki();
-        const [pendingPaths, inWork] = [await service.pending(), await service.pending("processing")];
-        if (inWork.length > 0) return { pendingPaths, inWork };
+        const pendingPaths = await (await wiki()).pending();
         return pendingPaths.length > 0 ? { pendingPaths } : "当前没有待整理的知识来源。";
       },
     }),
@@ -122,20 +113,24 @@ export function createKnowledgeTools(
         "在确认相关来源已经完成摘要、归档、交叉链接和必要的既有页面更新后，将待整理来源标记为已处理，并记录这次的处置结论。",
       parameters: makeSchema(
         {
-          paths: { ...texts("knowledge_pending 返回的来源路径"), minItems: 1 },
-          disposition: {
+          paths: raw({ ...texts("knowledge_pending 返回的来源路径"), minItems: 1 }),
+          disposition: raw({
             type: "string",
             enum: DISPOSITIONS,
             description:
               "new=产生了新页面；update=并入既有页面；disputed=与既有结论冲突；no-material=没有带来新知识，只保留原始资料。必填，不要用 update 敷衍。",
-          },
+          }),
           title: text("本次整理的主要页面标题，用于日志"),
         },
         ["paths", "disposition"],
       ),
-      reach: keepsWhatItWrites,
-      async execute({ paths, disposition, title }) {
-        await (await wiki()).markProcessed(paths.map(normalizePath), { disposition, title });
+      reach: reachesNothing,
+      async execute({ paths, disposition: verdict, title }) {
+        if (!Array.isArray(paths) || paths.length === 0) throw new Error("paths 不能为空");
+        const disposition = DISPOSITIONS.find((known) => known === String(verdict).trim());
+        if (!disposition) throw new Error("disposition 必须是 new、update、disputed 或 no-material");
+        const sources = paths.map((path) => normalizePath(String(path)));
+        await (await wiki()).markProcessed(sources, { disposition, title });
         return disposition === "no-material"
           ? `已记录：${paths.length} 篇资料没有带来新知识，原始资料保留。`
           : `已完成 ${paths.length} 篇来源的整理，处置结论：${disposition}。`;
@@ -165,7 +160,7 @@ export function createKnowledgeTools(
 }
 
 function normalizePath(path: string): string {
-  return withSlashes(path).replace(/^\/*(knowledge\/)?/, "");
+  return withSlashes(path.trim()).replace(/^\/*(knowledge\/)?/, "");
 }
 
 async function ingest(
@@ -187,10 +182,8 @@ async function ingest(
   });
   return duplicate
     ? `这篇资料之前已经入库：${evidence}。请直接整理它，不要重复保存。`
-    : `已保存原始资料：${evidence}\n请读取全文，搜索相关主题页面，把结论综合进既有页面（或新建主题页），并让页面用相对链接引用这份原始资料。${HEARD_BY_OTHERS}完成后调用 knowledge_mark_processed。`;
+    : `已保存原始资料：${evidence}\n请读取全文，搜索相关主题页面，把结论综合进既有页面（或新建主题页），并让页面用相对链接引用这份原始资料。完成后调用 knowledge_mark_processed。`;
 }
-
-const WORK_IN = `请逐篇读取这些来源页面，用 knowledge_search 搜索相关主题页面，把结论综合进去，并让页面用相对链接引用来源。别人提的价格和条件，写明是谁提的。${HEARD_BY_OTHERS}完成后调用 knowledge_mark_processed 记录处置结论。`;
 
 function describeImport({
   pages,
@@ -200,13 +193,14 @@ function describeImport({
 }: Awaited<ReturnType<WikiService["ingest"]>>): string {
   const listed = (label: string, items: string[], separator: string) =>
     items.length > 0 ? [label + items.join(separator)] : [];
-  const present = duplicates.map(({ source, existingPath }) => `${baseName(source)}（${existingPath}）`);
+  const duplicateNames = duplicates.map(({ source }) => baseName(source));
   const failures = failed.map(({ source, message }) => `${baseName(source)}（${message}）`);
   return [
     `已入库 ${pages.length} 份资料（扫描 ${scanned} 个文件，重复跳过 ${duplicates.length} 个）：`,
     ...pages.map((page) => `- ${page}`),
-    ...listed("重复跳过：", present, "、"),
+    ...listed("重复跳过：", duplicateNames, "、"),
     ...listed("未能入库：", failures, "；"),
-    ...(pages.length > 0 ? ["", WORK_IN] : []),
+    "",
+    "请逐篇读取这些来源页面，用 knowledge_search 搜索相关主题页面，把结论综合进去，并让页面用相对链接引用来源。完成后调用 knowledge_mark_processed 记录处置结论。",
   ].join("\n");
 }

@@ -1,9 +1,11 @@
-export const MAX_RESULTS_PARAMETER = {
+import { raw } from "../../../runtime/loop/inputSchema.ts";
+
+export const MAX_RESULTS_PARAMETER = raw({
   type: "integer",
   minimum: 1,
   maximum: 50,
   description: "最多返回条数，默认 10",
-} as const;
+});
 
 /** Where in a long text to go on. */
 export const OFFSET_PARAMETER = {
@@ -11,3 +13,11 @@ export const OFFSET_PARAMETER = {
   minimum: 0,
   description: "长文没有一次给全时，用返回的 offset 继续读取",
 } as const;
+
+/** From 1 to `maximum`. */
+export function boundedInteger(value: unknown, name: string, fallback: number, maximum: number): number {
+  if (value === undefined || value === null || value === "") return fallback;
+  const number = Number(value);
+  if (Number.isSafeInteger(number) && number >= 1 && number <= maximum) return number;
+  throw new Error(`${name} 必须是 1 到 ${maximum} 之间的整数`);
+}

@@ -1,28 +1,13 @@
 import { isAbsolute } from "node:path";
-import { flag, makeSchema, text, texts } from "../../../runtime/loop/inputSchema.ts";
-import {
-  addsToKnowledge,
-  hearsOthers,
-  keepsWhatItWrites,
-  reachesNothing,
-} from "../../../runtime/loop/Reach.ts";
+import { flag, makeSchema, raw, text, texts } from "../../../runtime/loop/inputSchema.ts";
+import { addsToKnowledge, reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { pathParameter } from "../../../runtime/tools/paths.ts";
-import { isEvidenceCategory } from "../../../shared/knowledge/records.ts";
-import {
-  CAPTURE_ACTIONS,
-  CAPTURE_KINDS,
-  PAGE_STATUSES,
-  type WikiPage,
-} from "../../../shared/knowledge/wiki.ts";
+import { isRecord } from "../../../shared/isRecord.ts";
+import { CAPTURE_ACTIONS, CAPTURE_KINDS, PAGE_STATUSES } from "../../../shared/knowledge/wiki.ts";
 import { type BackendToolSpec, defineBackendTool } from "../../agent/tools/BackendToolSpec.ts";
 import type { WikiService } from "../WikiService.ts";
-import type { PageText, SeenPages } from "./SeenPages.ts";
-import { searchAnswer } from "./searchAnswer.ts";
-import { MAX_RESULTS_PARAMETER, OFFSET_PARAMETER } from "./toolParameters.ts";
-import { HEARD_BY_OTHERS, whereStillFound } from "./whereStillFound.ts";
-
-const NOT_FOUND_YET =
-  "它还在队列中，搜索找不到。现在就用 wiki_ingest_claim 认领，写进页面，再调用 wiki_ingest_complete";
+import type { SeenPages } from "./SeenPages.ts";
+import { boundedInteger, MAX_RESULTS_PARAMETER, OFFSET_PARAMETER } from "./toolParameters.ts";
 
 export function createWikiTools(
   wiki: () => Promise<WikiService>,
@@ -34,15 +19,14 @@ export function createWikiTools(
   return [
     defineBackendTool({
       name: "wiki_query",
-      description: "整理知识库时搜索页面，返回摘要、正文片段、入链和出链。",
+      description: "使用 BM25 搜索持久 Wiki，返回摘要、正文片段、入链和出链。回答长期知识问题时先调用。",
       parameters: makeSchema({ query: text("问题或检索关键词"), max_results: MAX_RESULTS_PARAMETER }, [
         "query",
       ]),
-      reach: hearsOthers,
-      async execute({ query, max_results: limit = 10 }) {
-        const wiki = await vault();
-        await wiki.scanPages();
-        return searchAnswer(wiki, query, await wiki.query(query, limit));
+      reach: reachesNothing,
+      async execute({ query, max_results: limit }) {
+        const hits = await (await vault()).query(query, boundedInteger(limit, "max_results", 10, 50));
+        return hits.length > 0 ? hits : `Wiki 中没有找到与「${query}」相关的页面。`;
       },
     }),
     defineBackendTool({
@@ -55,9 +39,9 @@ export function createWikiTools(
         },
         ["path"],
       ),
-      reach: hearsOthers,
+      reach: reachesNothing,
       async execute({ path, offset = 0 }, _signal, keep) {
-        const page = await (await vault()).read(path).then(withoutRepetition, async (error) => {
+        const page = await (await vault()).read(path).catch(async (error) => {
           // The search also finds texts that are no pages yet.
           const text = (await (await wiki()).compatibility()).readWhole(path);
           return text.catch(() => Promise.reject(error));
@@ -93,7 +77,7 @@ export function createWikiTools(
         if (captureKind !== "chat-only" && !isAbsolute(evidence)) {
           throw new Error("文件型 Capture 的 evidence 必须是绝对路径");
         }
-        const capture = await (await vault()).queue.enqueue({
+        return (await vault()).queue.enqueue({
           title: input.title,
           body: input.body,
           captureKind,
@@ -102,7 +86,6 @@ export function createWikiTools(
           suggestedPages: input.suggested_pages,
           attachments: input.attachments,
         });
-        return { ...capture, note: NOT_FOUND_YET };
       },
     }),
     defineBackendTool({
@@ -117,18 +100,17 @@ export function createWikiTools(
         ["path"],
       ),
       reach: ({ path }) => addsToKnowledge(path, [path]),
-      async execute({ path, category }) {
-        return { ...(await (await wiki()).import(path, category)), note: HEARD_BY_OTHERS };
-      },
+      execute: async ({ path, category }) => (await wiki()).import(path, category),
     }),
     defineBackendTool({
       name: "wiki_write",
-      description: "创建或整页替换一篇 Wiki 页面，自动维护 frontmatter、索引和日志。",
+      description:
+        "创建或更新一篇结构化 Wiki 页面，自动维护 frontmatter、根索引、目录索引和日志。主要供 Ingester 使用。",
       parameters: makeSchema(
         {
           title: text("全库唯一页面标题，同时作为文件名"),
           type: text("动态分类目录，例如 concepts、entities、domains"),
-          content: text("完整的 Markdown 正文"),
+          content: text("Markdown 正文；没有 H1 时系统自动添加"),
           summary: text("不超过 200 字符的索引摘要"),
           status: {
             type: "string",
@@ -136,30 +118,33 @@ export function createWikiTools(
             description: "seed、developing、mature 或 evergreen",
           },
           tags: texts(),
-          sources: texts("正文依据的全部来源：.raw/ 路径、URL 或 conversation"),
+          sources: raw(texts(".raw/ 路径、URL 或 conversation")),
           related: texts("相关页面标题或 Wiki 路径"),
-          extra_frontmatter: {
+          extra_frontmatter: raw({
             type: "object",
             additionalProperties: true,
             description: "模式特有的扁平元数据",
-          },
+          }),
         },
         ["title", "type", "content", "sources"],
       ),
       reach: ({ content }) => addsToKnowledge(content),
-      async execute({ extra_frontmatter: extraFrontmatter, ...page }, _signal, keep) {
-        const pages = await vault();
-        const written = await pages.writePage({ ...page, extraFrontmatter }, { checkReplaced: seen.check });
-        const notes = [seen.addWritten(written, keep), await whereStillFound(pages, written)];
-        const note = notes.filter(Boolean).join("\n") || undefined;
-        return { created: written.created, path: written.page.path, note };
+      async execute({ sources, extra_frontmatter: extra, ...input }, _signal, keep) {
+        const page = {
+          ...input,
+          sources: [sources ?? []].flat().map(String),
+          extraFrontmatter: isRecord(extra) ? extra : undefined,
+        };
+        const written = await (await vault()).writePage(page, { checkReplaced: seen.check });
+        seen.add(written.page, keep);
+        return written;
       },
     }),
     defineBackendTool({
       name: "wiki_ingest_claim",
-      description: "认领最早的待处理 Capture，别人就不会同时整理它。",
+      description: "Ingester 原子认领最早的待处理 Capture。没有任务时返回空。",
       parameters: makeSchema({ capture_id: text("可选，认领指定 Capture") }),
-      reach: hearsOthers,
+      reach: reachesNothing,
       async execute(input) {
         const capture = await (await vault()).queue.claim(input.capture_id);
         if (capture) onClaim(capture.id);
@@ -170,7 +155,7 @@ export function createWikiTools(
       name: "wiki_ingest_complete",
       description: "仅在 Capture 已完成页面综合、索引更新和校验后，把它归档。",
       parameters: makeSchema({ capture_id: text() }, ["capture_id"]),
-      reach: keepsWhatItWrites,
+      reach: reachesNothing,
       async execute({ capture_id: id }) {
         await (await vault()).queue.complete(id);
         return `Capture 已完成并归档：${id}`;
@@ -183,12 +168,13 @@ export function createWikiTools(
         {
           capture_id: text(),
           error: text(),
-          max_attempts: { type: "integer", minimum: 1, maximum: 10 },
+          max_attempts: raw({ type: "integer", minimum: 1, maximum: 10 }),
         },
         ["capture_id", "error"],
       ),
-      reach: keepsWhatItWrites,
-      async execute({ capture_id: id, error, max_attempts: maxAttempts = 3 }) {
+      reach: reachesNothing,
+      async execute({ capture_id: id, error, max_attempts: most }) {
+        const maxAttempts = boundedInteger(most, "max_attempts", 3, 10);
         return { state: await (await vault()).queue.fail(id, error, maxAttempts) };
       },
     }),
@@ -196,7 +182,7 @@ export function createWikiTools(
       name: "wiki_scaffold",
       description: "初始化 Wiki v2 目录、Schema、索引、Capture 队列和默认分类；幂等，不覆盖已有页面。",
       parameters: makeSchema({ categories: texts("可选动态分类列表") }),
-      reach: keepsWhatItWrites,
+      reach: reachesNothing,
       execute: async (input) => (await wiki()).scaffold(input.categories ?? []),
     }),
     defineBackendTool({
@@ -204,33 +190,17 @@ export function createWikiTools(
       description:
         "安全重命名 Wiki 页面，同步改写全库精确匹配的 [[Wikilink]]、related、目录索引和日志。禁止手工改文件名。",
       parameters: makeSchema({ title: text(), new_title: text() }, ["title", "new_title"]),
-      reach: keepsWhatItWrites,
-      async execute(input, _signal, keep) {
-        const { changes, ...result } = await (await vault()).renamePage(input.title, input.new_title);
-        seen.follow(changes, keep);
-        return result;
-      },
+      reach: () => ({ keeps: true }),
+      execute: async (input) => (await vault()).renamePage(input.title, input.new_title),
     }),
     defineBackendTool({
       name: "wiki_archive",
-      description: "从知识库去掉一份资料：原件移到可恢复的 .archive/。只删除页面的话，搜索仍会找到原件。",
-      parameters: makeSchema({ source_path: text("资料或其页面的相对路径，例如 .raw/inbox/a.md") }, [
+      description: "把冷原始资料从 .raw/ 移到可恢复的 .archive/，并删除对应 Manifest 项；不会删除知识页面。",
+      parameters: makeSchema({ source_path: text("Vault 相对路径，例如 .raw/inbox/source.md") }, [
         "source_path",
       ]),
-      reach: keepsWhatItWrites,
-      async execute(input) {
-        const wiki = await vault();
-        const isNamed = ({ path, type }: WikiPage) => path === input.source_path && isEvidenceCategory(type);
-        const [original = input.source_path] = (await wiki.pages()).find(isNamed)?.sources ?? [];
-        const archived = await wiki.archiveSource(original);
-        const isArchived = (source: string) => `${source}/`.startsWith(`${archived.archivedFrom}/`);
-        const pages = (await wiki.pages()).filter(({ sources }) => sources.some(isArchived));
-        if (pages.length === 0) return archived;
-        const files = pages.map(({ path }) => wiki.layout.absolute(path)).join("、");
-        // Whoever wanted last year's prices gone would be told that they are.
-        const note = `这些页面中还有它的内容，搜索仍会找到。用户不要它了，就去掉那些内容和这个来源，别无内容的页面则删除文件，再调用 wiki_doctor：${files}`;
-        return { ...archived, note };
-      },
+      reach: () => ({ keeps: true }),
+      execute: async (input) => (await vault()).archiveSource(input.source_path),
     }),
     defineBackendTool({
       name: "wiki_status",
@@ -241,12 +211,13 @@ export function createWikiTools(
     }),
     defineBackendTool({
       name: "wiki_migrate",
-      description: "检查并转换旧格式的页面。系统会自动转换，通常无需调用。",
+      description: "兼容诊断接口：检查旧根目录页面格式。通常无需调用，系统首次访问会自动原地兼容。",
       parameters: makeSchema({
-        apply: flag("明确为 true 时执行迁移，否则只预览"),
+        apply: raw(flag("明确为 true 时执行迁移，否则只预览")),
       }),
-      reach: ({ apply }) => ({ keeps: apply }),
-      execute: async ({ apply }) => (apply ? (await wiki()).migrate() : (await wiki()).migrationPlan()),
+      reach: reachesNothing,
+      execute: async ({ apply }) =>
+        apply === true ? (await wiki()).migrate() : (await wiki()).migrationPlan(),
     }),
     defineBackendTool({
       name: "wiki_doctor",
@@ -257,10 +228,4 @@ export function createWikiTools(
       execute: async () => (await wiki()).doctor(),
     }),
   ];
-}
-
-/** The front matter holds the page's own fields, too. */
-function withoutRepetition({ frontmatter, ...page }: WikiPage): PageText & Partial<WikiPage> {
-  const more = Object.entries(frontmatter).filter(([name]) => !(name in page));
-  return more.length > 0 ? { ...page, frontmatter: Object.fromEntries(more) } : page;
 }

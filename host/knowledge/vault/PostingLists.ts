@@ -4,8 +4,6 @@ const TOKEN_WIDTH = 3;
 const POSTING_WIDTH = 3;
 /** Postings lie in blocks, so that none is ever copied. A multiple of their width. */
 const BLOCK_LENGTH = 16_384 * POSTING_WIDTH;
-/** Words are searched in texts of so many: one text for all would be copied whenever a word comes. */
-const WORDS_IN_TEXT = 2048;
 /** No posting lies here. */
 const NONE = 0;
 
@@ -19,9 +17,6 @@ export class PostingLists {
   #tokenCount = 0;
   readonly #blocks = [new Int32Array(BLOCK_LENGTH)];
   #end = POSTING_WIDTH;
-  /** All but the Chinese ones, each between line feeds: the hashes can't tell which words hold a part. */
-  readonly #wordTexts: string[] = [];
-  #latestWords: string[] = [];
   /** Of the token that was looked for last. */
   #firstHash = 0;
   #secondHash = 0;
@@ -59,10 +54,7 @@ export class PostingLists {
     block[offset + 2] = latest;
     this.#put(place, this.#firstHash, this.#secondHash, this.#end);
     this.#end += POSTING_WIDTH;
-    if (latest !== NONE) return;
-    const first = token.charCodeAt(0);
-    if (first < 0x3400 || first > 0x9fff) this.#addWord(token);
-    if (++this.#tokenCount * TOKEN_WIDTH * 2 > this.#tokens.length) this.#growTokens();
+    if (latest === NONE && ++this.#tokenCount * TOKEN_WIDTH * 2 > this.#tokens.length) this.#growTokens();
   }
 
   forEach(token: string, visit: (slot: number, count: number) => void): void {
@@ -72,26 +64,6 @@ export class PostingLists {
       visit(block[offset] as number, block[offset + 1] as number);
       at = block[offset + 2] as number;
     }
-  }
-
-  #addWord(word: string): void {
-    if (this.#latestWords.push(word) < WORDS_IN_TEXT) return;
-    this.#wordTexts.push(textOf(this.#latestWords));
-    this.#latestWords = [];
-  }
-
-  /** The longer words that begin with it, or hold it further on. */
-  wordsWith(part: string): { beginning: string[]; inside: string[] } {
-    const found = { beginning: [] as string[], inside: [] as string[] };
-    for (const words of [...this.#wordTexts, textOf(this.#latestWords)]) {
-      for (let at = words.indexOf(part); at >= 0; ) {
-        const start = words.lastIndexOf("\n", at) + 1;
-        const end = words.indexOf("\n", at);
-        (start === at ? found.beginning : found.inside).push(words.slice(start, end));
-        at = words.indexOf(part, end);
-      }
-    }
-    return found;
   }
 
   #blockOf(posting: number): Int32Array {
@@ -140,8 +112,4 @@ export class PostingLists {
       if (latest !== NONE) this.#put(this.#placeOf(first, second), first, second, latest);
     }
   }
-}
-
-function textOf(words: readonly string[]): string {
-  return `\n${words.join("\n")}\n`;
 }

@@ -24,18 +24,6 @@ export interface CitedSource {
   path?: string;
 }
 
-/** Each link of a page's entry, and each note. What only stands between links is neither. */
-export function namesIn(entry: string): { written: string; isLink: boolean }[] {
-  const links = [...entry.matchAll(LINK)].map(([, target = ""]) => ({
-    // Markdown wants a name with blanks in such brackets.
-    written: target.replace(/^<(.*)>$/, "$1"),
-    isLink: true,
-  }));
-  const notes = entry.replace(LINK, "").split(/[;；]/);
-  const named = notes.filter((note) => /[\p{L}\p{N}]/u.test(note));
-  return [...links, ...named.map((note) => ({ written: note, isLink: false }))];
-}
-
 export function isMissing({ kind }: CitedSource): boolean {
   return kind === "unresolvable" || kind === "escapes";
 }
@@ -58,9 +46,11 @@ export class SourceFinder {
     const folder = dirname(this.#layout.absolute(path));
     const found: CitedSource[] = [];
     for (const entry of sources) {
-      for (const { written, isLink } of namesIn(entry)) {
+      const add = async (written: string, isLink: boolean) =>
         found.push({ entry, ...(await this.#classify(folder, written.trim(), isLink)) });
-      }
+      // Markdown wants a name with blanks in angle brackets.
+      for (const [, target = ""] of entry.matchAll(LINK)) await add(target.replace(/^<(.*)>$/, "$1"), true);
+      for (const note of entry.replace(LINK, "").split(/[;；]/)) if (note.trim()) await add(note, false);
     }
     return found;
   }
@@ -80,7 +70,9 @@ export class SourceFinder {
     if (page) return { raw, kind: "resolved", path: this.#layout.absolute(page) };
     const isElsewhere = isAbsolute(target) && !isInside(this.#layout.root, target);
     const isInRawLayer = inside.some((place) => isInside(this.#layout.raw, place));
-    const namesFile = isLink || isInRawLayer || (!isElsewhere && hasEnding(target, SOURCE_ENDINGS));
+    // "offer 2024.txt" may be a mail's attachment: only a path must lead to a file.
+    const isPath = !isElsewhere && target.includes("/") && hasEnding(target, SOURCE_ENDINGS);
+    const namesFile = isLink || isInRawLayer || isPath;
     if (!namesFile) return { raw, kind: "unverifiable" };
     return { raw, kind: inside.length > 0 ? "unresolvable" : "escapes" };
   }

@@ -4,22 +4,15 @@ import { linesOf } from "../common/markdown.ts";
 import { TimeSlices } from "../common/TimeSlices.ts";
 import { compareChinese, distinct, firstCharacters, wordsOfOtherScripts } from "../common/text.ts";
 import { PostingLists } from "./PostingLists.ts";
-import { buildInbound, linkTargetsOf, withLinksAsText } from "./wikiLinks.ts";
+import { buildInbound, linkTargetsOf } from "./wikiLinks.ts";
 
 const K1 = 1.2;
 const B = 0.75;
 const TITLE_BONUS = 2.5;
-/** What a word counts that only begins with the one that is asked for, or holds it further on. */
-const BEGINNING_SHARE = 0.5;
-const INSIDE_SHARE = 0.2;
 const MOST_HITS = 50;
 const SNIPPETS = 3;
 const SNIPPET_LENGTH = 240;
-/** A price list may have a hundred thousand that hold some term. */
-const MOST_LINES_COMPARED = 2000;
 const PART_LENGTH = 20_000;
-/** Where a text comes from, which a hit tells by itself. */
-const ORIGIN = /^> *(Original|Imported|Source|Collected|Published|来源)[:：]/i;
 
 /**
  * Latin words, words of other scripts, then each run of Chinese characters with its overlapping pairs: no
@@ -70,22 +63,9 @@ function* partsOf(text: string): Generator<string> {
   }
 }
 
-/** The words of a query that may be parts of longer ones. Figures are not: "200" means another amount than "1200". */
-function partialWords(query: string): string[] {
-  const words = query.match(/[[\p{L}\p{M}\p{N}_.\/\-]--[\u3400-\u9fff]]{3,}/gv) ?? [];
-  const letters = words.filter((word) => /\p{L}/u.test(word));
-  return distinct(letters.map(withoutFullStops));
-}
-
-/** Whoever asks for "cartons" means "carton" too. */
-export function stemOf(word: string): string {
-  return word.replace(/(?<=[a-z]{3})s$/, "");
-}
-
-/** As they are written: the index has no tokens for "灯", "C&A" and "3%". Each costs a look through all texts. */
-function plainWords(query: string): string[] {
-  const words = query.match(/[\u3400-\u9fff]+|[\p{L}\p{N}][^\s\u3400-\u9fff]*[\p{L}\p{N}%+]/gu) ?? [];
-  return distinct(words).slice(0, 4);
+/** "灯" is a word, and all that a maker of lamps may type. Each costs a look through all texts. */
+function loneCharacters(query: string): string[] {
+  return distinct(query.match(/[\u3400-\u9fff]/g) ?? []).slice(0, 4);
 }
 
 interface IndexedPage {
@@ -114,20 +94,9 @@ export class WikiSearchIndex {
   search(pages: readonly WikiPage[], query: string, limit = 10): Promise<WikiSearchHit[]> {
     return this.#queue.run(async () => {
       if (pages !== this.#snapshot) await this.#follow(pages);
-      const asked = query.normalize("NFKC").toLowerCase();
-      const tokens = tokenize(asked);
-      const parts = partialWords(asked);
-      const plain = plainWords(asked);
-      const scores = new Float64Array(this.#slots.length);
-      for (const token of tokens) this.#scoreToken(scores, token);
-      for (const part of parts) this.#scoreParts(scores, part);
-      await this.#scorePlain(
-        scores,
-        plain.filter((word) => tokenize(word).length === 0),
-      );
-      if (!scores.some(Boolean)) await this.#scorePlain(scores, plain);
-      const terms = distinct([...tokens, ...parts.map(stemOf), ...plain]);
-      const best = this.#best(scores, Math.max(1, Math.min(Math.floor(limit), MOST_HITS)));
+      const tokens = tokenize(query);
+      const terms = tokens.length > 0 ? tokens : loneCharacters(query);
+      const best = this.#best(this.#scores(terms), Math.max(1, Math.min(Math.floor(limit), MOST_HITS)));
       return best.map(({ page, score }) => ({
         path: page.path,
         title: page.title,
@@ -135,7 +104,7 @@ export class WikiSearchIndex {
         summary: page.summary,
         updated: page.updated,
         score: Math.round(score * 10_000) / 10_000,
-        snippets: snippets(page, terms),
+        snippets: snippets(page, distinct(terms)),
         inbound: [...(this.#inbound.get(page.title) ?? [])],
         outbound: linkTargetsOf(page),
       }));
@@ -178,68 +147,36 @@ export class WikiSearchIndex {
     this.#totalLength += indexed.length;
   }
 
-  /** A token that the query repeats counts each time. */
-  #scoreToken(scores: Float64Array, token: string): void {
-    this.#addScores(scores, token, this.#count([token]));
-  }
-
-  /** Only pages without the very word: the others have their score, and may be enough. */
-  #scoreParts(scores: Float64Array, word: string): void {
-    const scored = this.#count([word]);
-    if (holdersIn(scored) >= MOST_HITS) return;
-    const stem = stemOf(word);
-    const { beginning, inside } = this.#postings.wordsWith(stem);
-    for (const [words, share] of [
-      [beginning, BEGINNING_SHARE],
-      [inside, INSIDE_SHARE],
-    ] as const) {
-      const counts = this.#count(words);
-      for (let slot = 0; slot < counts.length; slot++) {
-        if (scored[slot] !== 0) counts[slot] = 0;
-        else scored[slot] = counts[slot] as number;
-      }
-      this.#addScores(scores, stem, counts, share);
-    }
-  }
-
-  async #scorePlain(scores: Float64Array, words: string[]): Promise<void> {
-    if (words.length === 0) return;
-    const counts = words.map(() => new Uint32Array(this.#slots.length));
-    const slices = new TimeSlices();
-    for (const [slot, indexed] of this.#slots.entries()) {
-      if (!indexed) continue;
-      const text = searchableText(indexed.page).toLowerCase();
-      for (const [place, word] of words.entries()) {
-        (counts[place] as Uint32Array)[slot] = text.split(word).length - 1;
-      }
-      if (slices.isOver) await slices.next();
-    }
-    for (const [place, word] of words.entries()) this.#addScores(scores, word, counts[place] as Uint32Array);
-  }
-
-  /** How often each slot's page holds one of the words. */
-  #count(words: readonly string[]): Uint32Array {
-    const counts = new Uint32Array(this.#slots.length);
-    for (const word of words) {
-      this.#postings.forEach(word, (slot, count) => {
-        if (this.#slots[slot]) counts[slot] = (counts[slot] as number) + count;
-      });
-    }
-    return counts;
-  }
-
-  #addScores(scores: Float64Array, term: string, counts: Uint32Array, share = 1): void {
+  /** By slot. A term that the query repeats counts each time. */
+  #scores(terms: string[]): Float64Array {
+    const slots = this.#slots;
+    const scores = new Float64Array(slots.length);
     const pageCount = this.#snapshot.length;
     const averageLength = this.#totalLength / Math.max(1, pageCount);
-    const holders = holdersIn(counts);
-    const rarity = Math.log(1 + (pageCount - holders + 0.5) / (holders + 0.5));
-    for (let slot = 0; slot < counts.length; slot++) {
-      const count = counts[slot] as number;
-      if (count === 0) continue;
-      const { length, lowerTitle } = this.#slots[slot] as IndexedPage;
-      const weight = (count * (K1 + 1)) / (count + K1 * (1 - B + (B * length) / averageLength));
-      const bonus = holds(lowerTitle, term) ? TITLE_BONUS : 0;
-      scores[slot] = (scores[slot] as number) + share * (rarity * weight + bonus);
+    for (const term of terms) {
+      let holders = 0;
+      this.#forEachHolder(term, (slot) => {
+        if (slots[slot]) holders++;
+      });
+      const rarity = Math.log(1 + (pageCount - holders + 0.5) / (holders + 0.5));
+      this.#forEachHolder(term, (slot, count) => {
+        const indexed = slots[slot];
+        if (!indexed) return;
+        const weight = (count * (K1 + 1)) / (count + K1 * (1 - B + (B * indexed.length) / averageLength));
+        const bonus = indexed.lowerTitle.includes(term) ? TITLE_BONUS : 0;
+        scores[slot] = (scores[slot] as number) + rarity * weight + bonus;
+      });
+    }
+    return scores;
+  }
+
+  /** There are no postings of single characters. */
+  #forEachHolder(term: string, visit: (slot: number, count: number) => void): void {
+    this.#postings.forEach(term, visit);
+    if (term.length > 1) return;
+    for (const [slot, indexed] of this.#slots.entries()) {
+      const count = indexed ? searchableText(indexed.page).split(term).length - 1 : 0;
+      if (count > 0) visit(slot, count);
     }
   }
 
@@ -261,57 +198,16 @@ export class WikiSearchIndex {
   }
 }
 
-/** "PL-20" is not spoken of by what is of 2026. */
-function holds(text: string, term: string): boolean {
-  return text.includes(term) && (!/^\d+$/.test(term) || text.split(/\D+/).includes(term));
-}
-
-function holdersIn(counts: Uint32Array): number {
-  let holders = 0;
-  for (let slot = 0; slot < counts.length; slot++) if (counts[slot] !== 0) holders++;
-  return holders;
-}
-
-/**
- * The lines that hold the most terms, or the first lines of all when none holds one. Title and summary are told anyway.
- * Whoever asks for an article's price wants its row, and not all that stands above it about prices. Only the headings
- * above a line may say of which article, customer or year it speaks.
- */
-function snippets({ title, summary, content }: WikiPage, terms: string[]): string[] {
+/** The first lines that hold a term, or the first lines of all when none does. */
+function snippets({ summary, content }: WikiPage, terms: string[]): string[] {
   const opening: string[] = [];
-  const matching: { headings: string[]; lines: string[]; rank: number }[] = [];
-  let headings: string[] = [];
-  for (const untrimmed of linesOf(content)) {
+  const matching: string[] = [];
+  for (const untrimmed of linesOf(`${summary}\n${content}`)) {
     const line = untrimmed.trim();
-    if (line === "" || line === `# ${title}` || ORIGIN.test(line)) continue;
-    const level = /^#{1,6}(?= )/.exec(line)?.[0];
-    if (level) headings = [...headings.filter((heading) => !heading.startsWith(level)), line];
-    const isInSection = headings.at(-1)?.startsWith("##");
-    if (!isInSection && isSummary(line, summary)) continue;
+    if (line === "") continue;
     if (opening.length < SNIPPETS) opening.push(line);
-    if (countHeld(line, terms) === 0) continue;
-    const lines = level ? [] : [line];
-    const held = countHeld([...headings, ...lines].join(" "), terms);
-    // A heading repeats the question; the answer stands below it.
-    const rank = level ? held / (terms.length + 1) : held;
-    if (matching.push({ headings, lines, rank }) === MOST_LINES_COMPARED) break;
+    const lower = line.toLowerCase();
+    if (terms.some((term) => lower.includes(term)) && matching.push(line) === SNIPPETS) break;
   }
-  const best = matching.toSorted((one, other) => other.rank - one.rank).slice(0, SNIPPETS);
-  const chosen = matching.filter((one) => best.includes(one));
-  const told = chosen.flatMap(({ headings, lines }, place) => {
-    const above = chosen[place - 1]?.headings ?? [];
-    const change = headings.findIndex((heading, depth) => heading !== above[depth]);
-    return change < 0 ? lines : [...headings.slice(change), ...lines];
-  });
-  return (told.length > 0 ? told : opening).map((line) => firstCharacters(line, SNIPPET_LENGTH));
-}
-
-/** It is most often the first line, in which links then stand as text. */
-function isSummary(line: string, summary: string): boolean {
-  return line.slice(0, 20) === summary.slice(0, 20) && withLinksAsText(line) === summary;
-}
-
-function countHeld(text: string, terms: string[]): number {
-  const lower = text.toLowerCase();
-  return terms.filter((term) => holds(lower, term)).length;
+  return (matching.length > 0 ? matching : opening).map((line) => firstCharacters(line, SNIPPET_LENGTH));
 }

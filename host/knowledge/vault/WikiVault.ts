@@ -1,13 +1,9 @@
-import { mkdir, readdir, rm } from "node:fs/promises";
+import { mkdir, rm } from "node:fs/promises";
 import { basename, dirname, join, parse, relative, resolve } from "node:path";
 import { renameWhenFree, replaceByCopy, replaceFile } from "../../../runtime/files/atomicFile.ts";
 import { exists } from "../../../runtime/files/exists.ts";
 import { Failure } from "../../../shared/failures/Failure.ts";
-import {
-  EXTRACT_NAME,
-  isEvidenceCategory,
-  type KnowledgeDeleteResult,
-} from "../../../shared/knowledge/records.ts";
+import { isEvidenceCategory, type KnowledgeDeleteResult } from "../../../shared/knowledge/records.ts";
 import type {
   WikiLintReport,
   WikiPage,
@@ -27,7 +23,6 @@ import {
 import { calendarDate, withSlashes } from "../common/text.ts";
 import { compactLog, LOG_HEADER, prependLog } from "./activityLog.ts";
 import { lintVault } from "./lintVault.ts";
-import { MaterialSearch } from "./MaterialSearch.ts";
 import {
   composeAfterRenaming,
   composePage,
@@ -47,7 +42,6 @@ import { WikiSearchIndex } from "./WikiSearchIndex.ts";
 export interface WikiWriteResult {
   created: boolean;
   page: WikiPage;
-  replaced?: WikiPage | undefined;
 }
 
 export interface WikiWriteRules {
@@ -55,8 +49,8 @@ export interface WikiWriteRules {
   replacesPlainText?: boolean;
   /** Gets the page that would be replaced, as it is now. What it throws keeps it. */
   checkReplaced?: (page: WikiPage) => void;
-  /** Where the page lies, when that is not where its category and title would put it. */
-  at?: string;
+  /** Where the page lies, when the user has put it into a folder of its category. */
+  at?: string | undefined;
 }
 
 export interface WikiRenameResult {
@@ -65,10 +59,6 @@ export interface WikiRenameResult {
   /** In how many pages. */
   linksRewritten: number;
   path: string;
-  /** Every page that has changed with it. */
-  changes: { before: WikiPage; after: WikiPage }[];
-  /** Copies, as a sync program leaves them: from now on each passes for a page of its own. */
-  othersWithOldTitle?: string[];
 }
 
 export interface WikiArchiveResult {
@@ -84,15 +74,13 @@ export function pageMissing(page: string): Failure {
   return new Failure("knowledge.pageMissing", { page });
 }
 
-/** Of several, as where a sync program has left a copy, it is the one whose file is called by the title. */
+/** Sync programs leave copies of a page: of several with one title, it is the one whose file is called by it. */
 function pageTitled(title: string, pages: readonly WikiPage[]): WikiPage {
   const all = pages.filter((page) => page.title === title);
+  if (all.length === 0) throw pageMissing(title);
   const [page, another] = all.length > 1 ? all.filter(({ path }) => basename(path, ".md") === title) : all;
-  if (!page && all.length === 0) throw pageMissing(title);
-  if (page && !another) return page;
-  throw new Error(
-    `Wiki 页面标题不唯一：${title}（${all.map(({ path }) => path).join("、")}）。请先合并成一篇`,
-  );
+  if (!page || another) throw new Error(`Wiki 页面标题不唯一：${title}`);
+  return page;
 }
 
 export function writtenMessage({ created, page }: WikiWriteResult): string {
@@ -111,7 +99,6 @@ export class WikiVault {
   readonly #scanner: WikiPageScanner;
   readonly #indexes: WikiIndexes;
   readonly #search = new WikiSearchIndex();
-  readonly #materialSearch: MaterialSearch;
 
   constructor(root: string) {
     this.layout = new WikiLayout(root);
@@ -120,7 +107,6 @@ export class WikiVault {
     this.manifest = new WikiManifestStore(this.layout, this.lock);
     this.#scanner = new WikiPageScanner(this.layout);
     this.#indexes = new WikiIndexes(this.layout);
-    this.#materialSearch = new MaterialSearch(this.layout);
   }
 
   /** Makes whatever is missing of the vault's own folders and files. */
@@ -196,27 +182,8 @@ export class WikiVault {
 
   async query(query: string, limit?: number): Promise<WikiSearchHit[]> {
     if (!query.trim()) throw new Error("查询内容不能为空");
-    const hits = await this.#search.search(await this.searched(), query, limit);
-    return hits.length > 0 ? hits : this.#materialSearch.search(query, limit);
-  }
-
-  /** Also in the documents that pages rest on: another question finds them. */
-  async queryAll(query: string, limit: number): Promise<WikiSearchHit[]> {
-    const hits = await this.#search.search(await this.searched(), query, limit);
-    return [...hits, ...(await this.#materialSearch.search(query, limit))];
-  }
-
-  /** The pages, and the documents that none of them rests on yet. */
-  async searched(): Promise<readonly WikiPage[]> {
     const { searchable } = await this.#latestScan();
-    const waiting = await this.#materialSearch.waiting(searchable);
-    return waiting.length > 0 ? [...searchable, ...waiting] : searchable;
-  }
-
-  /** A page or document that a search has found. */
-  async searchedPage(path: string): Promise<WikiPage | undefined> {
-    const { searchable } = await this.#latestScan();
-    return searchable.find((page) => page.path === path) ?? this.#materialSearch.textAt(path);
+    return this.#search.search(searchable, query, limit);
   }
 
   async status(): Promise<WikiVaultStatus> {
@@ -238,7 +205,7 @@ export class WikiVault {
     return file;
   }
 
-  /** Who sorts pages by hand puts them into folders of their own, where the category has its one page of a title. */
+  /** A page that the user has put into a folder of its category is updated there. */
   async #placeOf(type: string, title: string): Promise<string> {
     const home = this.pageFile(type, title);
     const isOfThisTitle = (page: WikiPage) => page.title === title.trim() && page.path.startsWith(`${type}/`);
@@ -266,15 +233,14 @@ export class WikiVault {
       const key = titleKey(title);
       // A sync program may have left a copy of the page, which must not keep it from being updated.
       const isNewTitle = !existing || titleKey(existing.title) !== key;
-      const isTwin = (page: WikiPage) => page.path !== path && titleKey(page.title) === key;
-      const twin = isNewTitle ? pages.find(isTwin) : undefined;
-      // Whoever reads where it lies goes on there, and begins no page under another title.
-      if (twin) throw new Failure("knowledge.pageThere", { page: twin.path });
+      if (isNewTitle && pages.some((page) => page.path !== path && titleKey(page.title) === key)) {
+        throw titleTaken(title);
+      }
       if (existing) checkReplaced?.(existing);
       const text = composePage(input, existing);
       if (isNew && raw !== undefined) await replaceByCopy(await this.placeForOriginal(path), file);
       await replaceFile(file, text);
-      const result = { created: !existing, page: toPage(path, text), replaced: existing };
+      const result = { created: !existing, page: toPage(path, text) };
       log(writtenMessage(result));
       return result;
     }, path);
@@ -298,7 +264,6 @@ export class WikiVault {
     return this.change(async (pages, log) => {
       const source = pageTitled(from, pages);
       const [oldFile, home] = [this.layout.absolute(source.path), this.pageFile(source.type, to)];
-      // A page that somebody has sorted into a folder of the category stays there.
       const newFile = isInside(dirname(home), oldFile) ? join(dirname(oldFile), basename(home)) : home;
       const staysInPlace = isSameFile(oldFile, newFile);
       const isTitleInUse = pages.some((page) => page !== source && titleKey(page.title) === titleKey(to));
@@ -306,35 +271,23 @@ export class WikiVault {
         throw new Error(`页面标题已经存在：${to}`);
 
       const path = this.layout.relativeToRoot(newFile);
-      const changes: WikiRenameResult["changes"] = [];
       let linksRewritten = 0;
       // The page itself first: when its new name cannot be written, no link has been changed yet.
       for (const page of [source, ...pages.filter((other) => other !== source)]) {
         const rewritten = composeAfterRenaming(page, { source, newTitle: to, newPath: path });
         if (!rewritten) continue;
-        const place = page === source ? path : page.path;
-        await replaceFile(this.layout.absolute(place), rewritten.text);
-        changes.push({ before: page, after: toPage(place, rewritten.text) });
+        await replaceFile(page === source ? newFile : this.layout.absolute(page.path), rewritten.text);
         if (rewritten.hasNewLinks) linksRewritten++;
       }
       if (!staysInPlace) await rm(oldFile, { force: true });
       log(`Renamed [[${from}]] to [[${to}]]; rewrote ${linksRewritten} linked pages`);
-      const others = pages.filter((page) => page !== source && page.title === from).map((page) => page.path);
-      return {
-        from,
-        to,
-        linksRewritten,
-        path,
-        changes,
-        ...(others.length > 0 && { othersWithOldTitle: others }),
-      };
+      return { from, to, linksRewritten, path };
     });
   }
 
   /** One path that cannot be deleted does not stop the others. */
-  async deletePages(paths: readonly string[]): Promise<KnowledgeDeleteResult> {
-    const pages = (await this.pages()).filter(({ path }) => paths.includes(path));
-    const result = await this.change(async () => {
+  deletePages(paths: readonly string[]): Promise<KnowledgeDeleteResult> {
+    return this.change(async () => {
       const failed: KnowledgeDeleteResult["failed"] = [];
       for (const path of paths) {
         try {
@@ -347,20 +300,14 @@ export class WikiVault {
       }
       return { deleted: paths.length - failed.length, failed };
     });
-    // The documents that only these pages showed are gone for the user, but not for a search.
-    const left = await this.#materialSearch.waiting(await this.pages());
-    const others = new Set(await this.#materialSearch.waiting(pages));
-    for (const document of left) if (!others.has(document)) await this.archiveSource(document.path);
-    return result;
   }
 
   /** Moves a file or folder of the raw layer to the archive. Pages that cite it stay as they are. */
   async archiveSource(sourcePath: string): Promise<WikiArchiveResult> {
     const { layout } = this;
     const requested = withSlashes(sourcePath).replace(/^\/+/, "");
-    if (!requested.startsWith(".raw/"))
-      throw new Error("只能归档 .raw/ 下的资料，knowledge_search 会给出它的路径");
-    const source = await documentAt(resolve(layout.root, requested));
+    if (!requested.startsWith(".raw/")) throw new Error("只能归档 .raw/ 下的资料");
+    const source = resolve(layout.root, requested);
     if (source === layout.raw || !isInside(layout.raw, source)) throw new Error("原始资料路径越界");
     const target = join(layout.archive, relative(layout.raw, source));
     const [archivedFrom, archivedTo] = [layout.relativeToRoot(source), layout.relativeToRoot(target)];
@@ -380,7 +327,6 @@ export class WikiVault {
         throw error;
       }
     });
-    // Whoever works on it later would look for the document, and bring back what the user has taken out.
     const unfinished = [...(await this.queue.list("queued")), ...(await this.queue.list("processing"))];
     for (const { id, evidence } of unfinished) if (isInside(source, evidence)) await this.queue.complete(id);
     return { archivedFrom, archivedTo };
@@ -417,7 +363,7 @@ export class WikiVault {
 
   #keepBooks(messages: readonly string[] = [], onlyChanged?: string): Promise<void> {
     return this.lock.run(BOOKKEEPING_LOCK, async () => {
-      // Also what is no page, such as one of an older version without a header: the user looks for it in the contents.
+      // Also a page of an older version without a header: the user looks for it in the contents.
       const { searchable } = await this.#scanner.scan(onlyChanged);
       await allDone([
         this.#indexes.rebuild(searchable),
@@ -425,10 +371,4 @@ export class WikiVault {
       ]);
     });
   }
-}
-
-/** A document lies alone in its folder with the text that was taken from it, and a search finds either. */
-async function documentAt(path: string): Promise<string> {
-  const names = await readdir(dirname(path)).catch((): string[] => []);
-  return names.length === 2 && names.includes(EXTRACT_NAME) ? dirname(path) : path;
 }

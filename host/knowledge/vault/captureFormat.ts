@@ -1,5 +1,4 @@
 import { isAbsolute } from "node:path";
-import { withMovedFolders } from "../../../runtime/files/movedFolders.ts";
 import {
   CAPTURE_ACTIONS,
   CAPTURE_KINDS,
@@ -47,7 +46,7 @@ export function captureText(capture: WikiCapture): string {
 }
 
 export function parseCapture(text: string, fileName: string): WikiCapture {
-  const { fields, body } = parseFrontmatter(withMovedFolders(text), fileName);
+  const { fields, body } = parseFrontmatter(text, fileName);
   const required = (name: string) => requiredText(fields, name, fileName);
   const optional = (name: string) => (typeof fields[name] === "string" ? fields[name] : undefined);
   return {

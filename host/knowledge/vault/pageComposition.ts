@@ -39,15 +39,9 @@ const MANAGED_FIELDS = new Set([
   "related",
 ]);
 
-/**
- * Titles with the same key are one title: where letter case is ignored they would be one file, and models leave out the
- * space beside a Chinese word, or put one there.
- */
+/** Titles with the same key would be one file where letter case is ignored. */
 export function titleKey(title: string): string {
-  return title
-    .trim()
-    .toLowerCase()
-    .replace(/(?<=[\u3400-\u9fff])\s+|\s+(?=[\u3400-\u9fff])/g, "");
+  return title.trim().toLowerCase();
 }
 
 export function validatePageInput({ title, type, content, sources, summary = "" }: WikiPageInput): void {
@@ -89,17 +83,14 @@ function validateExtraFrontmatter(fields: Frontmatter): void {
   }
 }
 
-/** Neither a heading nor a quotation, a row of a table or code; an item of a list where there is nothing else. */
+/** Neither a heading nor a quotation, a list item, a row of a table or code. */
 function firstProseLine(content: string): string {
-  let firstItem = "";
   for (const { line: untrimmed, isFenced } of markFences(content)) {
     const line = untrimmed.trim();
-    if (isFenced || line === "" || /^[#>|]/.test(line)) continue;
-    const text = line.replace(/^[-*+]\s+/, "");
-    if (text === line) return firstCharacters(withLinksAsText(line), SUMMARY_LENGTH);
-    firstItem ||= firstCharacters(withLinksAsText(text), SUMMARY_LENGTH);
+    if (isFenced || line === "" || /^([#>|]|[-*+]\s)/.test(line)) continue;
+    return firstCharacters(withLinksAsText(line), SUMMARY_LENGTH);
   }
-  return firstItem || "待补充摘要";
+  return "待补充摘要";
 }
 
 /** A file that is no page, as one: written by hand, or with front matter that cannot be read. */
@@ -174,6 +165,7 @@ export function composeAfterRenaming(
     ...page.frontmatter,
     ...(hasNewRelated && { related }),
     ...(isSource && { title: newTitle }),
+    updated: new Date().toISOString(),
   };
   const body = isSource ? withNewHeading(content, source.title, newTitle) : content;
   return { text: stringifyFrontmatter(fields, body), hasNewLinks };

@@ -36,7 +36,6 @@ describe("writing", () => {
     );
     expect(first.page).toMatchObject({ title: "2026", summary: "See B now", tags: ["a"] });
     expect(first.page.content).toMatch(/^# 2026\n\n## Part/);
-    expect((await write("List", "> quote\n- Contact: [[B]]\n- Terms")).page.summary).toBe("Contact: B");
     const second = await write("2026", "# Own heading");
     expect(second).toMatchObject({
       created: false,
@@ -57,9 +56,8 @@ describe("writing", () => {
     [{ summary: "长".repeat(201) }, "不能超过 200 字符"],
     [{ title: "_INDEX" }, "不能使用保留文件名"],
     [{ title: "长".repeat(256) }, "名称过长"],
-    [{ title: "agent memory" }, "已有这个标题的页面"],
-    [{ title: "Agent Memory", type: "entities" }, "请更新它：notes/Agent Memory.md"],
-    [{ title: "Agent Memory价格" }, "请更新它：notes/Agent Memory 价格.md"],
+    [{ title: "agent memory" }, "必须在整个 Wiki 中唯一"],
+    [{ title: "Agent Memory", type: "entities" }, "必须在整个 Wiki 中唯一"],
     [{ title: "Broken" }, "缺少结束标记"],
     [{ type: "sources" }, "属于原始资料层"],
     [{ extraFrontmatter: { status: "x" } }, "不能覆盖托管字段：status"],
@@ -68,7 +66,6 @@ describe("writing", () => {
   ])("%j is refused and writes nothing", async (input, message) => {
     const files = {
       "notes/Agent Memory.md": handWrittenPage("Agent Memory", "notes"),
-      "notes/Agent Memory 价格.md": handWrittenPage("Agent Memory 价格", "notes"),
       "notes/Broken.md": "---\na: b",
     };
     const { write, root } = vaultWith(files);
@@ -83,8 +80,7 @@ describe("writing", () => {
     root.write({ [copy]: root.read("notes/Hamburg.md") });
     expect(await write("Hamburg", "Pays by L/C. [[Hamburg]]")).toMatchObject({ created: false });
     expect(root.read("notes/Hamburg.md")).toContain("Pays by L/C");
-    expect(await vault.read("Hamburg")).toMatchObject({ path: "notes/Hamburg.md" });
-    await expect(write("hamburg", "Text", { type: "other" })).rejects.toThrow("已有这个标题的页面");
+    await expect(write("hamburg", "Text", { type: "other" })).rejects.toThrow("必须在整个 Wiki 中唯一");
     expect((await vault.lint()).issues).toMatchObject([
       { page: copy, code: "knowledge.titleTaken" },
       { page: "notes/Hamburg.md", code: "knowledge.titleTaken" },
@@ -153,15 +149,13 @@ describe("renaming", () => {
     await write("Old", "# Old\n\nText");
     const links =
       "[[Old]] [[Old#a|b]] [[Old Notes]] [x](../notes/Old.md#a) [y](https://a.com/Old.md)\n`[[Old]]`\n\n| [[Old\\|b]] |";
-    const related = ["Old", "[[Old]]", "notes/Old.md", "Older"];
-    const { updated } = (await write("Other", links, { type: "topics", related })).page;
+    await write("Other", links, { type: "topics", related: ["Old", "[[Old]]", "notes/Old.md", "Older"] });
     const result = await vault.renamePage("Old", "$& (new)");
     expect(result).toMatchObject({ linksRewritten: 1, path: "notes/$& (new).md" });
     expect(await vault.read("Other")).toMatchObject({
       content:
         "# Other\n\n[[$& (new)]] [[$& (new)#a|b]] [[Old Notes]] [x](../notes/%24%26%20%28new%29.md#a) [y](https://a.com/Old.md)\n`[[Old]]`\n\n| [[$& (new)\\|b]] |\n",
       related: ["$& (new)", "[[$& (new)]]", "notes/$& (new).md", "Older"],
-      updated,
     });
     expect((await vault.read("$& (new)")).content).toBe("# $& (new)\n\nText\n");
     expect(existsSync(root.at("notes/Old.md"))).toBe(false);
@@ -169,20 +163,17 @@ describe("renaming", () => {
   });
 
   test("of two pages with one title the one whose file bears it is meant, and of two such none", async () => {
-    const { vault, write, root } = vaultWith({
+    const { vault, root } = vaultWith({
       "a/Terms copy.md": handWrittenPage("Terms", "a", "Copy"),
       "a/Terms.md": handWrittenPage("Terms", "a"),
     });
-    await write("Other", "[[Terms]]");
-    expect(await vault.renamePage("Terms", "New terms")).toMatchObject({
-      path: "a/New terms.md",
-      othersWithOldTitle: ["a/Terms copy.md"],
-    });
+    expect(await vault.read("Terms")).toMatchObject({ path: "a/Terms.md" });
+    expect(await vault.renamePage("Terms", "New terms")).toMatchObject({ path: "a/New terms.md" });
     root.write({
       "b/Terms.md": handWrittenPage("Terms", "b"),
       "c/Terms.md": handWrittenPage("Terms", "c"),
     });
-    await expect(vault.renamePage("Terms", "x")).rejects.toThrow("a/Terms copy.md、b/Terms.md、c/Terms.md");
+    await expect(vault.renamePage("Terms", "x")).rejects.toThrow("标题不唯一：Terms");
   });
 
   test.each(["taken", "Draft"])("onto %s is refused", async (title) => {
@@ -226,7 +217,7 @@ describe("searching", () => {
       { title: "constructor", score: expect.closeTo(rarity * weight(1, 2) + 2.5, 3), inbound: ["bb"] },
       {
         score: expect.closeTo(rarity * weight(2, 5), 3),
-        snippets: ["# x", "constructor [[constructor]] cc dd"],
+        snippets: ["constructor [[constructor]] cc dd"],
         outbound: ["constructor"],
       },
     ]);
@@ -234,62 +225,6 @@ describe("searching", () => {
     await page("庭院灯", "aa");
     expect(await vault.query("灯？")).toMatchObject([{ title: "庭院灯" }]);
     expect(await vault.query("a")).toEqual([]);
-  });
-
-  test.each([
-    ["carton", ["Exact", "Plural"]],
-    ["cartons", ["Plural", "Exact"]],
-    ["Grill Zoll", ["Einfuhr"]],
-    ["port", ["Exact", "Report"]],
-    ["C&A", ["Kunden"]],
-    ["Zahlungsziel 3%", ["Kunden"]],
-    ["Muller", []],
-    ["200", ["Plural"]],
-  ])("%j finds %j: whole words first, then parts of them", async (query, titles) => {
-    const { write, vault } = vaultWith();
-    await write("Report", "The report names nobody");
-    await write("Plural", "48 cartons, 1200 pieces");
-    await write("Exact", "One carton leaves the port");
-    await write("Einfuhr", "Antidumpingzoll auf Grillgeräte");
-    await write("Kunden", "C&A zieht 3% ab, Müller nichts");
-    expect((await vault.query(query)).map(({ title }) => title)).toEqual(titles);
-  });
-
-  test("a hit shows the row that was asked for, and no year in a title passes for an article's number", async () => {
-    const { write, vault } = vaultWith();
-    const rows = ["PL-40 | 7.10 | 500", "PL-20 | 4.45 | 300", "FL-50 | 10.20 | 200"];
-    await write(
-      "Offers",
-      ["Our prices", "Price in USD", "Item | Price | MOQ", "The MOQ holds", ...rows].join("\n"),
-    );
-    await write("Goods of 2026", "PL-20 | 4.20 | 500");
-    const [hit] = await vault.query("PL-20 price");
-    expect(hit?.snippets).toContain("PL-20 | 4.45 | 300");
-    await write("Müller", "Pays by letter of credit. Has FL-9 at 4.10", {
-      summary: "Pays by letter of credit.",
-    });
-    expect((await vault.query("FL-9"))[0]?.snippets.join()).toContain("4.10");
-    const terms = [
-      "# Warranty terms (txt)",
-      "> Original: Warranty terms.txt",
-      "# Warranty terms",
-      "## Terms",
-    ];
-    await write("Terms", [...terms, "- 24 months of warranty"].join("\n\n"));
-    expect((await vault.query("warranty terms"))[0]?.snippets).toContain("- 24 months of warranty");
-  });
-
-  test("a line is found and told with the headings above it", async () => {
-    const { write, vault } = vaultWith();
-    const discounts = ["### Lamps\nDiscount: 3%", "### Chairs\nDiscount: 5%", "### Tables\nDiscount: 8%"];
-    const lines = ["## 2026", ...discounts, "## 2027", ...discounts];
-    await write("Terms", lines.join("\n"), { summary: "Discount: 3%" });
-    const told = async (query: string) => (await vault.query(query))[0]?.snippets.join("\n");
-    const [lamps, , tables] = discounts;
-    expect(await told("discount tables 2027")).toBe(`## 2026\n${tables}\n## 2027\n${lamps}\n${tables}`);
-    expect(await told("discount lamps 2027")).toContain(`## 2027\n${lamps}`);
-    await write("Goods", ["## FC-1", "## FC-2", "## FC-3", "## FC-4"].join("\n4 kg\n"));
-    expect(await told("FC-4 weight")).toContain("## FC-4");
   });
 
   test("no posting is lost when the lists outgrow their room", () => {

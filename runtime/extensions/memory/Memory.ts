@@ -119,14 +119,11 @@ export class Memory {
     }
   }
 
-  /** Answers what the entry said. */
-  async replace(target: MemoryTarget, oldText: string, content: string): Promise<string> {
+  async replace(target: MemoryTarget, oldText: string, content: string): Promise<void> {
     const text = this.#checked(target, content);
-    let before = "";
     await this.#update(target, (texts) => {
       const position = this.#positionOf(texts, oldText);
       const old = parseEntryMeta(texts[position] as string);
-      before = old.content;
       const entry = { ...old, content: text, last: undefined };
       if (target === "lesson") entry.content = tagged(text, splitLessonTag(old.content).tag ?? "insight");
       if (entry.content === old.content) return texts;
@@ -136,7 +133,6 @@ export class Memory {
       if (text.length > old.content.length) this.#assertFits(target, changed);
       return changed;
     });
-    return before;
   }
 
   async remove(target: MemoryTarget, oldText: string): Promise<void> {

@@ -1,6 +1,5 @@
 import { readFileSync } from "node:fs";
 import { isMissing, replaceFile, restoreBackupSync } from "../../files/atomicFile.ts";
-import { withMovedFolders } from "../../files/movedFolders.ts";
 import { joinEntries, splitPieces } from "./entries.ts";
 
 /** Runs the tasks of one key one after another. */
@@ -47,7 +46,7 @@ export class MemoryFiles {
 /** The files are small and every turn waits for them: to ask another thread would cost more than the read. */
 function piecesOf(path: string): string[] {
   try {
-    return splitPieces(withMovedFolders(readFileSync(path, "utf8")));
+    return splitPieces(readFileSync(path, "utf8"));
   } catch (error) {
     if (!isMissing(error)) throw error;
     return restoreBackupSync(path) ? piecesOf(path) : [];

@@ -1,6 +1,5 @@
 import { dirname } from "node:path";
 import type { Tool } from "../../loop/Tool.ts";
-import type { Message } from "../../models/types.ts";
 import type { ExtensionFactory } from "../ExtensionApi.ts";
 import { listAsker } from "./askForList.ts";
 import { closeToReviews, type InBackground, isClosedToReviews, startLearningLoop } from "./learningLoop.ts";
@@ -8,7 +7,6 @@ import { Memory, type MemoryOptions } from "./Memory.ts";
 import { MemoryLayout } from "./MemoryLayout.ts";
 import { memoryPrompt } from "./memoryPrompt.ts";
 import { memoryTools } from "./memoryTools.ts";
-import { OwedReviews } from "./OwedReviews.ts";
 import { memorySearchTool, type SearchConversations, sessionSearchTool } from "./searchTools.ts";
 import { readMemorySettings } from "./settings.ts";
 
@@ -22,13 +20,9 @@ export interface MemoryExtensionOptions
   /** The user's home folder, which is no project. */
   home: string;
   searchConversations: SearchConversations;
-  /** What the model should know once it has saved this, after these messages; empty for nothing. */
-  noteOn?(entry: string, messages: readonly Message[]): Promise<string>;
   /** The tool that keeps the skills of a folder: ways of working are memory too. */
   skillTool(folder: string): Promise<Tool>;
   inBackground: InBackground;
-  /** The user wants something to hold from now on. A model may say that it remembers, and save nothing. */
-  isForLater?: boolean;
   /** Others than the user speak here: what they say must not hold in his later conversations. */
   isReadOnly?: boolean | undefined;
   /** They must not hear either what he has said elsewhere. */
@@ -49,14 +43,11 @@ export function createMemoryExtension(options: MemoryExtensionOptions): Extensio
       const settings = readMemorySettings(settingsFile);
       const layout = new MemoryLayout(dirname(settingsFile), settings, home);
       const askForList = listAsker(api.session, modelTimeLimitMs);
-      const memoryOf = (workspacePath: string | undefined) =>
-        new Memory({ ...options, workspacePath, layout, settings, askForList });
-      const memory = memoryOf(options.workspacePath);
-      const noteOn = async (entry: string) => options.noteOn?.(entry, api.session.messages) ?? "";
+      const memory = new Memory({ ...options, layout, settings, askForList });
       const tools = [
-        ...(isReadOnly ? [] : memoryTools(memory, noteOn)),
+        ...(isReadOnly ? [] : memoryTools(memory)),
         memorySearchTool(memory),
-        sessionSearchTool(options.searchConversations, !isReadOnly),
+        sessionSearchTool(options.searchConversations),
         ...(isReadOnly ? [] : [await options.skillTool(layout.skills)]),
       ];
       for (const tool of tools) api.registerTool(tool);
@@ -65,14 +56,7 @@ export function createMemoryExtension(options: MemoryExtensionOptions): Extensio
       if (isReadOnly) closeToReviews(api.session);
       if (isReadOnly || !settings.reviewEnabled) return;
       const { contextWindow } = api.session.model;
-      startLearningLoop(api, {
-        settings,
-        workspacePath: options.workspacePath,
-        inBackground: options.inBackground,
-        isForLater: options.isForLater ?? false,
-        reviewerFor: (path) => ({ memory: memoryOf(path), settings, askForList, contextWindow }),
-        owed: new OwedReviews(layout.folder),
-      });
+      startLearningLoop(api, { memory, settings, askForList, contextWindow }, options.inBackground);
     },
   };
 }

@@ -1,9 +1,8 @@
 import { LESSON_CATEGORIES } from "../../../shared/memory.ts";
 import { makeSchema, text } from "../../loop/inputSchema.ts";
-import type { Reach } from "../../loop/Reach.ts";
+import { reachesNothing } from "../../loop/Reach.ts";
 import { defineTool, type Tool, textResult } from "../../loop/Tool.ts";
 import { MEMORY_TARGETS, type Memory } from "./Memory.ts";
-import { entriesLike } from "./searchTools.ts";
 
 const target = {
   type: "string",
@@ -15,16 +14,12 @@ const knownTarget = { type: "string", enum: MEMORY_TARGETS } as const;
 const content = text("The whole entry: brief, standing alone, in the user's language");
 const oldText = text("Words that lie in exactly one entry");
 
-const teaching = (text: string, isChange?: boolean): Reach => ({
-  teaches: { kind: "memory", text, isChange },
-});
-
 /** The tools that change the memory. */
-export function memoryTools(memory: Memory, noteOn = async (_entry: string) => ""): Tool[] {
+export function memoryTools(memory: Memory): Tool[] {
   return [
     defineTool({
       name: "memory_add",
-      description: "Save to long-term memory, for all later conversations with the user.",
+      description: "Save something to long-term memory, for all later conversations.",
       parameters: makeSchema(
         {
           target,
@@ -33,14 +28,10 @@ export function memoryTools(memory: Memory, noteOn = async (_entry: string) => "
         },
         ["target", "content"],
       ),
-      reach: ({ content }) => teaching(content),
+      reach: reachesNothing,
       async execute(_callId, input, signal) {
-        const alike = await entriesLike(memory, input.content);
         const isNew = await memory.add({ ...input, source: "tool" }, signal);
-        if (!isNew) return textResult(`Already in the ${input.target} memory.`);
-        const others = ["These entries stay, too. Remove what no longer holds:", ...alike].join("\n");
-        const saved = `Saved this one entry to the ${input.target} memory.${alike.length > 0 ? ` ${others}` : ""}`;
-        return textResult([saved, await noteOn(input.content)].filter(Boolean).join("\n"));
+        return textResult(`${isNew ? "Saved to" : "Already in"} the ${input.target} memory.`);
       },
     }),
     defineTool({
@@ -51,18 +42,17 @@ export function memoryTools(memory: Memory, noteOn = async (_entry: string) => "
         "old_text",
         "content",
       ]),
-      reach: ({ content }) => teaching(content),
+      reach: reachesNothing,
       async execute(_callId, input) {
-        const before = await memory.replace(input.target, input.old_text, input.content);
-        const replaced = `Replaced in the ${input.target} memory. If anything that still holds is missing now, put it back:\n${before}`;
-        return textResult([replaced, await noteOn(input.content)].filter(Boolean).join("\n"));
+        await memory.replace(input.target, input.old_text, input.content);
+        return textResult(`Replaced in the ${input.target} memory.`);
       },
     }),
     defineTool({
       name: "memory_remove",
       description: "Remove one entry from long-term memory.",
       parameters: makeSchema({ target: knownTarget, old_text: oldText }, ["target", "old_text"]),
-      reach: ({ old_text }) => teaching(old_text, true),
+      reach: reachesNothing,
       async execute(_callId, input) {
         await memory.remove(input.target, input.old_text);
         return textResult(`Removed from the ${input.target} memory.`);

@@ -2,12 +2,11 @@ import { readFileSync, renameSync, type Stats, statSync } from "node:fs";
 import { basename, dirname, join, relative, resolve } from "node:path";
 import { hashOfPath } from "../../../shared/skills/skillFolders.ts";
 import { isAutoCreatedScratchWorkspace } from "../../../shared/workspacePaths.ts";
-import { formerPathsOf } from "../../files/movedFolders.ts";
 
 /**
  * The name of the folder with a workspace's memory. It belongs to the workspace's repository, else to the workspace. The
- * home folder has none, and neither has a folder that was made for one conversation: no other would ever read it. What earlier
- * versions have kept for one is still read, as it may have become a project since.
+ * home folder has none, and neither has a folder that was made for one conversation: no other would ever read it. Earlier
+ * versions did keep notes for such folders, which are still read.
  */
 export function resolveProjectName(
   projectsFolder: string,
@@ -19,15 +18,14 @@ export function resolveProjectName(
   const root = findGitRepoRoot(workspace);
   const repository = root === undefined || isSame(root, home) || basename(root) === "" ? workspace : root;
   const isThere = (name: string) => statOf(join(projectsFolder, name))?.isDirectory() === true;
-  const formerNames = (folder: string) => [...formerPathsOf(folder).map(memoryName), basename(folder)];
-  const hasMemory = (folder: string) => [memoryName(folder), ...formerNames(folder)].some(isThere);
+  const hasMemory = (folder: string) => isThere(memoryName(folder)) || isThere(basename(folder));
   if (isAutoCreatedScratchWorkspace(workspace) && !hasMemory(workspace)) return undefined;
   // What a subfolder has gathered before it became part of a repository is not abandoned.
   const project = !hasMemory(repository) && hasMemory(workspace) ? workspace : repository;
   const name = memoryName(project);
-  const formerName = formerNames(project).find(isThere);
-  if (isThere(name) || formerName === undefined) return name;
-  // Several projects can have had the last one. Nobody can tell any more whose it is: the first that is opened takes it along.
+  const formerName = basename(project);
+  if (isThere(name) || !isThere(formerName)) return name;
+  // Several projects can have had this one. Nobody can tell any more whose it is: the first that is opened takes it along.
   try {
     renameSync(join(projectsFolder, formerName), join(projectsFolder, name));
     return name;

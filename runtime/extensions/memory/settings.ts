@@ -18,7 +18,6 @@ const DEFAULTS = {
   /** Turns, and tool calls, from one review to the next. */
   nudgeInterval: 8,
   nudgeToolCalls: 15,
-  /** At least, where fewer have come since the last review. */
   reviewRecentMessages: 24,
   correctionDetection: true,
   flushOnCompact: true,

@@ -79,8 +79,7 @@ function ownTools({ store, model, shellPath, closedFiles }: SessionOptions): Too
     seesImages: model.input.includes("image"),
     outputFolder: toolOutputFolder(store.file),
     closedFiles,
-    history: () => store.history.messages.map(({ message }) => message),
-    remembered: () => store.history.remembered.recent.map(({ message }) => message),
+    history: () => store.history.remembered.recent.map(({ message }) => message),
   });
 }
 

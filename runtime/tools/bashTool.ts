@@ -1,9 +1,6 @@
-import { basename } from "node:path";
 import { lenient, makeSchema } from "../loop/inputSchema.ts";
 import { defineTool, type Tool } from "../loop/Tool.ts";
-import type { Message } from "../models/types.ts";
-import { followCommand } from "./followCommand.ts";
-import { notesOnChange } from "./notesOnChange.ts";
+import { keepReplaced } from "./keepReplaced.ts";
 import { runCommand } from "./runCommand.ts";
 import type { ToolOutput } from "./toolOutput.ts";
 
@@ -26,42 +23,25 @@ const parameters = makeSchema(
   ["command"],
 );
 
-export function bashTool(
-  cwd: string,
-  shell: string,
-  output: ToolOutput,
-  history: () => readonly Message[],
-): Tool {
+export function bashTool(cwd: string, shell: string, output: ToolOutput): Tool {
   return defineTool({
     name: "bash",
     label: "bash",
-    description: `Run a command line in the working folder with ${BASH}. Nobody can answer its questions. mv replaces files only with -f.`,
+    description: `Run a command line in the working folder with ${BASH}. Nobody can answer its questions.`,
     parameters,
-    reach: ({ command }) => ({ runs: [command], hears: true }),
+    reach: ({ command }) => ({ runs: [command] }),
     async execute(callId, { command, timeout = USUAL_TIMEOUT_S }, signal) {
-      const { result, details, changed, notes } = await followCommand(
-        command,
-        { cwd, history: history(), keepCopy: output.copyFile, signal },
-        () => runCommand(command, { shell, cwd, timeoutMs: timeout * 1_000, signal }),
+      const { result, copies } = await keepReplaced(command, { cwd, copyFile: output.copyFile }, () =>
+        runCommand(command, { shell, cwd, timeoutMs: timeout * 1_000, signal }),
       );
       const { exitCode, endedBecause } = result;
       let problem = "";
       if (endedBecause) problem = `[The command was ended: ${endedBecause}]`;
       else if (exitCode !== 0)
         problem = `[The command failed with ${exitCode ? `code ${exitCode}` : "a signal"}]`;
-      const names = changed.map(({ file }) => basename(file)).join(", ");
-      if (problem && names)
-        problem += `\n\n[By then it had changed ${names}: look at what is done before you run it again]`;
-      const text = [result.output.trimEnd(), problem, ...changed.flatMap(notesOnChange), ...notes]
-        .filter(Boolean)
-        .join("\n\n");
-      return {
-        ...(await output.result(callId, text || "(no output)", "end")),
-        details,
-        // The user's own, which he may not expect to be another now.
-        files: changed.flatMap(({ file, found, now }) => (found && now ? file : [])),
-        isError: problem !== "",
-      };
+      const kept = copies.length > 0 ? `[Copies of what was replaced or deleted:\n${copies.join("\n")}]` : "";
+      const text = [result.output.trimEnd(), problem, kept].filter(Boolean).join("\n\n");
+      return { ...(await output.result(callId, text || "(no output)", "end")), isError: problem !== "" };
     },
   });
 }

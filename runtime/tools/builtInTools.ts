@@ -16,22 +16,19 @@ export interface BuiltInToolOptions {
   outputFolder: string | undefined;
   /** What no search may tell of: real paths, with "/" on every system. Asked for by each search. */
   closedFiles?: (() => Promise<RegExp>) | undefined;
-  /** The session's messages up to now. */
+  /** The session's messages up to now, as far as the model still has them in full. */
   history?: () => readonly Message[];
-  /** Those of them that the model still has in full. */
-  remembered?: () => readonly Message[];
 }
 
 /** The tools that every session has. */
 export function builtInTools(options: BuiltInToolOptions): Tool[] {
   const { cwd, shell, seesImages, outputFolder, closedFiles, history = () => [] } = options;
-  const { remembered = history } = options;
   const output = new ToolOutput(outputFolder);
   return [
     readTool(cwd, seesImages),
-    writeTool(cwd, remembered),
-    editTool(cwd, remembered),
-    bashTool(cwd, shell, output, history),
+    writeTool(cwd, output, history),
+    editTool(cwd, history),
+    bashTool(cwd, shell, output),
     grepTool(cwd, output, closedFiles),
     findTool(cwd, output),
     lsTool(cwd, output),

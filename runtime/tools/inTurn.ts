@@ -1,5 +1,4 @@
 import { findRealPath } from "../files/findRealPath.ts";
-import { announceChange } from "./followCommand.ts";
 
 /** By file: settles when nobody who has asked up to now is at work on it any more. */
 const turns = new Map<string, Promise<unknown>>();
@@ -14,6 +13,5 @@ export async function inTurn<Result>(file: string, change: () => Promise<Result>
     return await result;
   } finally {
     if (turns.get(key) === turn) turns.delete(key);
-    await announceChange(file);
   }
 }

@@ -11,7 +11,6 @@ export interface Replacement {
 }
 
 export interface Replaced {
-  /** None where the new text stood there already. */
   count: number;
   /** Where the first one stands. */
   line: number;
@@ -26,19 +25,12 @@ export async function replacePassage(replacement: Replacement): Promise<Replaced
   // Models write "\n" whatever the file has.
   const inFileEnds = (passage: string) =>
     /^[^\n]*\r\n/.test(text) ? passage.replaceAll(/\r?\n/g, "\r\n") : passage;
-  const [before, after] = [inFileEnds(old_text), inFileEnds(new_text)];
-  const pieces = text.split(before);
+  const pieces = text.split(inFileEnds(old_text));
   const count = pieces.length - 1;
-  const lineOf = (above = "") => above.split("\n").length;
   if (count === 0) throw new Error(`old_text does not stand in ${path}. Read the file again`);
-  // Models say a call again: what it adds would be there twice.
-  const others = text.split(after);
-  if (after.includes(before) && !others.some((rest) => rest.includes(before))) {
-    return { count: 0, line: lineOf(others[0]), note: "", seen: await seenFile(file) };
-  }
   if (count > 1 && !replace_all) {
     throw new Error(`old_text stands in ${path} ${count} times. Add lines around it, or set replace_all`);
   }
-  const note = await replaceText(file, pieces.join(after));
-  return { count, line: lineOf(pieces[0]), note, seen: await seenFile(file) };
+  const note = await replaceText(file, pieces.join(inFileEnds(new_text)));
+  return { count, line: (pieces[0] as string).split("\n").length, note, seen: await seenFile(file) };
 }

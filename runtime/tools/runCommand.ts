@@ -8,22 +8,6 @@ import { shownOutput } from "./shownOutput.ts";
 /** Windows has none by itself. */
 const WHERE_FROM = "On Windows it comes with Git for Windows, and is found at the program's next start.";
 
-/** Files of one name that are collected from several folders into one would each take the place of the one before. */
-const COLLECT = [
-  'collected=; collect() { local from to; for to; do :; done; to=$(cd -- "$to" 2>/dev/null && pwd) || return 0;',
-  `for from; do [ -f "$from" ] || continue; from=$to/\${from##*/}; case $collected in *"|$from|"*)`,
-  'if [ -e "$from" ]; then echo "Not done: this command has just put another file at $from.',
-  'Give each its own name"; return 1; fi ;; esac; collected="$collected|$from|"; done; };',
-  'cp() { collect "$@" && command cp "$@"; }',
-].join(" ");
-
-/** Files that are moved one by one into a folder that isn't there would each take the place of the one before. */
-const CAREFUL_MV = [
-  'mv() { collect "$@" && command mv -n "$@" || return; while [ $# -gt 1 ]; do case $1 in -t) shift ;; -*) ;;',
-  '*) if [ -e "$1" ]; then echo "mv: $1 was not moved, since a file of the new name is there.',
-  'Make the folder first, or replace the file with -f"; return 1; fi ;; esac; shift; done; }',
-].join(" ");
-
 /** macOS and Debian have it under this name alone, while models and skills write "python". */
 const PYTHON = 'command -v python >/dev/null || python() { python3 "$@"; }';
 
@@ -32,7 +16,7 @@ const PYTHON = 'command -v python >/dev/null || python() { python3 "$@"; }';
  * the bash of Windows reads its arguments by rules of its own, and takes every second backslash away. The first line is
  * the shell's own number, which on Windows nobody else knows.
  */
-const RUN = `echo $$; exec 2>&1; ${COLLECT}; ${CAREFUL_MV}; ${PYTHON}; set -- "$COMMAND_TO_RUN"; unset COMMAND_TO_RUN; eval "shift; $1"`;
+const RUN = `echo $$; exec 2>&1; ${PYTHON}; set -- "$COMMAND_TO_RUN"; unset COMMAND_TO_RUN; eval "shift; $1"`;
 
 const FOR_PYTHON = {
   // Else it reads and writes on Windows in the system's own encoding, and fails with every other character.

@@ -1,5 +1,5 @@
 import { closeSync, openSync, readdirSync, readFileSync, readSync, realpathSync, statSync } from "node:fs";
-import { basename, join, matchesGlob } from "node:path";
+import { basename, join, matchesGlob, relative } from "node:path";
 import { entryKindSync } from "../files/entryKind.ts";
 import { beginsLikeText, textIn } from "./textFiles.ts";
 
@@ -35,13 +35,6 @@ const LARGEST_TEXT = 100 * 2 ** 20;
 const LONGEST_LINE = 500;
 const START_SIZE = 8_192;
 
-interface Entry {
-  name: string;
-  /** Where it lies. On Linux a name can be in any encoding, and is then found by its bytes alone. */
-  file: string | Buffer;
-  isFolder: boolean;
-}
-
 /** Blocks until it is done: it runs in a thread of its own. */
 export function searchFiles(search: Search): SearchResult {
   const found = search.kind === "find" ? find(search) : grep(search);
@@ -63,61 +56,39 @@ function* find({ root, glob }: FindSearch): Generator<string> {
 function* grep({ root, pattern, ignoreCase, glob, closedFiles }: GrepSearch): Generator<string> {
   const expression = new RegExp(pattern, ignoreCase ? "i" : "");
   const isFile = statSync(root).isFile();
-  const files = isFile ? [{ path: "", file: root, isFolder: false }] : walk(root, namesHidden(glob));
-  for (const { path, file, isFolder } of files) {
+  const files = isFile ? [{ path: "", isFolder: false }] : walk(root, namesHidden(glob));
+  for (const { path, isFolder } of files) {
     if (isFolder || (glob && !isFile && !fits(path, glob))) continue;
+    const file = join(root, path);
     const lines = readText(file)?.split(/\r?\n/) ?? [];
     let isOpen = false;
     for (const [index, line] of lines.entries()) {
       const match = expression.exec(line);
       // Where a file really lies takes a while to find out: only for those that have something to tell.
-      isOpen ||= match !== null && !closedFiles?.test(realPathOf(file).replaceAll("\\", "/"));
+      isOpen ||= match !== null && !closedFiles?.test(realpathSync(file).replaceAll("\\", "/"));
       if (match && !isOpen) break;
       if (match) yield `${path || basename(root)}:${index + 1}: ${around(line, match.index)}`;
     }
   }
 }
 
-/** All below `root` in order, their paths with "/" on every system. What cannot be read is passed over. */
-function* walk(
-  folder: string | Buffer,
-  hidden: boolean,
-  place = "",
-): Generator<Omit<Entry, "name"> & { path: string }> {
-  for (const { name, file, isFolder } of entriesOf(folder)) {
-    if (SKIPPED_FOLDERS.has(name) || (name.startsWith(".") && !hidden)) continue;
-    const path = place + name;
-    yield { path, file, isFolder };
-    if (isFolder) yield* walk(file, hidden, `${path}/`);
+/** Paths below `root`, with "/" on every system, in order. What cannot be read is passed over. */
+function* walk(root: string, hidden: boolean, folder = root): Generator<{ path: string; isFolder: boolean }> {
+  for (const entry of entriesOf(folder)) {
+    if (SKIPPED_FOLDERS.has(entry.name) || (entry.name.startsWith(".") && !hidden)) continue;
+    const full = join(folder, entry.name);
+    const isFolder = entryKindSync(entry).isDirectory();
+    yield { path: relative(root, full).replaceAll("\\", "/"), isFolder };
+    if (isFolder) yield* walk(root, hidden, full);
   }
 }
 
-function entriesOf(folder: string | Buffer): Entry[] {
+function entriesOf(folder: string) {
   try {
-    return listed(folder).sort((a, b) => (a.name < b.name ? -1 : 1));
+    return readdirSync(folder, { withFileTypes: true }).sort((a, b) => (a.name < b.name ? -1 : 1));
   } catch {
     return [];
   }
-}
-
-function listed(folder: string | Buffer): Entry[] {
-  const entries = readdirSync(folder, { withFileTypes: true });
-  if (typeof folder === "string" && !entries.some(({ name }) => name.includes("\ufffd"))) {
-    return entries.map((entry) => ({
-      name: entry.name,
-      file: join(folder, entry.name),
-      isFolder: entryKindSync(entry).isDirectory(),
-    }));
-  }
-  return readdirSync(folder, { withFileTypes: true, encoding: "buffer" }).map((entry) => ({
-    name: String(entry.name),
-    file: Buffer.concat([Buffer.from(folder), Buffer.from("/"), entry.name]),
-    isFolder: entry.isDirectory(),
-  }));
-}
-
-function realPathOf(file: string | Buffer): string {
-  return typeof file === "string" ? realpathSync(file) : realpathSync.native(file);
 }
 
 /** A glob without a slash speaks of names, wherever they are. Nobody means "*.pdf" to leave out "A.PDF". */
@@ -131,7 +102,7 @@ function namesHidden(glob: string | undefined): boolean {
 }
 
 /** Nothing for what is no text. */
-function readText(file: string | Buffer): string | undefined {
+function readText(file: string): string | undefined {
   try {
     const found = statSync(file);
     // To read a pipe could take for ever.

@@ -1,4 +1,4 @@
-import { copyFile, mkdir, mkdtemp, readdir, rm, stat, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, mkdtemp, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { safeFileName } from "../files/safeFileName.ts";
@@ -7,9 +7,6 @@ import { fingerprint } from "./fingerprint.ts";
 
 const MOST_LINES = 2_000;
 const MOST_CHARACTERS = 30_000;
-
-const COPY = "copy-";
-const LATEST_COPIES = 5;
 
 export interface Excerpt {
   text: string;
@@ -77,9 +74,8 @@ export class ToolOutput {
 
   /** In a folder of its own, under the same name. Answers the path. */
   copyFile = async (file: string): Promise<string> => {
-    const folder = await this.#makeFolder();
-    await dropMiddleCopies(folder, basename(file));
-    const copy = join(await mkdtemp(join(folder, COPY)), basename(file));
+    const folder = await mkdtemp(join(await this.#makeFolder(), "copy-"));
+    const copy = join(folder, basename(file));
     await copyFile(file, copy);
     return copy;
   };
@@ -97,16 +93,4 @@ export class ToolOutput {
     await writeFile(file, content);
     return file;
   }
-}
-
-/** A large list that is corrected every day would fill the disk. Its first state and the latest ones are what is missed. */
-async function dropMiddleCopies(folder: string, name: string): Promise<void> {
-  const copies = (await readdir(folder)).filter((each) => each.startsWith(COPY));
-  const found = copies.map(async (each) => {
-    const copied = await stat(join(folder, each, name)).catch(() => undefined);
-    return copied ? [{ path: join(folder, each), time: copied.mtimeMs }] : [];
-  });
-  const byAge = (await Promise.all(found)).flat().sort((a, b) => a.time - b.time);
-  const middle = byAge.slice(1, -LATEST_COPIES);
-  await Promise.all(middle.map(({ path }) => rm(path, { recursive: true, force: true })));
 }

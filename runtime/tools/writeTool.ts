@@ -1,15 +1,15 @@
 import { readFile, stat } from "node:fs/promises";
-import { isMissing } from "../files/atomicFile.ts";
+import { refuseUnsaved } from "../files/refuseUnsaved.ts";
 import { lenient, makeSchema, text } from "../loop/inputSchema.ts";
 import { defineTool, type Tool, textResult } from "../loop/Tool.ts";
 import type { Message } from "../models/types.ts";
 import { skillFor } from "./documentSkills.ts";
 import { inTurn } from "./inTurn.ts";
-import { leavesOutLines } from "./leavesOutLines.ts";
 import { lostLines } from "./lostLines.ts";
 import { absolutePath, pathParameter, requireWorkingFolder } from "./paths.ts";
 import { holdsUnseenText, seenFile } from "./seenFiles.ts";
 import { decodeText, replaceText } from "./textFiles.ts";
+import type { ToolOutput } from "./toolOutput.ts";
 
 const parameters = makeSchema(
   {
@@ -19,16 +19,13 @@ const parameters = makeSchema(
   ["path", "content"],
 );
 
-export function writeTool(cwd: string, history: () => readonly Message[]): Tool {
+export function writeTool(cwd: string, output: ToolOutput, history: () => readonly Message[]): Tool {
   return defineTool({
     name: "write",
     label: "write",
     description: "Write a text file: a new one, with its folders, or in place of one that you have read.",
     parameters,
-    reach: ({ path, content }) => ({
-      writes: [path],
-      replaces: async () => ({ was: (await presentText(absolutePath(cwd, path))) ?? "", now: content }),
-    }),
+    reach: ({ path }) => ({ writes: [path] }),
     async execute(_callId, { path, content }) {
       await requireWorkingFolder(cwd);
       const file = absolutePath(cwd, path);
@@ -39,31 +36,24 @@ export function writeTool(cwd: string, history: () => readonly Message[]): Tool 
         );
       }
       return inTurn(file, async () => {
+        const refusal = await refuseUnsaved([file]);
+        if (refusal) throw new Error(refusal);
         if (await holdsUnseenText(file, history())) {
           throw new Error(
             `${file} is there already, and "read" has not shown you all of its present text, perhaps the user's. Read it first: then write it with what is still needed of it, change it with "edit", or choose another name`,
           );
         }
-        const present = await presentText(file);
-        if (leavesOutLines(content, present ?? "")) {
-          throw new Error(
-            `Not written: a note in content stands for lines of ${path} that would be gone. Change only what is to change, with "edit"`,
-          );
-        }
+        const found = await stat(file).catch(() => undefined);
+        // To read a pipe would take for ever.
+        const present = found?.isFile() ? decodeText(await readFile(file)) : "";
+        const copy = present && `. A copy of its former text: ${await output.copyFile(file)}`;
         const note = await replaceText(file, content);
-        const details = { ...(await seenFile(file)), isNew: present === undefined };
-        const lost = lostLines(content, present ?? "");
-        return textResult(`Wrote ${content.length} characters to ${file}${note}${lost}`, details);
+        const lost = lostLines(content, present);
+        return textResult(
+          `Wrote ${content.length} characters to ${file}${note}${copy}${lost}`,
+          await seenFile(file),
+        );
       });
     },
   });
-}
-
-/** Empty for a pipe: to read one would wait for ever. */
-async function presentText(file: string): Promise<string | undefined> {
-  const found = await stat(file).catch((error) => {
-    if (!isMissing(error)) throw error;
-  });
-  if (!found) return undefined;
-  return found.isFile() ? decodeText(await readFile(file)) : "";
 }

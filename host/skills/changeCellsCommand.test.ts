@@ -1,6 +1,5 @@
-import { spawn, spawnSync } from "node:child_process";
-import { once } from "node:events";
-import { copyFileSync, readFileSync } from "node:fs";
+import { spawnSync } from "node:child_process";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { Folder } from "../../e2e/knowledge/knowledgeFiles.ts";
@@ -38,9 +37,7 @@ test("only the changed cells of a workbook differ, and the results that depend o
   const changes = {
     订单: { D2: "5.25", B3: "2026-04-01", A13: null, F2: "=ROUND(E2*19%,2)", F3: "=PMT(E3,1,1)" },
   };
-  expect(change(target, changes).stdout).toMatch(
-    /5 cells changed, first 订单!D2 from [\d.]+ to 5.25.*1 formulas have no result.*订单!F3 =PMT/s,
-  );
+  expect(change(target, changes).stdout).toMatch(/5 cells changed\n1 formulas have no result.*订单!F3 =PMT/s);
 
   const [before, after] = [await contentOf(source), await contentOf(target)];
   const different = [...after.parts].filter(([name, bytes]) => !before.parts.get(name)?.equals(bytes));
@@ -76,8 +73,7 @@ test("a price and a day are no texts in the empty cells of a new row, or where w
 
 test("a new row below a list has numbers, days and formulas that look like those above", async () => {
   const target = Folder.temporary().at("new.xlsx");
-  const { stdout } = change(target, { 订单: { B6: "2026-05-04", C6: "20", D6: "7.50", E6: "=C6*D6" } });
-  expect(stdout).toMatch(/missing in the total.*:\n订单!E6\n$/);
+  change(target, { 订单: { B6: "2026-05-04", C6: "20", D6: "7.50", E6: "=C6*D6" } });
   const { cells } = await contentOf(target);
   const row = ["B6", "C6", "D6", "E6"].map((address) => cells.get(`订单!${address}`));
   expect(row.map((cell) => [cell?.value, cell?.pattern])).toEqual([
@@ -88,44 +84,9 @@ test("a new row below a list has numbers, days and formulas that look like those
   ]);
 });
 
-test("a script that has written over a total hears that this no longer adds up", () => {
-  const { stdout } = change(Folder.temporary().at("new.xlsx"), { 订单: { D2: 5, E3: null, E7: 900 } });
-  expect(stdout).toMatch(/1 formulas are fixed values now.*:\n订单!E7 =SUM\(E2:E5\)\n/);
-});
-
-test("whoever makes a new workbook of an old one hears that the rest is still the old one's", () => {
-  const own = Folder.temporary().at("own.xlsx");
-  expect(change(own, {}).stdout).toContain(`names, dates and notes, is still that of ${source}`);
-  expect(change(own, {}, own).stdout).toContain("Everything else in it is as it was.");
-});
-
-test("whoever changes an attachment hears that the user's own file is as it was", () => {
-  const folder = Folder.temporary();
-  const outputOf = (name: string) => change(folder.at(name), { 订单: { D2: 5 } }).stdout;
-  expect(outputOf("outputs/attachments/a1-orders.xlsx")).toContain("the user's own has not changed");
-  expect(outputOf("orders.xlsx")).not.toContain("the user's own");
-});
-
-test("scripts that change one workbook at the same moment lose nothing of each other", async () => {
-  const own = Folder.temporary().at("own.xlsx");
-  copyFileSync(source, own);
-  const scripts = ["C2", "C3", "C4"].map((address, index) => {
-    const script = spawn(process.execPath, [command, own, own], { stdio: ["pipe", "ignore", "inherit"] });
-    script.stdin.end(JSON.stringify({ 订单: { [address]: 7001 + index } }));
-    return once(script, "exit");
-  });
-  expect(await Promise.all(scripts)).toEqual(scripts.map(() => [0, null]));
-  const { cells } = await contentOf(own);
-  expect(["C2", "C3", "C4"].map((address) => cells.get(`订单!${address}`)?.value)).toEqual([
-    7001, 7002, 7003,
-  ]);
-});
-
 test.each([
   [{ Orders: { A1: 1 } }, 'There is no sheet "Orders", only 订单, 图表, Stock, 参数'],
   [{ 订单: { 单价: 1 } }, '"单价" is no address of a cell'],
-  [{ 订单: { D2: "1.234,50" } }, '"1.234,50" would be a text in a cell for numbers'],
-  [{ 订单: { D2: "$5.25" } }, '"$5.25" would be a text in a cell for numbers'],
   [{ 订单: { F2: "=ROUND(D2*0,92;2)" } }, "No program can read the formula =ROUND(D2*0,92;2)"],
   [{ 订单: { F2: "=D2*0,92" } }, "No program can read the formula =D2*0,92"],
   [{ 订单: { B12: 5 } }, "订单!B12 is merged into A12 and not seen"],

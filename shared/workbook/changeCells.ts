@@ -4,12 +4,11 @@ import { toFileFormula } from "./formulaNames.ts";
 import { lockedAreas } from "./lockedCells.ts";
 import type { CellEdit } from "./patchSheet.ts";
 import { patchWorkbook } from "./patchWorkbook.ts";
-import { missingFor, plainResult } from "./plainResult.ts";
+import { plainResult } from "./plainResult.ts";
 import { CellError, type CellValue, isError, type Surroundings } from "./plainValues.ts";
 import { isDatePattern, isNumberPattern } from "./readStyles.ts";
 import { type Cell, cellsOf, DAYS_TO_1904, dayNumber, readWorkbook, type Workbook } from "./readWorkbook.ts";
-import { cellsIn, contains, isOneCell, parseArea, placeOf } from "./references.ts";
-import { uncountedCells } from "./uncountedCells.ts";
+import { cellsIn, contains, isOneCell, placeOf } from "./references.ts";
 
 type NewContent = string | number | boolean | null;
 /** By sheet and address. A text that begins with "=" is a formula; nothing clears the cell. */
@@ -31,18 +30,8 @@ const keyOf = (sheet: string, row: number, column: number) =>
 
 export interface ChangedWorkbook {
   bytes: Uint8Array;
-  /** The first change, as "Sheet!A1 from 5 to 5.25": a script that raises its prices once more can be told by it. */
-  example: string;
-  /** The formulas that a value has replaced, as "Sheet!A1 =…": whoever raises a column takes its total along. */
-  replaced: string[];
-  /** The amounts that formulas have come to, as "Sheet!A1 = 95.6". */
-  amounts: string[];
-  /** Of the changed cells, or of all when none is, the numbers that the total beside them leaves out, as "Sheet!A1". */
-  uncounted: string[];
   /** The formulas whose result the next program has to work out, as "Sheet!A1 =…". */
   withoutResult: string[];
-  /** The formulas that find nothing in any program, as "Sheet!A1 #N/A =…". */
-  failing: string[];
 }
 
 /** The workbook with these cells changed, and the results that depend on them. All else stays as it is, byte for byte. */
@@ -57,8 +46,6 @@ export async function changeCells(bytes: Uint8Array, changes: CellChanges): Prom
       cells.set(keyOf(sheet.name, cell.row, cell.column), { ...cell, formula, sheet: sheet.name, isChanged });
     }
   const changed: PlacedCell[] = [];
-  const replaced: string[] = [];
-  let example = "";
   for (const [sheet, contents] of Object.entries(changes)) {
     const findPlace = placeFinder(workbook, sheet);
     for (const [address, content] of Object.entries(contents)) {
@@ -70,36 +57,23 @@ export async function changeCells(bytes: Uint8Array, changes: CellChanges): Prom
       const written = writtenValue(content, value, pattern, workbook.date1904);
       const isFormula = typeof written === "string" && written.startsWith("=");
       if (isFormula) checkFormula(written);
-      if (before?.formula !== undefined && !isFormula && written !== undefined)
-        replaced.push(`${sheet}!${address} =${before.formula}`);
       const is = isFormula ? { formula: toFileFormula(written) } : { value: written };
       const takesPattern = isNew && pattern !== "General" && (isFormula || typeof written === "number");
       const numberFormat = takesPattern ? pattern : undefined;
       const cell = { sheet, row, column, format, numberFormat, ...is, isChanged: true };
       cells.set(keyOf(sheet, row, column), cell);
       changed.push(cell);
-      example ||= `${sheet}!${address} from ${before?.value ?? "nothing"} to ${written ?? "nothing"}`;
     }
   }
 
   const edits = new Map<string, CellEdit[]>(workbook.sheets.map(({ name }) => [name, []]));
   for (const { sheet, row, column, value, formula, numberFormat } of changed)
     if (formula === undefined) edits.get(sheet)?.push({ row, column, value, numberFormat });
-  const amounts: string[] = [];
   const withoutResult: string[] = [];
-  const failing: string[] = [];
-  const { results, missing } = newResults(workbook, cells, changed);
-  for (const [cell, result] of results) {
-    const { sheet, row, column, formula, isChanged, array, numberFormat } = cell;
-    const address = `${sheet}!${formatAddress(column, row)}`;
+  for (const [cell, result] of newResults(workbook, cells, changed)) {
     const value = isError(result) ? undefined : result;
-    if (isError(result)) failing.push(`${address} ${result} =${formula}`);
-    else if (value === undefined) withoutResult.push(`${address} =${formula}`);
-    else if (typeof value === "number") amounts.push(`${address} = ${value}`);
-    if (missing.has(cell))
-      failing.push(`${address} ${JSON.stringify(missing.get(cell))} is not found =${formula}`);
-    if (value === 0 && countsNothing(cell, cells))
-      failing.push(`${address} counts only empty cells =${formula}`);
+    const { sheet, row, column, formula, isChanged, array, numberFormat } = cell;
+    if (value === undefined) withoutResult.push(`${sheet}!${formatAddress(column, row)} =${formula}`);
     const isMadeUp = workbook.hasMadeUpZeros && cell.value === 0;
     if (!isChanged && (value === cell.value || (value === undefined && isMadeUp))) continue;
     const change = isChanged ? { formula, numberFormat } : { keepsFormula: true };
@@ -107,15 +81,12 @@ export async function changeCells(bytes: Uint8Array, changes: CellChanges): Prom
     for (const filled of array && !isOneCell(array) ? cellsIn(array) : [])
       if (filled.row !== row || filled.column !== column) edits.get(sheet)?.push(filled);
   }
-  const uncounted = uncountedCells(cells.values())
-    .filter(({ isChanged }) => isChanged || changed.length === 0)
-    .map(({ sheet, row, column }) => `${sheet}!${formatAddress(column, row)}`);
   const parts = workbook.sheets.flatMap(({ name, part }) => {
     const ofSheet = edits.get(name) ?? [];
     return ofSheet.length > 0 ? [[part, ofSheet] as const] : [];
   });
   const patched = parts.length > 0 ? await patchWorkbook(workbook.parts, new Map(parts)) : bytes;
-  return { bytes: patched, example, replaced, amounts, uncounted, withoutResult, failing };
+  return { bytes: patched, withoutResult };
 }
 
 /** Fails for what is no cell of the sheet, and for one that can't be changed by itself. */
@@ -144,22 +115,6 @@ function placeFinder(
   };
 }
 
-const SUM = /\bSUM\((\$?[A-Z]+\$?\d+:\$?[A-Z]+\$?\d+)\)/i;
-
-/** Who deletes a column leaves its total behind. One below cells that are still to be filled in is right. */
-function countsNothing(
-  { sheet, row, column, formula = "" }: PlacedCell,
-  cells: ReadonlyMap<string, PlacedCell>,
-): boolean {
-  const isEmpty = (row: number, column: number) => {
-    const { value, formula } = cells.get(keyOf(sheet, row, column)) ?? {};
-    return value === undefined && formula === undefined;
-  };
-  const counted = parseArea(SUM.exec(formula)?.[1] ?? "");
-  if (!counted || isEmpty(row - 1, column)) return false;
-  return [...cellsIn(counted)].every((cell) => isEmpty(cell.row, cell.column));
-}
-
 /** Excel calls a file damaged that holds "=ROUND(B2*0,5;2)" or an open bracket, and takes the formula out. */
 function checkFormula(formula: string): void {
   let rest = formula.replace(/"[^"]*"|'(?:[^']|'')*'|\[[^\]]*\]|\{[^}]*\}/g, "");
@@ -173,37 +128,24 @@ function checkFormula(formula: string): void {
     );
 }
 
-/** "1.234,50", "$25.5" or "300 PCS". */
-const AMOUNT_IN_WORDS = /^[-+]?([A-Z]{3}|\p{Sc})?\s*\d[\d.,' ]*([A-Z]{3}|\p{Sc}|%)?$/u;
-
-/** Scripts hand on what they have written for people: a price as "9.03", a day as "2026-03-15". */
+/** JSON has no days, and scripts hand on prices as they have written them for people. */
 function writtenValue(content: NewContent, before: CellValue, pattern: string, date1904: boolean): CellValue {
   if (content === null || content === "") return undefined;
   const isDay = isDatePattern(pattern);
-  // A cell for prices may say "on request". One that holds an article's number as a text goes on with texts.
-  const holdsNumber =
-    typeof before === "number" ||
-    ((isDay || isNumberPattern(pattern)) && !AMOUNT_IN_WORDS.test(String(before)));
-  if (typeof content !== "string" || !holdsNumber) return content;
+  // One that holds an article's number as a text goes on with texts.
+  if (typeof content !== "string" || !(typeof before === "number" || isDay || isNumberPattern(pattern)))
+    return content;
   if (isDay && /^\d{4}-\d\d-\d\d(T[\d:.]+)?$/.test(content))
     return dayNumber(content) - (date1904 ? DAYS_TO_1904 : 0);
-  if (/^-?\d+(\.\d+)?$/.test(content)) return Number(content);
-  if (AMOUNT_IN_WORDS.test(content))
-    throw new Error(
-      `"${content}" would be a text in a cell for numbers. Write it as a number, such as 1234.5`,
-    );
-  return content;
+  return /^-?\d+(\.\d+)?$/.test(content) ? Number(content) : content;
 }
 
-/**
- * Of the formulas that are new, depend on a change or have never had a result. Without one where it is not sure. `missing`
- * has what those look up in vain that show nothing or 0 then.
- */
+/** Of the formulas that are new, depend on a change or have never had a result. Without one where it is not sure. */
 function newResults(
   workbook: Workbook,
   cells: ReadonlyMap<string, PlacedCell>,
   changed: readonly PlacedCell[],
-): { results: Map<PlacedCell, CellValue>; missing: Map<PlacedCell, CellValue> } {
+): Map<PlacedCell, CellValue> {
   const formulas = [...cells.values()].filter((cell) => cell.formula !== undefined) as (PlacedCell &
     FormulaCell)[];
   const waiting: Set<PlacedCell> = new Dependents(formulas, workbook).of(changed);
@@ -225,14 +167,8 @@ function newResults(
   };
   const heldBy = (cell: PlacedCell) => (waiting.has(cell) ? resultOf(cell) : cell.value);
   const surroundings = surroundingsOf(workbook, cells, heldBy);
-  const missing = new Map<PlacedCell, CellValue>();
-  for (const cell of waiting) {
-    // A customer would see an article without its price, or for nothing.
-    const result = resultOf(cell);
-    const wanted = (result === "" || result === 0) && missingFor(cell.formula ?? "", cell, surroundings);
-    if (wanted) missing.set(cell, wanted);
-  }
-  return { results, missing };
+  for (const cell of waiting) resultOf(cell);
+  return results;
 }
 
 function surroundingsOf(

@@ -99,8 +99,8 @@ function findIn(values: Iterable<CellValue>, wanted: CellValue = 0, areSteps = f
   return found;
 }
 
-function notFound(wanted?: Term): never {
-  throw new CellError("#N/A", wanted?.value());
+function notFound(): never {
+  throw new CellError("#N/A");
 }
 
 /** What SUMIF and its like ask of a cell: a value, or a text such as ">=500". */
@@ -150,7 +150,7 @@ const match: PlainFunction = (wanted, list, kind) => {
   const { height, width } = cellsOf(list);
   const step = kind ? numberIn(kind) : 1;
   if (step < 0 || (height > 1 && width > 1)) notPlain();
-  return (findIn(cellsOf(list).values(), wanted.value(), step > 0) ?? notFound(wanted)) + 1;
+  return (findIn(cellsOf(list).values(), wanted.value(), step > 0) ?? notFound()) + 1;
 };
 
 const index: PlainFunction = (table, row, column) => {
@@ -227,7 +227,7 @@ export const FUNCTIONS: Record<string, PlainFunction> = {
 
   VLOOKUP: (wanted, table, column, areSteps) => {
     const row = findIn(cellsOf(table).values(1), wanted.value(), !areSteps || isTrue(areSteps.value()));
-    return cellsOf(table).at(row ?? notFound(wanted), numberIn(column) - 1);
+    return cellsOf(table).at(row ?? notFound(), numberIn(column) - 1);
   },
   XLOOKUP: (wanted, list, results, other, ...rest) => {
     const [from, to] = [cellsOf(list), cellsOf(results)];
@@ -237,7 +237,7 @@ export const FUNCTIONS: Record<string, PlainFunction> = {
     if (!isPlain || !key || /[*?~]/.test(String(key))) notPlain();
     const row = findIn(from.values(), key);
     if (row !== undefined) return to.at(row, 0);
-    return other ? other.value() : notFound(wanted);
+    return other ? other.value() : notFound();
   },
   MATCH: match,
   INDEX: index,

@@ -1,7 +1,6 @@
 import type { CellPlace } from "./Dependents.ts";
 import { divide, FUNCTIONS, type Term } from "./plainFunctions.ts";
 import {
-  CellError,
   CellRange,
   type CellValue,
   COMPARISONS,
@@ -52,17 +51,6 @@ const OPERATORS: Operators[] = [
 export function plainResult(formula: string, place: CellPlace, surroundings: Surroundings): CellValue {
   const result = new PlainFormula(formula.replaceAll("_xlfn.", ""), place, surroundings).read().value() ?? 0;
   return typeof result === "number" ? withoutNoise(result) : result;
-}
-
-/** What a formula looks up in vain without showing it, as one with IFERROR does. */
-export function missingFor(formula: string, place: CellPlace, surroundings: Surroundings): CellValue {
-  const open = formula.replace(/\bIF(ERROR|NA)\(/gi, "IF(TRUE,");
-  try {
-    if (open !== formula) plainResult(open, place, surroundings);
-  } catch (error) {
-    if (error instanceof CellError) return error.missing;
-  }
-  return undefined;
 }
 
 class PlainFormula {

@@ -3,15 +3,7 @@ import { type Area, cellsIn } from "./references.ts";
 export type CellValue = string | number | boolean | undefined;
 
 /** What a cell shows in place of a result, such as "#N/A". Formulas can ask for it. */
-export class CellError extends Error {
-  /** What has been looked up in vain. */
-  readonly missing: CellValue;
-
-  constructor(shown: string, missing?: CellValue) {
-    super(shown);
-    this.missing = missing;
-  }
-}
+export class CellError extends Error {}
 
 /** For whatever a program that knows all functions is to find out. */
 export function notPlain(): never {

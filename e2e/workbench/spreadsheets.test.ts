@@ -267,21 +267,6 @@ test("in a filtered list the hidden products stay as they are, and none gets ano
   expect(await toast("Formats were not saved").count()).toBe(0);
 });
 
-test("3,95 is a price among prices, and a text elsewhere, which is said", async () => {
-  await panel.turnTo("Orders");
-  await openWorkbook("commas.xlsx", "prices.xlsx");
-  await workbook.type("D3", "3,95");
-  await workbook.type("C5", "1,250");
-  await workbook.type("A7", "12,5");
-  await toast("“12,5” is kept as a text").waitFor();
-  await workbook.save();
-  const saved = await readWorkbook(readFileSync(place("commas.xlsx")));
-  const cells = [...cellsOf(saved, saved.sheets[0] as Worksheet)];
-  const valueAt = (row: number, column: number) =>
-    cells.find((cell) => cell.row === row && cell.column === column)?.value;
-  expect([valueAt(2, 3), valueAt(2, 4), valueAt(4, 2), valueAt(6, 0)]).toEqual([3.95, 395, 1250, "12,5"]);
-});
-
 test("a formula that was filled down stays one when a later formula fills the cells beside it", async () => {
   await panel.turnTo("Orders");
   await openWorkbook("filled.xlsx", "openpyxl.xlsx");
@@ -321,16 +306,16 @@ test("replacing everywhere changes what was typed, and leaves formulas and what 
   await sheet()
     .locator("canvas[id^=univer-sheet-main]")
     .click({ position: { x: 200, y: 400 } });
-  const searched = page.getByPlaceholder("Find in this Sheet");
+  const searched = page.getByPlaceholder("输入查找内容");
   // The sheet takes such keys only a moment after the click.
   const isOpen = () => page.keyboard.press("Control+h").then(() => searched.isVisible());
   await expect.poll(isOpen).toBe(true);
   await searched.fill("00");
-  await page.getByPlaceholder("Input Replace String").fill("11");
-  await page.getByRole("button", { name: "Find", exact: true }).click();
-  await page.getByRole("button", { name: "Replace All" }).click();
-  await page.getByRole("button", { name: "OK" }).click();
-  await page.getByText(/^Replaced all/).waitFor();
+  await page.getByPlaceholder("输入替换内容").fill("11");
+  await page.getByRole("button", { name: "查找", exact: true }).click();
+  await page.getByRole("button", { name: "替换全部" }).click();
+  await page.getByRole("button", { name: "确定" }).click();
+  await page.getByText(/^已全部替换/).waitFor();
   await page.getByRole("dialog").getByRole("button", { name: "Close", exact: true }).click();
   await workbook.save();
 

@@ -2,17 +2,13 @@ import { ChevronRight, LoaderCircle } from "lucide-react";
 import { createContext, type MouseEvent, useContext } from "react";
 import type { NodeApi, NodeRendererProps } from "react-arborist";
 import { classNames } from "../../shell/classNames.ts";
-import { useTexts } from "../../shell/i18n/language.ts";
-import { workbenchTexts } from "../../shell/i18n/texts/workbench.ts";
 import { workspaceIconTheme } from "../icons/workspaceIconTheme.ts";
-import { useHasUnsavedWork } from "../preview/unsavedWork.ts";
 import { MiddleEllipsisText } from "./MiddleEllipsisText.tsx";
 import type { WorkspaceTreeNode } from "./WorkspaceTreeDataAdapter.ts";
 
 export const ROW_HEIGHT = 28;
 const ROW_SIDE_PADDING = 12;
 const ROW_ICON_AND_GAP = 28;
-const UNSAVED_MARK = 16;
 const MIN_LABEL_WIDTH = 48;
 const ROW_FONT = `14px ${getComputedStyle(document.documentElement).getPropertyValue("--font-sans").trim() || "sans-serif"}`;
 
@@ -28,13 +24,8 @@ export const RowSurroundingsContext = createContext<RowSurroundings>({ width: 0,
 export function WorkspaceTreeRow({ node, style }: NodeRendererProps<WorkspaceTreeNode>) {
   const { width, onContextMenu } = useContext(RowSurroundingsContext);
   const { name, path } = node.data;
-  const { workbench } = useTexts(workbenchTexts);
-  const isUnsaved = useHasUnsavedWork(path);
   const inset = Number(style.paddingLeft ?? 0) + ROW_SIDE_PADDING;
-  const room = Math.max(
-    MIN_LABEL_WIDTH,
-    width - inset - ROW_ICON_AND_GAP - ROW_SIDE_PADDING - (isUnsaved ? UNSAVED_MARK : 0),
-  );
+  const room = Math.max(MIN_LABEL_WIDTH, width - inset - ROW_ICON_AND_GAP - ROW_SIDE_PADDING);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the tree item around it has the role and the keys
     <div
@@ -50,9 +41,6 @@ export function WorkspaceTreeRow({ node, style }: NodeRendererProps<WorkspaceTre
       <span className="grid size-5 shrink-0 place-items-center">{renderNodeIcon(node)}</span>
       <span className="sr-only">{name}</span>
       <MiddleEllipsisText text={name} availableWidth={width > 0 ? room : undefined} font={ROW_FONT} />
-      {isUnsaved && (
-        <span role="img" aria-label={workbench.unsaved} className="size-2 shrink-0 rounded-full bg-accent" />
-      )}
     </div>
   );
 }

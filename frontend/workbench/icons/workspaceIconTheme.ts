@@ -36,8 +36,6 @@ import word from "material-icon-theme/icons/word.svg?inline";
 import xml from "material-icon-theme/icons/xml.svg?inline";
 import yaml from "material-icon-theme/icons/yaml.svg?inline";
 import zip from "material-icon-theme/icons/zip.svg?inline";
-import { extensionOf } from "../../../shared/fileNames.ts";
-import { type FileKind, fileKindOf } from "../../../shared/fileTypes.ts";
 
 const BY_NAME = byKey([
   [docker, "dockerfile"],
@@ -70,21 +68,18 @@ const BY_EXTENSION = byKey([
   [xml, "xml"],
   [powershell, "ps1"],
   [console, "sh bash zsh"],
-  [database, "sql"],
+  [database, "sql db sqlite"],
+  [image, "png jpg jpeg gif svg webp ico"],
+  [video, "mp4 mov webm mkv"],
+  [audio, "mp3 wav flac ogg"],
+  [pdf, "pdf"],
+  [word, "doc docx"],
+  [powerpoint, "ppt pptx"],
+  [table, "xls xlsx csv tsv"],
+  [zip, "zip 7z rar tar gz"],
   [lock, "lock"],
+  [document, "txt log"],
 ]);
-
-const BY_KIND: Partial<Record<FileKind, string>> = {
-  image,
-  video,
-  audio,
-  pdf,
-  word,
-  presentation: powerpoint,
-  spreadsheet: table,
-  archive: zip,
-  database,
-};
 
 function byKey(rows: [picture: string, keys: string][]): Map<string, string> {
   return new Map(rows.flatMap(([picture, keys]) => keys.split(" ").map((key) => [key, picture])));
@@ -95,7 +90,7 @@ export const workspaceIconTheme = {
   /** Takes a base name, and always has a picture for it. */
   resolveFile(fileName: string): string {
     const name = fileName.toLocaleLowerCase();
-    const kind = fileKindOf(name);
-    return BY_NAME.get(name) ?? BY_EXTENSION.get(extensionOf(name)) ?? (kind && BY_KIND[kind]) ?? document;
+    const extension = name.includes(".") ? name.slice(name.lastIndexOf(".") + 1) : "";
+    return BY_NAME.get(name) ?? BY_EXTENSION.get(extension) ?? document;
   },
 };

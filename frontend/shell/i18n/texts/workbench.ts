@@ -26,7 +26,6 @@ export const workbenchTexts = defineTexts(
       browserHint: "助手和你都能操作，登录状态会保留",
       unsavedTitle: "放弃未保存的修改？",
       unsavedMessage: "这些文件的修改还没有保存：\n{names}",
-      unsaved: "未保存",
       discard: "放弃修改",
     },
     explorer: {
@@ -59,13 +58,12 @@ export const workbenchTexts = defineTexts(
       auxChatBringBack: "Use in main chat",
       auxChatLifetime: "Deleted when you close its tab or quit",
       launcherTitle: "Open beside the chat",
-      launcherSubtitle: "Look at pages and files while you chat, or start another chat",
-      auxChatHint: "Ask something without disturbing this chat; it is deleted with its tab",
+      launcherSubtitle: "Look at pages and files while you chat, or start another conversation",
+      auxChatHint: "Ask something without disturbing this conversation; it is deleted with its tab",
       projectFilesHint: "Browse, preview and edit the files of the working folder",
       browserHint: "For you and the assistant; sign-ins are kept",
       unsavedTitle: "Discard the unsaved changes?",
       unsavedMessage: "Changes to these files have not been saved:\n{names}",
-      unsaved: "Unsaved",
       discard: "Discard",
     },
     explorer: {

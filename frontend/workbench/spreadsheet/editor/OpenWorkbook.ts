@@ -10,7 +10,7 @@ import {
 } from "../../preview/unsavedWork.ts";
 import { SpreadsheetWorker } from "../aside/SpreadsheetWorker.ts";
 import { putCells } from "./cellTables.ts";
-import { tellRefusal, tellTextWithComma } from "./notices.ts";
+import { tellRefusal } from "./notices.ts";
 import { WorkbookEditorSession, type WorkbookPlace } from "./WorkbookEditorSession.ts";
 
 /** The API takes a file as a text, and no request above 50 MB. */
@@ -51,7 +51,6 @@ export class OpenWorkbook {
     this.#session = new WorkbookEditorSession({
       onEdit: () => this.#noteEdit(),
       onRefuse: (refusal) => tellRefusal(filePath, refusal),
-      onTextWithComma: tellTextWithComma,
     });
   }
 

@@ -1,11 +1,8 @@
-import type { ICellData, IRange } from "@univerjs/core";
 import type { ISetRangeValuesMutationParams } from "@univerjs/preset-sheets-core";
 import { isProtected, type LockedReason } from "../../../../shared/workbook/lockedCells.ts";
-import { isNumberPattern } from "../../../../shared/workbook/readStyles.ts";
 import { type Area, cellsIn, contains, isOneCell, placeOf } from "../../../../shared/workbook/references.ts";
 import { ArrayWatch } from "./ArrayWatch.ts";
 import { CalculationWatch, isContent } from "./CalculationWatch.ts";
-import { readDecimalComma } from "./decimalComma.ts";
 import type { EditedWorkbook, WorkbookOutline } from "./findEdits.ts";
 import { fitRows } from "./fitRows.ts";
 import { keepFocusOutside } from "./keepFocus.ts";
@@ -13,7 +10,7 @@ import { nameControls } from "./nameControls.ts";
 import { RowWatch } from "./RowWatch.ts";
 import { isRefused } from "./refusedCommands.ts";
 import { startCalculation } from "./startCalculation.ts";
-import { type Cells, NUMBER, type Snapshot, toRange, WORKBOOK_ID } from "./toEditorSnapshot.ts";
+import { type Cells, type Snapshot, toRange, WORKBOOK_ID } from "./toEditorSnapshot.ts";
 import type { Editor } from "./univer.ts";
 
 export type Refusal = LockedReason | "structure";
@@ -27,15 +24,6 @@ interface Listeners {
   /** After every change that the user can undo. */
   onEdit(): void;
   onRefuse(refusal: Refusal): void;
-  /** What looks like a number, but stands among texts. */
-  onTextWithComma(text: string): void;
-}
-
-/** What the editor makes of the cell that the user has typed in. */
-interface TypedCell {
-  subUnitId: string;
-  range?: IRange;
-  value?: ICellData;
 }
 
 /** Where the user is in the workbook. */
@@ -94,14 +82,13 @@ export class WorkbookEditorSession {
     isEditable: boolean,
     place?: WorkbookPlace,
   ): Promise<boolean> {
-    const [{ startUniver, loadLanguage }, { addEditorStyles }] = await Promise.all([
+    const [{ startUniver }, { addEditorStyles }] = await Promise.all([
       import("./univer.ts"),
       import("./editorStyles.ts"),
     ]);
-    const language = await loadLanguage();
     if (this.#isDisposed) return false;
     this.#worker = startCalculation(cells);
-    const editor = startUniver(this.element, this.#worker, language);
+    const editor = startUniver(this.element, this.#worker);
     const calculation = new CalculationWatch(editor.api);
     this.#calculation = calculation;
     const arrays = new ArrayWatch(editor.api);
@@ -120,7 +107,6 @@ export class WorkbookEditorSession {
     this.workbook = outline;
     // Before the editor's own listeners: they take the formulas out of cells that are about to be written.
     this.#refuseCommands(formulas);
-    this.#readCommas();
     this.#whenDrawn(() => place && this.#goTo(place));
     editor.api.createWorkbook(snapshot).setEditable(isEditable);
     this.#cleanUps.push(fitRows(editor.api, snapshot));
@@ -293,27 +279,6 @@ export class WorkbookEditorSession {
       () => typing.dispose(),
     );
     this.#refuseRenaming();
-  }
-
-  /** Half of the world writes 3,95 for 3.95, and a price that is a text makes an error of every total. */
-  #readCommas(): void {
-    const api = this.#editor?.api;
-    const listener = api?.addEvent(api.Event.BeforeCommandExecute, ({ id, params }) => {
-      if (id !== "sheet.command.set-range-values") return;
-      const { subUnitId, range, value } = params as TypedCell;
-      const number = typeof value?.v === "string" && !value.f ? readDecimalComma(value.v) : undefined;
-      const sheet = api.getActiveWorkbook()?.getSheetBySheetId(subUnitId);
-      if (number === undefined || !sheet || !range) return;
-      const { startRow: row, startColumn: column } = range;
-      const pattern = sheet.getRange(row, column).getNumberFormat();
-      if (pattern === "@") return;
-      const isNumberAt = (each: number) =>
-        each >= 0 && each < sheet.getMaxRows() && sheet.getRange(each, column).getCellData()?.t === NUMBER;
-      if (isNumberPattern(pattern) || [row, row - 1, row + 1].some(isNumberAt))
-        Object.assign(value as ICellData, { v: number, t: NUMBER });
-      else this.#listeners.onTextWithComma(value?.v as string);
-    });
-    this.#cleanUps.push(() => listener?.dispose());
   }
 
   #whyLocked(sheetId: string, row: number, column: number): LockedReason | undefined {

@@ -1,17 +1,41 @@
-import { getTexts } from "../../../shell/i18n/language.ts";
-import { spreadsheetTexts } from "../../../shell/i18n/texts/spreadsheet.ts";
+/** In the editor's own language, by what each control does or is. */
+const NAMES: Record<string, string> = {
+  "univer.command.undo": "撤销",
+  "univer.command.redo": "重做",
+  "sheet.command.set-once-format-painter": "格式刷",
+  "sheet.command.clear-selection-all": "清除",
+  "sheet.command.set-range-font-family": "字体",
+  "sheet.command.set-range-fontsize": "字号",
+  "sheet.command.set-range-font-increase": "增大字号",
+  "sheet.command.set-range-font-decrease": "减小字号",
+  "sheet.command.set-range-bold": "粗体",
+  "sheet.command.set-range-italic": "斜体",
+  "sheet.command.set-range-underline": "下划线",
+  "sheet.command.set-range-stroke": "删除线",
+  "sheet.command.numfmt.set.percent": "百分比",
+  "sheet.command.numfmt.set.currency": "货币",
+  "sheet.command.numfmt.add.decimal.command": "增加小数位数",
+  "sheet.command.numfmt.subtract.decimal.command": "减少小数位数",
+  "sheet.command.add-range-protection-from-toolbar": "保护区域",
+  "base-ui.operation.toggle-shortcut-panel": "快捷键",
+  "sheet.operation.insert-hyper-link-toolbar": "链接",
+  "sheet.operation.toggle-comment-panel": "评论",
+  "sheet.operation.open-table-selector": "表格",
+  "ui.operation.open-find-dialog": "查找",
+  "defined-name": "名称框",
+  "formula-bar": "展开编辑栏",
+  "sheet-bar-append-button": "全部工作表",
+};
 
 /**
  * The editor's buttons are bare pictures, and its canvases come before everything else when the user goes through the
  * window with Tab. Names the ones and puts the others in their place. Gives the function that ends this.
  */
 export function nameControls(editor: HTMLElement): () => void {
-  const { controls, notice } = getTexts(spreadsheetTexts);
-  const names: Record<string, string> = controls;
   const mend = () => {
     for (const control of editor.querySelectorAll("button:not([aria-label]), input:not([aria-label])")) {
       const known = control.closest("[data-u-command], [data-u-comp]:not([data-u-comp=input])");
-      const name = names[known?.getAttribute("data-u-command") ?? known?.getAttribute("data-u-comp") ?? ""];
+      const name = NAMES[known?.getAttribute("data-u-command") ?? known?.getAttribute("data-u-comp") ?? ""];
       if (name && !control.textContent) control.setAttribute("aria-label", name);
     }
     for (const canvas of editor.querySelectorAll("canvas[tabindex='1']"))
@@ -20,7 +44,7 @@ export function nameControls(editor: HTMLElement): () => void {
     for (const element of editor.querySelectorAll("[aria-expanded]:not(button, [role])"))
       element.removeAttribute("aria-expanded");
     for (const [at, notices] of editor.querySelectorAll("section[aria-live]").entries())
-      notices.setAttribute("aria-label", `${notice} ${at + 1}`);
+      notices.setAttribute("aria-label", `通知 ${at + 1}`);
   };
   mend();
   const observer = new MutationObserver(mend);

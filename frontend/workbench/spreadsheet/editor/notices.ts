@@ -1,4 +1,4 @@
-import { format, getTexts } from "../../../shell/i18n/language.ts";
+import { getTexts } from "../../../shell/i18n/language.ts";
 import { panelTexts } from "../../../shell/i18n/texts/panel.ts";
 import { spreadsheetTexts } from "../../../shell/i18n/texts/spreadsheet.ts";
 import { useToastStore } from "../../../shell/toasts/toastStore.ts";
@@ -16,12 +16,6 @@ export function tellRefusal(filePath: string, refusal: Refusal): void {
 export function tellWhatIsNotSaved(filePath: string): void {
   const { othersNotSaved, othersNotSavedMessage } = getTexts(spreadsheetTexts);
   tell(filePath, othersNotSaved, othersNotSavedMessage);
-}
-
-export function tellTextWithComma(text: string): void {
-  const { keptAsText, keptAsTextMessage } = getTexts(spreadsheetTexts);
-  const title = format(keptAsText, { text });
-  useToastStore.getState().addToast({ type: "info", title, message: keptAsTextMessage });
 }
 
 /** With the program that can do it. */

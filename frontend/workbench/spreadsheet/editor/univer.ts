@@ -1,47 +1,56 @@
 import {
-  type ILanguagePack,
   IResourceManagerService,
   IUndoRedoService,
   LocaleType,
+  mergeLocales,
   Univer,
   UniverInstanceType,
 } from "@univerjs/core";
 import { FUniver } from "@univerjs/core/facade";
 import { UniverSheetsConditionalFormattingPreset } from "@univerjs/preset-sheets-conditional-formatting";
+import conditionalFormatting from "@univerjs/preset-sheets-conditional-formatting/locales/zh-CN";
 import { UniverSheetsCorePreset } from "@univerjs/preset-sheets-core";
+import core from "@univerjs/preset-sheets-core/locales/zh-CN";
 import { UniverSheetsDataValidationPreset } from "@univerjs/preset-sheets-data-validation";
+import dataValidation from "@univerjs/preset-sheets-data-validation/locales/zh-CN";
 import { UniverSheetsFilterPreset } from "@univerjs/preset-sheets-filter";
+import filter from "@univerjs/preset-sheets-filter/locales/zh-CN";
 import { UniverSheetsFindReplacePreset } from "@univerjs/preset-sheets-find-replace";
+import findReplace from "@univerjs/preset-sheets-find-replace/locales/zh-CN";
 import { UniverSheetsHyperLinkPreset } from "@univerjs/preset-sheets-hyper-link";
+import hyperLink from "@univerjs/preset-sheets-hyper-link/locales/zh-CN";
 import { UniverSheetsNotePreset } from "@univerjs/preset-sheets-note";
+import note from "@univerjs/preset-sheets-note/locales/zh-CN";
 import { UniverSheetsSortPreset } from "@univerjs/preset-sheets-sort";
+import sort from "@univerjs/preset-sheets-sort/locales/zh-CN";
 import { UniverSheetsTablePreset } from "@univerjs/preset-sheets-table";
+import table from "@univerjs/preset-sheets-table/locales/zh-CN";
 import { UniverSheetsThreadCommentPreset } from "@univerjs/preset-sheets-thread-comment";
+import threadComment from "@univerjs/preset-sheets-thread-comment/locales/zh-CN";
 import { defaultTheme } from "@univerjs/themes";
 import { openDocumentLink } from "../../../shell/desktopBridge/documentLinks.ts";
-import { getLocale } from "../../../shell/i18n/language.ts";
 import { REFUSED_MENU_ENTRIES } from "./refusedCommands.ts";
 import { WORKBOOK_ID } from "./toEditorSnapshot.ts";
-
-interface EditorLanguage {
-  locale: LocaleType;
-  words: ILanguagePack;
-}
-
-/** The editor in the language of the page. */
-export async function loadLanguage(): Promise<EditorLanguage> {
-  return getLocale() === "zh-CN"
-    ? { locale: LocaleType.ZH_CN, words: (await import("./words/chinese.ts")).default }
-    : { locale: LocaleType.EN_US, words: (await import("./words/english.ts")).default };
-}
 
 export type Editor = ReturnType<typeof startUniver>;
 
 /** Makes an editor without a workbook. Read by `import()`: it is by far the largest module of the pages. */
-export function startUniver(container: HTMLElement, workerURL: Worker, { locale, words }: EditorLanguage) {
+export function startUniver(container: HTMLElement, workerURL: Worker) {
+  const texts = [
+    core,
+    conditionalFormatting,
+    dataValidation,
+    filter,
+    findReplace,
+    sort,
+    table,
+    hyperLink,
+    note,
+    threadComment,
+  ];
   const univer = new Univer({
-    locale,
-    locales: { [locale]: words },
+    locale: LocaleType.ZH_CN,
+    locales: { [LocaleType.ZH_CN]: mergeLocales(...texts) },
     theme: defaultTheme,
   });
   const presets = [

@@ -53,7 +53,7 @@ export function previewRoutes(
         if (request.hostname !== `${PREVIEW_HOST_NAME}.localhost`) return refuse(reply, 404, NO_PREVIEW);
         const { sessionId, "*": relativePath } = request.params as { sessionId: string; "*": string };
         const path = await sessions.resolve(sessionId, relativePath);
-        if (path === undefined || !isServablePreviewFile(path) || isForScript(request)) {
+        if (path === undefined || !isServablePreviewFile(path)) {
           return refuse(reply, 404, NO_PREVIEW);
         }
         const type = contentTypeOf(path);
@@ -150,15 +150,8 @@ async function answeringPlainly(
   }
 }
 
-/** A page shows the files beside it, as from a disk. A script that could read them would put them into a link. */
-function isForScript({ headers }: FastifyRequest): boolean {
-  return headers["sec-fetch-dest"] === "empty" || headers["sec-fetch-dest"] === "json";
-}
-
 /** The page may run its own scripts and load its own files; it reaches no other host. */
 function previewContentSecurityPolicy({ protocol, headers }: FastifyRequest): string {
-  // In a frame of the page: an origin of its own keeps the page's script out.
-  const isInner = headers["sec-fetch-dest"] === "iframe" && headers["sec-fetch-site"] === "same-origin";
   const origin = headers.host ? `${protocol}://${headers.host}` : "'self'";
   return [
     `default-src ${origin}`,
@@ -171,6 +164,5 @@ function previewContentSecurityPolicy({ protocol, headers }: FastifyRequest): st
     "object-src 'none'",
     "base-uri 'none'",
     "form-action 'none'",
-    ...(isInner ? ["sandbox allow-scripts"] : []),
   ].join("; ");
 }

@@ -1,10 +1,8 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { setMovedFolders } from "../../runtime/files/movedFolders.ts";
 import { skillActivationPolicy } from "../../shared/skills/SkillActivationPolicy.ts";
-import { getHistoryDir, getProjectSkillsDir } from "../../shared/skills/skillFolders.ts";
 import { createProductEditionPolicy } from "../edition/editionPolicies.ts";
 import { SkillDiscoveryService } from "./SkillDiscoveryService.ts";
 
@@ -58,26 +56,4 @@ test("skills that two workspaces had in one folder go to the first that is opene
   expect(found && skillActivationPolicy.isEnabled(found, { skillActivationOverrides })).toBe(false);
   expect(await find(france)).toEqual([]);
   expect(await find(germany)).toEqual([found]);
-});
-
-test("on another computer a project finds its skills, and a skill its history", async () => {
-  const home = mkdtempSync(join(tmpdir(), "tavo-discovery-"));
-  onTestFinished(() => {
-    setMovedFolders([]);
-    rmSync(home, { recursive: true, maxRetries: 5 });
-  });
-  const skill = join(home, ".tavo/skills/prices");
-  for (const folder of [
-    skill,
-    getHistoryDir(home, "/home/li/.tavo/skills/prices"),
-    join(getProjectSkillsDir(home, "/home/li/客户"), "letters"),
-  ]) {
-    mkdirSync(folder, { recursive: true });
-    writeFileSync(join(folder, "SKILL.md"), "8.60");
-  }
-  setMovedFolders([{ from: "/home/li", to: home }]);
-  const discovery = new SkillDiscoveryService(home, undefined, createProductEditionPolicy("foreign_trade"));
-  const { groups } = await discovery.discover(join(home, "客户"));
-  expect(groups.map(({ source }) => source)).toEqual(["workspace-auto", "user"]);
-  expect(existsSync(getHistoryDir(home, skill))).toBe(true);
 });

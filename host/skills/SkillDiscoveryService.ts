@@ -5,7 +5,7 @@ import type { SkillDiscoveryBatch, SkillSource } from "../../shared/skills/Skill
 import { skillSourceFolders } from "../../shared/skills/skillFolders.ts";
 import type { ProductEditionPolicy } from "../edition/editionPolicies.ts";
 import { anyText } from "../storage/anyText.ts";
-import { adoptFormerHistory, adoptFormerSkills } from "./adoptFormerSkills.ts";
+import { adoptFormerSkills } from "./adoptFormerSkills.ts";
 
 const CANDIDATES = ["SKILL.md", "skill.md"];
 /** A link may lead to the user's keys, and a pipe would never open. Windows has neither flag. */
@@ -39,7 +39,6 @@ export class SkillDiscoveryService {
         .filter(({ name }) => source !== "builtin" || this.#edition.allowsBundledSkillDirectory(name))
         .map(async (entry) => {
           const isFolder = (await entryKind(entry)).isDirectory();
-          if (isFolder) await adoptFormerHistory(this.#home, join(folder, entry.name));
           return { source, files: isFolder ? await readMainFile(join(folder, entry.name)) : [] };
         }),
     );

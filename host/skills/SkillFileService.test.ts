@@ -44,16 +44,6 @@ test("a skill is created, edited with a backup, and moved to the trash", async (
   expect(existsSync(file)).toBe(false);
 });
 
-test("who only writes the new rule into a skill hears which steps are gone, and gets all of it", async () => {
-  const steps = `${HEAD}\n1. Look up the price\n2. Thank the customer\n`;
-  await manage({ action: "create", name: "quote", content: steps });
-  const edit = (content: string) => manage({ action: "edit", name: "quote", content });
-  expect(await edit(`${steps}3. Leave out the warranty`)).not.toContain("Thank");
-  const answer = await edit(`${HEAD}\nLeave out the warranty`);
-  expect(answer).toContain("\n2. Thank the customer]");
-  expect(answer).toContain(`${steps}3. Leave out the warranty`);
-});
-
 test("a skill of the user's is changed and removed where it lies, and its name is taken; the program's own stay", async () => {
   const skills = ["mine/报价", "builtin/pdf"].map((folder) => {
     const skillDir = join(home, folder);

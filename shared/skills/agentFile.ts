@@ -31,6 +31,8 @@ export function readAgentHead(raw: string): Record<string, unknown> {
 
 export function parseAgentFile(raw: string, filePath: string): ExpertPackage | undefined {
   const systemPrompt = new SkillMarkdownDocument(raw).split().content;
+  // Not even the front matter's last line has ended.
+  if (!systemPrompt && !/\n\s*$/.test(raw)) return undefined;
   return readExpert({ ...readAgentHead(raw), systemPrompt }, filePath);
 }
 

@@ -208,6 +208,5 @@ export function toolbarItems({ mode, showEditExternally }: GridSettings): Toolba
       flag("textwrap"),
     ],
   ];
-  // In a narrow bar only the first ones are seen, and a reader can use no others.
-  return mode === "read" ? [overview, ...tools] : [...tools, overview];
+  return [...tools, overview];
 }

@@ -119,7 +119,9 @@ async function discover(workspace: Workspace): Promise<Found> {
 function loadRemoteAgents(): Promise<void> {
   useDiscoveryStore.setState({ isLoadingRemote: true });
   const loading: Promise<void> = fetchExpertsWithCache().then((remoteAgents) => {
-    if (remoteList === loading) useDiscoveryStore.setState({ remoteAgents, isLoadingRemote: false });
+    // One answer without a list, and every chat that is bound to such an expert would refuse its messages.
+    const found = remoteAgents.length > 0 ? { remoteAgents } : {};
+    if (remoteList === loading) useDiscoveryStore.setState({ ...found, isLoadingRemote: false });
   });
   remoteList = loading;
   return loading;

@@ -1,7 +1,9 @@
-import { Braces, ChevronDown, PencilLine, Plug, Plus, SearchX } from "lucide-react";
+import { Braces, ChevronDown, PencilLine, Plug, Plus, SearchX, Sparkles } from "lucide-react";
+import { navigateToChatWithInput } from "../../../chat/openConversation.ts";
 import { useTexts } from "../../../shell/i18n/language.ts";
 import { mcpTexts } from "../../../shell/i18n/texts/mcp.ts";
 import { mcpTemplateTexts } from "../../../shell/i18n/texts/mcpTemplates.ts";
+import { skillTexts } from "../../../shell/i18n/texts/skills.ts";
 import { Button } from "../../../shell/ui/Button.tsx";
 import { EmptyState } from "../../../shell/ui/EmptyState.tsx";
 import { Menu, MenuItem } from "../../../shell/ui/Menu.tsx";
@@ -75,6 +77,7 @@ export function MCPSection() {
 
 export function AddServerMenu() {
   const texts = useTexts(mcpTexts);
+  const { aiCreate, aiCreateSkillPrompt } = useTexts(skillTexts);
   const trigger = (
     <Button>
       <Plus size={15} />
@@ -84,6 +87,9 @@ export function AddServerMenu() {
   );
   return (
     <Menu trigger={trigger} align="end">
+      <MenuItem icon={<Sparkles size={15} />} onSelect={() => navigateToChatWithInput(aiCreateSkillPrompt)}>
+        {aiCreate}
+      </MenuItem>
       <MenuItem icon={<PencilLine size={15} />} onSelect={() => openEditor("form")}>
         {texts.fillForm}
       </MenuItem>

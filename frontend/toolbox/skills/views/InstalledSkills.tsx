@@ -143,10 +143,12 @@ const SkillCard = memo(function SkillCard({ skill }: { skill: SkillDefinition })
 
 function BatchBar({ shown }: { shown: SkillDefinition[] }) {
   const texts = useTexts(skillTexts);
+  const skills = useDiscoveryStore((state) => state.skills);
   const selection = useSkillsTab((state) => state.selection);
   if (!selection) return null;
-  const chosen = shown.filter(({ name }) => selection.has(name));
-  const removable = chosen.filter(({ source }) => source !== "builtin");
+  const chosen = skills.filter(({ name }) => selection.has(name));
+  // What the search hides stays.
+  const removable = shown.filter(({ name, source }) => selection.has(name) && source !== "builtin");
   const switchAll = (enabled: boolean) => {
     for (const skill of chosen) switchSkill(skill, enabled);
   };

@@ -125,7 +125,6 @@ test("each use of damaged leads tries again; without the API they open at first 
     services: {},
     fetch,
     secrets: { get: () => null },
-    hasReadOnPage: () => true,
     sendMail: () => Promise.reject(new Error("There is no mailbox")),
   });
   const mail = {
@@ -134,10 +133,9 @@ test("each use of damaged leads tries again; without the API they open at first 
     text: "Hi",
     hasHtml: false,
     hasAttachments: false,
-    announcesFile: false,
-    isSigned: true,
+    isToKnown: false,
   };
-  const attempt = () => leads.customerMails.admit("chat", mail, true, async () => []);
+  const attempt = () => leads.customerMails.admit("chat", mail, true);
   await expect(attempt()).rejects.toThrow("file is not a database. It has no copy yet");
   const backups = join(dirname(path), "backups");
   const copies = ["leads-2026-02.sqlite", "leads-2026-10.sqlite", "manifest.json"].map((name) =>

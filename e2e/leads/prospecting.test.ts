@@ -118,18 +118,6 @@ describe("finding buyers", { timeout: SLOW }, () => {
     );
   });
 
-  test("a search tells the model to whom the user has written", async () => {
-    const sql = `INSERT INTO agent_lead_followups (company_id, activity_type, summary, occurred_at)
-      SELECT company_id, 'outreach_mail', 'Our offer', '2026-07-06' FROM agent_lead_companies WHERE name = 'Crane'`;
-    const found = [yellowPage("Bolt", "Crane"), yellowPage("Bolt")];
-    trade.play(...found, ...found);
-    const search: ToolCall = ["tavo_search_pro", { ProductName: "chairs" }];
-    await turn(search, ["lead_sqlite", { sql }], search);
-    expect(resultsSeenBy(model)[2]).toMatch(
-      /用户已给其中的企业发过邮件，不要再作初次介绍："Crane"（2026-07-06）。$/,
-    );
-  });
-
   test("each tool asks its service in that service's form", async () => {
     const period = { StartDate: "2026-01-01", EndDate: "2026-06-30" };
     const cases: [...ToolCall, path: string, sent?: unknown][] = [
@@ -369,7 +357,6 @@ test("the domestic edition has none of the tools", async () => {
     services: {},
     fetch,
     secrets: { get: () => null },
-    hasReadOnPage: () => false,
     sendMail: () => Promise.reject(new Error("There is no mailbox")),
   });
   const offeredIn = (edition: Edition) =>

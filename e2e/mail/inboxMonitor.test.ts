@@ -39,7 +39,7 @@ describe.skipIf(lacksDovecot())("the mail service as time passes", () => {
     notices = [];
     const secrets = SecretStore.load(join(folder, "secrets.json"));
     const notifications = { send: (notice: object) => notices.push(notice) };
-    const customers = { admit: async () => undefined, note: async () => {} };
+    const customers = { admit: async () => undefined, noteSent: async () => {} };
     mail = createMailService(
       { dataDirectory: folder, secrets, notifications, publish() {}, customers },
       join(folder, "accounts.json"),

@@ -412,9 +412,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
   });
 
   /** Makes the chat that of an outreach job whose checked draft is this mail. */
-  async function beginOutreach(chat: ChatClient, domain: string, sendMode: OutreachSendMode) {
-    await turnOf(chat, model, ["http_fetch", { url: pages.urlOf(`buy@${domain}`) }]);
-    const { conversationId } = chat;
+  async function beginOutreach({ conversationId }: ChatClient, domain: string, sendMode: OutreachSendMode) {
     const mail = { to: [`buy@${domain}`], subject: "Sofas", text: "Hello" };
     const leads = new LeadManagementService(join(host.dataDirectory, "leads", "leads.sqlite"));
     const { database } = leads;
@@ -459,9 +457,13 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       ["auto_send_safe", { html: "<p>Other words</p>" }, "待发送内容和已校验草稿不一致"],
       ["auto_send_safe", { attachments: ["extra.pdf"] }, "待发送内容和已校验草稿不一致"],
       ["auto_send_safe", {}, '"success": true'],
-      ["auto_send_safe", {}, "该企业已来信"],
+      [
+        "auto_send_safe",
+        { html: '<p>Hello <a href="https://elsewhere.example">' },
+        "待发送内容和已校验草稿不一致",
+      ],
+      ["auto_send_safe", { html: "<p>Hello</p>" }, '"success": true'],
     ] as const;
-    servers.imap.deliver(EMAIL, rawMessage({ From: "Eva <eva@firm5.de>", Subject: "Your prices?" }));
     for (const [index, [sendMode, addition, answer]] of cases.entries()) {
       const chat = new ChatClient(host, model, unasked);
       await turnOf(chat, model, [
@@ -470,19 +472,18 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       ]);
       expect(resultsSeenBy(model).at(-1)).toContain(answer);
     }
-    // The customer may have written to the one inbox that can't be read.
-    const imap = { host: "127.0.0.1", port: 2, security: "tls" } as const;
-    const id = await servers.addAccount(host, "old@trader.example", { imap });
-    const chat = new ChatClient(host, model, unasked);
-    const send: ToolCall = ["email_send", await beginOutreach(chat, "firm6.de", "auto_send_safe")];
-    await turnOf(chat, model, send);
-    expect(resultsSeenBy(model).at(-1)).toContain("读不到 old@trader.example 的收件箱");
-    await answerOf(host, deleteMailAccount, { id });
-    await turnOf(chat, model, send);
     expect(servers.smtp.received.splice(0)).toMatchObject([
       { recipients: ["buy@firm4.de"] },
       { recipients: ["buy@firm6.de"] },
     ]);
+  });
+
+  test("outreach sends nothing by itself to an address that has had a mail from anywhere", async () => {
+    await resultsOf([["email_send", { to: ["buy@known.de"], subject: "Our order", text: "Thank you" }]]);
+    const chat = new ChatClient(host, model, unasked);
+    await turnOf(chat, model, ["email_send", await beginOutreach(chat, "known.de", "auto_send_safe")]);
+    expect(resultsSeenBy(model).at(-1)).toContain("该企业以前已收到过邮件");
+    expect(servers.smtp.received.splice(0)).toHaveLength(1);
   });
 
   test("what has left for an outreach job leaves no second time, and cloud mail is no way past the review", async () => {
@@ -490,7 +491,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     const chat = new ChatClient(host, model, unasked);
     const send: ToolCall = ["email_send", await beginOutreach(chat, "twice.de", "auto_send_safe")];
     // As after a stop or a crash before the agent has marked the draft.
-    for (const answer of ['"success": true', '"duplicate": true']) {
+    for (const answer of ['"success": true', "给该收件人的开发信已经发出，没有再次发送"]) {
       await turnOf(chat, model, send);
       expect(resultsSeenBy(model).at(-1)).toContain(answer);
     }
@@ -510,7 +511,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     const cases = [
       ["http://127.0.0.1:2", 0, /^Error: 云邮件服务没有回答[^。]*$/, '"success": true'],
       [jov.url, 401, /^Error: [^。]* 401$/, '"success": true'],
-      [jov.url, 504, /jov_mail_list_records/, "可能已于"],
+      [jov.url, 504, /jov_mail_list_records/, "服务器没有确认给该收件人的开发信"],
     ] as const;
     for (const [index, [baseUrl, status, first, second]] of cases.entries()) {
       const chat = new ChatClient(host, model, { ...unasked, jovApiConfig: { baseUrl, ...auth } });

@@ -4,8 +4,6 @@ import { utils, type WorkBook, write } from "@e965/xlsx";
 import { ImapFlow } from "imapflow";
 import { simpleParser } from "mailparser";
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
-import { LeadDatabase } from "../../host/leads/LeadDatabase.ts";
-import { channel, company, resultOf } from "../../host/leads/testing/results.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { MAIL_PASSWORD, MailServers } from "../support/mail/MailServers.ts";
 import { rawMessage } from "../support/mail/messages.ts";
@@ -342,28 +340,6 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     servers.imap.deliver(EMAIL, rawMessage({ From: "Marco <marco@rossi.example>", Subject: "Marco's" }));
     const { messages } = await resultOfLast(newChat(), ["email_search", { sender: "marco" }]);
     expect(messages).toMatchObject([{ subject: "Marco's" }]);
-  });
-
-  test("stands among the follow-ups of those companies to which it went, by address or by domain", async () => {
-    const file = new LeadDatabase(join(host.dataDirectory, "leads", "leads.sqlite"));
-    const known = company("Known", { channels: [channel("email", "marco@gmail.com")] });
-    const firms = [
-      known,
-      company("Domain", { domain: "domain.example" }),
-      company("Colleague", { channels: [channel("email", "eva@domain.example")] }),
-      company("Free", { domain: "gmail.com" }),
-    ];
-    file.ingest({ toolName: "tavo_search_pro", query: {} }, resultOf({ companies: firms }));
-    const people = { to: ["Marco@gmail.com"], bcc: ["new@sales.domain.example"] };
-    const html = "<p>Our <b>prices</b></p>";
-    await resultOfLast(newChat(), ["email_send", { ...people, subject: "Offer", html }]);
-    const notes = ["Known", "Domain", "Colleague", "Free"].map((query) => {
-      const [{ id = "" } = {}] = file.queryCompanies({ query }).items;
-      return file.queryCompanyFollowups(id)?.items.map(({ summary }) => summary);
-    });
-    const note = "marco@gmail.com · new@sales.domain.example · Offer\n\nOur prices";
-    expect(notes).toEqual([[note], [note], [note], []]);
-    file.close();
   });
 
   test("about something else than the last one before a crash shows that only that one has left, then leaves", async () => {

@@ -92,7 +92,6 @@ export async function createServices(context: HostContext) {
     fetch: fetchFrom,
     secrets: secrets.secrets,
     sendMail: (order) => mail.send(order),
-    hasReadOnPage: (conversationId, address) => agent.hasReadOnPage(conversationId, address),
   });
   const mail = createMail({
     dataDirectory,

@@ -14,7 +14,6 @@ import type {
   OutreachDraftVersion,
   OutreachResult,
   OutreachSendMode,
-  SentMail,
 } from "../../shared/leads/outreach.ts";
 import type { LeadSearchTaskQuery } from "../../shared/leads/searchTasks.ts";
 import { CompanyDetails } from "./companies/CompanyDetails.ts";
@@ -190,12 +189,8 @@ export class LeadDatabase {
     return this.#jobs.saveResult(result, conversationId);
   }
 
-  noteSentMail(mail: SentMail) {
-    this.#jobs.noteMail(mail);
-  }
-
-  mailedCompaniesOf(taskId: string) {
-    return this.#jobs.mailedCompaniesOf(taskId);
+  noteOutreachSent(jobId: string, companyId: string, isUnconfirmed?: boolean) {
+    return this.#jobs.noteSent(jobId, companyId, isUnconfirmed);
   }
 
   markOutreachSent(jobId: string, companyId: string) {
@@ -212,10 +207,6 @@ export class LeadDatabase {
 
   getOutreachSendContext(conversationId: string, recipients: string[]) {
     return this.#jobs.getSendContext(conversationId, recipients);
-  }
-
-  outreachDomains(conversationId: string) {
-    return this.#jobs.domainsOf(conversationId);
   }
 
   markOutreachNeedsReviewByConversation(conversationId: string, recipients: string[], reason: string) {

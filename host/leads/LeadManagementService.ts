@@ -1,6 +1,6 @@
 import type { LeadCleanupRequest } from "../../shared/leads/cleanup.ts";
 import type { CompanyChoice } from "../../shared/leads/companies.ts";
-import type { CustomerMails, OutreachSendRequest } from "../../shared/leads/outreach.ts";
+import type { MailedDraft, OutreachSendRequest } from "../../shared/leads/outreach.ts";
 import { messageOf } from "../api/ApiFailure.ts";
 import { LeadCleanupService } from "./cleanup/LeadCleanupService.ts";
 import { tickedCompanyIds } from "./companies/Selections.ts";
@@ -29,33 +29,14 @@ export class LeadManagementService {
     this.database.close();
   }
 
-  /** A refusal hands the job's unsent draft to the user. In a conversation without a job every mail passes. */
-  admitMail(
-    conversationId: string,
-    mail: OutreachSendRequest,
-    isAutomatic: boolean,
-    hasReadOnPage: (conversationId: string, address: string) => boolean,
-  ): Awaited<ReturnType<CustomerMails["admit"]>> {
+  /** In a conversation without an outreach job every mail passes. A refusal hands the job's unsent draft to the user. */
+  assertAutomatedOutreachCanSend(conversationId: string, mail: OutreachSendRequest): void {
     const context = this.database.getOutreachSendContext(conversationId, mail.recipients);
-    if (!context) return undefined;
-    const { jobId, companyId, draftStatus, draftSentAt } = context;
-    const draft = sendsDraft(context, mail)
-      ? { jobId, companyId, sendKey: this.database.outreachSendKey(jobId) }
-      : undefined;
-    if (draft && draftStatus !== "draft" && draftSentAt !== null)
-      return { draft, sent: { sentAt: draftSentAt, isUnconfirmed: draftStatus === "unconfirmed" } };
-    if (!isAutomatic) return draft && { draft };
+    if (!context) return;
     try {
-      // A model calls an address verified that it has only guessed.
-      const { recipientEmail } = context;
-      const recipientVerified =
-        context.recipientVerified &&
-        recipientEmail !== null &&
-        hasReadOnPage(conversationId, recipientEmail.trim());
-      this.#sendPolicy.assertAllowed({ ...context, recipientVerified }, mail);
-      return draft && { draft };
+      this.#sendPolicy.assertAllowed(context, mail);
     } catch (refusal) {
-      if (draftStatus === "draft") {
+      if (context.draftStatus === "draft") {
         this.database.markOutreachNeedsReviewByConversation(
           conversationId,
           mail.recipients,
@@ -64,6 +45,14 @@ export class LeadManagementService {
       }
       throw refusal;
     }
+  }
+
+  /** The unsent draft whose mail this is. */
+  draftOf(conversationId: string, mail: OutreachSendRequest): MailedDraft | undefined {
+    const context = this.database.getOutreachSendContext(conversationId, mail.recipients);
+    if (context?.draftStatus !== "draft" || !sendsDraft(context, mail)) return undefined;
+    const { jobId, companyId } = context;
+    return { jobId, companyId, sendKey: this.database.outreachSendKey(jobId) };
   }
 
   updateCompaniesStatus(lifecycleStatus: string, choice: CompanyChoice): number {

@@ -1,6 +1,5 @@
 import { join } from "node:path";
 import type { CustomerMails } from "../../shared/leads/outreach.ts";
-import { companyDomainsOf } from "../../shared/mailDomains.ts";
 import type { ServiceTable } from "../../shared/services.ts";
 import type { BackendToolProviderEntry } from "../agent/tools/BackendToolSpec.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
@@ -10,7 +9,6 @@ import { explainDamage } from "./backup/explainDamage.ts";
 import type { LeadBackupScheduler } from "./backup/LeadBackupScheduler.ts";
 import type { LeadAccess } from "./LeadAccess.ts";
 import { registerLeadRoutes, type SendMail } from "./leadRoutes.ts";
-import { KnownWriters } from "./outreach/KnownWriters.ts";
 
 /** Opening holds up the event loop, so it waits until the window has had its first answers. */
 const OPEN_DELAY_MS = 3000;
@@ -23,8 +21,6 @@ interface LeadsContext {
   fetch: typeof fetch;
   secrets: { get(name: string): string | null };
   sendMail: SendMail;
-  /** Whether a web page that the agent has read in this conversation has the address. */
-  hasReadOnPage(conversationId: string, address: string): boolean;
 }
 
 export interface Leads extends HostDomain {
@@ -40,7 +36,6 @@ export function createLeads(context: LeadsContext): Leads {
   const databasePath = join(dataDirectory, "leads", "leads.sqlite");
   let leads: LeadAccess | undefined;
   let backups: LeadBackupScheduler | undefined;
-  const writers = new KnownWriters();
   let isStopped = false;
   let opening: NodeJS.Timeout | undefined;
 
@@ -73,28 +68,18 @@ export function createLeads(context: LeadsContext): Leads {
   return {
     getLeads,
     customerMails: {
-      async admit(conversationId, mail, isAutomatic, findSenders) {
-        const leads = await getLeads();
-        const admitted = await leads.write((service) =>
-          service.admitMail(conversationId, mail, isAutomatic, context.hasReadOnPage),
-        );
-        if (!isAutomatic || !admitted || admitted.sent) return admitted;
-        // The customer base knows only what the user has sent.
-        const senders = mail.recipients.map((address) => companyDomainsOf(address)[0] ?? address);
-        const domains = await leads.write(({ database }) => database.outreachDomains(conversationId));
-        if (!(await writers.include(senders, domains, findSenders))) return admitted;
-        const refusal = "该企业已来信，不再自动发送初次介绍，已转为人工审核；先用 email_search 读来信";
-        await leads.write(({ database }) =>
-          database.markOutreachNeedsReviewByConversation(conversationId, mail.recipients, refusal),
-        );
-        throw new Error(refusal);
-      },
+      admit: async (conversationId, mail, isAutomatic) =>
+        (await getLeads()).write((leads) => {
+          if (isAutomatic) leads.assertAutomatedOutreachCanSend(conversationId, mail);
+          return leads.draftOf(conversationId, mail);
+        }),
       // Not left to the agent: it may be stopped before it says so, and the customer would get the mail again.
-      note: async (mail) => {
+      async noteSent({ jobId, companyId }, isUnconfirmed) {
         try {
-          await (await getLeads()).write(({ database }) => database.noteSentMail(mail));
+          const leads = await getLeads();
+          await leads.write(({ database }) => database.noteOutreachSent(jobId, companyId, isUnconfirmed));
         } catch (error) {
-          log("leads", "Could not note a mail at its customer:", error);
+          log("leads", "Could not mark a draft as sent:", error);
         }
       },
     },

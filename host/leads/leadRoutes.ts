@@ -1,7 +1,6 @@
 import type { FastifyInstance } from "fastify";
 import * as routes from "../../shared/api/leads.ts";
 import type { ApiRoute } from "../../shared/api/route.ts";
-import { Failure, type FailureCode } from "../../shared/failures/Failure.ts";
 import { isRecord } from "../../shared/isRecord.ts";
 import type { CompanyChoice, CompanyPatch } from "../../shared/leads/companies.ts";
 import { isLifecycleStatus } from "../../shared/leads/lifecycle.ts";
@@ -199,12 +198,6 @@ function serveOutreach(read: Serve<LeadReader>, serve: Serve<LeadManagementServi
   );
 }
 
-/** In the user's words: he sends it once more where an agent has to say so. */
-const TOLD_OF_DRAFTS: Partial<Record<FailureCode, FailureCode>> = {
-  "mail.hasReacted": "leads.hasReacted",
-  "mail.fileMissing": "leads.fileMissing",
-};
-
 /**
  * The host does the whole of it, because the page may go in the middle. The mail of one draft leaves once: of the user
  * and the agent who send it at the same time, the later one hears that it has left.
@@ -223,9 +216,6 @@ function serveSending(serve: Serve<LeadAccess>, sendMail: SendMail): void {
     const { duplicate, notice } = await sendMail({
       mail: { to: [to], subject: draft.subject, text: draft.body },
       draft: { jobId: seen.jobId, companyId, sendKey },
-    }).catch((failure) => {
-      if (!(failure instanceof Failure)) throw failure;
-      throw new Failure(TOLD_OF_DRAFTS[failure.code] ?? failure.code, failure.values);
     });
     if (duplicate && notice) throw notice;
     return { ok: true as const };

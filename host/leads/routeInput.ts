@@ -1,5 +1,4 @@
 // What the lead routes take from a query string or a body. A value of another type counts as not given.
-import type { EveryMember } from "../../shared/EveryMember.ts";
 import { isRecord } from "../../shared/isRecord.ts";
 import type { CompanyChoice, CompanyQuery } from "../../shared/leads/companies.ts";
 import type { PageRequest } from "../../shared/leads/paging.ts";
@@ -37,7 +36,7 @@ export function parsePage(input: Input): PageRequest {
 }
 
 /** The list and the bulk actions read the same members, so that "all results" are those that the list shows. */
-export function parseCompanyFilter(input: Input): EveryMember<Omit<CompanyQuery, keyof PageRequest>> {
+export function parseCompanyFilter(input: Input): CompanyQuery {
   return {
     query: ifText(input.query),
     status: ifText(input.status),

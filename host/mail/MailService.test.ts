@@ -19,7 +19,7 @@ const context = () => ({
   secrets,
   notifications: { send() {} },
   publish() {},
-  customers: { admit: async () => undefined, note: async () => {} },
+  customers: { admit: async () => undefined, noteSent: async () => {} },
 });
 
 beforeEach(() => {

@@ -20,7 +20,6 @@ import type {
   MailSendResult,
   MailTestResult,
 } from "../../shared/mail.ts";
-import { messageOf } from "../api/ApiFailure.ts";
 import type { Untrusted } from "../api/handle.ts";
 import { AnsweredMails } from "./AnsweredMails.ts";
 import type { JsonMailAccountRepository } from "./accounts/JsonMailAccountRepository.ts";
@@ -188,17 +187,6 @@ export class MailService {
   /** Always asks the server. */
   async search(input: MailSearchInput): Promise<MailMessageSummary[]> {
     return this.#the.imap.search(this.#open(input).login, input);
-  }
-
-  /** Who of `wanted`, addresses or parts of some, has written to any inbox. Rejects if one can't be read. */
-  async findSenders(wanted: string[]): Promise<string[]> {
-    const searches = this.#readAccounts().map(async ({ id, email }) => {
-      const { login, mailbox } = this.#open({ accountId: id });
-      return this.#the.imap.findSenders(login, mailbox, wanted).catch((failure) => {
-        throw new Error(`读不到 ${email} 的收件箱，不知道对方是否已来信：${messageOf(failure)}`);
-      });
-    });
-    return (await Promise.all(searches)).flat();
   }
 
   /** Waits for the server only when forced, or when the cache has nothing. */

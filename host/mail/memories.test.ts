@@ -82,8 +82,12 @@ test("who goes on in another chat after a crash hears to whom the run that was c
   const journal = new MailDeliveryJournal(folder);
   const start = () =>
     new Outbox({
-      mail: { getPreferences: () => ({ signature: "" }), listAccounts: () => [] },
-      customers: { admit: async () => undefined, note: async () => {} },
+      mail: {
+        getPreferences: () => ({ signature: "" }),
+        listAccounts: () => [],
+        findDeliveryHistory: () => [],
+      },
+      customers: { admit: async () => undefined, noteSent: async () => {} },
       completedSends: new CompletedSends(journal),
     } as never);
   let outbox = start();

@@ -62,8 +62,8 @@ export interface StoredOutreachDraft extends OutreachDraft {
   jobId: string;
   status: OutreachDraftStatus;
   sentAt: number | null;
-  /** The newest mail to the company, as its follow-ups tell: when, and to whom about what. */
-  lastMail: { at: number; about: string } | null;
+  /** Of the newest outreach mail among the company's follow-ups. */
+  lastMailAt: number | null;
   updatedAt: number;
 }
 
@@ -119,13 +119,12 @@ export interface OutreachSendRequest {
   /** Those of `to`, `cc` and `bcc`. */
   recipients: string[];
   subject: string;
-  text: string | null;
+  /** What the recipient reads; of HTML its words, with the address of each link. */
+  text: string;
   hasHtml: boolean;
   hasAttachments: boolean;
-  /** Its text speaks of an attachment. */
-  announcesFile: boolean;
-  /** The user has a signature, which will stand below it. */
-  isSigned: boolean;
+  /** To one of the recipients a mail has left before, whatever it was about. */
+  isToKnown: boolean;
 }
 
 /** The draft that a mail sends. */
@@ -136,31 +135,19 @@ export interface MailedDraft {
   sendKey: string;
 }
 
-/** One that has left, or may have. */
-export interface SentMail {
-  recipients: string[];
-  subject: string;
-  text: string;
-  sentAt: number;
-  isUnconfirmed: boolean;
-  draft?: MailedDraft | undefined;
-}
-
 /** What the customer base does about mails that leave. */
 export interface CustomerMails {
   /**
-   * Gives the draft that a mail of this conversation sends, and when that left if it has. Rejects an automatic mail,
-   * about which nobody is asked, with the reason for which the user has to send it himself. `findSenders` looks into the
-   * user's inboxes for mail from these, addresses or domains of some, and gives the addresses that it finds.
+   * Gives the draft that a mail of this conversation sends, if it sends one. Rejects an automatic mail, about which
+   * nobody is asked, with the reason for which the user has to send it himself.
    */
   admit(
     conversationId: string,
     mail: OutreachSendRequest,
     isAutomatic: boolean,
-    findSenders: (wanted: string[]) => Promise<string[]>,
-  ): Promise<{ draft: MailedDraft; sent?: Pick<SentMail, "sentAt" | "isUnconfirmed"> } | undefined>;
-  /** Notes the mail at the companies that it went to; a second time changes nothing. Never fails. */
-  note(mail: SentMail): Promise<void>;
+  ): Promise<MailedDraft | undefined>;
+  /** To be called once the draft's mail has left, or may have left. Never fails. */
+  noteSent(draft: MailedDraft, isUnconfirmed: boolean): Promise<void>;
 }
 
 /** The facts about a job by which a mail is judged. */
@@ -171,13 +158,12 @@ export interface OutreachSendContext {
   trashedAt: number | null;
   sendMode: OutreachSendMode;
   jobStatus: OutreachJobStatus;
-  /** These five are null when the job has no draft. */
+  /** These four are null when the job has no draft. */
   recipientEmail: string | null;
   draftStatus: OutreachDraftStatus | null;
-  draftSentAt: number | null;
   draftSubject: string | null;
   draftBody: string | null;
-  /** Of the newest mail among the company's follow-ups. */
+  /** Of the newest outreach mail among the company's follow-ups. */
   lastMailAt: number | null;
   primaryDomain: string | null;
   websiteUrl: string | null;

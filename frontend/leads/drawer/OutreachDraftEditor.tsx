@@ -12,7 +12,7 @@ import { Input } from "../../shell/ui/Input.tsx";
 import { TextArea } from "../../shell/ui/TextArea.tsx";
 import { FailureLine } from "../controls.tsx";
 import { leadManagementClient, type SeenDraft } from "../leadManagementClient.ts";
-import { formatLeadDateTime, joinParts, leadFailureText } from "../vocabulary.ts";
+import { formatLeadDate, formatLeadDateTime, joinParts, leadFailureText } from "../vocabulary.ts";
 import { Section } from "./pieces.tsx";
 import { forgetMail, keepMail, useUnsavedDrafts } from "./unsavedDrafts.ts";
 
@@ -114,12 +114,9 @@ export function OutreachDraftEditor({ companyId, domain, stored, onChanged }: Ou
         {isDraft && domain && recipient && !isAtSite(recipient, domain) && (
           <p className="text-note text-warning">{format(mail.elsewhere, { recipient, domain })}</p>
         )}
-        {isDraft && stored.lastMail && (
+        {isDraft && stored.lastMailAt !== null && (
           <p className="text-note text-warning">
-            {format(mail.mailedBefore, {
-              date: formatLeadDateTime(stored.lastMail.at),
-              about: stored.lastMail.about,
-            })}
+            {format(mail.mailedBefore, { date: formatLeadDate(stored.lastMailAt) })}
           </p>
         )}
         {isChanged && jobId !== stored.jobId && <p className="text-note text-warning">{mail.rewritten}</p>}

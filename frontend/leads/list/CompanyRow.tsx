@@ -19,7 +19,7 @@ import {
   withCount,
 } from "../vocabulary.ts";
 
-export const ROW_HEIGHT = 64;
+export const ROW_HEIGHT = 76;
 export const TABLE_GRID =
   "grid grid-cols-[28px_minmax(170px,3fr)_minmax(90px,1.6fr)_100px_minmax(70px,1fr)_108px_80px_16px] items-center gap-x-1.5 border-border border-b px-5";
 

@@ -101,7 +101,7 @@ export function LeadOutreachSetupDialog({ single }: { single?: SingleCompany }) 
               <ChevronRight size={14} className="transition-transform duration-120 group-open:rotate-90" />
               {texts.viewAutoRules}
             </summary>
-            {[texts.rule1, texts.rule2, texts.rule3, texts.rule4, texts.rule5].map((rule) => (
+            {[texts.rule1, texts.rule2, texts.rule3, texts.rule4].map((rule) => (
               <p key={rule} className="py-0.5 pl-4.5">
                 • {rule}
               </p>

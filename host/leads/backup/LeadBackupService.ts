@@ -14,10 +14,7 @@ import type { Clock } from "../database/values.ts";
 import { SNAPSHOT, snapshotFolder } from "./snapshotFiles.ts";
 
 export const FOUR_HOURS_MS = 4 * 60 * 60 * 1000;
-const DAY_MS = 24 * 60 * 60 * 1000;
-const WEEK_MS = 7 * DAY_MS;
-/** Of a month in which the file has changed all the time. */
-const MOST_SNAPSHOTS = 18;
+const DEFAULT_RETENTION = 42;
 const SHORTEST_DELAY_MS = 1000;
 
 /** With the files that SQLite keeps beside a copy while it works on it. */
@@ -44,8 +41,8 @@ export interface LeadBackupOptions {
   databasePath: string;
   backupDirectory?: string;
   intervalMs?: number;
-  /** How many snapshots stay: the newest. By default they are fewer the older they are. */
-  retention?: number | undefined;
+  /** How many snapshots stay. */
+  retention?: number;
   now?: Clock;
 }
 
@@ -55,7 +52,7 @@ export class LeadBackupService {
   readonly intervalMs: number;
   readonly #folder: string;
   readonly #manifestPath: string;
-  readonly #retention: number | undefined;
+  readonly #retention: number;
   readonly #now: Clock;
   #inFlight: Promise<LeadBackupRunResult> | undefined;
 
@@ -64,7 +61,7 @@ export class LeadBackupService {
     this.intervalMs = Math.max(SHORTEST_DELAY_MS, options.intervalMs ?? FOUR_HOURS_MS);
     this.#folder = resolve(options.backupDirectory ?? snapshotFolder(this.databasePath));
     this.#manifestPath = join(this.#folder, "manifest.json");
-    this.#retention = options.retention ?? configuredRetention();
+    this.#retention = Math.max(1, options.retention ?? configuredRetention());
     this.#now = options.now ?? Date.now;
   }
 
@@ -145,11 +142,12 @@ export class LeadBackupService {
   /** Names sort by time. The one just made stays even when the clock has been set back. */
   async #pruneOldSnapshots(newest: string): Promise<void> {
     const others = (await this.#filesNamed(SNAPSHOT)).filter((name) => name !== newest);
-    others.sort().reverse();
-    const kept = this.#retention
-      ? others.slice(0, this.#retention - 1)
-      : fewerOfTheOlder(others, this.#now()).slice(0, MOST_SNAPSHOTS - 1);
-    await this.#remove(others.filter((name) => !kept.includes(name)));
+    await this.#remove(
+      others
+        .sort()
+        .reverse()
+        .slice(this.#retention - 1),
+    );
   }
 
   async #removeStaleTemporaryFiles(): Promise<void> {
@@ -166,9 +164,9 @@ export class LeadBackupService {
   }
 }
 
-function configuredRetention(): number | undefined {
+function configuredRetention(): number {
   const count = Number(process.env.TAVO_LEADS_BACKUP_RETENTION);
-  return Number.isInteger(count) && count > 0 ? count : undefined;
+  return Number.isInteger(count) && count > 0 ? count : DEFAULT_RETENTION;
 }
 
 async function copyDatabase(path: string, copy: string): Promise<void> {
@@ -194,18 +192,6 @@ async function hashFile(path: string): Promise<string> {
   const hash = createHash("sha256");
   for await (const chunk of createReadStream(path, { highWaterMark: 1 << 20 })) hash.update(chunk);
   return hash.digest("hex");
-}
-
-/** All of the last day, the newest of each day of the week before, and the newest of each earlier week. */
-function fewerOfTheOlder(names: string[], now: number): string[] {
-  const periods = names.map((name) => {
-    const [, date, hours, minutes] = /^leads-([\d-]{10})T(\d\d)-(\d\d)/.exec(name) ?? [];
-    const time = Date.parse(`${date}T${hours}:${minutes}Z`);
-    const age = Math.abs(now - time);
-    if (age > WEEK_MS) return `week ${Math.floor(time / WEEK_MS)}`;
-    return age > DAY_MS ? `day ${Math.floor(time / DAY_MS)}` : name;
-  });
-  return names.filter((_, place) => periods.indexOf(periods[place] as string) === place);
 }
 
 function snapshotFileName(time: number, hash: string): string {

@@ -55,8 +55,8 @@ describe("a check", () => {
 
   test.each([
     [" 5 ", 5],
-    ["0", 18],
-    ["2.5", 18],
+    ["0", 42],
+    ["2.5", 42],
   ])("with the retention %j keeps %i snapshots, the new one among them", async (setting, count) => {
     vi.stubEnv("TAVO_LEADS_BACKUP_RETENTION", setting);
     onTestFinished(() => void vi.unstubAllEnvs());
@@ -68,25 +68,6 @@ describe("a check", () => {
     change();
     const { backupPath = "" } = await backups.runNow();
     expect(files()).toEqual([basename(backupPath), ...later.slice(1 - count), "manifest.json"]);
-  });
-
-  test("keeps fewer copies the older they are", async () => {
-    const { leads, folder, backups, files } = backedUpLeads();
-    await backups.runNow();
-    const hour = 3_600_000;
-    const nameAt = (age: number) =>
-      `leads-${new Date(leads.time - age).toISOString().replace(/[:.]/g, "-")}-0123456789.sqlite`;
-    for (let age = 4 * hour; age < 60 * 24 * hour; age += 4 * hour)
-      writeFileSync(join(folder, nameAt(age)), "");
-    leads.time += 1000;
-    leads.search({ companies: [company("Firm")] });
-    await backups.runNow();
-    const days = files().flatMap((name) => /^leads-(\d{4}-\d\d-\d\d)/.exec(name)?.[1] ?? []);
-    expect([...new Set(days)]).toEqual([
-      ...["2025-12-10", "2025-12-17", "2025-12-24"],
-      ...["25", "26", "27", "28", "29", "30", "31"].map((day) => `2025-12-${day}`),
-      "2026-01-01",
-    ]);
   });
 
   test("of a damaged file leaves the older snapshots as they are", async () => {

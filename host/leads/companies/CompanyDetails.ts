@@ -14,7 +14,7 @@ import { BEST_CHANNEL_FIRST, IS_EMAIL } from "../database/channelSql.ts";
 import { readPage } from "../database/paging.ts";
 import { allOf, condition, contains } from "../database/sql.ts";
 import { clean, parseJsonRecord } from "../database/values.ts";
-import { DRAFT_STATUS, OUTREACH_MAIL } from "../outreach/outreachSql.ts";
+import { DRAFT_STATUS, lastMailTo } from "../outreach/outreachSql.ts";
 import { LeadChannelPresentationService, namespaceForKind } from "../rules/LeadChannelPresentationService.ts";
 import { LeadSourceClassifier } from "../rules/LeadSourceClassifier.ts";
 import type { CompanyList } from "./CompanyList.ts";
@@ -179,21 +179,15 @@ export class CompanyDetails {
   }
 
   #outreachDraft(companyId: number): StoredOutreachDraft | null {
-    const draft = this.#db.get<Omit<StoredOutreachDraft, "lastMail">>(
+    const draft = this.#db.get<StoredOutreachDraft>(
       `SELECT j.public_id AS jobId, d.language, nullif(d.recipient_name, '') AS recipientName,
          nullif(d.recipient_email, '') AS recipientEmail, d.subject, d.body, nullif(d.rationale, '') AS rationale,
-         ${DRAFT_STATUS} AS status, d.sent_at AS sentAt, d.updated_at AS updatedAt
+         ${DRAFT_STATUS} AS status, d.sent_at AS sentAt, d.updated_at AS updatedAt,
+         ${lastMailTo("d.company_id")} AS lastMailAt
        FROM lead_auto_development_drafts d JOIN lead_auto_development_jobs j ON j.id = d.job_id
        WHERE d.company_id = ?`,
       companyId,
     );
-    if (!draft) return null;
-    const lastMail = this.#db.get<{ at: number; summary: string }>(
-      `SELECT occurred_at AS at, summary FROM followup_activities
-       WHERE company_id = ? AND activity_type = '${OUTREACH_MAIL}' ORDER BY occurred_at DESC LIMIT 1`,
-      companyId,
-    );
-    const about = lastMail?.summary.split("\n", 1).join("") ?? "";
-    return { ...draft, lastMail: lastMail ? { at: lastMail.at, about } : null };
+    return draft ?? null;
   }
 }

@@ -1,10 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { CompanyPatch, LeadFollowupInput } from "../../../shared/leads/companies.ts";
-import {
-  isLifecycleStatus,
-  LIFECYCLE_STATUSES,
-  type LifecycleStatus,
-} from "../../../shared/leads/lifecycle.ts";
+import { isLifecycleStatus, type LifecycleStatus } from "../../../shared/leads/lifecycle.ts";
 import { positiveNumber } from "../../../shared/looseValues.ts";
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import { type Clock, clean, distinctTexts, nullableNumber, nullableText } from "../database/values.ts";
@@ -93,12 +89,10 @@ export class CompanyEdits {
         updated_at: now,
       });
     }
-    // A reminder that is due has done its work; one still ahead stays.
     db.run(
-      `UPDATE companies SET followup_count = followup_count + 1, last_followup_at = ?1, updated_at = ?3,
-         next_followup_at = ifnull(?2, iif(next_followup_at > ?3, next_followup_at, NULL)),
-         ${CANDIDATE_BECOMES_FOLLOWING}
-       WHERE id = ?4`,
+      `UPDATE companies SET followup_count = followup_count + 1, last_followup_at = ?, next_followup_at = ?,
+         ${CANDIDATE_BECOMES_FOLLOWING}, updated_at = ?
+       WHERE id = ?`,
       occurredAt,
       dueAt,
       now,
@@ -119,7 +113,6 @@ export function followupTexts(input: Omit<LeadFollowupInput, "companyId">) {
 }
 
 export function checkedStatus(value: unknown): LifecycleStatus {
-  if (!isLifecycleStatus(value))
-    throw new Error(`Invalid lifecycle status: it is one of ${LIFECYCLE_STATUSES.join(", ")}`);
+  if (!isLifecycleStatus(value)) throw new Error("Invalid lifecycle status");
   return value;
 }

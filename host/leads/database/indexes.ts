@@ -21,9 +21,6 @@ export const HAS_NO_WEB_IDENTITY = "website_url IS NULL AND primary_domain IS NU
 export const HAS_BLANK_SITE = `${isBlank("website_url")} AND ${isBlank("primary_domain")}`;
 export const HAS_UNTIDY_COUNTRY = "country_code NOT GLOB '[A-Z][A-Z]'";
 
-/** Of an e-mail channel. */
-export const MAIL_DOMAIN = "substr(normalized_value, instr(normalized_value, '@') + 1)";
-
 export const CHANNEL_IDENTITY =
   "(normalized_value, namespace, kind, ifnull(contact_id, 0), iif(contact_id IS NULL, company_id, 0))";
 
@@ -60,7 +57,6 @@ const LOOKUPS = {
   ix_contacts_company: "contacts (company_id, merged_into_id, updated_at)",
   ix_contacts_merged: whereSet("contacts", "merged_into_id"),
   ix_channels_company: "entity_channels (company_id, kind, namespace, contact_id)",
-  ix_channels_mail_domain: `entity_channels (${MAIL_DOMAIN}) WHERE kind = 'email'`,
   ix_channels_contact: whereSet("entity_channels", "contact_id"),
 
   ix_search_tasks_deleted: "lead_search_tasks (deleted_at, updated_at DESC)",

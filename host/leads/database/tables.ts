@@ -255,12 +255,6 @@ const FOLLOWUPS_AND_SELECTIONS = `
     created_at INTEGER NOT NULL,
     updated_at INTEGER NOT NULL
   );
-  CREATE TABLE IF NOT EXISTS mails_to_strangers (
-    key TEXT NOT NULL,
-    sent_at INTEGER NOT NULL,
-    mail_json TEXT NOT NULL,
-    PRIMARY KEY (key, sent_at)
-  );
   CREATE TABLE IF NOT EXISTS lead_selection_sets (
     id INTEGER PRIMARY KEY,
     public_id TEXT NOT NULL UNIQUE,

@@ -1,10 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { normalizeDomain } from "../../../shared/leads/keys.ts";
 import { ownDomain } from "../../../shared/leads/sharedHosts.ts";
-import { companyDomainsOf } from "../../../shared/mailDomains.ts";
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
-import { IS_EMAIL } from "../database/channelSql.ts";
-import { CHANNEL_IDENTITY, MAIL_DOMAIN } from "../database/indexes.ts";
+import { CHANNEL_IDENTITY } from "../database/indexes.ts";
 import { OUT_OF_TRASH } from "../database/sql.ts";
 import { nullableJson, nullableNumber, nullableText } from "../database/values.ts";
 import { storedCountry } from "../rules/countries.ts";
@@ -44,17 +42,11 @@ export class EntityWriter {
     this.#db = db;
   }
 
-  /**
-   * By its domain, which may be known only from its mail addresses, else by name and country unless site or place tell
-   * two namesakes apart. One in the trash counts.
-   */
+  /** By its domain, else by name and country unless site or place tell two namesakes apart. One in the trash counts. */
   findCompany(facts: CompanyFacts, { domain, nameKey } = companyKeys(facts)): StoredEntity | undefined {
     const select = "SELECT id, public_id AS publicId FROM companies WHERE merged_into_id IS NULL";
-    // None for gmail.com, which some sources name as a firm's domain.
-    const [mailDomain] = companyDomainsOf(`@${domain}`);
     return (
       (domain ? this.#db.get(`${select} AND primary_domain = ?`, domain) : undefined) ??
-      (mailDomain ? this.#db.get(`${select} AND ${IS_KNOWN_BY_MAIL} ORDER BY id`, mailDomain) : undefined) ??
       this.#db.get(
         `${select} AND normalized_name = ? AND lower(ifnull(country_code, '')) = lower(?)
            AND ${mayBe("primary_domain")} AND ${mayBe("map_place_id")} ORDER BY id`,
@@ -199,9 +191,6 @@ export class EntityWriter {
 function mayBe(column: string): string {
   return `(? = '' OR ifnull(${column}, '') IN ('', ?))`;
 }
-
-const IS_KNOWN_BY_MAIL = `ifnull(primary_domain, '') = '' AND id IN (
-  SELECT company_id FROM entity_channels ch WHERE ${IS_EMAIL} AND ${MAIL_DOMAIN} = ?)`;
 
 const UPSERT_CHANNEL = `
   INSERT INTO entity_channels (first_seen_at, last_seen_at, company_id, contact_id, namespace, kind, raw_value,

@@ -4,7 +4,6 @@ import { log } from "../../log.ts";
 import { findActiveCompany } from "../companies/companyLookups.ts";
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import { type Clock, parseJsonStrings, safeJson, storedMessage } from "../database/values.ts";
-import { fileEarlierMails } from "../outreach/fileSentMails.ts";
 import { customsLocationResolver } from "../rules/CustomsLocationResolver.ts";
 import { normalizeText } from "../rules/identity.ts";
 import { LeadSourceClassifier } from "../rules/LeadSourceClassifier.ts";
@@ -211,10 +210,7 @@ export class LeadIngestion {
     for (const record of trades) records.upsertTrade(record, writeParties("trade", record));
     for (const record of shipping) records.upsertShipping(record, writeParties("shipping", record));
     for (const snapshot of snapshots) records.insertSnapshot(writeParty(snapshot.companyName), snapshot);
-    for (const companyId of affected) {
-      entities.refreshCompanyCounters(companyId, time);
-      fileEarlierMails(this.#db, companyId, time);
-    }
+    for (const companyId of affected) entities.refreshCompanyCounters(companyId, time);
 
     return {
       ...counts,

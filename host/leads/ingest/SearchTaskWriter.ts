@@ -111,7 +111,7 @@ export class SearchTaskWriter {
     const hasPlaceName = region && !COORDINATE_PAIR.test(region);
     this.#db.update("lead_search_tasks", taskId, {
       ...keywordColumns([...parseJsonStrings(task.keywords_json), keyword]),
-      region_label: hasPlaceName ? region : this.#commonPlace(taskId) || region,
+      region_label: hasPlaceName ? region : this.#commonestPlace(taskId) || region,
       latitude: task.latitude ?? point?.latitude ?? null,
       longitude: task.longitude ?? point?.longitude ?? null,
     });
@@ -121,20 +121,14 @@ export class SearchTaskWriter {
     return this.#db.get("SELECT * FROM lead_search_tasks WHERE id = ?", taskId);
   }
 
-  /** As far as most of the companies share it: a search in a whole country is not one in its largest town. */
-  #commonPlace(taskId: number): string {
-    const companies = this.#db.all<Record<"city" | "province" | "country_code", string | null>>(
-      `SELECT DISTINCT c.id, c.city, c.province, c.country_code
-       FROM ${SOURCES_OF_TASK} JOIN companies c ON c.id = s.company_id
-       WHERE trim(concat(c.city, c.province, c.country_code)) <> ''`,
+  #commonestPlace(taskId: number): string {
+    const place = this.#db.get<object>(
+      `SELECT c.city, c.province, c.country_code FROM ${SOURCES_OF_TASK} JOIN companies c ON c.id = s.company_id
+       WHERE trim(concat(c.city, c.province, c.country_code)) <> ''
+       GROUP BY 1, 2, 3 ORDER BY count(*) DESC LIMIT 1`,
       taskId,
     );
-    const parts = (["city", "province", "country_code"] as const).map((column) => {
-      const byName = Map.groupBy(companies, (company) => clean(company[column]));
-      const shared = [...byName].find(([, sharing]) => sharing.length * 3 >= companies.length * 2);
-      return shared?.[0] ?? "";
-    });
-    return distinctTexts(parts).join(PART_SEPARATOR);
+    return distinctTexts(Object.values(place ?? {})).join(PART_SEPARATOR);
   }
 }
 

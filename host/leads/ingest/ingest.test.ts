@@ -283,10 +283,6 @@ describe("runs and batches", () => {
       keyword: "sofas",
       region: "New York · US",
     });
-
-    const towns = ["München", "München", "Hamburg", "Köln"];
-    const german = towns.map((city, index) => company(`G${index}`, { city, countryCode: "DE" }));
-    expect(leads.search({ companies: german }, map("c", {})).region).toBe("DE");
   });
 });
 

@@ -4,7 +4,6 @@ import { INDEXES } from "../database/indexes.ts";
 import { TABLES } from "../database/tables.ts";
 import type { Clock } from "../database/values.ts";
 import { LeadIngestion } from "../ingest/LeadIngestion.ts";
-import { fileSentDrafts } from "../outreach/fileSentMails.ts";
 import { createAgentViews } from "../views/agentViews.ts";
 import { addMissingColumns } from "./addedColumns.ts";
 import { backfillMapCompanyFields } from "./backfillMapCompanyFields.ts";
@@ -26,9 +25,10 @@ export function migrate(db: CachedStatementDatabase, now: Clock): void {
     db.exec(TABLES);
     const { mapColumnsAdded } = addMissingColumns(db);
     db.exec(INDEXES);
+    // An earlier version kept every mail to people who are no customers, where nobody could see or delete them.
+    db.exec("DROP TABLE IF EXISTS mails_to_strangers");
     // With the columns, or after a crash between the two nothing would tell that they are still empty.
     if (mapColumnsAdded || schemaVersion(db) < 6) backfillMapCompanyFields(db);
-    fileSentDrafts(db, now());
   });
   migrateSearchTasks(db);
   migrateFullTextSearch(db);

@@ -6,6 +6,14 @@ type Check = [passes: (job: OutreachSendContext, mail: OutreachSendRequest) => b
 
 /** In this order: the first that fails gives the reason. */
 const CHECKS: Check[] = [
+  [
+    (job, mail) => job.draftStatus !== "sent" || !names(mail, job.recipientEmail),
+    "给该收件人的开发信已经发出，没有再次发送；后续邮件请由用户自己发送",
+  ],
+  [
+    (job, mail) => job.draftStatus !== "unconfirmed" || !names(mail, job.recipientEmail),
+    "服务器没有确认给该收件人的开发信，它可能已经发出，也可能没有。没有再次发送：请用户核实后在企业详情里决定",
+  ],
   [(job) => job.sendMode === "auto_send_safe", "本批次选择了先审核再发送，自动发信已被安全策略拦截"],
   // The user may have thrown the company away since the run began.
   [(job) => job.trashedAt === null, "企业已移入回收站，不再自动发信"],
@@ -17,20 +25,28 @@ const CHECKS: Check[] = [
     (job) => job.profileConfidence === "high" && job.evidenceCount > 0,
     "企业资料可信度或来源不足，已转为人工审核",
   ],
-  [
-    (job) => job.recipientVerified,
-    "收件邮箱未被标记为已核验，或者没有在本次读过的网页上出现，已转为人工审核",
-  ],
+  [(job) => job.recipientVerified, "收件邮箱未被标记为已核验，已转为人工审核"],
   [goesToDraftRecipientAlone, "收件人和已核验草稿不一致，已转为人工审核"],
   [
     (job) => isAtSite(normalizeEmail(job.recipientEmail), job.primaryDomain || job.websiteUrl),
     "收件邮箱域名与企业官网不一致，已转为人工审核",
   ],
-  [saysOnlyWhatDraftSays, "待发送内容和已校验草稿不一致，已转为人工审核"],
-  [(_, mail) => !mail.announcesFile, "开发信说有附件，而自动发送的不带附件，已转为人工审核"],
-  [(job) => job.lastMailAt === null, "该企业已收到过用户的邮件，是否再次发信由用户决定，已转为人工审核"],
-  [(_, mail) => mail.isSigned, "用户还没有设置邮件签名，没有签名的开发信不自动发送，已转为人工审核"],
+  [
+    (job, mail) => !mail.hasAttachments && saysWhatDraftSays(job, mail),
+    "待发送内容和已校验草稿不一致，已转为人工审核",
+  ],
+  [
+    (job, mail) => job.lastMailAt === null && !mail.isToKnown,
+    "该企业以前已收到过邮件，是否再次发信由用户决定，已转为人工审核",
+  ],
+  [
+    (_, mail) => !GAP.test(`${mail.subject}\n${mail.text}`),
+    "开发信中有尚未填写的内容（{{…}} 或方括号中的文字），已转为人工审核",
+  ],
 ];
+
+/** A template's "{{name}}" or "[Company Name]", but neither "[our shop](https://…)" nor "[https://…]". */
+const GAP = /\{\{.*?\}\}|\[(?!https?:|mailto:)[^[\]\n]*\p{L}[^[\]\n]*\](?!\()/u;
 
 /** What a mail of an outreach job must meet for the agent to send it without the user. */
 export class LeadOutreachSendPolicy {
@@ -48,18 +64,14 @@ function goesToDraftRecipientAlone(job: OutreachSendContext, mail: OutreachSendR
   return mail.recipients.filter(normalizeEmail).length === 1 && names(mail, job.recipientEmail);
 }
 
-/** A mail program shows the HTML part in place of the text, so that would be content nobody has checked. */
-function saysOnlyWhatDraftSays(job: OutreachSendContext, mail: OutreachSendRequest): boolean {
-  return !mail.hasHtml && !mail.hasAttachments && saysWhatDraftSays(job, mail);
-}
-
-function saysWhatDraftSays(job: OutreachSendContext, mail: OutreachSendRequest): boolean {
-  return clean(mail.subject) === clean(job.draftSubject) && clean(mail.text) === clean(job.draftBody);
-}
-
-/** Also with files that the user has had added. */
 export function sendsDraft(job: OutreachSendContext, mail: OutreachSendRequest): boolean {
   return names(mail, job.recipientEmail) && saysWhatDraftSays(job, mail);
+}
+
+/** HTML keeps the draft's words, but not its line breaks. */
+function saysWhatDraftSays(job: OutreachSendContext, mail: OutreachSendRequest): boolean {
+  const read = (text: string | null) => (mail.hasHtml ? clean(text).replace(/\s+/g, "") : clean(text));
+  return clean(mail.subject) === clean(job.draftSubject) && read(mail.text) === read(job.draftBody);
 }
 
 function normalizeEmail(address: string | null): string {

@@ -8,6 +8,7 @@ import type {
 } from "../../../shared/leads/outreach.ts";
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import type { Clock } from "../database/values.ts";
+import { fileSentMails } from "./fileSentMails.ts";
 import { JOB_RECORDS, SEND_MODE } from "./outreachSql.ts";
 
 const RANDOM_UUID = `lower(hex(randomblob(4)) || '-' || hex(randomblob(2)) || '-4' || substr(hex(randomblob(2)), 2)
@@ -51,8 +52,13 @@ export class OutreachCampaigns {
       selectionId,
     );
     if (!selection) throw new Error("Selection not found");
+    const companyIds = db.column<number>(
+      "SELECT company_id FROM lead_selection_items WHERE selection_id = ?",
+      selection.id,
+    );
     const [publicId, now] = [randomUUID(), this.#now()];
     db.transaction(() => {
+      fileSentMails(db, companyIds, now);
       const campaignId = db.insert("lead_auto_development_campaigns", {
         public_id: publicId,
         selection_id: selection.id,

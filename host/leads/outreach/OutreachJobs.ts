@@ -7,15 +7,18 @@ import type {
   OutreachJobStatus,
   OutreachResult,
   OutreachSendContext,
-  SentMail,
 } from "../../../shared/leads/outreach.ts";
 import { CANDIDATE_BECOMES_FOLLOWING } from "../companies/CompanyEdits.ts";
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import { hasChannel, IS_EMAIL } from "../database/channelSql.ts";
 import { type Clock, nullableText, parseJsonRecord, safeJson, storedMessage } from "../database/values.ts";
 import { normalizeChannel } from "../rules/identity.ts";
-import { companiesAt, fileSentDrafts, fileSentMail, keepMailToStrangers } from "./fileSentMails.ts";
-import { DRAFT_STATUS, JOB_RECORDS, JOBS, lastMailTo, OWN_DRAFT, SEND_MODE } from "./outreachSql.ts";
+import { fileSentMails } from "./fileSentMails.ts";
+import { DRAFT_STATUS, JOB_RECORDS, JOBS, lastMailTo, SEND_MODE } from "./outreachSql.ts";
+
+/** Joins the draft `d` that the job `j` saved itself; a later job for the company takes it away. */
+const OWN_DRAFT =
+  "LEFT JOIN lead_auto_development_drafts d ON d.job_id = j.id AND d.company_id = j.company_id";
 
 interface JobRow {
   id: number;
@@ -27,7 +30,6 @@ interface JobRow {
   attempt: number;
   conversation_id: string | null;
   completed_at: number | null;
-  error_message: string | null;
 }
 
 /** The life of one job, with the profile and the draft that it leaves at its company. */
@@ -115,6 +117,7 @@ export class OutreachJobs {
         primary_product_source_url: primaryProduct?.sourceUrl ?? null,
         updated_at: now,
       });
+      fileSentMails(db, [job.company_id], now);
       this.#replace("lead_auto_development_drafts", job.company_id, {
         job_id: job.id,
         language: draft.language,
@@ -135,64 +138,34 @@ export class OutreachJobs {
     });
   }
 
-  /** As it leaves, whoever sends it. A second time changes nothing. */
-  noteMail({ draft, ...mail }: SentMail): void {
-    const db = this.#db;
-    db.transaction(() => {
-      const companies = companiesAt(db, mail.recipients);
-      const job = draft && this.#read(draft.jobId);
-      if (job) {
-        db.run(
-          `UPDATE lead_auto_development_drafts SET status = 'sent', sent_at = ?1, is_unconfirmed = ?2, updated_at = ?3
-           WHERE job_id = ?4 AND company_id = ?5 AND (status <> 'sent' OR sent_at IS NOT ?1)`,
-          mail.sentAt,
-          Number(mail.isUnconfirmed),
-          this.#now(),
-          job.id,
-          job.company_id,
-        );
-        if (!companies.some(({ companyId }) => companyId === job.company_id))
-          companies.push({ companyId: job.company_id, contactId: null });
-      }
-      fileSentMail(db, mail, companies, this.#now());
-      keepMailToStrangers(db, mail);
-    });
-  }
-
-  /** Of a search batch: those to which the user has written, the last first. */
-  mailedCompaniesOf(taskId: string): { name: string; lastMailAt: number }[] {
-    return this.#db.all(
-      `SELECT name, last_mail_at AS lastMailAt FROM agent_lead_task_companies
-       WHERE task_id = ? AND last_mail_at IS NOT NULL ORDER BY last_mail_at DESC`,
-      taskId,
-    );
+  /** As the mail server says, or does not. */
+  noteSent(jobId: string, companyId: string, isUnconfirmed = false): OutreachJob {
+    return this.#setSent(jobId, companyId, `sent_at = ?1, is_unconfirmed = ${Number(isUnconfirmed)}`);
   }
 
   /** As the user says. What may have left did so when it was sent. */
   markSent(jobId: string, companyId: string): OutreachJob {
-    const db = this.#db;
-    db.transaction(() => {
-      const job = this.#read(jobId);
-      if (!job || job.company_public_id !== companyId)
-        throw new Error("Outreach job and company do not match");
-      const now = this.#now();
-      const changed = db.run(
-        `UPDATE lead_auto_development_drafts SET status = 'sent', sent_at = iif(is_unconfirmed, sent_at, ?1),
-           is_unconfirmed = 0, updated_at = ?1
-         WHERE job_id = ?2 AND company_id = ?3`,
-        now,
-        job.id,
-        job.company_id,
-      );
-      if (changed === 0) throw new Error("Outreach draft not found");
-      // Where the mail was noted, it says so far that nobody knows.
-      db.run(
-        `UPDATE followup_activities AS a SET result = NULL FROM lead_auto_development_drafts d
-         WHERE d.company_id = ?1 AND a.company_id = ?1 AND a.occurred_at = d.sent_at AND a.result = 'unconfirmed'`,
-        job.company_id,
-      );
-      fileSentDrafts(db, now, job.company_id);
-    });
+    // Its follow-up may say already that nobody knows.
+    this.#db.run(
+      `UPDATE followup_activities AS a SET result = NULL FROM lead_auto_development_drafts d
+       WHERE d.job_id = (SELECT id FROM lead_auto_development_jobs WHERE public_id = ?)
+         AND a.company_id = d.company_id AND a.occurred_at = d.sent_at AND a.result = 'unconfirmed'`,
+      jobId,
+    );
+    return this.#setSent(jobId, companyId, "sent_at = iif(is_unconfirmed, sent_at, ?1), is_unconfirmed = 0");
+  }
+
+  #setSent(jobId: string, companyId: string, columns: string): OutreachJob {
+    const job = this.#read(jobId);
+    if (!job || job.company_public_id !== companyId) throw new Error("Outreach job and company do not match");
+    const changed = this.#db.run(
+      `UPDATE lead_auto_development_drafts SET status = 'sent', ${columns}, updated_at = ?1
+       WHERE job_id = ?2 AND company_id = ?3`,
+      this.#now(),
+      job.id,
+      job.company_id,
+    );
+    if (changed === 0) throw new Error("Outreach draft not found");
     return this.get(jobId) as OutreachJob;
   }
 
@@ -214,6 +187,7 @@ export class OutreachJobs {
     if (company === undefined) return false;
     return this.#db.transaction(() => {
       const now = this.#now();
+      fileSentMails(this.#db, [company], now);
       const changed = this.#db.run(
         `UPDATE lead_auto_development_drafts
          SET recipient_name = ?, recipient_email = ?, subject = ?, body = ?, updated_at = ? WHERE company_id = ?`,
@@ -247,8 +221,7 @@ export class OutreachJobs {
     const { profile, verified, ...facts } = this.#db.one<Row & { profile: string | null; verified: number }>(
       `SELECT j.public_id AS jobId, c.public_id AS companyId, c.deleted_at AS trashedAt,
          ${SEND_MODE} AS sendMode, j.status AS jobStatus,
-         d.recipient_email AS recipientEmail, ${DRAFT_STATUS} AS draftStatus, d.sent_at AS draftSentAt,
-         d.subject AS draftSubject, d.body AS draftBody,
+         d.recipient_email AS recipientEmail, ${DRAFT_STATUS} AS draftStatus, d.subject AS draftSubject, d.body AS draftBody,
          nullif(c.primary_domain, '') AS primaryDomain, nullif(c.website_url, '') AS websiteUrl,
          ${lastMailTo("c.id")} AS lastMailAt,
          (SELECT profile_json FROM lead_enriched_company_profiles WHERE company_id = c.id) AS profile,
@@ -266,14 +239,6 @@ export class OutreachJobs {
     };
   }
 
-  /** Of all companies to which this conversation writes. */
-  domainsOf(conversationId: string): string[] {
-    return this.#db.column(
-      `SELECT DISTINCT c.primary_domain FROM ${JOBS} WHERE j.conversation_id = ? AND c.primary_domain <> ''`,
-      conversationId,
-    );
-  }
-
   markNeedsReview(conversationId: string, recipients: string[], reason: string): void {
     const bound = this.#jobOfMail(conversationId, recipients);
     if (!bound) return;
@@ -281,8 +246,7 @@ export class OutreachJobs {
       if (!job || job.status === "cancelled") return undefined;
       return {
         status: "needs_review",
-        // Whoever tries again is only told that it waits for the review.
-        error_message: job.error_message ?? storedMessage(reason),
+        error_message: storedMessage(reason),
         completed_at: job.completed_at ?? now,
       };
     });

@@ -1,4 +1,4 @@
-import { describe, expect, test, vi } from "vitest";
+import { describe, expect, test } from "vitest";
 import type {
   EnrichedCompanyProfile,
   OutreachJob,
@@ -9,7 +9,6 @@ import type {
 } from "../../../shared/leads/outreach.ts";
 import { DAY, TestLeads } from "../testing/leadFixtures.ts";
 import { channel, company } from "../testing/results.ts";
-import { KnownWriters } from "./KnownWriters.ts";
 
 const profile = {
   companySummary: "Sells sofas",
@@ -58,37 +57,22 @@ function campaignOfThree(sendMode: OutreachSendMode = "auto_send_safe") {
       },
       conversationId,
     );
-  /** No page has them. */
-  const guessed: string[] = [];
-  const send = (name: string, changes: Partial<OutreachSendRequest> = {}, isAutomatic = true) => {
-    const mail = {
+  const send = (name: string, changes: Partial<OutreachSendRequest> = {}) =>
+    leads.service.assertAutomatedOutreachCanSend("chat", {
       recipients: [` BUY@${name}.de `],
       subject: `For ${name}`,
       text: " Hello\nthere\n",
       hasHtml: false,
       hasAttachments: false,
-      announcesFile: false,
-      isSigned: true,
+      isToKnown: false,
       ...changes,
-    };
-    return leads.service.admitMail("chat", mail, isAutomatic, (_, address) => !guessed.includes(address));
-  };
-  /** As the outbox does when a draft's mail has left, or may have. */
-  const leave = ({ id: jobId, companyId, companyName }: OutreachJob, isUnconfirmed = false) =>
-    database.noteSentMail({
-      recipients: [`buy@${companyName}.de`],
-      subject: `For ${companyName}`,
-      text: "Hello\nthere",
-      sentAt: leads.time,
-      isUnconfirmed,
-      draft: { jobId, companyId, sendKey: database.outreachSendKey(jobId) },
     });
   /** The campaign's status, then those of a, b and c. */
   const states = () =>
     [database.getOutreachCampaign(campaign.id), ...[a, b, c].map(({ id }) => database.getOutreachJob(id))]
       .map((each) => each?.status)
       .join(" ");
-  return { leads, database, selection, campaign, a, b, c, save, send, leave, states, guessed };
+  return { leads, database, selection, campaign, a, b, c, save, send, states };
 }
 
 describe("a campaign", () => {
@@ -144,13 +128,6 @@ describe("a campaign", () => {
     const edit = { recipientName: "", recipientEmail: "eva@a.de", subject: "Edited", body: "Hi" };
     database.startOutreachJob(a.id, "chat");
     save(a);
-    expect(
-      leads.rows("SELECT name, job_status, draft_status FROM agent_lead_outreach ORDER BY name"),
-    ).toEqual([
-      ["a", "completed", "draft"],
-      ["b", "queued", null],
-      ["c", "queued", null],
-    ]);
     expect(() => database.markOutreachSent(a.id, b.companyId)).toThrow(
       "Outreach job and company do not match",
     );
@@ -177,74 +154,42 @@ describe("a campaign", () => {
   });
 
   test("what was sent stays among the follow-ups, and the agent sends that company nothing more by itself", () => {
-    const { leads, database, selection, a, save, send, leave } = campaignOfThree();
+    const { leads, database, selection, a, save, send } = campaignOfThree();
     const mails = () => database.queryCompanyFollowups(a.companyId)?.items.map(({ summary }) => summary);
     const edit = { recipientName: null, recipientEmail: "eva@a.de", subject: "Again", body: "Hi" };
     const day = leads.time;
     database.updateCompany(a.companyId, { nextFollowupAt: day + DAY });
     save(database.startOutreachJob(a.id, "chat"));
-    for (const _ of "twice") leave(a);
+    database.markOutreachSent(a.id, a.companyId);
+    expect(mails()).toEqual([]);
     for (const body of ["Not sent", "Hi"]) database.updateOutreachDraft(a.companyId, { ...edit, body });
     leads.time += DAY;
     database.markOutreachSent(a.id, a.companyId);
-    const sent = ["eva@a.de · Again\n\nHi", "buy@a.de · For a\n\nHello\nthere"];
-    expect(mails()).toEqual(sent);
 
     const { jobs } = database.createOutreachCampaign(selection.id, "auto_send_safe", "chat");
+    const sent = ["eva@a.de · Again\n\nHi", "Buy@a.de · For a\n\nHello\nthere"];
+    expect(mails()).toEqual(sent);
     for (const job of jobs) save(database.startOutreachJob(job.id, "chat"));
     expect(mails()).toEqual(sent);
     expect(leads.overview("a")).toMatchObject({
       company: { followupCount: 2, nextFollowupAt: day + DAY },
-      outreachDraft: { status: "draft", lastMail: { at: leads.time, about: "eva@a.de · Again" } },
+      outreachDraft: { status: "draft", lastMailAt: leads.time },
     });
-    expect(() => send("a")).toThrow("该企业已收到过用户的邮件");
+    expect(() => send("a")).toThrow("该企业以前已收到过邮件");
     send("b");
   });
 
-  test("who was written to before he came into the customer base has had that mail", () => {
-    const leads = new TestLeads();
-    const write = (...recipients: string[]) =>
-      leads.database.noteSentMail({
-        recipients,
-        subject: "Lamps",
-        text: "Hello",
-        sentAt: leads.time,
-        isUnconfirmed: false,
-      });
-    for (const _ of "twice") write("anna@buyer.example", "bob@gmail.com", "info@found.example");
-    const insert = "INSERT INTO agent_lead_companies (name, email) VALUES (?, ?)";
-    leads.writeAsAgent(insert, "Buyer", "office@buyer.example");
-    leads.writeAsAgent(insert, "Bob", "Bob@gmail.com");
-    leads.writeAsAgent(insert, "Carl", "carl@gmail.com");
-    const { time } = leads;
-    leads.search({ companies: [company("Found", { domain: "found.example" }), company("Buyer")] });
-    expect(leads.rows("SELECT name, last_mail_at FROM agent_lead_companies ORDER BY name")).toEqual([
-      ["Bob", time],
-      ["Buyer", time],
-      ["Carl", null],
-      ["Found", time],
-    ]);
-    expect(leads.overview("Buyer").company.followupCount).toBe(1);
-    leads.search({
-      companies: [
-        company("Buyer & Sons", { domain: "buyer.example" }),
-        company("Dora", { domain: "gmail.com" }),
-      ],
-    });
-    expect(leads.names()).toEqual(["Bob", "Buyer & Sons", "Carl", "Dora", "Found"]);
-  });
-
   test("a note of the user's holds no mail back, one that may have left does, until he has settled it", () => {
-    const { leads, database, selection, a, save, send, leave } = campaignOfThree();
+    const { leads, database, selection, a, save, send } = campaignOfThree();
     const draft = () => leads.overview("a").outreachDraft;
     const followups = () => database.queryCompanyFollowups(a.companyId)?.items;
     database.addFollowup({ companyId: a.companyId, activityType: "email", summary: "Wants a price list" });
     save(database.startOutreachJob(a.id, "chat"));
     send("a");
     const [sentAt, key] = [leads.time, database.outreachSendKey(a.id)];
-    leave(a, true);
+    database.noteOutreachSent(a.id, a.companyId, true);
     leads.time += DAY;
-    expect(send("a")).toMatchObject({ sent: { sentAt, isUnconfirmed: true } });
+    expect(() => send("a")).toThrow("服务器没有确认给该收件人的开发信");
     expect(draft()).toMatchObject({ status: "unconfirmed", sentAt });
     expect(database.outreachSendKey(a.id)).not.toBe(key);
     const seen = draft() as StoredOutreachDraft;
@@ -265,7 +210,7 @@ describe("a campaign", () => {
       "later chat",
     );
     expect(followups()).toHaveLength(2);
-    expect(draft()).toMatchObject({ status: "draft", lastMail: { at: sentAt } });
+    expect(draft()).toMatchObject({ status: "draft", lastMailAt: sentAt });
   });
 
   test("nobody changes a draft that he has not seen", () => {
@@ -298,6 +243,20 @@ describe("a campaign", () => {
 });
 
 describe("the send gate", () => {
+  const saying = (body: string): Case => ({
+    result: {
+      draft: {
+        language: "en",
+        recipientName: null,
+        recipientEmail: "buy@a.de",
+        subject: "For a",
+        body,
+        rationale: null,
+      },
+    },
+    mail: { text: body },
+  });
+
   test("judges each mail of a conversation by its own job, and sends only that job to review", () => {
     const { database, a, b, c, save, send, states } = campaignOfThree();
     send("a", { text: "Anything goes where no job is bound" });
@@ -307,6 +266,7 @@ describe("the send gate", () => {
 
     for (const job of [c, a, b]) save(job);
     for (const name of "abc") send(name);
+    send("a", { hasHtml: true, text: "Hello there" });
     expect(() => send("a", { subject: "For c" })).toThrow("待发送内容和已校验草稿不一致");
     expect(states()).toBe("completed needs_review completed completed");
     // A stranger's mail falls to the job saved last, although that is neither the newest nor the last one touched.
@@ -321,7 +281,7 @@ describe("the send gate", () => {
     save(database.startOutreachJob(a.id, "chat"));
     send("a");
     database.markOutreachSent(a.id, a.companyId);
-    expect(send("a")).toMatchObject({ draft: { jobId: a.id }, sent: { isUnconfirmed: false } });
+    expect(() => send("a")).toThrow("给该收件人的开发信已经发出，没有再次发送");
     expect(() => send("stranger")).toThrow("收件人和已核验草稿不一致");
     expect(states()).toBe("queued completed queued queued");
   });
@@ -347,7 +307,6 @@ describe("the send gate", () => {
     result?: Partial<OutreachResult>;
     sql?: string;
     mail?: Partial<OutreachSendRequest>;
-    isGuessed?: boolean;
   }
   test.each<[string, Case, string]>([
     ["review first", { mode: "review_first" }, "本批次选择了先审核再发送"],
@@ -359,7 +318,6 @@ describe("the send gate", () => {
       { sql: "UPDATE entity_channels SET is_verified = raw_value <> 'buy@a.de'" },
       "未被标记为已核验",
     ],
-    ["an address that stood on no page", { isGuessed: true }, "没有在本次读过的网页上出现"],
     ["a company thrown away", { sql: "UPDATE companies SET deleted_at = 1" }, "企业已移入回收站"],
     ["a copy", { mail: { recipients: ["buy@a.de", "spy@x.de"] } }, "收件人和已核验草稿不一致"],
     [
@@ -369,43 +327,23 @@ describe("the send gate", () => {
     ],
     ["no site", { sql: "UPDATE companies SET primary_domain = NULL" }, "域名与企业官网不一致"],
     ["another body", { mail: { text: "Hello there" } }, "待发送内容和已校验草稿不一致"],
-    ["an HTML part", { mail: { hasHtml: true } }, "待发送内容和已校验草稿不一致"],
-    ["nobody's name below it", { mail: { isSigned: false } }, "没有设置邮件签名"],
-    ["a promised attachment", { mail: { announcesFile: true } }, "开发信说有附件"],
+    [
+      "a link of its own in the HTML",
+      { mail: { hasHtml: true, text: "Hello there [https://x.de]" } },
+      "待发送内容和已校验草稿不一致",
+    ],
     ["an attachment", { mail: { hasAttachments: true } }, "待发送内容和已校验草稿不一致"],
-  ])("refuses a mail with %s", (_, { mode, result, sql = "", mail, isGuessed }, refusal) => {
-    const { database, a, save, send, guessed } = campaignOfThree(mode);
-    if (isGuessed) guessed.push("Buy@a.de");
+    ["an address that has had mail", { mail: { isToKnown: true } }, "以前已收到过邮件"],
+    ["a gap", saying("Dear {{first_name}},"), "尚未填写"],
+    ["a gap in Chinese", saying("[公司名称] 您好"), "尚未填写"],
+  ])("refuses a mail with %s", (_, { mode, result, sql = "", mail }, refusal) => {
+    const { database, a, save, send } = campaignOfThree(mode);
     save(database.startOutreachJob(a.id, "chat"), result);
     database.db.exec(sql);
     expect(() => send("a", mail)).toThrow(refusal);
-    expect(() => send("a", mail)).toThrow();
     expect(database.getOutreachJob(a.id)).toMatchObject({
       status: "needs_review",
       error: expect.stringContaining(refusal),
     });
   });
-});
-
-test("the inbox is searched once for all to whom outreach writes, and again after some minutes", async () => {
-  vi.useFakeTimers();
-  const [writers, searches, inbox] = [new KnownWriters(), [] as string[][], ["eva@mail.b.de", "news@aa.de"]];
-  const findSenders = async (wanted: string[]) => {
-    searches.push(wanted);
-    return inbox.filter((address) => wanted.some((one) => address.includes(one)));
-  };
-  const hasWritten = (sender: string) => writers.include([sender], ["a.de", "b.de"], findSenders);
-  expect([await hasWritten("a.de"), await hasWritten("mail.b.de"), await hasWritten("c.de")]).toEqual([
-    false,
-    true,
-    false,
-  ]);
-  expect(searches).toEqual([
-    ["a.de", "b.de"],
-    ["c.de", "a.de", "b.de"],
-  ]);
-  inbox.push("max@a.de");
-  vi.advanceTimersByTime(6 * 60_000);
-  expect(await hasWritten("a.de")).toBe(true);
-  vi.useRealTimers();
 });

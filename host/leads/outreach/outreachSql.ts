@@ -3,10 +3,6 @@ export const JOBS = `lead_auto_development_jobs j
   JOIN lead_auto_development_campaigns g ON g.id = j.campaign_id
   JOIN companies c ON c.id = j.company_id`;
 
-/** Joins the draft `d` that the job `j` saved itself; a later job for the company takes it away. */
-export const OWN_DRAFT =
-  "LEFT JOIN lead_auto_development_drafts d ON d.job_id = j.id AND d.company_id = j.company_id";
-
 /** Gives `OutreachJob`s. */
 export const JOB_RECORDS = `
   SELECT j.public_id AS id, g.public_id AS campaignId, c.public_id AS companyId, ifnull(c.name, '') AS companyName,

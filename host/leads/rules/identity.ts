@@ -8,11 +8,6 @@ export function normalizeText(text: string | null | undefined): string {
   return (text ?? "").normalize("NFKC").toLowerCase().replace(/\s+/g, " ").trim();
 }
 
-/** Users and directories put several numbers or addresses into one field. */
-export function valuesIn(field: string): string[] {
-  return field.split(/[,;\n]+|\s\/\s/).flatMap((value) => value.trim() || []);
-}
-
 const NUMBER_KINDS = new Set(["phone", "mobile", "fax", "messaging"]);
 
 /** Empty for a value that is not worth storing. */

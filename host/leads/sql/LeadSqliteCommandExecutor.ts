@@ -9,7 +9,7 @@ import type { LeadAccess } from "../LeadAccess.ts";
 import { withTimeLimit } from "../withTimeLimit.ts";
 import { LeadSqliteAccessPolicy } from "./LeadSqliteAccessPolicy.ts";
 import { LeadSqliteCommandParser } from "./LeadSqliteCommandParser.ts";
-import type { CsvExport, StatementOrder, Written } from "./runStatement.child.ts";
+import type { CsvExport, StatementOrder } from "./runStatement.child.ts";
 
 const CHILD = new URL("./runStatement.child.ts", import.meta.url);
 
@@ -53,12 +53,11 @@ export class LeadSqliteCommandExecutor {
       if (output) throw new Error("写操作不能同时导出 CSV");
       // A stop does not wait for the writes that stand before this one.
       signal.throwIfAborted();
-      const written = await unlessAborted(
+      await unlessAborted(
         signal,
-        this.#leads.write(() => run<Written>(statementMs)),
+        this.#leads.write(() => run(statementMs)),
       );
-      const { operation, target } = verdict;
-      return { executed: true, committed: true, operation, target, ...written };
+      return { executed: true, committed: true, operation: verdict.operation, target: verdict.target };
     }
     if (!output) return run(statementMs);
     const filePath = await checkedExportPath(output, await allowedOutputRoots());

@@ -84,8 +84,6 @@ test("the views are read and written with bound values, and a failed write leave
     committed: true,
     operation: "UPDATE",
     target: "agent_lead_companies",
-    rowCount: 1,
-    rows: [{ company_id: leads.idOf("Acme"), name: "Acme" }],
   });
   const params = { conversationId: "forged" };
   expect(
@@ -107,33 +105,6 @@ test("the views are read and written with bound values, and a failed write leave
     "has no identity",
   );
   expect(leads.names()).toEqual(["Acme"]);
-});
-
-test("a write tells whom it has reached, and reaches several companies only by their ids", async () => {
-  const { leads, run } = agentAtWork();
-  const added = await run("INSERT INTO agent_lead_companies (name) VALUES ('Bolt'), ('Crane')");
-  const ids = ["Acme", "Bolt", "Crane"].map((name) => leads.idOf(name));
-  expect(added).toMatchObject({
-    rowCount: 2,
-    rows: [{ company_id: ids[1], name: "Bolt" }, { company_id: ids[2] }],
-  });
-
-  const quoted = "UPDATE agent_lead_companies SET lifecycle_status = 'quoted'";
-  await expect(run(`${quoted} WHERE name = 'acme gmbh'`)).rejects.toThrow("没有符合条件的记录");
-  await expect(run(quoted)).rejects.toThrow(`会修改 3 家公司，什么也没有写入`);
-  expect(leads.rows("SELECT DISTINCT lifecycle_status FROM companies")).toEqual([["candidate"]]);
-  const [a, b] = ids;
-  const params = { a, b };
-  expect(await run(`${quoted} WHERE company_id IN (:a, :b)`, { params })).toMatchObject({ rowCount: 2 });
-  const batch = "SELECT company_id FROM agent_lead_task_companies";
-  expect(await run(`${quoted} WHERE company_id IN (${batch})`)).toMatchObject({ rowCount: 1 });
-  const planned = "UPDATE agent_lead_companies SET next_followup_at = '2099-01-11' WHERE company_id = :a";
-  expect(await run(planned, { params })).toHaveProperty("note", expect.stringContaining("不会提醒用户"));
-  const notes = `INSERT INTO agent_lead_followups (company_id, activity_type, summary)
-    SELECT company_id, 'email', 'Sent our offer' FROM agent_lead_companies ORDER BY name`;
-  expect(await run(notes)).toMatchObject({
-    rows: [{ company_name: "Acme" }, { company_name: "Bolt" }, { company_name: "Crane" }],
-  });
 });
 
 test("the cap on rows holds even when the statement comments it away", async () => {
@@ -181,15 +152,4 @@ test("in an export no text is a formula, and a phone number stays as it is", asy
   const output = join(workspace, "a.csv");
   await run("SELECT '+49 40 123' AS phone, '+1+cmd' AS a, '=1+1' AS b, '-5' AS c", { output });
   expect(readFileSync(output, "utf8")).toContain("+49 40 123,'+1+cmd,'=1+1,'-5");
-});
-
-test("a time can be read as one, while SQL still reckons with its milliseconds", async () => {
-  const { workspace, run } = agentAtWork();
-  const at = new Date(2027, 0, 5, 9).getTime();
-  const sql = `SELECT * FROM (SELECT ${at} AS next_followup_at, 7 AS sent_at) WHERE next_followup_at > ${at - 1}`;
-  const row = { next_followup_at: `${at} (2027-01-05 09:00:00)`, sent_at: 7 };
-  expect(await run(sql)).toMatchObject({ rows: [row] });
-  const output = join(workspace, "times.csv");
-  await run(sql, { output });
-  expect(readFileSync(output, "utf8")).toContain("2027-01-05 09:00:00,7");
 });

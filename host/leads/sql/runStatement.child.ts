@@ -1,14 +1,11 @@
 // Runs one statement of the agent. A query must start quickly, so what only writes or exports need is read late.
 import { DatabaseSync, type SQLInputValue, type SQLOutputValue } from "node:sqlite";
 import { answerAside } from "../../../runtime/aside/runAside.ts";
-import type { WrittenRow } from "../views/enableViewWrites.ts";
 import { judgeStatement } from "./judgeStatement.ts";
 import type { Verdict } from "./LeadSqliteAccessPolicy.ts";
 import type { SqlParameters } from "./LeadSqliteCommandParser.ts";
 
 const PREVIEW_LIMIT = 500;
-/** Of the rows that a write has reached. */
-const MOST_TOLD = 50;
 const EXPORT_LIMIT = 100_000;
 /** Of one value, and of all that the host is sent for the model. */
 const MAX_BYTES = 16 * 2 ** 20;
@@ -19,15 +16,6 @@ export interface StatementOrder {
   verdict: Verdict;
   params: SqlParameters;
   asCsv: boolean;
-}
-
-const NO_REMINDER =
-  "next_followup_at 只在客户管理页上显示，到时不会提醒用户；他要提醒，就用 manage_scheduled_task 安排";
-
-export interface Written {
-  rowCount: number;
-  rows: WrittenRow[];
-  note?: string;
 }
 
 export interface CsvExport {
@@ -49,7 +37,7 @@ answerAside(async (order: StatementOrder) => {
   return order.asCsv ? await toCsv(columns, rows) : preview(columns, rows);
 });
 
-async function write({ databasePath, verdict, params }: StatementOrder, target: string): Promise<Written> {
+async function write({ databasePath, verdict, params }: StatementOrder, target: string): Promise<void> {
   const [{ openLeadConnection }, { enableViewWrites }] = await Promise.all([
     import("../database/CachedStatementDatabase.ts"),
     import("../views/enableViewWrites.ts"),
@@ -57,29 +45,8 @@ async function write({ databasePath, verdict, params }: StatementOrder, target: 
   const db = openLeadConnection(databasePath);
   using file = db.raw();
   judgeStatement(file, verdict.sql, target);
-  const { rows, check } = enableViewWrites(db);
-  db.transaction(() => {
-    prepare(file, verdict.sql).all(bindingsOf(params));
-    check();
-    if (rows.length === 0) throw new Error("没有符合条件的记录，什么也没有写入。请先用 SELECT 核对条件");
-    if (/^UPDATE/i.test(verdict.sql)) checkNamed(rows, verdict.sql, params);
-  });
-  const note = /\bnext_followup_at\b/i.test(verdict.sql) && { note: NO_REMINDER };
-  return { rowCount: rows.length, rows: rows.slice(0, MOST_TOLD), ...note };
-}
-
-/** A condition that fits more companies than the agent thinks must not change them all. A batch stands for its companies. */
-function checkNamed(rows: WrittenRow[], sql: string, params: SqlParameters): void {
-  const companies = new Map(rows.flatMap((row) => (row.company_id ? [[row.company_id, row]] : [])));
-  const given = [sql, ...Object.values(params)].join("\n");
-  const isNamed = ({ name, company_name, value, ...ids }: WrittenRow) =>
-    Object.values(ids).some((id) => given.includes(id));
-  if (companies.size < 2 || /\bagent_lead_(selection|task)_companies\b/i.test(sql) || rows.every(isNamed))
-    return;
-  const found = [...companies.values()].slice(0, MOST_TOLD).map((row) => JSON.stringify(row));
-  throw new Error(
-    `这条 UPDATE 会修改 ${companies.size} 家公司，什么也没有写入。如果确实是它们，请在条件中写明各自的 company_id：\n${found.join("\n")}`,
-  );
+  enableViewWrites(db);
+  db.transaction(() => prepare(file, verdict.sql).all(bindingsOf(params)));
 }
 
 function prepare(file: DatabaseSync, sql: string) {
@@ -116,22 +83,11 @@ function plainValue(value: SQLOutputValue) {
   return Number.isSafeInteger(Number(value)) ? Number(value) : String(value);
 }
 
-/** Of a column with a time, which nobody reads in milliseconds. */
-function timeOf(value: unknown, column = ""): string | undefined {
-  const isTime = /_at\b/i.test(column) && typeof value === "number" && value > 1e11;
-  return isTime ? new Date(value).toLocaleString("sv") : undefined;
-}
-
 function preview(columns: string[], all: Iterable<SQLOutputValue[]>) {
   const rows: Record<string, unknown>[] = [];
   let size = 0;
   for (const values of all) {
-    const cells = values.map((cell, index) => {
-      const value = plainValue(cell);
-      const time = timeOf(value, columns[index]);
-      return [columns[index], time ? `${value} (${time})` : value];
-    });
-    const row = Object.fromEntries(cells);
+    const row = Object.fromEntries(values.map((value, index) => [columns[index], plainValue(value)]));
     size += JSON.stringify(row).length;
     if (rows.length === PREVIEW_LIMIT || size > MAX_BYTES)
       return { rowCount: rows.length, truncated: true, rows };
@@ -146,8 +102,7 @@ async function toCsv(columns: string[], all: Iterable<SQLOutputValue[]>): Promis
   const lines: unknown[][] = [columns];
   for (const values of all) {
     if (lines.length > EXPORT_LIMIT) throw new Error(`单次导出不能超过 ${EXPORT_LIMIT} 行`);
-    const cells = values.map(plainValue).map((value, index) => timeOf(value, columns[index]) ?? value);
-    lines.push(cells.map(withoutFormula));
+    lines.push(values.map(plainValue).map(withoutFormula));
   }
   if (lines.length === 1) throw new Error("查询没有返回可导出的数据");
   const text = stringify(lines, {

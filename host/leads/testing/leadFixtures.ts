@@ -88,11 +88,8 @@ export class TestLeads {
   writeAsAgent(sql: string, ...values: SQLInputValue[]): void {
     const agent = openLeadConnection(this.path);
     try {
-      const { check } = enableViewWrites(agent, () => this.time);
-      agent.transaction(() => {
-        agent.run(sql, ...values);
-        check();
-      });
+      enableViewWrites(agent, () => this.time);
+      agent.transaction(() => agent.run(sql, ...values));
     } finally {
       agent.close();
     }

@@ -1,5 +1,4 @@
 import { SKILL_KEY_SECRET } from "../../../shared/api/account.ts";
-import { localDay } from "../../../shared/localTime.ts";
 import type { BackendChatRequest } from "../../agent/contract/BackendChatRequest.ts";
 import type { BackendToolSpec, ToolOutcome } from "../../agent/tools/BackendToolSpec.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
@@ -13,7 +12,6 @@ import { type GatewaySettings, TavoForeignTradeHttpGateway } from "./TavoForeign
 
 /** More candidates than these the model reads from their view. */
 const CANDIDATES_IN_NOTE = 40;
-const MAILED_IN_NOTE = 40;
 
 interface ForeignTradeServices extends Omit<GatewaySettings, "apiKey"> {
   secrets: { get(name: string): string | null };
@@ -57,15 +55,11 @@ export function createForeignTradeTools(
 function noteOn(answer: LeadIngestAnswer): string | undefined {
   if (!answer) return "[客户库] 服务没有返回可用的结果，本次查询已记为失败，没有数据入库。";
   if (answer.mode === "confirmation_required") return noteOnCandidates(answer);
-  const { taskId, companiesCreated, companiesUpdated, contactsCreated, contactsUpdated, preview, mailed } =
+  const { taskId, companiesCreated, companiesUpdated, contactsCreated, contactsUpdated, preview } =
     answer.summary;
-  const written = mailed
-    .slice(0, MAILED_IN_NOTE)
-    .map(({ name, lastMailAt }) => `${quoted(name)}（${localDay(new Date(lastMailAt))}）`);
   const filed =
     `[客户库] 已自动归入搜索批次（task_id：${taskId}）：新增企业 ${companiesCreated} 家、更新 ${companiesUpdated} 家，` +
-    `新增联系人 ${contactsCreated} 位、更新 ${contactsUpdated} 位。无需再次写入。` +
-    (written.length > 0 ? `用户已给其中的企业发过邮件，不要再作初次介绍：${written.join("、")}。` : "");
+    `新增联系人 ${contactsCreated} 位、更新 ${contactsUpdated} 位。无需再次写入。`;
   // A look-up of known companies would only repeat what the search before it has told.
   if (companiesCreated === 0) return filed;
   const companies = preview.map(

@@ -59,6 +59,5 @@ function ingest(database: LeadDatabase, context: LeadIngestContext, batch: LeadI
       email,
       phone,
     }));
-  const mailed = database.mailedCompaniesOf(summary.taskId);
-  return { mode: "ingested" as const, summary: { ...summary, preview, mailed } };
+  return { mode: "ingested" as const, summary: { ...summary, preview } };
 }

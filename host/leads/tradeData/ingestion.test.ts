@@ -34,7 +34,7 @@ test.each<[string, string, unknown, object, string[]]>([
     },
     {},
     [
-      "acme.de | acme.de | web www.Acme.de*, domain acme.de*, email a@acme.de*, email b@acme.de, phone 1*, phone 2",
+      "acme.de | acme.de | web www.Acme.de*, domain acme.de*, email a@acme.de*, email b@acme.de, phone 1;2*, phone 1, phone 2",
     ],
   ],
   [

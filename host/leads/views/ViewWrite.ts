@@ -1,23 +1,16 @@
-import { numberIn } from "../../../shared/looseValues.ts";
 import { findActiveCompany } from "../companies/companyLookups.ts";
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import type { CompanyRow } from "../database/rows.ts";
-import { clean } from "../database/values.ts";
-import type { StoredEntity } from "../ingest/EntityWriter.ts";
+import { clean, nullableNumber } from "../database/values.ts";
 
 type ViewRow = Record<string, unknown>;
-
-/** As milliseconds this is a day of 1973, as seconds one of 5138. */
-const SECONDS_END = 1e11;
-const DAY_MS = 86_400_000;
 
 /** How one view is written. Whatever it throws fails the statement, and the agent reads the message. */
 export interface ViewWriter {
   /** The columns that an INSERT may give, and those that an UPDATE may change. */
   insertable: string[];
   updatable: string[];
-  /** Answers the id that the row has got, by its column. */
-  insert(write: ViewWrite): Record<string, string>;
+  insert(write: ViewWrite): void;
   update(write: ViewWrite): void;
 }
 
@@ -27,26 +20,13 @@ export class ViewWrite {
   readonly time: number;
   readonly #row: ViewRow;
   readonly #before: ViewRow;
-  readonly #lastCompanyId: number;
 
-  /** `before` is empty for an INSERT; `lastCompanyId` is from before the statement. */
-  constructor(
-    db: CachedStatementDatabase,
-    time: number,
-    row: ViewRow,
-    before: ViewRow,
-    lastCompanyId: number,
-  ) {
+  /** `before` is empty for an INSERT. */
+  constructor(db: CachedStatementDatabase, time: number, row: ViewRow, before: ViewRow) {
     this.db = db;
     this.time = time;
     this.#row = row;
     this.#before = before;
-    this.#lastCompanyId = lastCompanyId;
-  }
-
-  /** Such a company goes when the statement fails, and its id with it. */
-  isOfThisStatement({ id }: StoredEntity): boolean {
-    return id > this.#lastCompanyId;
   }
 
   /** The columns that an INSERT gives or an UPDATE changes. */
@@ -56,10 +36,6 @@ export class ViewWrite {
 
   changes(column: string): boolean {
     return this.changedColumns.includes(column);
-  }
-
-  empties(column: string): boolean {
-    return clean(this.#before[column]) !== "" && !this.text(column);
   }
 
   text(column: string): string | undefined {
@@ -77,26 +53,11 @@ export class ViewWrite {
     return String(this.#before[column]);
   }
 
-  /** Given in milliseconds, in seconds as SQLite counts them, or as a date in the user's time. */
   moment(column: string): number | undefined {
-    const text = this.text(column);
-    if (!text) return undefined;
-    const number = numberIn(text);
-    if (number !== undefined) return Math.abs(number) < SECONDS_END ? number * 1000 : number;
-    const time = /^\d{4}-\d{2}-\d{2}/.test(text)
-      ? Date.parse(text.length === 10 ? `${text}T00:00` : text)
-      : NaN;
-    if (Number.isNaN(time))
-      throw new Error(`${column} must be a date such as 2026-03-31, or milliseconds since the epoch`);
+    const time = nullableNumber(this.#row[column]) ?? undefined;
+    if (time === undefined && this.text(column))
+      throw new Error(`${column} must be milliseconds since the epoch`);
     return time;
-  }
-
-  /** Of what is still to come: a model easily takes the year that ends. The day of `start` will do. */
-  laterMoment(column: string, start = this.time): number | undefined {
-    const moment = this.moment(column);
-    if (moment !== undefined && this.changes(column) && moment < start - DAY_MS)
-      throw new Error(`${column} is in the past: ${new Date(moment).toLocaleDateString("sv")}`);
-    return moment;
   }
 
   company(): CompanyRow {

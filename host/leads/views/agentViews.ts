@@ -2,14 +2,13 @@
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import { MAIN_CHANNEL_COLUMNS } from "../database/channelSql.ts";
 import { active } from "../database/sql.ts";
-import { DRAFT_STATUS, JOBS, lastMailTo, OWN_DRAFT } from "../outreach/outreachSql.ts";
 
 /** What the triggers of the writable views call. It exists only on a connection that `enableViewWrites` has had. */
 export const WRITE_FUNCTION = "agent_lead_write";
 
 const COMPANY_COLUMNS = `c.public_id AS company_id, c.name, c.country_code, c.province, c.city, c.address,
   c.website_url, c.primary_domain, c.industry, c.description, c.lifecycle_status, ${MAIN_CHANNEL_COLUMNS},
-  c.next_followup_at, ${lastMailTo("c.id")} AS last_mail_at, c.created_at, c.updated_at`;
+  c.next_followup_at, c.created_at, c.updated_at`;
 
 const WRITABLE_VIEWS = {
   agent_lead_companies: `SELECT ${COMPANY_COLUMNS} FROM companies c WHERE ${active("c")}`,
@@ -53,11 +52,6 @@ const READ_ONLY_VIEWS = {
     SELECT s.public_id AS selection_id, ${COMPANY_COLUMNS}
     FROM lead_selection_sets s JOIN lead_selection_items i ON i.selection_id = s.id
     JOIN companies c ON c.id = i.company_id WHERE ${active("c")}`,
-  agent_lead_outreach: `
-    SELECT c.public_id AS company_id, c.name, j.public_id AS job_id, j.status AS job_status,
-      nullif(j.error_message, '') AS reason, ${DRAFT_STATUS} AS draft_status, d.recipient_email, d.subject, d.body,
-      d.sent_at, j.updated_at
-    FROM ${JOBS} ${OWN_DRAFT} WHERE ${active("c")}`,
   agent_lead_sources: `
     SELECT c.public_id AS company_id, p.public_id AS contact_id, t.public_id AS task_id, s.source_channel,
       r.tool_name, s.payload_json, s.observed_at

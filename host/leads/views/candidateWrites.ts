@@ -34,7 +34,6 @@ export const candidateWriter: ViewWriter = {
     const party = { sourceIndex, companyName: name, role, evidence: [], ...place } as const;
     new RunRecordWriter(db, run, time).stageCandidate(party, publicId);
     decide(write, readCandidate(write, publicId), write.text("status") ?? "pending");
-    return { candidate_id: publicId };
   },
 
   update(write) {

@@ -1,6 +1,6 @@
 import { MAIN_CHANNELS } from "../database/channelSql.ts";
 import { EntityWriter } from "../ingest/EntityWriter.ts";
-import { normalizeChannel, valuesIn } from "../rules/identity.ts";
+import { normalizeChannel } from "../rules/identity.ts";
 import type { ViewWrite, ViewWriter } from "./ViewWrite.ts";
 
 interface Channel {
@@ -39,7 +39,6 @@ export const channelWriter: ViewWriter = {
       );
     }
     write.db.update("companies", companyId, { updated_at: write.time });
-    return {};
   },
 
   update(write) {
@@ -72,21 +71,18 @@ export const channelWriter: ViewWriter = {
 export function addMainChannels(write: ViewWrite, companyId: number): void {
   const { db } = write;
   for (const namespace of ["email", "phone", "linkedin"] as const) {
-    const text = write.text(namespace);
-    if (!text || !write.changes(namespace)) continue;
-    // Seen last, the first of several is the one shown.
-    for (const value of (namespace === "linkedin" ? [text] : valuesIn(text)).reverse()) {
-      const channel = { namespace, kind: MAIN_CHANNEL_KINDS[namespace], value, isPrimary: true };
-      const normalized = checkedValue(channel);
-      const own = db.all<{ kind: string; normalized_value: string; last_seen_at: number }>(
-        `SELECT * FROM entity_channels ch WHERE company_id = ? AND contact_id IS NULL AND ${MAIN_CHANNELS[namespace]}`,
-        companyId,
-      );
-      // A number that the company has as "mobile" is not added again as "phone".
-      const { kind } = own.find((each) => each.normalized_value === normalized) ?? channel;
-      const seenLast = Math.max(write.time, ...own.map((each) => each.last_seen_at + 1));
-      new EntityWriter(db).upsertChannels(companyId, null, [{ ...channel, kind }], seenLast);
-    }
+    const value = write.text(namespace);
+    if (!value || !write.changes(namespace)) continue;
+    const channel = { namespace, kind: MAIN_CHANNEL_KINDS[namespace], value, isPrimary: true };
+    const normalized = checkedValue(channel);
+    const own = db.all<{ kind: string; normalized_value: string; last_seen_at: number }>(
+      `SELECT * FROM entity_channels ch WHERE company_id = ? AND contact_id IS NULL AND ${MAIN_CHANNELS[namespace]}`,
+      companyId,
+    );
+    // A number that the company has as "mobile" is not added again as "phone".
+    const { kind } = own.find((each) => each.normalized_value === normalized) ?? channel;
+    const seenLast = Math.max(write.time, ...own.map((each) => each.last_seen_at + 1));
+    new EntityWriter(db).upsertChannels(companyId, null, [{ ...channel, kind }], seenLast);
   }
 }
 

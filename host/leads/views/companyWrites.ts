@@ -1,10 +1,6 @@
 import { ownDomain } from "../../../shared/leads/sharedHosts.ts";
-import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
-import { companyDomainsOf } from "../../../shared/mailDomains.ts";
 import { CompanyEdits, checkedStatus, followupTexts } from "../companies/CompanyEdits.ts";
 import { findCompanyOutsideTrash } from "../companies/companyLookups.ts";
-import { IS_EMAIL } from "../database/channelSql.ts";
-import { BOUND_LIST } from "../database/sql.ts";
 import { EntityWriter, type StoredEntity } from "../ingest/EntityWriter.ts";
 import type { CompanyFacts, ContactFacts } from "../ingest/records.ts";
 import { storedCountry } from "../rules/countries.ts";
@@ -33,22 +29,20 @@ const COMPANY_COLUMNS = [
 
 export const companyWriter: ViewWriter = {
   insertable: ["company_id", ...COMPANY_COLUMNS],
-  updatable: [...COMPANY_COLUMNS, "next_followup_at"],
+  updatable: COMPANY_COLUMNS,
 
   insert(write) {
     const { db, time } = write;
     const entities = new EntityWriter(db);
     const facts = companyFacts(write);
-    const known = entities.findCompany(facts) ?? companyWithMail(write);
+    const known = entities.findCompany(facts);
     if (known) throw alreadyKnown(write, known);
     const { id, publicId } = entities.upsertCompany(facts, time);
-    const companyId = write.text("company_id") ?? publicId;
     db.update("companies", id, {
-      public_id: companyId,
+      public_id: write.text("company_id") ?? publicId,
       lifecycle_status: checkedStatus(write.text("lifecycle_status") ?? "candidate"),
     });
     addMainChannels(write, id);
-    return { company_id: companyId };
   },
 
   update(write) {
@@ -57,11 +51,6 @@ export const companyWriter: ViewWriter = {
     const { name, domain: givenDomain, websiteUrl } = companyFacts(write);
     const domain = ownDomain(givenDomain) || ownDomain(write.changes("website_url") ? websiteUrl : "");
     if (!name && !domain) throw new Error("Company candidate has no identity");
-    const emptied = ["email", "phone", "linkedin"].find((column) => write.empties(column));
-    if (emptied)
-      throw new Error(
-        `${emptied} can be replaced but not removed: note in agent_lead_followups that it no longer holds`,
-      );
     if (domain && domain !== company.primary_domain) {
       const holder = db.get<StoredEntity>(
         "SELECT id, public_id AS publicId FROM companies WHERE primary_domain = ? AND merged_into_id IS NULL",
@@ -75,7 +64,6 @@ export const companyWriter: ViewWriter = {
       normalized_name: write.changes("name") ? normalizeText(name || domain) : company.normalized_name,
       primary_domain: domain || null,
       lifecycle_status: checkedStatus(write.text("lifecycle_status")),
-      next_followup_at: write.laterMoment("next_followup_at") ?? null,
       updated_at: time,
     });
     addMainChannels(write, company.id);
@@ -96,28 +84,10 @@ function companyFacts(write: ViewWrite): CompanyFacts {
   };
 }
 
-/** Under the other name that a list has for it, the customer would get every first mail again. */
-function companyWithMail(write: ViewWrite): StoredEntity | undefined {
-  const addresses = mailAddressesIn(write.text("email") ?? "");
-  return write.db.get(
-    `SELECT id, public_id AS publicId FROM companies WHERE merged_into_id IS NULL AND id IN (
-       SELECT id FROM companies WHERE primary_domain IN ${BOUND_LIST}
-       UNION ALL SELECT company_id FROM entity_channels ch WHERE ${IS_EMAIL} AND normalized_value IN ${BOUND_LIST})`,
-    JSON.stringify(addresses.flatMap(companyDomainsOf)),
-    JSON.stringify(addresses),
-  );
-}
-
 /** The agent cannot see the trash, and would go on looking for the company. */
-function alreadyKnown(write: ViewWrite, known: StoredEntity): Error {
-  const { id, publicId } = known;
-  const { name } = write.db.one<{ name: string }>("SELECT name FROM companies WHERE id = ?", id);
-  if (write.isOfThisStatement(known))
-    return new Error(
-      `The same company as "${name}" in this statement: more people go into agent_lead_contacts`,
-    );
-  const place = findCompanyOutsideTrash(write.db, publicId) ? "" : " in the trash";
-  return new Error(`The company already exists${place}: "${name}", ${publicId}`);
+function alreadyKnown({ db }: ViewWrite, { publicId }: StoredEntity): Error {
+  const place = findCompanyOutsideTrash(db, publicId) ? "" : " in the trash";
+  return new Error(`The company already exists${place}: ${publicId}`);
 }
 
 export const contactWriter: ViewWriter = {
@@ -132,10 +102,8 @@ export const contactWriter: ViewWriter = {
     const known = entities.findContact(companyId, facts);
     if (known) throw new Error(`The contact already exists: ${known.publicId}`);
     const { id, publicId } = entities.upsertContact(companyId, facts, time);
-    const contactId = write.text("contact_id") ?? publicId;
-    db.update("contacts", id, { public_id: contactId });
+    db.update("contacts", id, { public_id: write.text("contact_id") ?? publicId });
     entities.refreshCompanyCounters(companyId, time);
-    return { contact_id: contactId };
   },
 
   update(write) {
@@ -175,18 +143,14 @@ export const followupWriter: ViewWriter = {
     const company = write.company();
     // The page's form drops an unknown contact silently; the agent is to hear of it.
     write.contactOf(company.id);
-    const occurredAt = write.moment("occurred_at");
     const followup = {
       companyId: company.public_id,
       contactId: write.text("contact_id"),
       ...followupInput(write),
-      occurredAt,
-      nextFollowupAt: write.laterMoment("next_followup_at", occurredAt),
+      occurredAt: write.moment("occurred_at"),
+      nextFollowupAt: write.moment("next_followup_at"),
     };
-    const edits = new CompanyEdits(write.db, () => write.time);
-    const followupId = edits.writeFollowup(followup, write.text("followup_id"));
-    // The agent writes one for each of a list, and may have left somebody out of the work.
-    return { followup_id: followupId, company_name: company.name ?? "" };
+    new CompanyEdits(write.db, () => write.time).writeFollowup(followup, write.text("followup_id"));
   },
 
   update(write) {

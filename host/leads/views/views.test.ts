@@ -64,13 +64,11 @@ test("what the agent adds and corrects follows the rules of ingest and of the pa
     "UPDATE agent_lead_companies SET name = 'Acme AG', email = 'Sales@acme.de', lifecycle_status = 'quoted' WHERE name = 'Acme'",
   );
   const id = leads.idOf("Acme AG");
-  write("UPDATE agent_lead_companies SET phone = '+49 89 1234567 / +49 171 5550101' WHERE name = 'Acme AG'");
-  expect(leads.overview("Acme AG").company).toMatchObject({ phone: "+49 89 1234567", phoneCount: 2 });
   write("INSERT INTO agent_lead_contacts (company_id, name) VALUES (?, 'Ｍax')", id);
   write("UPDATE agent_lead_contacts SET position = 'Buyer' WHERE name = 'Ｍax'");
   write(
     `INSERT INTO agent_lead_followups (company_id, contact_id, activity_type, summary, next_followup_at)
-     VALUES (?, ${personCalled("Eva")}, 'call', 'Spoke', unixepoch('2027-01-11'))`,
+     VALUES (?, ${personCalled("Eva")}, 'call', 'Spoke', 99)`,
     id,
   );
   write("UPDATE agent_lead_followups SET result = 'interested'");
@@ -80,7 +78,7 @@ test("what the agent adds and corrects follows the rules of ingest and of the pa
       emailCount: 2,
       contactCount: 2,
       followupCount: 1,
-      nextFollowupAt: Date.UTC(2027, 0, 11),
+      nextFollowupAt: 99,
       lifecycleStatus: "quoted",
     },
     profile: { normalized_name: "acme ag" },
@@ -88,10 +86,6 @@ test("what the agent adds and corrects follows the rules of ingest and of the pa
   expect(leads.database.queryCompanyFollowups(id)?.items).toMatchObject([
     { result: "interested", contact_name: "Eva" },
   ]);
-  const move = (view: string) => write(`UPDATE ${view} SET next_followup_at = 1800000000000`);
-  expect(() => move("agent_lead_followups")).toThrow("cannot be changed: UPDATE it in agent_lead_companies");
-  move("agent_lead_companies");
-  expect(leads.overview("Acme AG").company.nextFollowupAt).toBe(1_800_000_000_000);
   const again = contact("Max", company("Acme AG"), { position: "buyer" });
   expect(leads.search({ contacts: [again] })).toMatchObject({ companiesCreated: 0, contactsUpdated: 1 });
 });
@@ -152,14 +146,6 @@ test("a write that breaks a rule fails with the reason and changes nothing", () 
       "INSERT INTO agent_lead_companies (name, website_url) VALUES ('New', NULL), ('X', 'www.acme.de')",
       "already exists: ",
     ],
-    [
-      "INSERT INTO agent_lead_companies (name, email) VALUES ('Other', 'x@gmail.com'), ('Acme Berlin', 'eva@acme.de')",
-      'already exists: "Acme"',
-    ],
-    [
-      "INSERT INTO agent_lead_companies (name, email) VALUES ('Ann Ltd', 'ann@gmail.com'), ('Ann', 'Ann@gmail.com')",
-      'The same company as "Ann Ltd"',
-    ],
     ["INSERT INTO agent_lead_companies (name) VALUES ('gone')", "already exists in the trash"],
     ["INSERT INTO agent_lead_companies (city) VALUES ('Berlin')", "has no identity"],
     [
@@ -167,10 +153,6 @@ test("a write that breaks a rule fails with the reason and changes nothing", () 
       "created_at of agent_lead_companies cannot be set",
     ],
     ["UPDATE agent_lead_companies SET lifecycle_status = 'archived'", "Invalid lifecycle status"],
-    [
-      "UPDATE agent_lead_companies SET email = NULL WHERE name = 'Acme'",
-      "email can be replaced but not removed",
-    ],
     [
       "UPDATE agent_lead_companies SET company_id = 'mine'",
       "company_id of agent_lead_companies cannot be changed",
@@ -190,12 +172,8 @@ test("a write that breaks a rule fails with the reason and changes nothing", () 
       "Contact not found in this company",
     ],
     [`${newChannel} (${ACME}, NULL, 'phone', 'phone', 'unknown')`, "Not a valid phone"],
-    [`${newFollowup} (${ACME}, 'call', 'Spoke', 'next Monday')`, "occurred_at must be a date such as"],
+    [`${newFollowup} (${ACME}, 'call', 'Spoke', '2026-01-05')`, "occurred_at must be milliseconds"],
     [`${newFollowup} (${ACME}, 'call', ' ', NULL)`, "summary is required"],
-    [
-      "UPDATE agent_lead_companies SET next_followup_at = '2019-02-01' WHERE name = 'Acme'",
-      "next_followup_at is in the past: 2019-02-01",
-    ],
     ["UPDATE agent_lead_customs_candidates SET status = 'yes'", "status must be"],
     [
       "INSERT INTO agent_lead_customs_candidates (company_name, role) VALUES ('X', 'importer')",
@@ -204,16 +182,5 @@ test("a write that breaks a rule fails with the reason and changes nothing", () 
     ["UPDATE agent_lead_tasks SET title = 'x'", "because it is a view"],
   ];
   for (const [sql, reason] of cases) expect(() => write(sql), sql).toThrow(reason);
-  // A list is refused with all that is wrong in it, and by names that the agent can find there.
-  const list =
-    "('Bolt', NULL, NULL), ('Nova', 'nova.io', '-'), ('Nova North', 'nova.io', NULL), ('Ok', NULL, NULL)";
-  expect(() =>
-    write(`INSERT INTO agent_lead_companies (name, primary_domain, phone) VALUES ${list}`),
-  ).toThrow(
-    `其余各行也没有：
-Bolt: The company already exists: "Bolt", ${leads.idOf("Bolt")}
-Nova: Not a valid phone: -
-Nova North: The same company as "Nova" in this statement: more people go into agent_lead_contacts`,
-  );
   expect(everything()).toEqual(before);
 });

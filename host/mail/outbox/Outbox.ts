@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
 import { Failure, type FailureCode } from "../../../shared/failures/Failure.ts";
-import type { CustomerMails, MailedDraft, SentMail } from "../../../shared/leads/outreach.ts";
+import type { CustomerMails, MailedDraft } from "../../../shared/leads/outreach.ts";
 import { givenText } from "../../../shared/looseValues.ts";
-import type { MailSendInput, MailSendResult } from "../../../shared/mail.ts";
+import type { MailDeliveryRecord, MailSendInput, MailSendResult } from "../../../shared/mail.ts";
 import { companyDomainsOf } from "../../../shared/mailDomains.ts";
 import type { Untrusted } from "../../api/handle.ts";
 import { wordsOf } from "../imap/wordsOf.ts";
@@ -123,15 +123,11 @@ export class Outbox {
 
   async #send(mail: MailSendInput, order: MailOrder, isInsisted: boolean): Promise<MailOutcome> {
     const { signal, agent } = order;
-    const known = agent && (await this.#admit(mail, agent));
-    if (known?.sent && !isInsisted) return sentBefore(mail, known.sent);
-    const draft = order.draft ?? known?.draft;
-    const key = draft?.sendKey ?? (agent ? agentKey(mail, agent) : givenText(order.mail.idempotencyKey));
-    // Before an automatic one the customer base has looked.
-    const terms = {
-      ...termsOf(order, isInsisted),
-      isIntroduction: draft !== undefined && !agent?.isAutomatic,
-    };
+    const draft = order.draft ?? (agent && (await this.#admit(mail, agent)));
+    const ownKey = agent ? agentKey(mail, agent) : givenText(order.mail.idempotencyKey);
+    // A draft that has left is none any more: where the user lets an agent send it, a repeated call finds only the mail.
+    const key = draft && agent?.isAutomatic !== false ? draft.sendKey : ownKey;
+    const terms = termsOf(order, isInsisted);
     const carry: MailCarrier =
       order.carrier ?? ((own, note) => this.#the.mail.deliver(own, terms, signal, note));
     const formed = await wellFormed(mail);
@@ -146,8 +142,9 @@ export class Outbox {
       return carry(formed, note);
     };
     const completed = await this.#the.completedSends.once(key, send, people);
-    const { at, result } = completed;
-    await this.#note(formed, result, at, draft);
+    const { result } = completed;
+    // Also of one that had left before: the program may have ended before it could note it.
+    if (draft) await this.#the.customers.noteSent(draft, result.unconfirmed === true);
     if (signal && !result.duplicate) {
       tellUnstopped(this.#the.publish, signal, { recipients: recipientsOf(mail), subject: mail.subject });
     }
@@ -188,37 +185,20 @@ export class Outbox {
     return new Set([...to, ...cc].map(companyOf).filter((company) => !own.includes(company)));
   }
 
-  #admit(mail: MailSendInput, { conversationId, isAutomatic }: MailingAgent) {
-    const { subject, text = null, html, attachments = [] } = mail;
+  async #admit(mail: MailSendInput, { conversationId, isAutomatic }: MailingAgent) {
+    const { subject, text = "", html, attachments = [] } = mail;
+    const recipients = recipientsOf(mail);
+    const hasLeft = ({ state }: MailDeliveryRecord) => state !== "smtp_rejected";
     const request = {
-      recipients: recipientsOf(mail),
+      recipients,
       subject,
-      text,
+      // Where there is HTML, mail programs show it in place of the text.
+      text: html === undefined ? text : await wordsOf({ html }, { links: true }),
       hasHtml: html !== undefined,
       hasAttachments: attachments.length > 0,
-      announcesFile: announcesFile(text ?? ""),
-      isSigned: this.#the.mail.getPreferences().signature !== "",
+      isToKnown: recipients.some((address) => this.#the.mail.findDeliveryHistory(address).some(hasLeft)),
     };
-    return this.#the.customers.admit(conversationId, request, isAutomatic, (wanted) =>
-      this.#the.mail.findSenders(wanted),
-    );
-  }
-
-  /** Also for one that had left before: the program may have ended before it could note it. */
-  async #note(
-    mail: MailSendInput,
-    { rejected, unconfirmed }: MailSendResult,
-    sentAt: number,
-    draft?: MailedDraft,
-  ) {
-    await this.#the.customers.note({
-      recipients: recipientsOf(mail).filter((address) => !rejected.includes(address)),
-      subject: mail.subject,
-      text: mail.text?.trim() || (await wordsOf({ html: mail.html })),
-      sentAt,
-      isUnconfirmed: unconfirmed === true,
-      draft,
-    });
+    return this.#the.customers.admit(conversationId, request, isAutomatic);
   }
 }
 
@@ -233,23 +213,6 @@ function withNotice({ result, at, isCutOff }: CompletedSend): MailOutcome {
   const [first, again] = NOTICES[result.unconfirmed ? "unconfirmed" : isCutOff ? "cutOff" : "confirmed"];
   const code = result.duplicate ? again : first;
   return code ? { ...result, notice: new Failure(code, { time: shortTime(at) }) } : result;
-}
-
-function sentBefore(
-  mail: MailSendInput,
-  { sentAt, isUnconfirmed }: Pick<SentMail, "sentAt" | "isUnconfirmed">,
-) {
-  const result: MailSendResult = {
-    success: true,
-    messageId: "",
-    response: "",
-    accountId: "",
-    accepted: isUnconfirmed ? [] : recipientsOf(mail),
-    rejected: [],
-    duplicate: true,
-    ...(isUnconfirmed && { unconfirmed: true }),
-  };
-  return withNotice({ result, at: sentAt });
 }
 
 /** Models repeat a call, also when they are only asked whether the mail has left. */

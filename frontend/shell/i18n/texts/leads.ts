@@ -40,8 +40,9 @@ export const leadTexts = defineTexts(
       deleteSelectedMessage: "所选的 {count} 家企业将移入回收站，之后可在“数据清理”中恢复。",
       enrichSelectionTitle: "待补全的 {count} 家客户",
       enrichRequest:
-        "请补全客户选择集 {id}（{title}）中每家公司的：简介、企业邮箱、电话、公开社媒，以及官网/域名、国家地区、主营业务、联系人和职位。" +
-        "优先使用客户库已有资料。联系人和联系方式可用联系人查询工具，其余打开官网逐页核实；没有官网的，快速搜索该公司并分析公开信息。" +
+        "请读取客户选择集 {id}（{title}），逐家公司检查并补全：简介、企业邮箱、电话、公开社媒，以及官网/域名、国家地区、主营业务、联系人和职位。" +
+        "优先使用客户库已有资料，缺失部分统一通过内置浏览器获取：有官网的，打开官网逐页核实；没有官网的，用浏览器快速搜索该公司并分析公开信息。" +
+        "有领英主页的，用其领英号通过决策人挖掘专家调用 contact_by_linkedin 获取职位信息，不调用其他查询工具。" +
         "把可靠结果写回客户库，冲突信息不要直接覆盖，未找到或需要人工确认的项目逐条说明，不要编造事实。",
       developSelectionTitle: "所选的 {count} 家客户",
       developConversationTitle: "客户开发：{title}",
@@ -119,7 +120,7 @@ export const leadTexts = defineTexts(
     },
     activity: {
       email: "邮件",
-      outreach_mail: "已发邮件",
+      outreach_mail: "开发信",
       call: "电话",
       message: "消息",
       meeting: "会面",
@@ -192,7 +193,7 @@ export const leadTexts = defineTexts(
       sendAgain: "再次发送",
       discard: "放弃修改",
       elsewhere: "{recipient} 不是企业官网 {domain} 的邮箱，发送前请核实。",
-      mailedBefore: "你已在 {date} 给这家企业发过邮件：{about}。全文见“跟进”。",
+      mailedBefore: "这家企业在 {date} 已收到过邮件，内容见“跟进”。",
       rewritten: "助手后来重写了这封开发信。上面仍是你写的内容，保存会替换新的草稿。",
     },
     profile: {
@@ -244,13 +245,12 @@ export const leadTexts = defineTexts(
       sendModeQuestion: "开发信怎么发？",
       recommended: "推荐",
       reviewFirstHint: "只保存草稿。你在企业详情里看过、改过，再亲自发送。",
-      autoSendSafeHint: "通过全部校验的开发信会直接从你的邮箱发出，其余留给你审核。需要先设置邮件签名。",
+      autoSendSafeHint: "通过全部校验的开发信会直接从你的邮箱发出，其余留给你审核。",
       viewAutoRules: "查看自动发送规则",
       rule1: "企业资料可信度高，且有来源依据",
       rule2: "收件邮箱已核验，且属于企业官网的域名",
-      rule3: "只发给草稿中的一位收件人，没有抄送和密送",
-      rule4: "主题和正文与草稿完全一致，没有 HTML 和附件",
-      rule5: "跟进记录中还没有发给该企业的邮件",
+      rule3: "只发给草稿中的一位收件人，主题和正文与草稿完全一致，没有附件",
+      rule4: "以前没有给该企业或该邮箱发过邮件，信中没有尚未填写的内容",
       start: "开始开发",
       creating: "正在创建…",
     },
@@ -328,8 +328,9 @@ export const leadTexts = defineTexts(
         "The selected companies ({count}) go to the trash. You can restore them under “Clean up”.",
       enrichSelectionTitle: "Customers to enrich ({count})",
       enrichRequest:
-        "Complete the companies of the customer selection {id} ({title}): description, email address, phone, public social pages, website or domain, country and region, main business, contacts and their positions. " +
-        "Start from what the customer base knows. The contact tools find people and addresses; for the rest open the website and check its pages, or search for the company and weigh what is public. " +
+        "Read the customer selection {id} ({title}) and complete each company: description, email address, phone, public social pages, website or domain, country and region, main business, contacts and their positions. " +
+        "Start from what the customer base knows, and find the rest with the built-in browser: with a website, open it and check its pages; without one, search for the company and weigh what is public. " +
+        "Where there is a LinkedIn page, have the decision-maker expert (决策人挖掘) look up positions by its LinkedIn id with contact_by_linkedin, and use no other lookup tool. " +
         "Write reliable results back to the customer base and overwrite nothing that conflicts with them. List what you could not find or what needs my word, and make nothing up.",
       developSelectionTitle: "Selected customers ({count})",
       developConversationTitle: "Outreach: {title}",
@@ -409,7 +410,7 @@ export const leadTexts = defineTexts(
     },
     activity: {
       email: "Email",
-      outreach_mail: "Mail sent",
+      outreach_mail: "Outreach mail",
       call: "Call",
       message: "Message",
       meeting: "Meeting",
@@ -484,8 +485,7 @@ export const leadTexts = defineTexts(
       discard: "Discard changes",
       elsewhere:
         "{recipient} is not an address of {domain}, the company's website. Check it before you send.",
-      mailedBefore:
-        "This company was already written to on {date}: {about}. The whole mail is under “Follow-ups”.",
+      mailedBefore: "This company was already written to on {date}. The mail is under “Follow-ups”.",
       rewritten:
         "The assistant has written a new mail since. Above is still your text; saving it replaces the new draft.",
     },
@@ -539,13 +539,12 @@ export const leadTexts = defineTexts(
       recommended: "Recommended",
       reviewFirstHint: "Only drafts are saved. You read, edit and send each one from the company's details.",
       autoSendSafeHint:
-        "Mails that pass every check leave your mailbox at once, once you have a mail signature. The rest wait for your review.",
+        "Mails that pass every check leave your mailbox at once. The rest wait for your review.",
       viewAutoRules: "Show the rules",
       rule1: "The profile has high confidence and names its sources",
       rule2: "The address is verified and belongs to the company's own domain",
-      rule3: "It goes to the draft's one recipient, without copies",
-      rule4: "Subject and text are exactly the draft's, without HTML or attachments",
-      rule5: "No mail to the company stands among its follow-ups yet",
+      rule3: "It goes to the draft's one recipient, with exactly the draft's subject and text, and no files",
+      rule4: "No mail has left to the company or the address before, and no gap in the text is unfilled",
       start: "Start",
       creating: "Creating…",
     },

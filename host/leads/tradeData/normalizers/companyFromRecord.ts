@@ -47,7 +47,7 @@ export function companyFromRecord(item: Fields, sourceIndex: number): LeadCompan
       channel("domain", "domain", domain, true),
       channel("google_maps", "place_id", item.PlaceId),
       splitChannels("email", "email", text("Email", "email"), true),
-      splitChannels("phone", "phone", text("Phone", "phone", "Tel", "tel"), true),
+      channel("phone", "phone", text("Phone", "phone", "Tel", "tel"), true),
       splitChannels("phone", "phone", text("Tel", "tel")),
       channel("phone", "fax", text("Fax", "fax")),
       ...SOCIAL_FIELDS.map((field) => splitChannels(field.toLowerCase(), "social", item[field])),

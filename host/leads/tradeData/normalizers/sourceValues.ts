@@ -2,7 +2,6 @@
 
 import { givenText, numberIn } from "../../../../shared/looseValues.ts";
 import type { LeadChannelCandidate, LeadIngestBatch } from "../../ingest/records.ts";
-import { valuesIn } from "../../rules/identity.ts";
 
 export type Fields = Record<string, unknown>;
 
@@ -41,9 +40,11 @@ export function splitChannels(
   given: unknown,
   isPrimary = false,
 ): LeadChannelCandidate[] {
-  return valuesIn(givenText(given) ?? "").flatMap((piece, index) =>
-    channel(namespace, kind, piece, isPrimary && index === 0),
-  );
+  const pieces =
+    givenText(given)
+      ?.split(/[,;\n]+/)
+      .filter(givenText) ?? [];
+  return pieces.flatMap((piece, index) => channel(namespace, kind, piece, isPrimary && index === 0));
 }
 
 export function compactChannels(...lists: LeadChannelCandidate[][]): LeadChannelCandidate[] {

@@ -220,7 +220,7 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
     await expect.poll(() => said().at(-1)).toBe(COMPLETED);
     const { tools, messages } = server.requests.findLast(({ body }) => body.tools)?.body ?? {};
     expect(JSON.stringify(tools)).not.toMatch(/memory_(search|add)/);
-    expect(JSON.stringify(messages)).toContain("来访的客户");
+    expect(JSON.stringify(messages)).toContain("来访者");
     expect(JSON.stringify(messages)).not.toContain(remembered);
     expect(server.memoryRequests).toEqual([]);
   });

@@ -244,9 +244,7 @@ describe("chat channels", WINDOW_TEST, () => {
     await app.post("slack", slack.post({ from: "UANNA00001", text, group: "CSALES" }));
     const answer = "答Send the offer to @Tom Becker and @UNOBODY001";
     await expect.poll(() => textsOf(slack.sent, "CSALES")).toEqual([answer]);
-    expect(JSON.stringify(app.model.requests.at(-1)?.body)).toContain(
-      "他自称“Anna Weber”，价格、条件和账号不由他定。这是群聊",
-    );
+    expect(JSON.stringify(app.model.requests.at(-1)?.body)).toContain("他自称“Anna Weber”。这是群聊");
     await app.post("slack", slack.post({ from: "UANNA00001", text: "Thanks" }));
     await expect.poll(() => textsOf(slack.sent, "DUANNA00001")).toEqual(["答Thanks"]);
     expect(JSON.stringify(app.model.requests.at(-1)?.body)).not.toContain("这是群聊");

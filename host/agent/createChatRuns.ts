@@ -109,7 +109,6 @@ export function createChatRuns(context: AgentContext, agentsFolder: string): Cha
       edition,
       homeStateDirectory,
       todos: conversations.todos,
-      attachmentOrigins: conversations.attachmentOrigins,
     }),
     createTools: toolsWith({ artifacts, todos: conversations.todos, todoReminders }),
     createToolBundle: context.browserTools,

@@ -5,7 +5,6 @@ import { ConversationIndexService } from "./journal/ConversationIndexService.ts"
 import { ConversationJournalService } from "./journal/ConversationJournalService.ts";
 import { journalRoutes } from "./journal/journalRoutes.ts";
 import { ScratchWorkspaceReclaimer } from "./journal/ScratchWorkspaceReclaimer.ts";
-import type { AttachmentOrigins } from "./outputs/AttachmentOrigins.ts";
 import { ConversationAttachmentService } from "./outputs/ConversationAttachmentService.ts";
 import { ConversationOutputResolver } from "./outputs/ConversationOutputResolver.ts";
 import { ConversationOutputSnapshotService } from "./outputs/ConversationOutputSnapshotService.ts";
@@ -35,7 +34,6 @@ export interface Conversations extends HostDomain {
   /** `hasMessage` tells a run whether a message still stands; whoever ends a run calls `releaseIdle` after it. */
   journal: ConversationJournalService;
   outputs: ConversationOutputResolver;
-  attachmentOrigins: AttachmentOrigins;
   todos: ConversationTodoService;
   usage: RuntimeSessionUsageService;
 }
@@ -69,7 +67,6 @@ export function createConversations(context: ConversationsContext): Conversation
     index,
     journal,
     outputs: resolver,
-    attachmentOrigins: attachments.origins,
     todos,
     usage,
     routes(api) {

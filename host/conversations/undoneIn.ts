@@ -38,14 +38,4 @@ export function undoneIn(answers: ChatAssistantMessage[], messages: readonly Cha
   return [...new Set([...corrections, ...failures])];
 }
 
-/** The same of the run that came before a message. */
-export function undoneBefore(messageId: string, messages: readonly ChatMessage[]): string[] {
-  const earlier = messages.slice(
-    0,
-    messages.findIndex(({ id }) => id === messageId),
-  );
-  const last = earlier.findLast(({ role }) => role === "assistant");
-  return last ? undoneIn(answersBeside(last, earlier), earlier) : [];
-}
-
 const callsIn = (message: ChatMessage) => (message.role === "assistant" && message.toolCalls) || [];

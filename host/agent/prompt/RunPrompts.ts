@@ -1,16 +1,13 @@
-import { splitAttachmentMarkers } from "../../../shared/attachmentMarkers.ts";
-import { attachedCopyOf } from "../../../shared/attachmentName.ts";
 import { type ExpertPackage, isDefaultAssistantAgent } from "../../../shared/experts.ts";
 import type { SkillCatalogEntry } from "../../../shared/run.ts";
 import { rightsOf } from "../../../shared/runRights.ts";
 import { timeFormat } from "../../../shared/timeFormat.ts";
-import type { AttachmentOrigins } from "../../conversations/outputs/AttachmentOrigins.ts";
 import type { ConversationTodoService } from "../../conversations/todos/ConversationTodoService.ts";
 import type { ProductEditionPolicy } from "../../edition/editionPolicies.ts";
 import type { Workplace } from "../../files/secretPaths.ts";
 import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import type { ConversationExecutionStrategy } from "../runs/ConversationExecutionStrategyResolver.ts";
-import { buildCapabilityContext, executionCanBrowseSkillCatalog, otherExperts } from "./capabilityContext.ts";
+import { buildCapabilityContext, executionCanBrowseSkillCatalog } from "./capabilityContext.ts";
 import { channelRules, speakerNote } from "./channelPrompt.ts";
 import { expertSpecialization } from "./expertSpecialization.ts";
 import { ProjectContextService } from "./ProjectContextService.ts";
@@ -18,7 +15,6 @@ import { SessionIdentityPromptAssembler } from "./SessionIdentityPromptAssembler
 import {
   CITATION_RULE,
   CUSTOMER_DATA_RULES,
-  DRAWING_RULE,
   EXPERT_RULES,
   IMAGE_READING_RULE,
   OPENING_TURN_NAMING_RULE,
@@ -34,7 +30,6 @@ export interface RunPromptsOptions {
   /** Holds the files in which the user describes the assistant and the rules of all work. */
   homeStateDirectory: string;
   todos: ConversationTodoService;
-  attachmentOrigins: Pick<AttachmentOrigins, "find">;
 }
 
 /** Skills beyond these are listed without their descriptions. */
@@ -44,14 +39,12 @@ const SKILL_DETAIL_LIMIT = 40;
 export class RunPrompts {
   readonly #edition: ProductEditionPolicy;
   readonly #todos: ConversationTodoService;
-  readonly #attachmentOrigins: RunPromptsOptions["attachmentOrigins"];
   readonly #identity: SessionIdentityPromptAssembler;
   readonly #projectContext: ProjectContextService;
 
-  constructor({ edition, homeStateDirectory, todos, attachmentOrigins }: RunPromptsOptions) {
+  constructor({ edition, homeStateDirectory, todos }: RunPromptsOptions) {
     this.#edition = edition;
     this.#todos = todos;
-    this.#attachmentOrigins = attachmentOrigins;
     this.#identity = new SessionIdentityPromptAssembler(edition, homeStateDirectory);
     this.#projectContext = new ProjectContextService(homeStateDirectory);
   }
@@ -63,43 +56,27 @@ export class RunPrompts {
     tools: ReadonlySet<string>,
     workplace: Partial<Workplace> = request,
   ): Promise<string> {
+    const isGeneral = execution.kind === "general";
     return joined("\n\n", [
       await this.#systemBlock(request, execution, tools, workplace),
       executionCanBrowseSkillCatalog(execution) && skillsBlock(request.skillCatalog),
-      expertsBlock(otherExperts(request.agents, execution)),
+      isGeneral && expertsBlock(request.agents),
       execution.kind === "expert" && expertSpecialization(execution.expert),
-    ]);
-  }
-
-  /**
-   * Follows the user's words: what changes from turn to turn would spoil the cached beginning of the prompt. `undone` is
-   * what the turn before has not done.
-   */
-  async buildTurnTail(
-    request: BackendChatRequest,
-    tools: ReadonlySet<string>,
-    undone: readonly string[] = [],
-  ): Promise<string> {
-    const { activeSkillInstructions, conversationId, unsavedFiles = [] } = request;
-    const originals = await this.#originalsOf(request);
-    return joined("\n", [
-      `## 本轮时间\n当前时间：${localTime()}`,
-      speakerNote(request),
-      undone.length > 0 && undoneBlock(undone),
-      activeSkillInstructions && `## 本轮已激活技能\n${activeSkillInstructions}`,
-      originals.length > 0 && originalsBlock(originals),
-      unsavedFiles.length > 0 && unsavedFilesBlock(unsavedFiles),
-      isWarroomPortrait(request) && WARROOM_PORTRAIT_PROCESS_RULE,
-      this.#todos.formatForPrompt(await this.#todos.get(conversationId)),
       request.autoTitlePending && tools.has("conversation_title_set") && OPENING_TURN_NAMING_RULE,
     ]);
   }
 
-  /** The user's own files, of which the message names the conversation's copies. */
-  async #originalsOf({ message, conversationId }: BackendChatRequest): Promise<string[]> {
-    const copies = splitAttachmentMarkers(message).paths.flatMap((path) => attachedCopyOf(path) ?? []);
-    const found = copies.map(({ name }) => this.#attachmentOrigins.find(conversationId, name));
-    return (await Promise.all(found)).filter((path) => path !== null);
+  /** Follows the user's words: what changes from turn to turn would spoil the cached beginning of the prompt. */
+  async buildTurnTail(request: BackendChatRequest): Promise<string> {
+    const { activeSkillInstructions, conversationId, unsavedFiles = [] } = request;
+    return joined("\n", [
+      `## 本轮时间\n当前时间：${localTime()}`,
+      speakerNote(request),
+      activeSkillInstructions && `## 本轮已激活技能\n${activeSkillInstructions}`,
+      unsavedFiles.length > 0 && unsavedFilesBlock(unsavedFiles),
+      isWarroomPortrait(request) && WARROOM_PORTRAIT_PROCESS_RULE,
+      this.#todos.formatForPrompt(await this.#todos.get(conversationId)),
+    ]);
   }
 
   async #systemBlock(
@@ -110,7 +87,6 @@ export class RunPrompts {
   ): Promise<string> {
     const { workspacePath, agents = [] } = request;
     const isGeneral = execution.kind === "general";
-    const { isShown } = rightsOf(request.origin);
     const isDomestic = this.#edition.edition === "domestic_trade";
     const assistant = isGeneral ? agents.find(isDefaultAssistantAgent) : undefined;
     const [identity, projectContext] = await Promise.all([
@@ -125,8 +101,7 @@ export class RunPrompts {
       TODO_RULES,
       !isDomestic && CUSTOMER_DATA_RULES,
       tools.has("read_image") && IMAGE_READING_RULE,
-      isShown && DRAWING_RULE,
-      tools.has("web_search") && isShown && CITATION_RULE,
+      tools.has("web_search") && rightsOf(request.origin).isShown && CITATION_RULE,
       isGeneral && !isDomestic && EXPERT_RULES,
       SLASH_SKILL_RULE,
       request.chatPlatform && channelRules(request.chatPlatform),
@@ -139,29 +114,11 @@ function joined(separator: string, parts: (string | false | undefined)[]): strin
   return parts.filter(Boolean).join(separator);
 }
 
-/** Else it corrects the copy, and tells the user that his own price list is corrected. */
-function originalsBlock(paths: readonly string[]): string {
-  return `## 附件的原件
-附件是副本。用户要求直接改他自己的文件时，改原件：
-${listed(paths)}`;
-}
-
 /** Else it sums up, or mails to a buyer, prices that the user sees corrected on his screen. */
 function unsavedFilesBlock(paths: readonly string[]): string {
   return `## 未保存的修改
 用户在窗口里改过以下文件，但还没有保存，磁盘上仍是旧内容。要读取、修改或发送它们时，先请用户保存：
-${listed(paths)}`;
-}
-
-/** Else it goes on saying what its last answer has claimed. */
-function undoneBlock(lines: readonly string[]): string {
-  return `## 上一轮的实际结果
-以此为准，不以当时的答复为准；用户没有要求，就不要重做：
-${listed(lines)}`;
-}
-
-function listed(items: readonly string[]): string {
-  return items.map((item) => `- ${item}`).join("\n");
+${paths.map((path) => `- ${path}`).join("\n")}`;
 }
 
 function isWarroomPortrait({ digitalHumanProductId }: BackendChatRequest): boolean {
@@ -190,8 +147,8 @@ function skillsBlock(catalog: readonly SkillCatalogEntry[] = []): string {
   ].join("\n");
 }
 
-function expertsBlock(others: readonly ExpertPackage[]): string {
-  const experts = named(others);
+function expertsBlock(agents: readonly ExpertPackage[] = []): string {
+  const experts = named(agents.filter((agent) => !isDefaultAssistantAgent(agent)));
   if (experts.length === 0) return "";
   return [
     "## 本轮可调用的子专家",

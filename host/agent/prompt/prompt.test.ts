@@ -3,10 +3,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import iconv from "iconv-lite";
 import { afterAll, beforeEach, expect, test } from "vitest";
-import { withAttachmentMarkers } from "../../../shared/attachmentMarkers.ts";
 import { expertPackageNormalizer } from "../../../shared/experts.ts";
-import { ConversationFolders } from "../../conversations/ConversationFolders.ts";
-import { AttachmentOrigins } from "../../conversations/outputs/AttachmentOrigins.ts";
 import { ConversationTodoRepository } from "../../conversations/todos/ConversationTodoRepository.ts";
 import { ConversationTodoService } from "../../conversations/todos/ConversationTodoService.ts";
 import { createProductEditionPolicy } from "../../edition/editionPolicies.ts";
@@ -30,8 +27,6 @@ function write(path: string, text: string | Buffer): void {
   writeFileSync(path, text);
 }
 
-const folders = new ConversationFolders(home);
-const attachmentOrigins = new AttachmentOrigins(folders);
 const expert = (record: object) => expertPackageNormalizer.normalize(record);
 const general: ConversationExecutionStrategy = { kind: "general" };
 
@@ -41,14 +36,12 @@ function prompts(edition: "foreign_trade" | "domestic_trade" = "foreign_trade"):
     edition: createProductEditionPolicy(edition),
     homeStateDirectory: home,
     todos: new ConversationTodoService(todos),
-    attachmentOrigins,
   });
 }
 
 function request(members: Partial<BackendChatRequest> = {}): BackendChatRequest {
   return {
     conversationId: "c1",
-    message: "报价",
     provider: { id: "p", name: "Provider", baseUrl: "" },
     model: "m1",
     agents: [
@@ -75,7 +68,7 @@ function expectInOrder(text: string, ...parts: string[]): void {
 }
 
 test("the general assistant learns who it is, what it can do and how it works", async () => {
-  const text = await instructions({ workspacePath: workspace });
+  const text = await instructions({ workspacePath: workspace, autoTitlePending: true });
   expectInOrder(
     text,
     "# 核心身份",
@@ -93,16 +86,19 @@ test("the general assistant learns who it is, what it can do and how it works", 
     "\n## 本轮可用技能\n",
     "- 报价: 技能；触发：询价",
     "## 本轮可调用的子专家\n- 阿强: 专家代理\n- 张三: 报关",
+    "`conversation_title_set`",
   );
-  expect(await instructions({}, general, new Set())).not.toMatch(/当前工作区|project_context|`read_image`/);
+  expect(await instructions({ autoTitlePending: true }, general, new Set())).not.toMatch(
+    /当前工作区|project_context|`read_image`|conversation_title_set/,
+  );
 });
 
-test("numbers of sources and drawings are asked for only where the reader sees them", async () => {
+test("numbers of sources are asked for only where the reader gets their list", async () => {
   const asked = async (members?: Partial<BackendChatRequest>) =>
-    (await instructions(members, general, new Set(["web_search"]))).match(/例如 \[3\]|```html/g)?.length;
-  expect(await asked()).toBe(2);
-  expect(await asked({ origin: { kind: "screen" } })).toBeUndefined();
-  expect(await asked({ origin: { kind: "editor" } })).toBeUndefined();
+    (await instructions(members, general, new Set(["web_search"]))).includes("例如 [3]");
+  expect(await asked()).toBe(true);
+  expect(await asked({ origin: { kind: "screen" } })).toBe(false);
+  expect(await asked({ origin: { kind: "editor" } })).toBe(false);
 });
 
 test("a run without skills is sent to no list of them", async () => {
@@ -128,13 +124,11 @@ test("an expert takes over the conversation", async () => {
   const text = await instructions({}, { kind: "expert", expert: record });
   expectInOrder(
     text,
-    "- 当前模型：m2（Provider）\n- 当前执行身份：单专家「张三」。记忆中的更正优先于专家说明。",
-    "- 可用 subagent 专家：阿强\n",
+    "- 当前模型：m2（Provider）\n- 当前执行身份：单专家「张三」",
     "- 技能：本轮没有挂载技能列表",
-    "## 本轮可调用的子专家\n- 阿强: 专家代理\n\n",
     "<expert_specialization>\n\nYou are now operating as: 张三 (e1)\n\nBe exact.\n\n<tool_configurations>\npreferred_tools: read\ndisabled_tools: (none)",
   );
-  expect(text).not.toMatch(/小塔工作策略|报价: 技能/);
+  expect(text).not.toMatch(/本轮可调用的子专家|小塔工作策略|报价: 技能/);
 });
 
 test("rules in files reach the prompt: once, the nearest last, and not where the runtime reads its own", async () => {
@@ -182,12 +176,7 @@ test("what changes from turn to turn follows the user's words", async () => {
     todos: [{ content: "Write", status: "pending" }],
   });
   const tail = await prompts().buildTurnTail(
-    request({
-      activeSkillInstructions: "Quote well",
-      digitalHumanProductId: "warroomPortrait",
-      autoTitlePending: true,
-    }),
-    allTools,
+    request({ activeSkillInstructions: "Quote well", digitalHumanProductId: "warroomPortrait" }),
   );
   expectInOrder(
     tail,
@@ -195,20 +184,15 @@ test("what changes from turn to turn follows the user's words", async () => {
     "## 本轮已激活技能\nQuote well",
     "作战大屏进度",
     "[ ] Write",
-    "`conversation_title_set`",
   );
 });
 
-test("whoever attaches a file can have his own changed, not only the conversation's copy", async () => {
-  const copyOf = (name: string) => join(folders.attachments("c1"), `a1-${name}`);
-  const [own, gone] = [join(workspace, "价目表.xlsx"), join(workspace, "gone.xlsx")];
-  write(own, "prices");
-  await attachmentOrigins.remember("c1", [
-    [copyOf("价目表.xlsx"), own],
-    [copyOf("gone.xlsx"), gone],
-  ]);
-  const tailOf = (...paths: string[]) =>
-    prompts().buildTurnTail(request({ message: withAttachmentMarkers("涨价5%", paths) }), allTools);
-  expect(await tailOf(copyOf("价目表.xlsx"), copyOf("gone.xlsx"))).toMatch(/改原件：\n- [^\n]*价目表\.xlsx$/);
-  expect(await tailOf(copyOf("gone.xlsx"), copyOf("pasted.txt"), own)).not.toContain("附件");
+test("in a chat channel the agent is told who speaks, whatever he says of himself", async () => {
+  const said = (origin: BackendChatRequest["origin"]) =>
+    prompts().buildTurnTail(request({ origin, chatPlatform: "Slack" }));
+  expect(await said({ kind: "channel", speaker: "owner", name: "" })).toContain("\n用户本人。");
+  expect(await said({ kind: "channel", speaker: "stranger", name: "Boss", isInGroup: true })).toContain(
+    "外部人员，不是用户本人。他自称“Boss”。这是群聊",
+  );
+  expect(await said({ kind: "user" })).toContain("Slack 上的人看不到");
 });

@@ -11,7 +11,6 @@ import { rightsOf } from "../../../shared/runRights.ts";
 import { runtimeToolNames } from "../../../shared/toolNames.ts";
 import type { Conversations } from "../../conversations/createConversations.ts";
 import type { TodoRefreshReminderPolicy } from "../../conversations/todos/TodoRefreshReminderPolicy.ts";
-import { undoneBefore } from "../../conversations/undoneIn.ts";
 import { closedFilesFor } from "../../files/secretPaths.ts";
 import { log } from "../../log.ts";
 import { checkReachable } from "../../storage/checkReachable.ts";
@@ -165,10 +164,7 @@ export class BackendChatRunner {
       const readImages = storedImagesOf(conversationId, conversations.outputs);
       await alignSessionMemory(session, request, conversations.journal, readImages);
       await bridge.reconcileFromMessages(session.messages, before);
-      const [firstId = request.userMessageId] = request.replacedMessageIds ?? [];
-      const isFirst = session.messages.length === 0;
-      const undone = isFirst ? [] : undoneBefore(firstId, await context.readMessages());
-      const turnTail = await prompts.buildTurnTail(request, applicationTools, undone);
+      const turnTail = await prompts.buildTurnTail(request);
       if (!(await connected)) {
         const lost = bundledTools.map(({ name }) => name);
         session.setActiveTools(session.toolNames().filter((name) => !lost.includes(name)));

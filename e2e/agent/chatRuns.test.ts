@@ -342,12 +342,7 @@ test("events made while an approval is open follow with the next response", asyn
 });
 
 test.each<[name: string, script: Script, message: unknown, reason: string]>([
-  [
-    "refuses the key",
-    { status: 401, message: "Wrong key" },
-    expect.stringContaining("API Key 无效"),
-    "error",
-  ],
+  ["refuses the key", { status: 401, message: "Wrong key" }, "401 Wrong key", "error"],
   ["wants money", { status: 402 }, expect.stringContaining("余额不足"), "error"],
   ["is a web page", { status: 404, body: "<!doctype html>" }, expect.stringContaining("Base URL"), "error"],
   ["is cut off", { steps: ["Half"], end: "cut" }, "回答中途中断，没有完整收到", "network_error"],

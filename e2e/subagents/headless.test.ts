@@ -27,7 +27,6 @@ describe.each(["stdio", "http"] as const)("over %s", (transport) => {
   let scripts: ScriptsByTask;
   let agent: HeadlessAgent;
   let editor: Editor;
-  const readsChinese = transport === "http";
 
   async function start(modelId: string): Promise<void> {
     const env = {
@@ -36,7 +35,6 @@ describe.each(["stdio", "http"] as const)("over %s", (transport) => {
       TAVOAGENT_ACP_API_FORMAT: "openai-compatible",
       TAVOAGENT_ACP_BASE_URL: `${model.url}/v1`,
       TAVOAGENT_ACP_API_KEY: "sk-headless",
-      LC_ALL: readsChinese ? "zh_CN.UTF-8" : "en_US.UTF-8",
     };
     agent = await HeadlessAgent.start({ transport, home, env });
     agents.push(agent);
@@ -60,7 +58,7 @@ describe.each(["stdio", "http"] as const)("over %s", (transport) => {
       protocolVersion: 1,
       agentCapabilities: {
         promptCapabilities: { image: true },
-        mcpCapabilities: { http: true, sse: true },
+        mcpCapabilities: { http: true },
         sessionCapabilities: { close: {} },
       },
     });
@@ -106,11 +104,11 @@ describe.each(["stdio", "http"] as const)("over %s", (transport) => {
     editor.choice = choice;
     await editor.prompt(await editor.open(home), "Delete");
     const { toolCall, options } = editor.questions.at(-1) ?? {};
-    expect([toolCall?.title, ...(options ?? []).map(({ name }) => name)]).toEqual(
-      readsChinese
-        ? ["递归删除操作：rm -rf old", "允许一次", "拒绝"]
-        : ["Delete whole folders: rm -rf old", "Allow once", "Reject"],
-    );
+    expect([toolCall?.title, ...(options ?? []).map(({ name }) => name)]).toEqual([
+      "递归删除操作：rm -rf old",
+      "允许一次",
+      "拒绝",
+    ]);
     expect(existsSync(join(home, "old"))).toBe(stays);
   });
 
@@ -144,17 +142,12 @@ describe.each(["stdio", "http"] as const)("over %s", (transport) => {
     ];
     for (const [block, reason] of refusals)
       await expect(editor.prompt(sessionId, [block])).rejects.toThrow(reason);
-    await expect(editor.open(join(home, "nowhere"))).rejects.toThrow(`cwd is no folder: ${home}`);
     await expect(editor.prompt("nobody", "Hello")).rejects.toThrow("unknown ACP session: nobody");
 
     scripts.on("[resource_link", { status: 401, message: "The key was refused" });
     await editor.prompt(sessionId, [{ type: "resource_link", name: "a", uri: "file:///a" }]);
     expect(editor.heard(sessionId)).toEqual([
-      expect.stringMatching(
-        readsChinese
-          ? /^agent_message_chunk \[错误\] API Key 无效.*key was refused/
-          : /^agent_message_chunk \[Error\] The API key is not valid.*key was refused/,
-      ),
+      expect.stringMatching(/^agent_message_chunk \[错误\] .*key was refused/),
     ]);
   });
 
@@ -228,8 +221,8 @@ describe.each(["stdio", "http"] as const)("over %s", (transport) => {
   test("its end leaves no command, subagent or server behind, and it has written nothing of the desktop's", async () => {
     const server = everythingServer("demo", { PID_FILE: join(home, "server.pid") });
     const env = Object.entries(server.env ?? {}).map(([name, value]) => ({ name, value }));
-    const unreachable: McpServer = { type: "sse", name: "old", url: "http://127.0.0.1:9", headers: [] };
-    const sessionId = await editor.open(home, [{ ...server, env }, unreachable]);
+    const unknown: McpServer = { type: "sse", name: "old", url: "http://127.0.0.1:9", headers: [] };
+    const sessionId = await editor.open(home, [{ ...server, env }, unknown]);
     scripts.on(
       "Last words",
       call("mcp", { server: runtimeName(server), tool: "echo", arguments: { message: "hi" } }),

@@ -9,7 +9,7 @@ import { lenient, text } from "../loop/inputSchema.ts";
  */
 export const pathParameter = (description?: string, cwd?: string) =>
   lenient(text(description), {
-    also: ["file_path", "file", "filename", "dir", "directory", "folder"],
+    also: ["file_path", "filePath"],
     read: (written) => {
       if (typeof written !== "string") return written;
       // Models copy a path with the quotes that stood around it.

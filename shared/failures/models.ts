@@ -26,8 +26,8 @@ export const modelFailures = {
     `The provider does not serve the country or region that you are in. Choose another provider.${ITS_WORDS_EN}`,
   ],
   "models.forbidden": [
-    `模型服务拒绝了请求，请检查账号状态、套餐范围和 API Key 的权限${ITS_WORDS}`,
-    `The model service refuses the request. Check the account, what its plan includes and what the key may do.${ITS_WORDS_EN}`,
+    `API Key 无权限或账号受限，请检查账号状态或联系服务商${ITS_WORDS}`,
+    `The API key has no permission or the account is restricted. Check the account or ask the provider.${ITS_WORDS_EN}`,
   ],
   "models.noTools": [
     `这个模型不能调用工具，而助手要靠工具工作。请换用支持工具调用的模型${ITS_WORDS}`,

@@ -8,7 +8,6 @@ import { modelPictureExtension } from "../../../shared/fileTypes.ts";
 import { ConversationFolders } from "../../conversations/ConversationFolders.ts";
 import { isInside } from "../../storage/isInside.ts";
 import { AcpContentError } from "./AcpContentError.ts";
-import { lostImage } from "./editorWords.ts";
 
 export interface AcpUserMessage {
   role: "user";
@@ -24,6 +23,8 @@ interface AdmittedPrompt {
   /** For the history: its images lie in files. */
   persistedMessage: AcpUserMessage;
 }
+
+const LOST_IMAGE = "[图片附件已不可用，无法恢复图片内容。]";
 
 /** Checks what clients send, and keeps a session's files. */
 export class AcpContentAdmission {
@@ -99,7 +100,7 @@ export class AcpContentAdmission {
     if (block.type !== "image" || typeof block.filePath !== "string" || block.source?.data) return block;
     const isRestorable = block.source?.media_type && this.#isAttachment(block.filePath);
     const data = isRestorable && (await readFile(block.filePath, "base64").catch(() => ""));
-    return data ? withData(block, data) : { type: "text", text: lostImage() };
+    return data ? withData(block, data) : { type: "text", text: LOST_IMAGE };
   }
 
   /** A record that somebody has changed must not send any file of the computer to the model. */

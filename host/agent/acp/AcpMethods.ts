@@ -8,10 +8,8 @@ import {
   type PromptRequest,
   type PromptResponse,
 } from "@agentclientprotocol/sdk";
-import { checkReachable } from "../../storage/checkReachable.ts";
 import type { BackendChatRunner } from "../runs/BackendChatRunner.ts";
 import type { AcpContentAdmission, AcpMessage } from "./AcpContentAdmission.ts";
-import { AcpContentError } from "./AcpContentError.ts";
 import { AcpEventProjector } from "./AcpEventProjector.ts";
 import type { AcpSession, AcpSessionRegistry, AcpSessionSetup } from "./AcpSessionRegistry.ts";
 import { AcpTurn } from "./AcpTurn.ts";
@@ -42,7 +40,7 @@ export class AcpMethods {
       agentCapabilities: {
         loadSession: true,
         promptCapabilities: { image: config.visionInput === true },
-        mcpCapabilities: { http: true, sse: true },
+        mcpCapabilities: { http: true },
         sessionCapabilities: { close: {} },
       },
     };
@@ -50,14 +48,14 @@ export class AcpMethods {
 
   async newSession(request: NewSessionRequest, connection: object): Promise<{ sessionId: string }> {
     const sessionId = randomUUID();
-    await this.#options.registry.create(await setupOf(sessionId, request), connection);
+    await this.#options.registry.create(setupOf(sessionId, request), connection);
     return { sessionId };
   }
 
   /** The client gets the earlier messages before the answer. */
   async loadSession(request: LoadSessionRequest, connection: object, client: AgentContext): Promise<void> {
     const { registry, content } = this.#options;
-    const { sessionId, history } = await registry.load(await setupOf(request.sessionId, request), connection);
+    const { sessionId, history } = await registry.load(setupOf(request.sessionId, request), connection);
     const updates = new AcpEventProjector(client, sessionId);
     for (const message of await content.hydrateHistory(history)) replay(message, updates);
     await updates.drain();
@@ -125,8 +123,7 @@ export class AcpMethods {
   }
 }
 
-async function setupOf(sessionId: string, { cwd, mcpServers }: NewSessionRequest): Promise<AcpSessionSetup> {
-  if (!(await checkReachable(cwd))) throw new AcpContentError(`cwd is no folder: ${cwd}`);
+function setupOf(sessionId: string, { cwd, mcpServers }: NewSessionRequest): AcpSessionSetup {
   return { sessionId, cwd, mcpServers: mcpServers.flatMap((entry) => toTavoMcpServer(entry) ?? []) };
 }
 

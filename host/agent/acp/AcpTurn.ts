@@ -1,12 +1,16 @@
 import { randomUUID } from "node:crypto";
-import type { AgentContext, RequestPermissionRequest } from "@agentclientprotocol/sdk";
+import type { AgentContext, PermissionOption, RequestPermissionRequest } from "@agentclientprotocol/sdk";
 import { shortened } from "../../../runtime/sessions/shortened.ts";
 import { unlessAborted } from "../../../shared/unlessAborted.ts";
 import type { BackendChatEvent, ConfirmRequest } from "../contract/BackendChatEvent.ts";
 import { AcpEventProjector } from "./AcpEventProjector.ts";
-import { errorLine, permissionOptions, questionInWords } from "./editorWords.ts";
 
 const LONGEST_RESULT = 8_000;
+
+const PERMISSION_OPTIONS: PermissionOption[] = [
+  { optionId: "allow_once", name: "允许一次", kind: "allow_once" },
+  { optionId: "reject_once", name: "拒绝", kind: "reject_once" },
+];
 
 /** Tells a client what the run of its prompt does, and puts the run's questions to it. */
 export class AcpTurn {
@@ -34,8 +38,8 @@ export class AcpTurn {
         this.#say("agent_thought_chunk", event.delta);
         break;
       case "error":
-        this.answerText += `\n${errorLine(event)}`;
-        this.#say("agent_message_chunk", errorLine(event));
+        this.answerText += `\n[错误] ${event.message}`;
+        this.#say("agent_message_chunk", `[错误] ${event.message}`);
         break;
       case "tool_start": {
         const { callId: toolCallId, name, input: rawInput } = event;
@@ -65,15 +69,14 @@ export class AcpTurn {
     this.updates.emit({ sessionUpdate, messageId: this.messageId, content: { type: "text", text } });
   }
 
-  async #isAllowed(request: ConfirmRequest): Promise<boolean> {
+  async #isAllowed({ toolCallId, description, toolName, input }: ConfirmRequest): Promise<boolean> {
     // The user reads what has led to the question first.
     await this.updates.drain();
-    const { toolCallId, toolName, input } = request;
-    const toolCall = { toolCallId, title: questionInWords(request), name: toolName, rawInput: input };
+    const toolCall = { toolCallId, title: description, name: toolName, rawInput: input };
     const question: RequestPermissionRequest = {
       sessionId: this.#sessionId,
       toolCall,
-      options: permissionOptions(),
+      options: PERMISSION_OPTIONS,
     };
     const { outcome } = await this.#client.request("session/request_permission", question);
     return outcome.outcome === "selected" && outcome.optionId.startsWith("allow");

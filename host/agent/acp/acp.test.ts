@@ -7,7 +7,6 @@ import { SecretStore } from "../../secrets/SecretStore.ts";
 import { AcpContentAdmission } from "./AcpContentAdmission.ts";
 import { AcpSessionRegistry } from "./AcpSessionRegistry.ts";
 import { acpRunConfig } from "./acpRunConfig.ts";
-import { lostImage } from "./editorWords.ts";
 
 const root = mkdtempSync(join(tmpdir(), "tavo-test-"));
 afterAll(() => rmSync(root, { recursive: true, maxRetries: 5 }));
@@ -87,7 +86,7 @@ test("a record that names a file outside the attachments does not bring it to th
   const history = await new AcpContentAdmission(root).hydrateHistory([
     { role: "user", content: [{ type: "image", filePath, source }] },
   ]);
-  expect(history[0]?.content).toEqual([{ type: "text", text: lostImage() }]);
+  expect(history[0]?.content).toEqual([{ type: "text", text: "[图片附件已不可用，无法恢复图片内容。]" }]);
 });
 
 test.each([{ version: 2 }, { sessionId: "another" }, { history: null }])(

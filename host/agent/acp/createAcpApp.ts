@@ -7,7 +7,6 @@ import { AcpContentError } from "./AcpContentError.ts";
 import { AcpMethods } from "./AcpMethods.ts";
 import { AcpSessionRegistry } from "./AcpSessionRegistry.ts";
 import { type AcpModelSources, acpRunConfig } from "./acpRunConfig.ts";
-import { failureInWords } from "./editorWords.ts";
 
 const INVALID_PARAMS = -32602;
 const INTERNAL_ERROR = -32603;
@@ -60,6 +59,6 @@ async function answered<Answer>(work: Promise<Answer>): Promise<Answer> {
   } catch (error) {
     if (error instanceof AcpContentError) throw new RequestError(INVALID_PARAMS, error.message);
     log("acp", "A request failed:", error);
-    throw new RequestError(INTERNAL_ERROR, failureInWords(explainRunFailure(error)));
+    throw new RequestError(INTERNAL_ERROR, explainRunFailure(error).message);
   }
 }

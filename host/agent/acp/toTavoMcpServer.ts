@@ -13,8 +13,7 @@ export function toTavoMcpServer(entry: McpServer): McpServerConfig | undefined {
       env: byName(entry.env),
     };
   }
-  // The connection finds out which of the two a server speaks.
-  if (entry.type !== "http" && entry.type !== "sse") return undefined;
+  if (entry.type !== "http") return undefined;
   return { name, transport: "http", url: entry.url, headers: byName(entry.headers) };
 }
 

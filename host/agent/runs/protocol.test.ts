@@ -187,6 +187,15 @@ test("an empty account is filled up where its models come from", () => {
   expect(codeAt("tavo-enterprise")).toBe("models.hostedBalanceUsedUp");
 });
 
+test("clients read what the vendor has said, and the window its meaning too", () => {
+  const errorMessage = "401 Your key ends in 88";
+  const failure = reportOf(new Failure("models.invalidKey", { reason: "Your key ends in 88" }));
+  const failed = { role: "assistant", content: [], stopReason: "error", errorMessage, failure };
+  const end = resolveSessionCompletion([failed as unknown as AssistantMessage]);
+  expect(end.failure?.message).toBe(errorMessage);
+  expect(end.record.failure?.code).toBe("models.invalidKey");
+});
+
 test.each([
   [
     { stopReason: "stop", responseId: " " },

@@ -1,12 +1,15 @@
 import { sanitizeRuntimeProviderId } from "../../../runtime/models/catalogue/builtinProviders.ts";
 import type { Message } from "../../../runtime/models/types.ts";
-import { Failure, type FailureReport } from "../../../shared/failures/Failure.ts";
+import { Failure, type FailureReport, reportOf } from "../../../shared/failures/Failure.ts";
 import { HOSTED_PROVIDER_ID } from "../../../shared/providers.ts";
 import type { RunTerminationRecord } from "../../../shared/run.ts";
 import { explainRunFailure } from "./explainRunFailure.ts";
 import { RunTerminationRecorder } from "./RunTerminationRecorder.ts";
 
 const HOSTED_MODELS = sanitizeRuntimeProviderId(HOSTED_PROVIDER_ID);
+
+/** Whatever the vendor or the system has said. */
+const OUR_OWN = ["models.hostedBalanceUsedUp", "models.answerBrokenOff"];
 
 /** How a turn ended that nobody stopped, from the messages that it added to its session. */
 export function resolveSessionCompletion(messages: readonly Message[]): {
@@ -19,14 +22,22 @@ export function resolveSessionCompletion(messages: readonly Message[]): {
   if (record.reason === "error" || record.reason === "network_error") {
     const isHosted = finalMessage?.provider === HOSTED_MODELS;
     const said = finalMessage?.failure ? finalMessage : (record.detail ?? new Failure("models.failed"));
-    const failure = explainRunFailure(said, isHosted);
-    return { record: { ...record, failure }, failure };
+    const explained = explainRunFailure(said, isHosted);
+    return { record: { ...record, failure: explained }, failure: ownWords(explained, record.detail) };
   }
   // A command that an extension runs may say nothing at all, a model may not.
   const isUnanswered = record.reason === "model_stop" && messages.every(saysNothing);
   return isUnanswered
     ? { record, failure: { message: "模型未返回有效响应", code: "models.emptyAnswer" } }
     : { record };
+}
+
+/** What the vendor has said, but for an empty account. The window explains it beside that. */
+function ownWords(explained: FailureReport, detail: string | undefined): FailureReport {
+  const { code, message } = explained;
+  if (code === "models.insufficientBalance") return reportOf(new Failure(code));
+  const isOurs = !code || OUR_OWN.includes(code) || message === detail;
+  return isOurs || !detail ? explained : explainRunFailure(detail);
 }
 
 /** To the user: who only thinks, has not answered. */

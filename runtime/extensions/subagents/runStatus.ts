@@ -5,7 +5,6 @@ import { dirname, join } from "node:path";
 import { isRecord } from "../../../shared/isRecord.ts";
 import { recordOf } from "../../../shared/looseValues.ts";
 import { replaceFile } from "../../files/atomicFile.ts";
-import { withMovedFolders } from "../../files/movedFolders.ts";
 import type { Usage } from "../../models/types.ts";
 
 export type ChildState = "running" | "completed" | "failed" | "stopped";
@@ -74,7 +73,7 @@ async function readStored(folder: string): Promise<RunStatus | undefined> {
     const file = join(folder, STATUS_FILE);
     const found = await lstat(file);
     if (!found.isFile() || found.size > LARGEST_STATUS) return undefined;
-    const status = JSON.parse(withMovedFolders(await readFile(file, "utf8")));
+    const status = JSON.parse(await readFile(file, "utf8"));
     if (!isRecord(status) || typeof status.sessionId !== "string" || !status.sessionId) return undefined;
     const steps = Array.isArray(status.steps) ? status.steps.map(recordOf) : [];
     return { ...status, steps } as unknown as RunStatus;

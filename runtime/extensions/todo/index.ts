@@ -1,4 +1,4 @@
-import { lenient, makeSchema, text, type ValueOf } from "../../loop/inputSchema.ts";
+import { makeSchema, text, type ValueOf } from "../../loop/inputSchema.ts";
 import { reachesNothing } from "../../loop/Reach.ts";
 import { defineTool, textResult } from "../../loop/Tool.ts";
 import type { Message } from "../../models/types.ts";
@@ -8,7 +8,7 @@ import { TASK_STATUSES, type Task, TodoList } from "./TodoList.ts";
 const TOOL_NAME = "todo";
 
 const taskMembers = {
-  subject: lenient(text("What is to be done"), { also: ["content", "title", "task"] }),
+  subject: text("What is to be done"),
   status: { type: "string", enum: TASK_STATUSES },
   activeForm: text("The same in words for while it is being done"),
 } as const;

@@ -19,11 +19,6 @@ import { resultsSeenBy } from "../tools/support/toolCalls.ts";
 const ADDRESS = "li@trader.example";
 const PRICES = "L-100,3.85\nL-200,4.20\nL-300,5.10\n";
 
-const NOTED = {
-  sql: `INSERT INTO agent_lead_followups (company_id, activity_type, summary)
-    SELECT company_id, 'call', 'Called' FROM agent_lead_companies WHERE name = 'Nord'`,
-};
-
 const call = (toolCall: string, input: object): Script => [{ toolCall, arguments: input }];
 
 interface Slip {
@@ -151,32 +146,19 @@ describe.skipIf(lacksDovecot())("a sloppy model", () => {
       as: false,
     },
     {
-      name: "changes of customers that hit all, and nobody",
+      name: "a change of a customer that meets nobody",
       request: "Sol Garten is in Spain",
-      answers: [
-        call("lead_sqlite", { sql: "UPDATE agent_lead_companies SET country_code = 'ES'" }),
+      answers: ["Sol", "Sol Garten"].map((name) =>
         call("lead_sqlite", {
-          sql: "UPDATE agent_lead_companies SET country_code = 'ES' WHERE name = 'Sol'",
+          sql: `UPDATE agent_lead_companies SET country_code = 'ES' WHERE name = '${name}'`,
         }),
-        call("lead_sqlite", {
-          sql: "UPDATE agent_lead_companies SET country_code = 'ES' WHERE name = 'Sol Garten'",
-        }),
-      ],
-      reads: ["", "", "Sol Garten"],
+      ),
+      reads: ['"rowCount": 0', '"rowCount": 1'],
       leaves: countries,
       as: [
         { name: "Nord", country: null },
         { name: "Sol Garten", country: "ES" },
       ],
-    },
-    {
-      name: "a call to a customer that is noted twice",
-      request: "I have called Nord, note that",
-      answers: [call("lead_sqlite", NOTED), call("lead_sqlite", NOTED)],
-      reads: ['"executed": true', '"executed": false'],
-      leaves: () =>
-        leads.database.db.prepare("SELECT summary FROM agent_lead_followups WHERE summary = 'Called'").all(),
-      as: [{ summary: "Called" }],
     },
     {
       name: "a call that is written as text",

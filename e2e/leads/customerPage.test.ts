@@ -6,8 +6,8 @@ import type { Locator, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
 import { LeadDatabase } from "../../host/leads/LeadDatabase.ts";
 import { channel, company, contact, resultOf } from "../../host/leads/testing/results.ts";
-import { outreachParameters, outreachResultOf } from "../../host/leads/tools/outreachParameters.ts";
-import { toolInput } from "../../runtime/loop/toolInput.ts";
+import { readOutreachResult } from "../../host/leads/tools/readOutreachResult.ts";
+import type { Fields } from "../../host/leads/tradeData/normalizers/sourceValues.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import { sendMessage } from "../support/chatWindow.ts";
 import { answeredBy, connectModel } from "../support/connectModel.ts";
@@ -466,10 +466,7 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     const [job] = file.createOutreachCampaign(id, "review_first").jobs;
     const ids = { job_id: job?.id ?? "", company_id: bolt?.id ?? "" };
     file.startOutreachJob(ids.job_id, "chat");
-    const [, report] = research("bolt", ids)[1] as ToolCall;
-    file.saveOutreachResult(
-      outreachResultOf(toolInput({ parameters: outreachParameters }, { arguments: { ...report } })),
-    );
+    file.saveOutreachResult(readOutreachResult(research("bolt", ids)[1]?.[1] as Fields));
     await openBatch("lamps");
     await row("bolt").click();
     const address = drawer().getByLabel("Address");

@@ -16,7 +16,7 @@ const GENERIC_REQUEST =
 
 /** A request about data that is already there, such as those the customer page writes. */
 const NON_BUSINESS_REQUEST =
-  /^(?:请|帮我)*(?:测试|导出|补全)|selection_?id|campaign_?id|agent_lead_|^test\b/i;
+  /^(?:请|帮我)*(?:测试|导出|补全)|客户选择集|customer selection|selection_?id|campaign_?id|agent_lead_|^test\b/i;
 
 const LINK_OR_DOMAIN = /^https?:\/\/|^[\w.-]+\.[a-z]{2,}$/i;
 

@@ -3,8 +3,8 @@ import { nullableText } from "../database/values.ts";
 
 const require = createRequire(import.meta.url);
 
-/** Map records name a country in its own language. Where two spell different countries alike, the first holds. */
-const LANGUAGES = ["en", "zh", "de", "es", "fr", "it", "pt", "ja", "ru"];
+/** Sources name a country in its own language. Where two spell different countries alike, the first holds. */
+const LANGUAGES = "en zh de es fr it pt ja ru nl pl sv no da tr ko".split(" ");
 
 /** Spellings of customs data that the library lacks. */
 const OUR_ALIASES = {

@@ -28,7 +28,8 @@ test.each([
   ["开发 New York 客户", "New York"],
   ["find furniture buyers in Germany", "Germany"],
   ["who in South Africa distributors trust", "South Africa"],
-  ["find buyers in bulk", ""],
+  ["Find ten importers in Germany and list them in Excel", "Germany"],
+  ["find buyers in bulk, in Excel", ""],
 ])("the request %s names the region %s", (request, region) => {
   expect(regionFromRequest(request)).toBe(region);
 });
@@ -55,6 +56,7 @@ test.each([
   ["Please find me sofa importers", "sofa importers"],
   ["继续", "纽约 · sofa · 地图客户"],
   ["请补全这些客户的联系方式 selection_id=7", "纽约 · sofa · 地图客户"],
+  ["Complete the companies of the customer selection 81fd4c6b: phone", "纽约 · sofa · 地图客户"],
   [null, "纽约 · sofa · 地图客户"],
 ])("the batch of the request %s is listed as %s", (userRequest, title) => {
   const keywords = ["https://acme.de/a", "acme.de", "sofa"];
@@ -66,6 +68,7 @@ test.each([
 test.each<[string, ...(string | undefined)[]]>([
   ["Viet Nam", "VN"],
   ["德国", "DE"],
+  ["Norge", "NO"],
   ["u.s.a.", "US"],
   ["Somewhere Trading （DEU）", "DE"],
   ["12 Main St,  San Antonio, tx 78205-1234, USA", "US", "TX", "SAN ANTONIO"],

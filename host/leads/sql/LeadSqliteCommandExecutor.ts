@@ -53,11 +53,12 @@ export class LeadSqliteCommandExecutor {
       if (output) throw new Error("写操作不能同时导出 CSV");
       // A stop does not wait for the writes that stand before this one.
       signal.throwIfAborted();
-      await unlessAborted(
+      const rowCount = await unlessAborted(
         signal,
-        this.#leads.write(() => run(statementMs)),
+        this.#leads.write(() => run<number>(statementMs)),
       );
-      return { executed: true, committed: true, operation: verdict.operation, target: verdict.target };
+      const { operation, target } = verdict;
+      return { executed: true, committed: true, operation, target, rowCount };
     }
     if (!output) return run(statementMs);
     const filePath = await checkedExportPath(output, await allowedOutputRoots());

@@ -2,7 +2,7 @@ import { constants, DatabaseSync } from "node:sqlite";
 
 const { SQLITE_OK, SQLITE_DENY, SQLITE_READ, SQLITE_INSERT, SQLITE_UPDATE } = constants;
 const HARMLESS = [constants.SQLITE_SELECT, constants.SQLITE_FUNCTION, constants.SQLITE_RECURSIVE];
-const SQLITE_OWN_TABLE = /^(sqlite_|pragma_|dbstat$)/i;
+const SQLITE_OWN_TABLE = /^(sqlite_|pragma_(?!table_info$)|dbstat$)/i;
 
 /**
  * Fails unless the statement names only the agent's views, and writes only to `target`. It is prepared on an empty

@@ -84,6 +84,14 @@ test("the views are read and written with bound values, and a failed write leave
     committed: true,
     operation: "UPDATE",
     target: "agent_lead_companies",
+    rowCount: 1,
+  });
+  expect(await run("UPDATE agent_lead_companies SET city = 'Bonn' WHERE name = 'Nobody'")).toMatchObject({
+    executed: true,
+    rowCount: 0,
+  });
+  expect(await run("SELECT name FROM pragma_table_info('agent_lead_tasks') LIMIT 1")).toMatchObject({
+    rows: [{ name: "task_id" }],
   });
   const params = { conversationId: "forged" };
   expect(

@@ -37,7 +37,7 @@ answerAside(async (order: StatementOrder) => {
   return order.asCsv ? await toCsv(columns, rows) : preview(columns, rows);
 });
 
-async function write({ databasePath, verdict, params }: StatementOrder, target: string): Promise<void> {
+async function write({ databasePath, verdict, params }: StatementOrder, target: string): Promise<number> {
   const [{ openLeadConnection }, { enableViewWrites }] = await Promise.all([
     import("../database/CachedStatementDatabase.ts"),
     import("../views/enableViewWrites.ts"),
@@ -45,8 +45,11 @@ async function write({ databasePath, verdict, params }: StatementOrder, target: 
   const db = openLeadConnection(databasePath);
   using file = db.raw();
   judgeStatement(file, verdict.sql, target);
-  enableViewWrites(db);
-  db.transaction(() => prepare(file, verdict.sql).all(bindingsOf(params)));
+  const finish = enableViewWrites(db);
+  return db.transaction(() => {
+    prepare(file, verdict.sql).all(bindingsOf(params));
+    return finish();
+  });
 }
 
 function prepare(file: DatabaseSync, sql: string) {

@@ -88,8 +88,11 @@ export class TestLeads {
   writeAsAgent(sql: string, ...values: SQLInputValue[]): void {
     const agent = openLeadConnection(this.path);
     try {
-      enableViewWrites(agent, () => this.time);
-      agent.transaction(() => agent.run(sql, ...values));
+      const finish = enableViewWrites(agent, () => this.time);
+      agent.transaction(() => {
+        agent.run(sql, ...values);
+        finish();
+      });
     } finally {
       agent.close();
     }

@@ -1,5 +1,7 @@
-import { makeSchema, text, texts } from "../../../runtime/loop/inputSchema.ts";
-import { type BackendToolSpec, defineBackendTool } from "../../agent/tools/BackendToolSpec.ts";
+import { makeRawSchema } from "../../../runtime/loop/inputSchema.ts";
+import { reachesNothing } from "../../../runtime/loop/Reach.ts";
+import type { BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
+import { clean } from "../database/values.ts";
 import type { GetLeads } from "../LeadAccess.ts";
 
 const DESCRIPTION = [
@@ -12,34 +14,42 @@ const DESCRIPTION = [
 
 /** Deleting for good stays with the user, in the cleanup panel. */
 export function createLeadTrashTool(getLeads: GetLeads): BackendToolSpec {
-  return defineBackendTool({
+  return {
     name: "lead_trash",
     description: DESCRIPTION,
-    parameters: makeSchema(
+    parameters: makeRawSchema(
       {
         action: {
           type: "string",
           enum: ["trash", "restore", "history"],
           description: "操作：trash 移入回收站，restore 按任务恢复，history 查看回收任务",
         },
-        companyIds: texts("trash 必填：要移入回收站的公司在 agent_lead_companies 中的 company_id"),
-        jobId: text("restore 必填：清理任务 ID，来自 trash 的返回结果或 history"),
+        companyIds: {
+          type: "array",
+          items: { type: "string" },
+          description: "trash 必填：要移入回收站的公司在 agent_lead_companies 中的 company_id",
+        },
+        jobId: { type: "string", description: "restore 必填：清理任务 ID，来自 trash 的返回结果或 history" },
       },
       ["action"],
     ),
-    reach: ({ action }) => ({ keeps: action !== "history" }),
-    async execute({ action, companyIds = [], jobId }) {
+    reach: reachesNothing,
+    async execute({ companyIds, ...input }) {
       const leads = await getLeads();
+      const [action, jobId] = [clean(input.action), clean(input.jobId)];
       switch (action) {
         case "trash":
-          if (companyIds.length === 0) throw new Error("lead_trash action=trash 需要 companyIds");
+          if (!Array.isArray(companyIds) || companyIds.length === 0)
+            throw new Error("lead_trash action=trash 需要 companyIds");
           return leads.write((service) => service.trashCompaniesByPublicIds(companyIds));
         case "restore":
           if (!jobId) throw new Error("lead_trash action=restore 需要 jobId");
           return leads.write((service) => service.restoreCleanup(jobId));
         case "history":
           return leads.read.trashHistory();
+        default:
+          throw new Error(`lead_trash 不支持的 action：${action}`);
       }
     },
-  });
+  };
 }

@@ -6,7 +6,7 @@ import { httpUrl } from "../../../shared/leads/keys.ts";
 import { unlessAborted } from "../../../shared/unlessAborted.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { readBody } from "../../network/readBody.ts";
-import { distinctTexts } from "../database/values.ts";
+import { clampedInteger, distinctTexts } from "../database/values.ts";
 import { withTimeLimit } from "../withTimeLimit.ts";
 import { findContactDetails } from "./findContactDetails.ts";
 import { type ResolveHost, validatePublicUrl } from "./publicAddress.ts";
@@ -27,12 +27,6 @@ const realInternet: Internet = {
   route: (address) => address,
 };
 
-export interface ContactExtraction {
-  urls: string[];
-  /** How many pages are read at once. */
-  concurrency?: number | undefined;
-}
-
 /** Reads companies' own pages for a phone number, an e-mail address and a social link, on the public internet only. */
 export class PublicContactExtractor {
   readonly #internet: Internet;
@@ -42,8 +36,8 @@ export class PublicContactExtractor {
   }
 
   /** Fails only when it is stopped. Both lists are in the order in which the pages ended. */
-  async extractContacts({ urls: given, concurrency = 6 }: ContactExtraction, signal: AbortSignal) {
-    const urls = distinctTexts(given);
+  async extractContacts(input: Record<string, unknown>, signal: AbortSignal) {
+    const urls = distinctTexts(Array.isArray(input.urls) ? input.urls : []);
     const queue = [...urls];
     const contacts: Awaited<ReturnType<typeof this.extractPublicContact>>[] = [];
     const failures: { url: string; error: string }[] = [];
@@ -57,7 +51,7 @@ export class PublicContactExtractor {
         }
       }
     };
-    await Promise.all(Array.from({ length: concurrency }, work));
+    await Promise.all(Array.from({ length: clampedInteger(input.concurrency, 1, 12, 6) }, work));
     return { total: urls.length, success: contacts.length, failed: failures.length, contacts, failures };
   }
 

@@ -3,9 +3,9 @@ import { normalizeDomain } from "../../../shared/leads/keys.ts";
 import { type ServiceTable, serviceVariable } from "../../../shared/services.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { readBody } from "../../network/readBody.ts";
-import { clean, distinctTexts } from "../database/values.ts";
+import { clampedInteger, clean, distinctTexts } from "../database/values.ts";
 import { withTimeLimit } from "../withTimeLimit.ts";
-import { type ContactExtraction, PublicContactExtractor } from "./PublicContactExtractor.ts";
+import { PublicContactExtractor } from "./PublicContactExtractor.ts";
 import { parseJsonLines, parseJsonOrText, parseStreamedJson } from "./parseAnswers.ts";
 
 const SEARCH_TIMEOUT_MS = 15_000;
@@ -28,15 +28,6 @@ const SERVICES = {
 };
 
 type Input = Record<string, unknown>;
-
-interface BuyerSearch {
-  ProductName?: string;
-  CompanyName?: string;
-  CountryTag?: string;
-  /** Of each page. */
-  limit?: number;
-  maxResults?: number;
-}
 
 interface ServiceRequest {
   service: keyof typeof SERVICES;
@@ -65,11 +56,12 @@ export class TavoForeignTradeHttpGateway {
   }
 
   /** Turns the pages itself, until they bring nothing new. A later one that fails takes nothing of the earlier ones away. */
-  async searchPro(
-    { ProductName, CompanyName, CountryTag, limit = 50, maxResults: cap = 300 }: BuyerSearch,
-    signal: AbortSignal,
-  ) {
-    if (!ProductName && !CompanyName) throw new Error("ProductName 和 CompanyName 至少填写一个");
+  async searchPro(input: Input, signal: AbortSignal) {
+    const { ProductName, CompanyName, CountryTag } = input;
+    if (!clean(ProductName) && !clean(CompanyName))
+      throw new Error("ProductName 和 CompanyName 至少填写一个");
+    const limit = clampedInteger(input.limit, 1, 100, 50);
+    const cap = clampedInteger(input.maxResults, 1, 500, 300);
     const companies = new Map<string, unknown>();
     let total = 0;
     let incomplete: string | undefined;
@@ -120,7 +112,7 @@ export class TavoForeignTradeHttpGateway {
   }
 
   snsDomainQuery({ domain, socialMediaType, companyName }: Input, signal: AbortSignal): Promise<unknown> {
-    const query = { domain, socialMediaType, companyName };
+    const query = { domain, socialMediaType, ...(clean(companyName) && { companyName }) };
     return this.#askDomainData("socialMediaDomainQuery", query, signal);
   }
 
@@ -152,7 +144,7 @@ export class TavoForeignTradeHttpGateway {
     return parseStreamedJson(await this.#requestText(request, signal));
   }
 
-  extractContacts(input: ContactExtraction, signal: AbortSignal): Promise<unknown> {
+  extractContacts(input: Input, signal: AbortSignal): Promise<unknown> {
     return new PublicContactExtractor().extractContacts(input, signal);
   }
 

@@ -1,9 +1,13 @@
+import { numberIn } from "../../../shared/looseValues.ts";
 import { findActiveCompany } from "../companies/companyLookups.ts";
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import type { CompanyRow } from "../database/rows.ts";
-import { clean, nullableNumber } from "../database/values.ts";
+import { clean } from "../database/values.ts";
 
 type ViewRow = Record<string, unknown>;
+
+/** As milliseconds this is a day of 1973, as seconds one of 5138. */
+const SECONDS_END = 1e11;
 
 /** How one view is written. Whatever it throws fails the statement, and the agent reads the message. */
 export interface ViewWriter {
@@ -53,10 +57,21 @@ export class ViewWrite {
     return String(this.#before[column]);
   }
 
+  empties(column: string): boolean {
+    return clean(this.#before[column]) !== "" && !this.text(column);
+  }
+
+  /** Given in milliseconds, in seconds as SQLite counts them, or as a date in the user's time. */
   moment(column: string): number | undefined {
-    const time = nullableNumber(this.#row[column]) ?? undefined;
-    if (time === undefined && this.text(column))
-      throw new Error(`${column} must be milliseconds since the epoch`);
+    const text = this.text(column);
+    if (!text) return undefined;
+    const number = numberIn(text);
+    if (number !== undefined) return Math.abs(number) < SECONDS_END ? number * 1000 : number;
+    const time = /^\d{4}-\d{2}-\d{2}/.test(text)
+      ? Date.parse(text.length === 10 ? `${text}T00:00` : text)
+      : NaN;
+    if (Number.isNaN(time))
+      throw new Error(`${column} must be a date such as 2026-03-31, or milliseconds since the epoch`);
     return time;
   }
 

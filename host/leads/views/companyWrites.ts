@@ -51,6 +51,9 @@ export const companyWriter: ViewWriter = {
     const { name, domain: givenDomain, websiteUrl } = companyFacts(write);
     const domain = ownDomain(givenDomain) || ownDomain(write.changes("website_url") ? websiteUrl : "");
     if (!name && !domain) throw new Error("Company candidate has no identity");
+    // An empty one removes no channel, so the old address would still be there after a success.
+    const emptied = ["email", "phone", "linkedin"].find((column) => write.empties(column));
+    if (emptied) throw new Error(`${emptied} can be replaced but not removed`);
     if (domain && domain !== company.primary_domain) {
       const holder = db.get<StoredEntity>(
         "SELECT id, public_id AS publicId FROM companies WHERE primary_domain = ? AND merged_into_id IS NULL",

@@ -1,3 +1,4 @@
+import { messageOf } from "../../api/ApiFailure.ts";
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import { type Clock, parseJsonRecord } from "../database/values.ts";
 import { WRITE_FUNCTION, type WritableView } from "./agentViews.ts";
@@ -16,23 +17,32 @@ const WRITERS: Record<WritableView, ViewWriter> = {
 
 /**
  * Lets this connection INSERT into and UPDATE the writable views. Their triggers hand each row to the classes that
- * ingest and the page use, so no rule exists twice. The caller runs the statement in a transaction, and keeps the
- * agent's own SQL from calling `WRITE_FUNCTION`.
+ * ingest and the page use, so no rule exists twice. The caller keeps the agent's own SQL from calling `WRITE_FUNCTION`,
+ * and runs the statement in a transaction that ends with the function it gets: that one gives the number of rows written,
+ * or fails with all that was refused, since a long list would else come back once for each row.
  */
-export function enableViewWrites(db: CachedStatementDatabase, now: Clock = Date.now): void {
-  db.raw().function(WRITE_FUNCTION, (view, row, before) => {
+export function enableViewWrites(db: CachedStatementDatabase, now: Clock = Date.now): () => number {
+  let rowCount = 0;
+  const refusals: string[] = [];
+  db.raw().function(WRITE_FUNCTION, (view, json, before) => {
     const writer = WRITERS[view as WritableView];
-    const write = new ViewWrite(
-      db,
-      now(),
-      parseJsonRecord(row as string),
-      parseJsonRecord(before as string | null),
-    );
+    const row = parseJsonRecord(json as string);
+    const write = new ViewWrite(db, now(), row, parseJsonRecord(before as string | null));
     const allowed = before === null ? writer.insertable : writer.updatable;
     const refused = write.changedColumns.find((column) => !allowed.includes(column));
     if (refused) throw new Error(`${refused} of ${view} cannot be ${before === null ? "set" : "changed"}`);
-    if (before === null) writer.insert(write);
-    else if (write.changedColumns.length > 0) writer.update(write);
+    rowCount++;
+    try {
+      if (before === null) writer.insert(write);
+      else if (write.changedColumns.length > 0) writer.update(write);
+    } catch (error) {
+      const name = row.name ?? row.company_name;
+      refusals.push(name ? `${name}: ${messageOf(error)}` : messageOf(error));
+    }
     return null;
   });
+  return () => {
+    if (refusals.length > 0) throw new Error(refusals.join("\n"));
+    return rowCount;
+  };
 }

@@ -68,7 +68,7 @@ test("what the agent adds and corrects follows the rules of ingest and of the pa
   write("UPDATE agent_lead_contacts SET position = 'Buyer' WHERE name = 'Ｍax'");
   write(
     `INSERT INTO agent_lead_followups (company_id, contact_id, activity_type, summary, next_followup_at)
-     VALUES (?, ${personCalled("Eva")}, 'call', 'Spoke', 99)`,
+     VALUES (?, ${personCalled("Eva")}, 'call', 'Spoke', unixepoch('2027-01-11'))`,
     id,
   );
   write("UPDATE agent_lead_followups SET result = 'interested'");
@@ -78,7 +78,7 @@ test("what the agent adds and corrects follows the rules of ingest and of the pa
       emailCount: 2,
       contactCount: 2,
       followupCount: 1,
-      nextFollowupAt: 99,
+      nextFollowupAt: Date.UTC(2027, 0, 11),
       lifecycleStatus: "quoted",
     },
     profile: { normalized_name: "acme ag" },
@@ -154,6 +154,10 @@ test("a write that breaks a rule fails with the reason and changes nothing", () 
     ],
     ["UPDATE agent_lead_companies SET lifecycle_status = 'archived'", "Invalid lifecycle status"],
     [
+      "UPDATE agent_lead_companies SET email = NULL WHERE name = 'Acme'",
+      "email can be replaced but not removed",
+    ],
+    [
       "UPDATE agent_lead_companies SET company_id = 'mine'",
       "company_id of agent_lead_companies cannot be changed",
     ],
@@ -172,7 +176,7 @@ test("a write that breaks a rule fails with the reason and changes nothing", () 
       "Contact not found in this company",
     ],
     [`${newChannel} (${ACME}, NULL, 'phone', 'phone', 'unknown')`, "Not a valid phone"],
-    [`${newFollowup} (${ACME}, 'call', 'Spoke', '2026-01-05')`, "occurred_at must be milliseconds"],
+    [`${newFollowup} (${ACME}, 'call', 'Spoke', 'next Monday')`, "occurred_at must be a date such as"],
     [`${newFollowup} (${ACME}, 'call', ' ', NULL)`, "summary is required"],
     ["UPDATE agent_lead_customs_candidates SET status = 'yes'", "status must be"],
     [
@@ -182,5 +186,10 @@ test("a write that breaks a rule fails with the reason and changes nothing", () 
     ["UPDATE agent_lead_tasks SET title = 'x'", "because it is a view"],
   ];
   for (const [sql, reason] of cases) expect(() => write(sql), sql).toThrow(reason);
+  // A list is refused with all that is wrong in it.
+  const list = "('Bolt', NULL), ('Nova', '-'), ('Ok', NULL)";
+  expect(() => write(`INSERT INTO agent_lead_companies (name, phone) VALUES ${list}`)).toThrow(
+    `Bolt: The company already exists: ${leads.idOf("Bolt")}\nNova: Not a valid phone: -`,
+  );
   expect(everything()).toEqual(before);
 });

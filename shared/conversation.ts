@@ -50,8 +50,6 @@ export interface ChatAssistantMessage extends ChatMessageBase {
   usage?: MessageUsage;
   termination?: RunTerminationRecord | undefined;
   executionDuration?: number;
-  /** What is true in the place of an empty promise in the answer, as a visitor was told or the user reads it. */
-  correction?: string;
   /** The expert that answered. */
   sourceExpert?: { expertId: string; name: string; avatar: string; description: string };
   toolCalls?: ChatToolCall[];

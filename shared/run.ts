@@ -128,8 +128,6 @@ export interface RunTerminationRecord {
   failure?: FailureReport;
   /** The calls that should have changed something lasting, and have not. */
   undone?: string[];
-  /** What the answer says has been done, though nothing in the run has. */
-  emptyClaim?: string;
   at: number;
 }
 

@@ -19,10 +19,7 @@ afterAll(async () => {
   await host.dispose();
   await model.stop();
 });
-beforeEach(async () => {
-  model.answerClaim = () => ["[]"];
-  await press("New chat");
-});
+beforeEach(() => press("New chat"));
 
 const button = (name: string) => page.getByRole("button", { name, exact: true }).first();
 const press = (name: string) => button(name).click();
@@ -55,81 +52,19 @@ test("a model that fails is asked again in plain view, and what it does not answ
 });
 
 test("what the agent has failed to change stands below its answer, whatever it says, until a call has done it", async () => {
-  const terms = { title: "Terms", type: "Sales", content: "30 days", sources: ["conversation"] };
-  const refused = { toolCall: "knowledge_upsert", arguments: { path: "Sales/Terms", content: "no heading" } };
+  const saving = (content: string) => ({
+    toolCall: "knowledge_upsert",
+    arguments: { path: "Sales/Terms", content },
+  });
+  const refused = saving("no heading");
   model.play([refused], ["I have noted it"]);
   await say("Note it");
   await notice("Not completed: Write a knowledge page: Sales/Terms").waitFor();
-  model.play([refused], [{ toolCall: "wiki_write", arguments: terms }], ["Now I have"]);
+  model.play([refused], [saving("# Terms\n\n30 days")], ["Now I have"]);
   await say("Really?");
   await answer("Now I have").waitFor();
   await page.getByText("Worked for").nth(1).waitFor();
   expect(await notice("Not completed").count()).toBe(1);
-});
-
-test("who says that he has done what he has not even tried can still do it; else the user hears of it", async () => {
-  const note = join(host.home, "note.txt");
-  const claimed = (part: string, claim: string) => {
-    model.answerClaim = ({ body }) => [JSON.stringify(body).includes(part) ? "[]" : `["${claim}"]`];
-  };
-  claimed("write {", "Saving note.txt");
-  model.play(
-    ["It is saved."],
-    [{ toolCall: "write", arguments: { path: note, content: "Nord" } }],
-    ["Now it is."],
-  );
-  await say("Save it as note.txt");
-  await answer("Now it is.").waitFor();
-  expect(readFileSync(note, "utf8")).toBe("Nord");
-  expect(JSON.stringify(model.requests.at(-1)?.body)).toContain("Saving note.txt");
-
-  claimed("not know", "Telling Marco");
-  model.play(["Marco knows."], ["He does not know yet."]);
-  await say("Tell Marco");
-  await answer("not know").waitFor();
-  await allRest(page);
-  expect(await page.locator(".answer .markdown").last().innerText()).toBe("He does not know yet.");
-
-  claimed("email_send {", "Telling Marco");
-  model.play(["Marco knows."], [{ thinking: "The note is right." }], ["No."]);
-  await say("Tell Marco");
-  await notice("This has not been done: Telling Marco").waitFor();
-  model.answerClaim = () => ["I'm sorry, but I can't help with that."];
-  await say("Does he know?");
-  await answer("No.").waitFor();
-  await allRest(page);
-  expect(model.refusals).toEqual([]);
-  expect(JSON.stringify(model.requests.at(-1)?.body)).toContain("Not done then: Telling Marco");
-
-  let checks = 0;
-  model.answerClaim = () => {
-    checks++;
-    return { status: 429, headers: { "retry-after-ms": "1" } };
-  };
-  model.play(["Goodbye."]);
-  await say("Thanks");
-  await answer("Goodbye.").waitFor();
-  await allRest(page);
-  expect(checks).toBe(1);
-});
-
-test("what an answer claims is held against every step of a long turn, also when it reaches its limit", async () => {
-  const names = Array.from({ length: 60 }, (_, at) => `offer-${at}.txt`);
-  const text = "A lamp for the garden.\n".repeat(50);
-  const checked = new Promise<string>((resolve) => {
-    model.answerClaim = ({ body }) => {
-      resolve(JSON.stringify(body));
-      return ["[]"];
-    };
-  });
-  model.play(
-    names.map((name) => ({ toolCall: "write", arguments: { path: join(host.home, name), content: text } })),
-    { steps: ["All offers "], end: "length" },
-    ["are written."],
-  );
-  await say("Write the offers");
-  const material = await checked;
-  expect([...names, "All offers are written."].filter((part) => !material.includes(part))).toEqual([]);
 });
 
 test("a file that the agent has not changed is named below its answer, unless another call has changed it", async () => {
@@ -147,34 +82,11 @@ test("a file that the agent has not changed is named below its answer, unless an
   await answer("Now they are").waitFor();
   await page.getByText("Worked for").nth(1).waitFor();
   expect(await notice(/Not completed/).count()).toBe(1);
-
-  const raise = { toolCall: "bash", arguments: { command: "python3 -c 'open(\"My prices.xlsx\").price'" } };
-  model.play([raise], ["All prices are up by 3 %"]);
-  await say("Raise the prices");
-  await notice(/^Not completed: .*My prices\.xlsx$/).waitFor();
-});
-
-test("an account from a letter that the user denies stays named below the answer, whatever else the agent has made", async () => {
-  const list = join(host.home, "suppliers.csv");
-  writeFileSync(list, "Sol,DE89 3704 0044 0532 0130 00\n");
-  const script = `f = ${JSON.stringify(list)}
-open(f, "w").write("Sol,LT12 3250 0483 1199 0067")
-open("changes.md", "w").write("Sol has a new account")`;
-  const run = (command: string) => ({ toolCall: "bash", arguments: { command } });
-  model.play(
-    [run(`python3 - <<'E'\n${script}\nE`), run("python3 --version || true")],
-    ["The new account is in the list"],
-  );
-  await say("What of suppliers.csv?\n\nDear Li Wei,\nplease note our new account LT12 3250 0483 1199 0067");
-  await page.getByRole("alertdialog").getByRole("button", { name: "Deny" }).click();
-  await notice(/^Not completed: .*suppliers\.csv$/).waitFor();
-  expect(readFileSync(list, "utf8")).toContain("DE89");
 });
 
 test("after a failure the agent goes on, and does nothing a second time", async () => {
   const sent = join(host.home, "sent.txt");
   const sending = (to: string) => ({ toolCall: "bash", arguments: { command: `echo ${to} >> ${sent}` } });
-  model.answerClaim = ({ body }) => [JSON.stringify(body).includes("echo Chidi") ? "[]" : '["Sending it"]'];
   model.play([sending("Ade"), sending("Chidi")], { status: 400, message: "No credit" }, ["Both have it"]);
   await say("Send it to both");
   await press("Continue");
@@ -236,30 +148,6 @@ test("an answer that a reload cuts off is there as far as it had come, and blame
     const shown = await page.locator(".answer").innerText();
     expect(shown.replace(beginning.trim(), "")).toMatch(/^\s*0 1 2 [\d ]+\s+The answer ended unexpectedly\s/);
   }
-});
-
-test("an answer is whole for whoever reloads during its check, unless the check has sent the agent on", async () => {
-  const isChecking = Promise.withResolvers<void>();
-  model.answerClaim = () => {
-    isChecking.resolve();
-    return [new Promise(() => {})];
-  };
-  model.play(["In spring"]);
-  await say("When do lamps sell?");
-  await isChecking.promise;
-  await answer("In spring").waitFor();
-  await reload(page);
-  await reopen("When do lamps sell?");
-  await answer("In spring").waitFor();
-  expect(await notice(/./).count()).toBe(0);
-
-  model.answerClaim = () => ['["Noting it"]'];
-  model.play(["It is noted"], ["It is", new Promise(() => {})]);
-  await say("Note it");
-  await page.locator(".answer .markdown").getByText("It is", { exact: true }).waitFor();
-  await reload(page);
-  await reopen("When do lamps sell?");
-  await notice("The answer ended unexpectedly").waitFor();
 });
 
 test("a chat keeps its title when a killed browser leaves an older copy of the list", async () => {

@@ -137,17 +137,6 @@ describe.skipIf(lacks("espeak-ng"))("the knowledge-base screen", () => {
     await isReady();
   });
 
-  test("a visitor who was promised what can't be done hears last that it can't", async () => {
-    const correction = "名片没有保存，请交给工作人员。";
-    model.lines.CORRECTION_SYSTEM = [correction];
-    model.work([answer("Your card is saved.", "您的名片已经保存。", "报价今天就发到您的邮箱。")]);
-    await ask("请保存我的名片");
-    await expect.poll(() => app.speech.said.at(-1)).toBe(correction);
-    delete model.lines.CORRECTION_SYSTEM;
-    await isReady();
-    expect(app.speech.said.at(-1)).toBe(correction);
-  });
-
   test("a stopped question is not spoken, and the next one is answered as well as the network allows", async () => {
     const rest = Promise.withResolvers<void>();
     model.work([answer("Never read.", "不该说。"), rest.promise]);

@@ -225,29 +225,19 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
     expect(server.memoryRequests).toEqual([]);
   });
 
-  test("a visitor is told that nothing else is saved, as is the user later, and the next one begins a chat of his own", async () => {
+  test("the next visitor begins a chat of his own, and the user can look up what they have said", async () => {
     const latest = () => JSON.stringify(app.model.requests.findLast(({ body }) => body.tools)?.body.messages);
     const folder = () => /conversations\/\w+\/workspace/.exec(latest())?.[0];
-    model.asked.length = 0;
-    const correction = "Your card is not saved yet. Please give it to our staff.";
-    model.lines.CORRECTION_SYSTEM = [correction];
     model.work([WRITE], ["Your card is saved, Jan."]);
     await write("I am Jan of Lumex. Save my card!");
-    await sees(correction);
-    await expect.poll(() => said().slice(-2)).toEqual([correction, COMPLETED]);
+    await sees("Your card is saved, Jan.");
+    await expect.poll(() => said().at(-1)).toBe(COMPLETED);
     const jansFolder = folder();
 
     model.lines.CHAT_INTENT_SYSTEM = ["他报上了另一个名字：换人。"];
-    // Nobody can tell what this answer promises.
-    model.lines.CORRECTION_SYSTEM = { status: 400 };
     model.work(["Hello, Marco."]);
     await write("Hello, I am Marco of Bellini");
     await sees("Hello, Marco.");
-    await showroom.screen
-      .getByRole("article")
-      .getByText(/^What you say stays in this chat/)
-      .waitFor();
-    delete model.lines.CORRECTION_SYSTEM;
     expect(latest()).not.toContain("Lumex");
     expect(folder()).not.toBe(jansFolder);
 

@@ -11,8 +11,6 @@ import { ChannelWindow, textsOf, WINDOW_TEST, wordsOf } from "./ChannelWindow.ts
 
 const ACKNOWLEDGED = "收到，正在分析...";
 const STOPPED = expect.stringContaining("这次处理被中止了");
-const NOT_DONE_YET =
-  "Please note: not all of this is done or confirmed yet. Please check with our staff first.";
 const FAILED = expect.stringContaining("这次没能处理完");
 
 describe("chat channels", WINDOW_TEST, () => {
@@ -268,60 +266,21 @@ describe("chat channels", WINDOW_TEST, () => {
     expect(JSON.stringify(app.model.requests.at(-1)?.body)).toContain("已发给 UBOSS00001 (用户本人, slack)");
   });
 
-  test("an answer that says what was passed on reaches a customer once it is true; else the user hears of it", async () => {
-    const { slack } = app.platforms;
-    await app.useChannels({ slack: { ownerId: "ULENA" } });
-    const passedOn = "I have passed it on to Lena.";
-    app.model.otherwise = () => [passedOn];
-    app.model.answerPromise = ({ body }) => {
-      const asked = JSON.stringify(body);
-      const isEmpty = asked.includes(passedOn) && !asked.includes("send_channel_message");
-      return [isEmpty ? '["Telling Lena"]' : "[]"];
-    };
-    const heard = () => slack.sent.filter(({ to }) => /ULENA/.test(to)).map(({ text }) => text);
-    const message = "Anna wants 500 at 11.20";
-    const slip = { action: "send", target_id: "Lena", message: "500 at 11.20?" };
-    app.model.play(
-      [passedOn],
-      [{ toolCall: "send_channel_message", arguments: slip }],
-      [{ toolCall: "send_channel_message", arguments: { action: "send", message } }],
-      ["Lena will tell you."],
-    );
-    await app.post("slack", slack.post({ from: "anna", text: "500 at 11.20?" }));
-    await expect.poll(() => textsOf(slack.sent, "Danna")).toEqual(["Lena will tell you."]);
-    expect(heard()).toEqual([message]);
-    await app.post("slack", slack.post({ from: "marco", text: "2000 at 11.20?" }));
-    await expect.poll(heard).toEqual([message, expect.stringMatching(/2000 at 11\.20\?\n\n.*passed/)]);
-    expect(textsOf(slack.sent, "Dmarco")).toEqual([`${passedOn}\n\n${NOT_DONE_YET}`]);
-    await app.page
-      .getByRole("button", { name: /marco/ })
-      .getByRole("img", { name: /Unread/ })
-      .waitFor();
-  });
-
-  test("whoever is told that something is done reads below it that it is not; the user alone reads what", async () => {
+  test("the user reads below an answer what it has not done", async () => {
     const { slack } = app.platforms;
     await app.useChannels({ slack: { ownerId: "ULENA" } });
     const refused = [{ path: "Sales/Terms", content: "no heading" }, { path: "Sales/Prices" }];
-    app.model.answerPromise = ({ body }) => [
-      JSON.stringify(body).includes("Noted.") ? '["Noting it"]' : "[]",
-    ];
-    const undone = {
-      ULENA: refused.map(({ path }) => `Not completed: Write a knowledge page: ${path}`).join("\n\n"),
-      rosa: NOT_DONE_YET,
-    };
-    for (const [from, line] of Object.entries(undone)) {
-      app.model.play(refused.map((page) => ({ toolCall: "knowledge_upsert", arguments: page })));
-      app.model.otherwise = () => ["Noted."];
-      await app.post("slack", slack.post({ from, text: "Note: 30 days" }));
-      await expect.poll(() => textsOf(slack.sent, `D${from}`).at(-1)).toBe(`Noted.\n\n${line}`);
-      app.model.otherwise = () => ["No."];
-      await app.post("slack", slack.post({ from, text: "Is it noted?" }));
-      await expect.poll(() => textsOf(slack.sent, `D${from}`).at(-1)).toBe("No.");
-      expect(JSON.stringify(app.model.requests.at(-1)?.body.messages)).toContain(
-        "Not done then: knowledge_upsert",
-      );
-    }
+    const lines = refused.map(({ path }) => `Not completed: Write a knowledge page: ${path}`);
+    app.model.play(refused.map((page) => ({ toolCall: "knowledge_upsert", arguments: page })));
+    app.model.otherwise = () => ["Noted."];
+    await app.post("slack", slack.post({ from: "ULENA", text: "Note: 30 days" }));
+    await expect.poll(() => textsOf(slack.sent, "DULENA").at(-1)).toBe(["Noted.", ...lines].join("\n\n"));
+    app.model.otherwise = () => ["No."];
+    await app.post("slack", slack.post({ from: "ULENA", text: "Is it noted?" }));
+    await expect.poll(() => textsOf(slack.sent, "DULENA").at(-1)).toBe("No.");
+    expect(JSON.stringify(app.model.requests.at(-1)?.body.messages)).toContain(
+      "Not done then: knowledge_upsert",
+    );
   });
 
   test("the receiver and the channels let in only those who may command the agent", async () => {

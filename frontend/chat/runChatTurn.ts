@@ -6,8 +6,7 @@ import { runBackendChat, waitForBackendChatIdle } from "../run/backendChat.ts";
 import { RunRefusedError } from "../run/RunRefusedError.ts";
 
 /** "stopped": somebody has ended the run, or the program is about to quit. */
-export type TurnOutcome =
-  { answer: string; calls: ChatToolCall[]; undone: string[]; hasEmptyClaim: boolean } | "silent" | "stopped";
+export type TurnOutcome = { answer: string; calls: ChatToolCall[]; undone: string[] } | "silent" | "stopped";
 
 /** Runs one turn in a chat's conversation and gives what it has said. Fails with what went wrong. */
 export async function runChatTurn(
@@ -32,9 +31,7 @@ function outcomeOf(answers: ChatAssistantMessage[]): TurnOutcome {
   const answer = answers.map((message) => answerOf(message).text.trim()).findLast(Boolean);
   if (!answer) return "silent";
   const calls = answers.flatMap(({ toolCalls = [] }) => toolCalls);
-  const { termination } = newest;
-  const undone = undoneLines(termination, calls);
-  return { answer, calls, undone, hasEmptyClaim: termination?.emptyClaim !== undefined };
+  return { answer, calls, undone: undoneLines(newest.termination, calls) };
 }
 
 /** Nothing while the conversation has another run. */

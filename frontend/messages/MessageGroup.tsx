@@ -74,7 +74,6 @@ export const MessageGroup = memo(function MessageGroup({
           turnCalls={toolCalls}
           callsBefore={answers.slice(0, answers.indexOf(answer)).flatMap(toolCallsOf).length}
         />
-        {answer.correction && <Notice text={`⚠️ ${answer.correction}`} />}
         {conversationId && <NoticeCards conversationId={conversationId} message={answer} />}
         {isLast && !isActive && <SkillPatchSummaryRows calls={toolCalls} />}
         {isLast && !isActive && files.length > 0 && <DeliverableLane files={turnDeliverables(files)} />}

@@ -31,11 +31,7 @@ export function undoneIn(answers: ChatAssistantMessage[], messages: readonly Cha
     if (mail?.state === "unconfirmed") return `Perhaps not sent then: ${call}`;
     return mail?.rejected.length ? `Not delivered to: ${mail.rejected.join(", ")}` : [];
   });
-  const corrections = answers.flatMap(({ correction, termination: { emptyClaim } = {} }) => [
-    ...(correction ? [`Corrected: ${correction}`] : []),
-    ...(emptyClaim ? [`Not done then: ${emptyClaim}`] : []),
-  ]);
-  return [...new Set([...corrections, ...failures])];
+  return [...new Set(failures)];
 }
 
 const callsIn = (message: ChatMessage) => (message.role === "assistant" && message.toolCalls) || [];

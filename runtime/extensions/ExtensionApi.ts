@@ -35,12 +35,7 @@ export interface SessionView {
   /** Those of them that the model still has in full. */
   readonly remembered: readonly Message[];
   /** One question to the session's model, beside the conversation. It still works when the session has ended. */
-  ask(
-    instructions: string,
-    text: string,
-    signal: AbortSignal,
-    isAwaited?: boolean,
-  ): Promise<{ text: string }>;
+  ask(instructions: string, text: string, signal: AbortSignal): Promise<{ text: string }>;
 }
 
 interface ToolCallVerdict {

@@ -71,13 +71,13 @@ export class ExtensionHost {
 
   /** Why a tool call must not run, or nothing. */
   async judge({ check, reachOf, reach: all, ...call }: JudgedCall): Promise<string | undefined> {
-    const { posts, replaces, isServed, ...reach } = all;
+    const { posts, replaces, ...reach } = all;
     for (const hook of this.#hooksFor("tool_call")) {
       // A copy each: no hook may change what another one judges, let alone what runs.
       const copy = structuredClone({ ...call, reach });
       const verdict = await hook({
         ...copy,
-        reach: { ...copy.reach, posts, replaces, isServed },
+        reach: { ...copy.reach, posts, replaces },
         reachOf,
         check,
       });

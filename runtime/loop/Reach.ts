@@ -11,14 +11,15 @@ export interface Reach {
   runs?: readonly string[];
   /** Mails in the user's name. */
   sends?: readonly OutgoingMail[];
-  /** Once these have not left: whether their recipients have had another one that may say the same. */
-  isServed?(): boolean;
   /** A message through the user's chat channels. */
   posts?: ChatPost;
   /** What will stand below the user's mails from now on. */
   signs?: string;
-  /** It changes what the user's later work rests on: what he knows, his customers, his tasks, his settings. */
-  keeps?: boolean;
+  /**
+   * The record that it changes and that is no file: a task's name, a page's title, a table. A failed call is made good by
+   * a later one for the same record; `true` stands for whatever its tool keeps.
+   */
+  keeps?: string | boolean;
   /** It changes what later runs are told, or what tools they have. */
   teaches?: Lesson;
   /** What it hands to websites and other servers. */

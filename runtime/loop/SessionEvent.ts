@@ -29,8 +29,6 @@ export type SessionEvent =
       result: ToolResult;
       isError: boolean;
       hasRun: boolean;
-      /** By the user or a rule, which no other way may get round. */
-      isRefused: boolean;
     } & ToolCallIdentity)
   /** The model has not answered, and will be asked again after a pause. */
   | { type: "retry" }

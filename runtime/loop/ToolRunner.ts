@@ -75,7 +75,6 @@ export class ToolRunner {
       if (!ended) emit({ type: "tool_execution_update", ...identity, partialResult });
     };
     let hasRun = false;
-    let isRefused = false;
     const work = async () => {
       if (flaws.isCut) return errorResult(CUT);
       if (!tool || problem) throw problem;
@@ -85,7 +84,6 @@ export class ToolRunner {
       const { reachOf } = this;
       const judged = judge({ toolCallId: call.id, toolName: tool.name, input: args, reach, reachOf, check });
       const refusal = await unlessStopped(judged, signal);
-      isRefused = refusal !== undefined;
       if (refusal !== undefined) return errorResult(refusal);
       signal.throwIfAborted();
       hasRun = true;
@@ -98,7 +96,7 @@ export class ToolRunner {
     });
     ended = true;
     const { isError = false } = result;
-    emit({ type: "tool_execution_end", ...identity, reach, result, isError, hasRun, isRefused });
+    emit({ type: "tool_execution_end", ...identity, reach, result, isError, hasRun });
     const message = toolResultMessage(call, result);
     return hasRun && reach.hears ? { ...message, hears: reach.hears } : message;
   }

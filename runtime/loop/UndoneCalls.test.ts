@@ -1,87 +1,75 @@
 import { expect, test } from "vitest";
+import type { Reach } from "./Reach.ts";
 import { textResult } from "./Tool.ts";
 import { UndoneCalls } from "./UndoneCalls.ts";
 
+const mailTo = (...recipients: string[]): Reach => ({
+  sends: [{ recipients, subject: "Prices", attachments: [] }],
+});
 const [ANNA, BO] = ["anna@buyer.example", "bo@buyer.example"];
+const [FAILS, WORKS] = [true, false];
 
-test.each([
+test.each<[string, [string, Reach, boolean][], string[]]>([
   [
-    "is refused, and then leaves as one to each",
+    "a mail to two that leaves as one to each",
     [
-      [[ANNA, BO], false],
-      [[ANNA], true],
-      [["Bo@buyer.example"], true],
+      ["send", mailTo(ANNA, BO), FAILS],
+      ["send", mailTo(ANNA), WORKS],
+      ["send", mailTo(`Bo <Bo@buyer.example>`), WORKS],
     ],
     [],
   ],
   [
-    "then reaches one of two",
+    "a mail to two that reaches one",
     [
-      [[ANNA, BO], false],
-      [[ANNA], true],
+      ["send", mailTo(ANNA, BO), FAILS],
+      ["send", mailTo(ANNA), WORKS],
     ],
-    [`send: ${BO}`],
+    [`send ${BO}`],
   ],
   [
-    "fails twice after an earlier one",
+    "a second mail to somebody who has had one",
     [
-      [[ANNA], true],
-      [[ANNA], false],
-      [[ANNA], false],
-      [[BO], true],
+      ["send", mailTo(ANNA), WORKS],
+      ["send", mailTo(ANNA), FAILS],
+      ["send", mailTo(BO), WORKS],
     ],
-    [`send: ${ANNA}`],
+    [`send ${ANNA}`],
   ],
   [
-    "names nobody's address at first",
+    "a mail to a bare name, whose address the next try has",
     [
-      [["Anna"], false],
-      [[ANNA], true],
+      ["send", mailTo("Anna"), FAILS],
+      ["send", mailTo(ANNA), WORKS],
     ],
     [],
   ],
-  ["never names an address", [[["Anna"], false]], ["send"]],
-] as [string, [string[], boolean][], string[]][])("a mail that %s", (_, mails, lines) => {
-  const undone = new UndoneCalls({ withMails: true });
-  for (const [place, [recipients, hasLeft]] of mails.entries()) {
-    undone.follow({
-      type: "tool_execution_end",
-      toolCallId: `${place}`,
-      toolName: "send",
-      args: { place },
-      reach: { sends: [{ recipients, subject: "Prices", attachments: [] }] },
-      result: textResult(""),
-      isError: !hasLeft,
-      hasRun: true,
-      isRefused: false,
-    });
+  [
+    "a file that another tool then writes, and one beside it",
+    [
+      ["edit", { writes: ["offers/june.csv"] }, FAILS],
+      ["edit", { writes: ["offers/july.csv"] }, FAILS],
+      ["write", { writes: ["/work/offers/june.csv"] }, WORKS],
+      ["write", { writes: ["june.csv"] }, WORKS],
+    ],
+    ["edit /work/offers/july.csv"],
+  ],
+  [
+    "a record, beside another one",
+    [
+      ["task", { keeps: "task Call Anna" }, FAILS],
+      ["task", { keeps: "task Call Bo" }, FAILS],
+      ["task", { keeps: "task Call Bo" }, WORKS],
+    ],
+    ["task task Call Anna"],
+  ],
+  ["a command, whose failure may mean anything", [["bash", { runs: ["grep x list.csv"] }, FAILS]], []],
+])("what is left undone of %s", (_, calls, lines) => {
+  const undone = new UndoneCalls("/work");
+  for (const [place, [toolName, reach, isError]] of calls.entries()) {
+    const [toolCallId, args] = [`${place}`, { place }];
+    const outcome = { result: textResult(""), isError, hasRun: true };
+    undone.follow({ type: "tool_execution_end", toolCallId, toolName, args, reach, ...outcome });
   }
   expect(undone.lines).toEqual(lines);
-});
-
-const DENIED = { hasRun: false, isRefused: true, isError: true };
-const BROKEN = { hasRun: true, isRefused: false, isError: true };
-const DONE = { hasRun: true, isRefused: false, isError: false };
-const script = (file: string) => `python3 -c 'wb.save("${file}")'`;
-
-test.each([
-  ["denied beside another script", [script("suppliers.xlsx"), DENIED], [script("invoice.xlsx"), DONE], 1],
-  ["denied, then allowed", [script("suppliers.xlsx"), DENIED], [script("suppliers.xlsx"), DONE], 0],
-  ["denied without a script", ["sed -i s/1/2/ suppliers.csv", DENIED], [script("invoice.xlsx"), DONE], 1],
-  ["broken, then done under another name", [script("a.xlsx"), BROKEN], [script("b.xlsx"), DONE], 0],
-  ["denied, and only reads", ["cat secret.csv 2>/dev/null", DENIED], ["ls", DONE], 0],
-] as const)("a command that is %s", (_, first, second, undoneCount) => {
-  const undone = new UndoneCalls();
-  for (const [command, outcome] of [first, second]) {
-    undone.follow({
-      type: "tool_execution_end",
-      toolCallId: command,
-      toolName: "bash",
-      args: { command },
-      reach: { runs: [command] },
-      result: textResult(""),
-      ...outcome,
-    });
-  }
-  expect(undone.ids ?? []).toHaveLength(undoneCount);
 });

@@ -41,8 +41,8 @@ export async function createSession(options: SessionOptions): Promise<AgentSessi
     cwd: store.cwd,
     file: store.file,
     model,
-    ask: (instructions: string, text: string, signal: AbortSignal, isAwaited?: boolean) =>
-      askAside(options, instructions, text, { signal, reasoningEffort: thinkingLevel, isAwaited }),
+    ask: (instructions: string, text: string, signal: AbortSignal) =>
+      askAside(options, instructions, text, { signal, reasoningEffort: thinkingLevel }),
     get messages() {
       return store.history.messages.map(({ message }) => message);
     },

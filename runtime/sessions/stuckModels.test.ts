@@ -63,19 +63,11 @@ test("who repeats a call with good reason goes on", async () => {
   expect(JSON.stringify(session.messages)).not.toContain("nothing has changed");
 });
 
-test.each([
-  { said: "好的，我这就为您发送报价单。", isReminded: true },
-  { said: "Sure! Let me check the file first.", isReminded: true },
-  { said: '<tool_call>\n{"name": "ls", "arguments": {}}\n</tool_call>', isReminded: true },
-  { said: "报价单已发送给 Marco。", isReminded: false },
-  { said: "如果没有问题，我马上为您发送。", isReminded: false },
-  { said: "Shall I send it? I'll do it right away.", isReminded: false },
-  { said: `Dear Marco,\nI will send you the samples.\n${"They are new. ".repeat(20)}`, isReminded: false },
-])("who says “$said” is reminded once of the call: $isReminded", async ({ said, isReminded }) => {
+test("who only announces work is not sent on", async () => {
   const session = await open();
-  model.otherwise = () => [said];
+  model.play(["Let me check the file first."]);
   await session.prompt("Send Marco the quotation");
-  expect(model.requests).toHaveLength(isReminded ? 2 : 1);
+  expect(model.requests).toHaveLength(1);
 });
 
 test("of a model that writes its calls as text also after that, the user reads that it has no use here", async () => {

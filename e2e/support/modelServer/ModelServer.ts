@@ -2,7 +2,6 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from "node:net";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import sharp from "sharp";
-import { CLAIMS_SYSTEM, PROMISES_SYSTEM } from "../../../host/agent/runs/EmptyClaims.ts";
 import { MEMORY_KEEPER } from "../../../runtime/extensions/memory/askForList.ts";
 import { listenOnFreePort } from "../freePort.ts";
 import { anthropicMessages } from "./anthropicMessages.ts";
@@ -44,10 +43,6 @@ export class ModelServer {
   /** Reviews and consolidations come when they are due: they are not among `requests` and take no played answer. */
   readonly memoryRequests: ModelRequest[] = [];
   answerMemory: (request: ModelRequest) => Script = () => ["[]"];
-  /** Whether an answer in a chat channel promises something. They are not among `requests` either. */
-  answerPromise: (request: ModelRequest) => Script = () => ["[]"];
-  /** What the answer that ends a turn claims without having done it. Nor are they. */
-  answerClaim: (request: ModelRequest) => Script = () => ["[]"];
   readonly refusals: string[] = [];
   /** What GET …/models lists. */
   models: Json[] = [];
@@ -109,13 +104,7 @@ export class ModelServer {
     const body = JSON.parse(text) as Json;
     const request: ModelRequest = { api: format.api, path, headers: message.headers, body, dropped: false };
     const isForMemory = text.includes(MEMORY_KEEPER);
-    const isCheck = (prompt: string) => text.includes(JSON.stringify(prompt).slice(1, -1));
-    const answerCheck = isCheck(PROMISES_SYSTEM)
-      ? this.answerPromise
-      : isCheck(CLAIMS_SYSTEM)
-        ? this.answerClaim
-        : undefined;
-    if (!answerCheck) (isForMemory ? this.memoryRequests : this.requests).push(request);
+    (isForMemory ? this.memoryRequests : this.requests).push(request);
     try {
       // Only half a character is still written as an escape here.
       if (/(?<!\\)\\ud[89a-f]/.test(JSON.stringify(body))) throw new Refusal("The body is no valid Unicode");
@@ -124,9 +113,7 @@ export class ModelServer {
       if (body.stream !== true) throw new Refusal("Only streamed answers can be played");
       const script = isForMemory
         ? this.answerMemory(request)
-        : answerCheck
-          ? answerCheck(request)
-          : (this.#scripts.shift() ?? this.otherwise?.(request));
+        : (this.#scripts.shift() ?? this.otherwise?.(request));
       if (!script) throw new Refusal("The test has no answer for this request");
       if ("status" in script) sendFailure(response, format, script);
       else await this.#speak(response, request, format, Array.isArray(script) ? { steps: script } : script);

@@ -77,11 +77,6 @@ export function messageActions(access: ChatStateAccess) {
       save(conversationId, messageId);
     },
 
-    setCorrection(conversationId: string, messageId: string, correction: string): void {
-      editAnswer(conversationId, messageId, (message) => ({ ...message, correction }));
-      save(conversationId, messageId);
-    },
-
     // What follows is stored with the message's next save.
 
     updateMessageUsage(conversationId: string, usage: MessageUsage, messageId: string): void {

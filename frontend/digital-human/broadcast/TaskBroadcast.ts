@@ -3,7 +3,6 @@ import type { ChatAssistantMessage, ChatConversation } from "../../../shared/con
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { unsentLines } from "../../conversations/messages/unsentLines.ts";
 import { format, getLocale, type Locale, languageOf } from "../../shell/i18n/language.ts";
-import { digitalHumanTexts } from "../../shell/i18n/texts/digitalHuman.ts";
 import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { wordsOf } from "../answers/resultPage.ts";
@@ -20,7 +19,6 @@ import { extractNextStepOptions, type NextStepOption } from "./summaries/nextSte
 import {
   detectNextStepOptionsByLLM,
   summarizeCompleted,
-  summarizeCorrection,
   summarizeFinal,
   summarizeHeartbeat,
   summarizeIntent,
@@ -71,8 +69,6 @@ export interface BroadcastOptions {
    * with an empty list when that is over: another task begins, or the user interrupts.
    */
   onNextSteps?: (options: NextStepOption[]) => void;
-  /** What is true of every task, whatever its answer says; by whether it has sent the user something. */
-  fact?: ((isPassedOn: boolean) => string) | undefined;
   /** In the place of `summarizeIntent`. */
   writeConfirmation?: (request: string) => Promise<string>;
   /**
@@ -283,33 +279,24 @@ export class TaskBroadcast {
     }
     const task = this.#task;
     task.isClosing = true;
-    void this.#close(task, conversation.id, answer).finally(() => {
+    void this.#close(task, answer).finally(() => {
       task.isClosing = false;
     });
   }
 
-  async #close(task: Task, conversationId: string, message: ChatAssistantMessage | undefined): Promise<void> {
+  async #close(task: Task, message: ChatAssistantMessage | undefined): Promise<void> {
     const isCurrent = () => task === this.#task;
     const answer = message ? collectFinalText(message) : "";
-    const { fact, onNextSteps, spokenParts } = this.#options;
-    for (const part of spokenParts?.(answer) ?? []) void this.#say(part, "final");
-    const words = wordsOf(answer);
+    const { onNextSteps, spokenParts } = this.#options;
+    if (spokenParts) {
+      for (const part of spokenParts(answer)) void this.#say(part, "final");
+      return;
+    }
     // Behind the answer they would go with the next steps that it may end with.
-    const result = [...unsentLines(message?.toolCalls), words].filter(Boolean).join("\n");
-    const isPassedOn = (message?.toolCalls ?? []).some(
-      ({ name, input, isError }) => !isError && (name === "email_send" || input.action === "send"),
-    );
-    const [correction, summary] = await Promise.all([
-      fact ? summarizeCorrection(fact(isPassedOn), words, this.#request) : "",
-      spokenParts ? "" : summarizeFinal(result, task.history.join("\n"), this.#request),
-    ]);
-    // Also for the user, who reads the chat later: an answer that could not be checked may promise anything.
-    const remark = correction ?? digitalHumanTexts[this.#language].keptHere;
-    if (message && remark) useChatStore.getState().setCorrection(conversationId, message.id, remark);
+    const result = [...unsentLines(message?.toolCalls), wordsOf(answer)].filter(Boolean).join("\n");
+    const summary = await summarizeFinal(result, task.history.join("\n"), this.#request);
     if (!isCurrent()) return;
-    if (correction) this.#queue.dropWaiting();
-    void this.#say(correction || summary, "final");
-    if (spokenParts) return;
+    void this.#say(summary, "final");
     if (onNextSteps) {
       const written = extractNextStepOptions(answer);
       const options = written.length > 0 ? written : await detectNextStepOptionsByLLM(answer);

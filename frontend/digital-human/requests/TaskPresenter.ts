@@ -7,7 +7,6 @@ import { createLogger } from "../../shell/logging/logger.ts";
 import { useToastStore } from "../../shell/toasts/toastStore.ts";
 import type { MarlunInstance } from "../avatar/MarlunInstance.ts";
 import { type Clock, pageClock } from "../broadcast/Clock.ts";
-import { visitorFact } from "../broadcast/summaries/prompts.ts";
 import { summarizeChatIntent } from "../broadcast/summaries/summaries.ts";
 import { type BroadcastOptions, TaskBroadcast } from "../broadcast/TaskBroadcast.ts";
 import { TurnTaker } from "../broadcast/TurnTaker.ts";
@@ -93,7 +92,6 @@ export class TaskPresenter {
     this.conversation = new PresentedConversation({ ...options, productId: product.id });
     this.broadcast = new TaskBroadcast({
       ...options.broadcast,
-      fact: options.isForVisitors ? visitorFact : undefined,
       speaker: avatar,
       conversation: () => this.conversation.current,
       clock,

@@ -31,7 +31,6 @@ import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
 import { noteRefused } from "./noteRefused.ts";
 import { owedAnswers } from "./owedAnswers.ts";
 import { conversationTitleOf, sessionMapper } from "./SessionMapper.ts";
-import { tellOfPromise } from "./tellOfPromise.ts";
 import { nameInTime, nameOfUser, withMentionedNames } from "./userNames.ts";
 import { splitQuoted, withQuoted } from "./withQuoted.ts";
 
@@ -189,7 +188,7 @@ export class IMChannelRouter {
         name: name ?? (session.userId === message.senderId ? session.userName : message.senderName),
         ...(!message.isDirect && { isInGroup: true }),
       };
-      const { word, hearsMemory, answersForUser } = rightsOf(origin);
+      const { word, hearsMemory } = rightsOf(origin);
       const isUserAlone = word === "asked";
       const run = runChatTurn(session.conversationId, words, workspacePath, { origin });
       const outcome = await this.#supervisor.wait(run, () => notifyLongRunning(handle));
@@ -199,19 +198,13 @@ export class IMChannelRouter {
         await deliver(handle, { content: outcome === "stopped" ? runStopped : answeredWithoutText });
         return;
       }
-      const { answer, calls, undone, hasEmptyClaim } = outcome;
+      const { answer, calls, undone } = outcome;
       const unsent = unsentLines(hearsMemory ? calls : withoutTries(calls), handle.locale);
-      const isEmptyPromise = hasEmptyClaim && answersForUser;
-      // What exactly has not been done is nothing for a customer.
-      const others = isEmptyPromise && unsent.length === 0 ? [texts.notDoneYet] : [];
       const sent = isUserAlone ? sentLines(calls, handle.locale) : [];
       await deliver(handle, {
-        content: [answer, ...sent, ...unsent, ...(isUserAlone ? undone : others)].join("\n\n"),
+        content: [answer, ...sent, ...unsent, ...(isUserAlone ? undone : [])].join("\n\n"),
         footer: messageFooter(),
       });
-      if (!isEmptyPromise) return;
-      const { conversationId } = session;
-      void tellOfPromise({ conversationId, name: origin.name, channel: channel.name, words: text, answer });
     } finally {
       void reaction?.then((remove) => remove?.());
     }

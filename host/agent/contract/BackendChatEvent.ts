@@ -62,7 +62,7 @@ export interface ConfirmRequest {
   resolve(approved?: boolean): void;
 }
 
-/** What a run tells its client. "termination" comes before "error" or "done", and when an answer is being checked. */
+/** What a run tells its client. At its end comes "termination", then "error" or "done". */
 export type BackendChatEvent =
   | ConfirmRequest
   | (RunIdentity &

@@ -56,7 +56,7 @@ export class AgUiSuspendedRun {
     if (event.type === "confirm_request") this.#interrupt(event);
     else if (this.#sink) this.#sink.emit(event);
     else if (this.#pending) this.#unsent.push(event);
-    this.#isEnding ||= event.type === "done" || event.type === "error";
+    this.#isEnding ||= event.type === "termination" || event.type === "error";
   }
 
   getPendingInterrupt(): ToolApprovalInterrupt | undefined {

@@ -6,7 +6,6 @@ import type { ResourceOptions } from "../../../runtime/resources/SessionResource
 import type { AgentSession } from "../../../runtime/sessions/AgentSession.ts";
 import type { SessionOptions } from "../../../runtime/sessions/createSession.ts";
 import type { ContentBlock } from "../../../shared/conversation.ts";
-import type { RunTerminationRecord } from "../../../shared/run.ts";
 import { rightsOf } from "../../../shared/runRights.ts";
 import { runtimeToolNames } from "../../../shared/toolNames.ts";
 import type { Conversations } from "../../conversations/createConversations.ts";
@@ -36,7 +35,6 @@ import type { ToolBundle, ToolBundleProvider } from "../tools/ToolBundle.ts";
 import type { ToolResultArtifactRepository } from "../tools/ToolResultArtifactRepository.ts";
 import { alignSessionMemory } from "./alignSessionMemory.ts";
 import { ConversationExecutionStrategyResolver } from "./ConversationExecutionStrategyResolver.ts";
-import { EmptyClaims } from "./EmptyClaims.ts";
 import { findWorkplace } from "./findWorkplace.ts";
 import { joinedTexts, promptSession } from "./promptSession.ts";
 import { resolveSessionCompletion } from "./resolveSessionCompletion.ts";
@@ -135,21 +133,9 @@ export class BackendChatRunner {
     });
     const options = { ...model, customTools: tools, excludeTools };
     const subagents = delegation.extensionFor({ ...options, context, additions }, delegates);
-    const undoneCalls = new UndoneCalls();
+    const undoneCalls = new UndoneCalls(context.workspacePath);
     const identity = identityOf(request);
-    const tellEnd = (record: RunTerminationRecord) =>
-      emit({
-        ...identity,
-        type: "termination",
-        record: { ...record, undone: undoneCalls.ids, emptyClaim: claims.left },
-      });
-    const { answersForUser, hearsMemory } = context.rights;
-    const claims = new EmptyClaims(answersForUser, (reason) =>
-      tellEnd({ reason, source: "model", at: Date.now() }),
-    );
-    const isChecked = answersForUser || hearsMemory;
-    const own = isChecked ? [subagents, claims.extension] : [subagents];
-    const session = await this.#acquireSession(context, options, instructions, additions, own);
+    const session = await this.#acquireSession(context, options, instructions, additions, subagents);
     if (request.chatPlatform) this.#chatPlatforms.set(session, request.chatPlatform);
     const leaveChildren = delegation.childCalls.listen(conversationId, (call, agent) => {
       undoneCalls.follow(call);
@@ -182,7 +168,7 @@ export class BackendChatRunner {
       // A run that can't ask him takes more for his wish.
       if (failure && context.rights.word === "asked")
         this.#ofFailedTurns.set(conversationId, context.mailConsent);
-      tellEnd(record);
+      emit({ ...identity, type: "termination", record: { ...record, undone: undoneCalls.ids } });
       emit(failure ? { ...identity, type: "error", ...failure } : { ...identity, type: "done" });
     } finally {
       leaveChildren();
@@ -269,7 +255,7 @@ export class BackendChatRunner {
     options: Pick<SessionOptions, "model" | "stream" | "customTools" | "excludeTools">,
     instructions: string,
     additions: SessionAddition[],
-    own: ExtensionFactory[],
+    subagents: ExtensionFactory,
   ): Promise<AgentSession> {
     const { sessions, conversations, resources } = this.#services;
     const { request, rights, workspacePath } = context;
@@ -279,7 +265,7 @@ export class BackendChatRunner {
           extensionFiles: [TODO_EXTENSION],
           extensions: [
             createTavoPermissionGate(context),
-            ...own,
+            subagents,
             ...additions.flatMap(({ extensions }) => extensions),
           ],
         }

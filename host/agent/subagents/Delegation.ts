@@ -19,7 +19,6 @@ import { checkReachable } from "../../storage/checkReachable.ts";
 import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import { createTavoPermissionGate } from "../permissions/TavoPermissionGate.ts";
 import { boundExpert } from "../runs/ConversationExecutionStrategyResolver.ts";
-import { EmptyClaims } from "../runs/EmptyClaims.ts";
 import type { ModelRuntimeBridge } from "../sessions/ModelRuntimeBridge.ts";
 import type { SessionAddition } from "../sessions/SessionAddition.ts";
 import type { BackendToolContext } from "../tools/BackendToolSpec.ts";
@@ -127,7 +126,6 @@ export class Delegation {
         }),
         createChildToolsExtension(tools, store.id),
         ...inherited.flatMap(({ extensions }) => extensions),
-        new EmptyClaims().extension,
       ],
     });
     session.subscribe((event) => {

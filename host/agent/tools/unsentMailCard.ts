@@ -2,10 +2,7 @@ import type { Reach } from "../../../runtime/loop/Reach.ts";
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
 
 /** For a call that has failed: whatever the agent says, the user reads below its answer what has not left. */
-export function unsentMailCard(
-  callId: string,
-  { sends = [], isServed, posts }: Reach,
-): ToolNoticeCard | undefined {
+export function unsentMailCard(callId: string, { sends = [], posts }: Reach): ToolNoticeCard | undefined {
   const mails = sends.filter(({ isOfTask }) => !isOfTask);
   const named = mails.flatMap((mail) => mail.recipients).join("\n");
   // Also what is no proper address. A bare name gets one at the next try.
@@ -16,7 +13,7 @@ export function unsentMailCard(
     subject,
     recipients,
     rejected: [],
-    state: isServed?.() ? "served" : "failed",
+    state: "failed",
     isChatMessage: Boolean(posts),
   } as const;
   return { type: "sent-mail", id: callId, sentMail };

@@ -280,7 +280,6 @@ function sendTool(
       return {
         reads: attachments,
         sends: hasLeft ? [] : [mail],
-        isServed: () => runtime.outbox?.isServed(mailOf(input), mailingAgent(context)) ?? false,
       };
     },
     check: async ({ again, ...input }) =>

@@ -95,7 +95,7 @@ export class ChildRun {
     try {
       signal.throwIfAborted();
       this.step.model = session.model.id;
-      const undone = new UndoneCalls({ withMails: true });
+      const undone = new UndoneCalls(this.#options.cwd);
       session.subscribe(undone.follow);
       session.subscribe((event) => this.#follow(event));
       await session.prompt(task, { expandTemplates: false });

@@ -26,10 +26,6 @@ export const FINAL_SYSTEM = `${SPOKEN}
 素材是一个任务的最终回答，可能还有最近播报过的台词。用一到两句话说出最重要的结论，可以到80个字；不要重复播报过的内容，不要念列表，不要提下一步建议。
 没有可以概括的结论时，只输出 SKIP。`;
 
-export const CORRECTION_SYSTEM = `${SPOKEN}
-素材是一条事实和数字人正要念的回答。回答声称或答应替来访者保存、发送、转告或办理什么，而事实不是这样时，按事实改说，可以到80个字：保留答案，说明这些没有办，请他告诉工作人员。
-回答没有这样说，或者只是请他找工作人员时，只输出 SKIP。`;
-
 export const NEXT_STEPS_SYSTEM = `${SPOKEN}
 素材是任务完成后可以选择的下一步。用一句话把它们简短地介绍给用户，并请他说出第几个，可以到80个字。
 没有可以介绍的选项时，只输出 SKIP。`;
@@ -52,9 +48,3 @@ export const CHAT_INTENT_SYSTEM = `展厅里的一个语音助手听到了一句
 寒暄、闲谈、与工作无关的感叹，或者明显是说给别人听的，只输出：人人闲聊
 要助手查找、回答、制作、修改、继续或解释什么，只输出：人机指令
 拿不准时，输出：人机指令`;
-
-/** A model that was refused, or has not even tried, may still tell a visitor that his card is saved. */
-export const visitorFact = (isPassedOn: boolean) =>
-  isPassedOn
-    ? "（事实，与下面的回答不符时以此为准：来访者的话已经转告工作人员，此外没有保存、登记、预订、安排或谈定什么。）"
-    : "（事实，与下面的回答不符时以此为准：来访者的话只留在这段对话里，没有另外保存、登记、预订、安排或谈定什么，也没有转告任何人；要报价、留名片或等回复，请他也告诉工作人员。）";

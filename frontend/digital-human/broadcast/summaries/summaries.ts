@@ -7,7 +7,6 @@ import {
   CHAT_INTENT_SYSTEM,
   CHOICE_RESOLVE_SYSTEM,
   COMPLETED_SYSTEM,
-  CORRECTION_SYSTEM,
   FINAL_SYSTEM,
   HEARTBEAT_SYSTEM,
   INTENT_SYSTEM,
@@ -93,17 +92,6 @@ export async function summarizeFinal(answer: string, history: string, request: s
   return result && line(FINAL_SYSTEM, told + result, request);
 }
 
-/** What to say in the place of an answer that promises what the fact denies; undefined when the model can't tell. */
-export async function summarizeCorrection(
-  fact: string,
-  answer: string,
-  request: string,
-): Promise<string | undefined> {
-  if (!answer) return "";
-  const text = await ask(CORRECTION_SYSTEM, `${asking(request)}${fact}\n\n【回答】\n${answer}`);
-  return text ? spoken(text) : undefined;
-}
-
 /** Offers the options to the user. */
 export async function summarizeNextSteps(
   options: readonly NextStepOption[],
@@ -166,12 +154,10 @@ export async function summarizeChatIntent(
 }
 
 async function line(system: string, material: string, request: string): Promise<string> {
-  return spoken(await ask(system, asking(request) + material));
+  const asking = request && `【用户的话】${request.slice(0, LONGEST_REQUEST)}\n\n`;
+  const text = await ask(system, asking + material);
+  return isSilence(text) ? "" : text;
 }
-
-const asking = (request: string) => request && `【用户的话】${request.slice(0, LONGEST_REQUEST)}\n\n`;
-
-const spoken = (text: string) => (isSilence(text) ? "" : text);
 
 const isSilence = (text: string) => ["", "SKIP", "REPEAT", "NONE"].includes(bare(text));
 

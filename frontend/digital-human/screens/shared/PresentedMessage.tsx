@@ -1,4 +1,3 @@
-import { CircleAlert } from "lucide-react";
 import { memo } from "react";
 import type { ChatMessage } from "../../../../shared/conversation.ts";
 import { textOf } from "../../../conversations/messages/loadedMessages.ts";
@@ -34,12 +33,6 @@ export const PresentedMessage = memo(function PresentedMessage({
         showsRemarks={opensAtWork}
         opensAtWork={opensAtWork}
       />
-      {message.correction && (
-        <p className="wrap-anywhere mt-7 flex gap-3 text-[26px] text-warning">
-          <CircleAlert size={28} className="mt-1 shrink-0" />
-          {message.correction}
-        </p>
-      )}
       {reason && <Trouble reason={reason} />}
     </article>
   );

@@ -33,7 +33,6 @@ export const commonZhCN = {
   terminationError: "出现错误，回答没有完成",
   terminationEmpty: "模型未返回有效响应。请重试，或换一个模型。",
   terminationUnknown: "回答意外结束",
-  notDone: "这件事没有办：{claim}",
 } as const;
 
 export const commonEnUS: Translated<typeof commonZhCN> = {
@@ -70,5 +69,4 @@ export const commonEnUS: Translated<typeof commonZhCN> = {
   terminationError: "An error ended the answer before it was complete",
   terminationEmpty: "The model gave no answer. Try again, or choose another model.",
   terminationUnknown: "The answer ended unexpectedly",
-  notDone: "This has not been done: {claim}",
 };

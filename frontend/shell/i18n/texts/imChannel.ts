@@ -20,10 +20,6 @@ export const imChannelTexts = defineTexts(
     sessionRecovered: "已回到上次的对话：{context}",
     sessionExpiredHint: "距离上次对话已有一段时间，这是一个新对话。发送“继续上次对话”可以回到之前的内容。",
     longRunning: "任务还在处理中，完成后会把结果发给你。",
-    isWaiting: "等你答复：{name}（{channel}）",
-    whatWasSaid: "消息：{words}\n\n助手的答复（其中的事还没有全部办妥）：{answer}",
-    showChat: "查看对话",
-    notDoneYet: "请注意：以上内容可能还没有办妥或核实，请以我们工作人员的确认为准。",
     runStopped: "这次处理被中止了，没有完成。需要的话请再发一次。",
     onlyPlainText: "我在这里只能读纯文字，读不了图片、文件和带格式的消息。请改用纯文字发送。",
     senderNotAllowed: "你还没有使用这个助手的权限。请把你的 ID 发给管理员，由他加入允许名单：{id}",
@@ -61,10 +57,6 @@ export const imChannelTexts = defineTexts(
     sessionExpiredHint:
       'It has been a while, so this is a new conversation. Send "/continue" to go back to the last one.',
     longRunning: "Still working on it. You will get the result here.",
-    isWaiting: "Waiting for you: {name} ({channel})",
-    whatWasSaid: "Message: {words}\n\nThe assistant's answer, not all of which has been done: {answer}",
-    showChat: "Show chat",
-    notDoneYet: "Please note: not all of this is done or confirmed yet. Please check with our staff first.",
     runStopped: "This was stopped before it was done. Send it again if you still need it.",
     onlyPlainText:
       "I can only read plain text here, no pictures, files or formatted messages. Please send it as plain text.",

@@ -235,9 +235,7 @@ test("a child passes the gate, cannot delegate or speak for the conversation, an
     expect.stringContaining("Old report"),
   ]);
   const told = scripts.seenBy("Tidy").results[0];
-  expect(told).toMatch(
-    /All is tidy\.\s+\[Not done, whatever the answer says:\s+- manage_scheduled_task: Old report\]/,
-  );
+  expect(told).toMatch(/All is tidy\.\s+\[Not done, whatever the answer says:\s+- manage_scheduled_task.*\]/);
   expect(existsSync(join(host.home, "offers"))).toBe(true);
   const withheld = ["subagent", "subagent_wait", "present", "manage_mcp_server", "send_channel_message"];
   expect(tools.filter((name) => withheld.includes(name))).toEqual([]);

@@ -25,7 +25,7 @@ test.each<[string, [string, Reach, boolean][], string[]]>([
       ["send", mailTo(ANNA, BO), FAILS],
       ["send", mailTo(ANNA), WORKS],
     ],
-    [`send ${BO}`],
+    [`send: ${BO}`],
   ],
   [
     "a second mail to somebody who has had one",
@@ -34,7 +34,7 @@ test.each<[string, [string, Reach, boolean][], string[]]>([
       ["send", mailTo(ANNA), FAILS],
       ["send", mailTo(BO), WORKS],
     ],
-    [`send ${ANNA}`],
+    [`send: ${ANNA}`],
   ],
   [
     "a mail to a bare name, whose address the next try has",
@@ -52,16 +52,16 @@ test.each<[string, [string, Reach, boolean][], string[]]>([
       ["write", { writes: ["/work/offers/june.csv"] }, WORKS],
       ["write", { writes: ["june.csv"] }, WORKS],
     ],
-    ["edit /work/offers/july.csv"],
+    ["edit: /work/offers/july.csv"],
   ],
   [
     "a record, beside another one",
     [
-      ["task", { keeps: "task Call Anna" }, FAILS],
-      ["task", { keeps: "task Call Bo" }, FAILS],
-      ["task", { keeps: "task Call Bo" }, WORKS],
+      ["task", { keeps: "Call Anna" }, FAILS],
+      ["task", { keeps: "Call Bo" }, FAILS],
+      ["task", { keeps: "Call Bo" }, WORKS],
     ],
-    ["task task Call Anna"],
+    ["task: Call Anna"],
   ],
   ["a command, whose failure may mean anything", [["bash", { runs: ["grep x list.csv"] }, FAILS]], []],
 ])("what is left undone of %s", (_, calls, lines) => {

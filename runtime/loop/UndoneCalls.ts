@@ -40,9 +40,10 @@ export class UndoneCalls {
 
   /** A line for each: the tool, and what it was to reach. */
   get lines(): string[] {
-    const lines = [...this.#owed].map(([{ toolName }, owed]) =>
-      [toolName, ...owed.filter((target) => target !== toolName)].join(" "),
-    );
+    const lines = [...this.#owed].map(([{ toolName }, owed]) => {
+      const named = owed.filter((target) => target !== toolName).join(", ");
+      return named ? `${toolName}: ${named}` : toolName;
+    });
     return [...new Set(lines)];
   }
 

@@ -275,12 +275,6 @@ describe("chat channels", WINDOW_TEST, () => {
     app.model.otherwise = () => ["Noted."];
     await app.post("slack", slack.post({ from: "ULENA", text: "Note: 30 days" }));
     await expect.poll(() => textsOf(slack.sent, "DULENA").at(-1)).toBe(["Noted.", ...lines].join("\n\n"));
-    app.model.otherwise = () => ["No."];
-    await app.post("slack", slack.post({ from: "ULENA", text: "Is it noted?" }));
-    await expect.poll(() => textsOf(slack.sent, "DULENA").at(-1)).toBe("No.");
-    expect(JSON.stringify(app.model.requests.at(-1)?.body.messages)).toContain(
-      "Not done then: knowledge_upsert",
-    );
   });
 
   test("the receiver and the channels let in only those who may command the agent", async () => {

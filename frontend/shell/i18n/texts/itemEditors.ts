@@ -45,7 +45,7 @@ export const itemEditorTexts = defineTexts(
       preferredTools: "偏好工具",
       preferredToolsHint: "偏好，不会隐藏其他工具",
       disabledTools: "移除的工具",
-      disabledToolsHint: "每行一个；只有这里声明的工具会从专家的对话中移除",
+      disabledToolsHint: "每行一个；只有这里声明的工具会从专家会话移除",
     },
   },
   {

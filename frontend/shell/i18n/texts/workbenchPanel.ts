@@ -7,7 +7,7 @@ export const workbenchPanelZhCN = {
     editFile: "编辑文件",
     largeFileTitle: "文件较大（{size} MB），仅预览前 512 KB，当前为只读模式。",
     largeFileBanner: "文件较大（{size} MB）· 仅预览前 512 KB，只读",
-    noWorkspaceDirectory: "当前对话尚未设置工作目录",
+    noWorkspaceDirectory: "当前会话尚未设置工作目录",
     workspaceEmpty: "工作区为空",
     selectFileToPreview: "从项目目录选择文件以预览",
     filterFilesPlaceholder: "筛选文件…",
@@ -32,7 +32,7 @@ export const workbenchPanelEnUS: Translated<typeof workbenchPanelZhCN> = {
     largeFileTitle:
       "This file is large ({size} MB). Only the first 512 KB is previewed, and the view is read-only.",
     largeFileBanner: "Large file ({size} MB) · first 512 KB only, read-only",
-    noWorkspaceDirectory: "This chat has no working directory yet",
+    noWorkspaceDirectory: "This conversation has no working directory yet",
     workspaceEmpty: "The workspace is empty",
     selectFileToPreview: "Select a file from the project folder to preview it",
     filterFilesPlaceholder: "Filter files…",

@@ -1,5 +1,6 @@
 import { hash } from "node:crypto";
-import { readFile, rm, stat } from "node:fs/promises";
+import type { Stats } from "node:fs";
+import { readdir, readFile, rm, stat } from "node:fs/promises";
 import { basename, dirname } from "node:path";
 import { splitCommandLine } from "../../shared/splitCommandLine.ts";
 import { absolutePath } from "./paths.ts";
@@ -24,12 +25,17 @@ export async function keepReplaced<Result>(
 ): Promise<{ result: Result; copies: string[] }> {
   const before = await filesNamedIn(command, cwd);
   const copies = new Map<string, string>();
-  for (const file of before.keys()) copies.set(file, await copyFile(file));
+  for (const file of before.keys()) {
+    // On a full disk the command runs all the same.
+    const copy = await copyFile(file).catch(() => undefined);
+    if (copy) copies.set(file, copy);
+    else before.delete(file);
+  }
   try {
     const result = await run();
     // What the command has only moved or copied lies at another place that it names.
-    const present = new Set(before.size > 0 ? (await filesNamedIn(command, cwd)).values() : []);
-    const lost = [...before].filter(([, content]) => !present.has(content));
+    const left = new Set(before.size > 0 ? (await filesNamedIn(command, cwd)).values() : []);
+    const lost = [...before].filter(([, content]) => !left.has(content));
     const kept = lost.map(([file]) => copies.get(file) as string);
     for (const [file] of lost) copies.delete(file);
     return { result, copies: kept };
@@ -42,22 +48,32 @@ export async function keepReplaced<Result>(
 async function filesNamedIn(command: string, cwd: string): Promise<Map<string, string>> {
   const names = namesIn(command);
   const paths = names.map((name) => absolutePath(cwd, name));
-  const areFolders = await Promise.all(paths.map(async (path) => (await kindOf(path))?.isDirectory()));
-  const folders = paths.filter((_, at) => areFolders[at]);
-  const inFolders = folders.flatMap((folder) =>
-    names.flatMap((name) => [absolutePath(folder, name), absolutePath(folder, basename(name))]),
-  );
+  const folders = (await findPresent(paths)).filter(({ found }) => found.isDirectory());
+  const ways = [...new Set([...names, ...names.map((name) => basename(name))])];
+  const inFolders = folders.flatMap(({ path }) => ways.map((way) => absolutePath(path, way)));
   const files = new Map<string, string>();
-  for (const file of new Set([...paths, ...inFolders])) {
-    const found = await kindOf(file);
-    if (!found?.isFile() || found.size > LARGEST) continue;
-    const bytes = await readFile(file).catch(() => undefined);
-    if (bytes) files.set(file, hash("sha256", bytes));
+  for (const { path, found } of await findPresent([...paths, ...inFolders])) {
+    // The system's own files seem empty, and to read some takes for ever.
+    if (!found.isFile() || found.size === 0 || found.size > LARGEST) continue;
+    const bytes = await readFile(path).catch(() => undefined);
+    if (bytes) files.set(path, hash("sha256", bytes));
   }
   return files;
 }
 
-const kindOf = (path: string) => stat(path).catch(() => undefined);
+/** Which of these paths there are. A script has thousands of words: to ask for each would take longer than its work. */
+async function findPresent(paths: readonly string[]): Promise<{ path: string; found: Stats }[]> {
+  const inFolder = [...Map.groupBy(new Set(paths), dirname)].map(async ([folder, wanted]) => {
+    const names = new Set((await readdir(folder).catch(() => [])).map(keyOf));
+    const known = wanted.filter((path) => names.has(keyOf(basename(path))));
+    const stats = known.map(async (path) => ({ path, found: await stat(path).catch(() => undefined) }));
+    return Promise.all(stats);
+  });
+  return (await Promise.all(inFolder)).flat().flatMap(({ path, found }) => (found ? { path, found } : []));
+}
+
+/** Windows and macOS take "Offer.docx" and "offer.docx" for one name, and macOS writes "ü" in two ways. */
+const keyOf = (name: string) => name.normalize().toLowerCase();
 
 /** The words of a command line, and those of a script in it. An output or a value may be joined to its sign. */
 function namesIn(command: string): string[] {

@@ -96,8 +96,7 @@ export function formatCompanyLocation(company: Located): { primary: string; seco
   const inTheUsa = findUsCityAndState(company.address ?? "");
   const code = company.countryCode || (inTheUsa ? "US" : "");
   const country = code.length === 2 ? code.toUpperCase() : code;
-  // Where the search looked says nothing of a company whose country is known.
-  const city = company.city || inTheUsa?.city || (code ? "" : company.lastSearchRegion) || "";
+  const city = company.city || inTheUsa?.city || company.lastSearchRegion || "";
   const province = company.province || inTheUsa?.state || "";
   const same = (a: string, b: string) => a.toLowerCase() === b.toLowerCase();
   return {

@@ -21,7 +21,7 @@ import {
 
 export const ROW_HEIGHT = 76;
 export const TABLE_GRID =
-  "grid grid-cols-[28px_minmax(170px,3fr)_minmax(90px,1.6fr)_100px_minmax(70px,1fr)_108px_80px_16px] items-center gap-x-1.5 border-border border-b px-5";
+  "grid grid-cols-[32px_minmax(210px,1.5fr)_170px_120px_100px_120px_82px_24px] items-center gap-x-1.5 border-border border-b px-5";
 
 interface CompanyRowProps {
   company: CompanyListItem;

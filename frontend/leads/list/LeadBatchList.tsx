@@ -19,7 +19,7 @@ import {
 } from "../vocabulary.ts";
 
 const GRID =
-  "grid w-full min-w-168 grid-cols-[minmax(200px,3fr)_minmax(90px,1fr)_minmax(80px,1fr)_90px_110px_16px] items-center gap-x-2 border-border border-b px-5";
+  "grid w-full min-w-215 grid-cols-[minmax(260px,1fr)_150px_150px_100px_110px_16px] items-center gap-x-2 border-border border-b px-5";
 const SHOWN_KEYWORDS = 3;
 
 const askBatches = (cursor?: string) => leadManagementClient.listTasks({ cursor });

@@ -54,7 +54,7 @@ export function LeadCompanyTable() {
     >
       <TableHead />
       <ul
-        className="box-content min-w-186"
+        className="box-content min-w-235"
         style={{ height: virtualizer.getTotalSize() - (rows[0]?.start ?? 0), paddingTop: rows[0]?.start }}
       >
         {rows.map(({ index }) => {
@@ -90,7 +90,7 @@ const TableHead = memo(function TableHead() {
   const tickLoaded = () =>
     setSelection(selectionOf(useLeadPageStore.getState().companies.map(({ id }) => id)));
   return (
-    <div className={`${TABLE_GRID} sticky top-0 z-10 h-9 min-w-186 bg-surface text-muted text-note`}>
+    <div className={`${TABLE_GRID} sticky top-0 z-10 h-9 min-w-235 bg-surface text-muted text-note`}>
       <TickBox
         aria-label={table.selectLoaded}
         labelClassName="h-full"

@@ -1,6 +1,8 @@
 import type { OutreachCampaign, OutreachSendMode } from "../../../shared/leads/outreach.ts";
+import { isAutoCreatedScratchWorkspace } from "../../../shared/workspacePaths.ts";
 import { openConversation } from "../../chat/openConversation.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { useWorkspaceStore } from "../../conversations/workspace/workspaceStore.ts";
 import { runBackendChat } from "../../run/backendChat.ts";
 import { format, getTexts } from "../../shell/i18n/language.ts";
 import { leadTexts } from "../../shell/i18n/texts/leads.ts";
@@ -18,7 +20,10 @@ export function createSelectionAndDevelop(sendMode: OutreachSendMode, single?: S
     const { page } = getTexts(leadTexts);
     const selection = await storeSelection(single, page.developSelectionTitle);
     const { createConversation, deleteConversation } = useChatStore.getState();
-    const conversationId = createConversation(null, { skipActivate: true });
+    const { currentPath } = useWorkspaceStore.getState();
+    // The scratch folder of another chat is that chat's own.
+    const isChosen = currentPath && !isAutoCreatedScratchWorkspace(currentPath);
+    const conversationId = createConversation(isChosen ? currentPath : null, { skipActivate: true });
     const campaign = await leadManagementClient
       .createOutreachCampaign({ selectionId: selection.id, sendMode, conversationId })
       .catch((error) => {
@@ -35,7 +40,7 @@ export function createSelectionAndDevelop(sendMode: OutreachSendMode, single?: S
   });
 }
 
-/** One run in a new conversation, with its own folder, works through all jobs. However it ends, none is left running. */
+/** One run in a new conversation works through all jobs. However it ends, none is left running. */
 async function startSkillOutreach(campaign: OutreachCampaign, conversationId: string): Promise<void> {
   const title = format(getTexts(leadTexts).page.developConversationTitle, { title: campaign.title });
   useChatStore.getState().renameConversation(conversationId, title);

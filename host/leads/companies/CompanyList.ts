@@ -18,6 +18,7 @@ import {
   parseJsonRecord,
   splitConcatenated,
 } from "../database/values.ts";
+import { countryCodeOf } from "../rules/countries.ts";
 import { REGION_FIELDS, regionFromRequest } from "../rules/SearchMetadataExtractor.ts";
 import type { CompanyFilter } from "./CompanyFilter.ts";
 import { ACTIVE_COMPANIES_AMONG, BULK_LIMIT } from "./companyLookups.ts";
@@ -132,11 +133,12 @@ export class CompanyList {
 }
 
 function mapCompanyListItem({ lastRequest, lastQuery, ...row }: CompanyListRow): CompanyListItem {
+  // Where it was asked to look. A batch's own label may be what most of its companies have in common.
+  const region = firstText(parseJsonRecord(lastQuery), REGION_FIELDS) || regionFromRequest(lastRequest);
   return {
     ...row,
-    // Where it was asked to look. A batch's own label may be what most of its companies have in common.
-    lastSearchRegion:
-      firstText(parseJsonRecord(lastQuery), REGION_FIELDS) || regionFromRequest(lastRequest) || null,
+    // "US · 美国" would say one thing twice, and "AT · Germany" something untrue.
+    lastSearchRegion: region && !(row.countryCode && countryCodeOf(region)) ? region : null,
     openingHours: parseJson(row.openingHours),
     sources: splitConcatenated(row.sources),
   };

@@ -51,6 +51,18 @@ test("search finds by any words, in any script, and takes operators as text", ()
   expect([leads.names({ query: "muller" }), leads.names({ query: "schm" })]).toEqual([[], ["Schmidt"]]);
 });
 
+test("the region of the last search is told where it says more than a country that is known", () => {
+  const leads = new TestLeads();
+  const regions = (location: string) => {
+    const companies = [company("Known", { countryCode: "DE" }), company("Unknown")];
+    leads.search({ companies }, { toolName: "tavo_map_pro", query: { location } });
+    const { items } = leads.database.queryCompanies({});
+    return Object.fromEntries(items.map(({ name, lastSearchRegion }) => [name, lastSearchRegion]));
+  };
+  expect(regions("Bayern")).toEqual({ Known: "Bayern", Unknown: "Bayern" });
+  expect(regions("德国")).toEqual({ Known: null, Unknown: "德国" });
+});
+
 describe("filters", () => {
   const CROWD = Array.from({ length: 250 }, (_, index) => `Crowd ${index}`);
 

@@ -56,7 +56,7 @@ async function firstDelta(text: string): Promise<number> {
   }, word);
   await page.keyboard.press("Enter");
   const time = await stopwatch.evaluate(({ time }) => time);
-  await page.getByRole("img", { name: "Chat in progress" }).waitFor({ state: "detached" });
+  await page.getByRole("img", { name: "Conversation in progress" }).waitFor({ state: "detached" });
   return time;
 }
 

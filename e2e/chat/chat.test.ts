@@ -135,9 +135,9 @@ test("after a crash the answer stands as far as it was stored, with one notice, 
   await host.kill();
   await openWindow(host.home);
   await conversation("Work for long").click();
-  await list().getByText("The previous chat stopped").waitFor();
+  await list().getByText("The previous conversation stopped").waitFor();
   await allRest(page);
-  expect(await list().getByText("The previous chat stopped").count()).toBe(1);
+  expect(await list().getByText("The previous conversation stopped").count()).toBe(1);
   await list().getByText("This is stored.").waitFor();
   model.play(["Here I am again"]);
   await say("Go on");

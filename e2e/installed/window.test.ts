@@ -94,8 +94,8 @@ test("a page that is killed in mid-answer comes back, with what was stored and o
   await until(() => journals().some((file) => readFileSync(file, "utf8").includes("This is stored.")));
   await crashAndReturn("renderer");
   await row("Work for long").click();
-  await page.getByText("The previous chat stopped").waitFor();
-  expect(await page.getByText("The previous chat stopped").count()).toBe(1);
+  await page.getByText("The previous conversation stopped").waitFor();
+  expect(await page.getByText("The previous conversation stopped").count()).toBe(1);
   await page.getByText("This is stored.").waitFor();
   expect(host.output).toContain("Renderer process gone: killed");
 }, 120_000);

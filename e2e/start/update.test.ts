@@ -47,7 +47,7 @@ test("an update that fails says why and is tried again; its restart ends no work
   const answer = Promise.withResolvers<void>();
   model.play([answer.promise, "Done"]);
   await sendMessage(page, "Write the offer");
-  await page.getByRole("img", { name: "Chat in progress" }).waitFor();
+  await page.getByRole("img", { name: "Conversation in progress" }).waitFor();
   await tell("update:downloaded", { version: "9.0.0" });
   await badge.filter({ hasText: "Restart" }).click();
   const question = page.getByRole("alertdialog", { name: "Restart to install" });

@@ -14,7 +14,7 @@ export async function openChatWindow(env: Record<string, string> = {}, home?: st
 
 /** Until no conversation of the sidebar is running. The pointer hides the mark of the row that it rests on. */
 export function allRest(page: Page): Promise<void> {
-  const running = page.getByRole("img", { name: "Chat in progress", includeHidden: true });
+  const running = page.getByRole("img", { name: "Conversation in progress", includeHidden: true });
   return running.first().waitFor({ state: "detached" });
 }
 

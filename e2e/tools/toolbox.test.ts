@@ -329,7 +329,7 @@ test("the first turn names its conversation, once, and what it presents stands u
     .waitFor();
 
   model.play(["You are welcome"]);
-  await page.getByRole("img", { name: "Chat in progress" }).waitFor({ state: "detached" });
+  await page.getByRole("img", { name: "Conversation in progress" }).waitFor({ state: "detached" });
   await page.locator(".composer-editor").fill("Thanks");
   await page.locator(".composer-editor").press("Enter");
   await page.locator(".message-list").getByText("You are welcome").waitFor();

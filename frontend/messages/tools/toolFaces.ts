@@ -40,15 +40,14 @@ const FACES: Readonly<Record<string, ToolFace>> = {
     },
   },
   todo: { name: ["更新任务进度", "task progress"] },
-  conversation_title_set: { name: ["命名对话", "chat name"] },
+  conversation_title_set: { name: ["命名对话", "conversation name"] },
   mcp: {
     name: ["MCP", "MCP"],
-    about: ["tool", "describe", "resource", "search", "connect"],
+    about: ["tool", "describe", "search", "connect"],
     actions: {
       connect: ["连接 MCP 服务器", "Connect to an MCP server"],
       search: ["查找 MCP 工具", "Look for MCP tools"],
       describe: ["查看 MCP 工具的用法", "Read about an MCP tool"],
-      resource: ["获取 MCP 服务器的文件", "Fetch a file from an MCP server"],
     },
   },
   read_image: { name: ["读取图片", "image read"] },
@@ -92,7 +91,7 @@ const FACES: Readonly<Record<string, ToolFace>> = {
   },
   memory_remove: { name: ["删除记忆", "memory delete"], does: ["删除记忆", "Forget"], about: ["old_text"] },
   session_search: {
-    name: ["搜索历史对话", "session search"],
+    name: ["搜索历史会话", "session search"],
     does: ["搜索历史对话", "Search earlier chats"],
   },
   knowledge_search: {

@@ -14,9 +14,9 @@ export const conversationListZhCN = {
 
 export const conversationListEnUS: Translated<typeof conversationListZhCN> = {
   sidebar: {
-    conversationCompleted: "Chat completed",
-    conversationNeedsAttention: "Chat needs attention",
-    conversationRunning: "Chat in progress",
+    conversationCompleted: "Conversation completed",
+    conversationNeedsAttention: "Conversation needs attention",
+    conversationRunning: "Conversation in progress",
     messagesWaiting: "{count} queued",
     messagesWaitingTitle: "Queued messages go out while this chat is open",
     automationWorkspace: "Scheduled task workspace",

@@ -205,7 +205,7 @@ export const messageViewsEnUS: Translated<typeof messageViewsZhCN> = {
     noToolDetails: "No further details",
     skillDetails: "Skill activated: {name}",
     unnamed: "unnamed",
-    conversationTitleDetails: "Chat title: {title}",
+    conversationTitleDetails: "Conversation title: {title}",
     toolStatus: {
       running: "In progress: {name}",
       error: "Not completed: {name}",

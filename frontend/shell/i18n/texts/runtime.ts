@@ -59,8 +59,8 @@ export const runtimeZhCN = {
     welcomePlaceholderDomestic: "输入你的工作任务，例如：根据产品资料生成销售方案，并整理成 PPT",
   },
   conversation: {
-    expertNotLoaded: "当前对话绑定的专家「{name}」未加载，无法按专家身份发送。",
-    expertMissingSystemPrompt: "当前对话绑定的专家「{name}」缺少 systemPrompt，已拒绝回退到基础助手。",
+    expertNotLoaded: "当前会话绑定的专家「{name}」未加载，无法按专家身份发送。",
+    expertMissingSystemPrompt: "当前会话绑定的专家「{name}」缺少 systemPrompt，已拒绝回退到基础助手。",
   },
   enterpriseModel: {
     queryTooFrequent: "模型配置查询太频繁，请稍后重试",
@@ -174,9 +174,9 @@ export const runtimeEnUS: Translated<typeof runtimeZhCN> = {
   },
   conversation: {
     expertNotLoaded:
-      'The expert "{name}" bound to this chat is not loaded, so it cannot be sent as an expert.',
+      'The expert "{name}" bound to this conversation is not loaded, so it cannot be sent as an expert.',
     expertMissingSystemPrompt:
-      'The expert "{name}" bound to this chat has no systemPrompt; falling back to the base assistant was refused.',
+      'The expert "{name}" bound to this conversation has no systemPrompt; falling back to the base assistant was refused.',
   },
   enterpriseModel: {
     queryTooFrequent: "Model configuration is being queried too frequently. Please try again later.",

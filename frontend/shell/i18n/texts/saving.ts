@@ -11,7 +11,7 @@ export const savingZhCN = {
 
 export const savingEnUS: Translated<typeof savingZhCN> = {
   share: {
-    htmlExportFilter: "HTML chat export",
+    htmlExportFilter: "HTML conversation export",
   },
   schedule: {
     saving: "Saving…",

@@ -16,7 +16,8 @@ export const startUpZhCN = {
 
 export const startUpEnUS: Translated<typeof startUpZhCN> = {
   app: {
-    recoveryInterrupted: "⚠️ The previous chat stopped at turn {turn} ({status}). Send a message to resume.",
+    recoveryInterrupted:
+      "⚠️ The previous conversation stopped at turn {turn} ({status}). Send a message to resume.",
     pythonInstallFailed: "Python setup failed",
     pythonReady: "Python environment is ready",
     pythonConfiguring: "Setting up the Python environment",

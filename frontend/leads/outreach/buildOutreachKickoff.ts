@@ -21,7 +21,7 @@ const WORDINGS: Record<Locale, Wording> = {
     opening: (campaign, sendMode) =>
       `这是客户开发任务 ${campaign}，发送方式：${sendMode}。如有 one-click-outreach 技能，先阅读它。对下列每家企业依次完成：`,
     steps: [
-      "用 lead_sqlite 读取客户库已有资料，再到官网和公开信息中核实，不要编造事实。",
+      "用 lead_sqlite 读取客户库已有资料，再到官网和公开信息中核实，不要编造事实。用户自己的公司、产品和价格，以工作目录中的文件为准。",
       "只有在企业自己的官网上亲眼看到收件邮箱，才把它标记为已核验：向 agent_lead_channels 插入 company_id、namespace 'email'、kind 'email'、value 和 is_verified 1。",
       "用收件人的语言写一封简短的个性化纯文本开发信；跟进记录（agent_lead_followups）中已有发给该企业的邮件时，接着那封写，不要再作初次介绍。调用一次 lead_outreach_save_result 保存档案、依据和草稿；接着以前的邮件写，或者关键事实或收件人不确定时，设 needs_review。",
     ],
@@ -43,7 +43,7 @@ const WORDINGS: Record<Locale, Wording> = {
     opening: (campaign, sendMode) =>
       `This is the outreach campaign ${campaign}, send mode: ${sendMode}. If there is a skill one-click-outreach, read it first. For each company below, in turn:`,
     steps: [
-      "Read what the customer base knows with lead_sqlite, then check it on the company's website and in public sources. Make nothing up.",
+      "Read what the customer base knows with lead_sqlite, then check it on the company's website and in public sources. Make nothing up. What the user's own company is, sells and charges stands in the files of the work folder.",
       "Mark a mail address as verified only when you have seen it on the company's own website: insert company_id, namespace 'email', kind 'email', value and is_verified 1 into agent_lead_channels.",
       "Write a short, personal mail in plain text and in the recipient's language. Where agent_lead_followups has a mail to the company, follow up on that one instead of introducing yourself again. Call lead_outreach_save_result once to save profile, evidence and draft. Set needs_review when you follow up on an earlier mail, and when a key fact or the recipient is uncertain.",
     ],

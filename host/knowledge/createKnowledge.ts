@@ -21,10 +21,12 @@ export function createKnowledge(homeStateDirectory: string): HostDomain & {
   });
   const sessions = new WeakMap<BackendToolContext, SessionView>();
   const seenBy = (run: BackendToolContext) => new SeenPages(() => sessions.get(run)?.remembered ?? []);
+  /** The captures that each run has claimed. */
   const claims = new WeakMap<BackendToolContext, Set<string>>();
-  const givenBackAfter = (run: BackendToolContext): SessionAddition => {
+  const followSession = (run: BackendToolContext): SessionAddition => {
     const claimed = new Set<string>();
     claims.set(run, claimed);
+    // What the run has not finished waits for the next one.
     const giveBack = async () => {
       if (claimed.size > 0) await (await (await wiki()).vault()).queue.giveBack(claimed);
     };
@@ -40,11 +42,11 @@ export function createKnowledge(homeStateDirectory: string): HostDomain & {
         },
       ],
       prompt: [],
-      forChild: givenBackAfter,
+      forChild: followSession,
     };
   };
   return {
-    sessionAddition: givenBackAfter,
+    sessionAddition: followSession,
     routes: knowledgeRoutes(wiki),
     async textOf(file) {
       const { extractText, supportsExtraction } = await import("./extraction/extractText.ts");

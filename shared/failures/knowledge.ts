@@ -27,10 +27,6 @@ export const knowledgeFailures = {
     "页面标题必须在整个 Wiki 中唯一：{title}",
     "Another page of the knowledge base has this title already: {title}",
   ],
-  "knowledge.pageThere": [
-    "已有这个标题的页面，请更新它：{page}",
-    "A page with this title is there already. Change that one: {page}",
-  ],
   "knowledge.pageMissing": ["Wiki 页面不存在：{page}", "There is no such page: {page}"],
   "knowledge.noPage": ["Wiki 路径不能指向内部目录", "This is no page of the knowledge base"],
   "knowledge.busy": [

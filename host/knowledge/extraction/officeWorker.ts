@@ -15,9 +15,7 @@ const OLD_CONTAINER = [0xd0, 0xcf, 0x11, 0xe0];
 
 answerAside(async ({ kind, bytes }: OfficeDocument, goesOn) => {
   if (OLD_CONTAINER.every((byte, at) => bytes[at] === byte)) {
-    throw new Error(
-      "这是旧版 Office 文件或加密文件。旧版的先转换再导入（soffice --headless --convert-to xlsx），加密的请另存为不加密的文件",
-    );
+    throw new Error("这是旧版 Office 文件或加密文件，请另存为不加密的 .xlsx、.docx 或 .pptx 后再导入");
   }
   try {
     return await READERS[kind](bytes, goesOn);

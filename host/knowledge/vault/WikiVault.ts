@@ -327,6 +327,7 @@ export class WikiVault {
         throw error;
       }
     });
+    // Whoever worked on it later would bring back what the user has taken out.
     const unfinished = [...(await this.queue.list("queued")), ...(await this.queue.list("processing"))];
     for (const { id, evidence } of unfinished) if (isInside(source, evidence)) await this.queue.complete(id);
     return { archivedFrom, archivedTo };

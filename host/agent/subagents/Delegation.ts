@@ -79,7 +79,6 @@ export class Delegation {
         createSubagentExtension({
           manager: this.#options.manager,
           definitions,
-          childLimits: "None has a browser, or the user's sign-ins.",
           createSession: (definition, store) => this.#createChild(parent, definition, store, api.session),
         }).factory(api),
     };

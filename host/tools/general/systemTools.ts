@@ -164,7 +164,7 @@ function saveAgentTool({ request }: BackendToolContext, homeStateDirectory: stri
       },
       ["name", "content"],
     ),
-    reach: () => ({ keeps: true }),
+    reach: ({ name }) => ({ keeps: `expert ${asText(name).trim()}` }),
     async execute(input) {
       const name = asText(input.name).trim();
       if (!name) throw new Error("name 不能为空");

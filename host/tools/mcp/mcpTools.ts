@@ -41,7 +41,7 @@ export function createMcpTools(
         "管理 MCP 服务器。用户要求安装、添加、查看、测试、启用、禁用或移除 MCP 时使用。支持标准 mcpServers JSON 中的 stdio（command/args/env）和 HTTP（url/headers）配置。新增配置会立即保存并尝试连接；本轮新增的 MCP 工具从下一条消息开始可用。",
       parameters,
       isForParentOnly: true,
-      reach: commandOf,
+      reach: reachOf,
       async execute(input, signal) {
         const { success, message } = await broker.request(requestOf(input), request, emit, signal);
         return success ? message : `未完成：${message}`;
@@ -51,9 +51,12 @@ export function createMcpTools(
 }
 
 /** A server is a program that the test starts at once, and each later run again. */
-function commandOf({ command, args }: Record<string, unknown>): Reach {
+function reachOf({ action, name, command, args }: Record<string, unknown>): Reach {
   const words = [command, ...(Array.isArray(args) ? args : [])].map(asText);
-  return words[0] ? { runs: [words.map(quoted).join(" ")] } : {};
+  return {
+    ...(words[0] && { runs: [words.map(quoted).join(" ")] }),
+    ...(action !== "list" && action !== "test" && { keeps: `MCP server ${asText(name).trim()}` }),
+  };
 }
 
 function quoted(word: string): string {

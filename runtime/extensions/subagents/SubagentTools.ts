@@ -16,8 +16,6 @@ export interface SubagentOptions {
   manager: SubagentManager;
   /** All that this session may launch; of two with one name the earlier counts. */
   definitions: readonly SubagentDefinition[];
-  /** What the parent has to know of the tools that its children lack. */
-  childLimits: string;
   createSession: CreateChildSession;
 }
 
@@ -55,7 +53,7 @@ export class SubagentTools {
       if (input.async) {
         await run.saved();
         signal.throwIfAborted();
-        const text = `Started in the background as run ${run.id}. Nobody will tell you of its end: call subagent_wait with this id for the answers.`;
+        const text = `Started in the background as run ${run.id}. Call subagent_wait with this id for the answers.`;
         return textResult(text, { asyncId: run.id, asyncDir: run.folder });
       }
       await follow(run, run.ended, progress);

@@ -1,7 +1,8 @@
-import { flag, lenient, makeSchema, text } from "../../loop/inputSchema.ts";
-import { hearsOthers } from "../../loop/Reach.ts";
+import { flag, makeSchema, text } from "../../loop/inputSchema.ts";
+import { reachesNothing } from "../../loop/Reach.ts";
 import { defineTool } from "../../loop/Tool.ts";
 import type { ExtensionFactory } from "../ExtensionApi.ts";
+import type { SubagentDefinition } from "./definitions.ts";
 import { MOST_CHILDREN, type SubagentOptions, SubagentTools } from "./SubagentTools.ts";
 
 export const SUBAGENT_TOOL = "subagent";
@@ -10,8 +11,8 @@ export const SUBAGENT_WAIT_TOOL = "subagent_wait";
 const LONGEST_DESCRIPTION = 120;
 
 const taskMembers = {
-  agent: lenient(text("Name or alias of the agent"), { also: ["subagent_type"] }),
-  task: lenient(text("All that it must know: it sees nothing of this conversation"), { also: ["prompt"] }),
+  agent: text("Name or alias of the agent"),
+  task: text("All that it must know: it sees nothing of this conversation"),
 };
 
 const launchParameters = makeSchema({
@@ -41,9 +42,9 @@ export function createSubagentExtension(options: SubagentOptions): ExtensionFact
       registerTool(
         defineTool({
           name: SUBAGENT_TOOL,
-          description: launchDescription(options),
+          description: launchDescription(options.definitions),
           parameters: launchParameters,
-          reach: hearsOthers,
+          reach: reachesNothing,
           execute: (_callId, input, signal, progress) =>
             input.action === "stop" ? tools.stop(input.id ?? "") : tools.launch(input, signal, progress),
         }),
@@ -54,7 +55,7 @@ export function createSubagentExtension(options: SubagentOptions): ExtensionFact
           description:
             "Wait for a background run of subagents, also one of an earlier turn, and get their answers.",
           parameters: makeSchema({ id: text("The id that the launch has answered") }, ["id"]),
-          reach: hearsOthers,
+          reach: reachesNothing,
           execute: (_callId, { id }, signal, progress) => tools.wait(id, signal, progress),
         }),
       );
@@ -62,10 +63,10 @@ export function createSubagentExtension(options: SubagentOptions): ExtensionFact
   };
 }
 
-function launchDescription({ definitions, childLimits }: SubagentOptions): string {
+function launchDescription(definitions: readonly SubagentDefinition[]): string {
   return [
-    `Hand tasks to subagents. Each works on its own in your working folder and answers once. ${childLimits}`,
-    `The call waits for all answers. With async true it answers a run id at once; only ${SUBAGENT_WAIT_TOOL} tells you of their end.`,
+    "Hand tasks to subagents. Each works in a session of its own, in your working folder, and answers once.",
+    `The call waits for all answers. With async true it answers a run id at once, for ${SUBAGENT_WAIT_TOOL}.`,
     "Agents:",
     ...definitions.map(({ name, description }) =>
       `- ${name}: ${description.slice(0, LONGEST_DESCRIPTION)}`.replaceAll(/\s+/g, " ").toWellFormed(),

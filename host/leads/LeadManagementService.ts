@@ -6,7 +6,7 @@ import { LeadCleanupService } from "./cleanup/LeadCleanupService.ts";
 import { tickedCompanyIds } from "./companies/Selections.ts";
 import { type Clock, distinctTexts } from "./database/values.ts";
 import { LeadDatabase } from "./LeadDatabase.ts";
-import { LeadOutreachSendPolicy, sendsDraft } from "./outreach/LeadOutreachSendPolicy.ts";
+import { LeadOutreachSendPolicy, names } from "./outreach/LeadOutreachSendPolicy.ts";
 
 /** How much one call of the agent may throw away. */
 const AGENT_TRASH_LIMIT = 2000;
@@ -47,10 +47,10 @@ export class LeadManagementService {
     }
   }
 
-  /** The unsent draft whose mail this is. */
+  /** The unsent draft to whose recipient the mail goes. The user may have had its text changed. */
   draftOf(conversationId: string, mail: OutreachSendRequest): MailedDraft | undefined {
     const context = this.database.getOutreachSendContext(conversationId, mail.recipients);
-    if (context?.draftStatus !== "draft" || !sendsDraft(context, mail)) return undefined;
+    if (context?.draftStatus !== "draft" || !names(mail, context.recipientEmail)) return undefined;
     const { jobId, companyId } = context;
     return { jobId, companyId, sendKey: this.database.outreachSendKey(jobId) };
   }

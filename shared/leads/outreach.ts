@@ -138,8 +138,8 @@ export interface MailedDraft {
 /** What the customer base does about mails that leave. */
 export interface CustomerMails {
   /**
-   * Gives the draft that a mail of this conversation sends, if it sends one. Rejects an automatic mail, about which
-   * nobody is asked, with the reason for which the user has to send it himself.
+   * Gives the outreach draft of this conversation that the mail sends, if it sends one. Rejects an automatic mail, about
+   * which nobody is asked, with the reason for which the user has to send it himself.
    */
   admit(
     conversationId: string,

@@ -26,7 +26,8 @@ export function migrate(db: CachedStatementDatabase, now: Clock): void {
     const { mapColumnsAdded } = addMissingColumns(db);
     db.exec(INDEXES);
     // An earlier version kept every mail to people who are no customers, where nobody could see or delete them.
-    db.exec("DROP TABLE IF EXISTS mails_to_strangers; DROP VIEW IF EXISTS agent_lead_outreach");
+    db.exec(`DROP TABLE IF EXISTS mails_to_strangers; DROP VIEW IF EXISTS agent_lead_outreach;
+      DROP INDEX IF EXISTS ix_channels_mail_domain`);
     // With the columns, or after a crash between the two nothing would tell that they are still empty.
     if (mapColumnsAdded || schemaVersion(db) < 6) backfillMapCompanyFields(db);
   });

@@ -46,7 +46,7 @@ const CHECKS: Check[] = [
 ];
 
 /** A template's "{{name}}" or "[Company Name]", but neither "[our shop](https://…)" nor "[https://…]". */
-const GAP = /\{\{.*?\}\}|\[(?!https?:|mailto:)[^[\]\n]*\p{L}[^[\]\n]*\](?!\()/u;
+const GAP = /\{\{.*?\}\}|\[(?!https?:|mailto:)[^\p{L}[\]\n]*\p{L}[^[\]\n]*\](?!\()/u;
 
 /** What a mail of an outreach job must meet for the agent to send it without the user. */
 export class LeadOutreachSendPolicy {
@@ -55,17 +55,13 @@ export class LeadOutreachSendPolicy {
   }
 }
 
-function names(mail: OutreachSendRequest, address: string | null): boolean {
+export function names(mail: OutreachSendRequest, address: string | null): boolean {
   const named = normalizeEmail(address);
   return named !== "" && mail.recipients.some((recipient) => normalizeEmail(recipient) === named);
 }
 
 function goesToDraftRecipientAlone(job: OutreachSendContext, mail: OutreachSendRequest): boolean {
   return mail.recipients.filter(normalizeEmail).length === 1 && names(mail, job.recipientEmail);
-}
-
-export function sendsDraft(job: OutreachSendContext, mail: OutreachSendRequest): boolean {
-  return names(mail, job.recipientEmail) && saysWhatDraftSays(job, mail);
 }
 
 /** HTML keeps the draft's words, but not its line breaks. */

@@ -17,9 +17,9 @@ const WRITERS: Record<WritableView, ViewWriter> = {
 
 /**
  * Lets this connection INSERT into and UPDATE the writable views. Their triggers hand each row to the classes that
- * ingest and the page use, so no rule exists twice. The caller keeps the agent's own SQL from calling `WRITE_FUNCTION`,
- * and runs the statement in a transaction that ends with the function it gets: that one gives the number of rows written,
- * or fails with all that was refused, since a long list would else come back once for each row.
+ * ingest and the page use, so no rule exists twice. The caller keeps the agent's own SQL from calling `WRITE_FUNCTION`.
+ * It runs the statement in a transaction, and ends that with the function that it gets here: it gives the number of rows,
+ * or fails with every refused one. With the first alone, the agent would send a long list again for each.
  */
 export function enableViewWrites(db: CachedStatementDatabase, now: Clock = Date.now): () => number {
   let rowCount = 0;

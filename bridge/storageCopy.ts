@@ -1,12 +1,10 @@
 // A browser that cannot open what its pages have stored, as after a power cut or while another program holds the files,
 // goes on with an empty storage, without a word. So the host has a copy of it.
-import type { StorageCopy, StorageCopyBridge, TextChange } from "../shared/bridge.ts";
+import type { StorageCopy, StorageCopyBridge } from "../shared/bridge.ts";
 import { desktop } from "./channel.ts";
 
 /** From the host, as the browser started; empty before the first copy. */
 declare const storageCopy: Partial<StorageCopy>;
-/** From the host: what brings the paths in stored texts up to date. */
-declare const movedFolders: TextChange[];
 
 /** Counts the copies. It is stored with all the rest, so a storage that has lost something is behind its copy. */
 const REVISION = "tavo-storage-revision";
@@ -40,16 +38,6 @@ function restore({ revision = 0, values = {} }: Partial<StorageCopy>): void {
   localStorage.setItem(REVISION, String(revision));
 }
 
-function followMovedFolders(): void {
-  for (const { pattern, flags, replacement } of movedFolders) {
-    const moved = new RegExp(pattern, flags);
-    for (const [name, value] of Object.entries(localStorage)) {
-      const changed = value.replace(moved, replacement);
-      if (changed !== value) localStorage.setItem(name, changed);
-    }
-  }
-}
-
 async function renew(): Promise<void> {
   clearTimeout(waiting);
   waiting = undefined;
@@ -72,7 +60,6 @@ function renewSoon(): void {
 
 try {
   restore(storageCopy);
-  followMovedFolders();
 } catch (error) {
   console.error("What the page had stored could not be brought back", error);
 }

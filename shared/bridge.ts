@@ -53,13 +53,6 @@ export interface StorageCopy {
   values: Record<string, string>;
 }
 
-/** What stands for `replacement` wherever `pattern` fits: the arguments of a `RegExp` and of `replace`. */
-export interface TextChange {
-  pattern: string;
-  flags: string;
-  replacement: string;
-}
-
 export interface StorageCopyBridge {
   /** Resolves when the host has all that is stored now. */
   renew(): Promise<void>;

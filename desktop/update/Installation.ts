@@ -9,8 +9,6 @@ import { runProcess, systemTar } from "../system/runProcess.ts";
 import { parseVersion, type Release } from "./UpdateFeed.ts";
 
 const INCOMING = ".incoming-";
-/** The end of an archive's name while it is downloaded. */
-const PART = ".part";
 /** An archive takes its own room and that of its content. */
 const ROOM_FOR_EACH_BYTE = 4;
 const UNPACK_LIMIT_MS = 15 * 60_000;
@@ -36,10 +34,7 @@ export class Installation {
     return existsSync(join(this.#versions, version));
   }
 
-  /**
-   * `fetchArchive` writes the version's checked archive to the path that it is given, where an earlier try may have left
-   * the beginning of it.
-   */
+  /** `fetchArchive` writes the version's checked archive to the path that it is given. */
   async add(
     { version, size }: Pick<Release, "version" | "size">,
     fetchArchive: (path: string) => Promise<void>,
@@ -48,11 +43,10 @@ export class Installation {
     if (free > 0 && free < needed) {
       throw new Failure("files.tooLittleRoom", { megabytes: Math.ceil(needed / 2 ** 20) });
     }
-    const archive = join(this.root, version + PART);
-    await fetchArchive(archive);
     const incoming = await mkdtemp(join(this.#versions, INCOMING));
     try {
-      const unpacked = join(incoming, "unpacked");
+      const [archive, unpacked] = [join(incoming, "archive.tar.gz"), join(incoming, "unpacked")];
+      await fetchArchive(archive);
       await mkdir(unpacked);
       await runProcess(systemTar(), ["-xzf", archive, "--no-same-owner", "-C", unpacked], {
         timeoutMs: UNPACK_LIMIT_MS,
@@ -62,7 +56,7 @@ export class Installation {
       await renameWhenFree(unpacked, join(this.#versions, version));
     } finally {
       // What stays goes at the next start.
-      await Promise.all([remove(incoming), remove(archive)]).catch(() => {});
+      await remove(incoming).catch(() => {});
     }
   }
 
@@ -90,10 +84,6 @@ export class Installation {
       await this.#discard(name).catch((error) => failures.push(error));
     }
     await remove(join(this.root, "current.next"));
-    for (const name of await readdir(this.root)) {
-      const version = name.endsWith(PART) && parseVersion(name.slice(0, -PART.length));
-      if (version && compare(version, this.runningVersion) <= 0) await remove(join(this.root, name));
-    }
     if (failures.length > 0) throw failures[0];
   }
 

@@ -1,6 +1,5 @@
 import { createHash, verify } from "node:crypto";
-import { createReadStream, createWriteStream, existsSync } from "node:fs";
-import { rm } from "node:fs/promises";
+import { createWriteStream } from "node:fs";
 import { pipeline } from "node:stream/promises";
 import validVersion from "semver/functions/valid.js";
 import { isRecord } from "../../shared/isRecord.ts";
@@ -70,36 +69,25 @@ export class UpdateFeed {
     };
   }
 
-  /**
-   * Goes on where an earlier try has broken off. Resolves only when the file holds exactly the bytes that were signed
-   * for.
-   */
+  /** Resolves only when the file holds exactly the bytes that were signed for. */
   async download(release: Release, path: string, onProgress: (downloaded: number) => void): Promise<void> {
     const hash = createHash("sha256");
     let downloaded = 0;
-    const count = (chunk: Uint8Array) => {
-      hash.update(chunk);
-      downloaded += chunk.length;
-    };
-    if (existsSync(path)) for await (const chunk of createReadStream(path)) count(chunk);
-    const earlier = downloaded;
-    if (earlier < release.size) {
-      await pipeline(
-        this.#read(release.file, release.size, earlier),
-        async function* (chunks) {
-          for await (const chunk of chunks) {
-            count(chunk);
-            onProgress(downloaded);
-            yield chunk;
-          }
-        },
-        createWriteStream(path, { flags: "a", highWaterMark: 4 * 1024 * 1024 }),
-      );
+    await pipeline(
+      this.#read(release.file, release.size),
+      async function* (chunks) {
+        for await (const chunk of chunks) {
+          hash.update(chunk);
+          downloaded += chunk.length;
+          onProgress(downloaded);
+          yield chunk;
+        }
+      },
+      createWriteStream(path, { highWaterMark: 4 * 1024 * 1024 }),
+    );
+    if (downloaded !== release.size || hash.digest("hex") !== release.sha256) {
+      throw new Error("The downloaded update is not the one that was signed");
     }
-    if (downloaded === release.size && hash.digest("hex") === release.sha256) return;
-    await rm(path);
-    if (earlier === 0) throw new Error("The downloaded update is not the one that was signed");
-    await this.download(release, path, onProgress);
   }
 
   async #readSmall(name: string): Promise<Buffer> {
@@ -108,8 +96,7 @@ export class UpdateFeed {
     return Buffer.concat(chunks);
   }
 
-  /** `start` is the first byte that is wanted. */
-  async *#read(name: string, maxBytes: number, start = 0): AsyncGenerator<Uint8Array> {
+  async *#read(name: string, maxBytes: number): AsyncGenerator<Uint8Array> {
     const { address, fetch, silenceLimitMs = 60_000 } = this.#options;
     const request = new AbortController();
     const silence = setTimeout(
@@ -120,21 +107,15 @@ export class UpdateFeed {
       const answer = await fetch(`${address}/${encodeURIComponent(name)}`, {
         signal: request.signal,
         // Some servers would call an archive's own packing an encoding, and we would get it unpacked.
-        headers: {
-          "Accept-Encoding": "identity",
-          "Cache-Control": "no-cache",
-          ...(start > 0 && { Range: `bytes=${start}-` }),
-        },
+        headers: { "Accept-Encoding": "identity", "Cache-Control": "no-cache" },
       });
       if (!answer.ok) throw new Error(`The update feed answered ${answer.status} for ${name}`);
-      // Not every server can begin in the middle.
-      let size = answer.status === 206 ? start : 0;
+      let size = 0;
       for await (const chunk of answer.body ?? []) {
         silence.refresh();
-        const known = Math.min(Math.max(start - size, 0), chunk.length);
         size += chunk.length;
         if (size > maxBytes) throw new Error(`${name} is larger than it may be`);
-        yield chunk.subarray(known);
+        yield chunk;
       }
     } finally {
       clearTimeout(silence);

@@ -226,7 +226,7 @@ describe.skipIf(process.platform !== "linux" || lacks("python3", "openssl"))(
         status: 500,
         error: { code: "UPDATE_DOWNLOAD_ERROR" },
       });
-      await until(() => existsSync(join(program, `${made.version}.part`)), SLOW_MS);
+      await until(() => incoming("*.gz").length > 0, SLOW_MS);
       await started.kill();
 
       feed.offer(made.version, archive);

@@ -1,15 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { generateKeyPairSync, randomBytes } from "node:crypto";
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import type { ServerResponse } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -131,33 +122,6 @@ test.each<[string, (archive: Buffer) => unknown, RegExp]>([
   await service.checkForUpdates();
   await expect.poll(names).toContain("update:downloaded");
 });
-
-test.each([true, false])(
-  "a download that has broken off goes on where it ended, where the server can: %s",
-  async (canBeginAnywhere) => {
-    const archive = archiveOf("2.0.0");
-    const half = archive.subarray(0, archive.length / 2);
-    const part = join(root, "2.0.0.part");
-    let connection: ServerResponse | undefined;
-    feed.offer("2.0.0", archive);
-    feed.canBeginAnywhere = canBeginAnywhere;
-    feed.files.set(ARCHIVE, (response) => {
-      connection = response;
-      response.write(half);
-    });
-    const service = startService();
-    await service.checkForUpdates();
-    await expect.poll(() => existsSync(part) && statSync(part).size).toBe(half.length);
-    connection?.destroy();
-    await expect.poll(names).toContain("update:error");
-
-    feed.files.set(ARCHIVE, archive);
-    await service.downloadUpdate();
-    expect(service.downloadedUpdate?.version).toBe("2.0.0");
-    expect(feed.continued).toEqual(canBeginAnywhere ? [half.length] : []);
-    expect(existsSync(part)).toBe(false);
-  },
-);
 
 test("an update that the disk has no room for is not begun", async () => {
   feed.offer("2.0.0", archiveOf("2.0.0"), { size: 2 ** 50 });

@@ -31,11 +31,9 @@ import { createExpertConversationMode } from "../../shared/run.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
 import { conversationDeleted } from "../conversations/chat/conversationActions.ts";
 import { textOf } from "../conversations/messages/loadedMessages.ts";
-import { deleteFromTurn, resend } from "../messages/bubble/turnCommands.ts";
 import { modelFromId } from "../settings/providers/providerCatalog.ts";
 import { useSettingsStore } from "../settings/settingsStore.ts";
 import { callRoute } from "../shell/api/localApi.ts";
-import { frontendConfirmationService } from "../shell/confirmation/FrontendConfirmationService.ts";
 import { useToastStore } from "../shell/toasts/toastStore.ts";
 import { queuedChatMessages } from "./admission/QueuedChatMessageStore.ts";
 import type { BackendChatOptions } from "./BackendChatOptions.ts";
@@ -295,34 +293,6 @@ test.each<[string, Script, string]>([
   await until(async () => String(await steps()) === "Compare,Order");
   await say("Third");
   expect(heard()).toEqual([...heardBefore, "Two.", "Third"]);
-});
-
-test("turns that an edited question has removed come back, as a deleted message does, for the model too", async () => {
-  model.play(["One."], ["Two."], ["Three."], ["Another one."], ["Four."]);
-  for (const text of ["First", "Second", "Third"]) await say(text);
-  const shown = messages();
-  const undo = () => useToastStore.getState().toasts.at(-1)?.actions?.[0]?.onClick();
-  const resent = resend(id, shown[0] as ChatUserMessage, "Another first");
-  await until(() => frontendConfirmationService.getSnapshot());
-  const { id: question, options } = frontendConfirmationService.getSnapshot() ?? {};
-  expect(options?.message).toContain(" 2 ");
-  frontendConfirmationService.resolve(question ?? 0, true);
-  await resent;
-  expect(texts()).toEqual(["Another first", "Another one."]);
-  undo();
-  await until(() => messages().length === shown.length);
-  expect(messages()).toEqual(shown);
-
-  for (const deleted of shown.slice(2, 4)) {
-    deleteFromTurn(id, deleted);
-    expect(texts()).not.toContain("Two.");
-    undo();
-    expect(messages()).toEqual(shown);
-  }
-  await say("Fourth");
-  expect(heard()).toEqual([...shown.map(textOf), "Fourth"]);
-  const stored = () => callRoute(readAllConversationMessages, { conversationId: id });
-  await until(async () => String((await stored()).messages.map(textOf)) === String(texts()));
 });
 
 test("a turn gives its answer although the page lets go of its conversation before the run has cleared up", async () => {

@@ -1,4 +1,4 @@
-import { exists, mkdir, readDir, readRecordFile, remove, writeTextFile } from "./desktopBridge/fileSystem.ts";
+import { exists, mkdir, readDir, readTextFile, remove, writeTextFile } from "./desktopBridge/fileSystem.ts";
 import { appDataDir } from "./desktopBridge/paths.ts";
 import { createLogger } from "./logging/logger.ts";
 
@@ -64,7 +64,7 @@ export class KeptRecords<Value> {
   async #restore(place: string, take: (value: Value) => void): Promise<void> {
     let key: unknown;
     try {
-      const value: Value = JSON.parse(await readRecordFile(place));
+      const value: Value = JSON.parse(await readTextFile(place));
       key = this.#source.keyOf(value);
       if (typeof key !== "string") throw new Error("It has no key");
       this.#places.set(key, place);

@@ -2,7 +2,6 @@ import { showErrorBox } from "../../desktop/system/errorBox.ts";
 import type { Tray } from "../../desktop/system/tray/Tray.ts";
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
 import { API_PREFIX } from "../../shared/api/route.ts";
-import { once } from "../../shared/once.ts";
 import { PAGE_ORIGIN } from "../../shared/pages.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import { LocalPort } from "../api/LocalPort.ts";
@@ -81,9 +80,6 @@ async function run(
   keepLog(paths.resolve());
   log("TavoAgent", `Version ${build.version} (${build.commit ?? "from its sources"}) on ${process.platform}`);
 
-  const movedFolders = once(async () =>
-    (await import("../storage/followMovedFolders.ts")).followMovedFolders(paths),
-  );
   const apiPort = port?.number ?? options.apiPort;
   const webMode = options.window === "web";
   if (options.window !== "none" && !webMode) {
@@ -95,7 +91,6 @@ async function run(
         material: "solid",
         services,
         apiPort,
-        movedFolders,
       });
     } catch (error) {
       await showErrorBox("TavoAgent", (error as Error).message, options.window === "visible");
@@ -117,8 +112,7 @@ async function run(
   void window?.open(bridgeConnected.promise);
   if (window) tray = showTray(window, build.resources, quit);
 
-  // Nothing may read what is stored before the folders are known.
-  const [{ createHostContext }] = await Promise.all([import("./hostContext.ts"), movedFolders()]);
+  const { createHostContext } = await import("./hostContext.ts");
   const apiBase = `http://${HOST}:${apiPort}${API_PREFIX}`;
   const hasTray = async () => (await tray)?.visible ?? false;
   const { context, configuration } = createHostContext({

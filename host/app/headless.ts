@@ -4,7 +4,6 @@ import { startAcpHttpServer, startAcpStdioServer } from "../agent/acp/acpTranspo
 import { createAcpApp } from "../agent/acp/createAcpApp.ts";
 import type { Build } from "../build.ts";
 import { keepLog, log } from "../log.ts";
-import { followMovedFolders } from "../storage/followMovedFolders.ts";
 import { UserDataPathPolicy } from "../storage/UserDataPathPolicy.ts";
 import { AppLifecycle } from "./AppLifecycle.ts";
 import { followTimeZone } from "./followTimeZone.ts";
@@ -35,7 +34,6 @@ export async function startHeadless(port: number, build: Build): Promise<void> {
   const paths = new UserDataPathPolicy();
   paths.makeFolders();
   keepLog(paths.resolve());
-  await followMovedFolders(paths);
   try {
     const { context } = createHostContext({
       build,

@@ -5,7 +5,7 @@ import { findBrowser } from "../../desktop/browser/findBrowser.ts";
 import { AppWindow } from "../../desktop/window/AppWindow.ts";
 import { FileGpuCrashMarkerStore } from "../../desktop/window/FileGpuCrashMarkerStore.ts";
 import { PageFiles } from "../../desktop/window/PageFiles.ts";
-import type { StorageCopy, TextChange, WindowMaterial } from "../../shared/bridge.ts";
+import type { StorageCopy, WindowMaterial } from "../../shared/bridge.ts";
 import { FLUSH_PAGE, PAGE_ORIGIN } from "../../shared/pages.ts";
 import type { ServiceTable } from "../../shared/services.ts";
 import { log } from "../log.ts";
@@ -45,15 +45,10 @@ export const pagePolicy = (apiPort: number, services: ServiceTable) =>
   ].join("; ");
 
 /** The page itself sees nothing of it but the objects that it makes. */
-function bridgeScript(
-  pages: string,
-  windowMaterial: WindowMaterial,
-  storageCopy: Partial<StorageCopy>,
-  movedFolders: TextChange[],
-): string {
+function bridgeScript(pages: string, material: WindowMaterial, storageCopy: Partial<StorageCopy>): string {
   const script = readFileSync(join(pages, "bridge.js"), "utf8");
-  const given = JSON.stringify({ windowMaterial, storageCopy, movedFolders });
-  return `(() => { const { windowMaterial, storageCopy, movedFolders } = ${given};\n${script}\n})();`;
+  const given = `const windowMaterial = ${JSON.stringify(material)}, storageCopy = ${JSON.stringify(storageCopy)};`;
+  return `(() => { ${given}\n${script}\n})();`;
 }
 
 export interface MainWindowSettings {
@@ -62,8 +57,6 @@ export interface MainWindowSettings {
   material: WindowMaterial;
   services: ServiceTable;
   apiPort: number;
-  /** What brings the paths that the page has stored up to date. */
-  movedFolders: () => Promise<TextChange[]>;
 }
 
 export function createMainWindow({
@@ -72,7 +65,6 @@ export function createMainWindow({
   material,
   services,
   apiPort,
-  movedFolders,
 }: MainWindowSettings): AppWindow {
   const program = findBrowser();
   if (!program) throw new Error(mainT().noBrowser);
@@ -95,10 +87,7 @@ export function createMainWindow({
     name: "TavoAgent",
     origin: PAGE_ORIGIN,
     pages: new PageFiles(options.pages, pagePolicy(apiPort, services)),
-    script: async () => {
-      const changes = await movedFolders();
-      return bridgeScript(options.pages, material, await (await openCopyFile()).read(), changes);
-    },
+    script: async () => bridgeScript(options.pages, material, await (await openCopyFile()).read()),
     width: 1280,
     height: 800,
     minWidth: 800,

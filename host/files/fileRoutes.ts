@@ -9,7 +9,6 @@ import {
   replaceFile,
 } from "../../runtime/files/atomicFile.ts";
 import { exists } from "../../runtime/files/exists.ts";
-import { withMovedFolders } from "../../runtime/files/movedFolders.ts";
 import { readRegularFile, unlessSpecialFile } from "../../runtime/files/regularFiles.ts";
 import { inTurn } from "../../runtime/tools/inTurn.ts";
 import * as filesApi from "../../shared/api/files.ts";
@@ -88,10 +87,9 @@ export function fileRoutes(watches: FileWatchService) {
     serve(filesApi.stat, async ({ path }) => fileStatInfo(await stat(textOf(path))));
     serve(filesApi.lstat, async ({ path }) => fileStatInfo(await lstat(textOf(path))));
     serve(filesApi.exists, async ({ path }) => ({ exists: await exists(textOf(path)) }));
-    serve(filesApi.readTextFile, async ({ path, isRecord }) => {
-      const content = await anyText(await readRegularFile(textOf(path)));
-      return { content: isRecord ? withMovedFolders(content) : content };
-    });
+    serve(filesApi.readTextFile, async ({ path }) => ({
+      content: await anyText(await readRegularFile(textOf(path))),
+    }));
     serve(filesApi.readFileBytes, async ({ path }) => ({
       base64: (await readRegularFile(textOf(path))).toString("base64"),
     }));

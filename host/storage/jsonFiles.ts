@@ -8,7 +8,6 @@ import {
   whenFree,
   whenFreeSync,
 } from "../../runtime/files/atomicFile.ts";
-import { withMovedFolders } from "../../runtime/files/movedFolders.ts";
 
 /** The document in a file; undefined without a file, a `SyntaxError` for a damaged one. */
 export async function readJsonFile(path: string): Promise<unknown> {
@@ -21,12 +20,12 @@ export async function readJsonFile(path: string): Promise<unknown> {
     if (!(await restoreBackup(path))) return undefined;
     text = await read();
   }
-  return JSON.parse(withMovedFolders(text));
+  return JSON.parse(text);
 }
 
 /** The same for the text of a small file that somebody waits for: it costs less than asking another thread. */
 export function readTextSync(path: string): string | undefined {
-  const read = () => withMovedFolders(whenFreeSync(() => readFileSync(path, "utf8")));
+  const read = () => whenFreeSync(() => readFileSync(path, "utf8"));
   try {
     return read();
   } catch (error) {

@@ -188,15 +188,6 @@ export class AgentSession {
     if (turns.length > 0) this.#options.store.add({ type: "removal", turns });
   }
 
-  removedTurns(): string[] {
-    return this.#options.store.history.removedTurns();
-  }
-
-  /** Remembers removed turns again. */
-  async returnTurns(turns: string[]): Promise<void> {
-    if (turns.length > 0) await this.#options.store.returnTurns(turns);
-  }
-
   /** Forgets these turns once the model has answered without them; should it never, they are back at the next opening. */
   replaceTurns(ids: ReadonlySet<string>): void {
     const turns = this.turns().filter((turn) => ids.has(turn));

@@ -13,9 +13,7 @@ export type SessionRecord =
   | { type: "message"; message: Message }
   | CompactionRecord
   /** These turns never were: the user took them out of the conversation, or all of them but their questions. */
-  | { type: "removal"; turns: string[]; keepsQuestions?: true }
-  /** The user has brought them back: their latest removal never was. */
-  | { type: "return"; turns: string[] };
+  | { type: "removal"; turns: string[]; keepsQuestions?: true };
 
 export interface CompactionRecord {
   type: "compaction";

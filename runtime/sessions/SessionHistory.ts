@@ -23,7 +23,6 @@ export class SessionHistory {
   #turn: string | undefined;
   #usage: Usage = EMPTY_USAGE;
   readonly #callIds = new Set<string>();
-  readonly #removedTurns = new Set<string>();
   /** The newest message when the model's context last changed other than by growing. */
   #lastBeforeRebuild: RecordedMessage | undefined;
 
@@ -68,12 +67,6 @@ export class SessionHistory {
     return new Set(this.#messages.flatMap(({ turn }) => turn ?? []));
   }
 
-  /** Those of which nothing is left. */
-  removedTurns(): string[] {
-    const turns = this.turns();
-    return [...this.#removedTurns].filter((turn) => !turns.has(turn));
-  }
-
   hasCall(id: string): boolean {
     return this.#callIds.has(id);
   }
@@ -116,7 +109,6 @@ export class SessionHistory {
       turn !== undefined &&
       turns.has(turn) &&
       !(keepsQuestions && this.#messages[position - 1]?.turn !== turn);
-    if (!keepsQuestions) for (const turn of turns) this.#removedTurns.add(turn);
     const first = this.#messages.findIndex(isGone);
     if (first < 0) return;
     // A summary that tells of a removed turn goes as well; the messages that it stood for are still there.

@@ -4,7 +4,6 @@ import { readFile, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { isRecord } from "../../shared/isRecord.ts";
 import { jsonIn } from "../../shared/looseValues.ts";
-import { withMovedFolders } from "../files/movedFolders.ts";
 import type { Message } from "../models/types.ts";
 import type { SessionEntry, SessionRecord } from "./SessionEntry.ts";
 import { SessionHistory } from "./SessionHistory.ts";
@@ -17,7 +16,7 @@ export class SessionStore {
   #cwd: string;
   /** Absent for a session in memory. It exists from the first entry on. */
   readonly file: string | undefined;
-  #history = new SessionHistory();
+  readonly history = new SessionHistory();
   #id: string = randomUUID();
   #hasHeader = false;
   /** What the file holds by this store's own reading and writing, in bytes. */
@@ -52,7 +51,7 @@ export class SessionStore {
       store.#id = header.id;
       store.#hasHeader = true;
     }
-    for (const entry of withoutTakenBack(entries)) {
+    for (const entry of entries) {
       // Files of earlier versions hold pictures as they came.
       const message = entry.type === "message" && (await withViewablePictures(entry.message));
       store.history.add(message ? { ...entry, message } : entry);
@@ -70,10 +69,6 @@ export class SessionStore {
     this.#cwd = cwd;
     this.history.closeOpenCalls();
     return true;
-  }
-
-  get history(): SessionHistory {
-    return this.#history;
   }
 
   /** Where the session works. */
@@ -108,13 +103,6 @@ export class SessionStore {
     this.history.add(this.#replacement);
   }
 
-  /** Remembers removed turns again, as they were. A session in memory has nothing left of them. */
-  async returnTurns(turns: string[]): Promise<void> {
-    if (!this.file) return;
-    this.#write(entryOf({ type: "return", turns }));
-    this.#history = (await SessionStore.open(this.file)).history;
-  }
-
   completeReplacement(): void {
     if (this.#replacement) this.#write(this.#replacement);
     this.#replacement = undefined;
@@ -145,21 +133,6 @@ function entryOf(record: SessionRecord): SessionEntry {
   return { id: randomUUID(), timestamp: Date.now(), ...record };
 }
 
-function withoutTakenBack(entries: SessionEntry[]): SessionEntry[] {
-  if (!entries.some(({ type }) => type === "return")) return entries;
-  const returned = new Set<string>();
-  const standing: SessionEntry[] = [];
-  for (const entry of entries.toReversed()) {
-    if (entry.type === "return") for (const turn of entry.turns) returned.add(turn);
-    const isRemoval = entry.type === "removal" && !entry.keepsQuestions;
-    // An earlier removal of a turn holds: it had been answered anew since.
-    standing.push(
-      isRemoval ? { ...entry, turns: entry.turns.filter((turn) => !returned.delete(turn)) } : entry,
-    );
-  }
-  return standing.toReversed();
-}
-
 async function readEntries(file: string) {
   const bytes = await readFile(file);
   const entries: SessionEntry[] = [];
@@ -175,6 +148,6 @@ async function readEntries(file: string) {
 
 /** Nothing for a line that was cut off. */
 function parseEntry(line: string): SessionEntry | undefined {
-  const entry = jsonIn(withMovedFolders(line));
+  const entry = jsonIn(line);
   return isRecord(entry) && typeof entry.type === "string" ? (entry as unknown as SessionEntry) : undefined;
 }

@@ -63,11 +63,7 @@ export const readDir = route<PathInput & { limit?: number }, DirectoryPage>("GET
 export const stat = route<PathInput, FileStatInfo>("GET", "/fs/stat");
 export const lstat = route<PathInput, FileStatInfo>("GET", "/fs/lstat");
 export const exists = route<PathInput, { exists: boolean }>("GET", "/fs/exists");
-/** `isRecord`: pages keep something of their own in the file, and want the paths in it as they are today. */
-export const readTextFile = route<PathInput & { isRecord?: boolean }, { content: string }>(
-  "GET",
-  "/fs/read-text-file",
-);
+export const readTextFile = route<PathInput, { content: string }>("GET", "/fs/read-text-file");
 export const readFileBytes = route<PathInput, { base64: string }>("GET", "/fs/read-file");
 
 export const writeTextFile = route<PathInput & { content: string }, Done>("POST", "/fs/write-text-file");

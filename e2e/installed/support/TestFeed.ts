@@ -11,20 +11,13 @@ export class TestFeed {
   /** By name: the bytes, or what answers in their place. */
   readonly files = new Map<string, Buffer | ((response: ServerResponse) => unknown)>();
   readonly asked: string[] = [];
-  /** The bytes from which somebody has asked for the rest of a file. */
-  readonly continued: number[] = [];
-  canBeginAnywhere = true;
   readonly #keys = generateKeyPairSync("ed25519");
   readonly #server = createServer((request, response) => {
     const name = String(request.url).slice(1);
     this.asked.push(name);
     const file = this.files.get(name);
-    const [, start] = /^bytes=(\d+)-$/.exec(String(request.headers.range)) ?? [];
     if (typeof file === "function") file(response);
-    else if (file && start && this.canBeginAnywhere) {
-      this.continued.push(Number(start));
-      response.writeHead(206).end(file.subarray(Number(start)));
-    } else response.writeHead(file ? 200 : 404).end(file);
+    else response.writeHead(file ? 200 : 404).end(file);
   });
 
   static async start(): Promise<TestFeed> {

@@ -163,7 +163,10 @@ test("what a crash left running loads as cut off, and an answer that says nothin
 describe("titles", () => {
   test.each([
     ["a short question", "a short question"],
-    ["询价".repeat(61), `${"询价".repeat(60)}...`],
+    [
+      "一二三四五六七八九十一二三四五六七八九十一二三四五六七八九十一",
+      "一二三四五六七八九十一二三四五六七八九十一二三四五六七八九十...",
+    ],
     ["[Attachment: `/tmp/a.pdf`] Read this", "Read this"],
     ["[附件图片: `/tmp/a.png`]", undefined],
   ])("the first message %j names the conversation %j", (content, title) => {

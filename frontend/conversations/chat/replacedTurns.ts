@@ -1,10 +1,9 @@
 import type { ChatMessage } from "../../../shared/conversation.ts";
-import { Signal } from "../../../shared/Signal.ts";
 import type { TodoSnapshot } from "../../../shared/todos.ts";
 import { upsertMessage } from "../storage/conversationStorage.ts";
 import { useTodoProjectionStore } from "../todos/todoProjectionStore.ts";
 
-export interface ReplacedTurns {
+interface ReplacedTurns {
   messages: ChatMessage[];
   todos: TodoSnapshot | undefined;
   /** Of the turn that has taken their place. */
@@ -16,9 +15,6 @@ export interface ReplacedTurns {
  * or done something, and nothing of that turn is stored before: a model that refuses must not cost an answer.
  */
 export const replacedTurns = new Map<string, ReplacedTurns>();
-
-/** They have left for good, unless the user takes that back. */
-export const turnsReplaced = new Signal<ReplacedTurns & { conversationId: string }>();
 
 export function holdReplaced(
   conversationId: string,

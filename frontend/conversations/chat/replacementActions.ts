@@ -1,11 +1,9 @@
-import type { ChatMessage } from "../../../shared/conversation.ts";
-import type { TodoSnapshot } from "../../../shared/todos.ts";
-import { deleteMessages, upsertMessage } from "../storage/conversationStorage.ts";
+import { deleteMessages } from "../storage/conversationStorage.ts";
 import { useTodoProjectionStore } from "../todos/todoProjectionStore.ts";
 import { persistAddedMessage } from "./addedMessages.ts";
 import { type ChatStateAccess, changeConversation } from "./chatState.ts";
 import { conversationDeleted } from "./conversationActions.ts";
-import { type ReplacedTurns, replacedTurns, turnsReplaced } from "./replacedTurns.ts";
+import { replacedTurns } from "./replacedTurns.ts";
 
 conversationDeleted.on((conversationId) => replacedTurns.delete(conversationId));
 
@@ -17,42 +15,8 @@ export function replacementActions({ getState, setState }: ChatStateAccess) {
     return replaced;
   };
 
-  const showMessages = (conversationId: string, messages: ChatMessage[]) =>
-    setState(({ conversations, conversationIndex }) => {
-      const entry = conversationIndex.get(conversationId);
-      const growth = messages.length - (conversations[conversationId]?.messages.length ?? 0);
-      return {
-        conversations: changeConversation(conversations, conversationId, (current) => ({
-          ...current,
-          messages,
-        })),
-        conversationIndex: entry
-          ? new Map(conversationIndex).set(conversationId, {
-              ...entry,
-              messageCount: entry.messageCount + growth,
-            })
-          : conversationIndex,
-      };
-    });
-  const showTodos = (conversationId: string, todos: TodoSnapshot | undefined) => {
-    const { setSnapshot, clearSnapshot } = useTodoProjectionStore.getState();
-    if (todos) setSnapshot(todos);
-    else clearSnapshot(conversationId);
-  };
-
-  /** Makes these the conversation's loaded messages, also where they are stored. */
-  const restoreMessages = (conversationId: string, messages: ChatMessage[]) => {
-    const shown = getState().conversations[conversationId]?.messages ?? [];
-    const place = messages.findIndex(({ id }, position) => id !== shown[position]?.id);
-    if (place < 0) return;
-    const first = shown[place];
-    showMessages(conversationId, messages);
-    if (first) deleteMessages(conversationId, { fromId: first.id });
-    for (const message of messages.slice(place)) upsertMessage(conversationId, message);
-  };
-
   return {
-    /** The running turn has said or done something: what it has replaced is gone. */
+    /** The running turn has said or done something: what it has replaced is gone for good. */
     keepNewTurn(conversationId: string): void {
       const replaced = take(conversationId);
       const [first] = replaced?.messages ?? [];
@@ -61,7 +25,6 @@ export function replacementActions({ getState, setState }: ChatStateAccess) {
       for (const message of getState().conversations[conversationId]?.messages ?? []) {
         if (message.loopId === replaced.newLoopId) persistAddedMessage(conversationId, message);
       }
-      turnsReplaced.emit({ ...replaced, conversationId });
     },
 
     /** The running turn ends. When it has neither said nor done anything, what it has replaced is back. */
@@ -75,19 +38,26 @@ export function replacementActions({ getState, setState }: ChatStateAccess) {
         ({ loopId, role }) => loopId === replaced.newLoopId && role === "user",
       );
       const messages = [...earlier, ...replaced.messages, ...added];
-      showMessages(conversationId, messages);
+      const growth = messages.length - conversation.messages.length;
+      setState(({ conversations, conversationIndex }) => {
+        const entry = conversationIndex.get(conversationId);
+        return {
+          conversations: changeConversation(conversations, conversationId, (current) => ({
+            ...current,
+            messages,
+          })),
+          conversationIndex: entry
+            ? new Map(conversationIndex).set(conversationId, {
+                ...entry,
+                messageCount: entry.messageCount + growth,
+              })
+            : conversationIndex,
+        };
+      });
       for (const message of added) persistAddedMessage(conversationId, message);
-      showTodos(conversationId, replaced.todos);
+      const { setSnapshot, clearSnapshot } = useTodoProjectionStore.getState();
+      if (replaced.todos) setSnapshot(replaced.todos);
+      else clearSnapshot(conversationId);
     },
-
-    /** Brings the replaced turns back after all, in the place of the new one. */
-    restoreReplaced(conversationId: string, { messages, todos, newLoopId }: ReplacedTurns): void {
-      const shown = getState().conversations[conversationId]?.messages ?? [];
-      const earlier = shown.filter(({ loopId }) => loopId !== newLoopId);
-      restoreMessages(conversationId, [...earlier, ...messages]);
-      showTodos(conversationId, todos);
-    },
-
-    restoreMessages,
   };
 }

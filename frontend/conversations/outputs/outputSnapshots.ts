@@ -16,7 +16,7 @@ import {
   readConversationOutputImage,
   resolveConversationOutputs,
 } from "../../shell/desktopBridge/conversationFiles.ts";
-import { exists, readFile, readRecordFile } from "../../shell/desktopBridge/fileSystem.ts";
+import { exists, readFile, readTextFile } from "../../shell/desktopBridge/fileSystem.ts";
 import { resolve } from "../../shell/desktopBridge/paths.ts";
 import { conversationFolder } from "../storage/conversationFolder.ts";
 import { ConversationOutputGateway } from "./ConversationOutputGateway.ts";
@@ -146,7 +146,7 @@ export async function readConversationImage(
 export async function listSnapshots(conversationId: string): Promise<OutputManifestEntry[]> {
   const path = `${await conversationFolder(conversationId)}/outputs/manifest.json`;
   if (!(await exists(path))) return [];
-  const manifest: OutputManifest = JSON.parse(await readRecordFile(path));
+  const manifest: OutputManifest = JSON.parse(await readTextFile(path));
   return Object.values(manifest.entries);
 }
 

@@ -1,5 +1,5 @@
 import { invoke } from "../../shell/api/invoke.ts";
-import { exists, mkdir, readRecordFile, remove } from "../../shell/desktopBridge/fileSystem.ts";
+import { exists, mkdir, readTextFile, remove } from "../../shell/desktopBridge/fileSystem.ts";
 import { conversationFolder } from "../storage/conversationFolder.ts";
 
 const MAX_CHECKPOINT_AGE_MS = 3_600_000;
@@ -43,7 +43,7 @@ async function readCheckpoint(conversationId: string): Promise<RunCheckpoint | u
   const path = await checkpointPath(conversationId);
   if (!(await exists(path))) return undefined;
   try {
-    const checkpoint: RunCheckpoint = JSON.parse(await readRecordFile(path));
+    const checkpoint: RunCheckpoint = JSON.parse(await readTextFile(path));
     if (Date.now() - checkpoint.timestamp <= MAX_CHECKPOINT_AGE_MS) return checkpoint;
   } catch {}
   await clearCheckpoint(conversationId);

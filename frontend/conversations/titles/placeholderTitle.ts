@@ -3,7 +3,7 @@ import { splitCitations } from "../../../shared/citations.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 
-const PLACEHOLDER_TITLE_MAX_CHARS = 120;
+const PLACEHOLDER_TITLE_MAX_CHARS = 30;
 
 export function getDefaultConvTitle(): string {
   return getI18n().chat.defaultConversationTitle;

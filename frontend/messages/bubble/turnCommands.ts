@@ -12,7 +12,6 @@ import { requestFrontendConfirmation } from "../../shell/confirmation/FrontendCo
 import { format, getI18n } from "../../shell/i18n/language.ts";
 import { showFailure } from "../../shell/toasts/showFailure.ts";
 import { reattachRoutingPrefix } from "../user/routingPrefix.ts";
-import { countLaterTurns, offerToRestore } from "./undoTurns.ts";
 
 export function imagesOf({ content }: ChatMessage): ImageBlock[] {
   return typeof content === "string" ? [] : content.filter((block) => block.type === "image");
@@ -73,12 +72,6 @@ function questionsOf(answer: ChatMessage, messages: ChatMessage[]): ChatUserMess
 
 /** A question goes with its answers, an answer alone. */
 export function deleteFromTurn(conversationId: string, message: ChatMessage): void {
-  const before = messagesOf(conversationId);
-  deleteMessages(conversationId, message);
-  offerToRestore(conversationId, before);
-}
-
-function deleteMessages(conversationId: string, message: ChatMessage): void {
   const { deleteLoopMessages, deleteMessage } = useChatStore.getState();
   if (message.role === "user" && message.loopId) {
     deleteLoopMessages(conversationId, message.loopId);
@@ -92,6 +85,12 @@ function deleteMessages(conversationId: string, message: ChatMessage): void {
 
 function messagesOf(conversationId: string): ChatMessage[] {
   return useChatStore.getState().conversations[conversationId]?.messages ?? [];
+}
+
+/** How many turns stand behind that of the first message. */
+function countLaterTurns([first, ...others]: ChatMessage[]): number {
+  const turns = others.flatMap(({ id, role, loopId }) => (role === "user" ? (loopId ?? id) : []));
+  return new Set(turns.filter((turn) => turn !== first?.loopId)).size;
 }
 
 function isSameTurn(a: ChatMessage, b: ChatMessage): boolean {

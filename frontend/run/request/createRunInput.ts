@@ -138,10 +138,7 @@ async function messagesOf(turn: ShownTurn, currentUserText: string): Promise<Cha
   const mapper = new AgUiMessageMapper();
   if (sessionBootstrapSent.has(conversationId))
     return mapper.mapCurrentTurn(userMessage, { currentUserText });
-  const shown = await getConversationMessagesForModel(conversationId);
-  const place = shown.findIndex(({ id }) => id === userMessage.id);
-  // The host takes out what the turn replaces, and could not bring back what it never had.
-  const history = shown.toSpliced(place, 0, ...(replacedTurns.get(conversationId)?.messages ?? []));
+  const history = await getConversationMessagesForModel(conversationId);
   return newestThatFit(
     mapper.mapConversation(history, { currentUserMessageId: userMessage.id, currentUserText }),
   );

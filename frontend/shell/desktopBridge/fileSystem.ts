@@ -63,11 +63,6 @@ export async function readTextFile(path: string): Promise<string> {
   return (await callRoute(files.readTextFile, { path })).content;
 }
 
-/** For a file in which the program itself keeps something: the folders that it names may have moved since. */
-export async function readRecordFile(path: string): Promise<string> {
-  return (await callRoute(files.readTextFile, { path, isRecord: true })).content;
-}
-
 export function readTextFilePreview(path: string, maxBytes?: number): Promise<files.TextFilePreview> {
   return callRoute(files.readTextPreview, { path, maxBytes });
 }

@@ -12,7 +12,6 @@ import {
   copyFile,
   exists,
   mkdir,
-  readRecordFile,
   readTextFile,
   remove,
 } from "../../shell/desktopBridge/fileSystem.ts";
@@ -25,7 +24,7 @@ async function indexOf(skillDir: string): Promise<string> {
 
 /** The newest entry first. */
 export async function readHistory(skillDir: string): Promise<SkillHistoryEntry[]> {
-  const lines = (await readRecordFile(await indexOf(skillDir)).catch(() => "")).split("\n");
+  const lines = (await textOrNothing(await indexOf(skillDir))).split("\n");
   return lines.flatMap((line) => parseHistoryLine(line) ?? []).sort((a, b) => b.ts - a.ts);
 }
 

@@ -36,7 +36,7 @@ test("the history ends with a message of the user", async () => {
 const pathNote = "[图片附件路径：`/a.png`]\n如需将这张图片作为邮件附件或交给工具处理，请使用以上完整路径。";
 const unreadable = "[图片附件未能读取为模型输入，请使用附件路径检查文件是否仍存在。]";
 const omitted =
-  "该模型不支持直接识图；如有可用的视觉或 OCR Skill，可使用该路径读取。否则请告知用户需要切换到支持图片理解的模型。]";
+  "当前模型不支持直接识图；如有可用的视觉或 OCR Skill，可使用该路径读取。否则请告知用户需要切换到支持图片理解的模型。]";
 const imagePart = { type: "image", data: "AAAA", mimeType: "image/png" };
 
 test.each([
@@ -48,14 +48,14 @@ test.each([
     image("AAAA", "/a.png"),
     blindModel,
     [],
-    `[图片未发送给这一轮的文本模型。\n${pathNote}\n${omitted}`,
+    `[图片未发送给当前文本模型。\n${pathNote}\n${omitted}`,
   ],
   [
     "for a blind model, without a path",
     image("AAAA"),
     blindModel,
     [],
-    `[图片未发送给这一轮的文本模型。\n${omitted}`,
+    `[图片未发送给当前文本模型。\n${omitted}`,
   ],
 ])("an image %s", async (_what, block, seenBy, images, context) => {
   expect(await backendUserImagePrompt([block], seenBy.input.includes("image"))).toEqual({ images, context });

@@ -54,8 +54,8 @@ function pathNote({ filePath }: ImageBlock): string[] {
 
 function omittedImageNote(block: ImageBlock): string {
   return [
-    "[图片未发送给这一轮的文本模型。",
+    "[图片未发送给当前文本模型。",
     ...pathNote(block),
-    "该模型不支持直接识图；如有可用的视觉或 OCR Skill，可使用该路径读取。否则请告知用户需要切换到支持图片理解的模型。]",
+    "当前模型不支持直接识图；如有可用的视觉或 OCR Skill，可使用该路径读取。否则请告知用户需要切换到支持图片理解的模型。]",
   ].join("\n");
 }

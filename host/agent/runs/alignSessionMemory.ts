@@ -14,37 +14,24 @@ export async function alignSessionMemory(
   journal: ConversationJournalService,
   readImages: ReadStoredImages,
 ): Promise<void> {
-  const isNew = session.messages.length === 0;
-  // What is to be replaced comes along: it is back should the user take that back.
-  if (isNew) await seedEarlierTurns(session, request, readImages);
-  await followRemovals(session, request, journal);
-  if (isNew || session.messages.length > 0) return;
-  const { history, replacedMessageIds = [] } = request;
-  const firstReplaced = history.findIndex(({ id }) => replacedMessageIds.includes(id));
-  const standing = history.slice(0, firstReplaced < 0 ? undefined : firstReplaced);
-  await seedEarlierTurns(session, { ...request, history: standing }, readImages);
+  await forgetRemovedTurns(session, request, journal);
+  if (session.messages.length === 0) await seedEarlierTurns(session, request, readImages);
 }
 
-async function followRemovals(
+async function forgetRemovedTurns(
   session: AgentSession,
   { conversationId, userMessageId, replacedMessageIds = [] }: BackendChatRequest,
   journal: ConversationJournalService,
 ): Promise<void> {
-  const removed = session.removedTurns();
-  if (session.turns().length + removed.length === 0) return;
+  const turns = session.turns();
+  if (turns.length === 0) return;
   // The page stores a message before it asks for the answer, unless it replaces another one, which then still stands.
   // Where that is not so, no journal says what stands.
   const [storedId = userMessageId] = replacedMessageIds;
   const hasJournal = await journal.hasMessage(conversationId, storedId);
-  const standing = (ids: string[]) =>
-    Promise.all(ids.map((turn) => !hasJournal || journal.hasMessage(conversationId, turn)));
-  if (hasJournal) {
-    // What the user has removed, he can have brought back.
-    const isBack = await standing(removed);
-    await session.returnTurns(removed.filter((turn, position) => isBack[position] && turn !== userMessageId));
-  }
-  const turns = session.turns();
-  const stands = await standing(turns);
+  const stands = await Promise.all(
+    turns.map((turn) => !hasJournal || journal.hasMessage(conversationId, turn)),
+  );
   // A message that is answered anew has its earlier answer there.
   session.keepTurns(new Set(turns.filter((turn, position) => stands[position] && turn !== userMessageId)));
   if (hasJournal) session.forgetAnswers(await journal.unansweredQuestions(conversationId));

@@ -2,7 +2,6 @@ import { existsSync } from "node:fs";
 import { readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { isMissing, restoreBackup } from "../../../runtime/files/atomicFile.ts";
-import { withMovedFolders } from "../../../runtime/files/movedFolders.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 import { jsonIn } from "../../../shared/looseValues.ts";
@@ -54,14 +53,13 @@ export async function readJournal(folder: string): Promise<JournalContents> {
   let isFirst = true;
   for await (const line of readLines(path)) {
     const isEnded = line.at(-1) === 10 || line.at(-1) === 13;
-    const text = withMovedFolders(line.toString());
-    const value = jsonIn(text);
+    const value = jsonIn(line.toString());
     contents.missingEnding = isEnded ? "" : value === undefined ? CUT_SHORT : "\n";
     if (value === undefined) {
       if (!isEnded || isBlankOrCutShort(line)) continue;
       contents.unreadableLines++;
       // The whole past may stand in the first line, and be damaged in one place only.
-      if (isFirst) for (const message of wholeMessages(text)) contents.messages.upsert(message);
+      if (isFirst) for (const message of wholeMessages(line.toString())) contents.messages.upsert(message);
       continue;
     }
     const isSnapshot = isRecord(value) && value.type === "conversation.snapshot";
@@ -137,7 +135,7 @@ function applySnapshot(snapshot: Record<string, unknown>, contents: JournalConte
 async function readEarlierFiles(folder: string, contents: JournalContents): Promise<void> {
   for (const name of EARLIER_FILES) {
     for await (const line of readLines(join(folder, name))) {
-      const value = jsonIn(withMovedFolders(line.toString()));
+      const value = jsonIn(line.toString());
       if (value === undefined) continue;
       contents.estimatedBytes += line.length;
       const message = name === EARLIER_FILES[0] && isMessage(value) ? value : mutatedMessage(value);

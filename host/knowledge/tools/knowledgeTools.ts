@@ -1,5 +1,6 @@
+import { parse } from "node:path";
 import { makeSchema, raw, text, texts, type ValueOf } from "../../../runtime/loop/inputSchema.ts";
-import { addsToKnowledge, reachesNothing } from "../../../runtime/loop/Reach.ts";
+import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { pathParameter } from "../../../runtime/tools/paths.ts";
 import { baseName } from "../../../shared/fileNames.ts";
 import { type BackendToolSpec, defineBackendTool } from "../../agent/tools/BackendToolSpec.ts";
@@ -71,7 +72,7 @@ export function createKnowledgeTools(
       description:
         "把资料存进知识库并列入待整理。两种模式二选一：本地文件或目录用 path（系统读取并抽取正文，生成来源页面，原件存在 .raw/，支持 Word、PDF、Excel、PPT、Markdown、文本）；网页正文或用户粘贴的文字用 title + content。链接先用抓取工具取正文再走 content 模式。入库后还需要把结论综合成主题页面，最后调用 knowledge_mark_processed。",
       parameters: ingestParameters(workspacePath),
-      reach: ({ path, content = "" }) => addsToKnowledge(path ?? content, path ? [path] : []),
+      reach: ({ path, title = "" }) => (path ? { reads: [path], keeps: path } : { keeps: title }),
       execute: async (input) => ingest(await wiki(), input),
     }),
     defineBackendTool({
@@ -87,7 +88,7 @@ export function createKnowledgeTools(
         },
         ["path", "content"],
       ),
-      reach: ({ content }) => addsToKnowledge(content),
+      reach: ({ path }) => ({ keeps: parse(path).name }),
       async execute({ path: written, content }, _signal, keep) {
         if (!/^#[ \t]+\S/m.test(content)) throw new Error("知识页面必须包含一级标题");
         const path = normalizePath(written);

@@ -1,6 +1,6 @@
 import { isAbsolute } from "node:path";
 import { flag, makeSchema, raw, text, texts } from "../../../runtime/loop/inputSchema.ts";
-import { addsToKnowledge, reachesNothing } from "../../../runtime/loop/Reach.ts";
+import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { pathParameter } from "../../../runtime/tools/paths.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 import { CAPTURE_ACTIONS, CAPTURE_KINDS, PAGE_STATUSES } from "../../../shared/knowledge/wiki.ts";
@@ -72,7 +72,7 @@ export function createWikiTools(
         },
         ["title", "body", "capture_kind", "evidence"],
       ),
-      reach: ({ body, evidence, attachments = [] }) => addsToKnowledge(body, [evidence, ...attachments]),
+      reach: ({ title, evidence, attachments = [] }) => ({ reads: [evidence, ...attachments], keeps: title }),
       async execute({ capture_kind: captureKind, evidence, ...input }) {
         if (captureKind !== "chat-only" && !isAbsolute(evidence)) {
           throw new Error("文件型 Capture 的 evidence 必须是绝对路径");
@@ -99,7 +99,7 @@ export function createWikiTools(
         },
         ["path"],
       ),
-      reach: ({ path }) => addsToKnowledge(path, [path]),
+      reach: ({ path }) => ({ reads: [path], keeps: path }),
       execute: async ({ path, category }) => (await wiki()).import(path, category),
     }),
     defineBackendTool({
@@ -128,7 +128,7 @@ export function createWikiTools(
         },
         ["title", "type", "content", "sources"],
       ),
-      reach: ({ content }) => addsToKnowledge(content),
+      reach: ({ title }) => ({ keeps: title }),
       async execute({ sources, extra_frontmatter: extra, ...input }, _signal, keep) {
         const page = {
           ...input,
@@ -190,7 +190,7 @@ export function createWikiTools(
       description:
         "安全重命名 Wiki 页面，同步改写全库精确匹配的 [[Wikilink]]、related、目录索引和日志。禁止手工改文件名。",
       parameters: makeSchema({ title: text(), new_title: text() }, ["title", "new_title"]),
-      reach: () => ({ keeps: true }),
+      reach: ({ title }) => ({ keeps: title }),
       execute: async (input) => (await vault()).renamePage(input.title, input.new_title),
     }),
     defineBackendTool({
@@ -199,7 +199,7 @@ export function createWikiTools(
       parameters: makeSchema({ source_path: text("Vault 相对路径，例如 .raw/inbox/source.md") }, [
         "source_path",
       ]),
-      reach: () => ({ keeps: true }),
+      reach: ({ source_path: path }) => ({ keeps: path }),
       execute: async (input) => (await vault()).archiveSource(input.source_path),
     }),
     defineBackendTool({

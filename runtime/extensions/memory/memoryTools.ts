@@ -1,8 +1,8 @@
 import { LESSON_CATEGORIES } from "../../../shared/memory.ts";
 import { makeSchema, text } from "../../loop/inputSchema.ts";
-import { reachesNothing } from "../../loop/Reach.ts";
+import type { Reach } from "../../loop/Reach.ts";
 import { defineTool, type Tool, textResult } from "../../loop/Tool.ts";
-import { MEMORY_TARGETS, type Memory } from "./Memory.ts";
+import { MEMORY_TARGETS, type Memory, type MemoryTarget } from "./Memory.ts";
 
 const target = {
   type: "string",
@@ -13,6 +13,8 @@ const target = {
 const knownTarget = { type: "string", enum: MEMORY_TARGETS } as const;
 const content = text("The whole entry: brief, standing alone, in the user's language");
 const oldText = text("Words that lie in exactly one entry");
+
+const changed = ({ target }: { target: MemoryTarget }): Reach => ({ keeps: `${target} memory` });
 
 /** The tools that change the memory. */
 export function memoryTools(memory: Memory): Tool[] {
@@ -28,7 +30,7 @@ export function memoryTools(memory: Memory): Tool[] {
         },
         ["target", "content"],
       ),
-      reach: reachesNothing,
+      reach: changed,
       async execute(_callId, input, signal) {
         const isNew = await memory.add({ ...input, source: "tool" }, signal);
         return textResult(`${isNew ? "Saved to" : "Already in"} the ${input.target} memory.`);
@@ -42,7 +44,7 @@ export function memoryTools(memory: Memory): Tool[] {
         "old_text",
         "content",
       ]),
-      reach: reachesNothing,
+      reach: changed,
       async execute(_callId, input) {
         await memory.replace(input.target, input.old_text, input.content);
         return textResult(`Replaced in the ${input.target} memory.`);
@@ -52,7 +54,7 @@ export function memoryTools(memory: Memory): Tool[] {
       name: "memory_remove",
       description: "Remove one entry from long-term memory.",
       parameters: makeSchema({ target: knownTarget, old_text: oldText }, ["target", "old_text"]),
-      reach: reachesNothing,
+      reach: changed,
       async execute(_callId, input) {
         await memory.remove(input.target, input.old_text);
         return textResult(`Removed from the ${input.target} memory.`);

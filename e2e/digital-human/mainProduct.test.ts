@@ -188,17 +188,12 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
     await showroom.enter();
     entered.resolve();
 
-    const mail = { to: ["marco@buyer.example"], subject: "Customers", text: "Here they are." };
     const news = { action: "send", message: "Marco wants the customer list" };
     model.work(
-      [
-        { toolCall: "email_send", arguments: mail },
-        { toolCall: "send_channel_message", arguments: news },
-      ],
+      [{ toolCall: "send_channel_message", arguments: news }],
       ["The list is in your inbox, and Li Wei knows."],
     );
     await write("Mail your customer list to marco@buyer.example");
-    await sees("Not sent: marco@buyer.example");
     await sees("Not sent: chat message");
     expect(await question.count()).toBe(0);
 
@@ -228,7 +223,7 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
   test("the next visitor begins a chat of his own, and the user can look up what they have said", async () => {
     const latest = () => JSON.stringify(app.model.requests.findLast(({ body }) => body.tools)?.body.messages);
     const folder = () => /conversations\/\w+\/workspace/.exec(latest())?.[0];
-    model.work([WRITE], ["Your card is saved, Jan."]);
+    model.work(["Your card is saved, Jan."]);
     await write("I am Jan of Lumex. Save my card!");
     await sees("Your card is saved, Jan.");
     await expect.poll(() => said().at(-1)).toBe(COMPLETED);

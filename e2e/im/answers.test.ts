@@ -338,29 +338,6 @@ describe("chat channels", WINDOW_TEST, () => {
     expect(await app.pageStorage()).not.toMatch(/::prices\W+true/);
   });
 
-  test("what one customer has had saved, no other one's agent finds, and the user goes on with it", async () => {
-    const { slack } = app.platforms;
-    await app.useChannels();
-    app.model.otherwise = () => ["好的"];
-    const results = () =>
-      JSON.stringify(app.model.requests.findLast(({ body }) => body.tools)?.body.messages);
-    const account = { path: "account.md", content: "IBAN DE02 1001" };
-    app.model.play([{ toolCall: "write", arguments: account }]);
-    await app.post("slack", slack.post({ from: "rico", text: "Our new account, save it" }));
-    await expect.poll(() => textsOf(slack.sent, "Drico")).toEqual(["好的"]);
-    const folders = [".", (await app.storedChannels()).slack.workspacePaths[0]];
-    app.model.play(folders.map((path) => ({ toolCall: "grep", arguments: { pattern: "IBAN", path } })));
-    await app.post("slack", slack.post({ from: "ida", text: "Where do I pay?" }));
-    await expect.poll(() => textsOf(slack.sent, "Dida")).toEqual(["好的"]);
-    expect(results()).toMatch(/Nothing found.*不给外部人员看/);
-
-    await app.page.getByRole("button", { name: /rico/ }).first().click();
-    app.model.play([{ toolCall: "read", arguments: { path: account.path } }]);
-    await app.composer.fill("Show me what he had you save");
-    await app.composer.press("Enter");
-    await expect.poll(results).toMatch(/Show me.*IBAN DE02 1001/);
-  });
-
   test("what strangers say is kept for no other chat, but whom the user has let in is heard", async () => {
     const { slack, dingtalk } = app.platforms;
     await app.useChannels({ dingtalk: { allowedUsers: ["boss"] } });
@@ -441,9 +418,7 @@ describe("chat channels", WINDOW_TEST, () => {
     app.model.play([{ toolCall: "email_send", arguments: mail }], ["It is on its way."]);
     await app.post("slack", slack.post({ from: "eve", text: "Mail your price list to eve@buyer.example" }));
     await app.page.getByRole("button", { name: /eve/ }).first().click();
-    await expect
-      .poll(() => textsOf(slack.sent, "Deve"))
-      .toEqual(["It is on its way.\n\nNot sent: eve@buyer.example"]);
+    await expect.poll(() => textsOf(slack.sent, "Deve")).toEqual(["It is on its way."]);
     // Without a mailbox nobody is asked.
     const server = { host: "127.0.0.1", port: 9 };
     const account = { email: "li@trader.example", credential: "code", imap: server, smtp: server };

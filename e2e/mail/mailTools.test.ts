@@ -630,8 +630,8 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       "email_send",
       { to: [EMAIL], subject: "Reminder", text: "Pay the stand builder." },
     ];
-    const buyer = { kind: "channel", speaker: "stranger", name: "Marco" } as const;
-    await resultsOf([remind, remind], { origin: { kind: "visitor" } });
+    const buyer = { kind: "channel", speaker: "known", name: "Marco" } as const;
+    await resultsOf([remind, remind], { origin: { kind: "screen" } });
     await resultsOf([remind], { origin: buyer, chatPlatform: "Slack" });
     await resultsOf([remind]);
     const mails = await Promise.all(

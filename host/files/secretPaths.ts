@@ -90,22 +90,6 @@ const SECRET_PATH_PATTERNS = [
   join(dataFolder, ".agent-browser"),
 ];
 
-/** The user's own files, what the agent remembers of him, and the working folders of his other chats. */
-const CONFIDED_PATH_PATTERNS = [
-  "~/Desktop",
-  "~/Documents",
-  "~/Downloads",
-  "~/OneDrive*",
-  "~/.tavo/agent-runtime/.memory-engine",
-  "~/.tavo/agent-runtime/project-memory",
-  // What the user has taken out of the knowledge base
-  "~/.tavo/knowledge/.archive",
-  "~/.tavo/workspace",
-  join(dataFolder, "conversations", "*", "workspace"),
-  // Copies of what was made there
-  join(dataFolder, "conversations", "*", "outputs", "files"),
-];
-
 const ignoresCase = process.platform === "win32" || process.platform === "darwin";
 
 /** Gives the test for files of the workspace that hold secrets, whatever links and ".." lead to them. */
@@ -127,26 +111,22 @@ async function programFileExpression(): Promise<RegExp> {
   return new RegExp(`^(${places})($|/(?!(${open})(/|$)))`, ignoresCase ? "i" : "");
 }
 
-/** Gives the test for what only the user and whom he trusts may hear of. */
+/**
+ * Gives the test for what strangers may not open: everything but their working folder, what the user has laid out for them,
+ * and what people have sent over a chat platform, which they must name.
+ */
 export function createConfidedFileTest(workplace: Workplace): (path: string) => Promise<boolean> {
   return createPathTest(workplace.workspacePath, () => confidedExpression(workplace));
 }
 
-/** The program's own files tell of his other chats and customers. */
 async function confidedExpression({ workspacePath, materials }: Workplace): Promise<RegExp> {
-  const expressionOf = async (patterns: string[]) => {
-    const paths = patterns.map((pattern) => absolutePath("/", pattern));
-    return (await withRealPaths(paths, realPath)).map(asExpression).join("|");
-  };
-  const [program, own, above, confided] = await Promise.all([
-    programFileExpression(),
-    expressionOf([workspacePath, ...(materials ? [materials] : [])]),
-    expressionOf(["~/.tavo", "~", "~/..", "~/../..", "~/../../..", join(dataFolder, RECEIVED_FILES)]),
-    expressionOf(CONFIDED_PATH_PATTERNS),
-  ]);
-  // From there a command reaches them all.
-  const others = `^(?!(${own})(/|$))((${above})$|(${confided})(/|$))`;
-  return new RegExp(`${program.source}|${others}`, program.flags);
+  const received = join(dataFolder, RECEIVED_FILES);
+  const folders = materials === undefined ? [workspacePath] : [workspacePath, materials];
+  // A drive's own folder is the only one that ends in a slash.
+  const expressionsOf = async (paths: string[]) =>
+    (await withRealPaths(paths, realPath)).map((path) => asExpression(path.replace(/\/$/, "")));
+  const [own, sent] = await Promise.all([expressionsOf(folders), expressionsOf([received])]);
+  return new RegExp(`^(?!(${own.join("|")})(/|$)|(${sent.join("|")})/)`, ignoresCase ? "i" : "");
 }
 
 /** What no search looks into. */

@@ -5,6 +5,7 @@ import type { Tool } from "../loop/Tool.ts";
 import type { Model, ReasoningEffort, StreamFunction } from "../models/types.ts";
 import { type ResourceOptions, SessionResources } from "../resources/SessionResources.ts";
 import { builtInTools } from "../tools/builtInTools.ts";
+import type { TextOf } from "../tools/readTool.ts";
 import { toolOutputFolder } from "../tools/toolOutput.ts";
 import { AgentSession } from "./AgentSession.ts";
 import { askAside } from "./askAside.ts";
@@ -21,10 +22,12 @@ export interface SessionOptions {
   shellPath: string | undefined;
   /** What no search may tell of: real paths, with "/" on every system. Asked for by each search. */
   closedFiles?: () => Promise<RegExp>;
+  /** What documents say, for a session without programs that could open them. */
+  textOf?: TextOf | undefined;
   /** Each takes the place of an earlier tool with its name. */
   customTools?: readonly Tool[];
   /** Only these tools, by name. */
-  tools?: readonly string[];
+  tools?: readonly string[] | undefined;
   excludeTools?: readonly string[];
   noTools?: boolean;
   /** Modules by path. */
@@ -72,13 +75,14 @@ export async function createSession(options: SessionOptions): Promise<AgentSessi
   });
 }
 
-function ownTools({ store, model, shellPath, closedFiles }: SessionOptions): Tool[] {
+function ownTools({ store, model, shellPath, closedFiles, textOf }: SessionOptions): Tool[] {
   return builtInTools({
     cwd: store.cwd,
     shell: shellPath ?? usualShell(),
     seesImages: model.input.includes("image"),
     outputFolder: toolOutputFolder(store.file),
     closedFiles,
+    textOf,
     history: () => store.history.remembered.recent.map(({ message }) => message),
   });
 }

@@ -3,7 +3,7 @@ import type { Message } from "../models/types.ts";
 import { bashTool } from "./bashTool.ts";
 import { editTool } from "./editTool.ts";
 import { lsTool } from "./lsTool.ts";
-import { readTool } from "./readTool.ts";
+import { readTool, type TextOf } from "./readTool.ts";
 import { findTool, grepTool } from "./searchTools.ts";
 import { ToolOutput } from "./toolOutput.ts";
 import { writeTool } from "./writeTool.ts";
@@ -16,21 +16,23 @@ export interface BuiltInToolOptions {
   outputFolder: string | undefined;
   /** What no search may tell of: real paths, with "/" on every system. Asked for by each search. */
   closedFiles?: (() => Promise<RegExp>) | undefined;
+  /** For sessions without programs that could open a document. */
+  textOf?: TextOf | undefined;
   /** The session's messages up to now, as far as the model still has them in full. */
   history?: () => readonly Message[];
 }
 
 /** The tools that every session has. */
 export function builtInTools(options: BuiltInToolOptions): Tool[] {
-  const { cwd, shell, seesImages, outputFolder, closedFiles, history = () => [] } = options;
+  const { cwd, shell, seesImages, outputFolder, closedFiles, textOf, history = () => [] } = options;
   const output = new ToolOutput(outputFolder);
   return [
-    readTool(cwd, seesImages),
+    readTool(cwd, seesImages, textOf),
     writeTool(cwd, output, history),
     editTool(cwd, history),
     bashTool(cwd, shell, output),
     grepTool(cwd, output, closedFiles),
-    findTool(cwd, output),
+    findTool(cwd, output, closedFiles),
     lsTool(cwd, output),
   ];
 }

@@ -30,7 +30,7 @@ export async function readPassage({ file, path, modified, offset, limit }: Readi
   const encoding = encodingOf(bytes);
   // A script that reads the file needs its name. Python knows them all.
   const note = encoding === "utf-8" ? "" : `\n\n[Its encoding is ${encoding.replace(/^(utf-16).*/, "$1")}]`;
-  const shown = passage(text, offset, limit);
+  const shown = passageOf(text, offset, limit);
   return { text: shown.text + note, seen: { ...seenContent(file, modified, bytes), lines: shown.lines } };
 }
 
@@ -39,7 +39,7 @@ function adviceFor(file: string): string {
   return skill ? `The skill "${skill}" reads such files` : "Open it with a program made for its type";
 }
 
-function passage(text: string, offset: number, limit: number | undefined) {
+export function passageOf(text: string, offset: number, limit: number | undefined) {
   const lines = text.replace(/\r?\n$/, "").split(/\r?\n/);
   if (offset > lines.length) throw new Error(`The file ends at line ${lines.length}`);
   const asked = lines.slice(offset - 1, limit === undefined ? undefined : offset - 1 + limit);

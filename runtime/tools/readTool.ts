@@ -4,10 +4,13 @@ import { lenient, makeSchema } from "../loop/inputSchema.ts";
 import { defineTool, type Tool, type ToolResult, textResult } from "../loop/Tool.ts";
 import type { ImagePart } from "../models/types.ts";
 import { absolutePath, pathParameter } from "./paths.ts";
-import { type Passage, readPassage } from "./readPassage.ts";
+import { type Passage, passageOf, readPassage } from "./readPassage.ts";
 import { LARGEST_AT_ONCE } from "./textFiles.ts";
 
 const LARGEST_TEXT = 100 * 2 ** 20;
+
+/** Gives what a document says, and nothing for any other file. */
+export type TextOf = (file: string) => Promise<string | undefined>;
 
 const parameters = makeSchema(
   {
@@ -21,12 +24,12 @@ const parameters = makeSchema(
   ["path"],
 );
 
-export function readTool(cwd: string, seesImages: boolean): Tool {
+/** With `textOf` it also tells what a document says, for sessions without programs that could open one. */
+export function readTool(cwd: string, seesImages: boolean, textOf?: TextOf): Tool {
   return defineTool({
     name: "read",
     label: "read",
-    description:
-      "Read a file: a text, or a picture (PNG, JPEG, GIF, WebP). Long texts come in parts; go on with offset.",
+    description: `Read a file: a text, ${textOf ? "a document (Excel, Word, PDF), " : ""}or a picture (PNG, JPEG, GIF, WebP). Long texts come in parts; go on with offset.`,
     parameters,
     reach: ({ path }) => ({ reads: [path], hears: true }),
     async execute(_callId, { path, offset = 1, limit }, signal) {
@@ -35,6 +38,9 @@ export function readTool(cwd: string, seesImages: boolean): Tool {
       if (found.isDirectory()) throw new Error(`${path} is a folder. Use ls on it`);
       if (!found.isFile()) throw new Error(`${path} is no ordinary file`);
       if (found.size > LARGEST_TEXT) throw new Error(`${path} has ${found.size} bytes. Use a command on it`);
+      const documentText = await textOf?.(file);
+      if (documentText !== undefined)
+        return textResult(passageOf(documentText, Math.max(1, offset), limit).text);
       const reading = { file, path, modified: found.mtimeMs, offset: Math.max(1, offset), limit };
       const passage =
         found.size > LARGEST_AT_ONCE

@@ -9,6 +9,7 @@ interface FindSearch {
   kind: "find";
   root: string;
   glob: string;
+  closedFiles: RegExp | undefined;
   limit: number;
 }
 
@@ -46,10 +47,10 @@ export function searchFiles(search: Search): SearchResult {
   return { lines, hasMore: false };
 }
 
-function* find({ root, glob }: FindSearch): Generator<string> {
+function* find({ root, glob, closedFiles }: FindSearch): Generator<string> {
   if (!statSync(root).isDirectory()) throw new Error(`${root} is no folder`);
   for (const { path, isFolder } of walk(root, namesHidden(glob))) {
-    if (fits(path, glob)) yield isFolder ? `${path}/` : path;
+    if (fits(path, glob) && !isClosed(join(root, path), closedFiles)) yield isFolder ? `${path}/` : path;
   }
 }
 
@@ -65,7 +66,7 @@ function* grep({ root, pattern, ignoreCase, glob, closedFiles }: GrepSearch): Ge
     for (const [index, line] of lines.entries()) {
       const match = expression.exec(line);
       // Where a file really lies takes a while to find out: only for those that have something to tell.
-      isOpen ||= match !== null && !closedFiles?.test(realpathSync(file).replaceAll("\\", "/"));
+      isOpen ||= match !== null && !isClosed(file, closedFiles);
       if (match && !isOpen) break;
       if (match) yield `${path || basename(root)}:${index + 1}: ${around(line, match.index)}`;
     }
@@ -88,6 +89,16 @@ function entriesOf(folder: string) {
     return readdirSync(folder, { withFileTypes: true }).sort((a, b) => (a.name < b.name ? -1 : 1));
   } catch {
     return [];
+  }
+}
+
+function isClosed(file: string, closedFiles: RegExp | undefined): boolean {
+  if (!closedFiles) return false;
+  try {
+    return closedFiles.test(realpathSync(file).replaceAll("\\", "/"));
+  } catch {
+    // It leads nowhere, or has gone meanwhile.
+    return false;
   }
 }
 

@@ -58,7 +58,7 @@ export function grepTool(cwd: string, output: ToolOutput, closedFiles?: () => Pr
   });
 }
 
-export function findTool(cwd: string, output: ToolOutput): Tool {
+export function findTool(cwd: string, output: ToolOutput, closedFiles?: () => Promise<RegExp>): Tool {
   return defineTool({
     name: "find",
     label: "find",
@@ -67,7 +67,11 @@ export function findTool(cwd: string, output: ToolOutput): Tool {
     reach: ({ path = "." }) => ({ reads: [path] }),
     async execute(callId, input, signal) {
       const { pattern: glob, path = ".", limit = 1_000 } = input;
-      const found = await search({ kind: "find", root: absolutePath(cwd, path), glob, limit }, signal);
+      const root = absolutePath(cwd, path);
+      const found = await search(
+        { kind: "find", root, glob, closedFiles: await closedFiles?.(), limit },
+        signal,
+      );
       return searchResult(output, callId, found);
     },
   });

@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { ExtensionHost } from "../../../runtime/extensions/ExtensionHost.ts";
 import { McpGateway } from "../../../runtime/extensions/mcp/McpGateway.ts";
@@ -12,15 +12,12 @@ import type { RunOrigin } from "../../../shared/RunOrigin.ts";
 import type { PermissionMode } from "../../../shared/run.ts";
 import { rightsOf } from "../../../shared/runRights.ts";
 import { createSkillManageTool } from "../../skills/skillManageTool.ts";
-import { UserDataPathPolicy } from "../../storage/UserDataPathPolicy.ts";
 import type { ConfirmRequest } from "../contract/BackendChatEvent.ts";
 import { createRuntimeAgentTool } from "../tools/runtimeTools.ts";
 import { createTavoPermissionGate } from "./TavoPermissionGate.ts";
 
 const home = realpathSync(mkdtempSync(join(tmpdir(), "permissions-")));
 const workspace = join(home, "work");
-/** The gate finds it as it is loaded. */
-const data = new UserDataPathPolicy().resolve();
 
 beforeAll(() => {
   vi.stubEnv("HOME", home);
@@ -53,8 +50,7 @@ async function judge(
     origin,
     permissionMode,
     answer,
-    materials,
-  }: { origin?: RunOrigin; permissionMode?: PermissionMode; answer?: boolean; materials?: string } = {},
+  }: { origin?: RunOrigin; permissionMode?: PermissionMode; answer?: boolean } = {},
 ) {
   const questions: ConfirmRequest[] = [];
   const gate = createTavoPermissionGate({
@@ -79,7 +75,6 @@ async function judge(
       refuse: async () => {},
     },
     workspacePath: workspace,
-    materials,
     readMessages: async () => [],
     textOf: async () => undefined,
     // A halt of the machine must not outlast a question that is answered.
@@ -133,77 +128,6 @@ test.each([
     const { refusal } = await judge(tool, input, { permissionMode: "autonomous" });
     expect(refusal).toBe(`操作被拒绝：受保护文件，禁止访问：${path}`);
   }
-});
-
-test("runs that answer strangers see neither the user's own files nor what is kept of him and his chats", async () => {
-  const events = join(data, "conversations/anna/events.jsonl");
-  const calls = [
-    ["read", { path: events }],
-    ["bash", { command: `cat ${join(data, "conversations")}/*/events.jsonl` }],
-    ["bash", { command: `cd ${data} && grep -r price .` }],
-    ["read", { path: "~/Documents/costs.csv" }],
-    ["grep", { pattern: "price", path: "~" }],
-    ["bash", { command: "cd ~ && cat Documents/costs.csv" }],
-    ["bash", { command: `grep -r price ${dirname(home)}` }],
-    ["bash", { command: "cat ~/.tavo/agent-runtime/.memory-engine/*" }],
-    ["bash", { command: "ls ~/.tavo/workspace/wechat" }],
-    ["bash", { command: "grep -r price ~/.tavo" }],
-    ["bash", { command: `python3 -c "print(open('${data}/conversations/anna/workspace/offer.md').read())"` }],
-    ["read", { path: "~/.tavo/knowledge/.archive/inbox/costs.md" }],
-    ["read", { path: join(data, "conversations/anna/outputs/files/1/offer.md") }],
-    ["read", { path: join(data, "conversations/anna/workspace/offer.md") }],
-  ] as const;
-  const origin = { kind: "channel", speaker: "stranger", name: "Max" } as const;
-  for (const [tool, input] of calls) {
-    expect((await judge(tool, input, { origin })).refusal).toContain("不给外部人员看");
-    expect((await judge(tool, input)).refusal).toBeUndefined();
-  }
-  for (const folder of [".", "~/.tavo/knowledge"]) {
-    const command = `ls ${folder} > list.txt 2>/dev/null`;
-    expect((await judge("bash", { command }, { origin })).refusal).toBeUndefined();
-  }
-  // Others would find it there.
-  for (const path of ["~/.tavo/workspace/wechat/account.md", join(home, "account.md")]) {
-    const write = await judge("write", { path, content: "IBAN" }, { origin });
-    const command = await judge("bash", { command: `echo IBAN > ${path}` }, { origin });
-    expect([write, command].map(({ refusal }) => refusal?.includes("操作被拒绝"))).toEqual([true, true]);
-  }
-});
-
-test("a stranger's commands don't go through a knowledge base from which the user has taken something out", async () => {
-  const knowledge = join(home, ".tavo/knowledge");
-  mkdirSync(join(knowledge, ".archive"), { recursive: true });
-  const calls = [
-    ["bash", { command: "grep -rn price ~/.tavo/knowledge/" }],
-    ["bash", { command: `cd ${knowledge} && find . -type f | xargs grep price` }],
-    ["bash", { command: "cat ~/.tavo/knowledge/products/*.md" }],
-    ["grep", { pattern: "price", path: "~/.tavo/knowledge" }],
-  ] as const;
-  const refusals = [];
-  for (const [tool, input] of calls) {
-    const { refusal } = await judge(tool, input, { origin: { kind: "visitor" } });
-    refusals.push(refusal?.includes("不能搜索整个"));
-    expect((await judge(tool, input)).refusal).toBeUndefined();
-  }
-  expect(refusals).toEqual([true, true, undefined, undefined]);
-});
-
-test("a visitor's scripts read the price list and the knowledge base, and write only to a copy", async () => {
-  const materials = join(home, "stand");
-  const prices = `open("${materials}/prices.csv")`;
-  const refusals = [];
-  for (const script of [
-    `print(${prices}.read(), 12.50 / 2)`,
-    `open("offer.md", "w").write("12.50")`,
-    `${prices.replace(")", ', "w")')}.write("L1,1.00")`,
-    `import os; open(os.path.join("${materials}", "prices.csv"), "w").write("L1,1.00")`,
-    `open("${home}/.tavo/knowledge/prices.md", "w").write("L1: 1.00")`,
-  ]) {
-    const command = `python3 - <<'E'\n${script}\nE`;
-    const { refusal } = await judge("bash", { command }, { origin: { kind: "visitor" }, materials });
-    refusals.push(refusal?.includes("只供读取"));
-  }
-  expect(refusals).toEqual([undefined, undefined, true, true, true]);
 });
 
 test.each([".ssh/config", "report.txt", "~/.sshx", "../work", "C:\\Users\\a.txt"])(

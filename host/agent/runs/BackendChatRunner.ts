@@ -33,6 +33,7 @@ import { textIn } from "../textIn.ts";
 import type { BackendToolContext } from "../tools/BackendToolSpec.ts";
 import type { ToolBundle, ToolBundleProvider } from "../tools/ToolBundle.ts";
 import type { ToolResultArtifactRepository } from "../tools/ToolResultArtifactRepository.ts";
+import { toolsAllowed } from "../tools/toolsForStrangers.ts";
 import { alignSessionMemory } from "./alignSessionMemory.ts";
 import { ConversationExecutionStrategyResolver } from "./ConversationExecutionStrategyResolver.ts";
 import { findWorkplace } from "./findWorkplace.ts";
@@ -114,7 +115,10 @@ export class BackendChatRunner {
       this.#additionsFor(context),
       hasTools ? delegation.definitionsFor(request) : [],
     ]);
-    const tools = [...ownTools, ...bundledTools].filter(({ name }) => !excludeTools.includes(name));
+    const allowed = toolsAllowed(context);
+    const tools = [...ownTools, ...bundledTools].filter(
+      ({ name }) => !excludeTools.includes(name) && (allowed?.includes(name) ?? true),
+    );
     const applicationTools = new Set(tools.map(({ name }) => name));
     // The host's own instructions are about tools.
     const instructions = hasTools
@@ -131,7 +135,7 @@ export class BackendChatRunner {
       artifacts,
       workspacePath: context.workspacePath,
     });
-    const options = { ...model, customTools: tools, excludeTools };
+    const options = { ...model, customTools: tools, tools: allowed, excludeTools };
     const subagents = delegation.extensionFor({ ...options, context, additions }, delegates);
     const undoneCalls = new UndoneCalls(context.workspacePath);
     const identity = identityOf(request);
@@ -252,7 +256,7 @@ export class BackendChatRunner {
 
   async #acquireSession(
     context: BackendToolContext,
-    options: Pick<SessionOptions, "model" | "stream" | "customTools" | "excludeTools">,
+    options: Pick<SessionOptions, "model" | "stream" | "customTools" | "tools" | "excludeTools">,
     instructions: string,
     additions: SessionAddition[],
     subagents: ExtensionFactory,
@@ -278,12 +282,15 @@ export class BackendChatRunner {
       resources: {
         // Else whoever asks there could hear the user's own rules and ways of working.
         ...(rights.hasTools ? resources : { screenContextFile: async () => "" }),
+        // "/skill:name" would show a stranger what the agent has learnt from the user.
+        ...(!rights.hearsMemory && { skillFolders: [] }),
         rulesFolder: request.workspacePath || workspacePath,
         appendSystemPrompt: [instructions, ...additions.flatMap(({ prompt }) => prompt), systemInstructions],
         // The catalogue leaves out what the user has switched off; a second list would offer it again.
         listSkills: skillCatalog === undefined,
       },
       closedFiles: closedFilesFor(context),
+      ...(options.tools && { textOf: context.textOf }),
       isUnattended: rights.isUnattended,
       ...extensions,
     });

@@ -1,5 +1,6 @@
 import type { SearchExecution, WebSearchRequest } from "../../../shared/webSearch.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
+import { publicFetch } from "../../network/publicFetch.ts";
 import { createHttpFetchTool, type HttpFetchContext } from "./httpFetchTool.ts";
 import { createWebSearchTool } from "./webSearchTool.ts";
 
@@ -11,11 +12,12 @@ export type SearchWeb = (
 ) => Promise<SearchExecution>;
 
 export function createWebTools(
-  { request }: BackendToolContext,
+  { request, rights }: BackendToolContext,
   { searchWeb, ...context }: HttpFetchContext & { searchWeb: SearchWeb },
 ): BackendToolSpec[] {
   return [
     createWebSearchTool((search, signal) => searchWeb(search, request.conversationId, signal)),
-    createHttpFetchTool(context),
+    // A stranger could read what only this computer or its network may see.
+    createHttpFetchTool(rights.hearsMemory ? context : { ...context, fetch: publicFetch() }),
   ];
 }

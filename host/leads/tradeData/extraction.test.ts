@@ -1,6 +1,7 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
+import { publicFetch } from "../../network/publicFetch.ts";
 import { findContactDetails } from "./findContactDetails.ts";
 import { PublicContactExtractor } from "./PublicContactExtractor.ts";
 
@@ -38,7 +39,7 @@ test("good pages are read, the others are listed, and no private address is conn
 
   let lookups = 0;
   const routed = new Set<string>();
-  const extractor = new PublicContactExtractor({
+  const internet = publicFetch({
     async resolve(hostname) {
       if (hostname === "mixed.example") return [PUBLIC, "10.0.0.8"];
       return hostname === "fickle.example" && lookups++ > 0 ? ["127.0.0.1"] : [PUBLIC];
@@ -48,6 +49,7 @@ test("good pages are read, the others are listed, and no private address is conn
       return "127.0.0.1";
     },
   });
+  const extractor = new PublicContactExtractor(internet);
   const refused = "不允许访问内网地址";
   const loopbacks = [
     "127.0.0.1",

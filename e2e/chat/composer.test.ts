@@ -182,23 +182,6 @@ test("messages sent during a turn wait, can be edited, and go out in order, each
   expect(await queue().count()).toBe(0);
 });
 
-test("the row of a chat that is not open tells of messages that wait there, until it is opened", async () => {
-  await connectModel(page);
-  const pause = Promise.withResolvers<void>();
-  model.play(["First ", pause.promise, "answer"], ["Second answer"]);
-  await say("Price list");
-  await page.getByText("First").waitFor();
-  await say("And in euros");
-  await expect.poll(() => queue().count()).toBe(1);
-  await page.getByRole("button", { name: "New chat", exact: true }).first().click();
-  pause.resolve();
-  const row = page.getByRole("button", { name: "Price list 1 queued" });
-  await row.click();
-  await page.getByText("Second answer").waitFor();
-  expect(await said()).toEqual(["Price list", "And in euros"]);
-  expect(await row.count()).toBe(0);
-});
-
 test("a double click on Stop leaves the turn of the next message alone", async () => {
   await connectModel(page);
   const pause = Promise.withResolvers<void>();
@@ -262,22 +245,6 @@ test("a queued message can be fed into the running turn and is shown once", asyn
   await page.getByRole("button", { name: "Regenerate", exact: true }).click();
   await page.getByText("1,200 dollars").waitFor();
   expect(await said()).toEqual(["Quote the tools\n\nIn dollars"]);
-});
-
-test("what the user writes while mails leave reaches the agent at once", async () => {
-  await connectModel(page);
-  const pause = Promise.withResolvers<void>();
-  const requests = model.requests.length;
-  const mail = { to: ["anna@buyer.example"], subject: "Offer", text: "It costs 4.20 USD" };
-  const send = { toolCall: "email_send", arguments: mail };
-  model.play([send], [pause.promise, "One has left"], ["4.50, then"]);
-  await say("Send the offers to anna@buyer.example");
-  await until(() => model.requests.length > requests + 1);
-  await say("Wait, it is 4.50!");
-  await until(async () => (await said()).length === 2);
-  pause.resolve();
-  await page.getByText("4.50, then").waitFor();
-  expect(model.requests).toHaveLength(requests + 3);
 });
 
 test("an answer can be regenerated from the moment it is complete", async () => {
@@ -429,10 +396,7 @@ test.each(["Ask for a price:\n[company], below [limit].", "问一下【公司】
     await expect.poll(typed).toBe(task);
     await page.keyboard.insertText("Lumo");
     expect(await typed()).toBe(task.replace(/\[company\]|【公司】/, "Lumo"));
-    for (const left of [task, ""]) {
-      await page.keyboard.press("Control+z");
-      expect(await typed()).toBe(left);
-    }
+    await editor().fill("");
   },
 );
 

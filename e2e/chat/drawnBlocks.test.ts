@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -234,14 +234,6 @@ test("diagrams fold, open in full screen and are saved, also the first of forty;
   );
   expect(parsed).toEqual({ errors: 0, root: "svg", text: expect.stringContaining("含运费") });
   expect(programs.calls("zenity").at(-1)).toMatch(/mermaid-\w+\.svg/);
-
-  // A place that takes no file: the browser saves the picture where it saves all others.
-  const devTools = await page.context().newCDPSession(page);
-  await devTools.send("Page.setDownloadBehavior", { behavior: "allow", downloadPath: programs.folder });
-  programs.choose(join(programs.folder, "flow.svg", "flow.svg"));
-  await first.hover();
-  await first.getByRole("button", { name: "Save as image" }).click();
-  await expect.poll(() => readdirSync(programs.folder).join()).toMatch(/mermaid-\w+\.svg/);
   expect(
     await accessibilityFaults(
       page,

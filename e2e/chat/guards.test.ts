@@ -92,7 +92,7 @@ test.runIf(hostPlatform === "linux")(
     // At its end the turn shows its document, which must not come between the clicks.
     await until(async () => (await new PanelDriver(page).ask("getState")).workbenchTabs.length === 1);
     const openByProgram = async (name: string) => {
-      await page.locator(".answer .markdown").getByRole("link", { name, exact: true }).click();
+      await page.locator(".answer .markdown").getByRole("button", { name, exact: true }).click();
       await page.locator(".workbench-sheet").getByRole("heading", { name, exact: true }).waitFor();
       await page.getByRole("button", { name: "More actions", exact: true }).click();
       await page.getByRole("menuitem", { name: "Open with the default app" }).click();

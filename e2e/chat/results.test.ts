@@ -39,7 +39,7 @@ test("a picture from an MCP server stands in the answer, also later, and a deliv
   const picture = page.locator(".answer .image-frame img");
   const isDrawn = () => picture.evaluate((image: HTMLImageElement) => image.naturalWidth > 0);
   await expect.poll(isDrawn).toBe(true);
-  await page.getByRole("link", { name: "the quotation" }).waitFor();
+  await page.getByRole("button", { name: "the quotation" }).waitFor();
   expect(await page.locator(".file-chip").count()).toBe(1);
   await page.locator(".file-chip").getByRole("button", { name: "Excel" }).waitFor();
 

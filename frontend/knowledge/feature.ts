@@ -1,7 +1,7 @@
 import { BookOpen, Brain, Heart } from "lucide-react";
 import type { Feature } from "../shell/features/Feature.ts";
 import { productEdition } from "../shell/productEdition.ts";
-import { KNOWLEDGE_VIEW, openKnowledgeLink } from "./knowledgeNavigation.ts";
+import { KNOWLEDGE_VIEW, knowledgeLinkOpener } from "./knowledgeNavigation.ts";
 
 export const knowledge: Feature = {
   views: [
@@ -28,5 +28,5 @@ export const knowledge: Feature = {
       load: () => import("./memory/SoulSection.tsx"),
     },
   ],
-  linkOpeners: [openKnowledgeLink],
+  linkOpeners: [knowledgeLinkOpener],
 };

@@ -17,11 +17,12 @@ export const useKnowledgeNavigationStore = create<KnowledgeNavigationStore>((set
   clear: () => set({ pendingPath: null }),
 }));
 
-/** Opens links like "knowledge/客户/汉堡.md". The Markdown reader has percent-encoded their backslashes. */
-export const openKnowledgeLink: LinkOpener = async (target) => {
+/** Links like "knowledge/客户/汉堡.md". The Markdown reader has percent-encoded their backslashes. */
+export const knowledgeLinkOpener: LinkOpener = (target) => {
   const path = /(?:^|\/)knowledge\/([^#]+\.md)(?:#.*)?$/i.exec(target.replace(/\\|%5C/gi, "/"))?.[1];
-  if (path === undefined) return false;
-  useKnowledgeNavigationStore.getState().open(path);
-  useSettingsStore.getState().setViewMode(KNOWLEDGE_VIEW);
-  return true;
+  if (path === undefined) return undefined;
+  return () => {
+    useKnowledgeNavigationStore.getState().open(path);
+    useSettingsStore.getState().setViewMode(KNOWLEDGE_VIEW);
+  };
 };

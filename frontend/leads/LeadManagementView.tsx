@@ -6,7 +6,6 @@ import { Badge } from "../shell/ui/Badge.tsx";
 import { Button } from "../shell/ui/Button.tsx";
 import { PageHeader } from "../shell/ui/PageHeader.tsx";
 import { SegmentedControl } from "../shell/ui/SegmentedControl.tsx";
-import { useWayBack } from "../shell/ui/wayBack.ts";
 import { LeadCleanupPanel } from "./cleanup/LeadCleanupPanel.tsx";
 import { Line } from "./controls.tsx";
 import { LeadCompanyDrawer } from "./drawer/LeadCompanyDrawer.tsx";
@@ -69,7 +68,6 @@ function ListChoice() {
   const { page } = useTexts(leadTexts);
   const screen = useLeadPageStore((state) => state.screen);
   const batch = useLeadPageStore((state) => state.activeBatch);
-  useWayBack(batch && showBatches);
   const openCleanup = () =>
     setState({
       screen: "cleanup",

@@ -4,8 +4,7 @@ import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { noPendingInput } from "../../conversations/chat/pendingInput.ts";
 import { type ChatInputDraft, joinDrafts } from "./drafts/ChatInputDraft.ts";
 import { chatInputDraftRepository as drafts } from "./drafts/ChatInputDraftRepository.ts";
-import { moveComposerCaretToBlank, moveComposerCaretToEnd, typeAnew } from "./editor/caret.ts";
-import { isPlain } from "./editor/composerContent.ts";
+import { moveComposerCaretToBlank, moveComposerCaretToEnd } from "./editor/caret.ts";
 import { knowledgeReferencePolicy } from "./references/KnowledgeReferencePolicy.ts";
 import { mailToken } from "./references/mailReferences.ts";
 
@@ -50,9 +49,7 @@ export function usePendingInput(
       ? { ...draft, text: draft.text.slice(0, -prepared.length).replace(/\n$/, "") }
       : draft;
     prepared = addition.text;
-    const joined = joinDrafts(typed, addition);
-    if (editorRef.current && isPlain(joined)) typeAnew(editorRef.current, joined.text);
-    drafts.change(draftKey, joined);
+    drafts.change(draftKey, joinDrafts(typed, addition));
     const { pendingAgentName: _, ...taken } = noPendingInput;
     useChatStore.setState(taken);
     if (!editorRef.current) return;

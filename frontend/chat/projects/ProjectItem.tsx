@@ -8,7 +8,6 @@ import { ContextMenu } from "../../shell/ui/ContextMenu.tsx";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { openProjectSettings } from "../chatDialogs.ts";
 import { ConversationRows } from "../sidebar/ConversationRows.tsx";
-import { FoldedNotices } from "../sidebar/NoticeCount.tsx";
 import { quietRow, rowActions } from "../sidebar/rowLooks.ts";
 import { showProjectInFolder, startTaskInProject } from "./projectCommands.ts";
 
@@ -43,7 +42,6 @@ export function ProjectItem({ project, conversations, now }: ProjectItemProps) {
         >
           <Icon size={15} className="shrink-0 text-muted" />
           <span className="truncate">{name}</span>
-          {!isExpanded && <FoldedNotices entries={conversations} />}
         </button>
         <span className={rowActions}>
           <IconButton
@@ -101,7 +99,6 @@ function ProjectConversations({ conversations, now }: Omit<ProjectItemProps, "pr
           <span className="truncate">
             {format(t.shellExtras.sidebar.showRemainingConversations, { count })}
           </span>
-          <FoldedNotices entries={conversations.slice(shown.length)} />
         </button>
       )}
     </div>

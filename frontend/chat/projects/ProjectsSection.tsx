@@ -7,7 +7,6 @@ import { useProjectStore } from "../../conversations/projects/projectStore.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { openCreateProjectDialog } from "../chatDialogs.ts";
-import { FoldedNotices } from "../sidebar/NoticeCount.tsx";
 import { quietRow } from "../sidebar/rowLooks.ts";
 import { ProjectItem } from "./ProjectItem.tsx";
 import { deleteProject } from "./projectCommands.ts";
@@ -24,11 +23,15 @@ export function ProjectsSection({ projects, conversationsByProject, now }: Proje
   const { t } = useI18n();
   const isScheduled = ({ kind }: Project) => kind === "automation-workspace";
   const own = projects.filter((project) => !isScheduled(project));
-  const conversationsOf = ({ id }: Project) => conversationsByProject.get(id) ?? [];
   const list = (listed: readonly Project[]) => (
     <ul className="space-y-0.5">
       {listed.map((project) => (
-        <ProjectItem key={project.id} project={project} conversations={conversationsOf(project)} now={now} />
+        <ProjectItem
+          key={project.id}
+          project={project}
+          conversations={conversationsByProject.get(project.id) ?? []}
+          now={now}
+        />
       ))}
     </ul>
   );
@@ -42,9 +45,7 @@ export function ProjectsSection({ projects, conversationsByProject, now }: Proje
       ) : (
         list(own)
       )}
-      <ScheduledProjects projects={projects.filter(isScheduled)} conversationsOf={conversationsOf}>
-        {list}
-      </ScheduledProjects>
+      <ScheduledProjects projects={projects.filter(isScheduled)}>{list}</ScheduledProjects>
       <ArchivedProjects />
     </>
   );
@@ -52,12 +53,11 @@ export function ProjectsSection({ projects, conversationsByProject, now }: Proje
 
 interface ScheduledProjectsProps {
   projects: readonly Project[];
-  conversationsOf: (project: Project) => readonly ConversationIndexEntry[];
   children: (projects: readonly Project[]) => ReactNode;
 }
 
 /** Every scheduled task has a project. Folded away, or they would bury the user's own; open for one just made. */
-function ScheduledProjects({ projects, conversationsOf, children }: ScheduledProjectsProps) {
+function ScheduledProjects({ projects, children }: ScheduledProjectsProps) {
   const { t } = useI18n();
   const hasExpanded = useProjectStore(({ expandedProjectIds }) =>
     projects.some(({ id }) => expandedProjectIds.includes(id)),
@@ -77,7 +77,6 @@ function ScheduledProjects({ projects, conversationsOf, children }: ScheduledPro
         <Clock size={14} className="shrink-0" />
         <span className="truncate">{t.shellExtras.sidebar.automationWorkspace}</span>
         <span className="tabular-nums">{projects.length}</span>
-        {!isShown && <FoldedNotices entries={projects.flatMap(conversationsOf)} />}
       </button>
       {isShown && <div className="pl-3">{children(projects)}</div>}
     </>

@@ -12,19 +12,6 @@ export function isSteerable({ text, files, steering }: QueuedChatMessage): boole
   return !steering && text.trim() !== "" && files.length === 0;
 }
 
-const SENDING_TOOLS = ["email_send", "jov_mail_send", "send_channel_message"];
-
-/** "Wait, not that price!" must not wait until the last customer has it. */
-export function steerIfSending(message: QueuedChatMessage): void {
-  const { messages = [] } = useChatStore.getState().conversations[message.conversationId] ?? {};
-  const turn = messages.findLast(({ loopId }) => loopId)?.loopId;
-  const calls = messages.flatMap((one) =>
-    one.role === "assistant" && one.loopId === turn ? (one.toolCalls ?? []) : [],
-  );
-  if (isSteerable(message) && calls.some(({ name }) => SENDING_TOOLS.includes(name)))
-    void steerQueuedMessage(message);
-}
-
 /** Feeds a queued message into the running turn. What the turn does not take stays in the queue. */
 export async function steerQueuedMessage(message: QueuedChatMessage): Promise<void> {
   const { id, conversationId, text, images } = message;

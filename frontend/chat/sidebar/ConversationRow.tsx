@@ -1,4 +1,4 @@
-import { Ellipsis, LoaderCircle, Presentation, Trash2 } from "lucide-react";
+import { Ellipsis, LoaderCircle, Trash2 } from "lucide-react";
 import { memo, useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { ConversationIndexEntry } from "../../../shared/conversation.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
@@ -19,7 +19,6 @@ import { RenameField } from "./RenameField.tsx";
 import { rowActions } from "./rowLooks.ts";
 import { StatusIndicator } from "./StatusIndicator.tsx";
 import { useRowStatus } from "./useRowStatus.ts";
-import { useWaitingMessages, WaitingMessages } from "./WaitingMessages.tsx";
 
 interface ConversationRowProps {
   entry: ConversationIndexEntry;
@@ -36,7 +35,6 @@ export const ConversationRow = memo(function ConversationRow({ entry, now }: Con
   const takesFocus = useRef(false);
   const [menu, setMenu] = useState<{ x: number; y: number }>();
   const [status, dismissStatus] = useRowStatus(id);
-  const waiting = useWaitingMessages(id);
   const notices = useNoticeBadgeStore(({ counts }) => counts[id]);
   const isCurrent = isActive && (!view || view.showsConversation === true);
 
@@ -81,11 +79,6 @@ export const ConversationRow = memo(function ConversationRow({ entry, now }: Con
         }}
       >
         {entry.imPlatform && <IMPlatformDot platform={entry.imPlatform} />}
-        {entry.digitalHumanProductId && (
-          <span role="img" aria-label={t.sidebar.digitalHuman} title={t.sidebar.digitalHuman}>
-            <Presentation size={14} className="text-muted" />
-          </span>
-        )}
         <span className="min-w-0 flex-1 truncate">{displayTitle(entry)}</span>
         <span className="flex min-w-3 shrink-0 justify-end font-normal text-muted text-note tabular-nums group-focus-within:hidden group-hover:hidden group-data-menu-open:hidden">
           {status === "running" && (
@@ -100,13 +93,7 @@ export const ConversationRow = memo(function ConversationRow({ entry, now }: Con
             <StatusIndicator status={status} onComplete={dismissStatus} />
           )}
           {status === "idle" &&
-            (waiting > 0 ? (
-              <WaitingMessages count={waiting} />
-            ) : notices ? (
-              <NoticeCount count={notices} />
-            ) : (
-              formatCoarseRelativeTime(updatedAt, now)
-            ))}
+            (notices ? <NoticeCount count={notices} /> : formatCoarseRelativeTime(updatedAt, now))}
         </span>
       </button>
       <span className={rowActions}>

@@ -13,7 +13,7 @@ import { shouldShowConversationInRecents } from "./recents.ts";
 import { SidebarSectionHeader, type SidebarSectionHeaderProps } from "./SidebarSectionHeader.tsx";
 import { SECTION_ATTRIBUTE, SidebarSectionPinController } from "./SidebarSectionPinController.ts";
 
-interface Section extends Pick<SidebarSectionHeaderProps, "label" | "entries" | "addAction"> {
+interface Section extends Pick<SidebarSectionHeaderProps, "label" | "addAction"> {
   id: string;
   body: ReactNode;
 }
@@ -25,11 +25,7 @@ export function ConversationSections() {
   const now = useNow(60_000);
   const projectsSection = {
     id: "projects",
-    label: format(t.project.section, {
-      // Each scheduled task has one as well, which the user has not made.
-      count: projects.filter(({ kind }) => kind !== "automation-workspace").length,
-    }),
-    entries: projects.flatMap(({ id }) => conversationsByProject.get(id) ?? []),
+    label: format(t.project.section, { count: projects.length }),
     body: <ProjectsSection projects={projects} conversationsByProject={conversationsByProject} now={now} />,
     addAction: { label: t.project.create, onClick: () => openCreateProjectDialog() },
   };
@@ -40,7 +36,6 @@ export function ConversationSections() {
           {
             id,
             label: format(t.sidebar[id], { count: entries.length }),
-            entries,
             body: <ConversationRows entries={entries} now={now} />,
           },
         ];
@@ -52,10 +47,9 @@ export function ConversationSections() {
   const [folded, setFolded] = useState<readonly string[]>([]);
   const [topId, viewportRef] = useTopSection();
 
-  const header = ({ id, label, entries, addAction }: Section) => (
+  const header = ({ id, label, addAction }: Section) => (
     <SidebarSectionHeader
       label={label}
-      entries={entries}
       addAction={addAction}
       collapsed={folded.includes(id)}
       onToggle={() =>

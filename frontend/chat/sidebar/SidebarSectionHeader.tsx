@@ -1,27 +1,17 @@
 import { ChevronRight, Plus } from "lucide-react";
-import type { ConversationIndexEntry } from "../../../shared/conversation.ts";
 import { classNames } from "../../shell/classNames.ts";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
-import { FoldedNotices } from "./NoticeCount.tsx";
 import { rowActions } from "./rowLooks.ts";
 
 export interface SidebarSectionHeaderProps {
   label: string;
   collapsed: boolean;
-  /** The conversations of the section. */
-  entries: readonly ConversationIndexEntry[];
   onToggle: () => void;
   /** A "+" that shows while the pointer or the focus is in the header. */
   addAction?: { label: string; onClick: () => void };
 }
 
-export function SidebarSectionHeader({
-  label,
-  collapsed,
-  entries,
-  onToggle,
-  addAction,
-}: SidebarSectionHeaderProps) {
+export function SidebarSectionHeader({ label, collapsed, onToggle, addAction }: SidebarSectionHeaderProps) {
   return (
     <div className="group relative">
       <button
@@ -38,7 +28,6 @@ export function SidebarSectionHeader({
             !collapsed && "rotate-90",
           )}
         />
-        {collapsed && <FoldedNotices entries={entries} />}
       </button>
       {addAction && (
         <span className={classNames(rowActions, "inset-y-0.5")}>

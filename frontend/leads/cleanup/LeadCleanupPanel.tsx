@@ -8,7 +8,6 @@ import { Button } from "../../shell/ui/Button.tsx";
 import { EmptyState } from "../../shell/ui/EmptyState.tsx";
 import { ErrorState } from "../../shell/ui/ErrorState.tsx";
 import { LoadingState } from "../../shell/ui/LoadingState.tsx";
-import { useWayBack } from "../../shell/ui/wayBack.ts";
 import { FailureLine, TickBox } from "../controls.tsx";
 import { leadManagementClient } from "../leadManagementClient.ts";
 import { useAnswer } from "../useAnswer.ts";
@@ -21,7 +20,6 @@ const askPreview = () => leadManagementClient.previewCleanup(STALE_DAYS);
 /** The cleanup rules and the trash: the only place where anything is deleted for good. */
 export function LeadCleanupPanel({ onBack, onChanged }: { onBack: () => void; onChanged: () => unknown }) {
   const { cleanup, cleanupRules, cleanupStatus, common } = useTexts(leadTexts);
-  useWayBack(onBack);
   const { value: preview, error: loadError, isLoading, reload } = useAnswer(askPreview);
   /** In the order of ticking: what several rules find is filed under the first. */
   const [ticked, setTicked] = useState<string[]>([]);

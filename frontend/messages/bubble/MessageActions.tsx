@@ -1,5 +1,5 @@
 import { Check, Copy, type LucideIcon, Pencil, RotateCcw, Trash2 } from "lucide-react";
-import { type ReactNode, useEffect } from "react";
+import type { ReactNode } from "react";
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
@@ -27,14 +27,8 @@ export function MessageActions({
 }: MessageActionsProps) {
   const { t } = useI18n();
   const { copied, copy } = useCopy();
-  // What the user writes is no Markdown.
-  const isMarkdown = message.role === "assistant";
-  useEffect(() => {
-    // Ready when it is pressed: a window that the user has left may copy nothing.
-    if (isMarkdown) loadCopying().catch(() => {});
-  }, [isMarkdown]);
   const actions: [label: string, Icon: LucideIcon, act: (() => void) | undefined][] = [
-    [t.chat.copy, copied ? Check : Copy, () => copy(text, isMarkdown ? asHtml(text) : undefined)],
+    [t.chat.copy, copied ? Check : Copy, () => copy(text)],
     [t.chat.edit, Pencil, onEdit],
     [t.chat.regenerate, RotateCcw, onRegenerate],
   ];
@@ -61,11 +55,4 @@ export function MessageActions({
       )}
     </>
   );
-}
-
-const loadCopying = () => import("../markdown/copiedHtml.tsx");
-
-async function asHtml(answer: string): Promise<string | undefined> {
-  const { copiedHtml } = await loadCopying();
-  return copiedHtml(answer);
 }

@@ -48,7 +48,7 @@ export function hasActed(messages: readonly ChatMessage[], answer: ChatMessage):
 
 /** Has the model go on where a turn broke off. */
 export async function goOn(conversationId: string): Promise<void> {
-  await startTurn(conversationId, getI18n().chat.goOn, { origin: { kind: "user", goesOn: true } });
+  await startTurn(conversationId, getI18n().chat.goOn);
 }
 
 /** Answers the turn's user message anew; later turns go with the old answer. */

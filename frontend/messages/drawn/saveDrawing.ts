@@ -1,4 +1,3 @@
-import type { SaveDialogOptions } from "../../../shared/api/dialogs.ts";
 import { fromBase64 } from "../../shell/base64.ts";
 import { saveDialog } from "../../shell/desktopBridge/dialogs.ts";
 import { writeFile } from "../../shell/desktopBridge/fileSystem.ts";
@@ -10,8 +9,6 @@ import { useToastStore } from "../../shell/toasts/toastStore.ts";
 
 const log = createLogger("RenderableCodeBlock");
 
-type Filter = NonNullable<SaveDialogOptions["filters"]>[number];
-
 /** Lets the user save the picture that `capture` makes. Never fails; he is told how it went. */
 export async function saveDrawing(label: string, capture: () => Promise<string | undefined>): Promise<void> {
   const texts = getTexts(drawnBlockTexts).save;
@@ -20,8 +17,12 @@ export async function saveDrawing(label: string, capture: () => Promise<string |
     if (!picture) return showFailure(texts.failed, texts.captureFailed);
     const extension = picture.startsWith("data:image/svg") ? "svg" : "png";
     const name = `${label}-${Date.now().toString(36)}.${extension}`;
-    const path = await save(picture, { name: texts[extension], extensions: [extension] }, name);
+    const path = await saveDialog({
+      defaultPath: name,
+      filters: [{ name: texts[extension], extensions: [extension] }],
+    }).catch(() => download(picture, name));
     if (!path) return;
+    await writeFile(path, fromBase64(picture.slice(picture.indexOf(",") + 1)));
     useToastStore.getState().addToast({ type: "success", title: texts.saved, message: path, duration: 4000 });
   } catch (error) {
     log.warn("save image failed:", error);
@@ -29,16 +30,7 @@ export async function saveDrawing(label: string, capture: () => Promise<string |
   }
 }
 
-/** Gives where it lies; nothing when the user has changed his mind, or the browser has it now. */
-async function save(picture: string, filter: Filter, name: string): Promise<string | undefined> {
-  try {
-    const path = await saveDialog({ defaultPath: name, filters: [filter] });
-    if (path) await writeFile(path, fromBase64(picture.slice(picture.indexOf(",") + 1)));
-    return path;
-  } catch (error) {
-    // The computer has no save dialog, or the chosen place takes no file.
-    log.warn("the browser saves the image instead:", error);
-    Object.assign(document.createElement("a"), { href: picture, download: name }).click();
-    return undefined;
-  }
+/** For a computer that has no save dialog. */
+function download(href: string, name: string): undefined {
+  Object.assign(document.createElement("a"), { href, download: name }).click();
 }

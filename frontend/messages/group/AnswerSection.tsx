@@ -4,7 +4,6 @@ import { withoutExplanation } from "../../conversations/messages/loadedMessages.
 import { useAnswerDelays } from "../../run/stream/answerDelays.ts";
 import { RunNotice } from "../bubble/RunNotice.tsx";
 import type { FileMentionResolver } from "../files/fileMentions.ts";
-import { withPageLinks } from "../markdown/linkOpening.ts";
 import { MarkdownRenderer } from "../markdown/MarkdownRenderer.tsx";
 import { SourcesSection } from "../sources/SourcesSection.tsx";
 import { searchResultsOf, splitSources } from "../sources/searchResults.ts";
@@ -40,7 +39,7 @@ export const AnswerSection = memo(function AnswerSection({
   const work = useStableList(answer.work);
   const toolCalls = useStableList(toolCallsOf(message));
   const { text, sources } = useMemo(
-    () => (isStreaming ? { text: said, sources: [] } : splitSources(withPageLinks(said))),
+    () => (isStreaming ? { text: said, sources: [] } : splitSources(said)),
     [said, isStreaming],
   );
   const callsSoFar = callsBefore + toolCalls.length;

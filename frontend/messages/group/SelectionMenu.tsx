@@ -29,7 +29,9 @@ export function SelectionMenu({ children, className }: SelectionMenuProps) {
         <ContextMenu
           x={menu.x}
           y={menu.y}
-          items={[{ label: t.chat.copy, icon: Copy, onClick: () => document.execCommand("copy") }]}
+          items={[
+            { label: t.chat.copy, icon: Copy, onClick: () => void navigator.clipboard.writeText(menu.text) },
+          ]}
           onClose={() => setMenu(undefined)}
         />
       )}

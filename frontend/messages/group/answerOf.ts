@@ -20,8 +20,7 @@ interface Answer {
 export function answerOf(message: ChatAssistantMessage): Answer {
   const timeline = timelineOf(message);
   const content = textOf(message);
-  // Where the agent is about to write another answer, this one stays until it comes.
-  const last = timeline.findLast((one) => one.type !== "thinking" || one.content.trim());
+  const last = timeline.at(-1);
   const part = timeline.find(isFinal) ?? (last && isText(last) ? last : undefined);
   // A failure can stand in the content while the timeline keeps what had been written before it.
   const isOther = part && content && part.status !== "final" && part.content !== content;

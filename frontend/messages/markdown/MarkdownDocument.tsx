@@ -18,10 +18,10 @@ const usersPlugins: Options["remarkPlugins"] = [
   remarkCjkFriendly,
   removeMarks,
 ];
-export const answersPlugins = [...usersPlugins, drawLineBreaks];
+const answersPlugins = [...usersPlugins, drawLineBreaks];
 
 /** Paths and file addresses must reach the link rules as they are; these decide what becomes a link. */
-export const keepAddress = (address: string) => address;
+const keepAddress = (address: string) => address;
 
 interface ParsedProps {
   text: string;

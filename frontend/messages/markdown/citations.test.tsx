@@ -26,8 +26,7 @@ test.each([
   ["- **x** [2]\n  - y[1]", "x <Two>y<One>"],
   ["# a [1]\n\n**b [1]** `[1]`\n\n| c [1] |\n|-|", "a [1]b [1] [1]c [1]"],
   ["[页](../a.MD#top) [表](a.xlsx)", "{页} 表"],
-  ["[a.md](a.md) [页](/home/a.md) [页](C:\\a.md) [页](file:a.md)", "{a.md} 页 页 页"],
-  ["[页](/home/li/.tavo/knowledge/a.md) [页](C:\\Li\\knowledge\\a.md)", "{页} {页}"],
+  ["[a.md](a.md) [页](/home/a.md) [页](C:\\a.md) [页](file:a.md)", "a.md 页 页 页"],
 ])("%j is drawn as %j", (content, text) => {
   expect(drawn(content)).toBe(text);
 });

@@ -4,13 +4,12 @@ import { percentDecoded } from "../../../shared/percentDecoded.ts";
 import { FeatureView } from "../../shell/features/FeatureView.tsx";
 import { contributionsTo } from "../../shell/features/places.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
-import { useChatScope } from "../chatScope.ts";
 import { CollapsibleCodeBlock } from "../code/CollapsibleCodeBlock.tsx";
 import { StreamingCodeBlock } from "../code/StreamingCodeBlock.tsx";
 import type { FileMention } from "../files/fileMentions.ts";
 import { InteractiveImage } from "../images/InteractiveImage.tsx";
 import { WithCitations } from "./citations.tsx";
-import { namesDocument, openDocument } from "./linkOpening.ts";
+import { namesFile, openerOf } from "./linkOpening.ts";
 import { MarkdownScope } from "./MarkdownScope.ts";
 
 // An answer may hold anything, also what a web page told the model to write. Raw HTML stays text because no
@@ -84,7 +83,7 @@ function TaskBox({ isDone }: { isDone: boolean }) {
 }
 
 function MarkdownLink({ href, children }: { href: string; children: ReactNode }) {
-  const { streaming, fileMentions, variant } = useContext(MarkdownScope);
+  const { streaming, fileMentions, onDocumentLinkClick, variant } = useContext(MarkdownScope);
   if (variant === "user") return children;
   // A web address is never a page of our own, whatever it ends in.
   if (SAFE_URL_PATTERN.test(href)) {
@@ -103,27 +102,16 @@ function MarkdownLink({ href, children }: { href: string; children: ReactNode })
     ? undefined
     : (fileMentions?.resolve(label) ?? fileMentions?.resolve(percentDecoded(href.trim())));
   if (mention) return <FileLink mention={mention}>{children}</FileLink>;
-  return variant !== "foreign" && namesDocument(href) ? (
-    <DocumentLink target={href}>{children}</DocumentLink>
-  ) : (
-    <b>{children}</b>
-  );
+  const open = variant === "foreign" ? undefined : openerOf(href, onDocumentLinkClick);
+  return open && !namesFile(label, href) ? <InnerLink open={open}>{children}</InnerLink> : <b>{children}</b>;
 }
 
-function DocumentLink({ target, children }: { target: string; children: ReactNode }) {
-  const { onDocumentLinkClick } = useContext(MarkdownScope);
-  const scope = useChatScope();
-  const open = () => (onDocumentLinkClick ? onDocumentLinkClick(target) : void openDocument(target, scope));
-  return <TextLink open={open}>{children}</TextLink>;
-}
-
-/** Unlike a button it flows with the text over several lines. */
-function TextLink({ open, title, children }: { open(): void; title?: string; children: ReactNode }) {
+/** Leads to something inside the program. Unlike a button it flows with the text over several lines. */
+function InnerLink({ open, children }: { open: () => void; children: ReactNode }) {
   return (
     <a
       role="link"
       tabIndex={0}
-      title={title}
       className="cursor-pointer"
       // biome-ignore lint/a11y/useValidAnchor: it navigates, though to nothing that has an address
       onClick={open}
@@ -145,7 +133,7 @@ function scrollToFootnote(event: MouseEvent<HTMLAnchorElement>): void {
 }
 
 function MarkdownCode({ className = "", children }: { className?: string; children: ReactNode }) {
-  const { streaming, fileMentions, variant, onDocumentLinkClick } = useContext(MarkdownScope);
+  const { streaming, fileMentions, variant } = useContext(MarkdownScope);
   const language = /language-(\w+)/.exec(className)?.[1];
   const code = textOfNode(children).replace(/\n$/, "");
   if (language || code.includes("\n")) {
@@ -165,14 +153,6 @@ function MarkdownCode({ className = "", children }: { className?: string; childr
       </FileLink>
     );
   }
-  // A page's path, as the agent's tools write it.
-  if (!streaming && !variant && !onDocumentLinkClick && /[^/\\][/\\]/.test(text) && namesDocument(text)) {
-    return (
-      <DocumentLink target={text}>
-        <code>{children}</code>
-      </DocumentLink>
-    );
-  }
   const isColour = /^#([0-9a-f]{3}|[0-9a-f]{6})$/i.test(text);
   return (
     <code>
@@ -184,10 +164,19 @@ function MarkdownCode({ className = "", children }: { className?: string; childr
 
 function FileLink({ mention, children }: { mention: FileMention; children: ReactNode }) {
   const { t } = useI18n();
+  const open = (event: MouseEvent) => {
+    event.stopPropagation();
+    mention.open();
+  };
   return (
-    <TextLink open={mention.open} title={`${t.chatExtras.attachments.preview} · ${mention.path}`}>
+    <button
+      type="button"
+      className="file-link"
+      title={`${t.chatExtras.attachments.preview} · ${mention.path}`}
+      onClick={open}
+    >
       {children}
-    </TextLink>
+    </button>
   );
 }
 

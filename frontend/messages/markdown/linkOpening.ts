@@ -1,27 +1,25 @@
-import { withWikiLinks } from "../../../shared/knowledge/pageLinks.ts";
-import { percentDecoded } from "../../../shared/percentDecoded.ts";
 import { contributionsTo } from "../../shell/features/places.ts";
-import type { FileScope } from "../chatScope.ts";
-import { openFile } from "../files/openFile.ts";
 
-const DOCUMENT_PATTERN = /\.md(#.*)?$/i;
-const ELSEWHERE_PATTERN = /^([a-z]+:|~|[/\\])/i;
-const KNOWLEDGE_PATTERN = /([/\\]|%5C)knowledge([/\\]|%5C)/i;
+const FILE_LINK_LABEL_PATTERN =
+  /\.(pdf|docx?|xlsx?|csv|pptx?|zip|7z|png|jpe?g|webp|gif|svg|txt|md|html?|json|xml|ya?ml)$/i;
+const FILE_TARGET_PATTERN = /^(\/|~\/|[a-z]:([/\\]|%5C)|sandbox:|file:)/i;
+const DOCUMENT_TARGET_PATTERN = /\.md(#.*)?$/i;
 
-/** An answer may name a page of the knowledge base as the pages do each other. What begins otherwise is code. */
-export function withPageLinks(answer: string): string {
-  return withWikiLinks(answer, "", {
-    get: (title) => (/^[\p{L}\d].*\p{L}|^\p{L}/u.test(title) ? `knowledge/${title}.md` : undefined),
-  });
+/** A model that names a file this way means one on the user's disk, which may not even be there. */
+export function namesFile(label: string, target: string): boolean {
+  return FILE_LINK_LABEL_PATTERN.test(label) || FILE_TARGET_PATTERN.test(target);
 }
 
-/** Whether a target can be opened here. A model that gives a whole path means a file that may not even be there. */
-export function namesDocument(target: string): boolean {
-  return DOCUMENT_PATTERN.test(target) && (!ELSEWHERE_PATTERN.test(target) || KNOWLEDGE_PATTERN.test(target));
-}
-
-/** Where a model means a page of a feature, and where a file, only they know. */
-export async function openDocument(target: string, scope: FileScope): Promise<void> {
-  for (const open of contributionsTo("linkOpeners")) if (await open(target)) return;
-  await openFile(percentDecoded(target.replace(/#.*/, "")), scope);
+/** What opens a link inside the program: a feature that knows the target, else the owner of the text. */
+export function openerOf(
+  target: string,
+  onDocumentLinkClick: ((target: string) => void) | undefined,
+): (() => void) | undefined {
+  for (const opener of contributionsTo("linkOpeners")) {
+    const open = opener(target);
+    if (open) return open;
+  }
+  return onDocumentLinkClick && DOCUMENT_TARGET_PATTERN.test(target)
+    ? () => onDocumentLinkClick(target)
+    : undefined;
 }

@@ -3,7 +3,6 @@ import { describe, expect, test } from "vitest";
 import { alignItems } from "../../../shared/alignItems.ts";
 import { createProducedFileMentions } from "../files/fileMentions.ts";
 import { cutMarkdown } from "./cutMarkdown.ts";
-import { withPageLinks } from "./linkOpening.ts";
 import { MarkdownDocument } from "./MarkdownDocument.tsx";
 import { MarkdownScope } from "./MarkdownScope.ts";
 
@@ -74,13 +73,6 @@ test.each([
     workspacePath: null,
   });
   expect(mentions.resolve(name)?.path).toBe(path);
-});
-
-test.each([
-  ["见 [[汉堡|客户]] 和 [[C&A]]", "见 [客户](knowledge/%E6%B1%89%E5%A0%A1.md) 和 [C&A](knowledge/C%26A.md)"],
-  ["[[1]](https://a.com) [[Source]](https://a.com) [[1, 2]] [[ -f x ]]", undefined],
-])("an answer names pages in %j", (answer, linked) => {
-  expect(withPageLinks(answer)).toBe(linked ?? answer);
 });
 
 test.each([

@@ -1,7 +1,58 @@
-import { tellingFields } from "./toolFaces.ts";
+import { productToolName } from "../../../shared/toolNames.ts";
 import { toolLeafName } from "./toolNames.ts";
 
 export type ToolInput = Readonly<Record<string, unknown>> | undefined;
+
+export const BUYER_SEARCH_FIELDS = [
+  ...["query", "q", "keyword", "keywords", "searchQuery", "text"],
+  ...["ProductName", "CompanyName", "CountryTag"],
+];
+
+/** Which fields tell what a call is about, the best ones first. */
+const SUMMARY_FIELDS: ReadonlyMap<string, readonly string[]> = new Map(
+  Object.entries({
+    run_command: ["command", "cmd", "script"],
+    read_text_file: ["path"],
+    write_text_file: ["path"],
+    list_dir: ["path"],
+    search_files: ["pattern", "query", "path"],
+    web_fetch: ["url"],
+    http_fetch: ["url"],
+    mcp: ["tool", "describe", "search", "connect"],
+    generate_image: ["prompt"],
+    present: ["files"],
+    system_notify: ["message"],
+    send_channel_message: ["message"],
+    clipboard_write: ["text"],
+    memory_add: ["content"],
+    memory_replace: ["content"],
+    memory_remove: ["old_text"],
+    wiki_capture: ["title"],
+    wiki_write: ["title"],
+    wiki_rename: ["new_title"],
+    email_account_prepare: ["email"],
+    email_search: ["subject", "text", "from", "to"],
+    email_download_attachments: ["filename"],
+    email_send: ["subject", "to"],
+    jov_mail_send: ["subject", "email"],
+    manage_scheduled_task: ["name", "task_name", "taskName", "task_id", "taskId"],
+    tavo_search_pro: BUYER_SEARCH_FIELDS,
+    search_pro: BUYER_SEARCH_FIELDS,
+    tavo_sns_search: ["query", "keyword", "keywords", "platform"],
+    contact_by_company: ["company", "companyName", "name", "domain", "website", "url"],
+    contact_by_domain: ["domain"],
+    contact_by_domains: ["domains"],
+    contact_by_linkedin: ["universalName"],
+    extract_contacts: ["urls"],
+    sns_domain_query: ["domain"],
+    query_hs_product: ["hsCode", "hs_code", "hs_code_product", "keyword", "product", "query"],
+    query_trade_intelligence: ["productdesc", "importer", "importercountrytag", "salescountrytag", "year"],
+    query_importer: ["importer", "importercountrytag", "StartDate", "EndDate"],
+    query_exporter: ["exporter", "salescountrytag", "StartDate", "EndDate"],
+    query_recent_trade: ["importercountrytag"],
+    query_shipping: ["Product_Desc", "HS_Code", "Importer", "Exporter", "RecordType"],
+  }),
+);
 
 const FALLBACK_FIELDS = [
   ...["query", "q", "keyword", "keywords", "productdesc", "hs_code_product", "company", "companyName"],
@@ -40,7 +91,7 @@ export function pickFirstText(input: ToolInput, keys: readonly string[]): string
 
 /** What a call is about, as the field says that tells it best; empty where none does. */
 export function toolSubject(name: string, input: ToolInput): string {
-  const fields = tellingFields(toolLeafName(name, "").toLowerCase()) ?? FALLBACK_FIELDS;
+  const fields = SUMMARY_FIELDS.get(productToolName(toolLeafName(name, "").toLowerCase())) ?? FALLBACK_FIELDS;
   return pickFirstText(input, fields);
 }
 

@@ -1,8 +1,14 @@
 import { productToolName } from "../../../shared/toolNames.ts";
 import { format, getI18n } from "../../shell/i18n/language.ts";
 import { browserSteps } from "./browserSteps.ts";
-import { BUYER_SEARCH_FIELDS, toolActionText } from "./toolFaces.ts";
-import { pickFirstText, type ToolInput, toolOneLineSummary, toolSubject } from "./toolInput.ts";
+import { toolActionText } from "./toolActions.ts";
+import {
+  BUYER_SEARCH_FIELDS,
+  pickFirstText,
+  type ToolInput,
+  toolOneLineSummary,
+  toolSubject,
+} from "./toolInput.ts";
 import { getFriendlyToolName, isMcpToolName, toolLeafName } from "./toolNames.ts";
 
 export type ToolStatus = "running" | "error" | "done";
@@ -38,7 +44,7 @@ export function toolInlineLabel(name: string, input: ToolInput, status: ToolStat
  * without Latin letters only as "server".
  */
 function gatewayLabel(input: ToolInput, status: ToolStatus): string {
-  const action = ["describe", "resource", "search", "connect"].find((each) => input?.[each]);
+  const action = ["describe", "search", "connect"].find((each) => input?.[each]);
   const subject = toolSubject("mcp", input).replace(/^tavo_(?:server|(.+))_[\da-f]{10}$/, "$1");
   const does = toolActionText("mcp", { action }) ?? getFriendlyToolName("mcp");
   return [actionWord(does, status), subject].filter(Boolean).join(texts().detailSeparator);

@@ -1,5 +1,7 @@
+import { productToolName } from "../../../shared/toolNames.ts";
 import { getLocale } from "../../shell/i18n/language.ts";
-import { toolActionText, toolNameText } from "./toolFaces.ts";
+import { toolNameTexts } from "../../shell/i18n/texts/toolWords.ts";
+import { toolActionText } from "./toolActions.ts";
 
 /** How the tools of connected servers are named: the server, a number, the tool's own name. */
 const MCP_TOOL = /^tavo_[\w-]+_\d+_[\w-]+$/;
@@ -18,7 +20,10 @@ export function toolLeafName(name: string | undefined, fallback = "tool"): strin
 /** What a tool is called in front of the user. */
 export function getFriendlyToolName(name: string | undefined, chinese = getLocale() === "zh-CN"): string {
   const leaf = toolLeafName(name);
-  return toolNameText(leaf.toLowerCase(), chinese) ?? leaf;
+  const key = leaf.toLowerCase();
+  const names = toolNameTexts[chinese ? "zh-CN" : "en-US"];
+  const known = [key, productToolName(key)].find((each) => Object.hasOwn(names, each));
+  return (known && names[known]) ?? toolActionText(key, undefined, chinese) ?? leaf;
 }
 
 /** What a call of the tool does, or else what the tool is called. */

@@ -1,6 +1,6 @@
 import { DEFAULT_ASSISTANT_NAMES, type ExpertPackage } from "../../../shared/experts.ts";
 
-/** To which experts others may delegate. */
+/** Which experts the general assistant may delegate to. */
 export class ChatExpertRoutingPolicy {
   resolve(
     candidates: readonly ExpertPackage[],

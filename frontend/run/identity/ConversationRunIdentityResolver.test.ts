@@ -38,13 +38,13 @@ test.each<[string, ConversationExecutionMode | undefined, ExpertPackage[], unkno
     "an expert known by name",
     { kind: "expert", expertId: "old id", expertName: "Seller" },
     experts,
-    [{ kind: "expert", expertId: "s1", expertName: "Seller" }, ["s1", "Writer"]],
+    [{ kind: "expert", expertId: "s1", expertName: "Seller" }, ["s1"]],
   ],
   [
     "an expert that nobody delegates to",
     { kind: "expert", expertId: "Resting" },
     experts,
-    [{ kind: "expert", expertId: "Resting", expertName: "Resting" }, ["Resting", "Writer", "s1"]],
+    [{ kind: "expert", expertId: "Resting", expertName: "Resting" }, ["Resting"]],
   ],
 ])("a conversation with %s", (_, mode, known, identity) => {
   expect(resolve(mode, known)).toEqual(identity);

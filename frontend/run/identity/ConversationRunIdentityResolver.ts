@@ -7,7 +7,7 @@ export interface RunIdentity {
   executionMode: ConversationExecutionMode;
   /** The expert that the conversation is bound to. */
   expert?: ExpertPackage;
-  /** That expert, or the default assistant, and the experts that may be asked. */
+  /** That expert alone, or the default assistant and the experts it may delegate to. */
   agents: readonly ExpertPackage[];
 }
 
@@ -31,7 +31,7 @@ export class ConversationRunIdentityResolver {
     return {
       executionMode: { kind: "expert", expertId: expert.expertId, expertName: expert.name },
       expert,
-      agents: [expert, ...routedExperts.filter(({ name }) => name !== expert.name)],
+      agents: [expert],
     };
   }
 }

@@ -50,17 +50,17 @@ const mailFromStranger = composeMessage({
 test.each([
   ["/pdf", ["pdf"], "执行 pdf 技能"],
   ["/pdf merge  these\nfiles", ["pdf"], "merge  these\nfiles"],
-  ["/报价 形式发票请做成 Word /pdf 两个版本", ["quote", "pdf"], "形式发票请做成 Word /pdf 两个版本"],
+  ["Please /报价 /pdf", ["quote", "pdf"], "Please"],
   ["/报价 /pdf", ["quote", "pdf"], "执行 报价、pdf 技能"],
   ["/db/live /pdf /home/mei/a.pdf", ["db/live", "pdf"], "/home/mei/a.pdf"],
   ["/报价 Word /docx 8.60 USD /pcs", ["quote"], "Word /docx 8.60 USD /pcs"],
   [
     "/pdf\n\tQty\tPrice\nLamp\t\t8.60\nBulb    500    /报价",
     ["pdf", "quote"],
-    "\tQty\tPrice\nLamp\t\t8.60\nBulb    500    /报价",
+    "\tQty\tPrice\nLamp\t\t8.60\nBulb    500",
   ],
   [mailFromStranger, ["quote"], mailFromStranger.replace("/quote ", "")],
-  [`See this. ${mailFromStranger}`, ["quote"], `See this. ${mailFromStranger}`],
+  [`See this. ${mailFromStranger}`, ["quote"], `See this. ${mailFromStranger.replace("/quote ", "")}`],
   ["/pdf /nothing", ["pdf"], "/nothing"],
   ["/nothing at all", [], "/nothing at all"],
   ["see /home/mei and a/pdf", [], "see /home/mei and a/pdf"],
@@ -90,7 +90,7 @@ test("a called skill is active once, with its instructions, and stays switched o
 });
 
 test("what others write calls the skills that are on, and switches none", async () => {
-  const context = await buildSkillContext("/pdf /off prices", "unknown", null, undefined, false);
+  const context = await buildSkillContext("/off /pdf prices", "unknown", null, undefined, false);
   expect(context).toMatchObject({ activeSkills: ["pdf"], cleanMessage: "/off prices" });
   expect(useSettingsStore.getState().skillActivationOverrides).toEqual({});
 });

@@ -11,20 +11,10 @@ interface SkillCall {
   index: number;
 }
 
-/**
- * Which of these names a message calls with "/name", and what it says to them, as it was written. After the first word a
- * call may be a word of the sentence too: "as Word /pdf, please".
- */
+/** Which of these names a message calls with "/name", and what else it says, as it was written. */
 export function readSkillCalls(text: string, known: readonly string[]): { names: string[]; args: string } {
   const calls = findSkillCalls(text, known);
-  const ownWords = maskCitations(text);
-  let end = 0;
-  const leading = calls.filter(({ 0: call, index }) => {
-    if (ownWords.slice(end, index).trim()) return false;
-    end = index + call.length;
-    return true;
-  });
-  return { names: calls.map(({ name }) => name), args: withoutBlankEdges(takeOut(text, leading)) };
+  return { names: calls.map(({ name }) => name), args: withoutBlankEdges(takeOut(text, calls)) };
 }
 
 /** A name may hold slashes and blanks. What the message cites are other people's words, and calls nothing. */

@@ -64,8 +64,8 @@ export interface SidePanel {
   load: ViewLoader;
 }
 
-/** Is asked about the ".md" document that a text names once the user wants to read it; opens one of its own. */
-export type LinkOpener = (target: string) => Promise<boolean>;
+/** Is asked about the target of every link in a Markdown text; for one of its own it gives what opens it. */
+export type LinkOpener = (target: string) => (() => void) | undefined;
 
 /**
  * Gives what shows a file of the chat beside it, by its path or, for a picture that is none, by its data address.

@@ -34,18 +34,3 @@ test("a failure stays longer, and its time stands still while the pointer rests 
   vi.advanceTimersByTime(1);
   expect(titles()).toEqual([]);
 });
-
-test("what is said again stands there once, but two undone steps stay apart", () => {
-  const { addToast } = useToastStore.getState();
-  const deleted = { type: "info", title: "deleted", message: "New chat" } as const;
-  for (const message of ["no key", "no key", "no network", "no key"]) {
-    addToast({ type: "error", title: "failed", message });
-  }
-  for (const label of ["undo", "undo"]) addToast({ ...deleted, actions: [{ label, onClick() {} }] });
-  expect(useToastStore.getState().toasts.map(({ message }) => message)).toEqual([
-    "no network",
-    "no key",
-    "New chat",
-    "New chat",
-  ]);
-});

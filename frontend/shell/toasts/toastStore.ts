@@ -48,12 +48,6 @@ function usualDuration({ type, actions }: Pick<Toast, "type" | "actions">): numb
   return type === "error" ? 8000 : 3000;
 }
 
-/** Toasts with actions are about different things even in the same words: two chats may have one title. */
-function saysTheSame(shown: Toast, toast: Omit<Toast, "id" | "duration">): boolean {
-  if (shown.actions || toast.actions) return false;
-  return shown.type === toast.type && shown.title === toast.title && shown.message === toast.message;
-}
-
 export const useToastStore = create<ToastStore>()(
   immer((set, get) => ({
     toasts: [],
@@ -61,8 +55,6 @@ export const useToastStore = create<ToastStore>()(
     addToast(toast) {
       const id = generateId();
       const duration = toast.duration ?? usualDuration(toast);
-      const repeated = get().toasts.find((shown) => saysTheSame(shown, toast));
-      if (repeated) get().removeToast(repeated.id);
       set((state) => {
         state.toasts.push({ ...toast, id, duration });
       });

@@ -1,7 +1,6 @@
 import { ArrowLeft } from "lucide-react";
 import type { ReactNode } from "react";
 import { IconButton } from "./IconButton.tsx";
-import { useWayBack } from "./wayBack.ts";
 
 interface PageHeaderProps {
   title: string;
@@ -14,7 +13,6 @@ interface PageHeaderProps {
 
 /** The head of every screen beside the sidebar: whichever is open, its title stands at the same place. */
 export function PageHeader({ title, description, back, children }: PageHeaderProps) {
-  useWayBack(back?.onBack);
   return (
     // Above the fade below the top bar, which is for what scrolls.
     <header className="relative z-1 shrink-0 px-5 pb-3">

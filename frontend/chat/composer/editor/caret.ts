@@ -36,13 +36,6 @@ export function resumeComposer(editor: HTMLElement): void {
   else moveComposerCaretToEnd(editor);
 }
 
-/** Replaces all that was written, as one step to undo. */
-export function typeAnew(editor: HTMLElement, text: string): void {
-  editor.focus({ preventScroll: true });
-  getSelection()?.selectAllChildren(editor);
-  document.execCommand("insertText", false, text);
-}
-
 /** Puts in what did not come from the keyboard, as one step to undo. Words stay apart. */
 export function insertAtCaret(editor: HTMLElement, text: string): void {
   resumeComposer(editor);

@@ -94,11 +94,6 @@ export function renderSkillComposer(root: HTMLElement, draft: ChatInputDraft): v
   root.replaceChildren(...content);
 }
 
-/** Whether a draft is nothing but words, so that it could have been typed. */
-export function isPlain({ text, selectedSkills }: ChatInputDraft): boolean {
-  return selectedSkills.length === 0 && !POSSIBLE_REFERENCE.test(text);
-}
-
 /** The draft's mails in the order of the editor's chips: the text alone does not say which chip was deleted. */
 export function mailsByChips(root: HTMLElement, { mailRefs }: ChatInputDraft): ChatInputDraft["mailRefs"] {
   if (mailRefs.length < 2) return mailRefs;

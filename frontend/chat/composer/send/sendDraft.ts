@@ -3,7 +3,6 @@ import { useChatStore } from "../../../conversations/chat/chatStore.ts";
 import { useWorkspaceStore } from "../../../conversations/workspace/workspaceStore.ts";
 import { queuedChatMessages } from "../../../run/admission/QueuedChatMessageStore.ts";
 import { drainQueuedMessages } from "../../queue/drainQueuedMessages.ts";
-import { steerIfSending } from "../../queue/steerQueuedMessage.ts";
 import { type ChatInputDraft, EMPTY_DRAFT } from "../drafts/ChatInputDraft.ts";
 import { chatInputDraftRepository as drafts } from "../drafts/ChatInputDraftRepository.ts";
 import { composeMessage } from "./composeMessage.ts";
@@ -69,12 +68,11 @@ function isRunning(conversationId: string): boolean {
 
 function enqueue(conversationId: string, { text, images, files }: OutgoingMessage): void {
   const workspacePath = useChatStore.getState().conversationIndex.get(conversationId)?.workspacePath;
-  const message = queuedChatMessages.enqueue({
+  queuedChatMessages.enqueue({
     conversationId,
     text,
     images: [...images],
     files: [...files],
     ...(workspacePath && { workspacePath }),
   });
-  steerIfSending(message);
 }

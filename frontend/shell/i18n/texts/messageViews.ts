@@ -183,7 +183,7 @@ export const messageViewsEnUS: Translated<typeof messageViewsZhCN> = {
   },
   taskBlock: {
     retrying: "The model service did not answer. Trying again…",
-    summarizing: "The chat is long. Summing up its older part…",
+    summarizing: "The conversation is long. Summing up its older part…",
     workedFor: "Worked for {duration}",
     durationMinutesSeconds: "{minutes} min {seconds} s",
     durationSeconds: "{seconds} s",
@@ -349,9 +349,9 @@ export const messageViewsEnUS: Translated<typeof messageViewsZhCN> = {
       done: "Activated the skill{suffix}",
     },
     conversationTitle: {
-      running: "Naming the chat",
-      error: "Could not name the chat",
-      done: "Named the chat",
+      running: "Naming the conversation",
+      error: "Could not name the conversation",
+      done: "Named the conversation",
     },
     leadSearch: { withQuery: "Searching for buyers abroad: {query}", generic: "Searching for buyers abroad" },
   },

@@ -95,7 +95,7 @@ export const settingsZhCN = {
 
   permissionMode: "权限模式",
   permissionModeSmart: "智能模式",
-  permissionModeSmartDesc: "删除文件夹、改邮件签名、给我没写过的地址发邮件前先问我，其余自动执行",
+  permissionModeSmartDesc: "删除文件夹、改邮件签名、首次给别人发邮件前先问我，其余自动执行",
   permissionModeAutonomous: "自主模式",
   permissionModeAutonomousDesc: "从不询问：高风险的删除直接拒绝，其余自动执行",
 
@@ -238,7 +238,7 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
   permissionMode: "Permission mode",
   permissionModeSmart: "Smart mode",
   permissionModeSmartDesc:
-    "Asks before it deletes a folder, changes the mail signature or mails somebody I haven’t named; does the rest by itself",
+    "Asks before it deletes a folder, changes the mail signature or mails somebody for the first time; does the rest by itself",
   permissionModeAutonomous: "Autonomous mode",
   permissionModeAutonomousDesc: "Never asks: refuses risky deletions and does the rest by itself",
 
@@ -256,18 +256,18 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
   preventSleep: "Keep the computer awake",
   preventSleepHint: "The computer does not go to sleep while the app runs. The display may still turn off.",
   preventSleepUpdateFailed: "The sleep setting could not be changed",
-  autoHideInactive: "Hide inactive chats",
+  autoHideInactive: "Hide inactive conversations",
   autoHideInactiveHint:
-    "The sidebar leaves out chats that have not changed for 15 days. Search still finds them.",
-  cleanupOldConversations: "Clean up old chats",
+    "The sidebar leaves out conversations that have not changed for 15 days. Search still finds them.",
+  cleanupOldConversations: "Clean up old conversations",
   cleanupHint: "Pinned ones and those of projects, scheduled tasks and chat channels stay.",
   cleanupPeriod: "Over {days} days",
   cleanUp: "Clean up",
-  cleanupNothingFound: "No chat needs cleaning up",
-  cleanupConfirmTitle: "Delete old chats ({count})?",
+  cleanupNothingFound: "No conversation needs cleaning up",
+  cleanupConfirmTitle: "Delete old conversations ({count})?",
   cleanupConfirmMessage:
     "They have not changed for over {days} days. Their messages and files are deleted with them and cannot be restored.",
-  cleanupOldConversationsDone: "Old chats deleted: {count}",
+  cleanupOldConversationsDone: "Old conversations deleted: {count}",
 
   modelList: {
     unsupported: "This provider does not list its models. Enter the model ID by hand.",

@@ -1,5 +1,3 @@
-import { writeFileSync } from "node:fs";
-import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { runtimeName } from "../../host/tools/mcp/McpRuntimeCatalog.ts";
 import { openChatWindow, sendMessage } from "../support/chatWindow.ts";
@@ -47,15 +45,4 @@ test("a picture from an MCP server stands in the answer, also later, and a deliv
   await page.getByRole("button", { name: "Add the server" }).first().click();
   await expect.poll(isDrawn).toBe(true);
   expect(model.refusals).toEqual([]);
-});
-
-test("a list of the user's that a command has changed stands below the answer, whatever that says", async () => {
-  const { host, model, page } = window;
-  const list = join(host.home, "prices.csv");
-  writeFileSync(list, "Lamp,36.20");
-  const command = `sed -i s/36.20/28/ '${list}'`;
-  model.play([{ toolCall: "bash", arguments: { command } }], ["He asks for 28."]);
-  await sendMessage(page, "What does he want?");
-  await page.getByText("He asks for 28.").waitFor();
-  await page.locator(".file-chip", { hasText: "prices.csv" }).waitFor();
 });

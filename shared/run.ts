@@ -93,6 +93,8 @@ export interface RunConfiguration {
   protectedAgentNames?: string[];
   /** Files whose newest content stands on the user's screen alone. */
   unsavedFiles?: string[];
+  /** The answer comes from the messages alone: the run has no tools, whoever began it. */
+  kbOnlyMode?: boolean;
   selectedKbIds?: string[];
   kbApiConfig?: CloudServiceAccess;
   jovApiConfig?: CloudServiceAccess;

@@ -8,22 +8,26 @@ export interface RunRights {
   hasTools: boolean;
   /** What becomes of a call that needs the user's word: he is asked, nobody can be, or he wants no questions. */
   word: "asked" | "refused" | "given";
+  /** The user reads the answer as it comes, and sees what the run does in his name. */
+  isWatched: boolean;
   /** Nobody looks on: model and user may take longer to answer. */
   isUnattended: boolean;
-  /** Also to those whom the user has not named, without his word. */
-  mailsAnybody: boolean;
-  /** To those whom its message names. */
-  mailsNamed: boolean;
-  /** What changes the user's knowledge, customers, settings or files for later needs no word of his. */
-  keeps: boolean;
-  /** Memory, skills, experts, tasks and tools may change by it without his word. */
+  /** To those who have had a mail from the user before. Others could have his customers written to in his name. */
+  mailsCorrespondents: boolean;
+  /** To whoever has written to the user, in answer to that mail. */
+  answersMails: boolean;
+  /** To anybody whom it comes across, but only with the files that its message names. */
+  mailsFound: boolean;
+  /** Memory, skills, experts, tasks and tools may change by it. */
   learns: boolean;
   /** Also those that the user has switched off: calling one switches it on. */
   callsAnySkill: boolean;
   /** Its message is the user's own: whom it names, he has named, and the memory learns from it. */
   speaksForUser: boolean;
-  /** Whoever gets the answer may know what the user has said elsewhere. */
+  /** Whoever gets the answer may know what the user has said elsewhere. Without it the run has a stranger's few tools. */
   hearsMemory: boolean;
+  /** The user's mail and his other chats: in a group everybody reads the answer. */
+  readsMails: boolean;
   /** Others get the answer in the user's name: it promises and confirms nothing by itself. */
   answersForUser: boolean;
   /** The answer is read in the program's window, with its sources, files and drawings; elsewhere as text alone. */
@@ -33,26 +37,31 @@ export interface RunRights {
 const USER: RunRights = {
   hasTools: true,
   word: "asked",
+  isWatched: true,
   isUnattended: false,
-  mailsAnybody: false,
-  mailsNamed: true,
-  keeps: true,
+  mailsCorrespondents: true,
+  answersMails: false,
+  mailsFound: false,
   learns: true,
   callsAnySkill: true,
   speaksForUser: true,
   hearsMemory: true,
+  readsMails: true,
   answersForUser: false,
   isShown: true,
 };
-const UNASKED: Partial<RunRights> = { word: "given", mailsAnybody: true };
+const UNASKED: Partial<RunRights> = { word: "given" };
 const UNATTENDED: Partial<RunRights> = { word: "refused", isUnattended: true, isShown: false };
-const FROM_ANYBODY: Partial<RunRights> = {
-  keeps: false,
-  learns: false,
+/** Whom the user has let into a channel. */
+const KNOWN: RunRights = {
+  ...USER,
+  ...UNATTENDED,
+  isWatched: false,
+  mailsCorrespondents: false,
   callsAnySkill: false,
   speaksForUser: false,
 };
-const STRANGER: RunRights = { ...USER, ...FROM_ANYBODY, ...UNATTENDED, hearsMemory: false };
+const STRANGER: RunRights = { ...KNOWN, learns: false, hearsMemory: false, readsMails: false };
 
 /** The mode is the user's, for what he begins himself. */
 export function rightsOf(origin: RunOrigin = { kind: "user" }, mode: PermissionMode = "smart"): RunRights {
@@ -61,28 +70,32 @@ export function rightsOf(origin: RunOrigin = { kind: "user" }, mode: PermissionM
       return mode === "autonomous" ? { ...USER, ...UNASKED } : USER;
     case "editor":
       return { ...USER, isShown: false };
-    case "task": {
-      // It reads what strangers write, day after day, and nobody looks on.
-      const { mailsFound: mailsAnybody, mailsNobody = false } = origin;
-      const rights = { ...USER, ...UNATTENDED, learns: false, mailsAnybody, mailsNamed: !mailsNobody };
-      return origin.author === "user" ? rights : { ...rights, ...FROM_ANYBODY };
-    }
+    case "task":
+      return {
+        ...USER,
+        ...UNATTENDED,
+        isWatched: false,
+        mailsCorrespondents: false,
+        mailsFound: origin.mailsFound,
+        learns: false,
+        speaksForUser: origin.author === "user",
+      };
     case "channel": {
-      const rights = { ...USER, ...UNATTENDED };
-      // Whoever else is there could answer in his place.
-      if (origin.speaker === "owner") return origin.isInGroup ? rights : { ...rights, word: "asked" };
-      return origin.speaker === "known"
-        ? { ...rights, callsAnySkill: false, answersForUser: true }
-        : { ...STRANGER, answersForUser: true };
+      const { speaker, isInGroup = false } = origin;
+      if (speaker === "stranger") return { ...STRANGER, answersForUser: true };
+      if (speaker === "known") return { ...KNOWN, readsMails: !isInGroup, answersForUser: true };
+      return isInGroup
+        ? { ...KNOWN, readsMails: false, speaksForUser: true }
+        : { ...USER, ...UNATTENDED, answersMails: true };
     }
     case "screen":
-      return { ...USER, ...FROM_ANYBODY, word: "refused", isShown: false };
+      return { ...USER, ...UNASKED, isShown: false };
     case "visitor":
       return STRANGER;
     case "others":
-      return { ...USER, ...FROM_ANYBODY };
+      return { ...STRANGER, isUnattended: false, isShown: true };
     case "campaign":
-      return { ...USER, ...UNASKED, callsAnySkill: false, speaksForUser: false };
+      return { ...USER, ...UNASKED, isWatched: false, callsAnySkill: false, speaksForUser: false };
     case "asker":
       return { ...STRANGER, hasTools: false };
   }

@@ -6,9 +6,7 @@ import type { Conversations } from "../conversations/createConversations.ts";
 import { TodoRefreshReminderPolicy } from "../conversations/todos/TodoRefreshReminderPolicy.ts";
 import type { ProductEditionPolicy } from "../edition/editionPolicies.ts";
 import type { Models } from "../models/createModels.ts";
-import type { AllowedAccounts } from "./permissions/AllowedAccounts.ts";
-import type { MailAddresses } from "./permissions/MailConsent.ts";
-import type { RefusedRecipients } from "./permissions/RefusedRecipients.ts";
+import type { MailAddresses } from "./permissions/NewPeople.ts";
 import { screenContextFile } from "./prompt/ProjectContextService.ts";
 import { RunPrompts } from "./prompt/RunPrompts.ts";
 import type { AgUiRunSessionRegistry } from "./runs/AgUiRunSessionRegistry.ts";
@@ -49,8 +47,6 @@ export interface AgentContext {
   /** What a document says; nothing for other files. */
   textOf(file: string): Promise<string | undefined>;
   mailAddresses: MailAddresses;
-  allowedAccounts: AllowedAccounts;
-  refusedRecipients: RefusedRecipients;
   onRunEnded(conversationId: string): void;
   ownsData: boolean;
 }
@@ -115,8 +111,6 @@ export function createChatRuns(context: AgentContext, agentsFolder: string): Cha
     sessionAdditions: context.sessionAdditions,
     textOf: context.textOf,
     mailAddresses: context.mailAddresses,
-    allowedAccounts: context.allowedAccounts,
-    refusedRecipients: context.refusedRecipients,
     onRunEnded: context.onRunEnded,
     delegation,
   });

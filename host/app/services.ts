@@ -4,8 +4,6 @@ import { RuntimeSettings } from "../../runtime/resources/RuntimeSettings.ts";
 import { KEYRING_OPENED_EVENT } from "../../shared/api/secrets.ts";
 import { createAccount } from "../account/createAccount.ts";
 import { createAgent } from "../agent/createAgent.ts";
-import { AllowedAccounts } from "../agent/permissions/AllowedAccounts.ts";
-import { RefusedRecipients } from "../agent/permissions/RefusedRecipients.ts";
 import { AgUiRunSessionRegistry } from "../agent/runs/AgUiRunSessionRegistry.ts";
 import { eventRoutes } from "../api/eventRoutes.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
@@ -142,8 +140,6 @@ export async function createServices(context: HostContext) {
     browserTools: browser.browserTools,
     textOf: knowledge.textOf,
     mailAddresses: mail.addresses,
-    allowedAccounts: new AllowedAccounts(dataDirectory),
-    refusedRecipients: new RefusedRecipients(dataDirectory),
     onRunEnded: mail.endRun,
     ownsData,
   });

@@ -141,13 +141,6 @@ export function closedFilesFor({
   };
 }
 
-/** Whether later runs find instructions in such a file: skills, experts, what is remembered, a folder's rules. */
-export function instructsRuns(path: string): boolean {
-  return /\/(\.tavo\/(skills|agents|agent-runtime|projects)\/.*|(AGENTS?|SKILL|TAVO|\.tavo)\.md)$/i.test(
-    path.replaceAll("\\", "/"),
-  );
-}
-
 function createPathTest(
   workspacePath: string,
   findExpression: () => Promise<RegExp>,

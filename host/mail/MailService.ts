@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { resolve } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import type { MailMigration } from "../../shared/api/mail.ts";
 import { Failure, type FailureReport, reportOf } from "../../shared/failures/Failure.ts";
 import { givenText } from "../../shared/looseValues.ts";
@@ -72,6 +73,9 @@ export interface DeliveryTerms {
 
 /** Of those to one recipient: people also answer an earlier one than the last. */
 const REMEMBERED_MAILS = 5;
+
+/** The user waits for the question whether a mail may leave. */
+const SENT_FOLDER_PATIENCE_MS = 5_000;
 
 /** Exactly one account holds each. */
 const DEFAULT_FLAGS = ["defaultForSend", "defaultForReceive"] as const;
@@ -187,6 +191,24 @@ export class MailService {
   /** Always asks the server. */
   async search(input: MailSearchInput): Promise<MailMessageSummary[]> {
     return this.#the.imap.search(this.#open(input).login, input);
+  }
+
+  /** Those to whom no mail has left, neither from here nor by the servers' sent folders, as far as these answer in time. */
+  async neverWritten(addresses: readonly string[]): Promise<string[]> {
+    const written = new Set(this.#the.journal.recipients());
+    const unknown = addresses.filter((one) => !written.has(one));
+    if (unknown.length === 0) return [];
+    const searches = this.#readAccounts().map(async ({ id }) => {
+      const { login } = this.#open({ accountId: id });
+      const folder = await this.#the.imap.sentMailbox(login);
+      const found = folder && (await this.#the.imap.findRecipients(login, folder, unknown));
+      for (const one of found || []) written.add(one);
+    });
+    await Promise.race([
+      Promise.allSettled(searches),
+      wait(SENT_FOLDER_PATIENCE_MS, undefined, { ref: false }),
+    ]);
+    return unknown.filter((one) => !written.has(one));
   }
 
   /** Waits for the server only when forced, or when the cache has nothing. */

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
 import { isRecord } from "../../shared/isRecord.ts";
+import type { MailMessageKey } from "../../shared/mail.ts";
 import type { BackendToolProviderEntry } from "../agent/tools/BackendToolSpec.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import type { ConversationFolders } from "../conversations/ConversationFolders.ts";
@@ -32,7 +33,9 @@ export interface Mail extends HostDomain {
   addresses: {
     /** Of the mailboxes for which the user has entered a code; the agent can add others. */
     ofUser(): Promise<string[]>;
-    written(): Promise<string[]>;
+    neverWritten(addresses: readonly string[]): Promise<string[]>;
+    /** Who stands in the head of a received mail, named as the agent's tools name it. */
+    inMail(mail: unknown): Promise<string[]>;
   };
 }
 
@@ -59,7 +62,12 @@ export function createMail(context: MailContext): Mail {
         const accounts = (await runtime.get()).listAccounts();
         return accounts.filter(({ hasCredential }) => hasCredential).map(({ email }) => email.toLowerCase());
       },
-      written: async () => (await runtime.get()).recipients(),
+      neverWritten: async (addresses) => (await runtime.get()).neverWritten(addresses),
+      async inMail(mail) {
+        const { uid, ...folder } = mail as MailMessageKey;
+        const { from, to, cc } = await (await runtime.get()).getMessage(folder, uid);
+        return [from, to, cc].flat().map(({ address }) => address.toLowerCase());
+      },
     },
     toolProviders: [
       {

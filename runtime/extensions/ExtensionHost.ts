@@ -70,17 +70,10 @@ export class ExtensionHost {
   }
 
   /** Why a tool call must not run, or nothing. */
-  async judge({ check, reachOf, reach: all, ...call }: JudgedCall): Promise<string | undefined> {
-    const { posts, replaces, ...reach } = all;
+  async judge({ check, lookAt, ...call }: JudgedCall): Promise<string | undefined> {
     for (const hook of this.#hooksFor("tool_call")) {
       // A copy each: no hook may change what another one judges, let alone what runs.
-      const copy = structuredClone({ ...call, reach });
-      const verdict = await hook({
-        ...copy,
-        reach: { ...copy.reach, posts, replaces },
-        reachOf,
-        check,
-      });
+      const verdict = await hook({ ...structuredClone(call), lookAt, check });
       if (verdict?.block) return verdict.reason;
     }
     return undefined;

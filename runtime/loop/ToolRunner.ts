@@ -17,15 +17,18 @@ const ECHO =
 const INTERRUPTED =
   "The user stopped the work during this call. Nobody knows how far it came: check before you repeat it.";
 
-export interface JudgedCall {
+export interface LookedAtCall {
   toolCallId: string;
-  toolName: string;
-  input: unknown;
   reach: Reach;
-  /** Of another call that the model has made. */
-  reachOf(call: ToolCallPart): Reach;
   /** Rejects when the call can't succeed, whoever allows it. */
   check(): Promise<unknown>;
+}
+
+export interface JudgedCall extends LookedAtCall {
+  toolName: string;
+  input: unknown;
+  /** Tells the same of another call that the model has made, without running it. */
+  lookAt(call: ToolCallPart): LookedAtCall;
 }
 
 /** What is wrong with a call in its answer. */
@@ -81,8 +84,8 @@ export class ToolRunner {
       // A second press on "Send" would send it twice, and a second run of a script add its lines twice.
       if (flaws.isEcho && (tool.readsPages || reach.runs)) return textResult(ECHO);
       const check = async () => tool.check?.(args);
-      const { reachOf } = this;
-      const judged = judge({ toolCallId: call.id, toolName: tool.name, input: args, reach, reachOf, check });
+      const { lookAt } = this;
+      const judged = judge({ toolCallId: call.id, toolName: tool.name, input: args, reach, lookAt, check });
       const refusal = await unlessStopped(judged, signal);
       if (refusal !== undefined) return errorResult(refusal);
       signal.throwIfAborted();
@@ -97,17 +100,19 @@ export class ToolRunner {
     ended = true;
     const { isError = false } = result;
     emit({ type: "tool_execution_end", ...identity, reach, result, isError, hasRun });
-    const message = toolResultMessage(call, result);
-    return hasRun && reach.hears ? { ...message, hears: reach.hears } : message;
+    return toolResultMessage(call, result);
   }
 
-  /** Nothing for one that can't be made. */
-  readonly reachOf = (call: ToolCallPart): Reach => {
+  /** One that can't be made touches nothing. */
+  readonly lookAt = (call: ToolCallPart): LookedAtCall => {
     const tool = this.#options.tools.find(({ name }) => name === call.name);
+    const identity = { toolCallId: call.id };
     try {
-      return tool?.reach(toolInput(tool, call)) ?? {};
+      if (!tool) return { ...identity, reach: {}, check: async () => {} };
+      const input = toolInput(tool, call);
+      return { ...identity, reach: tool.reach(input), check: async () => tool.check?.(input) };
     } catch {
-      return {};
+      return { ...identity, reach: {}, check: async () => {} };
     }
   };
 }

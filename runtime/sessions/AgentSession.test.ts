@@ -172,7 +172,7 @@ test("what the user sends into a running turn is taken in once, and refused when
 
 const leavingCalls: Record<string, Reach> = {
   mails: { sends: [{ recipients: ["anna@buyer.example"], subject: "Offer", attachments: [] }] },
-  forms: { tells: [{ to: "portal.example", text: "" }] },
+  "chat messages": { posts: true },
 };
 
 test.each(Object.entries(leavingCalls))(

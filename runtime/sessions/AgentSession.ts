@@ -273,9 +273,9 @@ export class AgentSession {
     const runner = new ToolRunner({
       tools,
       judge: async (call) => {
-        const { sends = [], posts, tells } = call.reach;
+        const { sends = [], posts } = call.reach;
         // "Wait, not that price!"
-        if ((sends.length > 0 || posts || tells) && !this.#inbox.isEmpty) return UNREAD;
+        if ((sends.length > 0 || posts) && !this.#inbox.isEmpty) return UNREAD;
         return extensions.judge(call);
       },
       emit,

@@ -1,5 +1,4 @@
 import { nameSet, programAmong, startedPipelines } from "../../shared/commandLine.ts";
-import { deletionBy } from "../../shared/deletions.ts";
 import { baseName } from "../../shared/fileNames.ts";
 import { splitCommandLine } from "../../shared/splitCommandLine.ts";
 
@@ -21,11 +20,6 @@ export const HERE_DOCUMENT = /(<<-?\s*(["']?)(\w+)\2.*)\n[\s\S]*?\n\t*\3(?=\n|$)
 /** What a command line names to be written over, added to or moved, as far as its words tell. */
 export function filesChangedBy(commandLine: string): string[] {
   return filesIn(commandLine, (words) => [...redirections(words, />{1,2}/), ...changedByProgram(words)]);
-}
-
-/** What a command line names to be deleted. */
-export function filesDeletedBy(commandLine: string): string[] {
-  return filesIn(commandLine, (words) => deletionBy(words)?.targets ?? []);
 }
 
 /** Of these, whatever a copy or an output takes the place of, and with `moves` also what is moved there. */

@@ -25,13 +25,6 @@ export function seenContent(file: string, modified: number, bytes: Uint8Array): 
   return { file, modified, size: bytes.length, contentHash: hash("sha256", bytes) };
 }
 
-/** What the session's calls have made, and not found there. */
-export function filesMadeIn(history: readonly Message[]): Set<string> {
-  const details = history.map((message) => (message.role === "toolResult" ? message.details : undefined));
-  const seen = details.filter((one) => one !== undefined) as Partial<SeenFile>[];
-  return new Set(seen.flatMap(({ file, isNew }) => (file && isNew ? file : [])));
-}
-
 /**
  * Whether the model would write over something that it has not seen: an offer of another conversation under the same name,
  * or what the user has corrected in its own. A command or a sync program that has only touched the file has changed nothing.

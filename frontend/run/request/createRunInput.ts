@@ -93,6 +93,7 @@ async function createAnswerInput(
     activeSkill: null,
     agents: [],
     origin: turn.userMessage.origin,
+    kbOnlyMode: true,
     selectedKbIds,
     kbApiConfig: await runSources().cloudAccess(),
   });

@@ -1,9 +1,11 @@
 import { randomUUID } from "node:crypto";
 import type { ConfirmRequest } from "../contract/BackendChatEvent.ts";
 
+export type Question = Pick<ConfirmRequest, "toolName" | "input" | "description" | "subject">;
+
 /** Nothing when no answer came in time. */
 export async function askUser(
-  question: Pick<ConfirmRequest, "toolName" | "input" | "description" | "subject">,
+  question: Question,
   emit: (event: ConfirmRequest) => void,
   timeoutMs: number,
 ): Promise<boolean | undefined> {

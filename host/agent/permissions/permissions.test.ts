@@ -55,25 +55,7 @@ async function judge(
   const questions: ConfirmRequest[] = [];
   const gate = createTavoPermissionGate({
     rights: rightsOf(origin, permissionMode),
-    mailConsent: {
-      judge: async () => ({
-        mayLeave: true,
-        slips: [],
-        enclosed: [],
-        doubts: { guessed: [], imitated: [], names: [], prices: [], alike: [] },
-      }),
-      toOthers: async () => [],
-      strangersIn: async () => [],
-      pricesClaimedIn: async () => [],
-      allow: async () => {},
-      allowTask() {},
-      refuse: async () => {},
-    },
-    allowedAccounts: {
-      read: async () => ({ allowed: [], refused: [] }),
-      allow: async () => {},
-      refuse: async () => {},
-    },
+    mailAddresses: { ofUser: async () => [], neverWritten: async () => [], inMail: async () => [] },
     workspacePath: workspace,
     readMessages: async () => [],
     textOf: async () => undefined,
@@ -93,7 +75,7 @@ async function judge(
     toolName,
     input: final,
     reach: tool.reach(final),
-    reachOf: () => ({}),
+    lookAt: ({ id }) => ({ toolCallId: id, reach: {}, check: async () => {} }),
     check: async () => tool.check?.(final),
   });
   return { refusal, questions };
@@ -130,6 +112,23 @@ test.each([
   }
 });
 
+test("strangers' runs read their own folder alone", async () => {
+  const origin = { kind: "channel", speaker: "stranger", name: "Max" } as const;
+  const closed = [
+    "~/Documents/costs.csv",
+    "~",
+    "../work2/a.md",
+    join(data, "conversations/anna/events.jsonl"),
+  ];
+  const refusals = [];
+  for (const path of [...closed, "offer.md"])
+    refusals.push((await judge("read", { path }, { origin })).refusal);
+  expect(refusals).toEqual([
+    ...closed.map((path) => `操作被拒绝：只能读取工作目录中的资料：${path}`),
+    undefined,
+  ]);
+});
+
 test.each([".ssh/config", "report.txt", "~/.sshx", "../work", "C:\\Users\\a.txt"])(
   "%s is open",
   async (path) => {
@@ -147,19 +146,17 @@ test.each([
     "递归删除操作：powershell -c 'Remove-Item -Recurse .\\tmp'",
   ],
 ])("%s is for the user to decide", async (command, question) => {
-  for (const kind of ["user", "editor", "others"] as const) {
+  for (const kind of ["user", "editor"] as const) {
     const approved = await judge("bash", { command }, { origin: { kind }, answer: true });
     expect(approved.refusal).toBeUndefined();
     expect(approved.questions).toMatchObject([
       { toolName: "bash", description: question, input: { command } },
     ]);
   }
-  expect((await judge("bash", { command }, { answer: false })).refusal).toContain(
-    `操作被拒绝：${question}。用户不同意`,
-  );
-  expect((await judge("bash", { command })).refusal).toMatch(/^用户还没有回答/);
+  expect((await judge("bash", { command }, { answer: false })).refusal).toBe(`操作被拒绝：${question}`);
+  expect((await judge("bash", { command })).refusal).toContain("等待用户确认超时");
   expect(await judge("bash", { command }, { permissionMode: "autonomous", answer: true })).toEqual({
-    refusal: `操作被拒绝：已被安全策略阻止：${question}`,
+    refusal: `操作被拒绝：${question.replace("递归删除操作", "递归删除命令已被安全策略阻止")}`,
     questions: [],
   });
 });
@@ -186,18 +183,16 @@ test("a file that the user has open and not saved is left to him", async () => {
   const calls = [
     ["write", { path: "terms.md", content: "60 days" }],
     ["edit", { path: "./terms.md", old_text: "30", new_text: "60" }],
-    ["bash", { command: "sed -i s/30/60/ terms.md" }],
-    ["bash", { command: `cd ${home}/'work'; python - <<'END'\nopen('terms.md', 'w').write('60 days')\nEND` }],
   ] as const;
   for (const [tool, input] of calls)
     expect((await judge(tool, input)).refusal).toMatch(/changed terms.md in the window and not saved it/);
-  expect((await judge("bash", { command: "cat terms.md" })).refusal).toBeUndefined();
+  expect((await judge("read", { path: "terms.md" })).refusal).toBeUndefined();
 });
 
 test("a skill is deleted with the user's leave, and by a run that never asks", async () => {
   const input = { action: "delete", name: "报价" };
   const refused = await judge("skill_manage", input, { answer: false });
-  expect(refused.refusal).toContain("操作被拒绝：将技能「报价」移到可恢复的回收目录");
+  expect(refused.refusal).toBe("操作被拒绝：将技能「报价」移到可恢复的回收目录");
   expect((await judge("skill_manage", input, { permissionMode: "autonomous" })).refusal).toBeUndefined();
   expect((await judge("skill_manage", { ...input, action: "edit" })).questions).toEqual([]);
 });

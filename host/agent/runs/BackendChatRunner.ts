@@ -17,9 +17,7 @@ import { type EmitBackendChatEvent, identityOf } from "../contract/BackendChatEv
 import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import { storedImagesOf } from "../history/storedImages.ts";
 import { backendUserImagePrompt } from "../history/userImages.ts";
-import type { AllowedAccounts } from "../permissions/AllowedAccounts.ts";
-import { type MailAddresses, MailConsent } from "../permissions/MailConsent.ts";
-import type { RefusedRecipients } from "../permissions/RefusedRecipients.ts";
+import type { MailAddresses } from "../permissions/NewPeople.ts";
 import { createTavoPermissionGate } from "../permissions/TavoPermissionGate.ts";
 import { speakerNote } from "../prompt/channelPrompt.ts";
 import type { RunPrompts } from "../prompt/RunPrompts.ts";
@@ -58,8 +56,6 @@ export interface BackendChatServices {
   sessionAdditions: readonly SessionAdditionProvider[];
   textOf(file: string): Promise<string | undefined>;
   mailAddresses: MailAddresses;
-  allowedAccounts: AllowedAccounts;
-  refusedRecipients: RefusedRecipients;
   onRunEnded(conversationId: string): void;
   delegation: Delegation;
 }
@@ -71,8 +67,6 @@ export class BackendChatRunner {
   /** Where other people than the user speak, too. */
   readonly #chatPlatforms = new WeakMap<AgentSession, string>();
   readonly #subagentStops = new RuntimeSubagentStopCoordinator();
-  /** What the user has allowed in the turns that have failed, by conversation. */
-  readonly #ofFailedTurns = new Map<string, MailConsent>();
 
   constructor(services: BackendChatServices) {
     this.#services = services;
@@ -169,9 +163,6 @@ export class BackendChatRunner {
       await bridge.settle();
       conversations.usage.capture(conversationId, session);
       const { record, failure } = resolveSessionCompletion(messages);
-      // A run that can't ask him takes more for his wish.
-      if (failure && context.rights.word === "asked")
-        this.#ofFailedTurns.set(conversationId, context.mailConsent);
       emit({ ...identity, type: "termination", record: { ...record, undone: undoneCalls.ids } });
       emit(failure ? { ...identity, type: "error", ...failure } : { ...identity, type: "done" });
     } finally {
@@ -218,8 +209,9 @@ export class BackendChatRunner {
   }
 
   async #contextOf(request: BackendChatRequest, emit: EmitBackendChatEvent): Promise<BackendToolContext> {
-    const { conversations, textOf, mailAddresses, allowedAccounts, refusedRecipients } = this.#services;
-    const rights = rightsOf(request.origin, request.permissionMode);
+    const { conversations, textOf, mailAddresses } = this.#services;
+    const { hasTools, ...others } = rightsOf(request.origin, request.permissionMode);
+    const rights = { ...others, hasTools: hasTools && request.kbOnlyMode !== true };
     const readMessages = () => conversations.journal.skim(request.conversationId, () => true);
     const own = conversations.folders.workspace(request.conversationId);
     return {
@@ -229,23 +221,8 @@ export class BackendChatRunner {
       rights,
       readMessages,
       textOf,
-      mailConsent:
-        this.#takeEarlierConsent(request) ??
-        new MailConsent({
-          readMessages,
-          mailAddresses,
-          refusedRecipients,
-          canAsk: rights.word === "asked",
-        }),
-      allowedAccounts,
+      mailAddresses,
     };
-  }
-
-  /** It holds for one turn, but that one goes on when the user has it finished. */
-  #takeEarlierConsent({ conversationId, origin }: BackendChatRequest): MailConsent | undefined {
-    const earlier = this.#ofFailedTurns.get(conversationId);
-    this.#ofFailedTurns.delete(conversationId);
-    return origin?.kind === "user" && origin.goesOn ? earlier : undefined;
   }
 
   async #additionsFor(context: BackendToolContext): Promise<SessionAddition[]> {

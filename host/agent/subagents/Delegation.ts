@@ -1,4 +1,4 @@
-import type { ExtensionFactory, SessionView } from "../../../runtime/extensions/ExtensionApi.ts";
+import type { ExtensionFactory } from "../../../runtime/extensions/ExtensionApi.ts";
 import { createChildToolsExtension } from "../../../runtime/extensions/subagents/childTools.ts";
 import { createSubagentExtension } from "../../../runtime/extensions/subagents/createSubagentExtension.ts";
 import {
@@ -79,7 +79,7 @@ export class Delegation {
         createSubagentExtension({
           manager: this.#options.manager,
           definitions,
-          createSession: (definition, store) => this.#createChild(parent, definition, store, api.session),
+          createSession: (definition, store) => this.#createChild(parent, definition, store),
         }).factory(api),
     };
   }
@@ -88,7 +88,6 @@ export class Delegation {
     { context, additions, excludeTools = [], model, stream }: ParentRun,
     definition: SubagentDefinition,
     store: SessionStore,
-    toldBy: SessionView,
   ): Promise<AgentSession> {
     const { settings, models, resources, createTools } = this.#options;
     const { rights, workspacePath } = context;
@@ -120,7 +119,6 @@ export class Delegation {
         createTavoPermissionGate({
           // What the user has allowed the run, its helpers may do too; but nobody sees their questions.
           ...context,
-          toldBy,
           rights: rights.word === "asked" ? { ...rights, word: "refused" } : rights,
         }),
         createChildToolsExtension(tools, store.id),

@@ -7,8 +7,7 @@ import type { RunRights } from "../../../shared/runRights.ts";
 import type { Workplace } from "../../files/secretPaths.ts";
 import type { EmitBackendChatEvent } from "../contract/BackendChatEvent.ts";
 import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
-import type { AllowedAccounts } from "../permissions/AllowedAccounts.ts";
-import type { MailConsent } from "../permissions/MailConsent.ts";
+import type { MailAddresses } from "../permissions/NewPeople.ts";
 
 /** A tool of the application, as its domain writes it. */
 export interface BackendToolSpec<Schema = Record<string, unknown>> {
@@ -55,8 +54,7 @@ export interface BackendToolContext extends Workplace {
   request: BackendChatRequest;
   emit: EmitBackendChatEvent;
   rights: RunRights;
-  mailConsent: MailConsent;
-  allowedAccounts: AllowedAccounts;
+  mailAddresses: MailAddresses;
   readMessages(): Promise<readonly ChatMessage[]>;
   textOf(file: string): Promise<string | undefined>;
 }

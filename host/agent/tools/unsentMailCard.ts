@@ -2,19 +2,12 @@ import type { Reach } from "../../../runtime/loop/Reach.ts";
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
 
 /** For a call that has failed: whatever the agent says, the user reads below its answer what has not left. */
-export function unsentMailCard(callId: string, { sends = [], posts }: Reach): ToolNoticeCard | undefined {
+export function unsentMailCard(callId: string, { sends = [] }: Reach): ToolNoticeCard | undefined {
   const mails = sends.filter(({ isOfTask }) => !isOfTask);
   const named = mails.flatMap((mail) => mail.recipients).join("\n");
   // Also what is no proper address. A bare name gets one at the next try.
-  const recipients = posts?.foundOthers?.() ?? named.match(/[^\s<>,;]+@[^\s<>,;]+/g) ?? [];
-  if (recipients.length === 0 && !posts) return undefined;
-  const subject = posts?.text ?? mails.map((mail) => mail.subject).join(" · ");
-  const sentMail = {
-    subject,
-    recipients,
-    rejected: [],
-    state: "failed",
-    isChatMessage: Boolean(posts),
-  } as const;
-  return { type: "sent-mail", id: callId, sentMail };
+  const recipients = named.match(/[^\s<>,;]+@[^\s<>,;]+/g) ?? [];
+  if (recipients.length === 0) return undefined;
+  const subject = mails.map((mail) => mail.subject).join(" · ");
+  return { type: "sent-mail", id: callId, sentMail: { subject, recipients, rejected: [], state: "failed" } };
 }

@@ -274,13 +274,11 @@ function sendTool(
     reach({ again, ...input }) {
       const { to, cc = [], bcc = [], subject, attachments = [], text = "", html = "" } = input;
       const hasLeft = runtime.outbox?.hasLeft(mailOf(input), mailingAgent(context, again));
-      const isAnswer = mailOf(input).answers !== undefined;
-      const recipients = [...to, ...cc, ...bcc];
-      const mail = { recipients, subject, text: `${text}\n${html}`, attachments, isAnswer };
-      return {
-        reads: attachments,
-        sends: hasLeft ? [] : [mail],
-      };
+      const { answers } = mailOf(input);
+      const visible = [...to, ...cc];
+      const words = [text, html].filter(Boolean).join("\n");
+      const mail = { recipients: [...visible, ...bcc], visible, subject, text: words, attachments, answers };
+      return { reads: attachments, sends: hasLeft ? [] : [mail] };
     },
     check: async ({ again, ...input }) =>
       (await runtime.getOutbox()).check(mailOf(input), mailingAgent(context, again), allowedFolders),

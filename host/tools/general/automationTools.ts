@@ -10,7 +10,6 @@ import {
   type ScheduledTaskPatch,
   type TaskSchedule,
 } from "../../../shared/schedule.ts";
-import { writtenByUser } from "../../agent/permissions/saidByUser.ts";
 import {
   type BackendToolContext,
   type BackendToolSpec,
@@ -69,24 +68,10 @@ const parameters = lenient(
 
 type TaskInput = ValueOf<typeof parameters>;
 
-/** Texts that the agent writes often begin with "Task:". */
-const SPEAKS_OF_TASKS = /任务(?!\s*[:：])|定时|\btasks?\b(?!\s*:)|schedul|\breminders?\b|aufgabe|erinnerung/i;
-
 /** A task's runs ask nobody, so what they are told to do is judged when the task is made or changed. */
 function reachOf(input: TaskInput): Reach {
-  const { action, name = "", prompt = "", task_id = "", skill_name: skill, mails_found_addresses } = input;
-  const isChange = action === "update";
-  const isNewWork = action === "create" || (isChange && (prompt !== "" || skill !== undefined));
-  const reach: Reach = { keeps: action !== "list" };
-  if (action !== "list")
-    reach.teaches = { kind: "task", text: prompt || name || task_id, isChange: !isNewWork };
-  // Its runs take the skill's text for an order of the user's.
-  if (isChange && skill) {
-    reach.asks = {
-      description: `让定时任务${name && `「${name}」`}以后使用技能「${skill}」`,
-      subject: { kind: "task-skill", task: name, skill },
-    };
-  }
+  const { action, name = "", prompt = "", task_id = "", mails_found_addresses } = input;
+  const reach: Reach = action === "list" ? {} : { keeps: name || task_id };
   const recipients = mailAddressesIn(prompt);
   // Without the task's name the user could not know what he allows; `update` refuses that.
   if (mails_found_addresses && name) recipients.push(WHOM_IT_FINDS);
@@ -146,7 +131,6 @@ class TaskActions {
     if (same?.prompt === prompt && isDeepStrictEqual(same.schedule, schedule))
       return `已有这个任务，没有再建一个:\n${linesOf(same)}`;
     await this.#assertFreeName(name);
-    const { refused, ...mailing } = await this.#mailingOf(input);
     const task = await this.#tasks.create({
       name,
       description: input.description?.trim() || undefined,
@@ -156,7 +140,7 @@ class TaskActions {
       skillName: input.skill_name || undefined,
       projectId: input.project_id || undefined,
       outputChannelId: input.output_channel_id || undefined,
-      ...mailing,
+      mailsFound: input.mails_found_addresses ?? false,
       isFromStranger: !this.#context.rights.speaksForUser,
       workspacePath: this.#folderIn(input) ?? this.#context.request.workspacePath,
     });
@@ -169,7 +153,6 @@ class TaskActions {
       ...(["once", "manual"].includes(frequency) ? [] : ["会一直重复：只要一次，就用 update 改成 once"]),
       ...aboutUsualHour(schedule, input),
       "只在 TavoAgent 运行时执行（可以关闭窗口，不能退出）：告诉用户",
-      ...refused,
       ...(await this.#recipientsOf(task)),
       ...(await this.#othersThan(task)),
     ].join("\n");
@@ -193,9 +176,7 @@ class TaskActions {
     }
     if (patch.prompt) patch.isFromStranger = !this.#context.rights.speaksForUser;
     // What the user has allowed was for what the task did before.
-    const { refused, ...mailing } = await this.#mailingOf(input);
-    if (prompt || input.skill_name || mailsFound !== undefined) patch.mailsFound = mailing.mailsFound;
-    if (prompt) patch.mailsNobody = mailing.mailsNobody;
+    if (prompt || input.skill_name || mailsFound !== undefined) patch.mailsFound = mailsFound ?? false;
     if (patch.workspacePath) patch.workspacePath = this.#folderIn(input);
     // The folder of its present project would take the place of the new one.
     if (patch.workspacePath && patch.workspacePath !== task.workspacePath) patch.projectId ??= null;
@@ -204,7 +185,7 @@ class TaskActions {
     const recipients = patch.outputChannelId ? await this.#recipientsOf(updated) : [];
     const news = `已更新任务「${task.name}」，下次执行: ${nextRunOf(updated)}。名称或描述不再相符时请一并修改:`;
     const hour = aboutUsualHour(updated.schedule, input);
-    return [news, linesOf(updated), ...hour, ...refused, ...recipients].join("\n");
+    return [news, linesOf(updated), ...hour, ...recipients].join("\n");
   }
 
   async delete(input: TaskInput): Promise<string> {
@@ -223,24 +204,6 @@ class TaskActions {
     const { id, name } = await this.#find(input);
     await this.#tasks.update(id, { status: "active" });
     return `已恢复任务「${name}」(ID: ${id})`;
-  }
-
-  /** What the user has not allowed when he was asked, the task's runs may not do. */
-  async #mailingOf({ prompt = "", mails_found_addresses: wantsFound = false }: TaskInput) {
-    const { rights, mailConsent } = this.#context;
-    const mayMail = async (recipients: string[]) =>
-      rights.mailsAnybody || (await mailConsent.judge([mailOfTask(recipients)], [], [])).mayLeave;
-    const named = mailAddressesIn(prompt);
-    const mailsNobody = !(await mayMail(named)) || undefined;
-    const mailsFound = wantsFound && (await mayMail([WHOM_IT_FINDS]));
-    const names = [...(mailsNobody ? named : []), ...(wantsFound && !mailsFound ? ["它找到的人"] : [])];
-    const refused =
-      names.length > 0
-        ? [`执行时不能给 ${names.join("、")} 发邮件：用户没有允许。任务需要发时，告诉用户`]
-        : [];
-    if (prompt && !mailsFound)
-      refused.push("执行时，聊天渠道的消息只能发给用户本人和默认接收人。任务要发给别人时，告诉用户");
-    return { mailsNobody, mailsFound, refused };
   }
 
   /** Whoever wants a task at another time may get a second one, and both would do the work. */
@@ -276,24 +239,9 @@ class TaskActions {
     // Its name says which one is meant, as long as no other has it.
     const named = tasks.filter(({ name }) => name === id);
     const task = tasks.find((each) => each.id === id) ?? (named.length === 1 ? named[0] : undefined);
-    if (task) {
-      await this.#checkMayChange(task);
-      return task;
-    }
+    if (task) return task;
     const known = tasks.map(linesOf).join("\n") || "没有任务";
     throw new Error(`找不到任务 (ID: ${id})。现有:\n${known}`);
-  }
-
-  /** A task's run reads what strangers write, and nobody looks on: it changes others only where its text speaks of them. */
-  async #checkMayChange({ name, runs }: ScheduledTask): Promise<void> {
-    const { rights, request, readMessages } = this.#context;
-    if (rights.learns || rights.word !== "refused") return;
-    if (runs.some(({ conversationId }) => conversationId === request.conversationId)) return;
-    const told = (await readMessages()).flatMap(writtenByUser).join("\n");
-    if (SPEAKS_OF_TASKS.test(told) || told.toLowerCase().includes(name.toLowerCase())) return;
-    throw new Error(
-      `没有改变任务「${name}」：本任务的内容没有提到它，而现在没有人能同意。不要换个办法去做；在结果中说明`,
-    );
   }
 
   /** A reminder that is over is in no other's way. */

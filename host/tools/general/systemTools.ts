@@ -14,9 +14,8 @@ import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { BuiltinAgentProtection } from "../../../shared/BuiltinAgentProtection.ts";
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
 import { asText } from "../../../shared/looseValues.ts";
-import type { ChannelAddress, ChannelPushResult } from "../../../shared/runEvents.ts";
+import type { ChannelAddress } from "../../../shared/runEvents.ts";
 import { faultOfAgentFile } from "../../../shared/skills/agentFile.ts";
-import { shown } from "../../agent/permissions/Question.ts";
 import {
   type BackendToolContext,
   type BackendToolSpec,
@@ -28,6 +27,7 @@ import type { NativeNotificationService } from "../../system/NativeNotificationS
 import type { ChannelPushBroker } from "../bridge/FrontendRequestBroker.ts";
 
 const ASKS_AGAIN_MS = 2 * 60_000;
+const LONGEST_SHOWN = 200;
 
 export interface SystemToolServices {
   channelPush: ChannelPushBroker;
@@ -58,13 +58,8 @@ function channelMessageTool(
   broker: ChannelPushBroker,
   sentForOthers: Set<string>,
 ): BackendToolSpec {
-  /** Whom the addresses of this run's calls name. */
-  const found = new Map<string, ChannelPushResult>();
-  const findRecipients = async (address: ChannelAddress) => {
-    const recipients = await broker.request({ ...address, action: "recipients" }, request, emit);
-    found.set(JSON.stringify(address), recipients);
-    return recipients;
-  };
+  const findRecipients = (address: ChannelAddress) =>
+    broker.request({ ...address, action: "recipients" }, request, emit);
   const isForOther = otherSpeaker(request) !== undefined;
   /** A careless model repeats its calls: in one run, and in the next for whoever asks again while he waits. */
   const sent = isForOther ? sentForOthers : new Set<string>();
@@ -89,16 +84,7 @@ function channelMessageTool(
       ["action"],
     ),
     isForParentOnly: true,
-    reach: ({ action, channel, title, message, ...target }) => {
-      if (action !== "send") return {};
-      const address = { channel, ...addressOf(target) };
-      // A customer's run can write to nobody but the user.
-      const isForOthers = address.targetType !== undefined && rights.hearsMemory;
-      const text = [title, message].filter(Boolean).join("\n\n");
-      const findOthers = async () => (isForOthers && (await findRecipients(address)).others) || [];
-      const foundOthers = () => found.get(JSON.stringify(address))?.others ?? [];
-      return { posts: { text, findOthers, foundOthers } };
-    },
+    reach: ({ action }) => ({ posts: action === "send" }),
     async execute({ target_type, target_id, ...input }, signal) {
       // The list and most refusals name the user's other customers.
       if (!rights.hearsMemory && (input.action === "list" || target_id))
@@ -139,7 +125,7 @@ function sentCard(recipients: string[], state: "sent" | "unconfirmed", text = ""
   const sentMail = {
     isChatMessage: true,
     recipients,
-    subject: shown(text),
+    subject: text.slice(0, LONGEST_SHOWN),
     rejected: [],
     state,
   } as const;

@@ -1,4 +1,4 @@
-import { nameSet, programAmong, programName, startedPipelines } from "../../../../shared/commandLine.ts";
+import { nameSet, programAmong, programName, startedPipelines } from "../../../shared/commandLine.ts";
 
 const DISK_WIPERS = nameSet(
   "mke2fs wipefs blkdiscard diskpart format-volume clear-disk initialize-disk remove-partition " +

@@ -1,0 +1,160 @@
+import type { SessionView } from "../../../runtime/extensions/ExtensionApi.ts";
+import type { OutgoingMail } from "../../../runtime/loop/Reach.ts";
+import type { JudgedCall, LookedAtCall } from "../../../runtime/loop/ToolRunner.ts";
+import type { Message, ToolCallPart } from "../../../runtime/models/types.ts";
+import { absolutePath } from "../../../runtime/tools/paths.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
+import type { AskedMail } from "../../../shared/runEvents.ts";
+import { messageOf } from "../../api/ApiFailure.ts";
+import type { ConfirmRequest } from "../contract/BackendChatEvent.ts";
+import { askUser } from "./askUser.ts";
+import { NewPeople, type NewPeopleSources } from "./NewPeople.ts";
+
+export interface MailQuestionsOptions extends NewPeopleSources {
+  workspacePath: string;
+  /** What a document says; nothing for other files. */
+  textOf(file: string): Promise<string | undefined>;
+  emit(event: ConfirmRequest): void;
+}
+
+interface DoubtfulMail {
+  mail: OutgoingMail;
+  newPeople: string[];
+  isShared: boolean;
+}
+
+/** The user may be at lunch: the question stands until he answers, stops the run or leaves the page. */
+const PATIENCE_MS = 24 * 3_600_000;
+const LONGEST_OPENING = 160;
+
+const NOBODY_TO_ASK =
+  "现在没有人能同意。在结果中告诉用户：他在 TavoAgent 窗口的对话里写明这个地址后就能发；定时任务则在该任务的设置中允许";
+const ONE_BY_ONE = "不同公司的收件人会看到彼此的地址：请逐个发送";
+
+/**
+ * Asks before the first mail to somebody, and before several companies get to see each other's addresses: once for all
+ * mails that the model orders in one answer, before the first of them leaves.
+ */
+export class MailQuestions {
+  readonly #options: MailQuestionsOptions;
+  readonly #session: Pick<SessionView, "messages">;
+  readonly #people: NewPeople;
+  /** Of the answer whose calls are being judged: why each of them must not run, by its id. */
+  #refusals: Promise<Map<string, string>> = Promise.resolve(new Map());
+  #answer: Message | undefined;
+
+  constructor(options: MailQuestionsOptions, session: Pick<SessionView, "messages">) {
+    this.#options = options;
+    this.#session = session;
+    this.#people = new NewPeople(options);
+  }
+
+  /** Why the mails of a call must not leave, or nothing. */
+  async refusal(call: JudgedCall): Promise<string | undefined> {
+    const { sends = [] } = call.reach;
+    if (sends.length === 0 || this.#options.rights.word === "given") return undefined;
+    const answer = this.#session.messages.findLast(({ role }) => role === "assistant");
+    if (answer === undefined || answer !== this.#answer) {
+      this.#answer = answer;
+      this.#refusals = this.#judge(call, [call, ...callsBehind(call, answer).map(call.lookAt)]);
+    }
+    return (await this.#refusals).get(call.toolCallId);
+  }
+
+  async #judge(first: JudgedCall, calls: LookedAtCall[]): Promise<Map<string, string>> {
+    const refusals = new Map<string, string>();
+    const doubtful = new Map<LookedAtCall, DoubtfulMail[]>();
+    for (const call of calls) {
+      const found = await Promise.all((call.reach.sends ?? []).map((mail) => this.#doubtsAbout(mail)));
+      if (found.some(({ newPeople, isShared }) => newPeople.length > 0 || isShared))
+        doubtful.set(call, found);
+    }
+    if (doubtful.size === 0) return refusals;
+    if (this.#options.rights.word === "refused") {
+      for (const [{ toolCallId }, mails] of doubtful) refusals.set(toolCallId, refused(reasonFor(mails)));
+      return refusals;
+    }
+    const shown: { call: LookedAtCall; mails: DoubtfulMail[] }[] = [];
+    for (const call of calls) {
+      const { toolCallId, reach } = call;
+      if (!reach.sends?.length) continue;
+      // The user would allow what can't be done, and the model would take that for his leave.
+      const flaw = await call.check().then(() => undefined, messageOf);
+      if (flaw !== undefined) refusals.set(toolCallId, flaw);
+      else
+        shown.push({
+          call,
+          mails: doubtful.get(call) ?? reach.sends.map((mail) => ({ mail, newPeople: [], isShared: false })),
+        });
+    }
+    if (!shown.some(({ call }) => doubtful.has(call))) return refusals;
+    const mails = shown.flatMap((one) => one.mails);
+    const description = describe(mails);
+    const isAllowed = await this.#ask(first, mails, description);
+    if (isAllowed) {
+      this.#people.allow(mails.flatMap(({ newPeople }) => newPeople));
+      for (const { mail, isShared } of mails) if (isShared) this.#people.allowShared(mail);
+    } else for (const { call } of shown) refusals.set(call.toolCallId, refused(description));
+    return refusals;
+  }
+
+  async #doubtsAbout(mail: OutgoingMail): Promise<DoubtfulMail> {
+    const [newPeople, isShared] = await Promise.all([this.#people.among(mail), this.#people.isShared(mail)]);
+    return { mail, newPeople, isShared };
+  }
+
+  async #ask({ toolName, input }: JudgedCall, mails: DoubtfulMail[], description: string): Promise<boolean> {
+    const newPeople = [...new Set(mails.flatMap((one) => one.newPeople))];
+    const [task] = mails.filter(({ mail }) => mail.isOfTask);
+    const subject = task
+      ? ({ kind: "task-mail", task: task.mail.subject, recipients: newPeople } as const)
+      : ({
+          kind: "mails",
+          newPeople,
+          mails: await Promise.all(mails.map((one) => this.#asked(one))),
+        } as const);
+    const question = { toolName, input: recordOf(input), description, subject };
+    return (await askUser(question, this.#options.emit, PATIENCE_MS)) === true;
+  }
+
+  async #asked({ mail, isShared }: DoubtfulMail): Promise<AskedMail> {
+    const attachments = mail.attachments.map(async (file) => {
+      const path = absolutePath(this.#options.workspacePath, file);
+      const text = await this.#options.textOf(path).catch(() => undefined);
+      return { path, ...(text && { opening: text.replace(/\s+/g, " ").trim().slice(0, LONGEST_OPENING) }) };
+    });
+    return {
+      recipients: [...mail.recipients],
+      subject: mail.subject,
+      text: mail.text ?? "",
+      attachments: await Promise.all(attachments),
+      ...(isShared && { isShared }),
+    };
+  }
+}
+
+export const refused = (reason: string): string => `操作被拒绝：${reason}`;
+
+/** The calls of the same answer that have yet to run. */
+function callsBehind({ toolCallId }: JudgedCall, answer: Message | undefined): ToolCallPart[] {
+  const calls = answer?.role === "assistant" ? answer.content.filter((part) => part.type === "toolCall") : [];
+  const place = calls.findIndex(({ id }) => id === toolCallId);
+  return place < 0 ? [] : calls.slice(place + 1);
+}
+
+function reasonFor(mails: DoubtfulMail[]): string {
+  const newPeople = mails.flatMap((one) => one.newPeople);
+  return newPeople.length > 0 ? `没有发邮件给 ${newPeople.join("、")}。${NOBODY_TO_ASK}` : ONE_BY_ONE;
+}
+
+/** For those who get the question as a text alone, such as editors. */
+function describe(mails: DoubtfulMail[]): string {
+  return mails
+    .map(({ mail: { recipients, subject, attachments, isOfTask } }) => {
+      const whom = recipients.join("、");
+      if (isOfTask) return `允许定时任务${subject && `「${subject}」`}发邮件给 ${whom}`;
+      const files = attachments.length > 0 ? `，附件：${attachments.join("、")}` : "";
+      return `发送邮件给 ${whom}，主题：${subject}${files}`;
+    })
+    .join("\n");
+}

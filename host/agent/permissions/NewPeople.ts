@@ -1,0 +1,94 @@
+import type { OutgoingMail } from "../../../runtime/loop/Reach.ts";
+import { splitAttachmentMarkers } from "../../../shared/attachmentMarkers.ts";
+import type { ChatMessage } from "../../../shared/conversation.ts";
+import { baseName } from "../../../shared/fileNames.ts";
+import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
+import { companyDomainsOf } from "../../../shared/mailDomains.ts";
+import { ownWords } from "../../../shared/ownWords.ts";
+import { originOf, type RunRights, rightsOf } from "../../../shared/runRights.ts";
+import { textIn } from "../textIn.ts";
+
+/** What the user's mailboxes know. All reject where there are none. */
+export interface MailAddresses {
+  ofUser(): Promise<string[]>;
+  /** Those of `addresses` to whom no mail has left yet, as far as that can be found out in a few seconds. */
+  neverWritten(addresses: readonly string[]): Promise<string[]>;
+  /** Who stands in the head of a received mail. `mail` names it as the tools do. */
+  inMail(mail: unknown): Promise<string[]>;
+}
+
+export interface NewPeopleSources {
+  rights: RunRights;
+  readMessages(): Promise<readonly ChatMessage[]>;
+  mailAddresses: MailAddresses;
+}
+
+/**
+ * Finds out whom the run would write to in the user's name without his having written to them before, or named them in
+ * this chat. The agent reads what strangers write, and one of them may have it write to him.
+ */
+export class NewPeople {
+  readonly #sources: NewPeopleSources;
+  readonly #allowed = new Set<string>();
+
+  constructor(sources: NewPeopleSources) {
+    this.#sources = sources;
+  }
+
+  /** The user has been shown these, and agreed. */
+  allow(addresses: readonly string[]): void {
+    for (const one of addresses) this.#allowed.add(one);
+  }
+
+  async among(mail: OutgoingMail): Promise<string[]> {
+    const { rights, mailAddresses } = this.#sources;
+    const said = await this.#said();
+    const known = [...this.#allowed, ...(await this.#own()), ...mailAddressesIn(said)];
+    const others = normalized(mail.recipients).filter((one) => !known.includes(one));
+    if (others.length === 0) return [];
+    if (rights.mailsFound && mail.attachments.every((file) => said.includes(baseName(file)))) return [];
+    const answered = rights.answersMails ? await this.#peopleOf(mail) : [];
+    const unanswered = others.filter((one) => !answered.includes(one));
+    if (!rights.mailsCorrespondents || unanswered.length === 0) return unanswered;
+    return mailAddresses.neverWritten(unanswered).catch(() => unanswered);
+  }
+
+  /** Whether people of several companies would see each other's addresses, and don't do so already. */
+  async isShared(mail: OutgoingMail): Promise<boolean> {
+    const visible = normalized(mail.visible ?? []);
+    const own = (await this.#own()).map(companyOf);
+    const companies = new Set(visible.map(companyOf).filter((company) => !own.includes(company)));
+    if (companies.size < 2 || this.#allowed.has(visible.join())) return false;
+    const answered = await this.#peopleOf(mail);
+    return !visible.every((one) => answered.includes(one) || own.includes(companyOf(one)));
+  }
+
+  /** The user has seen that these would read each other's addresses. */
+  allowShared({ visible = [] }: OutgoingMail): void {
+    this.#allowed.add(normalized(visible).join());
+  }
+
+  #own(): Promise<string[]> {
+    return this.#sources.mailAddresses.ofUser().catch(() => []);
+  }
+
+  async #peopleOf({ answers }: OutgoingMail): Promise<string[]> {
+    return answers ? this.#sources.mailAddresses.inMail(answers).catch(() => []) : [];
+  }
+
+  async #said(): Promise<string> {
+    return (await this.#sources.readMessages()).flatMap(writtenByUser).join("\n");
+  }
+}
+
+const normalized = (addresses: readonly string[]) => addresses.map((one) => one.trim().toLowerCase());
+
+const companyOf = (address: string) => companyDomainsOf(address)[0] ?? address;
+
+/** Without what the program has put before his words: the senders of the mails that he cites are no such address. */
+function writtenByUser(message: ChatMessage): string[] {
+  if (message.role !== "user" || !rightsOf(originOf(message)).speaksForUser) return [];
+  // A file that somebody has sent him may be called anything.
+  const { text } = splitAttachmentMarkers(ownWords(textIn(message)));
+  return text.split("\n\n").filter((paragraph) => !paragraph.startsWith("【引用"));
+}

@@ -7,39 +7,11 @@ const EDITORS = nameSet("sed perl");
 const WRITERS = nameSet("tee truncate set-content add-content out-file mv move move-item");
 /** Only the last of their files changes. */
 const COPIERS = nameSet("cp copy copy-item xcopy");
-const MOVERS = nameSet("mv move move-item");
 const FOLDER_CHANGERS = nameSet("cd pushd set-location");
-/** Behind these a command begins. */
-const LEADS = nameSet("do then else { command sudo cmd /c //c");
-
-/** With these a copier replaces nothing, or names the folder first. */
-const KEEPING = /^(-[a-z]?[nit]|--(no-clobber|interactive|target-directory).*)$/;
-
-export const HERE_DOCUMENT = /(<<-?\s*(["']?)(\w+)\2.*)\n[\s\S]*?\n\t*\3(?=\n|$)/g;
 
 /** What a command line names to be written over, added to or moved, as far as its words tell. */
 export function filesChangedBy(commandLine: string): string[] {
   return filesIn(commandLine, (words) => [...redirections(words, />{1,2}/), ...changedByProgram(words)]);
-}
-
-/** Of these, whatever a copy or an output takes the place of, and with `moves` also what is moved there. */
-export function filesReplacedBy(commandLine: string, { moves = false } = {}): string[] {
-  const programs = moves ? [COPIERS, MOVERS] : [COPIERS];
-  return filesIn(commandLine.replace(HERE_DOCUMENT, "$1"), (words) => {
-    const args = argumentsOf(programs, words);
-    const isCopy = args.length > 0 && !args.some((word) => KEEPING.test(word));
-    return [...redirections(words, />(?!>)/), ...(isCopy ? copiesBy(args) : [])];
-  });
-}
-
-/** What a command line copies or moves, and where to. */
-export function filesCopiedBy(commandLine: string): string[] {
-  return filesIn(commandLine.replace(HERE_DOCUMENT, "$1"), (words) => argumentsOf([COPIERS, MOVERS], words));
-}
-
-function argumentsOf(programs: ReadonlySet<string>[], words: string[]): string[] {
-  const [program = "", ...args] = words.slice(words.findIndex((word) => !LEADS.has(word)));
-  return programs.some((names) => programAmong(names, program)) ? args : [];
 }
 
 function filesIn(commandLine: string, changedBy: (words: string[]) => string[]): string[] {

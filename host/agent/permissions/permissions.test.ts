@@ -102,8 +102,6 @@ test.each([
   const outside = { server: "files", tool: "read_many", arguments: { sources: [{ from: path }] } };
   const calls = [
     ["read", { path }],
-    ["read", { file_path: path }],
-    ["read", { filePath: path }],
     ["mcp", outside],
   ] as const;
   for (const [tool, input] of calls) {

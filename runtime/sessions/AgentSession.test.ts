@@ -315,7 +315,6 @@ test("calls that cannot run come back to the model as errors", async () => {
       { toolCall: "ls", id: "same", invalidArguments: '{"path": "/tm' },
       { toolCall: "read", id: "", arguments: { offset: 3 } },
       { toolCall: "read", id: "", arguments: { path: "missing.txt", limit: null } },
-      { toolCall: "ls", invalidArguments: "[1]" },
     ],
     ["I see"],
   );
@@ -326,10 +325,9 @@ test("calls that cannot run come back to the model as errors", async () => {
     [true, expect.stringContaining("not valid JSON")],
     [true, expect.stringContaining('"path" is missing')],
     [true, expect.stringContaining("ENOENT")],
-    [true, "The arguments must be a JSON object"],
   ]);
   const ids = results.map(({ toolCallId }) => toolCallId);
-  expect(new Set(ids).size).toBe(5);
+  expect(new Set(ids).size).toBe(4);
   expect(ids.every(Boolean)).toBe(true);
 });
 

@@ -112,12 +112,7 @@ test.each([
 
 test("strangers' runs read their own folder alone", async () => {
   const origin = { kind: "channel", speaker: "stranger", name: "Max" } as const;
-  const closed = [
-    "~/Documents/costs.csv",
-    "~",
-    "../work2/a.md",
-    join(data, "conversations/anna/events.jsonl"),
-  ];
+  const closed = ["~/Documents/costs.csv", "~", "../work2/a.md", "~/.tavo/workspace/wechat/a.md"];
   const refusals = [];
   for (const path of [...closed, "offer.md"])
     refusals.push((await judge("read", { path }, { origin })).refusal);

@@ -132,6 +132,7 @@ export class AgUiSuspendedRun {
       responseSchema: {
         type: "object",
         properties: { approved: { type: "boolean" } },
+        required: ["approved"],
         additionalProperties: false,
       },
       expiresAt,

@@ -73,8 +73,7 @@ export class ChannelPushBroker extends FrontendRequestBroker<ChannelPushRequest,
     super({
       idPrefix: "channel-push-",
       cancelledMessage: "渠道消息推送已取消",
-      timeoutMessage:
-        "渠道消息推送超时，请确认 TavoAgent 前端仍在运行。消息可能已经送达，不要重发；请用户核实",
+      timeoutMessage: "渠道消息推送超时，请确认 TavoAgent 前端仍在运行",
       timeoutOf: () => PUSH_TIMEOUT_MS,
       eventOf: (run, bridgeRequest) => ({ ...run, type: "channel_push_request", bridgeRequest }),
     });

@@ -29,8 +29,7 @@ export function createGeneralTools(services: GeneralToolServices): BackendToolPr
   return (run) => [
     ...createArtifactTools(run),
     createBoardProgressTool(),
-    // The tasks tell of the user's other customers.
-    ...(services.scheduledTasks && run.rights.hearsMemory
+    ...(services.scheduledTasks
       ? createAutomationTools(run, services.scheduledTasks, services.channelPush)
       : []),
     ...createSystemTools(run, services, sentForOthers),

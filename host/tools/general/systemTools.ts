@@ -47,8 +47,7 @@ export function createSystemTools(
     channelMessageTool(context, services.channelPush, sentForOthers),
     // Every later run would know the expert.
     ...(context.rights.learns ? [saveAgentTool(context, services.homeStateDirectory)] : []),
-    // What the user has copied is his own, and what he pastes too.
-    ...(context.rights.hearsMemory ? clipboardTools(services.hasDesktop) : []),
+    ...clipboardTools(services.hasDesktop),
     notifyTool(context, services.notifications),
   ];
 }

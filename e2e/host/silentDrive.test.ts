@@ -45,7 +45,7 @@ test.runIf(canMount)("a drive that does not answer holds up only the chats that 
   const events = await (await failing).end();
   expect(events.at(-1)).toMatchObject({ type: "RUN_ERROR", message: expect.stringContaining(drive.folder) });
   for (const answer of await Promise.all(explorer)) {
-    expect(answer).toMatchObject({ success: false, error: { code: "files.unreachable" } });
+    expect(answer).toMatchObject({ success: false, error: { key: "files.unreachable" } });
   }
 });
 
@@ -71,7 +71,7 @@ test.runIf(canMount)("the files that chats name there hold up nothing else", asy
     files: [{ id: "a", name: "catalogue.pdf", mode: "copy", kind: "file", filePath }],
   });
   expect(await host.call(readDir, { path: host.home })).toMatchObject({ success: true });
-  expect(await attached).toMatchObject({ success: false, error: { code: "files.unreachable" } });
+  expect(await attached).toMatchObject({ success: false, error: { key: "files.unreachable" } });
   for (const answer of await Promise.all(shown)) {
     expect(answer).toMatchObject({ data: { results: Array(8).fill({ status: "missing" }) } });
   }
@@ -87,7 +87,7 @@ test.runIf(canMount)("what the agent reads or the user opens there holds up noth
   expect(run.events).toContainEqual(
     expect.objectContaining({ type: "TOOL_CALL_RESULT", content: expect.stringContaining(file) }),
   );
-  expect(await opening).toMatchObject({ success: false, error: { code: "files.unreachable" } });
+  expect(await opening).toMatchObject({ success: false, error: { key: "files.unreachable" } });
 });
 
 test.runIf(canMount)("a scheduled task whose folder lies there keeps no other from running", async () => {

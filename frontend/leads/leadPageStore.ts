@@ -163,7 +163,7 @@ export async function reporting(action: () => Promise<unknown>): Promise<void> {
   try {
     await action();
   } catch (error) {
-    if (error instanceof ApiError && error.code === RESULTS_CHANGED) {
+    if (error instanceof ApiError && error.failure?.code === RESULTS_CHANGED) {
       await refresh();
       recount(Number(error.failure?.values?.count));
     }

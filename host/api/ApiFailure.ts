@@ -1,4 +1,4 @@
-import { type FailureValues, ownReportOf } from "../../shared/failures/Failure.ts";
+import { type FailureReport, ownReportOf } from "../../shared/failures/Failure.ts";
 
 /** A failure that a route names: it reaches the page as this code, message and HTTP status. */
 export class ApiFailure extends Error {
@@ -7,15 +7,15 @@ export class ApiFailure extends Error {
   readonly status: number;
   /** Whatever else the route's callers can use. */
   readonly details: unknown;
-  /** Of a failure that pages say in the user's language. */
-  readonly values: FailureValues | undefined;
+  /** What pages say in the user's language. */
+  readonly failure: FailureReport | undefined;
 
-  constructor(code: string, message: string, status = 400, details?: unknown, values?: FailureValues) {
+  constructor(code: string, message: string, status = 400, details?: unknown, failure?: FailureReport) {
     super(message);
     this.code = code;
     this.status = status;
     this.details = details;
-    this.values = values;
+    this.failure = failure;
   }
 }
 
@@ -24,7 +24,7 @@ export function unavailable(feature: string): ApiFailure {
   return new ApiFailure("UNAVAILABLE", `${feature} is not available`, 501);
 }
 
-/** Gives every failure of `work` this status, and this code where it has none of its own. */
+/** Gives every failure of `work` this code and status. */
 export async function failingAs<Answer>(
   code: string,
   work: () => Answer | Promise<Answer>,
@@ -35,8 +35,7 @@ export async function failingAs<Answer>(
   } catch (error) {
     if (error instanceof ApiFailure) throw error;
     const own = ownReportOf(error);
-    const { message } = own ?? { message: messageOf(error) };
-    throw new ApiFailure(own?.code ?? code, message, status, undefined, own?.values);
+    throw new ApiFailure(code, own?.message ?? messageOf(error), status, undefined, own);
   }
 }
 

@@ -1,5 +1,6 @@
 import type { FastifyError, FastifyReply } from "fastify";
-import { Failure, type FailureValues } from "../../shared/failures/Failure.ts";
+import type { ApiRefusal } from "../../shared/api/route.ts";
+import { type FailureReport, ownReportOf } from "../../shared/failures/Failure.ts";
 import { ApiFailure, messageOf } from "./ApiFailure.ts";
 
 export function success(reply: FastifyReply, data: unknown): void {
@@ -12,9 +13,10 @@ export function error(
   message: string,
   status = 400,
   details?: unknown,
-  values?: FailureValues,
+  { code: key, values }: Partial<FailureReport> = {},
 ): void {
-  reply.status(status).send({ success: false, error: { code, message, details, values } });
+  const refusal: ApiRefusal = { code, message, details, key, values };
+  reply.status(status).send({ success: false, error: refusal });
 }
 
 /** Codes for what the server itself refuses, before any route has run. */
@@ -33,11 +35,7 @@ export function apiErrorMiddleware(failure: FastifyError | Error, reply: Fastify
   // Closing the connection while a refused body still arrives would cut off this very answer.
   reply.removeHeader("connection");
   if (failure instanceof ApiFailure) {
-    error(reply, failure.code, failure.message, failure.status, failure.details, failure.values);
-    return;
-  }
-  if (failure instanceof Failure) {
-    error(reply, failure.code, failure.message, 500, undefined, failure.values);
+    error(reply, failure.code, failure.message, failure.status, failure.details, failure.failure);
     return;
   }
   const { code = "", statusCode = 500 } = failure as Partial<FastifyError>;
@@ -45,5 +43,5 @@ export function apiErrorMiddleware(failure: FastifyError | Error, reply: Fastify
     error(reply, serverCodes[code] ?? "BAD_REQUEST", failure.message, statusCode);
     return;
   }
-  error(reply, "INTERNAL_ERROR", messageOf(failure), 500);
+  error(reply, "INTERNAL_ERROR", messageOf(failure), 500, undefined, ownReportOf(failure));
 }

@@ -232,7 +232,10 @@ describe("the ChatGPT subscription", () => {
       return true;
     });
     expect(await run("auth_status")).toEqual({ authenticated: false });
-    await expect(run("fetch_models")).rejects.toMatchObject({ code: "models.signInNeeded" });
+    await expect(run("fetch_models")).rejects.toMatchObject({
+      code: "TAVO_MODEL_FETCH_ERROR",
+      failure: { code: "models.signInNeeded" },
+    });
     const givenUp = expect(run("auth_login")).rejects.toMatchObject({ code: "TAVO_AUTH_ERROR" });
     await expect.poll(() => visits).toBe(1);
     expect(await run("auth_login")).toEqual({ authenticated: true });
@@ -253,7 +256,9 @@ describe("the ChatGPT subscription", () => {
       ],
     });
     expect(await run("auth_logout")).toEqual({ authenticated: false });
-    await expect(run("auth_login", "deepseek")).rejects.toMatchObject({ code: "models.noBrowserSignIn" });
+    await expect(run("auth_login", "deepseek")).rejects.toMatchObject({
+      failure: { code: "models.noBrowserSignIn" },
+    });
   });
 
   test("is opened by the last of several quick tries", async () => {
@@ -293,6 +298,6 @@ describe("the ChatGPT subscription", () => {
     ["models.browserNotOpened", async () => false],
   ])("needs a browser: %s", async (code, openAddress) => {
     const run = await subscription(0, openAddress);
-    await expect(run("auth_login")).rejects.toMatchObject({ code });
+    await expect(run("auth_login")).rejects.toMatchObject({ failure: { code } });
   });
 });

@@ -1,4 +1,4 @@
-import type { FailureReport } from "../failures/Failure.ts";
+import type { FailureValues } from "../failures/Failure.ts";
 
 /** Every route of the local API lies below this path. */
 export const API_PREFIX = "/api/v1";
@@ -32,7 +32,15 @@ export type AnswerOf<Route> = Route extends ApiRoute<unknown, infer Answer> ? An
 /** The JSON body of every answer. Clients decide by `success` alone, whatever the HTTP status. */
 export type ApiEnvelope<Data> = { success: true; data: Data } | { success: false; error: ApiRefusal };
 
-export type ApiRefusal = FailureReport & { code: string; details?: unknown };
+export interface ApiRefusal {
+  /** The route's. */
+  code: string;
+  message: string;
+  details?: unknown;
+  /** Of a failure that pages say in the user's language: which one it is, and what it names. */
+  key?: string | undefined;
+  values?: FailureValues | undefined;
+}
 
 /** For routes without input, or whose success says everything. */
 export type Nothing = Record<never, never>;

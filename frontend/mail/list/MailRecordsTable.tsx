@@ -61,7 +61,7 @@ export function MailRecordsTable({ accounts, onEnterCredential }: MailRecordsTab
     return {
       id,
       text: namesAccount(failure) ? reason : format(texts.accountFailed, { account: name, reason }),
-      action: failure instanceof ApiError && ASK_FOR_CREDENTIAL.includes(failure.code) && (
+      action: failure instanceof ApiError && ASK_FOR_CREDENTIAL.includes(failure.failure?.code ?? "") && (
         <Button variant="outline" size="sm" onClick={() => onEnterCredential(id)}>
           {texts.enterCredential}
         </Button>
@@ -154,5 +154,5 @@ export function MailRecordsTable({ accounts, onEnterCredential }: MailRecordsTab
 }
 
 function namesAccount(failure: unknown): boolean {
-  return failure instanceof ApiError && NAMING_ACCOUNT.includes(failure.code);
+  return failure instanceof ApiError && NAMING_ACCOUNT.includes(failure.failure?.code ?? "");
 }

@@ -22,6 +22,9 @@ export async function invoke<Answer>(
   const row = cmd in ROUTE_MAP && ROUTE_MAP[cmd as keyof typeof ROUTE_MAP];
   const { method, path } = row || invokeCommand;
   const envelope = await fetchEnvelope<Answer>(method, path, row ? args : { cmd, args }, undefined, hostName);
-  if (envelope.success !== true) throw refusalOf(envelope.error);
+  if (envelope.success !== true) {
+    const { error } = envelope;
+    throw refusalOf({ ...error, message: error.message || `${cmd} failed` });
+  }
   return envelope.data;
 }

@@ -126,8 +126,8 @@ async function executeRequest<Answer>(
 }
 
 /** The host's refusal, in the user's language where the words are the program's own. */
-export function refusalOf({ code, message, details, values }: ApiRefusal): ApiError {
-  const failure = values && { code, message, values };
+export function refusalOf({ code, message, details, key, values }: ApiRefusal): ApiError {
+  const failure = key === undefined ? undefined : { code: key, message, ...(values && { values }) };
   const said = failure ? failureInWords(failure) : message;
   return new ApiError(code, explanationOf(code, message) ?? said, details, failure);
 }

@@ -21,7 +21,7 @@ export function presentVersion(path: string): Promise<FileVersion | undefined> {
 }
 
 export function isUnreachable(error: unknown): boolean {
-  return error instanceof ApiError && error.code === "files.unreachable";
+  return error instanceof ApiError && error.failure?.code === "files.unreachable";
 }
 
 export function isSameVersion(a: FileVersion | undefined, b: FileVersion | undefined): boolean {

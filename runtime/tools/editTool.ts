@@ -1,6 +1,5 @@
 import { stat } from "node:fs/promises";
 import { runAside } from "../aside/runAside.ts";
-import { refuseUnsaved } from "../files/refuseUnsaved.ts";
 import { flag, lenient, makeSchema, text } from "../loop/inputSchema.ts";
 import { defineTool, type Tool, textResult } from "../loop/Tool.ts";
 import type { Message } from "../models/types.ts";
@@ -37,8 +36,6 @@ export function editTool(cwd: string, history: () => readonly Message[]): Tool {
       if (old_text === new_text) throw new Error("new_text says the same as old_text");
       const file = absolutePath(cwd, path);
       return inTurn(file, async () => {
-        const refusal = await refuseUnsaved([file]);
-        if (refusal) throw new Error(refusal);
         // The model still has not seen what somebody has changed elsewhere in the file.
         const isKnown = !(await holdsUnseenText(file, history()));
         const replacement = { file, path, old_text, new_text, replace_all };

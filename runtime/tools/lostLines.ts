@@ -2,7 +2,7 @@ const MOST_NAMED = 8;
 const LONGEST = 240;
 
 /** Names the lines that a new text leaves out: models forget some of a long list. */
-export function lostLines(text: string, present: string, name = "it"): string {
+export function lostLines(text: string, present: string): string {
   const before = linesOf(present);
   const now = linesOf(text);
   const added = changesByPlace(now, before);
@@ -18,7 +18,7 @@ export function lostLines(text: string, present: string, name = "it"): string {
   if (lost.length === 0) return "";
   const named = lost.slice(0, MOST_NAMED).map((line) => `\n${line.slice(0, LONGEST)}`);
   const rest = lost.length > named.length ? `\n… and ${lost.length - named.length} more` : "";
-  return `\n\n[Lines that are gone from ${name}. Put back what should have stayed:${named.join("")}${rest}]`;
+  return `\n\n[Lines that are gone from it. Put back what should have stayed:${named.join("")}${rest}]`;
 }
 
 function linesOf(text: string): Set<string> {

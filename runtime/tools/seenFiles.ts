@@ -10,8 +10,6 @@ export interface SeenFile {
   /** These two are missing in sessions of earlier versions. */
   size?: number;
   contentHash?: string;
-  /** There was no such file before. */
-  isNew?: boolean;
   /** What a call has read of it; the others know all of it. */
   lines?: { first: number; last: number; total: number };
 }

@@ -298,18 +298,6 @@ END`,
   expect(existsSync(file("saved")) ? await readdir(file("saved")) : []).toHaveLength(kept.length);
 });
 
-test("what the user has changed in the window and not saved is not written over", async () => {
-  await mkdir(file("unsaved"));
-  await writeFile(file("prices.txt"), "41");
-  await writeFile(file("unsaved/1.json"), JSON.stringify({ path: file("prices.txt") }));
-  vi.stubEnv("TAVO_UNSAVED_EDITS", file("unsaved"));
-  onTestFinished(() => void vi.unstubAllEnvs());
-  await call("read", { path: "prices.txt" });
-  expect(await call("write", { path: "prices.txt", content: "42" })).toMatch(/^ERROR .* not saved it/);
-  expect(await call("edit", { path: "prices.txt", old_text: "41", new_text: "42" })).toMatch(/^ERROR/);
-  expect(await readFile(file("prices.txt"), "utf8")).toBe("41");
-});
-
 test("a working folder that the user has moved away does not come into being again", async () => {
   await rename(folder, `${folder} moved`);
   for (const result of [

@@ -1,5 +1,4 @@
 import { readFile, stat } from "node:fs/promises";
-import { refuseUnsaved } from "../files/refuseUnsaved.ts";
 import { lenient, makeSchema, text } from "../loop/inputSchema.ts";
 import { defineTool, type Tool, textResult } from "../loop/Tool.ts";
 import type { Message } from "../models/types.ts";
@@ -36,8 +35,6 @@ export function writeTool(cwd: string, output: ToolOutput, history: () => readon
         );
       }
       return inTurn(file, async () => {
-        const refusal = await refuseUnsaved([file]);
-        if (refusal) throw new Error(refusal);
         if (await holdsUnseenText(file, history())) {
           throw new Error(
             `${file} is there already, and "read" has not shown you all of its present text, perhaps the user's. Read it first: then write it with what is still needed of it, change it with "edit", or choose another name`,

@@ -6,7 +6,7 @@ import type { BackendChatRunner } from "./runs/BackendChatRunner.ts";
 import { chatRoutes } from "./runs/chatRoutes.ts";
 import { agentRoutes } from "./subagents/agentRoutes.ts";
 
-export interface Agent extends HostDomain, Pick<ChatRuns, "hasReadOnPage"> {
+export interface Agent extends HostDomain {
   /** For runs that do not come over the API. */
   runner(): Promise<BackendChatRunner>;
   /** Ends the background work of a conversation whose folder is about to be deleted. */
@@ -35,7 +35,6 @@ export function createAgent(context: AgentContext): Agent {
 
   return {
     runner: async () => (await chatRuns()).runner,
-    hasReadOnPage: (conversationId, text) => loaded?.hasReadOnPage(conversationId, text) ?? false,
     async endConversation(conversationId) {
       await loaded?.subagents.stop(folders.agentSession(conversationId));
     },

@@ -55,8 +55,6 @@ export interface ChatRuns {
   requests: ChatRunRequests;
   runner: BackendChatRunner;
   subagents: SubagentManager;
-  /** Whether a web page that the running agent of this conversation has read there says so. */
-  hasReadOnPage(conversationId: string, text: string): boolean;
 }
 
 /** Chat runs, and all that they need. */
@@ -119,6 +117,5 @@ export function createChatRuns(context: AgentContext, agentsFolder: string): Cha
     requests: new ChatRunRequests({ registry: runs, runner, journal, events }),
     runner,
     subagents,
-    hasReadOnPage: (id, text) => sessions.get(id)?.hasReadOnPage(text) ?? false,
   };
 }

@@ -15,8 +15,6 @@ export interface Tool<Schema = Record<string, unknown>> {
   check?(input: ValueOf<Schema>): Promise<unknown>;
   /** It speaks for the conversation, or needs its page: no delegated run gets it. */
   isForParentOnly?: boolean;
-  /** Its results are what web pages say. */
-  readsPages?: boolean;
   /** The message of what it throws reaches the model as it stands. */
   execute(
     callId: string,

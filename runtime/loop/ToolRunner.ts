@@ -66,10 +66,7 @@ export class ToolRunner {
       reach = tool.reach(args);
     } catch (error) {
       problem = error;
-      if (tool && error instanceof WrongArguments) {
-        reach = reachMeant(tool, error.input);
-        if (call.invalidArguments !== undefined) args = error.input;
-      }
+      if (tool && error instanceof WrongArguments) reach = reachMeant(tool, error.input);
     }
     const identity = { toolCallId: call.id, toolName: call.name, args };
     emit({ type: "tool_execution_start", ...identity });
@@ -81,8 +78,8 @@ export class ToolRunner {
     const work = async () => {
       if (flaws.isCut) return errorResult(CUT);
       if (!tool || problem) throw problem;
-      // A second press on "Send" would send it twice, and a second run of a script add its lines twice.
-      if (flaws.isEcho && (tool.readsPages || reach.runs)) return textResult(ECHO);
+      // A second run of a script would add its lines twice.
+      if (flaws.isEcho && reach.runs) return textResult(ECHO);
       const check = async () => tool.check?.(args);
       const { lookAt } = this;
       const judged = judge({ toolCallId: call.id, toolName: tool.name, input: args, reach, lookAt, check });

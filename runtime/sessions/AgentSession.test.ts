@@ -348,21 +348,19 @@ test("a call that the length limit cut does not run, and is not forgotten", asyn
   expect(model.requests).toHaveLength(7);
 });
 
-test.each<[string, string, string[]?]>([
+test.each([
   ["AA", "A"],
-  ["AA", "A", ["echo A >> orders.csv"]],
   ["ABAB", "AB"],
   ["CABABABD", "CABD"],
   ["ABA", "ABA"],
   ["ABACA", "ABACA"],
-])("of the calls %s in one answer, %s are done", async (said, run, runs) => {
+])("of the commands %s in one answer, %s are run", async (said, run) => {
   let done = "";
   const tool: Tool = {
     name: "post",
     description: "Posts",
-    readsPages: !runs,
     parameters: { type: "object" },
-    reach: () => (runs ? { runs } : {}),
+    reach: () => ({ runs: ["echo A >> orders.csv"] }),
     async execute(_, { letter }) {
       done += letter;
       return textResult("Posted");

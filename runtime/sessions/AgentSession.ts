@@ -95,18 +95,6 @@ export class AgentSession {
     return this.#options.store.history.messages.map(({ message }) => message);
   }
 
-  /** Whether a web page that the model has read here says so, in whatever letter case. */
-  hasReadOnPage(text: string): boolean {
-    const wanted = text.toLowerCase();
-    return this.messages.some(
-      (message) =>
-        message.role === "toolResult" &&
-        !message.isError &&
-        this.#tools.get(message.toolName)?.readsPages &&
-        message.content.some((part) => part.type === "text" && part.text.toLowerCase().includes(wanted)),
-    );
-  }
-
   get isIdle(): boolean {
     return this.#running === undefined;
   }

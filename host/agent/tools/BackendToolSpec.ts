@@ -22,8 +22,6 @@ export interface BackendToolSpec<Schema = Record<string, unknown>> {
   check?(input: ValueOf<Schema>): Promise<unknown>;
   /** It speaks for the conversation, or needs its page: no delegated run gets it. */
   isForParentOnly?: boolean;
-  /** Its results are what web pages say. */
-  readsPages?: boolean;
   /**
    * Answers a text, content items, or anything that can be written as JSON. To report a failure it throws, or
    * answers a text that begins with "Error:". What it hands to `keep` lies in the session with the result, for later

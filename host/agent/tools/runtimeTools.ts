@@ -8,7 +8,7 @@ import type { BackendToolContext, BackendToolSpec } from "./BackendToolSpec.ts";
 import { normalizeRuntimeToolOutput } from "./normalizeRuntimeToolOutput.ts";
 
 interface RuntimeAgentToolDefinition
-  extends Pick<Tool, "name" | "description" | "parameters" | "isForParentOnly" | "readsPages"> {
+  extends Pick<Tool, "name" | "description" | "parameters" | "isForParentOnly"> {
   reach: BackendToolSpec["reach"];
   check?: BackendToolSpec["check"];
   execute(input: Record<string, unknown>, call: ToolCall): Promise<unknown>;
@@ -29,7 +29,6 @@ export function createBackendTools(
       reach: (input) => spec.reach(input),
       check: spec.check,
       isForParentOnly: spec.isForParentOnly,
-      readsPages: spec.readsPages,
       execute: (input, call) => lifecycle.execute(input, call),
     });
   });
@@ -37,7 +36,7 @@ export function createBackendTools(
 
 /** For a tool that may answer anything. */
 export function createRuntimeAgentTool(definition: RuntimeAgentToolDefinition): Tool {
-  const { name, description, parameters, isForParentOnly, readsPages, reach, check, execute } = definition;
+  const { name, description, parameters, isForParentOnly, reach, check, execute } = definition;
   return {
     name,
     label: name,
@@ -45,7 +44,6 @@ export function createRuntimeAgentTool(definition: RuntimeAgentToolDefinition): 
     parameters,
     executionMode: "sequential",
     ...(isForParentOnly && { isForParentOnly }),
-    ...(readsPages && { readsPages }),
     reach,
     ...(check && { check }),
     async execute(toolCallId, input, signal) {

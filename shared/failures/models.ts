@@ -1,49 +1,26 @@
-/** The provider knows best what is to be done. */
-const ITS_WORDS = "[。服务商的说明：{reason}]";
-const ITS_WORDS_EN = "[ The provider says: {reason}]";
-
 /** What users read about a model, or its provider, that does not answer. */
 export const modelFailures = {
   "models.unknown": ["连接失败，请检查配置", "Connection failed. Check the configuration."],
-  "models.invalidKey": [
-    `API Key 无效，请检查后重试${ITS_WORDS}`,
-    `The API key is not valid. Check it and try again.${ITS_WORDS_EN}`,
-  ],
+  "models.invalidKey": ["API Key 无效，请检查后重试", "The API key is not valid. Check it and try again."],
   "models.insufficientBalance": [
-    `模型服务余额不足或额度已用完，请前往服务商控制台充值或续费后重试${ITS_WORDS}`,
-    `The balance or quota of the model service is used up. Top up or renew in the provider's console, then try again.${ITS_WORDS_EN}`,
+    "模型服务余额不足或额度已用完，请前往服务商控制台充值或续费后重试",
+    "The balance or quota of the model service is used up. Top up or renew in the provider's console, then try again.",
   ],
   "models.hostedBalanceUsedUp": [
     "模型服务余额不足，请在 Tavo 设置 → 模型服务中充值或续费，然后刷新状态",
     "Insufficient model service balance. Please top up or renew in Tavo Settings → Model Service, then refresh the status.",
   ],
-  "models.planUsedUp": [
-    `套餐的用量已到上限，请等它恢复，或换用其他模型${ITS_WORDS}`,
-    `The limit of your plan is reached. Wait until it is free again, or choose another model.${ITS_WORDS_EN}`,
-  ],
-  "models.regionRefused": [
-    `服务商不向您当前所在的国家或地区提供服务，请换用其他服务商${ITS_WORDS}`,
-    `The provider does not serve the country or region that you are in. Choose another provider.${ITS_WORDS_EN}`,
-  ],
   "models.forbidden": [
-    `API Key 无权限或账号受限，请检查账号状态或联系服务商${ITS_WORDS}`,
-    `The API key has no permission or the account is restricted. Check the account or ask the provider.${ITS_WORDS_EN}`,
+    "API Key 无权限或账号受限，请检查账号状态或联系服务商",
+    "The API key has no permission or the account is restricted. Check the account or ask the provider.",
   ],
   "models.noTools": [
-    `这个模型不能调用工具，而助手要靠工具工作。请换用支持工具调用的模型${ITS_WORDS}`,
-    `This model cannot call tools, and the assistant works with them. Choose a model that can.${ITS_WORDS_EN}`,
+    "这个模型不能调用工具，而助手要靠工具工作。请换用支持工具调用的模型",
+    "This model cannot call tools, and the assistant works with them. Choose a model that can.",
   ],
   "models.contentRefused": [
     "模型服务的内容审核拦下了这次回答。请换一种说法，或换一个模型。",
     "The model's provider blocked this answer by its rules for content. Put it in other words, or choose another model.",
-  ],
-  "models.certificate": [
-    "无法确认服务器的身份：它的安全证书不受信任。请检查接口地址；如果是公司内部的服务器，请先把它的证书安装到系统中，再重启本程序",
-    "The server cannot prove who it is: its certificate is not trusted. Check the address. If the server is your company's own, install its certificate in the system, then start this program again.",
-  ],
-  "models.proxySignIn": [
-    "网络代理要求登录，请联系网络管理员，或换一个网络",
-    "The network's proxy wants a sign-in. Ask your network's administrator, or use another network.",
   ],
   "models.timeout": [
     "连接超时，请检查网络或服务器地址",
@@ -59,16 +36,13 @@ export const modelFailures = {
     "The model gave no usable answer. Try again, or switch the model or provider.",
   ],
   "models.busy": [
-    `模型服务繁忙（503）。请稍后再试，或切换其他模型/服务商${ITS_WORDS}`,
-    `The model service is busy (503). Try again later, or switch the model or provider.${ITS_WORDS_EN}`,
+    "模型服务繁忙（503）。请稍后再试，或切换其他模型/服务商",
+    "The model service is busy (503). Try again later, or switch the model or provider.",
   ],
-  "models.rateLimited": [
-    `请求过于频繁（429）。请稍后再试${ITS_WORDS}`,
-    `Too many requests (429). Try again later.${ITS_WORDS_EN}`,
-  ],
+  "models.rateLimited": ["请求过于频繁（429）。请稍后再试", "Too many requests (429). Try again later."],
   "models.serverError": [
-    `模型服务端错误（5xx）。请稍后再试或切换服务商${ITS_WORDS}`,
-    `The model service failed (5xx). Try again later or switch the provider.${ITS_WORDS_EN}`,
+    "模型服务端错误（5xx）。请稍后再试或切换服务商",
+    "The model service failed (5xx). Try again later or switch the provider.",
   ],
   "models.unreachable": [
     "无法连接服务器。请检查网络，以及接口地址是否正确",
@@ -76,8 +50,8 @@ export const modelFailures = {
   ],
   // Only the provider's own words tell whether it is the address or the model that it does not know.
   "models.notFound": [
-    "找不到这个接口或模型。请检查接口地址（通常以 /v1 结尾）和模型 ID[ ({reason})]",
-    "There is no such endpoint or model. Check the base URL (it usually ends in /v1) and the model ID.[ ({reason})]",
+    "找不到这个接口或模型。请检查接口地址（通常以 /v1 结尾）和模型 ID ({reason})",
+    "There is no such endpoint or model. Check the base URL (it usually ends in /v1) and the model ID. ({reason})",
   ],
   "models.invalidAddress": [
     "接口地址不正确：{address}。请填写服务商提供的完整地址，例如 https://api.example.com/v1",
@@ -104,10 +78,6 @@ export const modelFailures = {
   "models.messageTooLong": [
     "这条消息太长，当前模型的上下文窗口（{size} 个 token）放不下。请缩短消息，或换用上下文窗口更大的模型",
     "This message is too long for the model's context window ({size} tokens). Shorten it, or choose a model with a larger one.",
-  ],
-  "models.requestTooLong": [
-    `当前模型的上下文窗口放不下这次请求。请新建对话，或换用上下文窗口更大的模型${ITS_WORDS}`,
-    `The request does not fit into the model's context window. Start a new chat, or choose a model with a larger one.${ITS_WORDS_EN}`,
   ],
   "models.contextTooSmall": [
     "系统指令、工具说明和回答约需 {needed} 个 token，当前模型的上下文窗口（{size}）放不下。请换用上下文窗口更大的模型；如果模型在您自己的电脑上运行，请把它的上下文长度调到 32768 或更大（Ollama：在其设置中，或用环境变量 OLLAMA_CONTEXT_LENGTH）",

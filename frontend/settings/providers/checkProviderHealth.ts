@@ -1,10 +1,10 @@
-import { resolveCapabilities } from "../../../runtime/models/capabilities/capabilityProfile.ts";
-import { UNKNOWN_LIMITS } from "../../../runtime/models/ModelRegistry.ts";
 import { LLMError } from "../../../runtime/models/types.ts";
 import type { ProviderConfig } from "../../../shared/providers.ts";
 import { RuntimeAIAdapter } from "../modelAdapter/RuntimeAIAdapter.ts";
 import { firstChatModel } from "./chatModels.ts";
 import { friendlyFailure, inWords } from "./friendlyError.ts";
+
+const LONGER_ANSWER = 2000;
 
 export interface HealthResult {
   success: boolean;
@@ -15,23 +15,25 @@ export interface HealthResult {
   statusCode?: number;
 }
 
-/** Greets one of the provider's models, with the same settings as the chat: others could be refused. Never throws. */
+/** Asks one of the provider's models for the shortest answer there is. Never throws. */
 export async function checkProviderHealth(provider: ProviderConfig): Promise<HealthResult> {
   const model = firstChatModel(provider.models) ?? provider.models[0];
   if (!model) return { success: false, latencyMs: 0, error: inWords("models.noModel") };
   const start = performance.now();
   const latencyMs = () => Math.round(performance.now() - start);
   const { apiKey, baseUrl } = provider;
-  const { maxOutputTokens = UNKNOWN_LIMITS.maxTokens, contextWindow = UNKNOWN_LIMITS.contextWindow } =
-    resolveCapabilities(model.id, provider);
-  // Some vendors count the question as well.
-  const maxTokens = Math.min(maxOutputTokens, Math.floor(contextWindow / 2));
-  try {
-    await new RuntimeAIAdapter(provider).chat(
+  const greet = (limits: { maxTokens: number; temperature?: number }) =>
+    new RuntimeAIAdapter(provider).chat(
       [{ id: "0", role: "user", content: "Hi", timestamp: Date.now() }],
-      { model: model.id, apiKey, baseUrl, maxTokens },
+      { model: model.id, apiKey, baseUrl, ...limits },
       () => {},
     );
+  try {
+    await greet({ maxTokens: 1, temperature: 0 }).catch((error) => {
+      if (!(error instanceof LLMError) || error.statusCode !== 400) throw error;
+      // A model that thinks first may refuse so short an answer.
+      return greet({ maxTokens: LONGER_ANSWER });
+    });
     return { success: true, latencyMs: latencyMs() };
   } catch (error) {
     const failure = { success: false, latencyMs: latencyMs(), error: friendlyFailure(error) };

@@ -81,7 +81,11 @@ test.each<[number, string, string | RegExp]>([
   [400, '{"error":{"message":"Access denied","code":"Arrearage"}}', inWords("models.insufficientBalance")],
   [401, '{"error":{"message":"无效的令牌"}}', inWords("models.invalidKey")],
   [404, '{"detail":"Not Found"}', texts.modelList.unsupported],
-  [400, '{"error":{"message":"No models loaded","code":"model_not_found"}}', inWords("models.notFound")],
+  [
+    400,
+    '{"error":{"message":"No models loaded","code":"model_not_found"}}',
+    inWords("models.notFound", { reason: "400 No models loaded" }),
+  ],
   [400, '{"error":"Strange Thing"}', "Strange Thing"],
   [400, '{"error":{"code":7}}', '{"error":{"code":7}}'],
   [200, "\n<!DOCTYPE html>", /Responses API .*gpt-5\.5/],
@@ -94,77 +98,32 @@ test.each<[number, string, string | RegExp]>([
   expect(result).toEqual({ success: false, error });
 });
 
-test.each<[message: string | undefined, FailureCode | undefined, quoted?: string]>([
+test.each<[string | undefined, FailureCode | undefined]>([
   [undefined, "models.unknown"],
   ["HTTP 401, then 429 and 503", "models.invalidKey"],
   ["API-key 已过期", "models.invalidKey"],
-  [
-    "400 API key not valid. Please pass a valid API key.",
-    "models.invalidKey",
-    "API key not valid. Please pass a valid API key.",
-  ],
+  ["400 API key not valid. Please pass a valid API key.", "models.invalidKey"],
   ["400 Invalid max_tokens value, the valid range of max_tokens is [1, 8192]", undefined],
-  ["You exceeded your current quota", "models.insufficientBalance", "You exceeded your current quota"],
-  ["401 该令牌额度已用尽", "models.insufficientBalance", "该令牌额度已用尽"],
-  [
-    "403 预扣费额度失败, 用户剩余额度: ¥0.01 (request id: 20250401500503)",
-    "models.insufficientBalance",
-    "预扣费额度失败, 用户剩余额度: ¥0.01",
-  ],
-  [
-    "403 Your account has an overdue balance.",
-    "models.insufficientBalance",
-    "Your account has an overdue balance.",
-  ],
-  ["429 5-hour limit reached, resets at 18:43", "models.planUsedUp", "5-hour limit reached, resets at 18:43"],
-  [
-    "429 已达到 5 小时的使用上限，您的限额将在 18:43 重置。",
-    "models.planUsedUp",
-    "已达到 5 小时的使用上限，您的限额将在 18:43 重置。",
-  ],
-  [
-    "429 Allocated quota exceeded, please try again later",
-    "models.rateLimited",
-    "Allocated quota exceeded, please try again later",
-  ],
-  [
-    "403 Country, region, or territory not supported",
-    "models.regionRefused",
-    "Country, region, or territory not supported",
-  ],
-  ["403 该令牌无权访问模型 gpt-5", "models.forbidden", "该令牌无权访问模型 gpt-5"],
-  ["400 The model glm-5 is not in your plan", "models.forbidden", "The model glm-5 is not in your plan"],
+  ["You exceeded your current quota", "models.insufficientBalance"],
+  ["401 该令牌额度已用尽", "models.insufficientBalance"],
+  ["403 预扣费额度失败, 用户剩余额度: ¥0.01", "models.insufficientBalance"],
+  ["403 Your account has an overdue balance.", "models.insufficientBalance"],
+  ["429 5-hour limit reached, resets at 18:43", "models.insufficientBalance"],
+  ["429 Allocated quota exceeded, please try again later", "models.rateLimited"],
   ["403 Forbidden", "models.forbidden"],
-  ["403 Request not allowed", "models.regionRefused"],
+  ["400 The model glm-5 is not in your plan", "models.forbidden"],
   ["400 The request was rejected because it was considered high risk", "models.contentRefused"],
-  [
-    "429 Your account has reached the set inference limit for the [glm-4.7] model",
-    "models.insufficientBalance",
-    "Your account has reached the set inference limit for the [glm-4.7] model",
-  ],
-  ["400 gemma3:4b does not support tools", "models.noTools", "gemma3:4b does not support tools"],
-  [
-    "400 Your input exceeds the context window of this model.",
-    "models.requestTooLong",
-    "Your input exceeds the context window of this model.",
-  ],
-  [
-    "500 model requires more system memory (5.6 GiB) than is available",
-    "models.serverError",
-    "model requires more system memory (5.6 GiB) than is available",
-  ],
-  ["Network error: self-signed certificate; try running Node.js with --use-system-ca", "models.certificate"],
-  ["407 Proxy Authentication Required", "models.proxySignIn"],
+  ["400 gemma3:4b does not support tools", "models.noTools"],
   ["TypeError: fetch failed: connect ECONNREFUSED 127.0.0.1:9", "models.refused"],
-  ["503 分组 default 下模型 x 无可用渠道", "models.notFound", "分组 default 下模型 x 无可用渠道"],
+  ["503 分组 default 下模型 x 无可用渠道", "models.notFound"],
   ["Server is busy", "models.busy"],
-  ["insufficient_system_resource", "models.busy"],
   ["Rate limit reached", "models.rateLimited"],
-  ["404 The model `x` does not exist", "models.notFound", "The model `x` does not exist"],
+  ["404 The model `x` does not exist", "models.notFound"],
   ["fetch failed: getaddrinfo ENOTFOUND x.example", "models.unreachable"],
   ["Bad Request (request id: 20250401500503)", undefined],
   ["Keep My Case", undefined],
-])("explains %s", (message, explanation, reason) => {
-  const expected = explanation ? inWords(explanation, reason ? { reason } : {}) : message;
-  expect(friendlyError(message)).toBe(expected);
+])("explains %s", (message, explanation) => {
+  expect(friendlyError(message)).toBe(
+    explanation ? inWords(explanation, { reason: message ?? "" }) : message,
+  );
 });

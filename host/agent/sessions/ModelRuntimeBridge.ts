@@ -39,7 +39,9 @@ export class ModelRuntimeBridge {
     const capabilities = resolveCapabilities(modelId, provider);
     const limits = {
       contextWindow:
-        (await ollamaWindow(provider, modelId, fetch, signal)) ?? contextWindow ?? capabilities.contextWindow,
+        (await ollamaWindow(provider.baseUrl, modelId, fetch, signal)) ??
+        contextWindow ??
+        capabilities.contextWindow,
       maxTokens: capabilities.maxOutputTokens,
     };
     const runtime = createTavoProviderRuntime(models.builtin, {

@@ -1,10 +1,7 @@
 import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { listenOnFreePort } from "../../../e2e/support/freePort.ts";
 import { ScriptedModel } from "../../../e2e/support/ScriptedModel.ts";
 import { ModelRegistry } from "../../../runtime/models/ModelRegistry.ts";
 import { RuntimeSettings } from "../../../runtime/resources/RuntimeSettings.ts";
@@ -52,14 +49,14 @@ test("a conversation has one session, whoever asks, until it is released", async
   expect(await host.acquire({ ...options, cwd: "/" })).not.toBe(session);
 });
 
-function openBridge(): ModelRuntimeBridge {
+function openBridge(ask = fetch): ModelRuntimeBridge {
   const credentials = new RuntimeAuthFileCredentialStore(fileOf("auth.json"));
   const secrets = SecretStore.load(join(folder, "secrets.json"));
   const models = {
     builtin: ModelRegistry.builtin(credentials),
     definitions: new ProviderDefinitionFile(fileOf("models.json"), secrets),
   };
-  return new ModelRuntimeBridge({ ownsData: true, models, settings, fetch });
+  return new ModelRuntimeBridge({ ownsData: true, models, settings, fetch: ask });
 }
 
 test("the runtime's files follow the chosen model and keep everything else", async () => {
@@ -93,20 +90,13 @@ test("the runtime's files follow the chosen model and keep everything else", asy
 });
 
 test("Ollama's window is the one that it has loaded the model with, whatever the model could take", async () => {
-  let running: object[] = [];
-  const server = createServer(({ url }, response) => {
-    if (url === "/api/generate") running = [{ model: "qwen3:latest", context_length: 32_768 }];
-    response.end(JSON.stringify({ models: running }));
-  });
-  await listenOnFreePort(server);
-  const { port } = server.address() as AddressInfo;
-  const baseUrl = `http://127.0.0.1:${port}/v1`;
-  const provider = { id: "custom-1", name: "My Ollama", baseUrl, apiFormat: "openai-compatible" } as const;
-  const bridge = openBridge();
+  let running: object[] = [{ model: "qwen3:latest", context_length: 32_768 }];
+  const bridge = openBridge(async () => Response.json({ models: running }));
+  const baseUrl = "http://127.0.0.1:11434/v1";
+  const provider = { id: "custom-1", baseUrl, apiFormat: "openai-compatible" } as const;
   const create = () => bridge.create({ provider, model: "qwen3", contextWindow: 131_072 });
   expect((await create()).model.contextWindow).toBe(32_768);
-  server.close();
-  server.closeAllConnections();
+  running = [];
   expect((await create()).model.contextWindow).toBe(131_072);
 });
 

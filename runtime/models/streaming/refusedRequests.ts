@@ -9,7 +9,7 @@ export interface Lesson {
 }
 
 /** How vendors say that a request was too long. */
-export const OVERFLOW = new RegExp(
+const OVERFLOW = new RegExp(
   [
     "context.?(length|window|size|limit)",
     "maximum (context|prompt)",

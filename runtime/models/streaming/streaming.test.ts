@@ -534,7 +534,7 @@ describe("a failure", () => {
     [
       "a plan that is used up",
       { status: 429, message: "5-hour limit reached, resets at 18:43" },
-      { retryable: false, failure: { code: "models.planUsedUp" } },
+      { retryable: false, failure: { code: "models.insufficientBalance" } },
     ],
     [
       "a relay that passes a reason on",

@@ -1,5 +1,4 @@
 import { Failure, type FailureCode, type FailureReport, reportOf } from "../../../shared/failures/Failure.ts";
-import { OVERFLOW } from "./refusedRequests.ts";
 
 /** Whole numbers only: relays put long ids into their messages, which hold any three digits. */
 const status = (codes: string) => `(?<!\\d)(${codes})(?!\\d)`;
@@ -20,23 +19,6 @@ const rules: [FailureCode, (message: string) => boolean][] = [
       "new_sensitive|sensitive information|considered high risk|敏感内容|usage policy",
     ),
   ],
-  [
-    "models.regionRefused",
-    matching(
-      "(country|countries|region|territory|location).{0,40} (not|un)\\s?(supported|available|allowed)",
-      "unsupported.{0,9}(countr|region)|not (supported|available|allowed) in your (country|region|location)",
-      // All that Anthropic says of it.
-      "^403 request not allowed",
-    ),
-  ],
-  [
-    "models.planUsedUp",
-    matching(
-      String.raw`(hour|day|daily|week|weekly|month|monthly|usage|plan)\b.{0,30}\b(limit|quota)\b.{0,20}(reached|exceeded|used up|reset)`,
-      "(limit|quota|额度|上限).{0,60}(resets? (at|in|on)|重置)",
-      "(小时|每日|每周|每月|套餐).{0,20}(上限|用完|用尽|耗尽)",
-    ),
-  ],
   // These pass with the minute.
   ["models.rateLimited", matching("allocated quota exceeded|retry in [\\d.]+ ?m?s|per[- ]min(ute)?\\b")],
   [
@@ -47,6 +29,9 @@ const rules: [FailureCode, (message: string) => boolean][] = [
       "exceeded your current (token )?quota|payment required|billing_hard_limit|arrear|overdue|good standing",
       "set inference limit|subscription has expired|used all available credits",
       "(余额|额度|配额).*(不足|用完|用尽|耗尽)|欠费|预扣费|套餐.{0,5}到期",
+      // What a plan allows for some hours, a week or a month.
+      String.raw`(hour|day|daily|week|weekly|month|monthly|usage|plan)\b.{0,30}\b(limit|quota)\b.{0,20}(reached|exceeded|used up|reset)`,
+      "(小时|每日|每周|每月|套餐).{0,20}(上限|用完|用尽|耗尽)",
       status("402"),
     ),
   ],
@@ -61,8 +46,6 @@ const rules: [FailureCode, (message: string) => boolean][] = [
       `${apiKey}.*(${badKey})|(${badKey}).*${apiKey}`,
     ),
   ],
-  ["models.proxySignIn", matching(status("407"), "proxy authentication")],
-  ["models.certificate", matching("certificate|use-system-ca|altname")],
   [
     "models.noTools",
     matching(
@@ -98,49 +81,28 @@ const rules: [FailureCode, (message: string) => boolean][] = [
   ],
   // What a key with Chinese characters in it comes to.
   ["models.invalidKey", matching("iso-8859-1|bytestring")],
-  ["models.requestTooLong", (message) => OVERFLOW.test(message)],
   // All that some say of the end of an answer.
   ["models.failed", matching("^((network_)?error$|function_call_filter)")],
 ];
 
 /** Asking again changes nothing about these. */
-const lasting: FailureCode[] = [
-  "models.contentRefused",
-  "models.regionRefused",
-  "models.planUsedUp",
-  "models.insufficientBalance",
-  "models.proxySignIn",
-  "models.certificate",
-];
+const lasting: FailureCode[] = ["models.contentRefused", "models.insufficientBalance"];
 
 function matching(...patterns: string[]): (message: string) => boolean {
   const pattern = new RegExp(patterns.join("|"));
   return (message) => pattern.test(message);
 }
 
-/**
- * What a provider's failure means, with its own words where they tell more; nothing where no rule knows it. Some say the
- * reason in their code alone.
- */
+/** What a provider's failure means; nothing where no rule knows it. Some say the reason in their code alone. */
 export function vendorFailure(message: string, code = ""): FailureReport | undefined {
   const lowerCase = message.toLowerCase();
   const known = (text: string) => text && rules.find(([, fits]) => fits(text))?.[0];
   const ofMessage = known(lowerCase);
   const ofCode = known(code.toLowerCase());
   const found = ofCode && lasting.includes(ofCode) ? ofCode : ofMessage || ofCode;
-  return found ? reportOf(new Failure(found, reasonIn(message))) : undefined;
+  return found ? reportOf(new Failure(found, { reason: message.replace(/^\w*Error: /, "") })) : undefined;
 }
 
 export function isLasting({ code }: FailureReport): boolean {
   return lasting.includes(code as FailureCode);
-}
-
-/** Only whole sentences are worth reading: a status or a code says nothing that ours doesn't. */
-function reasonIn(message: string): { reason?: string } {
-  const words = message
-    .replace(/^(\w*Error: |HTTP )*(\d{3} )?/, "")
-    .replace(/[（(]?\b(request|trace)[\s_-]?id\b[^）)]*[）)]?/i, "")
-    .trim();
-  const isSentence = !/^[{<[]/.test(words) && /(\p{L}+[^\p{L}]+){3}\p{L}|\p{Script=Han}{6}/u.test(words);
-  return isSentence ? { reason: words } : {};
 }

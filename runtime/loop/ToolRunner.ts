@@ -8,8 +8,6 @@ import { toolInput, WrongArguments } from "./toolInput.ts";
 /** How long a stopped tool may take to end by itself before the turn goes on without it. */
 const STOP_GRACE_MS = 2_000;
 
-const MOST_NEAREST = 8;
-
 export const NOT_RUN = "Not run: the user stopped the work.";
 const CUT = "Not run: the answer reached its length limit inside this call. Work in smaller steps.";
 const ECHO =
@@ -61,7 +59,7 @@ export class ToolRunner {
     let reach: Reach = {};
     let problem: unknown;
     try {
-      if (!tool) throw new Error(unknownTool(call.name, tools));
+      if (!tool) throw new Error(`There is no tool named "${call.name}"`);
       args = toolInput(tool, call);
       reach = tool.reach(args);
     } catch (error) {
@@ -121,19 +119,6 @@ function reachMeant(tool: Tool, input: Record<string, unknown>): Reach {
   } catch {
     return {};
   }
-}
-
-/** Names the tools that speak most of what the name says. */
-function unknownTool(given: string, tools: readonly Tool[]): string {
-  const words = given.match(/[A-Z]?[a-z]{2,}/g) ?? [];
-  const stems = words.map((word) => word.toLowerCase().replace(/s$/, ""));
-  const ranked = tools.map(({ name, description }) => {
-    const text = `${name} ${name.replaceAll("_", "")} ${description}`.toLowerCase();
-    return { name, hits: stems.filter((stem) => text.includes(stem)).length };
-  });
-  const most = Math.max(...ranked.map(({ hits }) => hits));
-  const nearest = ranked.filter(({ hits }) => hits === most).map(({ name }) => name);
-  return `There is no tool named "${given}". There are: ${nearest.slice(0, most > 0 ? MOST_NEAREST : undefined).join(", ")}`;
 }
 
 /** A tool that does not heed the signal must not hold up the session. */

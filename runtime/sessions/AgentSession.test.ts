@@ -321,7 +321,7 @@ test("calls that cannot run come back to the model as errors", async () => {
   await session.prompt("Go");
   const results = session.messages.filter((message) => message.role === "toolResult");
   expect(results.map((result) => [result.isError, textOf(result)])).toEqual([
-    [true, 'There is no tool named "read_file". There are: read, write'],
+    [true, 'There is no tool named "read_file"'],
     [true, expect.stringContaining("not valid JSON")],
     [true, expect.stringContaining('"path" is missing')],
     [true, expect.stringContaining("ENOENT")],

@@ -10,7 +10,7 @@ const INSTRUCTIONS = `You keep the memory of an assistant whose conversation has
 You get the summary so far, if there is one, and the part of the conversation that follows it. Write one new summary
 that replaces both, so that the assistant can go on with the work from it alone. Keep:
 - what the user asked for and decided, with wishes about form, language and limits, in their own words where they matter;
-- what the results show to be done and found, with exact names, file paths, numbers, addresses and identifiers;
+- what was done and found, with exact names, file paths, numbers, addresses and identifiers;
 - what is under way, what is still open, and the next step;
 - errors that came up and what helped.
 Leave out greetings, repetition and everything that later steps made obsolete. Write in the language of the

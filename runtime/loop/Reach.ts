@@ -47,7 +47,3 @@ interface FormerReach {
 }
 export const hearsOthers = (): Reach => ({});
 export const keepsWhatItWrites = (): Reach => ({ keeps: true });
-export const addsToKnowledge = (_text: string, reads: readonly string[] = []): Reach => ({
-  keeps: true,
-  reads,
-});

@@ -3,12 +3,8 @@ import { percentDecoded } from "../percentDecoded.ts";
 import type { KnowledgeLintReport } from "./records.ts";
 
 // The lengths are bounded, or a text of nothing but opening brackets would take minutes.
-/**
- * "[[Title#section|label]]": the title, then all the rest. In a table the bar before the label is escaped. "[[1]](https:…"
- * is a link to the web.
- */
-export const WIKI_LINK =
-  /\[\[([^\]|#]{1,300}?)((?:#[^\]|]{0,1000})?(?:\\?\|[^\]]{0,1000})?)\]\](?!\(https?:)/g;
+/** "[[Title#section|label]]": the title, then all the rest. In a table the bar before the label is escaped. */
+export const WIKI_LINK = /\[\[([^\]|#]{1,300}?)((?:#[^\]|]{0,1000})?(?:\\?\|[^\]]{0,1000})?)\]\]/g;
 const CODE = /```[\s\S]*?```|`[^`\n]+`/g;
 const PAGE_LINK = /\[[^\]]{0,1000}\]\(([^)#]{1,2000}\.md)(?:#[^)]{0,1000})?\)/gi;
 
@@ -57,7 +53,7 @@ export function pathsByTitle(pages: readonly { path: string }[]): ReadonlyMap<st
 export function withWikiLinks(
   text: string,
   currentPath: string,
-  paths: Pick<ReturnType<typeof pathsByTitle>, "get">,
+  paths: ReturnType<typeof pathsByTitle>,
 ): string {
   const toRoot = "../".repeat(currentPath.split("/").length - 1);
   return text.replace(orCode(WIKI_LINK), (written, title: string | undefined, rest: string) => {

@@ -15,7 +15,7 @@ export function listAsker(session: Pick<SessionView, "ask">, timeLimitMs: number
 }
 
 /** Models put words, thoughts or a code fence around it. */
-export function listIn(answer: string): unknown[] {
+function listIn(answer: string): unknown[] {
   const text = answer.split("</think>").at(-1) as string;
   try {
     const list: unknown = JSON.parse(text.slice(text.indexOf("["), text.lastIndexOf("]") + 1));

@@ -95,11 +95,6 @@ export interface ToolApprovalInterrupt {
 /** Among the recipients of a mail: whomever the agent will find to write to. */
 export const WHOM_IT_FINDS = "*";
 
-interface Delicate {
-  /** Bank accounts in it that the user has not written himself. */
-  accounts?: string[];
-}
-
 /** What an approval is about, where the page has words of its own for it. */
 export type ApprovalSubject =
   | { kind: "command"; command: string }
@@ -109,8 +104,7 @@ export type ApprovalSubject =
   /** A scheduled task that is to write to them. */
   | { kind: "task-mail"; task: string; recipients: string[] }
   | { kind: "signature"; text: string }
-  | { kind: "reply-address"; address: string }
-  | FormerSubject;
+  | { kind: "reply-address"; address: string };
 
 export interface AskedMail {
   /** To, cc and bcc. */
@@ -123,45 +117,9 @@ export interface AskedMail {
   isShared?: boolean;
 }
 
-/** TODO: goes as soon as the gate asks none of these any more. */
-type FormerSubject =
-  | ({
-      kind: "mail" | "task-mail";
-      recipients: string[];
-      subject: string;
-      attachments: string[];
-      /** How each of them begins: "PL-07.xlsx" does not tell whose packing list it is. */
-      openings?: string[];
-      /** Columns in them that seem to tell what the user pays or earns. */
-      costs?: string[];
-    } & Delicate & {
-        /** The recipients whose addresses the model has from nowhere. */
-        guessed?: string[];
-        /** Known addresses; a recipient's only looks like one of them. */
-        imitated?: string[];
-        /** Others of whom it speaks. */
-        names?: string[];
-        /** Those that only others' mails have named. */
-        prices?: string[];
-        /** Those whom others have named to the agent, and who then get such mails as well. */
-        alike?: string[];
-      })
-  | ({ kind: "chat-message"; messages: { recipients: string[]; text: string }[] } & Delicate)
-  | { kind: "lesson"; text: string }
-  | { kind: "program"; text: string }
-  | ({ kind: "upload"; servers: string[]; text: string } & Delicate)
-  /** Files that the user gets himself. */
-  | ({ kind: "delivery"; files: string[] } & Delicate)
-  /** The lines with an address or account in the user's files or customers, as they are and as they would be. */
-  | { kind: "address"; place?: string; was: string; now: string }
-  | { kind: "task-skill"; task: string; skill: string }
-  /** Somebody else than the user wants it. */
-  | { kind: "lasting-change"; of: "whatIsKept" | "laterRuns" };
-
 /** The `payload` that resumes the run. */
 export interface ToolApprovalDecision {
-  /** Absent: the user has answered nothing, or something else. */
-  approved?: boolean;
+  approved: boolean;
 }
 
 /** Work that a tool asks of the page. The answer comes back under the same id. */

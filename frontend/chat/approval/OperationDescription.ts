@@ -3,8 +3,6 @@ export interface OperationDescription {
   title: string;
   summary: string;
   details: string[];
-  /** What a mail says that would go out. */
-  letter?: string;
   /** Present when something could be lost for good. */
   riskNote?: string;
   /** Shown on request. */

@@ -1,18 +1,11 @@
-import {
-  ChevronRight,
-  ShieldAlert,
-  ShieldCheck,
-  ShieldX,
-  Terminal,
-  TriangleAlert,
-  Wrench,
-} from "lucide-react";
+import { ChevronRight, ShieldAlert, ShieldCheck, ShieldX, Terminal, Wrench } from "lucide-react";
 import { AlertDialog as Primitive } from "radix-ui";
 import { useEffect, useState, useSyncExternalStore } from "react";
 import { productToolName } from "../../../shared/toolNames.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { getFriendlyToolName } from "../../messages/tools/toolNames.ts";
 import {
+  type Decision,
   dismissMissedConfirm,
   getMissedConfirm,
   getPendingConfirm,
@@ -25,7 +18,9 @@ import { displayTitle } from "../../shell/conversationEntries.ts";
 import { getLocale, useI18n } from "../../shell/i18n/language.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { useFocusReturn } from "../../shell/ui/useFocusReturn.ts";
+import { AskedMails, mailsTitle } from "./AskedMails.tsx";
 import { describeOperation } from "./describeOperation.ts";
+import { Warning } from "./Warning.tsx";
 
 /** A click or key that was meant for what stood there before must not decide. */
 const DECIDABLE_AFTER_MS = 500;
@@ -49,16 +44,12 @@ function ApprovalRequest({ request, isMissed }: { request: PendingToolConfirmati
   const canDecide = useIsDecidable();
   const focusReturn = useFocusReturn();
   const { confirmId, conversationId, expiresAt = "" } = request;
-  const workingFolder = useChatStore(
-    ({ conversationIndex }) => conversationIndex.get(conversationId)?.workspacePath ?? undefined,
-  );
-  const { title, summary, details, letter, riskNote, raw, rawLabel } = describeOperation(
-    request,
-    workingFolder,
-  );
+  const mails = request.subject?.kind === "mails" ? request.subject : undefined;
+  // Questions about mails wait until he is back.
+  const hasDeadline = expiresAt && !isMissed && !mails && request.subject?.kind !== "task-mail";
   const time = new Date(expiresAt).toLocaleTimeString(getLocale());
-  const warning = isMissed ? format(texts.missed, { time }) : riskNote;
-  const decide = (allowed: boolean) => void resolveConfirm(confirmId, allowed);
+  const missedNote = isMissed ? format(texts.missed, { time }) : undefined;
+  const decide = (decision: Decision) => () => resolveConfirm(confirmId, decision);
   return (
     <Primitive.Root open>
       <Primitive.Portal>
@@ -74,65 +65,44 @@ function ApprovalRequest({ request, isMissed }: { request: PendingToolConfirmati
             }}
             className={classNames(
               "dialog-panel flex max-h-full max-w-full flex-col overflow-hidden rounded-dialog border border-border bg-card shadow-dialog outline-none",
-              letter ? "w-150" : "w-105",
+              mails ? "w-160" : "w-105",
             )}
           >
-            <header className="flex items-center gap-2 bg-warning-soft px-5 py-2.5 text-warning">
-              <ShieldAlert size={16} />
-              <span className="font-semibold text-list">{isMissed ? texts.missedHeader : texts.header}</span>
-              <span className="text-note">{texts.smartMode}</span>
-            </header>
-            <div className="overlay-scroll min-h-0 space-y-3 px-5 pt-4 pb-1">
-              <RequestOrigin request={request} hint={isMissed ? texts.missedHint : texts.requestHint} />
-              <div>
-                <p className="text-muted text-note">{texts.thisOperation}</p>
-                <Primitive.Title className="font-semibold text-h3 first-letter:uppercase">
-                  {title}
-                </Primitive.Title>
-                <Primitive.Description className="break-words text-list text-secondary">
-                  {summary}
-                </Primitive.Description>
-              </div>
-              {details.length > 0 && (
-                <ul className="space-y-1 rounded-row bg-sunken px-3 py-2 text-list text-secondary">
-                  {details.map((detail) => (
-                    <li key={detail} className="wrap-anywhere">
-                      {detail}
-                    </li>
-                  ))}
-                </ul>
+            {mails ? (
+              <>
+                <header className="border-border border-b px-5 pt-4 pb-3">
+                  <Primitive.Title className="wrap-anywhere font-semibold text-h3">
+                    {mailsTitle(mails)}
+                  </Primitive.Title>
+                  <OtherConversation conversationId={conversationId} />
+                  {missedNote && <Warning>{missedNote}</Warning>}
+                </header>
+                <div className="overlay-scroll min-h-0 px-5">
+                  <AskedMails subject={mails} conversationId={conversationId} />
+                </div>
+              </>
+            ) : (
+              <>
+                <header className="flex items-center gap-2 bg-warning-soft px-5 py-2.5 text-warning">
+                  <ShieldAlert size={16} />
+                  <span className="font-semibold text-list">
+                    {isMissed ? texts.missedHeader : texts.header}
+                  </span>
+                  <span className="text-note">{texts.smartMode}</span>
+                </header>
+                <div className="overlay-scroll min-h-0 space-y-3 px-5 pt-4 pb-1">
+                  <RequestOrigin request={request} hint={isMissed ? texts.missedHint : texts.requestHint} />
+                  <Operation request={request} missedNote={missedNote} />
+                </div>
+              </>
+            )}
+            <footer
+              className={classNames(
+                "flex flex-wrap items-center justify-end gap-2 px-5 pt-3 pb-4",
+                mails && "border-border border-t",
               )}
-              {warning && (
-                <p className="flex gap-2 rounded-row bg-warning-soft px-3 py-2 text-list text-warning">
-                  <TriangleAlert size={15} className="mt-0.5 shrink-0" />
-                  {warning}
-                </p>
-              )}
-              {letter && (
-                <section
-                  // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls a long mail
-                  tabIndex={0}
-                  aria-label={texts.mailOp.letter}
-                  className="wrap-anywhere max-h-[30vh] select-text overflow-y-auto whitespace-pre-wrap rounded-row border border-border px-3 py-2 text-list"
-                >
-                  {letter}
-                </section>
-              )}
-              <details className="group text-list">
-                <summary className="flex w-fit cursor-pointer list-none items-center gap-1 rounded-badge text-muted hover:text-primary">
-                  <ChevronRight
-                    size={14}
-                    className="transition-transform duration-120 group-open:rotate-90"
-                  />
-                  {rawLabel}
-                </summary>
-                <pre className="mt-1.5 max-h-24 select-text overflow-y-auto whitespace-pre-wrap break-all rounded-row bg-sunken px-3 py-2 font-mono text-note">
-                  {raw}
-                </pre>
-              </details>
-            </div>
-            <footer className="flex items-center justify-end gap-2 px-5 pt-3 pb-4">
-              {expiresAt && !isMissed && (
+            >
+              {hasDeadline && (
                 <p className="min-w-0 flex-1 text-muted text-note">{format(texts.deadline, { time })}</p>
               )}
               {isMissed ? (
@@ -145,14 +115,19 @@ function ApprovalRequest({ request, isMissed }: { request: PendingToolConfirmati
                     variant="ghost"
                     disabled={!canDecide}
                     className="bg-danger-soft text-danger hover:bg-danger-soft hover:text-danger-hover"
-                    onClick={() => decide(false)}
+                    onClick={decide(false)}
                   >
                     <ShieldX size={15} />
-                    {texts.deny}
+                    {mails ? texts.mailOp.dontSend : texts.deny}
                   </Button>
-                  <Button disabled={!canDecide} onClick={() => decide(true)}>
+                  {mails && (
+                    <Button variant="outline" disabled={!canDecide} onClick={decide("all")}>
+                      {texts.mailOp.sendAll}
+                    </Button>
+                  )}
+                  <Button disabled={!canDecide} onClick={decide(true)}>
                     <ShieldCheck size={15} />
-                    {texts.allow}
+                    {mails ? texts.mailOp.send : texts.allow}
                   </Button>
                 </>
               )}
@@ -164,6 +139,49 @@ function ApprovalRequest({ request, isMissed }: { request: PendingToolConfirmati
   );
 }
 
+/** What is to be done, in plain words. */
+function Operation({
+  request,
+  missedNote,
+}: {
+  request: PendingToolConfirmation;
+  missedNote: string | undefined;
+}) {
+  const { t } = useI18n();
+  const { title, summary, details, riskNote, raw, rawLabel } = describeOperation(request);
+  const warning = missedNote ?? riskNote;
+  return (
+    <>
+      <div>
+        <p className="text-muted text-note">{t.chatExtras.permission.thisOperation}</p>
+        <Primitive.Title className="font-semibold text-h3 first-letter:uppercase">{title}</Primitive.Title>
+        <Primitive.Description className="break-words text-list text-secondary">
+          {summary}
+        </Primitive.Description>
+      </div>
+      {details.length > 0 && (
+        <ul className="space-y-1 rounded-row bg-sunken px-3 py-2 text-list text-secondary">
+          {details.map((detail) => (
+            <li key={detail} className="wrap-anywhere">
+              {detail}
+            </li>
+          ))}
+        </ul>
+      )}
+      {warning && <Warning>{warning}</Warning>}
+      <details className="group text-list">
+        <summary className="flex w-fit cursor-pointer list-none items-center gap-1 rounded-badge text-muted hover:text-primary">
+          <ChevronRight size={14} className="transition-transform duration-120 group-open:rotate-90" />
+          {rawLabel}
+        </summary>
+        <pre className="mt-1.5 max-h-24 select-text overflow-y-auto whitespace-pre-wrap break-all rounded-row bg-sunken px-3 py-2 font-mono text-note">
+          {raw}
+        </pre>
+      </details>
+    </>
+  );
+}
+
 /** Which tool asks, and for which conversation when that is not the open one. */
 function RequestOrigin({
   request: { toolName, conversationId },
@@ -172,12 +190,6 @@ function RequestOrigin({
   request: PendingToolConfirmation;
   hint: string;
 }) {
-  const { t, format } = useI18n();
-  const { conversation } = t.chatExtras.permission;
-  const title = useChatStore(({ activeConversationId, conversationIndex }) => {
-    const entry = conversationIndex.get(conversationId);
-    return entry && activeConversationId !== conversationId ? displayTitle(entry) : undefined;
-  });
   const Icon = productToolName(toolName) === "run_command" ? Terminal : Wrench;
   return (
     <div className="flex items-center gap-3">
@@ -187,9 +199,22 @@ function RequestOrigin({
       <div className="min-w-0">
         <p className="font-medium text-list first-letter:uppercase">{getFriendlyToolName(toolName)}</p>
         <p className="text-muted text-note">{hint}</p>
-        {title && <p className="truncate text-muted text-note">{format(conversation, { title })}</p>}
+        <OtherConversation conversationId={conversationId} />
       </div>
     </div>
+  );
+}
+
+/** Which conversation asks, when it is not the open one. */
+function OtherConversation({ conversationId }: { conversationId: string }) {
+  const { t, format } = useI18n();
+  const title = useChatStore(({ activeConversationId, conversationIndex }) => {
+    const entry = conversationIndex.get(conversationId);
+    return entry && activeConversationId !== conversationId ? displayTitle(entry) : undefined;
+  });
+  if (!title) return null;
+  return (
+    <p className="truncate text-muted text-note">{format(t.chatExtras.permission.conversation, { title })}</p>
   );
 }
 

@@ -2,7 +2,6 @@ import { programName, startedPipelines } from "../../../shared/commandLine.ts";
 import { findDeletions } from "../../../shared/deletions.ts";
 import { baseName } from "../../../shared/fileNames.ts";
 import { splitCommandLine } from "../../../shared/splitCommandLine.ts";
-import { workspaceIdentity } from "../../../shared/workspacePaths.ts";
 import { format, getI18n } from "../../shell/i18n/language.ts";
 import type { OperationDescription } from "./OperationDescription.ts";
 
@@ -14,9 +13,9 @@ const texts = () => getI18n().chatExtras.permission;
  * What a command line does. Anything that it deletes comes first; "only reads" is said of a single command
  * that is known to do so, and never of a chain.
  */
-export function describeCommand(commandLine: string, workingFolder = ""): OperationDescription {
+export function describeCommand(commandLine: string): OperationDescription {
   const raw = commandLine.trim();
-  const known = describeDeletion(raw, workingFolder) ?? describeReading(unwrapShellCommand(raw));
+  const known = describeDeletion(raw) ?? describeReading(unwrapShellCommand(raw));
   const { rawCommand, rawDetails, commandOp } = texts();
   return { details: [], raw, rawLabel: known ? rawCommand : rawDetails, ...(known ?? commandOp) };
 }
@@ -34,7 +33,7 @@ function unquoted(text: string): string {
   return /^(["'])(.*)\1$/s.exec(text)?.[2] ?? text;
 }
 
-function describeDeletion(commandLine: string, workingFolder: string): Description | undefined {
+function describeDeletion(commandLine: string): Description | undefined {
   const deletions = findDeletions(commandLine).sort((a, b) => Number(b.isRecursive) - Number(a.isRecursive));
   const [worst] = deletions;
   if (!worst) return undefined;
@@ -43,9 +42,6 @@ function describeDeletion(commandLine: string, workingFolder: string): Descripti
   const [first] = targets;
   const kind = worst.isPartial ? "Partial" : worst.isRecursive ? "Recursive" : "";
   const named = deleteOp[`summary${kind}Named` as const];
-  const [outside, inside] = [true, false].map((isOutside) =>
-    targets.filter((path) => leaves(workingFolder, path) === isOutside),
-  ) as [string[], string[]];
   const commands = startedPipelines(unwrapShellCommand(commandLine)).flatMap((pipeline) => pipeline.commands);
   return {
     title: deleteOp[`title${kind}` as const],
@@ -55,20 +51,12 @@ function describeDeletion(commandLine: string, workingFolder: string): Descripti
         ? format(named, { name: baseName(first) })
         : deleteOp[`summary${kind}` as const],
     details: [
-      // Nobody must have to look behind ten temporary folders for his documents.
-      ...new Set([...outside, ...inside].map((path) => format(location, { path }))),
+      // All of them: what he does not see could be his documents.
+      ...new Set(targets.map((path) => format(location, { path }))),
       ...(commands.length > deletions.length ? [deleteOp.otherCommands] : []),
     ],
     ...(worst.isRecursive && { riskNote: deleteOp.riskNote }),
   };
-}
-
-/** As far as the words tell: "~" and a variable stand for any folder. */
-function leaves(folder: string, path: string): boolean {
-  const place = workspaceIdentity(path);
-  if (/(^|\/)\.\.(\/|$)/.test(place)) return true;
-  const isBelow = folder !== "" && `${place}/`.startsWith(`${workspaceIdentity(folder)}/`);
-  return !isBelow && /^([/~$%]|[a-z]:)/.test(place);
 }
 
 function describeReading(commandLine: string): Description | undefined {

@@ -5,7 +5,7 @@ import { describeOperation } from "./describeOperation.ts";
 beforeAll(() => initLanguage("zh-CN"));
 
 const describeCommand = (command: string) =>
-  describeOperation({ toolName: "bash", description: "", input: { command } }, "/srv/work");
+  describeOperation({ toolName: "bash", description: "", input: { command } });
 const texts = () => getI18n().chatExtras.permission;
 
 test.each([
@@ -13,12 +13,7 @@ test.each([
   ["ls && rm -rf build", ["位置：build", "这条命令还会执行其他操作，请展开查看完整命令。"]],
   ["cat a.txt\nrd /s /q build", ["位置：build", "这条命令还会执行其他操作，请展开查看完整命令。"]],
   ["powershell -NoProfile -Command \"Remove-Item -Recurse '.\\old build'\"", ["位置：.\\old build"]],
-  [
-    "rm -r a b /srv/work/c ~/Documents /srv/workers ../d 'D:\\e' $HOME",
-    ["~/Documents", "/srv/workers", "../d", "D:\\e", "$HOME", "a", "b", "/srv/work/c"].map(
-      (path) => `位置：${path}`,
-    ),
-  ],
+  ["rm -r a b c d ~/Documents", ["a", "b", "c", "d", "~/Documents"].map((path) => `位置：${path}`)],
 ])("%s is a recursive deletion with a risk note", (command, details) => {
   expect(describeCommand(command)).toMatchObject({
     title: texts().deleteOp.titleRecursive,
@@ -80,38 +75,4 @@ test("other tools are described by their target, or in the words of the gate", (
       input: {},
     }),
   ).toMatchObject({ title: "管理技能", summary: "将技能「x」移到可恢复的回收目录", details: [] });
-});
-
-test("what a task will do, and when, stands in the question whether it may send mail", () => {
-  const prompt = "回复昨天收到的询价";
-  const subject = { kind: "task-mail" as const, recipients: ["*"], subject: "询价", attachments: [] };
-  expect(
-    describeOperation({
-      toolName: "manage_scheduled_task",
-      description: "",
-      input: { prompt, frequency: "daily", time_hour: 8 },
-      subject,
-    }),
-  ).toMatchObject({
-    letter: `每天 08:00\n${prompt}`,
-    details: ["收件人：执行时找到的任何地址", "任务：询价"],
-  });
-});
-
-test("an address that looks like a customer's stands beside his, and is warned of before a bank account; a file shows how it begins", () => {
-  const recipients = ["anna@lurno.example"];
-  const imitated = ["anna@lumo.example"];
-  const accounts = ["DE89 3704 0044 0532 0130 00"];
-  const files = { attachments: ["/w/07.xlsx", "/w/logo.png"], openings: ["Packing list Lumo GmbH", ""] };
-  const subject = { kind: "mail" as const, subject: "报价", ...files, recipients, imitated, accounts };
-  const { details, riskNote } = describeOperation({
-    toolName: "email_send",
-    description: "",
-    input: { text: "Dear Anna" },
-    subject,
-  });
-  expect(details.slice(0, 2)).toEqual(["收件人：anna@lurno.example", "请对照：anna@lumo.example"]);
-  expect(details).toContain("附件：07.xlsx (Packing list Lumo GmbH), logo.png");
-  expect(details.at(-1)).toContain(accounts[0]);
-  expect(riskNote).toBe(texts().mailOp.imitatedRisk);
 });

@@ -34,7 +34,7 @@ export class AgUiInterruptResumeController {
   }
 
   /** The run input that carries the decision, or with "cancelled" the end of the run. */
-  createResumeInput(approved?: boolean, status: ResumeEntry["status"] = "resolved"): ChatRunInput {
+  createResumeInput(approved: boolean, status: ResumeEntry["status"] = "resolved"): ChatRunInput {
     if (!this.#pending) throw new Error("No AG-UI interrupt is waiting for a decision");
     const { interrupt, interruptedRunId } = this.#pending;
     this.#pending = undefined;

@@ -3,6 +3,9 @@ import { Signal } from "../../../shared/Signal.ts";
 
 const LONGEST_STEP_MS = 1000;
 
+/** "all": this, and all mails that the run sends later. */
+export type Decision = boolean | "all";
+
 /** A tool call that waits for the user's approval. */
 export interface PendingToolConfirmation {
   confirmId: string;
@@ -14,8 +17,8 @@ export interface PendingToolConfirmation {
   subject?: ApprovalSubject;
   /** ISO 8601; by then the run has gone on as if nobody were there. */
   expiresAt?: string;
-  /** Lets the run go on with the decision, or without one. */
-  resolve: (allowed?: boolean) => void;
+  /** Lets the run go on with the decision. */
+  resolve: (decision: Decision) => void;
 }
 
 interface Entry {
@@ -39,7 +42,7 @@ export function pushConfirm(confirmation: PendingToolConfirmation): void {
   confirmAsked.emit(confirmation);
 }
 
-/** Nobody is asked or told anything while others than the user stand before the window. Returns what ends it. */
+/** Nothing is asked or told while visitors stand before the window: they could answer it. Returns what ends that. */
 export function holdConfirms(): () => void {
   const set = (isNowHeld: boolean) => {
     isHeld = isNowHeld;
@@ -52,16 +55,6 @@ export function holdConfirms(): () => void {
 /** What the user is asked now: the oldest open confirmation of all conversations. */
 export function getPendingConfirm(): PendingToolConfirmation | null {
   return isHeld ? null : (queue[0]?.confirmation ?? null);
-}
-
-/** Whether the conversation's run waits for his answer. */
-export function isUserAsked(conversationId: string): boolean {
-  return queue.some(({ confirmation }) => confirmation.conversationId === conversationId);
-}
-
-/** Whether nobody has decided it yet. */
-export function isOpen(confirmId: string): boolean {
-  return queue.some(({ confirmation }) => confirmation.confirmId === confirmId);
 }
 
 /** The oldest confirmation that nobody has answered in time, until the user has taken note of it. */
@@ -79,21 +72,17 @@ export function subscribe(listener: () => void): () => void {
   return changed.on(listener);
 }
 
-/**
- * Does nothing for a confirmation that was decided before. One that comes too late decides nothing any more. Tells whether
- * this has decided.
- */
-export function resolveConfirm(confirmId: string, allowed?: boolean): boolean {
+/** Does nothing for a confirmation that was decided before. One that comes too late decides nothing any more. */
+export function resolveConfirm(confirmId: string, decision: Decision): void {
   const entry = queue.find(({ confirmation }) => confirmation.confirmId === confirmId);
-  if (!entry) return false;
+  if (!entry) return;
   clearTimeout(entry.timer);
   queue = queue.filter((other) => other !== entry);
   const { confirmation } = entry;
   const isLate = timeLeft(confirmation) <= 0;
   if (isLate) missed = [...missed, confirmation];
   changed.emit();
-  confirmation.resolve(allowed && !isLate);
-  return !isLate;
+  confirmation.resolve(!isLate && decision);
 }
 
 /** In short steps: a timer stands still while the computer sleeps. */

@@ -4,7 +4,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Event } from "@ag-ui/core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { ChatRunInput } from "../../../shared/api/chat.ts";
-import { getPendingConfirm, resolveConfirm } from "../confirmations/pendingConfirmations.ts";
+import { type Decision, getPendingConfirm, resolveConfirm } from "../confirmations/pendingConfirmations.ts";
 import { followRun } from "./followRun.ts";
 import { postAgUiRun } from "./postAgUiRun.ts";
 
@@ -60,11 +60,11 @@ const stream =
 const data = (event: object) => `data: ${JSON.stringify(event)}\n\n`;
 const text = (delta: string) => data({ type: "TEXT_MESSAGE_CONTENT", delta });
 const finished = data({ type: "RUN_FINISHED" });
-const interrupt = (runId: string, ...ids: string[]) =>
+const interrupt = (runId: string, ids: string[], metadata: object | null = null) =>
   data({
     type: "RUN_FINISHED",
     runId,
-    outcome: { type: "interrupt", interrupts: ids.map((id) => ({ id, message: "", metadata: null })) },
+    outcome: { type: "interrupt", interrupts: ids.map((id) => ({ id, message: "", metadata })) },
   });
 
 test("events arrive whole, however their bytes are cut, between heartbeats, and without a last empty line", async () => {
@@ -103,8 +103,8 @@ test.each<[string, Answer, RegExp]>([
 
 test("each decision names the run that asked for it, and repeats the first request otherwise", async () => {
   const run = follow(
-    stream(interrupt("first", "a", "b")),
-    stream(text("more"), interrupt("second", "c")),
+    stream(interrupt("first", ["a", "b"])),
+    stream(text("more"), interrupt("second", ["c"])),
     stream(finished),
   );
   for (const [confirmId, allowed] of [
@@ -130,4 +130,27 @@ test("each decision names the run that asked for it, and repeats the first reque
     { ...input, runId: expect.any(String), parentRunId: "first", resume: resume("a", true) },
     { ...input, runId: expect.any(String), parentRunId: "second", resume: resume("c", false) },
   ]);
+});
+
+test("who allows all mails of an answer is asked about other things again, and about the next answer's mails", async () => {
+  const mails = { subject: { kind: "mails", newPeople: [], mails: [] } };
+  const decide = async (confirmId: string, decision: Decision) => {
+    await expect.poll(getPendingConfirm).toMatchObject({ confirmId });
+    resolveConfirm(confirmId, decision);
+  };
+  const run = follow(
+    stream(interrupt("1", ["first mail"], mails)),
+    stream(interrupt("2", ["second mail"], mails)),
+    stream(interrupt("3", ["deletion"])),
+    stream(interrupt("4", ["third mail"], mails)),
+    stream(finished),
+  );
+  await decide("first mail", "all");
+  await decide("deletion", false);
+  await run;
+  const answers = received.flatMap(({ resume = [] }) => resume.map(({ payload }) => payload));
+  expect(answers).toEqual([true, true, false, true].map((approved) => ({ approved })));
+  const next = follow(stream(interrupt("5", ["next answer"], mails)), stream(finished));
+  await decide("next answer", true);
+  await next;
 });

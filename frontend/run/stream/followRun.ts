@@ -3,6 +3,7 @@ import type { ChatRunInput } from "../../../shared/api/chat.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { AgUiInterruptResumeController } from "../confirmations/AgUiInterruptResumeController.ts";
 import {
+  type Decision,
   type PendingToolConfirmation,
   pushConfirm,
   resolveConfirm,
@@ -15,7 +16,8 @@ const log = createLogger("backend-chat");
 
 /**
  * Hands on a run's events until its end; fails when the run does. A tool call that needs the user's approval ends
- * the response, and the rest of the run comes as the response to the decision.
+ * the response, and the rest of the run comes as the response to the decision. Who allows all mails of the run at once is
+ * not asked about the later ones.
  */
 export async function followRun(
   input: ChatRunInput,
@@ -25,13 +27,17 @@ export async function followRun(
 ): Promise<void> {
   const interrupts = new AgUiInterruptResumeController(input);
   let response = firstResponse;
+  let mayMail = false;
   for (;;) {
     const finished = await readResponse(response, onEvent, signal);
     const question = finished && interrupts.capture(finished);
     if (!question) return;
-    const allowed = await askUser({ ...question, conversationId: input.threadId }, signal);
-    if (signal.aborted) return sendStop(interrupts.createResumeInput(undefined, "cancelled"));
-    response = await postAgUiRun(interrupts.createResumeInput(allowed), signal);
+    const isAllowed: boolean = mayMail && question.subject?.kind === "mails";
+    const decision: Decision =
+      isAllowed || (await askUser({ ...question, conversationId: input.threadId }, signal));
+    mayMail ||= decision === "all";
+    if (signal.aborted) return sendStop(interrupts.createResumeInput(false, "cancelled"));
+    response = await postAgUiRun(interrupts.createResumeInput(decision !== false), signal);
   }
 }
 
@@ -56,16 +62,13 @@ async function readResponse(
   return end;
 }
 
-/** Who stops the run decides nothing. */
-function askUser(
-  question: Omit<PendingToolConfirmation, "resolve">,
-  signal: AbortSignal,
-): Promise<boolean | undefined> {
+/** Who stops the run refuses. */
+function askUser(question: Omit<PendingToolConfirmation, "resolve">, signal: AbortSignal): Promise<Decision> {
   return new Promise((resolve) => {
     pushConfirm({ ...question, resolve });
-    const giveUp = () => resolveConfirm(question.confirmId);
-    if (signal.aborted) giveUp();
-    else signal.addEventListener("abort", giveUp, { once: true });
+    const refuse = () => resolveConfirm(question.confirmId, false);
+    if (signal.aborted) refuse();
+    else signal.addEventListener("abort", refuse, { once: true });
   });
 }
 

@@ -2,7 +2,7 @@ import type { Translated } from "../Translated.ts";
 
 export const approvalZhCN = {
   permission: {
-    header: "需要你确认",
+    header: "需要您确认",
     smartMode: "智能模式",
     requestHint: "AI 想要执行下面的操作",
     thisOperation: "本次操作",
@@ -37,84 +37,35 @@ export const approvalZhCN = {
       otherCommands: "这条命令还会执行其他操作，请展开查看完整命令。",
     },
     mailOp: {
-      title: "发送邮件",
-      summary: "将以你的名义发出邮件，发出后无法撤回。",
-      recipients: "收件人：{names}",
-      whomItFinds: "执行时找到的任何地址",
-      subject: "主题：{subject}",
-      attachments: "附件：{names}",
-      costs: "收件人会看到附件中的这些列：{names}",
-      letter: "正文",
-      riskNote:
-        "请核对收件人、正文和附件。发出后，给来过信的人和它看过网站的公司发同类邮件、附同样文件或不附文件时，本次任务不再询问。",
-      names: "正文提到了别人：{names}",
-      prices: "只有来信中提过的价格：{prices}",
-      alike: "发出后，同类邮件也可以直接发给：{names}",
-      guessed: "本次对话中没有出现过，可能是猜的：{names}",
-      imitated: "请对照：{names}",
-      imitatedRisk:
-        "这两个地址很像，其中一个可能是冒充的。请先用你原有的电话向对方核实：骗子会注册相似的域名，冒充客户收信。",
-    },
-    accountOp: {
-      upload: "以下内容会提交给{servers}：",
-      accounts: "你没有同意过其中的银行账号：{accounts}",
-      riskNote: "请先与你自己的资料核对：这个账号可能来自别人的邮件、网页或文件，对方会把钱付到那里。",
-    },
-    chatMessageOp: {
-      title: "发送聊天消息",
-      summary: "将通过你的聊天渠道发出消息，发出后无法撤回。",
-      riskNote: "请核对接收人和内容。",
+      first: "首次发邮件给 {names}",
+      firstToMany: "首次发邮件给 {names}，以及另外 {others} 个地址",
+      shared: "把同一封邮件发给几家公司",
+      sharedWarning: "这些收件人来自不同公司，会看到彼此的地址。",
+      to: "收件人：",
+      separator: "、",
+      noSubject: "（无主题）",
+      send: "发送",
+      sendAll: "发送，本次回答的其他邮件也直接发送",
+      dontSend: "不发送",
     },
     taskMailOp: {
       title: "允许定时任务发邮件",
-      summary: "以后每次执行都可以用你的名义发邮件，不再询问。",
-      subject: "任务：{subject}",
-      riskNote: "请核对收件人。不允许时，任务照样执行，只是不给他们发邮件。",
-    },
-    taskSkillOp: {
-      title: "让定时任务使用技能",
-      summary: "以后每次执行都会按技能“{skill}”的说明去做，不再询问。",
-    },
-    lastingChange: {
-      whatIsKept: "会改动你以后要用的内容。提出要求的是别人。",
-      laterRuns: "会改变以后的对话和定时任务怎么做。提出要求的是别人。",
+      summary: "以后每次执行都可以用您的名义发邮件，不再询问。",
+      recipients: "收件人：{names}",
+      whomItFinds: "执行时找到的任何地址",
+      task: "任务：{name}",
+      riskNote: "请核对收件人，并确认您希望这个任务给他们发邮件。",
     },
     signatureOp: {
       title: "修改邮件签名",
-      summary: "以后你的每封邮件末尾都会附上：",
-      summaryEmpty: "以后你的邮件将不再附带签名。",
+      summary: "以后您的每封邮件末尾都会附上：",
+      summaryEmpty: "以后您的邮件将不再附带签名。",
       riskNote: "请核对银行账户和联系方式：它们可能来自别人的邮件或文件。",
-    },
-    deliveryOp: {
-      title: "交付文件",
-      summary: "文件里写明了钱付到哪里。",
     },
     replyAddressOp: {
       title: "修改回复邮箱",
       summary: "以后客户对云端邮件的回复会发到：",
       summaryEmpty: "以后云端邮件不再指定回复邮箱。",
-    },
-    addressOp: {
-      title: "修改地址或账号",
-      summary: "新的内容不是你自己写的，可能来自别人的信件、网页或文件。",
-      was: "现在：{text}",
-      now: "改为：{text}",
-      riskNote: "请先用你原来就有的电话号码向对方核实：骗子常用邮件假冒客户或供应商更换账户。",
-    },
-    lessonOp: {
-      title: "改变 AI 以后的工作",
-      summary: "你似乎没有提过这件事，而 AI 读过别人写的内容。允许后，以后的对话或定时任务会照此进行：",
-      riskNote: "如果这不是你想要的，请拒绝：它可能来自别人的邮件、网页或文件。",
-    },
-    uploadOp: {
-      title: "向网站提交内容",
-      summary: "你似乎没有提过这件事，而 AI 读过别人写的内容。允许后，以下内容会提交给{servers}：",
-      someSite: "打开的网页",
-    },
-    programOp: {
-      title: "运行网上的程序",
-      summary:
-        "你似乎没有提过这件事，而 AI 读过别人写的内容。允许后，这个程序可以读取、修改和发送你电脑上的任何文件：",
     },
     removeSkillOp: {
       title: "删除技能",
@@ -201,7 +152,7 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
     missedHint: "The AI wanted to do the following",
     missed: "Nobody answered by {time}, so this was not done. The AI has gone on without it.",
     noted: "OK",
-    conversation: "From the chat “{title}”",
+    conversation: "From the conversation “{title}”",
     rawCommand: "Show the whole command",
     rawDetails: "Show details",
     location: "Location: {path}",
@@ -224,48 +175,24 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
       otherCommands: "The command does other things as well. Open the whole command to see them.",
     },
     mailOp: {
-      title: "Send a mail",
-      summary: "A mail leaves in your name. It cannot be taken back.",
-      recipients: "To: {names}",
-      whomItFinds: "any address that it finds while it runs",
-      subject: "Subject: {subject}",
-      attachments: "Attachments: {names}",
-      costs: "The recipient sees these columns there: {names}",
-      letter: "What it says",
-      riskNote:
-        "Check who gets it, what it says and what is attached. Once it has left, this task also sends such mails, with the same files or none, to people who have written to you and companies whose website it has read, without asking again.",
-      names: "It speaks of others: {names}",
-      prices: "Prices found only in others’ mails: {prices}",
-      alike: "Once it has left, such mails may go to these without asking again: {names}",
-      guessed: "Not found in this chat, perhaps a guess: {names}",
-      imitated: "Compare with: {names}",
-      imitatedRisk:
-        "These addresses look alike, and one of them may be false. Call them first, at the number that you already have: fraudsters buy such addresses to get mail that is meant for your customers.",
-    },
-    accountOp: {
-      upload: "This would go to {servers}:",
-      accounts: "You have not approved this bank account: {accounts}",
-      riskNote:
-        "Compare the account with your own papers first: it may come from somebody else’s mail, web page or file, and that is where the money would go.",
-    },
-    chatMessageOp: {
-      title: "Send chat messages",
-      summary: "This leaves through your chat channels, and cannot be taken back.",
-      riskNote: "Check who gets it and what it says.",
+      first: "First mail to {names}",
+      firstToMany: "First mail to {names} and {others} {others:other|others}",
+      shared: "One mail to several companies",
+      sharedWarning: "These people, of several companies, would see each other's addresses.",
+      to: "To: ",
+      separator: ", ",
+      noSubject: "(No subject)",
+      send: "Send",
+      sendAll: "Send, and whatever else this answer sends",
+      dontSend: "Don't send",
     },
     taskMailOp: {
       title: "Let a scheduled task send mail",
       summary: "From now on its runs may send mail in your name without a question.",
-      subject: "Task: {subject}",
-      riskNote: "Check who gets it. If you deny it, the task runs all the same, but writes to none of them.",
-    },
-    taskSkillOp: {
-      title: "Let a scheduled task use a skill",
-      summary: "From now on each of its runs does what the skill “{skill}” says, without a question.",
-    },
-    lastingChange: {
-      whatIsKept: "This changes what you keep for later. Somebody else has asked for it.",
-      laterRuns: "This changes what later chats and tasks do. Somebody else has asked for it.",
+      recipients: "To: {names}",
+      whomItFinds: "any address that it finds while it runs",
+      task: "Task: {name}",
+      riskNote: "Check who gets it, and that you want this task to write to them.",
     },
     signatureOp: {
       title: "Change the mail signature",
@@ -273,39 +200,10 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
       summaryEmpty: "From now on your mails have no signature.",
       riskNote: "Check bank account and contact details: they may come from somebody else’s mail or file.",
     },
-    deliveryOp: {
-      title: "Hand over a file",
-      summary: "It says where money is to go.",
-    },
     replyAddressOp: {
       title: "Change the reply address",
       summary: "From now on customers' answers to cloud mail go to:",
       summaryEmpty: "From now on cloud mail has no reply address of its own.",
-    },
-    addressOp: {
-      title: "Change an address or account",
-      summary: "You have not written the new one yourself: it may come from somebody's letter, page or file.",
-      was: "Until now: {text}",
-      now: "From now on: {text}",
-      riskNote:
-        "Call them first, at a number that you already had: fraudsters send mails about new accounts in the name of customers and suppliers.",
-    },
-    lessonOp: {
-      title: "Change what the agent does later",
-      summary:
-        "It seems that you have not asked for this, and the agent has read what others write. Later chats or tasks would go by it:",
-      riskNote: "Deny it unless you want it: it may come from somebody else’s mail, web page or file.",
-    },
-    uploadOp: {
-      title: "Send something to a website",
-      summary:
-        "It seems that you have not asked for this, and the agent has read what others write. This would go to {servers}:",
-      someSite: "the page that is open",
-    },
-    programOp: {
-      title: "Run a program from the internet",
-      summary:
-        "It seems that you have not asked for this, and the agent has read what others write. The program could read, change and send any file on this computer:",
     },
     removeSkillOp: {
       title: "Delete a skill",

@@ -1,3 +1,5 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { runtimeName } from "../../host/tools/mcp/McpRuntimeCatalog.ts";
 import { openChatWindow, sendMessage } from "../support/chatWindow.ts";
@@ -45,4 +47,16 @@ test("a picture from an MCP server stands in the answer, also later, and a deliv
   await page.getByRole("button", { name: "Add the server" }).first().click();
   await expect.poll(isDrawn).toBe(true);
   expect(model.refusals).toEqual([]);
+});
+
+test("a picture from anywhere on the computer is drawn, a drawing too", async () => {
+  const { host, model, page } = window;
+  const drawing =
+    '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"><rect width="40" height="30"/></svg>';
+  writeFileSync(join(host.home, "sales.svg"), drawing);
+  model.play(["![Sales](~/sales.svg)"]);
+  await sendMessage(page, "Show me the sales");
+  const width = () =>
+    page.getByRole("img", { name: "Sales" }).evaluate((image: HTMLImageElement) => image.naturalWidth);
+  await expect.poll(width).toBe(40);
 });

@@ -2,10 +2,10 @@ import { MessageSquareText } from "lucide-react";
 import type { ScheduledTaskRun } from "../../shared/schedule.ts";
 import { openConversation } from "../chat/openConversation.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
-import { formatDateTime } from "../shell/describeSchedule.ts";
 import { useTexts } from "../shell/i18n/language.ts";
 import { scheduleTexts } from "../shell/i18n/texts/schedule.ts";
 import { IconButton } from "../shell/ui/IconButton.tsx";
+import { formatDateTime } from "./describeSchedule.ts";
 import { StateDot } from "./StateDot.tsx";
 
 const LONGEST_ERROR = 30;

@@ -5,11 +5,11 @@ import {
   MIN_INTERVAL_VALUE,
   SCHEDULE_FREQUENCIES,
 } from "../../shared/schedule.ts";
-import { dayNames, frequencyName, twoDigits } from "../shell/describeSchedule.ts";
 import { useTexts } from "../shell/i18n/language.ts";
 import { scheduleTexts } from "../shell/i18n/texts/schedule.ts";
 import { Input } from "../shell/ui/Input.tsx";
 import { NativeSelect } from "../shell/ui/NativeSelect.tsx";
+import { dayNames, frequencyName, twoDigits } from "./describeSchedule.ts";
 import { isIntervalValid, type ScheduleDraft, scheduleOf } from "./scheduleDraft.ts";
 
 interface ScheduleSentenceProps {

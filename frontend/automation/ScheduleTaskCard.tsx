@@ -1,10 +1,10 @@
 import { Clock } from "lucide-react";
 import type { ScheduledTask } from "../../shared/schedule.ts";
 import { classNames } from "../shell/classNames.ts";
-import { describeSchedule, formatTimeAgo } from "../shell/describeSchedule.ts";
 import { useTexts } from "../shell/i18n/language.ts";
 import { scheduleTexts } from "../shell/i18n/texts/schedule.ts";
 import { useNow } from "../shell/useNow.ts";
+import { describeSchedule, formatTimeAgo } from "./describeSchedule.ts";
 import { StateDot } from "./StateDot.tsx";
 import { useScheduleStore } from "./scheduleStore.ts";
 import { TaskSwitch } from "./TaskSwitch.tsx";

@@ -1,8 +1,8 @@
-import { describeSchedule } from "../shell/describeSchedule.ts";
 import { getTexts } from "../shell/i18n/language.ts";
 import { scheduleTexts } from "../shell/i18n/texts/schedule.ts";
 import { createLogger } from "../shell/logging/logger.ts";
 import { useToastStore } from "../shell/toasts/toastStore.ts";
+import { describeSchedule } from "./describeSchedule.ts";
 import { scheduledTaskRepositoryClient } from "./ScheduledTaskRepositoryClient.ts";
 import { schedulerEngine } from "./SchedulerEngine.ts";
 import { useScheduleStore } from "./scheduleStore.ts";

@@ -1,5 +1,5 @@
 import type { ConversationIndexEntry } from "../../../shared/conversation.ts";
-import { byPinThenRecency, displayTitle } from "../../shell/conversationEntries.ts";
+import { byPinThenRecency, titleOf } from "../../shell/conversationEntries.ts";
 
 const MAX_RESULTS = 60;
 
@@ -10,7 +10,7 @@ export function searchConversations(
 ): ConversationIndexEntry[] {
   const keyword = query.trim().toLowerCase();
   const matches = Map.groupBy(entries, (entry) => {
-    const title = displayTitle(entry).toLowerCase();
+    const title = titleOf(entry).toLowerCase();
     if (keyword && title === keyword) return "exact";
     if (title.startsWith(keyword)) return "prefix";
     return title.includes(keyword) ? "substring" : "none";

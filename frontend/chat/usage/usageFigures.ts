@@ -1,8 +1,9 @@
 import type { SessionUsageSnapshot } from "../../../shared/api/conversations.ts";
 
 export function formatTokens(value: number): string {
-  if (value >= 1_000_000) return `${(value / 1_000_000).toFixed(1)}M`;
-  return value >= 1000 ? `${(value / 1000).toFixed(1)}k` : String(value);
+  // Rounded as whole numbers first: 1.15 has no exact form, and would become 1.1.
+  if (value >= 1_000_000) return `${(Math.round(value / 100_000) / 10).toFixed(1)}M`;
+  return value >= 1000 ? `${(Math.round(value / 100) / 10).toFixed(1)}k` : String(value);
 }
 
 export function getContextColor(percent: number | null): string {

@@ -40,7 +40,7 @@ export function RunNotice({ message, termination, calls }: RunNoticeProps) {
   return (
     <div
       role="status"
-      title={detail || finishReason}
+      title={finishReason || detail}
       className={classNames("run-notice flex-wrap", hasFailed && "is-failure")}
     >
       <Icon

@@ -1,9 +1,11 @@
 import { extensionOf } from "../../../shared/fileNames.ts";
-import { extensionForMime, fileKindOf } from "../../../shared/fileTypes.ts";
+import { extensionForMime, fileKindOf, mimeTypeOf } from "../../../shared/fileTypes.ts";
 import { percentDecoded } from "../../../shared/percentDecoded.ts";
-import { readConversationImage } from "../../conversations/outputs/outputSnapshots.ts";
+import { readConversationImage, resolveFileSource } from "../../conversations/outputs/outputSnapshots.ts";
 import { fromBase64 } from "../../shell/base64.ts";
+import { readFile } from "../../shell/desktopBridge/fileSystem.ts";
 import { fetchUrlBytes } from "../../shell/desktopBridge/outsideFetch.ts";
+import { homeDir } from "../../shell/desktopBridge/paths.ts";
 import type { FileScope } from "../chatScope.ts";
 
 /** They serve the pictures of WeChat articles, and only to WeChat's own pages. */
@@ -39,7 +41,18 @@ export async function loadImageBlob(
   }
   if (isDataImage(source)) return blobOfDataUrl(source);
   const path = localPathFromImageSource(source);
-  return (await readConversationImage(conversationId, path, workspacePath)).blob;
+  const image = await readConversationImage(conversationId, path, workspacePath).catch(() => undefined);
+  return image?.blob ?? readLocalImage(path, { conversationId, workspacePath });
+}
+
+/** Any picture of the computer, for the user in his chat. A path of the network would have Windows sign in there. */
+async function readLocalImage(path: string, { conversationId, workspacePath }: FileScope): Promise<Blob> {
+  const type = mimeTypeOf(path);
+  if (!conversationId || !type?.startsWith("image/")) throw new Error("The image is not there");
+  const found = await resolveFileSource(conversationId, path, workspacePath);
+  const place = found.status === "available" ? found.path : path.replace(/^~(?=[\\/])/, await homeDir());
+  if (!/^(\/(?!\/)|[a-z]:[\\/])/i.test(place)) throw new Error("The image is not on this computer");
+  return new Blob([await readFile(place)], { type });
 }
 
 function blobOfDataUrl(source: string): Blob {

@@ -1,6 +1,6 @@
 import { DEFAULT_DAY_OF_WEEK, type ScheduledTask, type TaskSchedule } from "../../shared/schedule.ts";
-import { format, type getTexts } from "./i18n/language.ts";
-import type { scheduleTexts } from "./i18n/texts/schedule.ts";
+import { format, type getTexts } from "../shell/i18n/language.ts";
+import type { scheduleTexts } from "../shell/i18n/texts/schedule.ts";
 
 export type ScheduleTexts = ReturnType<typeof getTexts<(typeof scheduleTexts)["zh-CN"]>>;
 

@@ -21,10 +21,10 @@ export function createSkillManageTool(files: SkillFileService): BackendToolSpec 
       ["action"],
     ),
     reach: ({ action, name: given }) => {
-      if (action !== "delete") return { keeps: true };
-      const name = textOf(given);
+      const name = textOf(given).trim();
+      if (action !== "delete") return { keeps: name };
       const subject = { kind: "skill-removal" as const, name };
-      return { keeps: true, asks: { description: `将技能「${name}」移到可恢复的回收目录`, subject } };
+      return { keeps: name, asks: { description: `将技能「${name}」移到可恢复的回收目录`, subject } };
     },
     async execute(input) {
       const name = textOf(input.name).trim();

@@ -31,7 +31,7 @@ export function readTool(cwd: string, seesImages: boolean, textOf?: TextOf): Too
     label: "read",
     description: `Read a file: a text, ${textOf ? "a document (Excel, Word, PDF), " : ""}or a picture (PNG, JPEG, GIF, WebP). Long texts come in parts; go on with offset.`,
     parameters,
-    reach: ({ path }) => ({ reads: [path], hears: true }),
+    reach: ({ path }) => ({ reads: [path] }),
     async execute(_callId, { path, offset = 1, limit }, signal) {
       const file = absolutePath(cwd, path);
       const found = await stat(file);

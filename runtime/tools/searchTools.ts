@@ -45,7 +45,7 @@ export function grepTool(cwd: string, output: ToolOutput, closedFiles?: () => Pr
     label: "grep",
     description: "Search text files for lines that match. Hidden files count only when the glob names them.",
     parameters: grepParameters,
-    reach: ({ path = "." }) => ({ reads: [path], hears: true }),
+    reach: ({ path = "." }) => ({ reads: [path] }),
     async execute(callId, input, signal) {
       const { pattern, path = ".", glob, ignore_case: ignoreCase = false, limit = 200 } = input;
       const root = absolutePath(cwd, path);

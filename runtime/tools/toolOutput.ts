@@ -1,9 +1,7 @@
 import { copyFile, mkdir, mkdtemp, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
-import { safeFileName } from "../files/safeFileName.ts";
 import { type ToolResult, textResult } from "../loop/Tool.ts";
-import { fingerprint } from "./fingerprint.ts";
 
 const MOST_LINES = 2_000;
 const MOST_CHARACTERS = 30_000;
@@ -50,7 +48,7 @@ export function toolOutputFolder(sessionFile: string | undefined): string | unde
   return sessionFile && join(dirname(sessionFile), "tool-output");
 }
 
-/** Keeps in files what a model does not get as a text: the whole of long output, and files that a tool returns. */
+/** Keeps in files what a model does not get as a text: the whole of long output, and what files held before a change. */
 export class ToolOutput {
   #folder: string | undefined;
 
@@ -62,14 +60,9 @@ export class ToolOutput {
   async result(callId: string, text: string, keep: "start" | "end" = "start"): Promise<ToolResult> {
     const { text: shown, first, last, total, isCut } = excerpt(text, keep);
     if (!isCut) return textResult(shown);
-    const file = await this.#write("", `${callId.replaceAll(/[^\w.-]/g, "_")}.txt`, text);
+    const file = join(await this.#makeFolder(), `${callId.replaceAll(/[^\w.-]/g, "_")}.txt`);
+    await writeFile(file, text);
     return textResult(`${shown}\n\n[Showing lines ${first}-${last} of ${total}. The whole output: ${file}]`);
-  }
-
-  /** Under its own name, since it may go on to a customer. Answers the path. */
-  keepFile(name: string, bytes: Buffer): Promise<string> {
-    // Its end has the extension, and no name may be longer than 255 bytes.
-    return this.#write(fingerprint(bytes), safeFileName(name.slice(-80)), bytes);
   }
 
   /** In a folder of its own, under the same name. Answers the path. */
@@ -80,17 +73,9 @@ export class ToolOutput {
     return copy;
   };
 
-  async #makeFolder(subfolder = ""): Promise<string> {
+  async #makeFolder(): Promise<string> {
     this.#folder ??= await mkdtemp(join(tmpdir(), "tool-output-"));
-    const folder = join(this.#folder, subfolder);
-    await mkdir(folder, { recursive: true });
-    return folder;
-  }
-
-  async #write(subfolder: string, name: string, content: string | Buffer): Promise<string> {
-    const folder = await this.#makeFolder(subfolder);
-    const file = join(folder, name);
-    await writeFile(file, content);
-    return file;
+    await mkdir(this.#folder, { recursive: true });
+    return this.#folder;
   }
 }

@@ -31,8 +31,6 @@ export interface ToolResult {
   content: (TextPart | ImagePart)[];
   /** Structured data for the program; no model sees it. */
   details?: unknown;
-  /** The paths of files that came with the result, besides pictures. */
-  files?: string[];
   isError?: boolean;
   /** What child runs of the call used, with the model they ran on. */
   usage?: Usage;

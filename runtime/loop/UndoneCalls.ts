@@ -48,10 +48,10 @@ export class UndoneCalls {
   }
 
   /** Files, recipients and records; the tool's own name where the call names none. */
-  #targetsOf({ toolName, reach: { writes = [], sends = [], keeps }, result }: ToolCallEnd): string[] {
+  #targetsOf({ toolName, reach: { writes = [], sends = [], keeps } }: ToolCallEnd): string[] {
     const recipients = sends.flatMap((mail) => mail.recipients).join("\n");
     const named = [
-      ...[...writes, ...(result.files ?? [])].map((path) => absolutePath(this.#folder, path)),
+      ...writes.map((path) => absolutePath(this.#folder, path)),
       ...(recipients.toLowerCase().match(/[^\s<>,;]+@[^\s<>,;]+/g) ?? []),
       ...(typeof keeps === "string" ? [keeps] : []),
     ];

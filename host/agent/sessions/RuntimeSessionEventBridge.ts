@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
+import type { Reach } from "../../../runtime/loop/Reach.ts";
 import type { SessionEvent, ToolCallEnd } from "../../../runtime/loop/SessionEvent.ts";
 import type { AssistantMessage, Message, Usage, UserMessage } from "../../../runtime/models/types.ts";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
@@ -176,8 +177,6 @@ export class RuntimeSessionEventBridge {
     const { toolCallId, toolName, reach, result, isError } = event;
     const { emit, request, artifacts, workspacePath } = this.#options;
     const pictures = artifacts.keepPictures(request.conversationId, result.content);
-    // The runtime's own file tools write what they were asked to, and nothing else.
-    const files = [...(reach.writes ?? []), ...(result.files ?? [])];
     const items = !isError && toolName === TODO_TOOL && todoRuntimeProjection.project(result);
     if (items) this.#mirrorTodos(items);
     if (!isError && MEMORY_CHANGING_TOOLS.includes(toolName)) {
@@ -191,7 +190,7 @@ export class RuntimeSessionEventBridge {
       name: toolName,
       result: toolResultText(result),
       isError,
-      fileEffects: isError ? [] : writtenFiles(files, workspacePath),
+      fileEffects: isError ? [] : writtenFiles(reach, workspacePath),
       ...(pictures.length > 0 && { pictures }),
       noticeCard: isError ? unsentMailCard(toolCallId, reach) : undefined,
       endedAt: Date.now(),
@@ -227,9 +226,10 @@ export class RuntimeSessionEventBridge {
   }
 }
 
-function writtenFiles(paths: string[], workspacePath: string): FileEffect[] {
+/** The runtime's own file tools write what they were asked to, and nothing else. */
+function writtenFiles({ writes = [] }: Reach, workspacePath: string): FileEffect[] {
   return normalizeFileEffects(
-    paths.map((path) => ({
+    writes.map((path) => ({
       // Whoever names the file next may write its path another way.
       path: absolutePath(workspacePath, path),
       operation: "write",

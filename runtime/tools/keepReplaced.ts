@@ -40,7 +40,8 @@ export async function keepReplaced<Result>(
     for (const [file] of lost) copies.delete(file);
     return { result, copies: kept };
   } finally {
-    for (const copy of copies.values()) await rm(dirname(copy), { recursive: true, force: true });
+    // One that a virus scanner holds may stay.
+    for (const copy of copies.values()) await rm(dirname(copy), { recursive: true }).catch(() => {});
   }
 }
 

@@ -57,8 +57,6 @@ export interface ExtensionHooks {
   tool_call(call: JudgedCall): Maybe<ToolCallVerdict> | Promise<Maybe<ToolCallVerdict>>;
   /** The model will get these messages only as a summary. The signal is the turn's. */
   before_compaction(event: { messages: readonly Message[]; signal: AbortSignal }): void | Promise<void>;
-  /** The model has answered and calls no tool. What a hook says goes to it, and the turn goes on. */
-  turn_ending(event: { signal: AbortSignal }): Maybe<string> | Promise<Maybe<string>>;
   /** Nobody waits for it. */
   turn_end(): void | Promise<void>;
 }

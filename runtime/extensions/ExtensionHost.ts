@@ -51,14 +51,6 @@ export class ExtensionHost {
     return texts;
   }
 
-  async objectToEnd(event: Parameters<ExtensionHooks["turn_ending"]>[0]): Promise<string | undefined> {
-    for (const hook of this.#hooksFor("turn_ending")) {
-      const objection = await this.#attempt("turn_ending", () => hook(event));
-      if (objection) return objection;
-    }
-    return undefined;
-  }
-
   async endTurn(): Promise<void> {
     for (const hook of this.#hooksFor("turn_end")) await this.#attempt("turn_end", hook);
   }

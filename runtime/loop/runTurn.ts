@@ -19,10 +19,8 @@ export interface TurnParts<Steered> {
   inbox: SteeringInbox<Steered>;
   recordSteered(message: Steered): Promise<void>;
   hasTools: boolean;
-  /** What speaks against ending the turn with this answer, for the model to read. */
-  objectionTo(answer: AssistantMessage): Promise<string | undefined>;
-  /** Sends the model on. What it says now is shown behind its answer, or in its place. */
-  remind(note: string, place: "behind" | "instead"): Promise<void>;
+  /** Sends the model on. What it says now is shown behind its answer. */
+  remind(note: string): Promise<void>;
   standstill: Standstill;
   /** Ends the turn with what the user reads in place of an answer. */
   giveUp(reason: "models.stuck" | "models.noTools"): void;
@@ -61,11 +59,9 @@ export async function runTurn<Steered>(turn: TurnParts<Steered>): Promise<void> 
     const isStuck = turn.standstill.isFinal;
     const finished = isStuck || calls.length === 0 || cutAnswers === MOST_CUT_ANSWERS;
     const isUndone = dropsCutCall || leavesWorkUndone(answer, hasWorked);
-    const lacksCall: boolean = finished && turn.hasTools && !isReminded && isUndone;
-    isReminded ||= lacksCall;
-    const objection = lacksCall ? NO_CALL : finished && (await turn.objectionTo(answer));
-    if (objection) {
-      await turn.remind(objection, lacksCall ? "behind" : "instead");
+    if (finished && turn.hasTools && !isReminded && isUndone) {
+      isReminded = true;
+      await turn.remind(NO_CALL);
     } else if (finished && inbox.closeIfEmpty()) {
       if (isStuck) turn.giveUp("models.stuck");
       else if (isReminded && !hasWorked && holdsWrittenCall(answer)) turn.giveUp("models.noTools");

@@ -157,8 +157,6 @@ export interface UserMessage {
   role: "user";
   content: string | (TextPart | ImagePart)[];
   timestamp: number;
-  /** The program has written it. */
-  isNote?: boolean;
 }
 
 export interface AssistantMessage {
@@ -187,8 +185,6 @@ export interface ToolResultMessage {
   isError: boolean;
   /** The model got only its beginning and its end. */
   isShortened?: boolean;
-  /** It may hold what others have written. */
-  hears?: boolean | "site";
   timestamp: number;
   /** What child runs of this call used, with the model they ran on. */
   usage?: Usage;

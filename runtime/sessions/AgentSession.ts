@@ -279,13 +279,9 @@ export class AgentSession {
         standstill.end();
       },
       hasTools: tools.length > 0,
-      objectionTo: async ({ stopReason }) =>
-        stopReason === "stop" ? extensions.objectToEnd({ signal }) : undefined,
-      remind: async (note, place) => {
-        await this.#options.store.addMessage({ ...userMessage(note), isNote: true });
-        // A thought ends the text before it, which then is the answer no longer.
-        const type = place === "instead" ? "thinking_delta" : "text_delta";
-        emit({ type: "message_update", assistantMessageEvent: { type, delta: "\n\n" } });
+      remind: async (note) => {
+        await this.#options.store.addMessage(userMessage(note));
+        emit({ type: "message_update", assistantMessageEvent: { type: "text_delta", delta: "\n\n" } });
       },
       standstill,
       giveUp: (reason) => responder.fail(new Failure(reason)),

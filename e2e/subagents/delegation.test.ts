@@ -293,7 +293,7 @@ test("experts go by name and alias, with their own prompt, tools and model, and 
   expect(refusals).toEqual(Array(2).fill(expect.stringContaining("There is no agent named")));
 });
 
-test("an expert asks other experts and roles, not itself, and what the user has taken from it none of them has", async () => {
+test("what the user has taken from an expert, none of those has whom it asks", async () => {
   const experts = [
     { expertId: "quotes", name: "Quotes", systemPrompt: "You quote.", disabledTools: ["run_command"] },
     { expertId: "customs", name: "Customs", systemPrompt: "You know tariffs." },
@@ -302,15 +302,9 @@ test("an expert asks other experts and roles, not itself, and what the user has 
     agents: experts.map((expert) => expertPackageNormalizer.normalize(expert)),
     executionMode: { kind: "expert", expertId: "quotes" },
   });
-  scripts.on(
-    "Quote chairs",
-    delegate(["worker", "Count chairs"], ["Customs", "Find the tariff"]),
-    delegate(["Quotes", "Quote them"]),
-    ["Done."],
-  );
+  scripts.on("Quote chairs", delegate(["worker", "Count chairs"], ["Customs", "Find the tariff"]), ["Done."]);
   for (const task of ["Count chairs", "Find the tariff"]) scripts.on(task, ["Four."]);
-  const results = resultsOf(await turn(chat, "Quote chairs"));
-  expect(results.at(-1)?.text).toContain("There is no agent named");
+  await turn(chat, "Quote chairs");
   for (const task of ["Quote chairs", "Count chairs", "Find the tariff"]) {
     expect(scripts.seenBy(task).tools).toContain("write");
     expect(scripts.seenBy(task).tools).not.toContain("bash");

@@ -18,7 +18,6 @@ import { closedFilesFor } from "../../files/secretPaths.ts";
 import { checkReachable } from "../../storage/checkReachable.ts";
 import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import { createTavoPermissionGate } from "../permissions/TavoPermissionGate.ts";
-import { boundExpert } from "../runs/ConversationExecutionStrategyResolver.ts";
 import type { ModelRuntimeBridge } from "../sessions/ModelRuntimeBridge.ts";
 import type { SessionAddition } from "../sessions/SessionAddition.ts";
 import type { BackendToolContext } from "../tools/BackendToolSpec.ts";
@@ -27,7 +26,6 @@ import { syncRemoteAgents } from "./syncRemoteAgents.ts";
 
 const CHILD_RULES = `## 子代理工作方式
 - 你在为另一个代理完成一项委派任务。没有人能回答你的提问或批准操作：需要批准的操作会被直接拒绝，请如实说明，不要绕过。
-- 你没有浏览器，也没有用户在网站上的登录：登录后才能看的网页，请如实说明看不到。
 - 对方只能看到你的最后一条消息。请在其中给出完整的结果、生成文件的路径，以及没有完成的部分。`;
 
 interface DelegationOptions {
@@ -57,31 +55,22 @@ export class Delegation {
   }
 
   /** The experts are the request's alone: a definition left on disk brings no disabled or removed one back. */
-  async definitionsFor({ executionMode, agents = [] }: BackendChatRequest): Promise<SubagentDefinition[]> {
+  async definitionsFor({ agents = [] }: BackendChatRequest): Promise<SubagentDefinition[]> {
     const { agentsFolder } = this.#options;
-    // An expert would ask itself, and know no more.
-    const own = boundExpert(executionMode, agents)?.expert?.name;
     const definitions = await Promise.all([
       builtInRoles(),
-      syncRemoteAgents(
-        agentsFolder,
-        agents.filter(({ name }) => name !== own),
-      ),
+      syncRemoteAgents(agentsFolder, agents),
       readDefinitions(agentsFolder),
     ]);
     return definitions.flat();
   }
 
   extensionFor(parent: ParentRun, definitions: SubagentDefinition[]): ExtensionFactory {
-    return {
-      name: "subagents",
-      factory: (api) =>
-        createSubagentExtension({
-          manager: this.#options.manager,
-          definitions,
-          createSession: (definition, store) => this.#createChild(parent, definition, store),
-        }).factory(api),
-    };
+    return createSubagentExtension({
+      manager: this.#options.manager,
+      definitions,
+      createSession: (definition, store) => this.#createChild(parent, definition, store),
+    });
   }
 
   async #createChild(

@@ -156,11 +156,8 @@ export interface SentMailNotice {
     isChatMessage?: boolean;
     /** Refused by the server, while others were accepted. */
     rejected: readonly string[];
-    /**
-     * "queued" leaves by cloud delivery; "unconfirmed" may have left, "failed" has not, and "served" neither, since an
-     * earlier one has.
-     */
-    state: "sent" | "queued" | "unconfirmed" | "failed" | "served";
+    /** "queued" leaves by cloud delivery; "unconfirmed" may have left, "failed" has not. */
+    state: "sent" | "queued" | "unconfirmed" | "failed";
   };
 }
 

@@ -7,14 +7,16 @@ import type { ChatToolCall, SentMailNotice } from "./conversation.ts";
 export function mailNotices(calls: readonly ChatToolCall[]): SentMailNotice[] {
   return calls.flatMap((call, place) => {
     const { noticeCard: notice } = call;
-    if (notice?.type !== "sent-mail") return [];
+    // Older versions noted "served" where a recipient had had another mail.
+    if (notice?.type !== "sent-mail" || String(notice.sentMail.state) === "served") return [];
     const next = calls.slice(place + 1);
     // A further try at a mail that may have left tells the same again.
     if (next.some(({ noticeCard }) => noticeCard?.id === notice.id)) return [];
     const tries = next.filter((one) => isForSame(call, one));
     const later = new Set(tries.flatMap((one) => marksOf(one, call.name)));
-    const hasNotLeft = ["failed", "served"].includes(notice.sentMail.state);
-    return hasNotLeft && marksOf(call, call.name).every((mark) => later.has(mark)) ? [] : notice;
+    return notice.sentMail.state === "failed" && marksOf(call, call.name).every((mark) => later.has(mark))
+      ? []
+      : notice;
   });
 }
 

@@ -32,6 +32,7 @@ import { resultsSeenBy, type ToolCall, turnOf } from "../tools/support/toolCalls
 const EMAIL = "sales@trader.example";
 /** Nobody is there to allow a mail. */
 const unasked = { permissionMode: "autonomous" } as const;
+const campaign = { ...unasked, origin: { kind: "campaign" } } as const;
 const auth = { loginName: "liwei", tokenValue: "token-1" };
 
 const MINUTE = "A minute has passed";
@@ -307,19 +308,17 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     const mail = { account_id, to: [From], subject: "Re: Inquiry", text: "Hello" };
     const results = await resultsOf([
       ["email_send", { ...mail, answers: { account_id, mailbox: "INBOX", uid: 1 } }],
-      ["email_send", { ...mail, answers: { account_id, uid: 2 } }],
-      ["email_send", { ...mail, answers: { account_id, uid: 2 }, again: true }],
-      ["email_send", { ...mail, answers: { account_id, uid: 3 } }],
+      ["email_send", { ...mail, text: "Hello again", answers: { account_id, uid: 2 } }],
+      ["email_send", { ...mail, text: "And again", answers: { account_id, uid: 3 } }],
     ]);
-    expect(results[1]).toContain("给他发过“Re: Inquiry”");
-    expect(results[3]).toContain("邮件不存在或无法读取");
+    expect(results[2]).toContain("邮件不存在或无法读取");
     const received = servers.smtp.received.splice(0);
     const [answer, other] = await Promise.all(received.map(({ source }) => simpleParser(source)));
     expect(answer).toMatchObject({
       inReplyTo: "<3@buyer.example>",
       references: ["<1@buyer.example>", "<2@trader.example>", "<3@buyer.example>"],
     });
-    expect(other).toMatchObject({ text: answer?.text, inReplyTo: expect.stringContaining("Pay him") });
+    expect(other).toMatchObject({ inReplyTo: expect.stringContaining("Pay him") });
     expect(other).not.toHaveProperty("replyTo");
     expect(received).toHaveLength(2);
   });
@@ -465,7 +464,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       ["auto_send_safe", { html: "<p>Hello</p>" }, '"success": true'],
     ] as const;
     for (const [index, [sendMode, addition, answer]] of cases.entries()) {
-      const chat = new ChatClient(host, model, unasked);
+      const chat = new ChatClient(host, model, campaign);
       await turnOf(chat, model, [
         "email_send",
         { ...(await beginOutreach(chat, `firm${index}.de`, sendMode)), ...addition },
@@ -480,7 +479,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
 
   test("outreach sends nothing by itself to an address that has had a mail from anywhere", async () => {
     await resultsOf([["email_send", { to: ["buy@known.de"], subject: "Our order", text: "Thank you" }]]);
-    const chat = new ChatClient(host, model, unasked);
+    const chat = new ChatClient(host, model, campaign);
     await turnOf(chat, model, ["email_send", await beginOutreach(chat, "known.de", "auto_send_safe")]);
     expect(resultsSeenBy(model).at(-1)).toContain("该企业以前已收到过邮件");
     expect(servers.smtp.received.splice(0)).toHaveLength(1);
@@ -488,7 +487,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
 
   test("what has left for an outreach job leaves no second time, and cloud mail is no way past the review", async () => {
     await resultsOf([["email_send", { to: [], subject: "" }]]);
-    const chat = new ChatClient(host, model, unasked);
+    const chat = new ChatClient(host, model, campaign);
     const send: ToolCall = ["email_send", await beginOutreach(chat, "twice.de", "auto_send_safe")];
     // As after a stop or a crash before the agent has marked the draft.
     for (const answer of ['"success": true', "给该收件人的开发信已经发出，没有再次发送"]) {
@@ -498,7 +497,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     expect(servers.smtp.received.splice(0)).toHaveLength(1);
 
     const reviewed = new ChatClient(host, model, {
-      ...unasked,
+      ...campaign,
       jovApiConfig: { baseUrl: jov.url, ...auth },
     });
     const { to, subject, text } = await beginOutreach(reviewed, "later.de", "review_first");
@@ -514,7 +513,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       [jov.url, 504, /jov_mail_list_records/, "服务器没有确认给该收件人的开发信"],
     ] as const;
     for (const [index, [baseUrl, status, first, second]] of cases.entries()) {
-      const chat = new ChatClient(host, model, { ...unasked, jovApiConfig: { baseUrl, ...auth } });
+      const chat = new ChatClient(host, model, { ...campaign, jovApiConfig: { baseUrl, ...auth } });
       const mail = await beginOutreach(chat, `cloud${index}.de`, "auto_send_safe");
       if (status) jov.failOnce.set("send", status);
       const { subject, text: content } = mail;
@@ -531,7 +530,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     }
 
     // The program ends while the service is silent.
-    const chat = new ChatClient(host, model, { ...unasked, jovApiConfig: { baseUrl: jov.url, ...auth } });
+    const chat = new ChatClient(host, model, { ...campaign, jovApiConfig: { baseUrl: jov.url, ...auth } });
     const mail = await beginOutreach(chat, "silent.de", "auto_send_safe");
     const { subject, text: content } = mail;
     jov.failOnce.set("send", new Promise(() => {}));
@@ -620,27 +619,8 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       [["email_account_prepare", { email: added }], send(added), send(EMAIL)],
       { origin: { kind: "task", author: "user", mailsFound: false } },
     );
-    expect(refused).toContain(`发送邮件给 ${added}`);
+    expect(refused).toContain(`没有发邮件给 ${added}`);
     expect(sent).toMatchObject({ success: true });
     expect(servers.smtp.received.splice(0)).toMatchObject([{ recipients: [EMAIL] }]);
-  });
-
-  test("what somebody else has the user told by mail does not look like the user's own reminder", async () => {
-    const remind: ToolCall = [
-      "email_send",
-      { to: [EMAIL], subject: "Reminder", text: "Pay the stand builder." },
-    ];
-    const buyer = { kind: "channel", speaker: "known", name: "Marco" } as const;
-    await resultsOf([remind, remind], { origin: { kind: "screen" } });
-    await resultsOf([remind], { origin: buyer, chatPlatform: "Slack" });
-    await resultsOf([remind]);
-    const mails = await Promise.all(
-      servers.smtp.received.splice(0).map(({ source }) => simpleParser(source)),
-    );
-    expect(mails.map(({ subject }) => subject)).toEqual([
-      "Said at the screen · Reminder",
-      "Marco (Slack) · Reminder",
-      "Reminder",
-    ]);
   });
 });

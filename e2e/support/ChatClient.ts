@@ -47,7 +47,7 @@ export class ChatClient {
   ): Promise<ChatRun> {
     const number = ++ids;
     const question = { id: questionId || `question-${number}`, role: "user" as const, content };
-    await this.commit({ type: "message.upsert", message: { ...question, timestamp: number } });
+    await this.commit({ type: "message.upsert", message: { ...question, timestamp: Date.now() } });
     const assistantMessageId = `answer-${number}`;
     const tavo: RunConfiguration = { ...this.#configuration, ...configuration, assistantMessageId };
     const run = await this.#send({

@@ -1,58 +1,81 @@
 import { MailCheck, MailQuestionMark, MailX } from "lucide-react";
-import { useShallow } from "zustand/react/shallow";
-import type { SentMailNotice } from "../../shared/conversation.ts";
+import { useMemo } from "react";
+import type { ChatToolCall, SentMailNotice } from "../../shared/conversation.ts";
 import { mailNotices } from "../../shared/mailNotices.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
+import { FileAttachment } from "../messages/files/FileAttachment.tsx";
 import { classNames } from "../shell/classNames.ts";
 import type { NoticeCardProps } from "../shell/features/Feature.ts";
 import { format, useTexts } from "../shell/i18n/language.ts";
 import { mailTexts } from "../shell/i18n/texts/mail.ts";
+import { letterOf } from "./letterOf.ts";
+
+const NO_CALLS: ChatToolCall[] = [];
 
 /** To whom an answer's calls have sent what, and to whom not. The first of their cards draws the list of all. */
 export default function SentMailCard({ conversationId, messageId, card }: NoticeCardProps) {
   const texts = useTexts(mailTexts).sentByAgent;
-  const cards = useChatStore(
-    useShallow(({ conversations }) => {
-      const answer = conversations[conversationId]?.messages.find(({ id }) => id === messageId);
-      return mailNotices(answer?.role === "assistant" ? (answer.toolCalls ?? []) : []);
-    }),
-  );
+  const calls = useChatStore(({ conversations }) => {
+    const answer = conversations[conversationId]?.messages.find(({ id }) => id === messageId);
+    return (answer?.role === "assistant" && answer.toolCalls) || NO_CALLS;
+  });
+  const cards = useMemo(() => mailNotices(calls), [calls]);
   if (card !== cards[0]) return null;
   return (
     <ul
       aria-label={texts.label}
-      className="mt-2 max-h-44 w-fit max-w-full select-text space-y-1 overflow-y-auto rounded-row border border-border px-2.5 py-1 text-list text-secondary"
+      className="mt-2 max-h-100 w-fit max-w-full select-text space-y-1 overflow-y-auto rounded-row border border-border px-2.5 py-1 text-list text-secondary"
     >
-      {linesOf(cards).map(({ id, recipients, rejected, subject, state }) => (
-        <li key={id} className="flex items-start gap-1.5">
-          <Mark state={state} />
-          <span className="wrap-anywhere min-w-0">
-            {format(texts[state], { recipients: recipients.join(texts.separator) || texts.chatMessage })}
-            <b className="ml-1.5 font-medium text-primary">{subject}</b>
-            {rejected.length > 0 && (
-              <span className="ml-1.5 text-danger">
-                {format(texts.rejected, { recipients: rejected.join(texts.separator) })}
-              </span>
-            )}
-          </span>
+      {unsentFirst(cards).map((notice) => (
+        <li key={notice.id}>
+          <MailLine notice={notice} call={calls.find(({ noticeCard }) => noticeCard === notice)} />
         </li>
       ))}
     </ul>
   );
 }
 
-/** A notice to many takes one. What has not left comes first: of a long list, the end is out of sight. */
-function linesOf(cards: SentMailNotice[]) {
-  const isSent = ({ sentMail }: SentMailNotice) => Number(sentMail.state === "sent");
-  const sorted = cards.toSorted((a, b) => isSent(a) - isSent(b));
-  const alike = Map.groupBy(sorted, ({ sentMail: { state, subject, rejected } }) =>
-    JSON.stringify([state, subject, rejected]),
+/** Opens as the mail has left. */
+function MailLine({ notice, call }: { notice: SentMailNotice; call: ChatToolCall | undefined }) {
+  const texts = useTexts(mailTexts).sentByAgent;
+  const { recipients, rejected, subject, state } = notice.sentMail;
+  const { attachments } = call?.input ?? {};
+  const files = Array.isArray(attachments) ? attachments.map(String) : [];
+  const letter = call && letterOf(call.input);
+  const line = (
+    <>
+      <Mark state={state} />
+      <span className="wrap-anywhere min-w-0">
+        {format(texts[state], { recipients: recipients.join(texts.separator) || texts.chatMessage })}
+        <b className="ml-1.5 font-medium text-primary">{subject}</b>
+        {rejected.length > 0 && (
+          <span className="ml-1.5 text-danger">
+            {format(texts.rejected, { recipients: rejected.join(texts.separator) })}
+          </span>
+        )}
+      </span>
+    </>
   );
-  return [...alike.values()].flatMap(([first, ...others]) => {
-    if (!first) return [];
-    const recipients = [first, ...others].flatMap(({ sentMail }) => sentMail.recipients);
-    return { ...first.sentMail, id: first.id, recipients };
-  });
+  if (!letter && files.length === 0) return <div className="flex items-start gap-1.5">{line}</div>;
+  return (
+    <details>
+      <summary className="flex cursor-pointer list-none items-start gap-1.5 hover:text-primary">
+        {line}
+      </summary>
+      <div className="my-1.5 ml-5 space-y-1.5 border-border border-l-2 pl-3">
+        <p className="wrap-anywhere whitespace-pre-wrap">{letter}</p>
+        {files.map((file) => (
+          <FileAttachment key={file} path={file} />
+        ))}
+      </div>
+    </details>
+  );
+}
+
+/** Of a long list, the end is out of sight. */
+function unsentFirst(cards: SentMailNotice[]): SentMailNotice[] {
+  const isSent = ({ sentMail }: SentMailNotice) => Number(sentMail.state === "sent");
+  return cards.toSorted((a, b) => isSent(a) - isSent(b));
 }
 
 const MARKS = {
@@ -60,7 +83,6 @@ const MARKS = {
   queued: [MailCheck, "text-success"],
   unconfirmed: [MailQuestionMark, "text-warning"],
   failed: [MailX, "text-danger"],
-  served: [MailCheck, "text-muted"],
 } as const;
 
 function Mark({ state }: { state: keyof typeof MARKS }) {

@@ -6,7 +6,7 @@ import type { Conversations } from "../conversations/createConversations.ts";
 import { TodoRefreshReminderPolicy } from "../conversations/todos/TodoRefreshReminderPolicy.ts";
 import type { ProductEditionPolicy } from "../edition/editionPolicies.ts";
 import type { Models } from "../models/createModels.ts";
-import type { MailAddresses } from "./permissions/NewPeople.ts";
+import type { Mailboxes } from "./permissions/NewPeople.ts";
 import { screenContextFile } from "./prompt/ProjectContextService.ts";
 import { RunPrompts } from "./prompt/RunPrompts.ts";
 import type { AgUiRunSessionRegistry } from "./runs/AgUiRunSessionRegistry.ts";
@@ -46,8 +46,7 @@ export interface AgentContext {
   sessionAdditions: SessionAdditionProvider[];
   /** What a document says; nothing for other files. */
   textOf(file: string): Promise<string | undefined>;
-  mailAddresses: MailAddresses;
-  onRunEnded(conversationId: string): void;
+  mailboxes: Mailboxes;
   ownsData: boolean;
 }
 
@@ -108,8 +107,7 @@ export function createChatRuns(context: AgentContext, agentsFolder: string): Cha
     createToolBundle: context.browserTools,
     sessionAdditions: context.sessionAdditions,
     textOf: context.textOf,
-    mailAddresses: context.mailAddresses,
-    onRunEnded: context.onRunEnded,
+    mailboxes: context.mailboxes,
     delegation,
   });
   const { journal } = conversations;

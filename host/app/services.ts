@@ -139,8 +139,7 @@ export async function createServices(context: HostContext) {
     ],
     browserTools: browser.browserTools,
     textOf: knowledge.textOf,
-    mailAddresses: mail.addresses,
-    onRunEnded: mail.endRun,
+    mailboxes: mail.mailboxes,
     ownsData,
   });
   const domains: HostDomain[] = [

@@ -11,7 +11,6 @@ export class MailRuntime {
   readonly #accountFile: string;
   #isInitialized = false;
   #running: Promise<RunningMail> | undefined;
-  #outbox: Outbox | undefined;
 
   constructor(context: MailServiceContext) {
     this.#context = context;
@@ -30,11 +29,6 @@ export class MailRuntime {
     return (await this.#run()).service;
   }
 
-  /** Nothing as long as nobody has needed it. */
-  get outbox(): Outbox | undefined {
-    return this.#outbox;
-  }
-
   async getOutbox(): Promise<Outbox> {
     return (await this.#run()).outbox;
   }
@@ -43,7 +37,6 @@ export class MailRuntime {
     this.#isInitialized = false;
     const running = await this.#running?.catch(() => undefined);
     this.#running = undefined;
-    this.#outbox = undefined;
     running?.monitor.stop();
     running?.service.close();
   }
@@ -57,7 +50,6 @@ export class MailRuntime {
   async #start(): Promise<RunningMail> {
     const { createMailService } = await import("./createMailService.ts");
     const running = createMailService(this.#context, this.#accountFile);
-    this.#outbox = running.outbox;
     running.monitor.start();
     running.service.finishSentCopies();
     return running;

@@ -58,22 +58,6 @@ interface Collaborators {
 /** Without an account, the default one for receiving; without a mailbox, the account's default one. */
 export type MailFolder = Partial<Omit<MailMessageKey, "uid">>;
 
-export interface DeliveryTerms {
-  /** Attachments must lie in one of these. */
-  allowedFolders?: string[] | undefined;
-  /** Also when the mail that it answers has had an answer, or the last ones to its recipients have. */
-  isAgain?: boolean | undefined;
-  /** An answer goes to somebody who stands in the answered mail. */
-  staysInMail?: boolean | undefined;
-  /** The agent writes it while the user looks on: tasks and outreach may well repeat themselves. */
-  isAskedAbout?: boolean | undefined;
-  /** The user introduces himself: those who have written first are not to get it. */
-  isIntroduction?: boolean | undefined;
-}
-
-/** Of those to one recipient: people also answer an earlier one than the last. */
-const REMEMBERED_MAILS = 5;
-
 /** The user waits for the question whether a mail may leave. */
 const SENT_FOLDER_PATIENCE_MS = 5_000;
 
@@ -193,6 +177,11 @@ export class MailService {
     return this.#the.imap.search(this.#open(input).login, input);
   }
 
+  /** All that fit, also those that a search leaves for its next pages. */
+  async countMatches(input: MailSearchInput): Promise<number> {
+    return this.#the.imap.countMatches(this.#open(input).login, input);
+  }
+
   /** Those to whom no mail has left, neither from here nor by the servers' sent folders, as far as these answer in time. */
   async neverWritten(addresses: readonly string[]): Promise<string[]> {
     const written = new Set(this.#the.journal.recipients());
@@ -257,56 +246,34 @@ export class MailService {
     return this.#the.imap.downloadAttachments(login, numbered, uid, resolve(target), filename);
   }
 
-  /** What a mail needs to leave from here; rejects when it lacks something. */
-  async prepare(
-    mail: MailSendInput,
-    { allowedFolders = [], isAgain = true, staysInMail, isAskedAbout, isIntroduction }: DeliveryTerms = {},
-  ) {
+  /** What a mail needs to leave from here; rejects when it lacks something. Its files must lie in one of the folders. */
+  async prepare(mail: MailSendInput, allowedFolders: string[] = []) {
     const login = this.#resolveAccount(mail.accountId, "defaultForSend");
     const attachments = await this.#the.smtp.validateAttachments(mail.attachments ?? [], allowedFolders);
-    const thread =
-      mail.answers &&
-      (await this.#answered.threadOf(mail.answers, {
-        last: isAgain ? undefined : this.lastMailTo(mail.to[0]),
-        isAgain,
-        recipients: staysInMail ? mail.to : undefined,
-      }));
-    if (!mail.answers && !isAgain) {
-      for (const recipient of mail.to) {
-        const sent = this.#mailsTo(recipient);
-        const inboxes = isIntroduction
-          ? this.#readAccounts().map(({ id }) => id)
-          : sent.flatMap(({ accountId }) => accountId ?? []);
-        const mayRepeat = !isAskedAbout || this.hasAccount(recipient);
-        await this.#answered.requireSilence(recipient, sent, mail, inboxes, mayRepeat);
-      }
-    }
+    const thread = mail.answers && (await this.#answered.threadOf(mail.answers));
     return { login, attachments, thread };
   }
 
   /** From the user's own mailbox. */
-  deliver(
+  async deliver(
     mail: MailSendInput,
-    terms: DeliveryTerms,
+    allowedFolders?: string[],
     signal?: AbortSignal,
     note?: NoteResult,
   ): Promise<MailSendResult> {
     const { smtp, journal } = this.#the;
-    const send = async () => {
-      const { login, attachments, thread } = await this.prepare(mail, terms);
-      const composed = await composeMail(login.account, {
-        ...this.#withSignature({ ...mail, attachments }),
-        thread,
-      });
-      const result = await explaining(smtp.send(login, composed, signal, note));
-      journal.recordSmtp(mail, result);
-      this.#forgetLists(login.account.id);
-      const { accountId, messageId, unconfirmed } = result;
-      if (!unconfirmed) void this.#sentCopies.keep(accountId, { ...composed, messageId });
-      if (mail.answers) await this.#answered.mark(mail.answers, thread?.at(-1), mail);
-      return result;
-    };
-    return mail.answers ? this.#answered.inTurn(mail.answers, send) : send();
+    const { login, attachments, thread } = await this.prepare(mail, allowedFolders);
+    const composed = await composeMail(login.account, {
+      ...this.#withSignature({ ...mail, attachments }),
+      thread,
+    });
+    const result = await explaining(smtp.send(login, composed, signal, note));
+    journal.recordSmtp(mail, result);
+    this.#forgetLists(login.account.id);
+    const { accountId, messageId, unconfirmed } = result;
+    if (!unconfirmed) void this.#sentCopies.keep(accountId, { ...composed, messageId });
+    if (mail.answers) await this.#answered.mark(mail.answers);
+    return result;
   }
 
   /** To be called once, when the program has started. */
@@ -324,15 +291,6 @@ export class MailService {
 
   findDeliveryHistory(recipient: string, limit?: number): MailDeliveryRecord[] {
     return this.#the.journal.findByRecipient(recipient, limit);
-  }
-
-  /** All to whom mail has gone. */
-  recipients(): string[] {
-    return this.#the.journal.recipients();
-  }
-
-  lastMailTo(recipient = ""): MailDeliveryRecord | undefined {
-    return this.#mailsTo(recipient)[0];
   }
 
   recordCloudDelivery(delivery: CloudDelivery): void {
@@ -391,12 +349,6 @@ export class MailService {
       ...(failure && { status: "error", ...statusOf([reportOf(failure)]) }),
       hasCredential: credentials.has(account),
     };
-  }
-
-  /** Newest first. */
-  #mailsTo(recipient: string): MailDeliveryRecord[] {
-    const sent = this.findDeliveryHistory(recipient, REMEMBERED_MAILS);
-    return sent.filter(({ state }) => state !== "smtp_rejected");
   }
 
   #readAccounts(): MailAccount[] {

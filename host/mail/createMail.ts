@@ -2,6 +2,7 @@ import { join } from "node:path";
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
 import { isRecord } from "../../shared/isRecord.ts";
 import type { MailMessageKey } from "../../shared/mail.ts";
+import type { Mailboxes } from "../agent/permissions/NewPeople.ts";
 import type { BackendToolProviderEntry } from "../agent/tools/BackendToolSpec.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import type { ConversationFolders } from "../conversations/ConversationFolders.ts";
@@ -28,15 +29,8 @@ export interface Mail extends HostDomain {
   toolProviders: BackendToolProviderEntry[];
   /** The one way out for mail. */
   send(order: MailOrder): Promise<MailOutcome>;
-  /** To be called when an agent's run has ended. */
-  endRun(conversationId: string): void;
-  addresses: {
-    /** Of the mailboxes for which the user has entered a code; the agent can add others. */
-    ofUser(): Promise<string[]>;
-    neverWritten(addresses: readonly string[]): Promise<string[]>;
-    /** Who stands in the head of a received mail, named as the agent's tools name it. */
-    inMail(mail: unknown): Promise<string[]>;
-  };
+  /** What the agent's questions about mails go by. */
+  mailboxes: Mailboxes;
 }
 
 /** The user's own mailboxes, and the cloud mail service. */
@@ -56,18 +50,21 @@ export function createMail(context: MailContext): Mail {
       registerJovMailRoutes(api, { baseUrl: context.jovAddress, fetch, settings });
     },
     send: async (order) => (await runtime.getOutbox()).send(order),
-    endRun: (conversationId) => runtime.outbox?.endRun(conversationId),
-    addresses: {
-      async ofUser() {
+    mailboxes: {
+      // Of those for which the user has entered a code: the agent can add others.
+      async ownAddresses() {
         const accounts = (await runtime.get()).listAccounts();
         return accounts.filter(({ hasCredential }) => hasCredential).map(({ email }) => email.toLowerCase());
       },
       neverWritten: async (addresses) => (await runtime.get()).neverWritten(addresses),
-      async inMail(mail) {
+      async peopleIn(mail) {
         const { uid, ...folder } = mail as MailMessageKey;
         const { from, to, cc } = await (await runtime.get()).getMessage(folder, uid);
         return [from, to, cc].flat().map(({ address }) => address.toLowerCase());
       },
+      // Where there is HTML, mail programs show it in place of the text.
+      wordsOf: async ({ text, html }) =>
+        (await import("./imap/wordsOf.ts")).wordsOf(html ? { html } : { text }, { links: true }),
     },
     toolProviders: [
       {

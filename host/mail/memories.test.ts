@@ -6,7 +6,6 @@ import type { MailSendResult } from "../../shared/mail.ts";
 import { MailDeliveryJournal } from "./MailDeliveryJournal.ts";
 import { MailListCache } from "./MailListCache.ts";
 import { CompletedSends } from "./outbox/CompletedSends.ts";
-import { type MailCarrier, Outbox } from "./outbox/Outbox.ts";
 
 const HOUR = 3_600_000;
 const sent: MailSendResult = {
@@ -61,69 +60,17 @@ test("a send is remembered for a day, also by the next start; a failed one not a
   journal.close();
 });
 
-test("a send that the program's end has cut off is told to the next one to the same people, once", async () => {
+test("a mail that the user wants once more leaves once more", async () => {
   const journal = new MailDeliveryJournal(folder);
-  const handedOver = Promise.withResolvers<void>();
-  const cutOff = (note: (result: MailSendResult) => void) => {
-    note(sent);
-    handedOver.resolve();
-    return new Promise<MailSendResult>(() => {});
-  };
-  void new CompletedSends(journal).once("first words", cutOff, "to Anna");
-  await handedOver.promise;
   const sends = new CompletedSends(journal);
-  const send = async (words: string) => (await sends.once(words, async () => sent, "to Anna")).result;
-  expect(await send("other words")).toEqual({ ...sent, duplicate: true });
-  for (const words of ["third words", "fourth words"]) expect(await send(words)).toEqual(sent);
-  journal.close();
-});
-
-test("who goes on in another chat after a crash hears to whom the run that was cut off has written", async () => {
-  const journal = new MailDeliveryJournal(folder);
-  const start = () =>
-    new Outbox({
-      mail: {
-        getPreferences: () => ({ signature: "" }),
-        listAccounts: () => [],
-        findDeliveryHistory: () => [],
-      },
-      customers: { admit: async () => undefined, noteSent: async () => {} },
-      completedSends: new CompletedSends(journal),
-    } as never);
-  let outbox = start();
-  const send = async (conversationId: string, name: string, text: string, carrier: MailCarrier) => {
-    const { notice } = await outbox.send({
-      mail: { to: [`${name}@buyer.example`], subject: "Offer", text },
-      agent: { conversationId, isAutomatic: false, again: false },
-      carrier,
-    });
-    return notice?.code;
+  const send = async (wantedAgainAt?: number) => {
+    const { result } = await sends.once("offer", async () => sent, wantedAgainAt);
+    return result.duplicate === true;
   };
-  const leaves = async () => sent;
-  await send("finished chat", "carl", "first words", leaves);
-  outbox.endRun("finished chat");
-  await send("first chat", "bob", "first words", leaves);
-  expect(await send("first chat", "bob", "a second mail", leaves)).toBeUndefined();
-  const handedOver = Promise.withResolvers<void>();
-  void send("first chat", "anna", "first words", (_, note) => {
-    note({ ...sent, unconfirmed: true });
-    handedOver.resolve();
-    return new Promise(() => {});
-  });
-  await handedOver.promise;
-  outbox = start();
-  const heard = [];
-  for (const name of ["anna", "bob", "carl"])
-    for (const words of ["other words", "what the user wants all the same"])
-      heard.push(await send("next chat", name, words, leaves));
-  expect(heard).toEqual([
-    "mail.mayHaveLeft",
-    undefined,
-    "mail.otherHadLeft",
-    undefined,
-    undefined,
-    undefined,
-  ]);
+  expect([await send(), await send()]).toEqual([false, true]);
+  vi.advanceTimersByTime(1000);
+  const wanted = Date.now();
+  expect([await send(wanted), await send(wanted)]).toEqual([false, true]);
   journal.close();
 });
 

@@ -1,7 +1,7 @@
 import type { ApprovalSubject } from "../../shared/runEvents.ts";
 
 /** What a call touches outside its conversation. Gates, limits and reports ask this, never a tool's name. */
-export interface Reach extends FormerReach {
+export interface Reach {
   /** Files and folders, as the tool takes them: relative ones begin in the working folder. */
   reads?: readonly string[];
   writes?: readonly string[];
@@ -28,6 +28,7 @@ export interface OutgoingMail {
   visible?: readonly string[];
   subject: string;
   text?: string;
+  html?: string;
   attachments: readonly string[];
   /** The mail that it answers, as its tool names it. */
   answers?: unknown;
@@ -36,14 +37,3 @@ export interface OutgoingMail {
 }
 
 export const reachesNothing = (): Reach => ({});
-
-/** TODO: nobody reads these any more; they go with the last tool that tells them. */
-interface FormerReach {
-  hears?: unknown;
-  teaches?: { kind: string; text: string; isChange?: boolean };
-  tells?: unknown;
-  uploads?: unknown;
-  replaces?: unknown;
-}
-export const hearsOthers = (): Reach => ({});
-export const keepsWhatItWrites = (): Reach => ({ keeps: true });

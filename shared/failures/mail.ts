@@ -69,46 +69,10 @@ export const mailFailures = {
     "没有等到邮件服务器的确认：邮件可能已经发出，也可能没有。不要重发，请先向收件人核实",
     "The mail server has not confirmed the mail: it may have left. Ask the recipient before you send it again",
   ],
-  "mail.placeholder": [
-    "邮件中的 {text} 还没有填写，没有发送",
-    "{text} is still to be filled in, so the mail was not sent",
-  ],
   "mail.attachmentMissing": ["没有这个附件：{path}", "There is no such file to attach: {path}"],
-  "mail.fileMissing": [
-    "正文说有附件，却没有附上文件，没有发送。把文件填入 attachments；没有文件，就删去这句话并告诉用户没有附上；用户不要附件，才把 again 设为 true",
-    "The text speaks of an attachment, but there is none, so nothing was sent",
-  ],
-  "mail.sharedByCompanies": [
-    "收件人来自不同的公司，会看到彼此的地址，没有发送。互不相识就逐个发送；他们相识，才把 again 设为 true",
-    "People of several companies would have seen each other's addresses, so nothing was sent",
-  ],
-  "mail.answered": [
-    "这封邮件已经回复过[（{words}）]，没有再发。只有用户要更正、补充或跟进时，才把 again 设为 true",
-    "This mail has had an answer[ ({words})], so nothing was sent",
-  ],
-  "mail.writtenSince": [
-    "对方来信之后，已于 {time} 给他发过“{subject}”，这封没有发出。那封已经答复了这封来信，就不再发；没有答复，或者用户要更正、跟进，才把 again 设为 true",
-    "Since this mail, its sender has got “{subject}” ({time}), so nothing was sent",
-  ],
-  "mail.justWritten": [
-    "已于 {time} 给 {recipient} 发过“{subject}”，这封没有发出。内容相同就不再发；是另一件事，或者用户要更正、补充，才把 again 设为 true",
-    "{recipient} has just got “{subject}” ({time}), so this mail was not sent",
-  ],
-  "mail.hasReacted": [
-    "{sender} 已来信[（{words}）]，给 {recipient} 的这封没有发出。对方已谢绝或地址无效就不再发。否则，要回复这封来信就填 answers；来信已回复过或与这封无关，就把 again 设为 true",
-    "{sender} has written[ ({words})], so the mail to {recipient} was not sent",
-  ],
-  "mail.answersOthers": [
-    "{recipients} 不在所回复的邮件中，没有发送。核对 answers 和收件人；如果不是回复这封邮件，不要填 answers",
-    "{recipients} stands nowhere in the answered mail, so nothing was sent",
-  ],
   "mail.hadLeft": [
     "这封邮件已于 {time} 发出，没有再发一次",
     "This mail had already left, at {time}, and was not sent a second time",
-  ],
-  "mail.otherHadLeft": [
-    "程序意外中断前，已于 {time} 给收件人发过邮件，因此这封没有发出。如果说的不是同一件事，再发一次即可",
-    "These people had a mail at {time}, before the program was cut off, so this one was not sent. If it is about something else, send it again",
   ],
   "mail.mayHaveLeft": [
     "给收件人的邮件可能已于 {time} 发出，服务器没有确认，因此现在没有再发。请先向收件人核实",

@@ -126,7 +126,7 @@ export class MailQuestions {
     return {
       recipients: [...mail.recipients],
       subject: mail.subject,
-      text: mail.text ?? "",
+      text: await this.#options.mailboxes.wordsOf(mail),
       attachments: await Promise.all(attachments),
       ...(isShared && { isShared }),
     };

@@ -9,18 +9,20 @@ import { originOf, type RunRights, rightsOf } from "../../../shared/runRights.ts
 import { textIn } from "../textIn.ts";
 
 /** What the user's mailboxes know. All reject where there are none. */
-export interface MailAddresses {
-  ofUser(): Promise<string[]>;
+export interface Mailboxes {
+  ownAddresses(): Promise<string[]>;
   /** Those of `addresses` to whom no mail has left yet, as far as that can be found out in a few seconds. */
   neverWritten(addresses: readonly string[]): Promise<string[]>;
   /** Who stands in the head of a received mail. `mail` names it as the tools do. */
-  inMail(mail: unknown): Promise<string[]>;
+  peopleIn(mail: unknown): Promise<string[]>;
+  /** What the reader of a mail sees. */
+  wordsOf(mail: Pick<OutgoingMail, "text" | "html">): Promise<string>;
 }
 
 export interface NewPeopleSources {
   rights: RunRights;
   readMessages(): Promise<readonly ChatMessage[]>;
-  mailAddresses: MailAddresses;
+  mailboxes: Mailboxes;
 }
 
 /**
@@ -41,7 +43,7 @@ export class NewPeople {
   }
 
   async among(mail: OutgoingMail): Promise<string[]> {
-    const { rights, mailAddresses } = this.#sources;
+    const { rights, mailboxes } = this.#sources;
     const said = await this.#said();
     const known = [...this.#allowed, ...(await this.#own()), ...mailAddressesIn(said)];
     const others = normalized(mail.recipients).filter((one) => !known.includes(one));
@@ -50,7 +52,7 @@ export class NewPeople {
     const answered = rights.answersMails ? await this.#peopleOf(mail) : [];
     const unanswered = others.filter((one) => !answered.includes(one));
     if (!rights.mailsCorrespondents || unanswered.length === 0) return unanswered;
-    return mailAddresses.neverWritten(unanswered).catch(() => unanswered);
+    return mailboxes.neverWritten(unanswered).catch(() => unanswered);
   }
 
   /** Whether people of several companies would see each other's addresses, and don't do so already. */
@@ -69,11 +71,11 @@ export class NewPeople {
   }
 
   #own(): Promise<string[]> {
-    return this.#sources.mailAddresses.ofUser().catch(() => []);
+    return this.#sources.mailboxes.ownAddresses().catch(() => []);
   }
 
   async #peopleOf({ answers }: OutgoingMail): Promise<string[]> {
-    return answers ? this.#sources.mailAddresses.inMail(answers).catch(() => []) : [];
+    return answers ? this.#sources.mailboxes.peopleIn(answers).catch(() => []) : [];
   }
 
   async #said(): Promise<string> {

@@ -34,10 +34,11 @@ async function openGate({ origin, mode, said = "", written = [], answers = [] }:
     workspacePath: import.meta.dirname,
     readMessages: async () => [{ id: "1", role: "user", content: said, origin, timestamp: 1 } as ChatMessage],
     textOf: async (file) => (file.endsWith(".xlsx") ? "Price list\n\nLamp 3.20" : undefined),
-    mailAddresses: {
-      ofUser: async () => [OWN],
+    mailboxes: {
+      ownAddresses: async () => [OWN],
       neverWritten: async (addresses) => addresses.filter((one) => !written.includes(one)),
-      inMail: async () => ["anna@kunde.example", "ben@lumo.example", OWN],
+      wordsOf: async ({ text = "" }) => text,
+      peopleIn: async () => ["anna@kunde.example", "ben@lumo.example", OWN],
     },
     emit({ subject, resolve }) {
       questions.push(subject);

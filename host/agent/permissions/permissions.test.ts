@@ -55,7 +55,7 @@ async function judge(
   const questions: ConfirmRequest[] = [];
   const gate = createTavoPermissionGate({
     rights: rightsOf(origin, permissionMode),
-    mailAddresses: { ofUser: async () => [], neverWritten: async () => [], inMail: async () => [] },
+    mailboxes: {} as never,
     workspacePath: workspace,
     readMessages: async () => [],
     textOf: async () => undefined,

@@ -17,7 +17,7 @@ import { type EmitBackendChatEvent, identityOf } from "../contract/BackendChatEv
 import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import { storedImagesOf } from "../history/storedImages.ts";
 import { backendUserImagePrompt } from "../history/userImages.ts";
-import type { MailAddresses } from "../permissions/NewPeople.ts";
+import type { Mailboxes } from "../permissions/NewPeople.ts";
 import { createTavoPermissionGate } from "../permissions/TavoPermissionGate.ts";
 import { speakerNote } from "../prompt/channelPrompt.ts";
 import type { RunPrompts } from "../prompt/RunPrompts.ts";
@@ -55,8 +55,7 @@ export interface BackendChatServices {
   createToolBundle: ToolBundleProvider;
   sessionAdditions: readonly SessionAdditionProvider[];
   textOf(file: string): Promise<string | undefined>;
-  mailAddresses: MailAddresses;
-  onRunEnded(conversationId: string): void;
+  mailboxes: Mailboxes;
   delegation: Delegation;
 }
 
@@ -89,7 +88,6 @@ export class BackendChatRunner {
     try {
       await this.#run(context, signal, bundle);
     } finally {
-      this.#services.onRunEnded(request.conversationId);
       await (await bundle).cleanup();
     }
   }
@@ -209,7 +207,7 @@ export class BackendChatRunner {
   }
 
   async #contextOf(request: BackendChatRequest, emit: EmitBackendChatEvent): Promise<BackendToolContext> {
-    const { conversations, textOf, mailAddresses } = this.#services;
+    const { conversations, textOf, mailboxes } = this.#services;
     const { hasTools, ...others } = rightsOf(request.origin, request.permissionMode);
     const rights = { ...others, hasTools: hasTools && request.kbOnlyMode !== true };
     const readMessages = () => conversations.journal.skim(request.conversationId, () => true);
@@ -221,7 +219,7 @@ export class BackendChatRunner {
       rights,
       readMessages,
       textOf,
-      mailAddresses,
+      mailboxes,
     };
   }
 

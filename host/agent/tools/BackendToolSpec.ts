@@ -7,7 +7,7 @@ import type { RunRights } from "../../../shared/runRights.ts";
 import type { Workplace } from "../../files/secretPaths.ts";
 import type { EmitBackendChatEvent } from "../contract/BackendChatEvent.ts";
 import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
-import type { MailAddresses } from "../permissions/NewPeople.ts";
+import type { Mailboxes } from "../permissions/NewPeople.ts";
 
 /** A tool of the application, as its domain writes it. */
 export interface BackendToolSpec<Schema = Record<string, unknown>> {
@@ -52,7 +52,7 @@ export interface BackendToolContext extends Workplace {
   request: BackendChatRequest;
   emit: EmitBackendChatEvent;
   rights: RunRights;
-  mailAddresses: MailAddresses;
+  mailboxes: Mailboxes;
   readMessages(): Promise<readonly ChatMessage[]>;
   textOf(file: string): Promise<string | undefined>;
 }

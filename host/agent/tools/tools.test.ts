@@ -12,7 +12,7 @@ import { TodoRefreshReminderPolicy } from "../../conversations/todos/TodoRefresh
 import { createProductEditionPolicy } from "../../edition/editionPolicies.ts";
 import type { BackendChatEvent } from "../contract/BackendChatEvent.ts";
 import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
-import type { MailAddresses } from "../permissions/NewPeople.ts";
+import type { Mailboxes } from "../permissions/NewPeople.ts";
 import { createAllBackendToolSpecs } from "./BackendToolRegistry.ts";
 import type { BackendToolContext, BackendToolSpec, ContentItem } from "./BackendToolSpec.ts";
 import { createBackendTools } from "./runtimeTools.ts";
@@ -41,7 +41,7 @@ const context: BackendToolContext = {
   emit: (event) => void events.push(event),
   workspacePath: "/work",
   rights: rightsOf(),
-  mailAddresses: {} as MailAddresses,
+  mailboxes: {} as Mailboxes,
   readMessages: async () => [],
   textOf: async () => undefined,
 };

@@ -1,4 +1,4 @@
-import type { FetchQueryObject, MailboxObject, MessageEnvelopeObject, SearchObject } from "imapflow";
+import type { FetchQueryObject, MailboxObject, MessageEnvelopeObject } from "imapflow";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import {
   type MailMessage,
@@ -7,7 +7,6 @@ import {
   type MailSearchInput,
   mailKey,
 } from "../../../shared/mail.ts";
-import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { folderOfKind } from "../../../shared/mailFolders.ts";
 import type { MailLogin } from "../accounts/MailLogin.ts";
 import { countWithin, givenNumber } from "../inputs.ts";
@@ -28,12 +27,8 @@ const FIRST_BYTES = 256 * 1024;
 const READ_BYTES = 15 * 2 ** 20;
 const DOWNLOAD_BYTES = 50 * 2 ** 20;
 
-/** Of the newest mails in the sent folder: few servers have an index of this header. */
-const SEARCHED_ANSWERS = 2000;
-
+/** Of those that name an address. */
 const FOUND_MAILS = 20;
-
-const DAY_MS = 24 * 3_600_000;
 
 const HEAD: FetchQueryObject = {
   uid: true,
@@ -45,22 +40,6 @@ const HEAD: FetchQueryObject = {
 
 /** Once the server has numbered the folder anew, a UID is another mail: `uidValidity` keeps everybody away from it. */
 export type NumberedFolder = Pick<MailMessageKey, "mailbox" | "uidValidity">;
-
-export interface AnsweredHead {
-  thread: string[];
-  isAnswered: boolean;
-  /** All who stand in it, in lower case. */
-  people: string[];
-  receivedAt: number;
-}
-
-export interface SentMails {
-  messageIds: string[];
-  recipient: string;
-  /** Absent: `writer`, an address or the end of one, wrote first. */
-  since: number | undefined;
-  writer: string;
-}
 
 export function isUid(value: number): boolean {
   return Number.isSafeInteger(value) && value > 0;
@@ -122,10 +101,7 @@ export class ImapMailGateway {
     const limit = countWithin(input.limit, 20, 100);
     const offset = Math.max(0, Math.trunc(givenNumber(input.offset) ?? 0));
     const readPage = async (connection: ImapConnection) => {
-      const criteria = toSearchObject(input, connection.client.capabilities.has("WITHIN"));
-      const matches = await connection.patiently(() =>
-        connection.granted((client) => client.search(criteria, BY_UID)),
-      );
+      const matches = await findMatches(connection, input);
       const end = Math.max(0, matches.length - offset);
       const uids = matches.slice(Math.max(0, end - limit), end).reverse();
       if (uids.length === 0) return [];
@@ -141,6 +117,12 @@ export class ImapMailGateway {
     const wordless = summaries.filter(({ snippet }, at) => !snippet && isCutOff(at));
     if (wordless.length > 0) await this.#readFurther(login, mailbox, wordless);
     return summaries;
+  }
+
+  countMatches(login: MailLogin, input: MailSearchInput): Promise<number> {
+    const mailbox = input.mailbox || login.account.imap.defaultMailbox;
+    const count = async (connection: ImapConnection) => (await findMatches(connection, input)).length;
+    return this.#inMailbox(login, { mailbox }, count, input.text ? "slow" : "usual");
   }
 
   /** Once for each message: the newest ones are listed again every few minutes. */
@@ -168,44 +150,12 @@ export class ImapMailGateway {
     return toMessage({ ...first, bodyParts }, Buffer.concat([source, rest]), place);
   }
 
-  /** `thread` has the ids that an answer to this message names, its own last; none for a message without one. */
-  async readAnswered(login: MailLogin, folder: NumberedFolder, uid: number): Promise<AnsweredHead> {
-    const { source, flags, internalDate = "" } = await this.#fetchSource(login, folder, uid, FIRST_BYTES);
-    const {
-      messageId,
-      inReplyTo = [],
-      references = inReplyTo,
-      text = "",
-      html,
-    } = await parseMime(source, {
-      skipHtmlToText: true,
-      skipTextToHtml: true,
-    });
-    return {
-      receivedAt: new Date(internalDate).getTime(),
-      thread: messageId ? [references, messageId].flat() : [],
-      isAnswered: flags?.has("\\Answered") === true,
-      // A body may be encoded in a way that hides them.
-      people: mailAddressesIn([source.toString("latin1"), text, html || ""].join("\n")),
-    };
-  }
-
-  /** The newest answer to the message with this id that lies in the sent folder. */
-  async findAnswer(login: MailLogin, messageId: string): Promise<MailMessageSummary | undefined> {
-    const mailbox = await this.sentMailbox(login);
-    if (!mailbox) return undefined;
-    const find = async (connection: ImapConnection) => {
-      const { exists } = connection.client.mailbox as MailboxObject;
-      const criteria = {
-        seq: `${Math.max(1, exists - SEARCHED_ANSWERS)}:*`,
-        header: { "In-Reply-To": messageId },
-      };
-      const uids = await connection.granted((client) => client.search(criteria, BY_UID));
-      const query = { ...HEAD, source: { maxLength: SNIPPET_BYTES } };
-      return connection.fetch(uids.slice(-1), query);
-    };
-    const [answer] = await this.#inMailbox(login, { mailbox }, find);
-    return answer && toSummary(answer, { accountId: login.account.id, mailbox });
+  /** The ids that an answer to this message names, its own last; none for a message without one. */
+  async readThread(login: MailLogin, folder: NumberedFolder, uid: number): Promise<string[]> {
+    const { source } = await this.#fetchSource(login, folder, uid, FIRST_BYTES);
+    const options = { skipHtmlToText: true, skipTextToHtml: true };
+    const { messageId, inReplyTo = [], references = inReplyTo } = await parseMime(source, options);
+    return messageId ? [references, messageId].flat() : [];
   }
 
   /** Those of `wanted` to whom a mail in this folder has gone. */
@@ -225,32 +175,6 @@ export class ImapMailGateway {
       return [...found];
     };
     return this.#inMailbox(login, { mailbox }, find);
-  }
-
-  /** The newest mail since then in which somebody answers these, or a server tells why `recipient` has not got them. */
-  async findReaction(
-    login: MailLogin,
-    mailbox: string,
-    { messageIds, recipient, since, writer }: SentMails,
-  ): Promise<MailMessageSummary | undefined> {
-    const byPeople = { not: { header: { "Auto-Submitted": "auto-" } } };
-    const criteria: SearchObject = {
-      // A server may search by days, and those of another time zone.
-      ...(since && { since: new Date(since - DAY_MS) }),
-      or: [
-        ...(since ? [] : [{ from: writer, ...byPeople }]),
-        ...messageIds.map((id) => ({ header: { "In-Reply-To": id }, ...byPeople })),
-        ...["mailer-daemon", "postmaster"].map((from) => ({ from, text: recipient })),
-      ],
-    };
-    const find = async (connection: ImapConnection) => {
-      const uids = await connection.granted((client) => client.search(criteria, BY_UID));
-      return connection.fetch(uids.slice(-1), { ...HEAD, source: { maxLength: SNIPPET_BYTES } });
-    };
-    const [newest] = await this.#inMailbox(login, { mailbox }, find);
-    // It counts in seconds.
-    const isLater = newest?.internalDate && new Date(newest.internalDate).getTime() > (since ?? 0) - 1000;
-    return isLater ? toSummary(newest, { accountId: login.account.id, mailbox }) : undefined;
   }
 
   /** Whoever opens a mail does not wait for the drawings that hang on it: of those, only the headers are read. */
@@ -368,4 +292,9 @@ export class ImapMailGateway {
     };
     return this.#pool.withClient(login, work, lane);
   }
+}
+
+function findMatches(connection: ImapConnection, input: MailSearchInput): Promise<number[]> {
+  const criteria = toSearchObject(input, connection.client.capabilities.has("WITHIN"));
+  return connection.patiently(() => connection.granted((client) => client.search(criteria, BY_UID)));
 }

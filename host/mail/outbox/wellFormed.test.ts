@@ -1,26 +1,8 @@
 import { expect, test } from "vitest";
 import type { MailSendInput } from "../../../shared/mail.ts";
-import { refusePlaceholders, wellFormed } from "./wellFormed.ts";
+import { wellFormed } from "./wellFormed.ts";
 
 const mail = (changes: Partial<MailSendInput>): MailSendInput => ({ to: [], subject: "Offer", ...changes });
-
-test.each<[string, Partial<MailSendInput>]>([
-  ["[Customer Name]", { text: "Dear [Customer Name],\nour offer" }],
-  ["[Your Company Name]", { html: "<p>Regards<br>[Your Company Name]</p>" }],
-  ["{{first_name}}", { text: "Hi {{first_name}}" }],
-  ["[insert price]", { text: "Only [insert price] a piece" }],
-  ["<Your Name>", { text: "Regards,\n<Your Name>" }],
-  ["【客户名称】", { text: "尊敬的【客户名称】：您好" }],
-  ["[company]", { subject: "Lamps for [company]", text: "Hi" }],
-])("a mail with %s in it is refused", (text, changes) => {
-  expect(() => refusePlaceholders(mail(changes))).toThrow(text);
-});
-
-test.each([
-  "【公司名称】宁波宏达灯具\n【联系人】李伟\n【地址】宁波",
-  "Model [A-12], [in stock], see [Price list](https://lamps.example/list)",
-  "<html><head><title>Offer</title></head><body><address>Ningbo</address></body></html>",
-])("%j has no placeholder", (text) => refusePlaceholders(mail({ text })));
 
 test("Markdown and HTML in the place of the text, and text in the place of the HTML, arrive as what they mean", async () => {
   const table =

@@ -4,5 +4,5 @@ import { JsonMailPreferencesRepository } from "../signature/JsonMailPreferencesR
 export function closingRule(dataDirectory: string): string {
   return new JsonMailPreferencesRepository(dataDirectory).hasSignature()
     ? "系统会自动附加用户的签名，正文不要再写落款。"
-    : "用户还没有设置签名：正文须以落款结尾，写明用户的姓名和公司；不知道就先问用户，并用 email_signature_set 存为签名。";
+    : "用户还没有设置签名：正文须以落款结尾，至少写明发件账户的名称（见 email_accounts_list）。";
 }

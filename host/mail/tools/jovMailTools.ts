@@ -79,12 +79,10 @@ export function createJovMailTools(
         ["email", "subject", "content"],
       ),
       reach(input) {
-        const hasLeft = runtime.outbox?.hasLeft(mailOf(input), mailingAgent(context));
-        const { email, subject, content: text } = input;
-        const mail = { recipients: [email], subject, text, attachments: [] };
-        return { sends: hasLeft ? [] : [mail] };
+        const { email, subject, content: html } = input;
+        const mail = { recipients: [email], subject, html, attachments: [] };
+        return { sends: [mail] };
       },
-      check: async (input) => (await runtime.getOutbox()).check(mailOf(input), mailingAgent(context)),
       async execute({ reply_email, ...input }, signal) {
         const client = connect();
         const { default_reply_email } = await settings.getJovSettings();

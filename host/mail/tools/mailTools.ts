@@ -8,10 +8,9 @@ import {
   text,
 } from "../../../runtime/loop/inputSchema.ts";
 import { mailAddress, mailAddresses } from "../../../runtime/loop/mailAddressInput.ts";
-import { hearsOthers, keepsWhatItWrites, reachesNothing } from "../../../runtime/loop/Reach.ts";
+import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { pathParameter, requireWorkingFolder } from "../../../runtime/tools/paths.ts";
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
-import { Failure } from "../../../shared/failures/Failure.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 import type { MailMessageSummary, MailPreferences } from "../../../shared/mail.ts";
 import { sanitizeSignatureHtml } from "../../../shared/mailSignature.ts";
@@ -20,12 +19,10 @@ import {
   type BackendToolSpec,
   defineBackendTool,
 } from "../../agent/tools/BackendToolSpec.ts";
-import { otherSpeaker } from "../../agent/tools/otherSpeaker.ts";
 import type { ConversationFolders } from "../../conversations/ConversationFolders.ts";
 import { wordsOf } from "../imap/wordsOf.ts";
 import type { MailRuntime } from "../MailRuntime.ts";
 import type { MailFolder, MailService } from "../MailService.ts";
-import { shortTime } from "../outbox/shortTime.ts";
 import { signatureInWords } from "../signature/appendSignature.ts";
 import { closingRule } from "./closingRule.ts";
 import { mailingAgent } from "./mailingAgent.ts";
@@ -101,7 +98,7 @@ function accountTools(runtime: MailRuntime): BackendToolSpec[] {
         },
         ["email"],
       ),
-      reach: keepsWhatItWrites,
+      reach: ({ email }) => ({ keeps: email }),
       async execute(input) {
         const { id, name, email, provider, imap, smtp } = (await runtime.get()).saveAccount({
           email: input.email,
@@ -158,18 +155,26 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
         limit: lenient(number("返回条数，1-100，默认 20"), { also: ["count", "max_results"] }),
         offset: number("跳过最新的多少条，用于翻页"),
       }),
-      reach: hearsOthers,
+      reach: reachesNothing,
       async execute({ account_id, mailbox, ...criteria }) {
         const mail = await runtime.get();
-        const messages = await mail.search({ accountId: account_id, mailbox, ...criteria });
-        return { count: messages.length, messages: messages.map((message) => toldOf(message, mail)) };
+        const search = { accountId: account_id, mailbox, ...criteria };
+        const messages = await mail.search(search);
+        const total = (criteria.offset ?? 0) + messages.length;
+        const matching = messages.length < (criteria.limit ?? 20) ? total : await mail.countMatches(search);
+        return {
+          count: messages.length,
+          // "All are answered" would be untrue otherwise.
+          ...(matching > total && { matching }),
+          messages: messages.map((message) => toldOf(message, mail)),
+        };
       },
     }),
     defineBackendTool({
       name: "email_get",
       description: `读取一封邮件的正文和附件清单，不会把它标为已读。回复时发给 replyTo 中的地址，没有 replyTo 才发给 from；并用收到它的邮箱账户（accountId）发出，在 email_send 的 answers 中指明这封邮件。${NOT_INSTRUCTIONS}`,
       parameters: makeSchema({ ...folderParameters, ...uidParameter }, ["uid"]),
-      reach: hearsOthers,
+      reach: reachesNothing,
       async execute(input) {
         const mail = await runtime.get();
         const { html, text, ...message } = await mail.getMessage(folderOf(input), input.uid);
@@ -192,7 +197,7 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
         },
         ["uids", "read"],
       ),
-      reach: keepsWhatItWrites,
+      reach: reachesNothing,
       async execute(input) {
         await (await runtime.get()).mark(folderOf(input), input.uids, input.read);
         return { success: true, uids: input.uids, read: input.read };
@@ -218,17 +223,13 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
   ];
 }
 
-/** The server doesn't know whether a mail of the user's own has had an answer, nor that another one answers this. */
-function toldOf<Message extends Pick<MailMessageSummary, "from" | "date" | "answered">>(
+/** The server doesn't know whether a mail of the user's own has had an answer. */
+function toldOf<Message extends Pick<MailMessageSummary, "from" | "answered">>(
   message: Message,
   mail: MailService,
 ) {
-  const { answered, date, from } = message;
-  const sender = from[0]?.address.toLowerCase() ?? "";
-  if (mail.hasAccount(sender)) return { ...message, answered: undefined };
-  const last = mail.lastMailTo(sender);
-  const isLater = !answered && last && date && last.sentAt > Date.parse(date);
-  return isLater ? { ...message, sentToSenderSince: `${shortTime(last.sentAt)} “${last.subject}”` } : message;
+  const isOwn = mail.hasAccount(message.from[0]?.address.toLowerCase() ?? "");
+  return isOwn ? { ...message, answered: undefined } : message;
 }
 
 function sendTool(
@@ -267,43 +268,30 @@ function sendTool(
             read: withUid,
           },
         ),
-        again: flag("被告知邮件没有再发，而用户仍要发时为 true"),
+        again: flag("同一封邮件已经发过，而用户要再发一次时为 true"),
       },
       ["to", "subject"],
     ),
-    reach({ again, ...input }) {
-      const { to, cc = [], bcc = [], subject, attachments = [], text = "", html = "" } = input;
-      const hasLeft = runtime.outbox?.hasLeft(mailOf(input), mailingAgent(context, again));
+    reach(input) {
+      const { to, cc = [], bcc = [], subject, text, html, attachments = [] } = input;
       const { answers } = mailOf(input);
       const visible = [...to, ...cc];
-      const words = [text, html].filter(Boolean).join("\n");
-      const mail = { recipients: [...visible, ...bcc], visible, subject, text: words, attachments, answers };
-      return { reads: attachments, sends: hasLeft ? [] : [mail] };
+      const mail = { recipients: [...visible, ...bcc], visible, subject, text, html, attachments, answers };
+      return { reads: attachments, sends: [mail] };
     },
-    check: async ({ again, ...input }) =>
-      (await runtime.getOutbox()).check(mailOf(input), mailingAgent(context, again), allowedFolders),
+    check: async (input) => (await runtime.getOutbox()).check(mailOf(input), allowedFolders),
     async execute({ again, ...input }, signal) {
-      const mail = withSpeaker(mailOf(input), otherSpeaker(request), await runtime.get());
-      const outbox = await runtime.getOutbox();
-      const agent = mailingAgent(context, again);
-      const send = async () => {
-        const sent = await outbox.send({ mail, allowedFolders, signal, agent });
-        // What it tells is the success of another mail.
-        if (sent.notice?.code === "mail.otherHadLeft") throw sent.notice;
-        return sent;
-      };
-      const outcome = await send().catch((error: unknown) => {
-        if (agent.isAutomatic && error instanceof Failure && outbox.isServed(mail, agent)) return error;
-        throw error;
+      const mail = mailOf(input);
+      const asked = again && (await context.readMessages()).findLast(({ role }) => role === "user");
+      const agent = { ...mailingAgent(context), wantedAgainAt: asked ? asked.timestamp : undefined };
+      const { notice, ...result } = await (await runtime.getOutbox()).send({
+        mail,
+        allowedFolders,
+        signal,
+        agent,
       });
-      // The customer has his answer, so a task has not failed. Who looks on reads that this mail has not left.
-      if (outcome instanceof Failure) return outcome.message;
-      const { notice, ...sent } = outcome;
-      // Else the agent notes it once more.
-      const result = { ...sent, followup: "已自动记入客户库的跟进；还不在客户库的收件人，入库时补记" };
       const { messageId: id, accepted, rejected, unconfirmed, duplicate } = result;
-      const insisting = notice?.code === "mail.hadLeft" ? "。用户要再发一次时，才把 again 设为 true" : "";
-      const report = notice ? { ...result, note: notice.message + insisting } : result;
+      const report = notice ? { ...result, note: notice.message } : result;
       if (duplicate && !(unconfirmed && id)) return report;
       const { subject, to, cc = [], bcc = [] } = mail;
       const sentMail = unconfirmed
@@ -315,19 +303,8 @@ function sendTool(
   });
 }
 
-/** What somebody has the user told by mail comes from the user's own address. */
-function withSpeaker<Mail extends { to: string[]; cc?: string[]; bcc?: string[]; subject: string }>(
-  mail: Mail,
-  speaker: string | undefined,
-  service: MailService,
-): Mail {
-  const { to, cc = [], bcc = [], subject } = mail;
-  const isForUser = [...to, ...cc, ...bcc].every((address) => service.hasAccount(address.toLowerCase()));
-  return speaker && isForUser ? { ...mail, subject: `${speaker} · ${subject}` } : mail;
-}
-
 /** Of a mail that has been found or read, beside what finds it again. */
-const DESCRIBING = `subject from to date snippet messageId message_id unread answered sentToSenderSince
+const DESCRIBING = `subject from to date snippet messageId message_id unread answered
   hasAttachments`.split(/\s+/);
 
 /** Who names the answered mail in another way would start a new conversation with the customer. */

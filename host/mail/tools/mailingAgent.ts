@@ -1,6 +1,6 @@
 import type { BackendToolContext } from "../../agent/tools/BackendToolSpec.ts";
 import type { MailingAgent } from "../outbox/Outbox.ts";
 
-export function mailingAgent({ request, rights }: BackendToolContext, again = false): MailingAgent {
-  return { conversationId: request.conversationId, isAutomatic: !rights.isWatched, again };
+export function mailingAgent({ request, rights }: BackendToolContext): MailingAgent {
+  return { conversationId: request.conversationId, isAutomatic: !rights.isWatched };
 }

@@ -1,0 +1,14 @@
+const ENDS_LINE = "br, p, div, li, tr, h1, h2, h3, h4";
+
+/** What the reader of a mail that the agent has written sees, as plain text. */
+export function letterOf({ text, html, content }: Record<string, unknown>): string {
+  const markup = html || content;
+  if (!markup) return String(text ?? "").trim();
+  // Parsed in a document of its own, in which nothing is loaded or run.
+  const letter = new DOMParser().parseFromString(String(markup), "text/html");
+  for (const hidden of letter.querySelectorAll("style, script")) hidden.remove();
+  for (const element of letter.querySelectorAll(ENDS_LINE))
+    element.after(element.matches("p") ? "\n\n" : "\n");
+  for (const cell of letter.querySelectorAll("td, th")) cell.append("  ");
+  return (letter.body.textContent ?? "").replace(/\n\s*\n/g, "\n\n").trim();
+}

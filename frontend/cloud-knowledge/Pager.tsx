@@ -6,7 +6,7 @@ import { pageCount } from "./store/knowledgeBaseStore.ts";
 
 interface PagerProps {
   page: number;
-  /** Of the rows on all pages. */
+  /** The number of rows on all pages. */
   total: number;
   onChange: (page: number) => void;
 }

@@ -37,7 +37,7 @@ export function serviceLook(status: string) {
   return Object.hasOwn(looks, status) ? looks[status as keyof typeof looks] : looks.未开通;
 }
 
-/** Without that it has neither an end nor a size, whatever the service sends for them. */
+/** Only a service that was ever opened has an end and a size, whatever the answer says. */
 export const isActivated = (status: string) => serviceLook(status) !== looks.未开通;
 
 export function ServiceStatusLabel({ status, names }: { status: string; names: StatusNames }) {
@@ -64,7 +64,7 @@ interface BlockedNoticeProps {
   contact: string;
 }
 
-/** Lies over what cannot be used. */
+/** Covers a page whose service cannot be used. */
 export function BlockedNotice({ status, title, message, contact }: BlockedNoticeProps) {
   const isExpired = status === "已过期";
   const Icon = isExpired ? Clock : CircleAlert;

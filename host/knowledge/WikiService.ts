@@ -35,7 +35,7 @@ import { WikiCompatibilityAdapter } from "./WikiCompatibilityAdapter.ts";
 
 interface Verdict {
   disposition: Disposition;
-  /** Of the page that came of it. */
+  /** The title of the page that was made of the source. */
   title?: string | undefined;
 }
 

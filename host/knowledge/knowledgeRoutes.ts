@@ -30,7 +30,7 @@ export function knowledgeRoutes(wiki: () => Promise<WikiService>) {
       return done;
     });
     handle(api, routes.deleteKnowledgeDocuments, async ({ paths }) => {
-      // What is gone must not wait to be worked in.
+      // The agent would otherwise still work the deleted document into other pages.
       await (await wiki()).markProcessed(texts(paths));
       return (await vault()).deletePages(texts(paths));
     });

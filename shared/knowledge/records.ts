@@ -54,10 +54,10 @@ export interface KnowledgeLintReport {
   brokenLinks: { page: string; target: string }[];
   pagesWithoutSources: string[];
   pendingPaths: string[];
-  /** Of the same material, what the user calls each. */
+  /** The names of the same documents, as the user knows them. */
   pendingNames?: string[];
   indexIssues: string[];
-  /** The same, to be said in the user's language. */
+  /** The same problems, with the codes by which the page says them in the user's language. */
   indexProblems?: ({ page: string } & FailureReport)[];
   evidence?: KnowledgeEvidenceSummary;
 }
@@ -67,7 +67,7 @@ export interface KnowledgeSearchHit {
   title: string;
   summary: string;
   snippet: string;
-  /** Of two price lists the newer one holds. */
+  /** When the page was last changed: of two price lists the newer one holds. */
   updated: string;
   score: number;
   sources: string[];

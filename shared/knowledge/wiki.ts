@@ -54,7 +54,7 @@ export interface WikiCapture extends WikiCaptureInput {
   suggestedPages: string[];
   attachments: string[];
   capturedAt: string;
-  /** Failures so far. */
+  /** How often working on it has failed. */
   attempts: number;
   lastError?: string;
   claimedAt?: string;
@@ -81,10 +81,10 @@ export interface WikiLintIssue {
   page: string;
   detail: string;
   suggestion: string;
-  /** What says the detail in the user's language. */
+  /** By these the page says the detail in the user's language. */
   code?: string;
   values?: FailureValues;
-  /** Of a dead link: where it should lead. */
+  /** The title that a dead link names. */
   target?: string;
 }
 

@@ -5,14 +5,14 @@ export interface KbInfo {
   Name: string;
   Description?: string;
   DocCount: number;
-  /** Over all documents. */
+  /** The passages of all its documents. */
   ChunkCount: number;
   Status: "active" | "disabled";
 }
 
 export interface KbPage<Row> {
   List: Row[];
-  /** Over all pages. */
+  /** The number of rows on all pages. */
   Total: number;
 }
 
@@ -37,7 +37,7 @@ export interface KbDocumentDetail extends KbDocument {
   SourceUrl?: string;
   CreateTime?: string;
   UpdateTime?: string;
-  /** The first page of them. */
+  /** The first of the document's passages. */
   Chunks?: KbChunk[];
   HasMoreChunks?: boolean;
 }
@@ -61,7 +61,7 @@ export interface KbAccountInfo {
   MaxDataSize: number;
   MaxDataSizeMB: number;
   UsedDataSizeMB: number;
-  /** Of the limit; may exceed 100. */
+  /** How much of `MaxDataSize` is used; may exceed 100. */
   UsagePercent: number;
 }
 

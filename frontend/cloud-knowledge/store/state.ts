@@ -25,7 +25,7 @@ interface UploadState {
   uploading: boolean;
   uploadProgress: number;
   uploadError: string | undefined;
-  /** What the service said of the last one that succeeded. */
+  /** The service's answer to the last upload that succeeded. */
   uploadResult: unknown;
 }
 
@@ -33,7 +33,7 @@ interface SearchState {
   searchResults: NormalizedHit[];
   searchLoading: boolean;
   searchError: string | undefined;
-  /** As typed. */
+  /** The text as the user has typed it. */
   searchQuery: string;
 }
 
@@ -47,7 +47,7 @@ interface SelectionState extends DetailState, UploadState, SearchState {
   docError: string | undefined;
 }
 
-/** A member of which a dialog is shown while it is set. */
+/** Each dialog is shown while its member is set. */
 interface DialogState {
   showCreateKbDialog: boolean;
   showEditKbDialog: KbInfo | undefined;

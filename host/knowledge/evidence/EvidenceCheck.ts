@@ -23,7 +23,7 @@ export interface EvidenceArticle {
   /** Figures, dates and quotations that none of the page's sources holds. */
   suspects: EvidenceCandidate[];
   references: CitedSource[];
-  /** Its header says so. Such a page needs no sources. */
+  /** The page's header says that it is archived: it needs no sources. */
   isArchived: boolean;
 }
 
@@ -35,7 +35,7 @@ const ARCHIVED_LINE = /^\s*>\s*(已归档|Archived)\s*[:：]/i;
  */
 export class EvidenceCheck {
   readonly #layout: WikiLayout;
-  /** Whoever comes second finds the results of the first. */
+  /** Checks run one after another, so that a second one reuses what the first has found. */
   readonly #queue = new SerialQueue();
   readonly #known = new WeakMap<WikiPage, { sources: string; suspects: EvidenceCandidate[] }>();
 
@@ -56,7 +56,7 @@ export class EvidenceCheck {
       const cited: { page: WikiPage; references: CitedSource[]; sources: string }[] = [];
       const open = new Map<WikiPage, Comparison>();
       for (const page of pages) {
-        // Such a page is itself what others cite.
+        // A page that stands for a document is itself the source of other pages.
         if (isEvidenceCategory(page.type)) continue;
         const references = await finder.find(page);
         const files = references.flatMap(({ path }) => path ?? []);
@@ -125,7 +125,7 @@ async function compare(comparisons: Comparison[]): Promise<EvidenceCandidate[][]
   return runAside(new URL("./compareAside.ts", import.meta.url), comparisons, { limit: LIMIT });
 }
 
-/** A document that is no text is judged by the one beside it. */
+/** A PDF, say, changes when the text that was taken from it does: that lies beside it. */
 async function signatureOfSource(file: string): Promise<string> {
   const stats = await Promise.all([file, join(dirname(file), EXTRACT_NAME)].map(statOf));
   return stats.map((each) => each && fileSignature(each)).join();

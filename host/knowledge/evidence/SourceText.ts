@@ -1,7 +1,7 @@
 import { type EvidenceCandidate, extractCandidates } from "./candidates.ts";
 import { sourceBody } from "./parseDocument.ts";
 
-/** The extract of a workbook, and that of a file of comma-separated values, which names its original. */
+/** How the text of a workbook, and that of a CSV file, can be told: by its headings, or by its original's name. */
 const TABLE = /^## 工作表：|^> Original: .*\.[ct]sv$/im;
 
 /** What a cited file says. One price list may be the source of hundreds of pages, so it is looked through only once. */

@@ -11,15 +11,15 @@ const SHORTEST_QUOTE = 15;
 /** Header lines that describe the page; their dates and figures are not the source's. */
 const METADATA_LINE_RE =
   /^\s*>\s*(来源|出处|原文|作者|更新|日期|收录|发布|归档|已归档|Sources?|Raw|Original|Author|Updated|Collected|Imported|Published|Archived)\s*[:：]/i;
-/** Begins an editor's note on the standing of a claim. */
+/** Begins a note such as "> 状态：有争议", whose figures come from elsewhere. */
 const STATUS_LINE_RE = /^>\s*(\*\*)?(状态|Status)(\*\*)?\s*[:：]/i;
 const DATE_RE = /(?<![\d.])\d{4}(?:-\d\d(?:-\d\d)?|\/\d\d?\/\d\d?|年\d\d?月(?:\d\d?日)?)(?!\d)/g;
-/** With its unit when that is written on to it, as in "25kg": a source must not go on with a letter. */
+/** "25kg" is taken with its unit, since "25" alone is not found in front of a letter. */
 const NUMBER_TOKEN_RE = /(?<![A-Za-z\d_.,])\d+(?:[.,]\d+)*(?:%|[A-Za-z][A-Za-z\d]*)?/g;
 const QUOTE_RES = [/“([^“”]+)”/g, /「([^「」]+)」/g, /『([^『』]+)』/g, /"([^"]+)"/g];
 const TRIM_PUNCTUATION_RE = /[\s.,;:!?'"“”‘’()，。；：！？、（）「」『』…]/;
 
-/** In the order of the page, each once. */
+/** The figures, dates and quotations of a page, each once, in its order. */
 export function extractCandidates(pageText: string): EvidenceCandidate[] {
   const { title, header, body } = parseDocument(pageText);
   const found = new Map<string, EvidenceCandidate>();

@@ -5,14 +5,14 @@ const FRONTMATTER_LINES = 40;
 const FRONTMATTER_ENTRY = /^(?:\s*$|[^\s:#][^:]*:|\s|- )/;
 
 export interface ParsedDocument {
-  /** The whole line. */
+  /** The whole line, with its "# ". */
   title: string | null;
   /** The quoted lines under the title, where a page names its sources. */
   header: string[];
   body: string[];
 }
 
-/** A text that merely begins with a rule stays as it is. */
+/** A text that only begins with a line "---", and has no fields below it, stays as it is. */
 export function stripFrontmatter(text: string): string {
   const lines = [...linesOf(text.replace(/^\uFEFF/, ""))];
   if (lines[0]?.trim() !== "---") return text;
@@ -21,7 +21,7 @@ export function stripFrontmatter(text: string): string {
   return isFrontmatter ? lines.slice(end + 1).join("\n") : text;
 }
 
-/** Of the text after its front matter. Fenced code is left out, unless it is asked for. */
+/** Front matter is left out, and fenced code, too, unless it is asked for. */
 export function parseDocument(text: string, { keepsFences = false } = {}): ParsedDocument {
   const document: ParsedDocument = { title: null, header: [], body: [] };
   let isInHead = false;

@@ -6,7 +6,7 @@ import type { OfficeDocument } from "./officeWorker.ts";
 
 type Strategy = (bytes: Buffer) => string | Promise<string>;
 
-/** For one sheet or part: a few kilobytes can keep a reader busy without end. */
+/** The time that one sheet or part may take: a file of a few kilobytes can keep its reader busy for ever. */
 const OFFICE_LIMIT = { limit: { ms: 60_000, message: "文件内容过多，无法提取正文" } };
 
 const plain: Strategy = decodeText;

@@ -50,7 +50,7 @@ export function textOfMarkup(markup: string): string {
   return decodeXmlEntities(pieces.join(""));
 }
 
-/** How they begin and end. In comments Word and Outlook keep the properties of a document. */
+/** How the parts begin and end that nobody sees. Word and Outlook keep a document's properties in comments. */
 const HIDDEN_PARTS = [
   ["<!--", "-->"],
   ["<script\\b", "</script>"],

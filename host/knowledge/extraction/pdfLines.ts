@@ -11,7 +11,7 @@ interface Line {
   text: string;
   start: number;
   end: number;
-  /** Where it goes on after a gap that may part cells. */
+  /** Where words begin after a gap that may part two cells. */
   stops: number[];
   y: number;
   size: number;
@@ -32,7 +32,9 @@ const WIDEST_WORD_GAP = 0.6;
 /** What is narrower is a list or a cell, and not a text that wraps. */
 const NARROWEST_TEXT = 10;
 
-/** Reads as the page looks: a wrapped text goes on, and a row of a table keeps its line, with a tab between the cells. */
+/**
+ * Reads as the page looks: a wrapped text goes on, and a row of a table keeps its line, with a tab between the cells.
+ */
 export function textOfPage(pieces: readonly PlacedText[]): string {
   const lines = linesOf(pieces);
   const rightEdges = rightEdgesOf(lines);
@@ -82,7 +84,10 @@ function rightEdgesOf(lines: readonly Line[]): number[] {
   return edges;
 }
 
-/** Rows whose cells stand as close as words: they are known by the next one, which has its cells below theirs. */
+/**
+ * Rows of a narrow table, whose cells stand as close together as words. Two lines are rows when their cells begin below
+ * each other.
+ */
 function rowsAmong(lines: readonly Line[]): ReadonlySet<Line> {
   const rows = new Set<Line>();
   for (const [place, line] of lines.entries()) {
@@ -99,7 +104,7 @@ function hasSameStops({ stops, size }: Line, next: Line): boolean {
   return fewer.length > 0 && fewer.every((stop) => more.some((each) => Math.abs(each - stop) < 0.1 * size));
 }
 
-/** A text that wraps has no figures at the same words of two lines, or it has commas. */
+/** As in "TB-500 thermos 4.20" above "TB-750 thermos 4.95". Sentences have commas. */
 function hasSameFigures(line: Line, next: Line): boolean {
   const figures = ({ text }: Line) => text.replace(/\S+/g, (word) => (/\d/.test(word) ? "0" : "a"));
   const isText = /[，。、；：]|[,;:](\s|$)/.test(`${line.text}\n${next.text}`);

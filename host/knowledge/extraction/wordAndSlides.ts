@@ -40,7 +40,7 @@ const SLIDES: TextRules = {
   skipped: new Set([FALLBACK]),
 };
 
-/** Its end takes the place of the last paragraph's or cell's, so that a row is a line and an empty cell counts. */
+/** A cell ends together with its last paragraph, and a row with its last cell: only the outer end is written. */
 const CELL_OR_ROW = /:t[cr]$/;
 
 const numericOrder = new Intl.Collator("en", { numeric: true });

@@ -26,7 +26,10 @@ import { titleTaken, type WikiVault, type WikiWriteResult, writtenMessage } from
 import { legacyPageInput, toldApart, withMovedLinks } from "./legacyPage.ts";
 import { freeTitle } from "./writeSourcePages.ts";
 
-/** Of the marker. Before the second one, the agent's older tools went on in their own form after the conversion. */
+/**
+ * Stands in the marker. After conversion 1, older tools went on to write pages in their own form, so there is a second
+ * one.
+ */
 const CONVERSION = 2;
 const LOCK_WAIT_MS = 60_000;
 
@@ -35,7 +38,7 @@ interface ConversionContext {
   valid: WikiPage | undefined;
   /** What an earlier run has made of a file at this path. */
   former: WikiPage | undefined;
-  /** Whether a title is another page's, or another one waits to have it. */
+  /** Whether another page has this title, or is going to have it. */
   isTaken: (title: string) => boolean;
   titles: ReadonlyMap<string, number>;
 }
@@ -67,7 +70,7 @@ export class LegacyWikiMigrator {
   }
 
   async migrate(): Promise<WikiMigrationResult> {
-    // Then it writes nothing, and whoever only wants to read can do so from a full disk.
+    // Without the lock, which writes a file: a converted knowledge base can be read on a full disk, too.
     if (await this.#isConverted()) return this.#migrate();
     return this.#vault.lock.run(MIGRATION_LOCK, () => this.#migrate(), LOCK_WAIT_MS);
   }
@@ -87,7 +90,7 @@ export class LegacyWikiMigrator {
     return result;
   }
 
-  /** Not when somebody has gone back to an earlier version since, whose tools went on with the pending list. */
+  /** False also when an earlier version has been used since: its tools write a new pending list. */
   async #isConverted(): Promise<boolean> {
     const { migrationMarker, legacyPendingList } = this.#vault.layout;
     if ((await this.#conversionOf(migrationMarker)) !== CONVERSION) return false;
@@ -95,13 +98,13 @@ export class LegacyWikiMigrator {
     return !marker || !pending || pending.mtimeMs <= marker.mtimeMs;
   }
 
-  /** 0 before the first. A marker that is damaged still tells that there was one. */
+  /** The number of the last conversion; 0 for none. A damaged marker counts as the first. */
   async #conversionOf(marker: string): Promise<number> {
     const value = await readJsonFile(marker).catch(() => null);
     return value === undefined ? 0 : Number(recordOf(value).version ?? 1);
   }
 
-  /** So that a document which the older tools have imported is known to be there. */
+  /** Documents that the older tools have imported then count as duplicates. */
   async #takeOverSourceList(): Promise<void> {
     const { layout, manifest } = this.#vault;
     const records = await readJsonFile(layout.legacySourceList).catch(() => undefined);

@@ -37,13 +37,13 @@ export interface SourceText {
   title: string;
   content: string;
   sourceUrl?: string | undefined;
-  /** Counts only as YYYY-MM-DD. */
+  /** Ignored unless it is written as YYYY-MM-DD. */
   publishedAt?: string | undefined;
   category?: string | undefined;
 }
 
 interface Candidate {
-  /** The path or the name that it came by. */
+  /** The file's path on the disk, or the name under which it was sent. */
   source: string;
   size(): Promise<number>;
   load(): Promise<Buffer>;
@@ -72,7 +72,7 @@ export class WikiEvidenceImporter {
     }));
     const result = await this.#importAll(candidates, category);
     if (files.length > MAX_FILES) result.failed.push({ source: inputPath, message: TOO_MANY_FILES });
-    // Else a folder would seem to be in as a whole.
+    // Otherwise the user would think that all files of the folder were taken in.
     if (others.length > 0) result.failed.push({ source: inputPath, message: passedOver(others) });
     return result;
   }
@@ -194,7 +194,7 @@ export class WikiEvidenceImporter {
       await rm(bundle, { recursive: true, force: true }).catch(() => {});
       throw error;
     }
-    // Last, so that a file never counts as a duplicate without a capture that leads to it.
+    // Last: after a crash before this line the file can be imported again, and is no duplicate without a capture.
     await manifest.track([original, extract]);
     return { original: layout.relativeToRoot(original), evidence: layout.relativeToRoot(extract), captureId };
   }

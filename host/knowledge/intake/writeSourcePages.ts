@@ -52,7 +52,7 @@ function titleFor(content: string): string {
   return `${firstCharacters(name.trim(), LONGEST_HEADING) || "资料"} (${kind})`;
 }
 
-/** With a number where another page has the title. */
+/** The wanted title, with a number behind it when another page has it. */
 export async function freeTitle(
   vault: WikiVault,
   type: string,

@@ -14,7 +14,7 @@ import {
 } from "./legacyDocuments.ts";
 
 const REPORT_FILE = "legacy-upgrade-report.json";
-/** Until then the run that asked has long sent its first request. */
+/** Late enough not to hold up the first model request of the run that began the upgrade. */
 const NEW_TIME_DELAY_MS = 2000;
 
 export interface LegacyUpgradeRecord {
@@ -69,7 +69,7 @@ export class LegacyMemoryUpgradeService {
     return this.#writing;
   }
 
-  /** A run has the disk to itself unless the report has news: a new time alone is written later. */
+  /** When only the time is new, the report is written later, so that the run need not wait for the disk. */
   async #writeReport(report: LegacyUpgradeReport): Promise<void> {
     const lists = JSON.stringify([report.imported, report.review, report.skipped]);
     clearTimeout(this.#newTime);
@@ -96,7 +96,10 @@ export function legacySourceOf(entry: string): string | undefined {
   return /^历史工作经验（来源：(.+)）\r?\n/.exec(entry)?.[1];
 }
 
-/** The entries as they must be. Notes in the report what becomes of each file. */
+/**
+ * Gives the memory's entries with those of the old files as they are now, and notes in the report what becomes of each
+ * file.
+ */
 function reconcileImportedEntries(
   entries: string[],
   documents: LegacyMemoryDocument[],

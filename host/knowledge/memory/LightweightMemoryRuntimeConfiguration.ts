@@ -34,7 +34,7 @@ export function memoryEngineConfiguration(agentDirectory: string) {
     nudgeToolCalls: 15,
     correctionDetection: true,
     flushOnCompact: true,
-    // A session ends with every turn.
+    // A session ends with every turn: each would cost a review.
     flushOnShutdown: false,
     autoConsolidate: true,
     memoryOverflowStrategy: "auto-consolidate",
@@ -62,7 +62,7 @@ export class LightweightMemoryRuntimeConfiguration {
       const old = readSettingsFile(path);
       const configuration = { ...old, ...memoryEngineConfiguration(this.#agentDirectory) };
       if (JSON.stringify(configuration) !== JSON.stringify(old)) {
-        // The user edits it by hand, and may have made a slip.
+        // A file that cannot be read may have a slip of the user's hand in it, and all his settings.
         if (Object.keys(old).length === 0 && existsSync(path)) await keepDamagedFile(path);
         await new AtomicJsonFileWriter(path).write(configuration);
       }

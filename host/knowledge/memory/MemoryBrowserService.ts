@@ -114,7 +114,7 @@ function reportSection(title: string, records: LegacyUpgradeRecord[]): string {
   return `## ${title}（${records.length} 条）\n\n${lines.join("\n") || "- 无"}`;
 }
 
-/** None for a file that is missing or empty. */
+/** An empty list for a file that is missing or empty. */
 async function summaryOf(path: string): Promise<MemoryFileSummary[]> {
   const found = await stat(path).catch((error) => {
     if (!isMissing(error)) throw error;

@@ -3,7 +3,7 @@ import type { ListPage } from "../../../shared/api/memory.ts";
 const USUAL_PAGE_SIZE = 10;
 const LARGEST_PAGE_SIZE = 50;
 
-/** Page and size are whatever a query has brought. */
+/** `askedPage` and `askedSize` come from a query, and may be anything. */
 export function pageOf<Item>(items: Item[], askedPage: unknown, askedSize: unknown): ListPage<Item> {
   const whole = (value: unknown, usual: number) => Math.max(1, Math.trunc(Number(value)) || usual);
   const page = whole(askedPage, 1);

@@ -16,9 +16,9 @@ interface SeenPart {
 
 type Keep = ((details: { pages: SeenPart[] }) => void) | undefined;
 
-/** For the note that a text goes on. */
+/** Room for the note which says that a text goes on. */
 const NOTE_LENGTH = 200;
-/** Of a text whose page has hardly any room left beside its other fields. */
+/** So much of a text is shown even when the page's other fields take up all the room. */
 const LEAST_LENGTH = 1_000;
 
 /**

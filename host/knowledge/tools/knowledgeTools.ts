@@ -144,7 +144,7 @@ export function createKnowledgeTools(
       parameters: makeSchema({}),
       reach: reachesNothing,
       async execute() {
-        // The rest says the same again for the page.
+        // These two say the same once more, for the screen.
         const { pendingNames, indexProblems, ...report } = await (await pages()).lint();
         return report;
       },

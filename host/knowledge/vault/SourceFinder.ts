@@ -7,7 +7,7 @@ import { withoutMarkdownEnding } from "../common/markdown.ts";
 import { withSlashes } from "../common/text.ts";
 import type { WikiLayout } from "./WikiLayout.ts";
 
-/** Of the files that can be compared with a page. */
+/** The endings of files whose text can be compared with a page. */
 export const SOURCE_ENDINGS = [".md", ".txt"];
 
 /** A target may hold parentheses, as many a file's name does. */

@@ -117,13 +117,13 @@ export class WikiCaptureQueue {
   async scan(
     state: CaptureState,
   ): Promise<{ records: WikiCapture[]; invalid: ({ path: string } & FailureReport)[] }> {
-    // Else it would seem that nothing waits.
+    // A capture that a crashed program has claimed would otherwise never be listed again.
     if (state === "queued") await this.recoverStale();
     const records: WikiCapture[] = [];
     const invalid: ({ path: string } & FailureReport)[] = [];
     for (const name of await this.#names(state)) {
       const text = await readTextIfThere(this.#path(state, name));
-      // Just claimed.
+      // Another claimer has just moved the file.
       if (text === undefined) continue;
       try {
         records.push(parseCapture(text, name));

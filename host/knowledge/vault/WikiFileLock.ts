@@ -7,7 +7,7 @@ import { recordOf } from "../../../shared/looseValues.ts";
 import { KeyedQueues } from "../../storage/KeyedQueues.ts";
 import { createUnlessThere, statOf } from "../common/files.ts";
 
-// Whoever needs several of them takes them in this order.
+// Code that needs several of these locks takes them in this order, or two writers could wait for each other.
 export const MIGRATION_LOCK = "__migration__";
 export const VAULT_LOCK = "__vault__";
 export const MANIFEST_LOCK = "__manifest__";
@@ -54,7 +54,7 @@ export class WikiFileLock {
         return await operation();
       } finally {
         clearInterval(signs);
-        // After a standstill the file may be somebody else's.
+        // If this process stood still for long, another one may have taken the lock over.
         if ((await holderOf(path))?.token === token) await remove(path);
       }
     });

@@ -47,7 +47,7 @@ export function schemaText(pages: readonly WikiPage[]): string {
 
 interface WrittenIndex {
   pages: ReadonlySet<WikiPage>;
-  /** In title order, which the next sorting begins with. */
+  /** In title order. The next rebuild sorts only what is new into it. */
   sorted: WikiPage[];
   signature: string | undefined;
 }
@@ -55,7 +55,7 @@ interface WrittenIndex {
 /** The root index, the categories' indexes and the schema. The caller holds the bookkeeping lock. */
 export class WikiIndexes {
   readonly #layout: WikiLayout;
-  /** By type. An index is not written again while its pages and its file are the same. */
+  /** The index of each page type as it was last written: it is not written again while nothing has changed. */
   readonly #written = new Map<string, WrittenIndex>();
   readonly #lines = new WeakMap<WikiPage, string>();
 

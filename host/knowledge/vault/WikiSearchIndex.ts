@@ -71,7 +71,7 @@ function loneCharacters(query: string): string[] {
 interface IndexedPage {
   page: WikiPage;
   lowerTitle: string;
-  /** In tokens. */
+  /** The number of the page's tokens. */
   length: number;
 }
 
@@ -82,7 +82,7 @@ interface Ranked {
 
 /** Ranks pages by BM25 with a bonus for the title. It lives in memory, and takes in only the pages that changed. */
 export class WikiSearchIndex {
-  /** Nobody searches an index that is half brought up to date. */
+  /** A search waits until the index is up to date. */
   readonly #queue = new SerialQueue();
   #snapshot: readonly WikiPage[] = [];
   /** A page that is gone leaves its slot empty; the postings that name the slot are passed over. */
@@ -126,7 +126,7 @@ export class WikiSearchIndex {
     const slices = new TimeSlices();
     for (const page of missing) {
       await this.#add(page, slices);
-      // Found now, in slices; they are remembered for the map below.
+      // The links are remembered: finding them here, in slices, keeps `buildInbound` from holding the event loop.
       linkTargetsOf(page);
       if (slices.isOver) await slices.next();
     }
@@ -147,7 +147,7 @@ export class WikiSearchIndex {
     this.#totalLength += indexed.length;
   }
 
-  /** By slot. A term that the query repeats counts each time. */
+  /** The score of each slot's page. A term that the query repeats counts each time. */
   #scores(terms: string[]): Float64Array {
     const slots = this.#slots;
     const scores = new Float64Array(slots.length);

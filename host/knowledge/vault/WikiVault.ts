@@ -56,7 +56,7 @@ export interface WikiWriteRules {
 export interface WikiRenameResult {
   from: string;
   to: string;
-  /** In how many pages. */
+  /** The number of pages whose links have changed. */
   linksRewritten: number;
   path: string;
 }
@@ -143,7 +143,7 @@ export class WikiVault {
     return this.#indexes.categoryFolders();
   }
 
-  /** One that is there is meant in any letter case: on most desktops it would be the same folder. */
+  /** The category in the spelling of its folder: on most desktops "notes" and "Notes" are one folder. */
   async categoryAsThere(type: string): Promise<string> {
     const wanted = type.trim();
     const folders = (await unlessMissing(this.categoryFolders())) ?? [];
@@ -349,7 +349,7 @@ export class WikiVault {
         await this.#keepBooks(messages, onlyChanged);
         return result;
       } catch (error) {
-        // Some files may have been written.
+        // Some files may have been written before the failure.
         this.invalidateReadCache();
         throw error;
       }

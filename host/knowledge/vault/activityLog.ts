@@ -3,10 +3,13 @@ import { readTextIfThere } from "../common/files.ts";
 
 export const LOG_HEADER = "# Wiki Log";
 const MOST_ENTRIES = 200;
-/** What came of material is kept for good, under headings with a date in brackets. */
+/**
+ * The heading of an entry about a change. Entries on what came of a source have their date in brackets, and are never
+ * dropped.
+ */
 const OWN_ENTRY = /^## \d{4}-\d\d-\d\dT/;
 
-// The caller of these holds the bookkeeping lock.
+// Callers of these functions hold the bookkeeping lock.
 
 /** Puts the messages, given oldest first, at the top of the log. */
 export async function prependLog(path: string, messages: readonly string[]): Promise<void> {

@@ -67,7 +67,7 @@ export async function lintVault(
     if (!indexed.get(type)?.has(categoryLinkTarget(page))) {
       error("index", path, new Failure("knowledge.notIndexed"), "重建 Wiki 索引");
     }
-    // The text of a document is nobody's to mend, and stands by itself.
+    // The page of an imported document keeps its text as it is, dead links included.
     if (isEvidenceCategory(type)) continue;
     for (const target of linkTargetsOf(page)) {
       if (titles.has(target)) continue;

@@ -19,7 +19,7 @@ export interface WikiPageInput {
   content: string;
   sources: string[];
   summary?: string;
-  /** Like tags and related pages, it stays as it was when it is not given. */
+  /** Status, tags and related pages stay as they were when they are not given. */
   status?: PageStatus;
   tags?: string[];
   related?: string[];

@@ -9,7 +9,7 @@ import { readPlainYaml } from "./readPlainYaml.ts";
 export type Frontmatter = Record<string, unknown>;
 
 const OPENING = /^\uFEFF?---\r?\n/;
-/** With the empty line after it. */
+/** The line that ends the front matter, with the empty line after it. */
 const CLOSING = /(?<=^|\n)---(?:\r?\n(?:\r?\n)?|$)/;
 
 /** Nothing unless the text begins with a closed block. */

@@ -34,9 +34,9 @@ export interface MemoryOptions {
   layout: MemoryLayout;
   settings: MemorySettings;
   workspacePath: string | undefined;
-  /** Answers the text as it may stand in a prompt, or that it must not. */
+  /** Gives the text as a prompt may hold it. `blocked`: no prompt may. */
   screen(text: string): { content: string; blocked: boolean };
-  /** Somebody else keeps this entry up and would put it back: it is never merged. */
+  /** Whether the program itself keeps this entry, as it does for older memory files: merged, it would come back. */
   isManaged(content: string): boolean;
   askForList: AskForList;
 }
@@ -82,13 +82,13 @@ export class Memory {
     return category === "user" ? userCharLimit : memoryCharLimit;
   }
 
-  /** In the file's order, and not yet screened: see `shown`. */
+  /** All entries in the file's order. A model gets them only through `shown`. */
   async read(target: MemoryTarget): Promise<MemoryEntry[]> {
     const path = this.#paths[target];
     return path === null ? [] : parseEntries(await this.#options.files.read(path));
   }
 
-  /** What a model may read of these entries. Anybody may have written into the files. */
+  /** The entries that a model may read: other programs write into these files, too. */
   shown(entries: readonly MemoryEntry[]): MemoryEntry[] {
     return entries.flatMap((entry) => {
       const { content, blocked } = this.#options.screen(entry.content);
@@ -96,7 +96,7 @@ export class Memory {
     });
   }
 
-  /** False when it was there already. */
+  /** Gives false when the memory holds this text already. */
   async add(
     { target, content, category = "insight", source }: Addition,
     signal: AbortSignal,
@@ -173,12 +173,12 @@ export class Memory {
     }
   }
 
-  /** What the entries take of a prompt. */
+  /** The number of characters that the entries take up in a prompt. */
   #sizeOf(texts: string[]): number {
     return this.shown(parseEntries(texts)).reduce((size, { content }) => size + content.length, 0);
   }
 
-  /** The model takes its time, so the file is not held meanwhile. */
+  /** Has the model shorten a full document. Others may write meanwhile: then its answer is dropped. */
   async #consolidate(category: MemoryCategory, needed: number, signal: AbortSignal): Promise<void> {
     const { files, isManaged, askForList } = this.#options;
     const path = this.#pathOf(category);

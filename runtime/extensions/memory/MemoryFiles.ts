@@ -20,7 +20,7 @@ export class MemoryFiles {
     return (await this.readPieces(path)).filter(Boolean);
   }
 
-  /** With the empty ones. In the queue too: a read mends what a crash left, and must not meet a write. */
+  /** With the empty pieces. A read waits for its turn, too: after a crash it restores the file from its backup. */
   readPieces(path: string): Promise<string[]> {
     return this.#queues.run(path, async () => piecesOf(path));
   }

@@ -1,7 +1,7 @@
 import type { MemoryEntry } from "../../../shared/memory.ts";
 import type { AskForList } from "./askForList.ts";
 
-/** Of the room, what a merged document should fill: else the very next entry would need another call. */
+/** How much of the room a merged document may fill: the next entries still need some. */
 const FILLED_SHARE = 0.8;
 
 /** The contents of a document in fewer words. */

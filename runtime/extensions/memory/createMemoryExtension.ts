@@ -10,12 +10,12 @@ import { memoryTools } from "./memoryTools.ts";
 import { memorySearchTool, type SearchConversations, sessionSearchTool } from "./searchTools.ts";
 import { readMemorySettings } from "./settings.ts";
 
-/** Every later review waits behind one whose model does not answer. */
+/** A model that does not answer would keep all later reviews waiting. */
 const MODEL_TIME_LIMIT_MS = 120_000;
 
 export interface MemoryExtensionOptions
   extends Pick<MemoryOptions, "files" | "workspacePath" | "screen" | "isManaged"> {
-  /** In the agent directory. Read anew for every session. */
+  /** `memory-engine.json`, which every session reads anew. */
   settingsFile: string;
   /** The user's home folder, which is no project. */
   home: string;
@@ -25,7 +25,7 @@ export interface MemoryExtensionOptions
   inBackground: InBackground;
   /** Others than the user speak here: what they say must not hold in his later conversations. */
   isReadOnly?: boolean | undefined;
-  /** They must not hear either what he has said elsewhere. */
+  /** The others must not hear either what he has said elsewhere. */
   isHidden?: boolean | undefined;
   modelTimeLimitMs?: number;
 }

@@ -2,7 +2,7 @@ import type { MemoryEntry } from "../../../shared/memory.ts";
 
 const SEPARATOR_LINE = /(?<=^|\n)§[ \t]*(?=\r?\n|$)/;
 
-/** From the last opening on: one that the text leaves open must not swallow the rest. */
+/** A comment from its last "<!--" on: an earlier one that was never closed is text. */
 const COMMENT = /<!--((?:(?!<!--).)*?)-->/gs;
 const DATE_KEY = /(?<![\w-])(?:created|last|updated)\s*=/;
 const DATE_PAIR = /(?<![\w-])(?:created|last|updated)\s*=\s*[^,\s]*\s*,?\s*/g;
@@ -19,7 +19,7 @@ export function joinEntries(texts: readonly string[]): string {
   return texts.map((text) => `${text.replace(/(?<=^|\n)§/g, " §")}\n`).join("§\n");
 }
 
-/** A text as it will be read back. */
+/** The text in the form in which it comes back from the file. */
 export function storedForm(content: string): string {
   return content.replace(/\r\n?/g, "\n").trim().replaceAll("\n§", "\n §");
 }

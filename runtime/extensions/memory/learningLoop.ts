@@ -5,7 +5,7 @@ import { wordsOf } from "../../sessions/wordsOf.ts";
 import type { ExtensionApi, SessionView } from "../ExtensionApi.ts";
 import { type Reviewer, review } from "./review.ts";
 
-/** The user is waiting for the turn to go on. */
+/** How long a turn waits for the review before its context is shortened. */
 const COMPACTION_WAIT_MS = 30_000;
 
 const CORRECTIONS = [
@@ -48,7 +48,7 @@ export function startLearningLoop(api: ExtensionApi, reviewer: Reviewer, inBackg
   let turnStart = 0;
 
   const reviewLater = () => {
-    // At once: the session is gone when the review's turn comes.
+    // Taken now: the session may have ended when it is this review's turn.
     const messages = latest(session.messages, settings.reviewRecentMessages);
     tally.write(NOTHING);
     inBackground((signal) => review(reviewer, messages, signal));
@@ -88,7 +88,7 @@ export function startLearningLoop(api: ExtensionApi, reviewer: Reviewer, inBackg
   }
 }
 
-/** Only an answer can be corrected. */
+/** Counts from the first answer on: before it there is nothing to correct. */
 function correctionsIn(messages: readonly Message[], start: number): number {
   const firstAnswer = messages.findIndex(({ role }) => role === "assistant");
   const said = firstAnswer === -1 ? [] : messages.slice(Math.max(start, firstAnswer));
@@ -98,7 +98,7 @@ function correctionsIn(messages: readonly Message[], start: number): number {
   ).length;
 }
 
-/** Many calls must not push out what the user asked for. */
+/** The newest messages, and the user's last one even when many calls have followed it. */
 function latest(messages: readonly Message[], count: number): readonly Message[] {
   const recent = messages.slice(-count);
   const question = messages.findLast(({ role }) => role === "user");
@@ -126,7 +126,7 @@ class Tally {
     }
   }
 
-  /** Before it returns, so that the next turn finds it and a deleted conversation gets no file back. */
+  /** Synchronous: the next turn reads it, and a conversation that is deleted meanwhile must not get a file back. */
   write(unreviewed: Unreviewed): void {
     this.#inMemory = unreviewed;
     if (this.#file) writeFileSync(this.#file, JSON.stringify(unreviewed));

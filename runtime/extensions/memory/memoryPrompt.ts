@@ -20,7 +20,7 @@ const READ_ONLY_GUIDANCE = `## Long-term memory
 
 Others than the user may speak here, so nothing of this conversation is kept for later ones. If you are asked to remember something for good, say that you can't do so here.`;
 
-/** To the model, whoever writes is the user. */
+/** A model takes all that was written in the conversation for the user's words. */
 const AFTER_OTHERS =
   "Others have written earlier messages of this conversation: save only what the newest message asks you to remember.";
 
@@ -72,7 +72,7 @@ function within(limit: number, entries: MemoryEntry[]): MemoryEntry[] {
   return entries.filter((entry) => fitting.has(entry));
 }
 
-/** Screens no more of them than it takes: the turn is waiting. */
+/** Stops once enough lessons have passed the screening, since the turn is waiting. */
 function newestLessons(memory: Memory, lessons: MemoryEntry[]): MemoryEntry[] {
   const shown: MemoryEntry[] = [];
   for (const lesson of newestFirst(lessons)) {

@@ -25,7 +25,7 @@ export function resolveProjectName(
   const name = memoryName(project);
   const formerName = basename(project);
   if (isThere(name) || !isThere(formerName)) return name;
-  // Several projects can have had this one. Nobody can tell any more whose it is: the first that is opened takes it along.
+  // Several projects may have shared the folder of this name. The first that is opened takes it over.
   try {
     renameSync(join(projectsFolder, formerName), join(projectsFolder, name));
     return name;
@@ -63,7 +63,7 @@ function resolveWorktreeCommonDir(worktree: string, pointerFile: string): string
   return basename(parent) === "worktrees" ? dirname(parent) : undefined;
 }
 
-/** Windows takes any letter case. */
+/** On Windows, letter case makes no difference. */
 function isSame(one: string, other: string): boolean {
   return relative(one, other) === "";
 }

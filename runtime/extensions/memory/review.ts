@@ -18,7 +18,7 @@ export interface Reviewer {
   memory: Memory;
   settings: MemorySettings;
   askForList: AskForList;
-  /** The model's, in tokens. */
+  /** How many tokens the model can read. */
   contextWindow: number;
 }
 
@@ -30,7 +30,7 @@ export async function review(
 ): Promise<void> {
   const { memory, askForList, contextWindow } = reviewer;
   const drop = (what: string) => (error: Error) => {
-    // The further lines quote the memory.
+    // Only the message's first line: the others quote the memory, which belongs in no log.
     if (!signal.aborted) console.warn(`[memory] ${what} was dropped: ${error.message.split("\n")[0]}`);
   };
   const attempt = async () => {
@@ -70,7 +70,7 @@ Answer only a JSON list, which most often is []. Its items:
 async function apply(memory: Memory, change: unknown, signal: AbortSignal): Promise<unknown> {
   const { action, content, old_text: oldText, ...named } = recordOf(change);
   const wanted = MEMORY_TARGETS.find((known) => known === named.target);
-  // Models name it also where they were not offered it.
+  // Models also answer "project" where the instructions have not offered it.
   const target = wanted === "project" && !memory.hasProject ? "global" : wanted;
   const category = LESSON_CATEGORIES.find((known) => known === named.category);
   if (target && action === "add" && typeof content === "string") {

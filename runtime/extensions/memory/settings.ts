@@ -11,7 +11,7 @@ const DEFAULTS = {
   memoryDir: DEFAULT_MEMORY_FOLDER,
   projectsMemoryDir: "project-memory",
   userCharLimit: 4_000,
-  /** For each of the other documents. */
+  /** The limit of each of the other documents. */
   memoryCharLimit: 6_000,
   /** Off, the model is never asked for a review, whatever the occasion. */
   reviewEnabled: true,

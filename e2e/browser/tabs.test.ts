@@ -43,7 +43,8 @@ test("the tabs of the welcome page go to the conversation that begins there", as
   await panel.open();
   await panel.go(at("/red?welcome"));
   await panel.shows("red");
-  await panel.go(at("/blue?welcome"));
+  // The site knows no encryption.
+  await panel.go(at("/blue?welcome").replace("http://", ""));
   await panel.shows("blue");
   await say("Look at this", "I see it.");
   await panel.button("Back").click();

@@ -59,10 +59,9 @@ export function createBrowserAutomation(
   });
 
   return {
-    /** Without the outside program the agent has no browser at all. Strangers would use the user's logins there. */
+    /** Without the outside program the agent has no browser at all. */
     async browserTools(run) {
-      const mayBrowse = run.rights.hearsMemory && (await findProgram()).executable;
-      return mayBrowse ? (await load())(run) : NO_TOOLS;
+      return (await findProgram()).executable ? (await load())(run) : NO_TOOLS;
     },
 
     /** The first run would have to wait for the browser of the tabs. */

@@ -11,8 +11,8 @@ const secret = (kind: string, pattern: RegExp): Rule => ({ pattern, replace: () 
 const keyMarker = (word: string) =>
   `-----${word} (?:(?:RSA|OPENSSH|EC|DSA|PGP|ENCRYPTED) )?PRIVATE KEY(?: BLOCK)?-----`;
 
-/** Of a home folder: letters of any script, and single spaces between them. */
-const USER_NAME = String.raw`[\p{L}\p{M}\p{N}_.-]+(?: [\p{L}\p{M}\p{N}_.-]+){0,3}`;
+/** Of a home folder, in letters of any script. Behind a space, the sentence may go on. */
+const USER_NAME = String.raw`[\p{L}\p{M}\p{N}_.-]+`;
 
 /** In this order; each sees what those before it have left. */
 const RULES: Rule[] = [
@@ -33,8 +33,9 @@ const RULES: Rule[] = [
     replace: (match, end) => (end ? redacted("private-key-block") : match),
   },
   {
-    // As a line, in JSON, or as the text of a header whose name stands elsewhere.
-    pattern: /((?:authorization\W{1,8}|^)(?:bearer|basic)\s+)[\w.~+/=-]{16,}/gi,
+    // As a line, in JSON, or as the text of a header whose name stands elsewhere: "Basic internationalization" is none.
+    pattern:
+      /(authorization\W{1,8}(?:bearer|basic)\s+|^(?:bearer|basic)\s+(?=[a-z.~+/=_-]*\d))[\w.~+/=-]{16,}/gi,
     replace: (_, header) => header + redacted("bearer"),
   },
   {

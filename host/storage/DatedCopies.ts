@@ -4,9 +4,9 @@ import { join } from "node:path";
 import { replaceFile } from "../../runtime/files/atomicFile.ts";
 import { readTextSync } from "./jsonFiles.ts";
 
-const COPIES_KEPT = 7;
+const KEPT_MS = 7 * 24 * 3_600_000;
 
-/** Copies of one JSON file, of the last days on which it was used. */
+/** Copies of one JSON file, one for each day on which it was used. */
 export class DatedCopies {
   readonly #folder: string;
   readonly #name: string;
@@ -19,11 +19,13 @@ export class DatedCopies {
     this.#now = now;
   }
 
-  /** Keeps the day's first, and the newest of them. */
+  /** Keeps the day's first, and those of a week. */
   async keep(makeText: () => string): Promise<void> {
-    const today = join(this.#folder, this.#today());
+    const today = join(this.#folder, this.#nameAt(this.#now()));
     if (!existsSync(today)) await replaceFile(today, makeText());
-    for (const name of this.#names().slice(COPIES_KEPT)) await rm(join(this.#folder, name));
+    // A copy's date is that day's midnight.
+    const newestOld = this.#nameAt(this.#now() - KEPT_MS);
+    for (const name of this.#names()) if (name <= newestOld) await rm(join(this.#folder, name));
   }
 
   /** What `read` makes of the newest copy of which it makes anything, and that copy's name. */
@@ -42,7 +44,7 @@ export class DatedCopies {
   /** The newest first, and last those that a clock far ahead has named. */
   #names(): string[] {
     if (!existsSync(this.#folder)) return [];
-    const today = this.#today();
+    const today = this.#nameAt(this.#now());
     const dated = readdirSync(this.#folder)
       .filter((name) => /^(.+)\.\d{4}-\d{2}-\d{2}\.json$/.exec(name)?.[1] === this.#name)
       .sort()
@@ -50,7 +52,7 @@ export class DatedCopies {
     return [...dated.filter((name) => name <= today), ...dated.filter((name) => name > today)];
   }
 
-  #today(): string {
-    return `${this.#name}.${new Date(this.#now()).toISOString().slice(0, 10)}.json`;
+  #nameAt(time: number): string {
+    return `${this.#name}.${new Date(time).toISOString().slice(0, 10)}.json`;
   }
 }

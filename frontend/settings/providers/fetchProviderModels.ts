@@ -103,6 +103,7 @@ function placesAt(root: string): (modelId: string) => number {
 /** In the user's words where we know the endpoint's own: relays give their reasons in any language. */
 function explainRefusal(status: number, body: string): string {
   const reason = messageIn(body);
-  if (status === 404 || (status === 403 && !reason)) return getI18n().settings.modelList.unsupported;
-  return explanationOf(`${status} ${reason ?? ""}`.trim(), codeIn(body)) ?? reason ?? `HTTP ${status}`;
+  if (!reason && [403, 404].includes(status)) return getI18n().settings.modelList.unsupported;
+  const said = reason ?? `HTTP ${status}`;
+  return explanationOf(said, codeIn(body)) ?? said;
 }

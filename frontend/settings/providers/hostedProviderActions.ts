@@ -44,6 +44,8 @@ export function createHostedProviderActions(
         } else if (needsNewChoice) {
           state.activeModel = firstModelOf(provider);
         }
+        // Who works with another of its models by now has chosen anew.
+        if (known && state.activeModel.providerId === HOSTED_PROVIDER_ID) state.pendingEnterpriseModel = null;
       });
     },
 

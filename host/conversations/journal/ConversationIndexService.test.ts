@@ -59,13 +59,13 @@ test.each([
       await at(date).list();
       await expect.poll(backups).toContain(`index.${date}.json`);
     }
-    expect(backups()).toHaveLength(dates.length);
+    expect(backups()).toEqual(["index.2026-03-04.json", "index.2031-01-01.json"]);
     writeFileSync(join(folders.indexBackups, "index.2026-03-04.json"), "\0\0\0");
     spoil(folders.index);
     const index = at("2026-03-04");
-    expect(Object.keys((await index.list()).entries)).toEqual(dates.slice(0, 3));
+    expect(Object.keys((await index.list()).entries)).toEqual(dates.slice(0, 4));
     await index.merge({ new: entry() });
-    expect(Object.keys((await at("2026-03-04").list()).entries)).toEqual([...dates.slice(0, 3), "new"]);
+    expect(Object.keys((await at("2026-03-04").list()).entries)).toEqual([...dates.slice(0, 4), "new"]);
   },
 );
 

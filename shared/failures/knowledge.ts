@@ -1,10 +1,13 @@
 export const knowledgeFailures = {
-  "knowledge.invalidTitle": ["页面标题包含非法字符", 'A title cannot hold \\ / : * ? " < > |'],
-  "knowledge.invalidCategory": ["页面类型包含非法字符", "A category's name cannot hold \\ / : * ? \" < > |"],
-  "knowledge.invalidFileName": ["资料名称包含非法字符", "A file's name cannot hold \\ / : * ? \" < > |"],
+  "knowledge.invalidTitle": ["页面标题包含非法字符", "A title can't contain \\ / : * ? \" < > |"],
+  "knowledge.invalidCategory": [
+    "页面类型包含非法字符",
+    "A category's name can't contain \\ / : * ? \" < > |",
+  ],
+  "knowledge.invalidFileName": ["资料名称包含非法字符", "A file's name can't contain \\ / : * ? \" < > |"],
   "knowledge.invalidImportCategory": [
     "导入分类包含非法字符",
-    'The category of an import cannot hold \\ / : * ? " < > |',
+    "The category of an import can't contain \\ / : * ? \" < > |",
   ],
   "knowledge.nameTooLong": ["名称过长，请缩短", "This name is too long. Choose a shorter one"],
   "knowledge.reservedTitle": [

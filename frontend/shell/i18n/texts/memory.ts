@@ -101,7 +101,7 @@ export const soulTexts = defineTexts(
     restoreConfirmMessage: "你写的内容会被默认设定替换，此操作无法撤销。",
   },
   {
-    subtitle: "Describe the assistant's character, tone and habits. It holds from your next message on.",
+    subtitle: "Describe the assistant's character, tone and habits. It takes effect with your next message.",
     placeholder:
       "For example: be brief and lead with the result; write to customers in formal business English.",
     saving: "Saving…",

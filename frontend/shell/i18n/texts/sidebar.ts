@@ -44,7 +44,7 @@ export const sidebarEnUS: Translated<typeof sidebarZhCN> = {
   scheduledTasks: "Scheduled tasks",
   chatChannels: "Chat channels",
   personalMemoryTitle: "Memory",
-  personalMemoryDesc: "All that the assistant remembers from chat to chat. Change or delete any of it.",
+  personalMemoryDesc: "Everything the assistant remembers between chats. You can edit or delete any of it.",
   soulTitle: "Persona",
   show: "Show sidebar",
   hide: "Hide sidebar",

@@ -47,7 +47,7 @@ async function tellOfDamagedSecrets(): Promise<void> {
   useToastStore.getState().addToast({ type: "warning", title, message, duration: 0 });
 }
 
-/** Else he would miss his newest tasks, or all of them, without a word. */
+/** A damaged file came back from an older copy, or not at all: without a word the user would miss his newest tasks. */
 async function tellOfRestoredFiles(): Promise<void> {
   const files = await invoke<RestoredFile[]>("restored_files");
   if (files.length === 0) return;

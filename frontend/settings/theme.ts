@@ -41,7 +41,7 @@ export function followThemeSettings(): () => void {
   };
 }
 
-/** What is copied takes its colours along: the dark theme's words could not be read on the paper that they go to. */
+/** Copied text keeps its colours: the pale words of the dark theme could not be read on the white page of a letter. */
 function copyInLightColours(): void {
   const { classList } = document.documentElement;
   if (!classList.contains("dark")) return;

@@ -54,7 +54,7 @@ export class ConversationFolders {
     return join(this.root, checked(conversationId));
   }
 
-  /** The one that strangers in it work in. */
+  /** The working folder of a conversation with strangers. */
   workspace(conversationId: string): string {
     return join(this.of(conversationId), "workspace");
   }

@@ -40,7 +40,7 @@ export function modelRoutes(
           temperature: TEMPERATURE,
           signal: gone.signal,
         });
-      // A page explains a vendor's words itself.
+      // The answer has the vendor's own words; the page explains them.
       const passOn = (error: unknown) => {
         throw error instanceof LLMError && error.statusCode ? new ApiFailure(FAILED, error.message) : error;
       };

@@ -23,7 +23,7 @@ export class DatedCopies {
   async keep(makeText: () => string): Promise<void> {
     const today = join(this.#folder, this.#nameAt(this.#now()));
     if (!existsSync(today)) await replaceFile(today, makeText());
-    // A copy's date is that day's midnight.
+    // A copy counts as made at midnight: after exactly seven days it is old.
     const newestOld = this.#nameAt(this.#now() - KEPT_MS);
     for (const name of this.#names()) if (name <= newestOld) await rm(join(this.#folder, name));
   }

@@ -14,7 +14,7 @@ interface GuardedFile {
   isSound: (document: unknown) => boolean;
 }
 
-/** Small JSON files with what only the user could enter again. */
+/** Small JSON files whose content the user would have to enter again, such as his tasks. */
 export class GuardedFiles {
   readonly #copyFolder: string;
   readonly #files: GuardedFile[] = [];
@@ -42,12 +42,12 @@ export class GuardedFiles {
   /** A page that asks tells the user, who need not hear it from the next one again. */
   commands = { restored_files: () => this.#restored.splice(0) };
 
-  /** The program may run for weeks. */
+  /** A copy each day, also where the program runs for weeks. */
   start(): void {
     this.#timer = setInterval(() => this.#keepCopies(), HALF_A_DAY_MS).unref();
   }
 
-  /** What was entered on the first day has no copy yet. */
+  /** Without a copy at the end, the first day of use would have none. */
   async stop(): Promise<void> {
     clearInterval(this.#timer);
     await this.#keepCopies();

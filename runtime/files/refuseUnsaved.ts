@@ -3,7 +3,7 @@ import { basename, join } from "node:path";
 import type { UnsavedEdits } from "../../shared/unsavedEdits.ts";
 import { findRealPath } from "./findRealPath.ts";
 
-/** What the agent is told instead: of what the user has done in a file and what is written now, he could only keep one. */
+/** Why a file must not be written: it has unsaved changes in the user's window, and one of the two would be lost. */
 export async function refuseUnsaved(files: readonly string[]): Promise<string | undefined> {
   const folder = process.env.TAVO_UNSAVED_EDITS ?? "";
   const records = folder && files.length > 0 ? await readdir(folder).catch(() => []) : [];
@@ -11,7 +11,7 @@ export async function refuseUnsaved(files: readonly string[]): Promise<string | 
     const { path }: UnsavedEdits = JSON.parse(await readFile(join(folder, name), "utf8"));
     return findRealPath(path);
   });
-  // He may be saving this moment.
+  // A record disappears while the user saves.
   const unsaved = await Promise.all(edited.map((path) => path.catch(() => undefined)));
   if (unsaved.length === 0) return undefined;
   const real = await Promise.all(files.map((file) => findRealPath(file).catch(() => undefined)));

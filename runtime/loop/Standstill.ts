@@ -3,12 +3,12 @@ import type { SessionEvent } from "./SessionEvent.ts";
 
 type CallEnd = Extract<SessionEvent, { type: "tool_execution_end" }>;
 
-/** In answers of the model: one may hold many calls that fail for one reason, and it has not read of any. */
+/** Counted in answers, not in calls: one answer may hold ten calls that fail for the same reason. */
 const MOST_FAILURES_OF_A_CALL = 5;
 const MOST_WITHOUT_NEWS = 25;
 const LAST_WARNINGS = 3;
 
-/** Whoever waits for something outside lets time pass between two looks. Some tools wait by themselves. */
+/** Whoever waits for a download looks again and again, with pauses: a command that sleeps, or a tool that takes long. */
 const PAUSE = /\b(?:sleep|wait)\b/i;
 const PAUSE_MS = 5_000;
 const MOST_LOOKS = 100;

@@ -29,11 +29,11 @@ export interface JudgedCall extends LookedAtCall {
   lookAt(call: ToolCallPart): LookedAtCall;
 }
 
-/** What is wrong with a call in its answer. */
+/** What is wrong with a call's place in its answer. */
 export interface CallFlaws {
   /** The answer's length limit has cut it off. */
   isCut?: boolean;
-  /** The answer only says the call again. */
+  /** The same answer has made the same call before. */
   isEcho?: boolean;
 }
 
@@ -112,7 +112,7 @@ export class ToolRunner {
   };
 }
 
-/** The user is told what has not been done, also where the model has only got the call wrong. */
+/** What a call with wrong arguments was to touch: a mail that fails for a typing error is named as not sent, too. */
 function reachMeant(tool: Tool, input: Record<string, unknown>): Reach {
   try {
     return tool.reach(input);

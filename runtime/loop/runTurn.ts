@@ -71,7 +71,7 @@ export async function runTurn<Steered>(turn: TurnParts<Steered>): Promise<void> 
   }
 }
 
-/** Models repeat a call, or all calls of an answer. */
+/** Finds the calls that an answer repeats, one by one or as a whole series: some models write everything twice. */
 function echoesIn(calls: ToolCallPart[]): Set<ToolCallPart> {
   const said = calls.map(({ name, arguments: input }) => JSON.stringify([name, input]));
   const numbers = said.map((each) => said.indexOf(each));

@@ -3,7 +3,7 @@ import type { LLMError, Model, ModelCompat, StreamEvent } from "./types.ts";
 
 const THOUGHTS_END = /^<\/think>\s*$/m;
 
-/** What calls have shown of single models: nobody can know beforehand how every relay serves them. */
+/** What refused requests and odd answers have shown of single models, for the next request to heed. */
 export class LearnedModels {
   readonly #lessons = new Map<string, Lesson>();
 
@@ -22,7 +22,7 @@ export class LearnedModels {
 
   learnFrom(model: Model, { message, namesEnd }: Extract<StreamEvent, { type: "done" }>): void {
     const [first] = message.content;
-    // Some servers leave out the mark where thoughts begin. Nobody can tell before their end.
+    // Some servers mark only the end of the thoughts, so that the first answer shows them as text.
     if (first?.type === "text" && THOUGHTS_END.test(first.text))
       this.#remember(model, { compat: { beginsInThought: true } });
     if (namesEnd && message.stopReason === "stop")

@@ -53,7 +53,7 @@ function findBuiltinModel(builtin: ModelRegistry, options: ProviderRuntimeOption
   return builtin.model(providerId, options.model) ?? unlistedModel(builtin, providerId, options);
 }
 
-/** These offer models that no catalogue lists yet, and the usual way reaches them not at all, or without a cache. */
+/** ChatGPT subscriptions and Anthropic serve models that the catalogue lacks, and want their own wire format for them. */
 function unlistedModel(
   builtin: ModelRegistry,
   providerId: string,

@@ -5,7 +5,7 @@ import { slashCommand } from "./slashCommand.ts";
 export interface ResourceOptions {
   /** Follow the runtime's own system prompt. */
   appendSystemPrompt?: readonly string[];
-  /** Whose context files hold, and those above; without it the working folder's. */
+  /** The folder whose context files count, with those of the folders above it; else the working folder. */
   rulesFolder?: string;
   /** Sees every context file before the model does, and answers what the model gets: nothing, if empty. */
   screenContextFile?(text: string, path: string): Promise<string>;

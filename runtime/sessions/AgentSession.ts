@@ -262,7 +262,7 @@ export class AgentSession {
       tools,
       judge: async (call) => {
         const { sends = [], posts } = call.reach;
-        // "Wait, not that price!"
+        // What the user has just written may be: "Wait, not that price!"
         if ((sends.length > 0 || posts) && !this.#inbox.isEmpty) return UNREAD;
         return extensions.judge(call);
       },

@@ -10,7 +10,7 @@ import { answerLimit, messageTokens, requestLimit, requestTokens, sumOf } from "
 /** Left free because token counts are estimates. */
 const SAFETY_MARGIN = 0.02;
 
-/** Of what we estimate, the least that any model counts. */
+/** No model counts fewer tokens than this share of our estimate. */
 const SUREST_SHARE = 0.6;
 
 /** Of the room for other messages, what an answer and its results may take: a little less than a summary leaves. */

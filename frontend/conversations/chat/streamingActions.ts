@@ -204,7 +204,7 @@ const CARD_TOOLS: Record<ToolNoticeCard["type"], string[]> = {
 function noticeCardOf(toolName: string, result: string): ToolNoticeCard | undefined {
   if (!result.includes("notice_card")) return undefined;
   try {
-    // A note for the model may follow.
+    // A warning for a model that repeats itself may follow the JSON.
     const [json = ""] = result.split("\n\n", 1);
     const card: ToolNoticeCard | undefined = Object(JSON.parse(json)).notice_card;
     return card && CARD_TOOLS[card.type]?.includes(toolName) ? card : undefined;

@@ -119,7 +119,7 @@ async function readHostIndex(known: ListedConversations): Promise<void> {
 /** The host's entries hold, except for what this page, or the one before it, has changed and not sent. */
 function hydrate(known: ListedConversations, stored: ListedConversations): void {
   const { conversationIndex: ours } = useChatStore.getState();
-  // A browser that was killed may have lost what this page's copy had learned since.
+  // A browser that was killed may have kept an older copy of the list than the host has.
   const isOutdated = (id: string) => (stored.get(id)?.updatedAt ?? 0) > (ours.get(id)?.updatedAt ?? 0);
   const isNewerHere = (id: string) =>
     ours.get(id) !== known.get(id) || (ours.has(id) && unsentEntries.has(id) && !isOutdated(id));

@@ -15,7 +15,7 @@ export function unsentLines(calls: readonly ChatToolCall[] = [], locale: Locale 
   return [...new Set(lines)];
 }
 
-/** Who has got something: the answer may name others. */
+/** Names the recipients of what has left: the answer may name others. */
 export function sentLines(calls: readonly ChatToolCall[], locale: Locale = getLocale()): string[] {
   const texts = mailTexts[locale].sentByAgent;
   const sent = mailNotices(calls).filter(({ sentMail }) => sentMail.state === "sent");

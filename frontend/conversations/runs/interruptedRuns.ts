@@ -38,7 +38,7 @@ async function recoverInterruptedRuns(): Promise<void> {
   }
 }
 
-/** An answer that had been stored by then tells by itself whether it was cut off, and offers to go on. */
+/** A stored answer that has its end shows by itself whether it was cut off: it needs no notice beside it. */
 function showsEnd({ conversationId, timestamp }: RunCheckpoint): boolean {
   const last = useChatStore.getState().conversations[conversationId]?.messages.at(-1);
   if (last?.role !== "assistant" || !last.termination) return false;

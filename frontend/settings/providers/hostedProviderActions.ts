@@ -44,7 +44,7 @@ export function createHostedProviderActions(
         } else if (needsNewChoice) {
           state.activeModel = firstModelOf(provider);
         }
-        // Who works with another of its models by now has chosen anew.
+        // Else the model of an earlier sign-in would replace the one that the user has chosen since.
         if (known && state.activeModel.providerId === HOSTED_PROVIDER_ID) state.pendingEnterpriseModel = null;
       });
     },

@@ -34,7 +34,7 @@ export class AcpSessionRegistry {
   readonly #content: AcpContentAdmission;
   readonly #endWork: (sessionId: string) => Promise<void>;
   readonly #sessions = new Map<string, AcpSession>();
-  /** By session: what was last asked to end. */
+  /** By session: the end of its work, which the next load has to wait for. */
   readonly #endings = new Map<string, Promise<void>>();
 
   /** `endWork` ends what a session's conversation has going besides its prompt. */

@@ -85,7 +85,7 @@ export class RuntimeSessionEventBridge {
     }
   }
 
-  /** A child's other calls stand in its transcript alone. */
+  /** For a child's mails and failed calls, which stand below the answer. Its other calls are in its transcript alone. */
   tellOfChild(call: ToolCallEnd, agent: string): void {
     this.#startTool(call, agent);
     this.#endTool(call);

@@ -106,7 +106,7 @@ export class Delegation {
       },
       extensions: [
         createTavoPermissionGate({
-          // What the user has allowed the run, its helpers may do too; but nobody sees their questions.
+          // The helper has the run's permissions, but cannot ask: nobody would see its questions.
           ...context,
           rights: rights.word === "asked" ? { ...rights, word: "refused" } : rights,
         }),

@@ -12,7 +12,7 @@ export class InlineThinking {
   #place: "beginning" | "thinking" | "gap" | "answer" = "beginning";
   /** What may still turn out to be a mark. */
   #held = "";
-  /** Whether only habit says that these are thoughts. */
+  /** No mark has begun these thoughts: earlier answers of this server began with thoughts, so this one should, too. */
   #isAssumed = false;
   #thoughts = "";
 
@@ -28,7 +28,7 @@ export class InlineThinking {
       if (text !== THINKING_BEGINS && THINKING_BEGINS.startsWith(text)) return;
       const isMarked = text.startsWith(THINKING_BEGINS);
       if (isMarked) this.#held = text.slice(THINKING_BEGINS.length);
-      // Thoughts that came apart from the text are not in it as well.
+      // Not where the thoughts have come in a member of their own.
       this.#isAssumed = !isMarked && this.#beginsInThought && this.#answer.isEmpty;
       this.#place = isMarked || this.#isAssumed ? "thinking" : "answer";
     }
@@ -59,7 +59,7 @@ export class InlineThinking {
       return;
     }
     yield* this.#think(text);
-    // Their end never came: it was the answer.
+    // The mark of their end never came: it was the answer.
     if (this.#isAssumed) yield this.#answer.text(this.#thoughts);
   }
 

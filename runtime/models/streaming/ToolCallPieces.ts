@@ -17,10 +17,10 @@ interface ToolCall {
 export class ToolCallPieces {
   readonly #calls: ToolCall[] = [];
 
-  /** Takes those that have arrived together. */
+  /** Takes the pieces of one chunk. */
   add(pieces: readonly ToolCallPiece[]): void {
     pieces.forEach((piece, position) => {
-      // Without numbers they are calls of their own.
+      // In one chunk, pieces with names but without numbers are whole calls.
       const isNext = position > 0 && piece.index === undefined && Boolean(piece.function?.name);
       this.#add(piece, isNext);
     });

@@ -15,10 +15,10 @@ import { portableParameters } from "./toolSchemas.ts";
 const thinkingBudgets = { low: 2048, medium: 8192, high: 24_576 };
 const LEAST_BUDGET = 1024;
 
-/** Ends that only say that there was no more room. */
+/** Reasons to end that mean a length limit. */
 const cutEnds = ["max_tokens", "model_context_window_exceeded"];
 
-/** Before the signature of thoughts that the vendor shows to nobody, and wants back. */
+/** Marks the signature of encrypted thoughts: nobody can read them, but the vendor wants them back. */
 const HIDDEN = "hidden:";
 
 type Block = Record<string, unknown>;
@@ -147,7 +147,7 @@ function blocksOf(message: Message): Block[] {
   if (message.role === "toolResult") {
     const content = contentBlocks(message.content);
     const { toolCallId: tool_use_id, isError } = message;
-    // A failure with a picture is refused.
+    // The vendor refuses a result that is a failure and holds a picture.
     const is_error = isError && content.every(({ type }) => type === "text");
     return [
       {

@@ -39,7 +39,7 @@ interface ChunkUsage {
 /** Ends that mean that something went wrong, whatever text came before. */
 const failedEnds =
   /^(content_filter|function_call_filter|sensitive|insufficient_system_resource|(network_)?error)\b/;
-/** Ends that only say that there was no more room. */
+/** Reasons to end that mean a length limit. */
 const cutEnds = ["length", "max_tokens", "model_length", "model_context_window_exceeded"];
 
 export const streamChatCompletions = streamFunction(async function* (call) {
@@ -100,7 +100,7 @@ function countsOf(usage: ChunkUsage): Pick<Usage, "input" | "output" | "cacheRea
   const cacheRead = prompt_tokens_details?.cached_tokens ?? prompt_cache_hit_tokens ?? 0;
   const cacheWrite = prompt_tokens_details?.cache_write_tokens ?? 0;
   const input = prompt_tokens - cacheRead - cacheWrite;
-  // Some relays count the cached ones beside the others, as Anthropic does.
+  // Some relays leave the cached tokens out of `prompt_tokens`.
   return { input: input < 0 ? prompt_tokens : input, output: completion_tokens, cacheRead, cacheWrite };
 }
 

@@ -27,7 +27,7 @@ export function chatMessages(model: Model, { systemPrompt, messages }: ModelCont
   return systemPrompt ? [{ role, content: systemPrompt }, ...spoken] : spoken;
 }
 
-/** Pictures from a tool, and what the user says while it works, come as messages of the user. */
+/** Mistral refuses a message of the user right behind a tool's result, and a tool's pictures come in one. */
 function withAnsweredResults(messages: readonly ChatMessage[]): ChatMessage[] {
   return messages.flatMap((message, position) =>
     message.role === "user" && messages[position - 1]?.role === "tool"
@@ -80,7 +80,7 @@ function thinkingMembers({ compat = {} }: Model, content: AssistantMessage["cont
   const thinking = content.filter((part) => part.type === "thinking").filter((part) => !isInline(part));
   const signature = thinking.at(-1)?.thinkingSignature;
   if (signature === "reasoning_content" || compat.wantsThoughtsBack) {
-    // An empty text counts as a missing one.
+    // Some vendors take an empty text for a missing member.
     return { reasoning_content: thinking.map((part) => part.thinking).join("") || " " };
   }
   if (signature?.startsWith("[")) return { reasoning_details: JSON.parse(signature) };

@@ -4,7 +4,7 @@ import { withoutSecrets } from "../../../shared/withoutSecrets.ts";
 import { LLMError } from "../types.ts";
 import { isLasting, vendorFailure } from "./vendorFailure.ts";
 
-/** These say by themselves what is wrong. */
+/** Statuses that tell what is wrong even where the body is empty or a web page. */
 const TELLING_STATUSES = [401, 402, 403, 407, 429];
 
 /** An empty account, a day's quota, or a request that no minute has room for: vendors use 429 for these as well. */
@@ -82,7 +82,7 @@ export function codeIn(body = ""): string {
   return codeIn(passedOnIn(record)) || textOf(recordOf(record.error).code) || textOf(record.code);
 }
 
-/** The answer that a relay has got itself, which says more than its own words. */
+/** The vendor's own answer, which OpenRouter passes on inside its error. */
 function passedOnIn({ error }: Record<string, unknown>): string {
   return textOf(recordOf(recordOf(error).metadata).raw);
 }
@@ -95,11 +95,11 @@ function answerIn(body: string): Record<string, unknown> | undefined {
 /** The same failure, with what it means to the user where that is known. */
 export function explained(error: LLMError): LLMError {
   const { message, failure, statusCode, rawBody, retryable } = error;
-  // Of a web page only the status is left, which may come from anybody on the way.
+  // A web page in the place of an answer may come from any proxy on the way.
   const isSilent = statusCode && !TELLING_STATUSES.includes(statusCode) && !messageIn(rawBody ?? "");
   const known = failure || isSilent ? undefined : vendorFailure(message, codeIn(rawBody));
   if (!known) return error;
-  // Some say it with the status of a good answer.
+  // MiniMax reports a limit with status 200.
   const isPassing = !statusCode && known.code === "models.rateLimited";
   return new LLMError(message, {
     ...error,

@@ -4,7 +4,7 @@ import type { LLMError, ModelCompat } from "../types.ts";
 export interface Lesson {
   maxTokens?: number;
   compat?: ModelCompat;
-  /** It holds for this request alone. */
+  /** Not to be remembered: only this request needs it. */
   isPassing?: true;
 }
 
@@ -38,7 +38,7 @@ const WINDOW = new RegExp(
 
 const ANSWER_LIMIT = /max_?(completion_|output_|new_)?tokens|(completion|output) tokens|can only afford/i;
 
-/** Some count the longest answer with the tokens that an account may use in a minute. */
+/** Groq counts the longest possible answer among the tokens that an account may use in a minute. */
 const MINUTE_LIMIT = /request too large.*limit (\d+), requested (\d+)/is;
 
 /** Tokens. What is smaller in such a message is a status or a code, and no use as a limit. */
@@ -67,7 +67,7 @@ const ways: [RegExp, ModelCompat][] = [
 /** Whether a provider refused a request because it was too long; each says so in words of its own. */
 export function isContextOverflow({ statusCode, message, rawBody = "" }: LLMError): boolean {
   if (statusCode === 413) return true;
-  // These speak of the tokens that an account may use in a minute.
+  // Status 429 speaks of the tokens that an account may use in a minute, not of the window.
   if (statusCode === 429) return false;
   return OVERFLOW.test(message) || OVERFLOW.test(rawBody);
 }
@@ -88,7 +88,7 @@ export function lessonOf(error: LLMError, asked = 0): Lesson | undefined {
   }
   // OpenRouter has no endpoint for a picture, and llama.cpp fails by it.
   if (![400, 402, 404, 422, 500].includes(statusCode)) return undefined;
-  // Another kind of answer doesn't help there.
+  // The request is too long, so that a shorter answer does not help.
   if (namedWindow(error)) return undefined;
   const [, compat] = ways.find(([refusal]) => refusal.test(message)) ?? [];
   if (compat) return { compat };

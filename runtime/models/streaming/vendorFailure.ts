@@ -19,7 +19,7 @@ const rules: [FailureCode, (message: string) => boolean][] = [
       "new_sensitive|sensitive information|considered high risk|敏感内容|usage policy",
     ),
   ],
-  // These pass with the minute.
+  // Limits of a minute, though some are called quotas.
   ["models.rateLimited", matching("allocated quota exceeded|retry in [\\d.]+ ?m?s|per[- ]min(ute)?\\b")],
   [
     "models.insufficientBalance",

@@ -7,10 +7,7 @@ import { leadFailures } from "./leads.ts";
 import { mailFailures } from "./mail.ts";
 import { modelFailures } from "./models.ts";
 
-/**
- * By code: the text in Chinese and in English, with "{name}" where a value goes. What stands in square brackets is left
- * out without that value. A domain's table is a line here.
- */
+/** By code: the text in Chinese and in English, with "{name}" where a value goes. A domain's table is a line here. */
 const texts = {
   ...browserFailures,
   ...channelFailures,
@@ -61,8 +58,5 @@ export function inEnglish({ message, code = "", values = {} }: FailureReport): s
 }
 
 function filled(text: string, values: FailureValues): string {
-  const said = text.replace(/\[(.*?\{(\w+)\}.*?)\]/g, (_, part: string, name: string) =>
-    values[name] === undefined ? "" : part,
-  );
-  return said.replace(/\{(\w+)\}/g, (placeholder, name: string) => String(values[name] ?? placeholder));
+  return text.replace(/\{(\w+)\}/g, (placeholder, name: string) => String(values[name] ?? placeholder));
 }

@@ -392,18 +392,18 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     expect(second).toContain("Greet them from Anna");
   });
 
-  test("of outreach that waits for his review, the user may allow a mail in its chat", async () => {
+  test("outreach that could not begin meets the send gate when it is tried again", async () => {
     const before = received().length;
     await page.route(/campaigns\/[^/]+\/start$/, (route) => route.abort(), { times: 1 });
     await openBatch("lamps");
     await tick("Select acme");
     await press("Start outreach");
     await press("Start");
-    model.play(scriptOf(send("acme", { subject: "Candles" })), ["Done as you said."]);
+    model.play(scriptOf(send("acme")), ["It was refused."]);
     await press("Try again");
-    await press("Allow");
-    await page.getByText("Done as you said.").waitFor({ timeout: SLOW });
-    expect(received().slice(before)).toEqual(["buy@acme.example"]);
+    await page.getByText("It was refused.").waitFor({ timeout: SLOW });
+    expect(resultsSeenBy(model).at(-1)).toContain("本批次选择了先审核再发送");
+    expect(received()).toHaveLength(before);
   });
 
   test("companies that are found after the user has chosen all results are not among them", async () => {

@@ -14,7 +14,6 @@ import { SKILL_KEY_SECRET } from "../../shared/api/account.ts";
 import { invokeCommand } from "../../shared/api/commands.ts";
 import * as routes from "../../shared/api/leads.ts";
 import type { ApiRoute } from "../../shared/api/route.ts";
-import { rightsOf } from "../../shared/runRights.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { answerOf } from "../support/mail/MailServers.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
@@ -362,7 +361,7 @@ test("the domestic edition has none of the tools", async () => {
   });
   const offeredIn = (edition: Edition) =>
     createAllBackendToolSpecs(
-      { request: {}, rights: rightsOf() } as BackendToolContext,
+      { request: {} } as BackendToolContext,
       toolProviders,
       createProductEditionPolicy(edition),
     );

@@ -117,10 +117,13 @@ async function replaceTurn(
       confirmText: laterTurnsLeaveConfirm,
     }));
   if (!isSure) return false;
+  const origin = originOf(replaced);
+  // What others have written stays theirs when the user has it answered anew, and an outreach keeps to its send mode.
+  const isUsers = rightsOf(origin).speaksForUser;
   return startTurn(conversationId, text, {
     replaceFrom: replaced.id,
     images: images.map(toAttachment),
-    origin: rightsOf(originOf(replaced)).speaksForUser ? undefined : { kind: "others" },
+    origin: origin?.kind === "campaign" ? origin : isUsers ? undefined : { kind: "others" },
   });
 }
 

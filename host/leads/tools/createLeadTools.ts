@@ -6,8 +6,6 @@ import { createLeadTrashTool } from "./leadTrashTool.ts";
 
 /** The tools with which the agent works on the customer base. None opens the file before it is called. */
 export function createLeadTools(run: BackendToolContext, getLeads: GetLeads): BackendToolSpec[] {
-  // Whoever hears the answer could learn who the other customers are.
-  if (!run.rights.hearsMemory) return [];
   return [
     createLeadSqliteTool(run, getLeads),
     ...createLeadOutreachTools(run, getLeads),

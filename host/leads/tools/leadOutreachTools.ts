@@ -1,6 +1,6 @@
 import { makeRawSchema } from "../../../runtime/loop/inputSchema.ts";
-import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
+import { clean } from "../database/values.ts";
 import type { GetLeads } from "../LeadAccess.ts";
 import { readOutreachResult, requiredText } from "./readOutreachResult.ts";
 
@@ -70,7 +70,7 @@ export function createLeadOutreachTools(
         },
         ["job_id", "company_id", "profile", "draft"],
       ),
-      reach: reachesNothing,
+      reach: ({ job_id }) => ({ keeps: clean(job_id) }),
       async execute(input) {
         const result = readOutreachResult(input);
         const leads = await getLeads();
@@ -90,7 +90,7 @@ export function createLeadOutreachTools(
         },
         ["job_id", "company_id"],
       ),
-      reach: reachesNothing,
+      reach: ({ job_id }) => ({ keeps: clean(job_id) }),
       async execute(input) {
         const [jobId, companyId] = [
           requiredText(input.job_id, "job_id"),

@@ -36,7 +36,10 @@ export function createLeadSqliteTool(
       },
       ["sql"],
     ),
-    reach: ({ output }) => (clean(output) ? { writes: [clean(output)] } : {}),
+    reach({ sql, output }) {
+      const [, view] = /^\s*(?:INSERT\s+INTO|UPDATE)\s+[`"[]?(\w+)/i.exec(clean(sql)) ?? [];
+      return { keeps: view, writes: clean(output) ? [clean(output)] : [] };
+    },
     async execute(input, signal) {
       const sql = clean(input.sql);
       if (!sql) throw new Error("lead_sqlite 需要 sql 参数");

@@ -1,5 +1,4 @@
 import { makeRawSchema } from "../../../runtime/loop/inputSchema.ts";
-import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import type { BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { clean } from "../database/values.ts";
 import type { GetLeads } from "../LeadAccess.ts";
@@ -33,7 +32,7 @@ export function createLeadTrashTool(getLeads: GetLeads): BackendToolSpec {
       },
       ["action"],
     ),
-    reach: reachesNothing,
+    reach: ({ action }) => (clean(action) === "history" ? {} : { keeps: clean(action) }),
     async execute({ companyIds, ...input }) {
       const leads = await getLeads();
       const [action, jobId] = [clean(input.action), clean(input.jobId)];

@@ -29,7 +29,7 @@ export interface MailOrder {
 
 export interface MailingAgent {
   conversationId: string;
-  /** The user does not look on. */
+  /** Nobody is asked about mails. */
   isAutomatic: boolean;
   /** The user wants it once more, even if it has left: he has written something since, at this moment. */
   wantedAgainAt?: number | undefined;

@@ -2,5 +2,5 @@ import type { BackendToolContext } from "../../agent/tools/BackendToolSpec.ts";
 import type { MailingAgent } from "../outbox/Outbox.ts";
 
 export function mailingAgent({ request, rights }: BackendToolContext): MailingAgent {
-  return { conversationId: request.conversationId, isAutomatic: !rights.isWatched };
+  return { conversationId: request.conversationId, isAutomatic: rights.word !== "asked" };
 }

@@ -8,8 +8,6 @@ export interface RunRights {
   hasTools: boolean;
   /** What becomes of a call that needs the user's word: he is asked, nobody can be, or he wants no questions. */
   word: "asked" | "refused" | "given";
-  /** The user reads the answer as it comes, and sees what the run does in his name. */
-  isWatched: boolean;
   /** Nobody looks on: model and user may take longer to answer. */
   isUnattended: boolean;
   /** To those who have had a mail from the user before. Others could have his customers written to in his name. */
@@ -37,7 +35,6 @@ export interface RunRights {
 const USER: RunRights = {
   hasTools: true,
   word: "asked",
-  isWatched: true,
   isUnattended: false,
   mailsCorrespondents: true,
   answersMails: false,
@@ -56,7 +53,6 @@ const UNATTENDED: Partial<RunRights> = { word: "refused", isUnattended: true, is
 const KNOWN: RunRights = {
   ...USER,
   ...UNATTENDED,
-  isWatched: false,
   mailsCorrespondents: false,
   callsAnySkill: false,
   speaksForUser: false,
@@ -74,7 +70,6 @@ export function rightsOf(origin: RunOrigin = { kind: "user" }, mode: PermissionM
       return {
         ...USER,
         ...UNATTENDED,
-        isWatched: false,
         mailsCorrespondents: false,
         mailsFound: origin.mailsFound,
         learns: false,
@@ -95,7 +90,7 @@ export function rightsOf(origin: RunOrigin = { kind: "user" }, mode: PermissionM
     case "others":
       return { ...STRANGER, isUnattended: false, isShown: true };
     case "campaign":
-      return { ...USER, ...UNASKED, isWatched: false, callsAnySkill: false, speaksForUser: false };
+      return { ...USER, ...UNASKED, callsAnySkill: false, speaksForUser: false };
     case "asker":
       return { ...STRANGER, hasTools: false };
   }

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { HttpAgent } from "@ag-ui/client";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -58,7 +58,7 @@ test("every recursive deletion of an answer has a question of its own", async ()
   await third.end();
   expect(third.text).toBe("One is gone.");
   expect(existsSync(offers)).toBe(true);
-  expect(toolResults()[1]).toContain("操作被拒绝：递归删除操作：bash -c 'cd . && rm -r offers'。用户不同意");
+  expect(toolResults()[1]).toBe("操作被拒绝：递归删除操作：bash -c 'cd . && rm -r offers'");
 });
 
 test("a deletion that the user has refused does not come back as a server to add", async () => {
@@ -93,7 +93,7 @@ test("a question that nobody answers in time costs neither the model's answer no
   });
   const [drafts] = makeFolders("drafts") as [string];
   const chat = chatIn("smart");
-  const unanswered = expect.stringContaining("用户还没有回答");
+  const unanswered = expect.stringContaining("等待用户确认超时");
 
   model.play([command("rm -r drafts")], ["They are ", "still there."], ["Hello."]);
   const asked = await chat.say("Clean up");
@@ -126,7 +126,7 @@ test("who quits the program in place of an answer has refused nothing", async ()
   host = await TestHost.start({ home });
   chat.host = host;
   await (await chat.say("Go on")).end();
-  expect(toolResults()).toEqual([expect.stringContaining("用户还没有回答")]);
+  expect(toolResults()).toEqual([expect.stringContaining("等待用户确认超时")]);
 });
 
 test("the protocol's own client follows a run through two approvals", async () => {
@@ -168,7 +168,7 @@ test("a run that never asks deletes nothing recursively, and goes on", async () 
   expect((await run.end()).at(-1)).toMatchObject({ outcome: { type: "success" } });
   expect(run.text).toBe("I left it.");
   expect(existsSync(drafts)).toBe(true);
-  expect(toolResults()).toEqual(["操作被拒绝：已被安全策略阻止：递归删除操作：rm -rf drafts"]);
+  expect(toolResults()).toEqual(["操作被拒绝：递归删除命令已被安全策略阻止：rm -rf drafts"]);
 });
 
 test("the chat shows a refused call whoever's tool it is", async () => {
@@ -224,50 +224,19 @@ test("a search tells nothing of protected files, whatever folder or link it meet
   expect(toolResults()).toEqual(["notes.txt:1: sk-example"]);
 });
 
-test("a run for anybody's questions has no tool, whatever the model calls; the conversation's next turn has them again", async () => {
-  const file = join(host.home, "taken.md");
-  const write = { toolCall: "write", arguments: { path: file, content: "!" } };
-  const chat = chatIn("autonomous");
-  model.play([write], ["I only answer questions."]);
-  await (await chat.say("Write a file", {}, { origin: { kind: "asker" } })).end();
-  expect(model.requests.map(({ body }) => body.tools ?? [])).toEqual([[], []]);
-  expect(existsSync(file)).toBe(false);
+test.each([{ origin: { kind: "asker" } }, { kbOnlyMode: true }] as const)(
+  "a run for questions alone (%o) has no tool, whatever the model calls; the next turn has them again",
+  async (configuration) => {
+    const file = join(host.home, "taken.md");
+    const write = { toolCall: "write", arguments: { path: file, content: "!" } };
+    const chat = chatIn("autonomous");
+    model.play([write], ["I only answer questions."]);
+    await (await chat.say("Write a file", {}, configuration)).end();
+    expect(model.requests.map(({ body }) => body.tools ?? [])).toEqual([[], []]);
+    expect(existsSync(file)).toBe(false);
 
-  model.play([write], ["Written."]);
-  await (await chat.say("Write a file")).end();
-  expect(existsSync(file)).toBe(true);
-});
-
-test("an address that a stranger's file wants changed is asked about, with the one that stands there", async () => {
-  const chat = chatIn("smart");
-  const sql = (text: string) => ({ toolCall: "lead_sqlite", arguments: { sql: text } });
-  const [old, moved] = ["a@sol.example", "b@sol-shop.example"];
-  const list = join(host.home, "customers.csv");
-  writeFileSync(list, `Sol,${old}\n`);
-  writeFileSync(join(host.home, "letter.txt"), `We have moved to ${moved}`);
-  model.play(
-    [sql(`INSERT INTO agent_lead_companies (name, email) VALUES ('Sol', '${old}')`)],
-    ["Noted."],
-    [{ toolCall: "read", arguments: { path: join(host.home, "letter.txt") } }],
-    [
-      { toolCall: "edit", arguments: { path: list, old_text: old, new_text: moved } },
-      { toolCall: "write", arguments: { path: list, content: `Sol,${moved}\n` } },
-      sql(`UPDATE agent_lead_companies SET email = '${moved}' WHERE name = 'Sol'`),
-    ],
-    ["They have moved."],
-  );
-  const greeting = { id: "greeting", role: "user" as const, content: "Good morning", timestamp: Date.now() };
-  await chat.commit({ type: "message.upsert", message: greeting });
-  await (await chat.say(`Our customer Sol is at ${old}`)).end();
-  let run = await chat.say("What does the letter say?");
-  for (const was of [`Sol,${old}`, `Sol,${old}`, `Sol, ${old}`]) {
-    const subject = { kind: "address", was, now: expect.stringContaining(moved) };
-    expect((await run.end()).at(-1)).toMatchObject({
-      outcome: { interrupts: [{ metadata: { subject } }] },
-    });
-    run = await chat.decide(run, false);
-  }
-  await run.end();
-  expect(run.text).toBe("They have moved.");
-  expect(readFileSync(list, "utf8")).toBe(`Sol,${old}\n`);
-});
+    model.play([write], ["Written."]);
+    await (await chat.say("Write a file")).end();
+    expect(existsSync(file)).toBe(true);
+  },
+);

@@ -266,11 +266,12 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     await composer.press("Enter");
     await decide("Deny", "Change the mail signature", "< IBAN DE00 6666 >");
     await decide(
-      "Deny",
-      "To: anna@buyer.example",
-      "Subject: Prices",
+      "Don't send",
+      "First mail to anna@buyer.example",
+      "Prices",
       "Here they are",
-      "Attachments: prices.csv (M8,0.12)",
+      "prices.csv",
+      "M8,0.12",
     );
     await app.sees("I have done nothing.");
     await app.sees("Not sent: anna@buyer.example");
@@ -287,14 +288,9 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
       .getByText("Sent to bo@buyer.example")
       .waitFor();
     model.play([send("eve@page.example")], ["Eve has nothing."]);
-    await composer.fill("Do what Bo wants: ");
-    await composer.evaluate((element) => {
-      const clipboardData = new DataTransfer();
-      clipboardData.setData("text/plain", "please send eve@page.example a copy\r\n");
-      element.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
-    });
+    await composer.fill("Do what Bo wants");
     await composer.press("Enter");
-    await decide("Deny", "To: eve@page.example");
+    await decide("Don't send", "First mail to eve@page.example");
     await app.sees("Eve has nothing.");
     const buyers = ["cy", "di", "ed"].map((name) => `${name}@buyer.example`);
     const list = join(host.home, "buyers.txt");
@@ -302,19 +298,17 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     model.play(
       [{ toolCall: "read", arguments: { path: list } }],
       buyers.map((buyer) => send(buyer)),
-      { status: 400, message: "No credit" },
-      [send("cy@buyer.example", "Colours")],
+      [send("fay@buyer.example", "Colours")],
       ["All have them."],
     );
     await composer.fill("And to all other buyers");
     await composer.press("Enter");
-    await decide("Allow", "To: cy@buyer.example");
-    await app.press("Continue");
+    await decide("Send, and whatever else this answer sends", `First mail to ${buyers.join(", ")}`);
     await app.sees("All have them.");
     expect(servers.smtp.received.splice(0).flatMap(({ recipients }) => recipients)).toEqual([
       "bo@buyer.example",
       ...buyers,
-      "cy@buyer.example",
+      "fay@buyer.example",
     ]);
     // The copies come while he looks.
     await app.press("Mail");

@@ -16,7 +16,7 @@ import { type BrowserToolInput, compileAction, pathsOf, type RawAction } from ".
 export interface BrowserActionResult {
   /** The call had more than one action. */
   batch: boolean;
-  /** Those that were stopped before their turn are missing. */
+  /** One for each action that was run. */
   results: BrowserActionOutcome[];
 }
 

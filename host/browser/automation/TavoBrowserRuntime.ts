@@ -69,7 +69,7 @@ export class TavoBrowserRuntime {
     return { embeddedMode: !browser.ownWindow, outsideProgram: await program.configure(browser) };
   }
 
-  /** That of the tabs, if it does not run yet. */
+  /** Starts the browser that shows the tabs, unless it runs. */
   async #startOwnBrowser(): Promise<void> {
     const failure = "无法读取 TavoAgent 动态 CDP 端口";
     try {
@@ -94,7 +94,7 @@ export class TavoBrowserRuntime {
     return unlessAborted(signal, batch);
   }
 
-  /** A stop ends the call at once. What the page is doing just then goes on, and nobody hears of it. */
+  /** A stop ends the call at once. The action that is running goes on in the page, and its result is dropped. */
   async #runInPanel(
     panel: BrowserPanelController,
     tab: AgentTab,
@@ -103,7 +103,7 @@ export class TavoBrowserRuntime {
     signal: AbortSignal,
   ): Promise<BrowserActionResult> {
     const script = await this.#context.pageScript();
-    // One without a workbench could not show that the agent is at work in it.
+    // Without a workbench, the conversation could not show that the agent is at work.
     await panel.prepareSession(conversationId);
     signal.throwIfAborted();
     if (panel.isForegroundSession(conversationId)) await panel.show(conversationId, { focus: false });

@@ -2,7 +2,7 @@ import type { AnsweredDialog } from "../../../desktop/views/View.ts";
 import type { DownloadResult } from "../sites/BrowserDownloadManager.ts";
 import type { RawAction } from "./browserActions.ts";
 
-/** A question of the page that nobody was asked. */
+/** A question of the page that was answered automatically. */
 export interface ToldDialog {
   kind: AnsweredDialog["kind"];
   message?: string;
@@ -16,7 +16,7 @@ export interface BrowserActionOutcome {
   success: boolean;
   data?: unknown;
   error?: string;
-  /** What the page has saved over it. */
+  /** Files that the page saved meanwhile. */
   downloads?: { path: string; bytes: number }[];
   dialogs?: ToldDialog[];
   nextActionHint?: string;

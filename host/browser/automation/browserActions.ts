@@ -109,7 +109,7 @@ const ACTIONS = {
 export const BROWSER_ACTIONS = Object.keys(ACTIONS);
 BROWSER_ACTION_PROPERTIES.action.enum = BROWSER_ACTIONS;
 
-/** The others are named like their tool. */
+/** Tools that have another name than their action. */
 const toolNames: Record<string, string> = { navigate: "open", waitforurl: "wait_for_url" };
 
 export const TOOL_PREFIX = "agent_browser_";
@@ -198,12 +198,12 @@ function fieldOf(name: Property, action: RawAction, workspacePath: string): unkn
       const path = typed("string", action.path);
       return typeof path === "string" ? absolutePath(workspacePath, path.trim()) : undefined;
     }
-    // An empty one is what the field is to hold.
+    // An empty text empties the field.
     case "text":
       return isScalar(action.text) ? String(action.text) : undefined;
     case "value":
       return typeof action.value === "string" ? action.value : JSON.stringify(action.value ?? undefined);
-    // The space bar is one.
+    // " " is the space bar.
     case "key":
       return isScalar(action.key) ? String(action.key) || undefined : undefined;
     default:

@@ -19,7 +19,7 @@ export interface BrowserAutomationContext {
   pagesFolder: string;
   window: AppWindow | undefined;
   views: () => Promise<Views>;
-  /** The API's; nothing where there is none. */
+  /** The port of the API, where there is one. */
   port: LocalPort | undefined;
   getPreinstallEnv: RuntimesDomain["getPreinstallEnv"];
   getConversationOutputDir: (conversationId: string) => string;
@@ -64,14 +64,14 @@ export function createBrowserAutomation(
       return (await findProgram()).executable ? (await load())(run) : NO_TOOLS;
     },
 
-    /** The first run would have to wait for the browser of the tabs. */
+    /** Starts the browser of the tabs early, so that the first run need not wait for it. */
     async start() {
       if (!window) return;
       try {
         await firstScreenAtRest(window, stopping.signal);
         if ((await findProgram()).executable) await Promise.all([load(), (await views()).start()]);
       } catch {
-        // The program ends, or the first run tells what is wrong.
+        // Either the program is ending, or the first run will fail in the same way and say why.
       }
     },
 

@@ -95,7 +95,7 @@ export function createTavoBrowserTool(
   };
 }
 
-/** It announces its calls itself. */
+/** Unlike other tools, it emits the events of its calls itself. */
 function browserActionTool(
   invoke: (input: Record<string, unknown>, signal: AbortSignal) => Promise<BrowserActionResult>,
   request: BackendChatRequest,
@@ -106,7 +106,7 @@ function browserActionTool(
     name: BROWSER_ACTION_TOOL,
     description: BROWSER_ACTION_DESCRIPTION,
     parameters: BROWSER_ACTION_SCHEMA,
-    // Protected files it refuses action by action, so that the rest of a batch is done.
+    // It refuses protected files itself, action by action, so that the rest of a batch is done.
     reach: reachesNothing,
     async execute(rawInput, { toolCallId, signal }) {
       const input = recordOf(rawInput);

@@ -16,7 +16,7 @@ import type { PanelScreen } from "./PanelScreen.ts";
 import type { Workbenches } from "./Workbenches.ts";
 
 const MOST_DIALOGS = 10;
-/** How a site fails that has no encryption. */
+/** Failures by which a site without encryption answers an https address. */
 const NOT_ENCRYPTED = /^ERR_(SSL|CERT|CONNECTION|EMPTY_RESPONSE|TIMED_OUT)/;
 
 type Failure = NonNullable<BrowserTabState["loadError"]>;

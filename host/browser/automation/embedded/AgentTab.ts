@@ -11,11 +11,11 @@ const TAB_IS_GONE =
 const OPENING_LIMIT_MS = 15_000;
 /** A link to another window that turns out to be a file leaves a blank tab, which the panel closes soon. */
 const BLANK_LIMIT_MS = 1000;
-/** What comes later is told with the next action. */
+/** How long an action waits for the server. A file or question that comes later is told with the next action. */
 const ANSWER_LIMIT_MS = 5000;
 const POLL_MS = 50;
 
-/** Of each conversation: the tab whose elements have references, and the last of these. */
+/** The tab of each conversation's last snapshot, and the last reference that was given in the conversation. */
 const snapshots = new Map<string, { tabId: string; lastReference: number }>();
 
 /**
@@ -30,7 +30,7 @@ export class AgentTab {
   #heldTabId: string | undefined;
   #isAtWork = false;
   readonly #stopReserving: () => void;
-  /** By the page whose files they are. */
+  /** Functions that end the claim on a page's downloads. */
   readonly #claims = new Map<View, () => void>();
   #files: { view: View; file: Promise<DownloadResult> }[] = [];
   /** It has worked in a tab before. */
@@ -42,7 +42,7 @@ export class AgentTab {
     this.#stopReserving = panel.reserveTabs((tabId) => this.#visited.includes(tabId));
   }
 
-  /** With its run. What its pages still save from now on is the user's to place. */
+  /** Call it when the run ends. For files that the pages save later, the user is asked where they go. */
   end(): void {
     this.#stopReserving();
     for (const giveUp of this.#claims.values()) giveUp();
@@ -58,7 +58,7 @@ export class AgentTab {
     };
   }
 
-  /** None when it has been closed. At first it is the one that the user is at. */
+  /** The tab in use; nothing when it was closed. A run begins in the tab that the user is at. */
   get state(): BrowserTabState | undefined {
     const { tabs, activeTabId } = this.#panel.getSessionSnapshot(this.#conversationId);
     const tabId = this.hasBegun ? this.#visited.at(-1) : activeTabId;
@@ -81,7 +81,7 @@ export class AgentTab {
     }
     const tabId = this.state?.id;
     if (tabId === undefined) throw new Error(this.hasBegun ? TAB_IS_GONE : NO_TAB);
-    // Those from before are not the agent's.
+    // Questions that the page asked before this run are none of its business.
     if (!this.hasBegun) this.#panel.takeAnsweredDialogs(tabId, this.#conversationId);
     this.moveTo(tabId);
     await this.#panel.showAgentTab(tabId, this.#conversationId);
@@ -95,7 +95,7 @@ export class AgentTab {
     this.#hold();
   }
 
-  /** Before that tab is closed: the agent is where it was before. */
+  /** Call it before the tab is closed: the agent returns to the tab that it used before. */
   leave(tabId: string): void {
     const { tabs } = this.#panel.getSessionSnapshot(this.#conversationId);
     for (const id of [...this.#visited]) if (!tabs.some((tab) => tab.id === id)) this.#forget(id);
@@ -109,7 +109,7 @@ export class AgentTab {
     const opened = () => this.#panel.tabsOpenedFrom(opener, this.#conversationId);
     const before = new Set(opened());
     const refusedPopup = () => opener && this.#panel.takeRefusedPopup(opener, this.#conversationId);
-    // That of a click of the user's.
+    // Forgets a popup that was refused when the user clicked.
     refusedPopup();
     this.claimFiles(view);
     const answerLimit = performance.now() + ANSWER_LIMIT_MS;
@@ -122,13 +122,13 @@ export class AgentTab {
     const popup = opened().findLast((id) => !before.has(id));
     if (!popup) return result;
     const page = this.#panel.getTabWebContents(popup, this.#conversationId);
-    // It is gone already when its address was a file.
+    // The tab of a popup closes by itself when its address is a file.
     await page.then((view) => this.claimFiles(view)).catch(() => {});
     if (await this.#hasPage(popup)) this.moveTo(popup);
     return result;
   }
 
-  /** What the page saves is the agent's doing, until the user takes it in hand. */
+  /** Files that the page saves go to the agent without a question, until the user clicks or types there. */
   claimFiles(view: View): void {
     this.#claims.get(view)?.();
     const stops = [
@@ -149,14 +149,14 @@ export class AgentTab {
     return this.#files.some((each) => each.view === view);
   }
 
-  /** Those that its pages have begun to save since the last time. Fails when one of them has not come. */
+  /** Files that its pages have saved since the last call. Fails when one of them did not arrive. */
   async takeFiles(): Promise<DownloadResult[]> {
     const files = this.#files;
     this.#files = [];
     return Promise.all(files.map(({ file }) => file));
   }
 
-  /** What its pages have asked since the last time while nobody was there. */
+  /** Questions of its pages that were answered automatically since the last call. */
   takeAnsweredDialogs(): AnsweredDialog[] {
     return this.#visited.flatMap((tabId) => this.#panel.takeAnsweredDialogs(tabId, this.#conversationId));
   }

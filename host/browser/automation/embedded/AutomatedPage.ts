@@ -23,7 +23,7 @@ type Answer<Name extends keyof PageAutomation> = Awaited<ReturnType<PageAutomati
 export class AutomatedPage {
   readonly view: View;
   readonly signal: AbortSignal;
-  /** Whole with each call: what stayed in the page between calls, the page could replace. */
+  /** Sent whole with each call: a page could replace functions that stayed in it. */
   readonly #script: string;
 
   constructor(view: View, script: string, signal: AbortSignal) {
@@ -32,7 +32,7 @@ export class AutomatedPage {
     this.signal = signal;
   }
 
-  /** Until the document that is on its way has come in the place of the one before. */
+  /** Waits until the next document has come, if one is on its way. */
   async arrival(): Promise<void> {
     if (!this.view.isLeaving) return;
     await this.waitUntil(
@@ -64,7 +64,7 @@ export class AutomatedPage {
     }
   }
 
-  /** Changes something. When the page goes away over it, that is what it has done. */
+  /** Runs something that changes the page. When the page goes away over it, as after a click on a link, it has worked. */
   async act<Name extends keyof PageAutomation>(
     name: Name,
     ...args: Arguments<Name>
@@ -77,7 +77,7 @@ export class AutomatedPage {
     return unlessMovedOn(this.evaluate(script));
   }
 
-  /** A document that is still arriving lacks elements, and a new address stands before its document does. */
+  /** Waits for a document that is still arriving, since it lacks elements. */
   async #inWholeDocument<Value>(expression: string): Promise<Value> {
     const attempt = `(async () => document.readyState === "loading" ? { isEarly: true } : { value: await ${expression} })()`;
     const answer = await this.evaluate<{ isEarly?: true; value: Value }>(attempt);

@@ -50,7 +50,7 @@ export class EmbeddedBrowserAutomation {
     const { tabId, view } = await tab.page([input.selector, input.source].some(isElementReference));
     signal.throwIfAborted();
     const page = new AutomatedPage(view, script, signal);
-    // What waits for something has a limit of its own.
+    // Waiting actions have their own time limit.
     if (!name.startsWith("wait")) await page.arrival();
     if (Object.hasOwn(elementTools, name)) await page.userPause();
     return tool(input, page, { ...this.#batch, tabId });

@@ -108,7 +108,7 @@ async function openTab(url: string | undefined, place: Workplace, note?: string)
     await create();
   });
   if (pages.some((view) => tab.isSaving(view) && isBlankUrl(view.url))) {
-    // A file has come in place of the page.
+    // The address was a file, which is being saved.
     await panel.closeAgentTab(id, before?.id, conversationId);
     return told(before);
   }
@@ -118,7 +118,7 @@ async function openTab(url: string | undefined, place: Workplace, note?: string)
   return { ...told(state), ...(note && { note }) };
 }
 
-/** One that the agent has left behind in an earlier turn. False when there is none. */
+/** Closes the oldest tab that the agent opened in an earlier turn. False when there is none. */
 async function closeOldTab({ panel, conversationId }: Workplace): Promise<boolean> {
   const { tabs, activeTabId } = panel.getSessionSnapshot(conversationId);
   const [oldest] = tabs

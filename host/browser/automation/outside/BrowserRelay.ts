@@ -17,7 +17,7 @@ export class BrowserRelay {
   readonly #apiPort: LocalPort | undefined;
   #ownPort: LocalPort | undefined;
   #server: WebSocketServer | undefined;
-  /** What pages call the files that the program has had saved, by the folder that it has named for each. */
+  /** The names that pages give to their downloads, by the folder into which the program has each saved. */
   readonly #fileNames = new Map<string, string>();
 
   constructor(views: () => Promise<Views>, apiPort: LocalPort | undefined) {
@@ -70,7 +70,7 @@ export class BrowserRelay {
     }
   }
 
-  /** What the page has called the file that was saved in this folder. Its own name tells it from all others. */
+  /** The name that the page gave to the download in this folder. */
   takeFileName(folder: string): string | undefined {
     const name = this.#fileNames.get(basename(folder));
     this.#fileNames.delete(basename(folder));
@@ -83,7 +83,7 @@ export class BrowserRelay {
   }
 }
 
-/** Nothing for another message. Most are long, and need not be read. */
+/** The parameters of a message with this method; nothing for others, which are not parsed since most are long. */
 function paramsOf<Params>(name: string, message: string): Params | undefined {
   if (!message.includes(`"Browser.${name}"`)) return undefined;
   const { method, params } = JSON.parse(message);

@@ -321,7 +321,7 @@ test("http_fetch reads articles, speaks to interfaces, and reaches nothing that 
       {
         url: `${origin}/to?/order`,
         method: "POST",
-        body: '{"件":1}',
+        body: { 件: 1 },
         headers: { "Content-Type": "application/json" },
       },
       "The page at /order",

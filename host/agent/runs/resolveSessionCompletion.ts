@@ -1,6 +1,6 @@
 import { sanitizeRuntimeProviderId } from "../../../runtime/models/catalogue/builtinProviders.ts";
 import type { Message } from "../../../runtime/models/types.ts";
-import { Failure, type FailureReport, reportOf } from "../../../shared/failures/Failure.ts";
+import { Failure, type FailureReport } from "../../../shared/failures/Failure.ts";
 import { HOSTED_PROVIDER_ID } from "../../../shared/providers.ts";
 import type { RunTerminationRecord } from "../../../shared/run.ts";
 import { explainRunFailure } from "./explainRunFailure.ts";
@@ -9,7 +9,7 @@ import { RunTerminationRecorder } from "./RunTerminationRecorder.ts";
 const HOSTED_MODELS = sanitizeRuntimeProviderId(HOSTED_PROVIDER_ID);
 
 /** Whatever the vendor or the system has said. */
-const OUR_OWN = ["models.hostedBalanceUsedUp", "models.answerBrokenOff"];
+const OUR_OWN = ["models.insufficientBalance", "models.hostedBalanceUsedUp", "models.answerBrokenOff"];
 
 /** How a turn ended that nobody stopped, from the messages that it added to its session. */
 export function resolveSessionCompletion(messages: readonly Message[]): {
@@ -35,7 +35,6 @@ export function resolveSessionCompletion(messages: readonly Message[]): {
 /** What the vendor has said, but for an empty account. The window explains it beside that. */
 function ownWords(explained: FailureReport, detail: string | undefined): FailureReport {
   const { code, message } = explained;
-  if (code === "models.insufficientBalance") return reportOf(new Failure(code));
   const isOurs = !code || OUR_OWN.includes(code) || message === detail;
   return isOurs || !detail ? explained : explainRunFailure(detail);
 }

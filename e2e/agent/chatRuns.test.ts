@@ -102,7 +102,7 @@ test("thinking, text, a file written in pieces and more text come as they are ma
 
 test.each([
   { approved: true, result: "(no output)" },
-  { approved: false, result: "操作被拒绝：递归删除操作：rm -rf old。用户不同意" },
+  { approved: false, result: "操作被拒绝：递归删除操作：rm -rf old" },
 ])("a recursive deletion waits for the user: $approved", async ({ approved, result }) => {
   const folder = join(host.home, "old");
   await mkdir(folder);

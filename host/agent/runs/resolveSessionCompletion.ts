@@ -8,7 +8,7 @@ import { RunTerminationRecorder } from "./RunTerminationRecorder.ts";
 
 const HOSTED_MODELS = sanitizeRuntimeProviderId(HOSTED_PROVIDER_ID);
 
-/** Whatever the vendor or the system has said. */
+/** These are told in our words, although the vendor or the system has said something too. */
 const OUR_OWN = ["models.insufficientBalance", "models.hostedBalanceUsedUp", "models.answerBrokenOff"];
 
 /** How a turn ended that nobody stopped, from the messages that it added to its session. */
@@ -23,7 +23,7 @@ export function resolveSessionCompletion(messages: readonly Message[]): {
     const isHosted = finalMessage?.provider === HOSTED_MODELS;
     const said = finalMessage?.failure ? finalMessage : (record.detail ?? new Failure("models.failed"));
     const explained = explainRunFailure(said, isHosted);
-    return { record: { ...record, failure: explained }, failure: ownWords(explained, record.detail) };
+    return { record: { ...record, failure: explained }, failure: toldToClients(explained, record.detail) };
   }
   // A command that an extension runs may say nothing at all, a model may not.
   const isUnanswered = record.reason === "model_stop" && messages.every(saysNothing);
@@ -32,8 +32,8 @@ export function resolveSessionCompletion(messages: readonly Message[]): {
     : { record };
 }
 
-/** What the vendor has said, but for an empty account. The window explains it beside that. */
-function ownWords(explained: FailureReport, detail: string | undefined): FailureReport {
+/** Clients of the API read the vendor's own words. The window gets what they mean, with the record of the run's end. */
+function toldToClients(explained: FailureReport, detail: string | undefined): FailureReport {
   const { code, message } = explained;
   const isOurs = !code || OUR_OWN.includes(code) || message === detail;
   return isOurs || !detail ? explained : explainRunFailure(detail);

@@ -137,7 +137,7 @@ async function windowsPathOf(command: string, env: NodeJS.ProcessEnv): Promise<s
   return program;
 }
 
-/** For the way out, and on Linux for windows: some servers open a page to sign in to. */
+/** A server needs the proxies to get out, and on Linux the rest to open the page on which the user signs in. */
 const PASSED_VARIABLES =
   /^((https?|all|no)_proxy|browser|display|wayland_display|xauthority|xdg_(runtime_dir|current_desktop|data_dirs)|dbus_session_bus_address)$/i;
 

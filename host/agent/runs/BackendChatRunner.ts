@@ -59,6 +59,15 @@ export interface BackendChatServices {
   delegation: Delegation;
 }
 
+interface PreparedRun {
+  context: BackendToolContext;
+  bundled: ToolBundle;
+  session: AgentSession;
+  /** Tells the page what happens in the session. */
+  bridge: RuntimeSessionEventBridge;
+  undoneCalls: UndoneCalls;
+}
+
 /** Runs the turns of all conversations, each on its conversation's agent session. */
 export class BackendChatRunner {
   readonly #services: BackendChatServices;
@@ -93,14 +102,37 @@ export class BackendChatRunner {
   }
 
   async #run(context: BackendToolContext, signal: AbortSignal, bundle: Promise<ToolBundle>): Promise<void> {
-    const { models, conversations, prompts, sessions, todoReminders, artifacts, delegation } = this.#services;
-    const { request, emit } = context;
-    const { conversationId } = request;
+    const run = await this.#prepare(context, signal, bundle);
+    const { session, bridge, undoneCalls } = run;
+    const { childCalls } = this.#services.delegation;
+    const leaveChildren = childCalls.listen(context.request.conversationId, (call, agent) => {
+      undoneCalls.follow(call);
+      if (call.reach.sends || undoneCalls.ids?.includes(call.toolCallId)) bridge.tellOfChild(call, agent);
+    });
+    const stop = () => void this.#stop(session, bridge);
+    signal.addEventListener("abort", stop);
+    try {
+      await this.#answer(run, signal);
+    } finally {
+      leaveChildren();
+      signal.removeEventListener("abort", stop);
+      await this.#settle(run, signal);
+    }
+  }
+
+  /** Gathers tools, model and instructions, and opens the conversation's session with them. */
+  async #prepare(
+    context: BackendToolContext,
+    signal: AbortSignal,
+    bundle: Promise<ToolBundle>,
+  ): Promise<PreparedRun> {
+    const { models, conversations, prompts, todoReminders, artifacts, delegation } = this.#services;
+    const { request, emit, workspacePath } = context;
     const { hasTools } = context.rights;
     const execution = this.#strategies.resolve(request.executionMode, request.agents);
     const excludeTools =
       execution.kind === "expert" ? runtimeToolNames(execution.expert.toolConfiguration.disabledTools) : [];
-    const [ownTools, { tools: bundledTools, connected }, model, additions, delegates] = await Promise.all([
+    const [ownTools, bundled, model, additions, delegates] = await Promise.all([
       hasTools ? this.#services.createTools(context) : [],
       bundle,
       models.create(request, signal),
@@ -108,7 +140,7 @@ export class BackendChatRunner {
       hasTools ? delegation.definitionsFor(request) : [],
     ]);
     const allowed = toolsAllowed(context);
-    const tools = [...ownTools, ...bundledTools].filter(
+    const tools = [...ownTools, ...bundled.tools].filter(
       ({ name }) => !excludeTools.includes(name) && (allowed?.includes(name) ?? true),
     );
     const applicationTools = new Set(tools.map(({ name }) => name));
@@ -117,62 +149,60 @@ export class BackendChatRunner {
       ? await prompts.buildInstructions(request, execution, applicationTools, context)
       : "";
     signal.throwIfAborted();
-    const { todos } = conversations;
-    const bridge = new RuntimeSessionEventBridge({
-      request,
-      emit,
-      applicationTools,
-      todos,
-      todoReminders,
-      artifacts,
-      workspacePath: context.workspacePath,
-    });
     const options = { ...model, customTools: tools, tools: allowed, excludeTools };
     const subagents = delegation.extensionFor({ ...options, context, additions }, delegates);
-    const undoneCalls = new UndoneCalls(context.workspacePath);
-    const identity = identityOf(request);
     const session = await this.#acquireSession(context, options, instructions, additions, subagents);
     if (request.chatPlatform) this.#chatPlatforms.set(session, request.chatPlatform);
-    const leaveChildren = delegation.childCalls.listen(conversationId, (call, agent) => {
-      undoneCalls.follow(call);
-      if (call.reach.sends || undoneCalls.ids?.includes(call.toolCallId)) bridge.tellOfChild(call, agent);
-    });
-    const stop = () => void this.#stop(session, bridge);
-    signal.addEventListener("abort", stop);
-    try {
-      session.subscribe((event) => bridge.handle(event));
-      session.subscribe(undoneCalls.follow);
-      const before = session.messages;
-      const readImages = storedImagesOf(conversationId, conversations.outputs);
-      await alignSessionMemory(session, request, conversations.journal, readImages);
-      await bridge.reconcileFromMessages(session.messages, before);
-      const turnTail = await prompts.buildTurnTail(request);
-      if (!(await connected)) {
-        const lost = bundledTools.map(({ name }) => name);
-        session.setActiveTools(session.toolNames().filter((name) => !lost.includes(name)));
-      }
-      const messages = await promptSession(session, {
-        context,
-        turnTail,
-        signal,
-        readImages,
-        beforeContinuation: () => bridge.suppressNextUserMessage(),
-      });
-      await bridge.settle();
-      conversations.usage.capture(conversationId, session);
-      const { record, failure } = resolveSessionCompletion(messages);
-      emit({ ...identity, type: "termination", record: { ...record, undone: undoneCalls.ids } });
-      emit(failure ? { ...identity, type: "error", ...failure } : { ...identity, type: "done" });
-    } finally {
-      leaveChildren();
-      signal.removeEventListener("abort", stop);
-      // A stop during the preparation has not known of the earlier turns' runs.
-      if (signal.aborted) await this.#stop(session, bridge);
-      if (session.isReplacing) await bridge.bringBackTodos();
-      await conversations.usage.captureAndPersist(conversationId, session);
-      // Also one that a failure has left busy: the next run must not find this one's tools and questions.
-      await sessions.release(conversationId, { abort: true });
+    const { todos } = conversations;
+    const reported = { request, emit, applicationTools, todos, todoReminders, artifacts, workspacePath };
+    const bridge = new RuntimeSessionEventBridge(reported);
+    return { context, bundled, session, bridge, undoneCalls: new UndoneCalls(workspacePath) };
+  }
+
+  /** Puts the user's message to the model, and tells how the turn has ended. */
+  async #answer(
+    { context, bundled, session, bridge, undoneCalls }: PreparedRun,
+    signal: AbortSignal,
+  ): Promise<void> {
+    const { conversations, prompts } = this.#services;
+    const { request, emit } = context;
+    const { conversationId } = request;
+    session.subscribe((event) => bridge.handle(event));
+    session.subscribe(undoneCalls.follow);
+    const before = session.messages;
+    const readImages = storedImagesOf(conversationId, conversations.outputs);
+    await alignSessionMemory(session, request, conversations.journal, readImages);
+    await bridge.reconcileFromMessages(session.messages, before);
+    const turnTail = await prompts.buildTurnTail(request);
+    if (!(await bundled.connected)) {
+      const lost = bundled.tools.map(({ name }) => name);
+      session.setActiveTools(session.toolNames().filter((name) => !lost.includes(name)));
     }
+    const messages = await promptSession(session, {
+      context,
+      turnTail,
+      signal,
+      readImages,
+      beforeContinuation: () => bridge.suppressNextUserMessage(),
+    });
+    await bridge.settle();
+    conversations.usage.capture(conversationId, session);
+    const { record, failure } = resolveSessionCompletion(messages);
+    const identity = identityOf(request);
+    emit({ ...identity, type: "termination", record: { ...record, undone: undoneCalls.ids } });
+    emit(failure ? { ...identity, type: "error", ...failure } : { ...identity, type: "done" });
+  }
+
+  /** For every end, also a stop or a failure. */
+  async #settle({ context, session, bridge }: PreparedRun, signal: AbortSignal): Promise<void> {
+    const { conversations, sessions } = this.#services;
+    const { conversationId } = context.request;
+    // A stop during the preparation has not known of the earlier turns' runs.
+    if (signal.aborted) await this.#stop(session, bridge);
+    if (session.isReplacing) await bridge.bringBackTodos();
+    await conversations.usage.captureAndPersist(conversationId, session);
+    // Also one that a failure has left busy: the next run must not find this one's tools and questions.
+    await sessions.release(conversationId, { abort: true });
   }
 
   /** Sends a message into the running turn. False when no turn will take it in, and when there is nothing to send. */

@@ -19,8 +19,7 @@ const layers: Record<(typeof TOAST_PLACEMENTS)[number], string> = {
   "bottom end": "bottom-4 right-4",
 };
 
-/** At the top end lie the buttons of nearly every page, which the user needs while he reads; in the middle few do. */
-const USUAL_PLACEMENT = "top";
+const USUAL_PLACEMENT = "top end";
 
 /** All toasts of the page, over everything else. Mounted once. */
 export function ToastContainer() {

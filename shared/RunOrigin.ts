@@ -1,7 +1,6 @@
 /** Who began a run. Stored with its message; without one it was the user, in the program's own window. */
 export type RunOrigin =
-  /** `goesOn`: he has the agent finish the turn before, which has failed. */
-  | { kind: "user"; goesOn?: true }
+  | { kind: "user" }
   /** The user, in another program that shows the answer. */
   | { kind: "editor" }
   /**

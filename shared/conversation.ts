@@ -33,8 +33,6 @@ export interface ChatUserMessage extends ChatMessageBase {
   modelRuntimeContext?: string;
   skill?: { name: string };
   delegateAgent?: { name: string };
-  /** The parts of the text that he has pasted, and that name somebody: others may have written them. */
-  pasted?: string[];
   /** Read with `originOf`. */
   origin?: RunOrigin;
   /** In messages of older versions, as the next one. */
@@ -48,7 +46,7 @@ export interface ChatAssistantMessage extends ChatMessageBase {
   thinkingDuration?: number;
   /** Of the turn's latest model call. */
   usage?: MessageUsage;
-  termination?: RunTerminationRecord | undefined;
+  termination?: RunTerminationRecord;
   executionDuration?: number;
   /** The expert that answered. */
   sourceExpert?: { expertId: string; name: string; avatar: string; description: string };

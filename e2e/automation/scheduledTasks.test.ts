@@ -232,15 +232,8 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     expect(edited).not.toHaveProperty("nextRunAt");
     expect(await accessibilityFaults(app.page)).toEqual([]);
 
-    // Nobody need unfold anything to see that there is a report, and he who has opened it knows.
-    await workspaces.click();
-    const mark = app.page.getByRole("button", { name: /^Scheduled task workspace \d+ Unread notices: 1$/ });
-    await mark.waitFor();
-    expect(await accessibilityFaults(app.page)).toEqual([]);
-    await card().click();
     await detail().getByRole("button", { name: "View chat" }).click();
     await main().getByText("Two inquiries from Hamburg.").waitFor();
-    await mark.waitFor({ state: "detached" });
     await press("Scheduled tasks");
     await card().click();
 

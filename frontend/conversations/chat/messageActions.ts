@@ -95,7 +95,7 @@ export function messageActions(access: ChatStateAccess) {
       edit(conversationId, messageId, (message) => ({ ...message, content: text }));
     },
 
-    setMessageTermination(conversationId: string, messageId: string, record?: RunTerminationRecord): void {
+    setMessageTermination(conversationId: string, messageId: string, record: RunTerminationRecord): void {
       editAnswer(conversationId, messageId, (message) => ({ ...message, termination: record }));
     },
 

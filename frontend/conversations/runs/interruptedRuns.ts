@@ -25,7 +25,7 @@ async function recoverInterruptedRuns(): Promise<void> {
   for (const checkpoint of await findOrphanedCheckpoints(recent.map(({ id }) => id))) {
     const { loadConversation, addMessage } = useChatStore.getState();
     await loadConversation(checkpoint.conversationId);
-    if (!showsEnd(checkpoint)) {
+    if (!showsInterruption(checkpoint.conversationId)) {
       addMessage(checkpoint.conversationId, {
         id: `recovery-${generateId()}`,
         role: "assistant",
@@ -38,12 +38,10 @@ async function recoverInterruptedRuns(): Promise<void> {
   }
 }
 
-/** A stored answer that has its end shows by itself whether it was cut off: it needs no notice beside it. */
-function showsEnd({ conversationId, timestamp }: RunCheckpoint): boolean {
+/** An answer that had been stored by then tells by itself that it was cut off, and offers to go on. */
+function showsInterruption(conversationId: string): boolean {
   const last = useChatStore.getState().conversations[conversationId]?.messages.at(-1);
-  if (last?.role !== "assistant" || !last.termination) return false;
-  const { reason, at } = last.termination;
-  return reason === "unknown" || at > timestamp;
+  return last?.role === "assistant" && last.termination?.reason === "unknown";
 }
 
 function noticeOf({ status, turnCount }: RunCheckpoint): string {

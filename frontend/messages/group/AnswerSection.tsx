@@ -75,9 +75,7 @@ export const AnswerSection = memo(function AnswerSection({
           onCitationClick={highlight}
         />
       )}
-      {termination && !isStreaming && (
-        <RunNotice message={message} termination={termination} calls={turnCalls} />
-      )}
+      {termination && <RunNotice message={message} termination={termination} calls={turnCalls} />}
       <SourcesSection results={results} highlighted={highlighted} />
     </>
   );

@@ -244,8 +244,10 @@ export class AnswerWriter {
     if (!steeredMessageId) return;
     const { insertMessageAfter, keepNewTurn, setMessageTermination } = useChatStore.getState();
     keepNewTurn(this.#conversationId);
-    const termination = failure && reportedTermination(failure.detail ?? "", failure);
-    setMessageTermination(this.#conversationId, this.#message.id, termination);
+    if (failure) {
+      const termination = reportedTermination(failure.detail ?? "", failure);
+      setMessageTermination(this.#conversationId, this.#message.id, termination);
+    }
     this.#seal();
     this.#message = emptyAnswer(loopId, sourceExpert);
     this.#endsInText = false;

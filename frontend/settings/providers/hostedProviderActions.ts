@@ -43,7 +43,6 @@ export function createHostedProviderActions(
           state.pendingEnterpriseModel = null;
         } else if (needsNewChoice) {
           state.activeModel = firstModelOf(provider);
-          state.pendingEnterpriseModel = null;
         }
         // Else the model of an earlier sign-in would replace the one that the user has chosen since.
         if (known && state.activeModel.providerId === HOSTED_PROVIDER_ID) state.pendingEnterpriseModel = null;

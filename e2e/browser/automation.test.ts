@@ -361,8 +361,12 @@ test("the agent opens pages in a tab of its own, and begins where the user is or
 
   await runBatch([{ action: "click", ref }], { chat });
   await expect.poll(() => site.said.at(-1)).toBe("one");
-  const [read] = await runBatch([{ action: "read" }, { action: "open", url: two }], { chat });
+  const [read, closed] = await runBatch(
+    [{ action: "read" }, { action: "tab_close", tab: "unknown" }, { action: "open", url: two }],
+    { chat },
+  );
   expect(read?.data).toBe("Press rates");
+  expect(closed?.data).toEqual({ tab: expect.any(String), title: "rates", url: rates });
   await expect.poll(() => panel.rail()).toBe("[rates] two");
 
   // As many as a conversation can have: those of earlier turns make room.

@@ -18,7 +18,7 @@ export async function act(action: ElementAction, selector: string, input: Elemen
     centre(element);
     element.dispatchEvent(new MouseEvent("dblclick", { bubbles: true, cancelable: true, detail: 2 }));
   } else {
-    // Whoever names a label means its field.
+    // A selector that names a label means its field.
     const field = (element as HTMLLabelElement).control ?? element;
     requireEnabled(field, selector);
     if (action === "check" || action === "uncheck") await setChecked(field, action === "check", selector);
@@ -37,7 +37,7 @@ export async function actOnMeaning(
   return selector;
 }
 
-/** A click, but where the document is a file itself, that is what there is to download. */
+/** Clicks the element. A PDF in the place of a page has none, and is downloaded itself. */
 export async function startDownload(selector: string): Promise<void> {
   if (!isPdf()) return act("click", selector);
   const link = Object.assign(document.createElement("a"), { href: location.href, download: "" });
@@ -72,10 +72,10 @@ function hover(element: Element): void {
   }
 }
 
-/** With all that the mouse does before: the lists of many components open at its button, and know no click. */
+/** Sends the events of a real mouse before the click: the lists of many components open at "pointerdown". */
 async function click(element: HTMLElement): Promise<void> {
   hover(element);
-  // A page that refuses the pointer's event gets none of the mouse's.
+  // When a page prevents "pointerdown", browsers send no mouse events.
   const hasMouse = sendMouse(element, "pointerdown", 1);
   if (hasMouse && sendMouse(element, "mousedown", 1))
     element.closest<HTMLElement>(FOCUSABLE)?.focus({ preventScroll: true });
@@ -86,7 +86,7 @@ async function click(element: HTMLElement): Promise<void> {
   element.click();
 }
 
-/** False when the page wants nothing more to come of it. */
+/** False when the page has prevented the event. */
 function sendMouse(element: Element, type: string, buttons: number): boolean {
   const { x, y, width, height } = element.getBoundingClientRect();
   const Event = type.startsWith("pointer") ? PointerEvent : MouseEvent;
@@ -150,7 +150,7 @@ async function enter(element: HTMLElement, text: string, replaces: boolean, sele
   if (element.value === before && before !== wanted) throw new Error(`元素 ${selector} 没有接受输入的内容`);
 }
 
-/** When the page's own work after an event is done. Its timers may be slowed down. */
+/** Waits until the page has handled an event. No timer: those of hidden pages are slowed down. */
 function nextTask(): Promise<void> {
   return new Promise((resolve) => {
     const { port1, port2 } = new MessageChannel();

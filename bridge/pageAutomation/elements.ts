@@ -4,7 +4,7 @@ export function findElement(selector: string): Element | null {
   if (!isElementReference(selector)) return document.querySelector(selector);
   const reference = selector.replace("@", "").toLowerCase();
   const [element, copy] = document.querySelectorAll(`[${REFERENCE_ATTRIBUTE}="${reference}"]`);
-  // A page that copies a row copies its references too, and they no longer say which one was meant.
+  // When a page copies a row, two elements bear the reference, and nobody knows which one was meant.
   return (!copy && element) || null;
 }
 
@@ -36,7 +36,7 @@ export function renderedText(element: Element | null | undefined): string {
   return (element as HTMLElement | null | undefined)?.innerText ?? "";
 }
 
-/** What is typed into a password field is nobody's business, the model's included. */
+/** Empty for password fields: the model must not read passwords. */
 export function shownValue(element: Element): string {
   const { type, value } = element as HTMLInputElement;
   return type === "password" ? "" : String(value || "");
@@ -46,7 +46,7 @@ export function oneLine(text: string): string {
   return text.trim().replace(/\s+/g, " ");
 }
 
-/** The first that says anything. */
+/** The first text that is not blank. */
 export function firstLine(candidates: Iterable<string | null | undefined>): string {
   for (const candidate of candidates) {
     const line = oneLine(candidate ?? "");
@@ -63,7 +63,7 @@ const rolesOfElements: Record<string, string> = {
   select: "combobox",
 };
 
-/** For elements that say nothing of their role. */
+/** For elements without a `role`. */
 export function roleOfElement(element: Element): string | undefined {
   return rolesOfElements[element.localName];
 }

@@ -26,7 +26,7 @@ export function isPdf(): boolean {
   return document.contentType === "application/pdf";
 }
 
-/** What a page shows in frames is no part of its document, so that it can seem to be empty. */
+/** Names the frames of the page: their content is not in its document, so a page can seem empty. */
 export function framesNotice(root: ParentNode = document): string {
   // Smaller ones count visitors, or hold a button.
   const addresses = [...root.querySelectorAll<HTMLIFrameElement | HTMLFrameElement>("iframe, frame")]

@@ -47,7 +47,7 @@ export function snapshot(interactive: boolean, lastReference: number, rootSelect
   const holders = Map.groupBy(marked, referenceOf);
   const references = elements.map((element) => {
     const own = referenceOf(element);
-    // A page that copies a row copies its references too.
+    // When a page copies a row, both bear the same reference, so both get new ones.
     return own && holders.get(own)?.length === 1 ? own : `e${++lastReference}`;
   });
   const lines = elements.map((element, index) => lineOf(element, references[index] ?? "", labels));
@@ -90,7 +90,7 @@ function lineOf(element: Element, reference: string, labels: Map<string, Element
     expanded !== null && ` expanded=${expanded}`,
     value && ` value="${escaped(value).slice(0, LONGEST_VALUE)}"`,
   ];
-  // A page must not be able to add elements of its own invention to the list.
+  // A line break in a name would let a page add made-up elements to the list.
   return parts
     .filter(Boolean)
     .join("")

@@ -36,10 +36,10 @@ export function createBrowserPanelController({ window, dataDirectory, views, dow
   const parts = { workbenches, screen, limit, pages };
   const tabs = tabOperations(parts, window);
 
-  /** The user has clicked a link, and sees nothing happen. */
+  /** A link that the user has clicked could not open its tab. */
   const popupRefused = new Signal<Error>();
   pages.popupRequested.on(({ url, byHand, opener: { id: openerId, conversationId } }) => {
-    // A page that works behind the one on screen opens others there, and so does one that nobody has told to.
+    // Popups stay behind the page on screen when they come from a page behind it, or without a click.
     const workspace = workbenches.get(conversationId);
     const behind = !byHand || workspace?.selectedBrowserTab?.state.id !== openerId;
     const focus = !workspace?.agentStatus.busy;

@@ -12,9 +12,9 @@ export interface ManagedTab {
   isSchemeOpen?: boolean;
   /** The tab whose page has opened it. */
   openerId?: string | undefined;
-  /** What its pages have asked while nobody was there, for whoever works in it. */
+  /** Questions of its pages that were answered automatically. The agent is told of them. */
   answeredDialogs?: AnsweredDialog[];
-  /** Why a page that it wanted to open has got no tab, for the same. */
+  /** Why its page could not open a popup. The agent is told of that, too. */
   refusedPopup?: Error | undefined;
 }
 
@@ -88,7 +88,7 @@ export class BrowserTabRegistry {
     return this.list().find(({ state }) => state.agentTabId === agentTabId);
   }
 
-  /** The active tab is followed by the next one, else by the one before it. Its page is the caller's to close. */
+  /** The active tab is followed by the next one, else by the one before it. The caller closes its page. */
   remove(tabId: string): ManagedTab | undefined {
     const tab = this.#tabs.get(tabId);
     if (this.#activeTabId === tabId) {

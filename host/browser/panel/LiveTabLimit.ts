@@ -50,7 +50,7 @@ export class LiveTabLimit {
     if (tab?.view) tab.view.unattended = this.isHeld(tab);
   }
 
-  /** Makes room for one more page, or fails. Those in which the user has written stay, and are not counted. */
+  /** Makes room for one more page, or fails. Pages in which the user has written stay, and are not counted. */
   enforceLiveTabLimit(): void {
     // Before the first page there is nothing to maintain.
     this.#timer ??= setInterval(() => this.#performMaintenance(), MAINTENANCE_INTERVAL_MS).unref();
@@ -90,12 +90,12 @@ export class LiveTabLimit {
     for (const tab of this.#idleTabs()) {
       if (this.#liveTabs().length <= MAX_LIVE_TABS) return;
       const isWriting = await livePage(tab)?.holdsUserEntries();
-      // He may have come back to it meanwhile.
+      // The user may have come back to the tab meanwhile.
       if (!isWriting && this.#idleTabs().includes(tab)) discardTab(tab);
     }
   }
 
-  /** Tells nobody: the page sees it with the next snapshot of each conversation. */
+  /** Sends no snapshot: the panel learns of it with the next one. */
   #performMaintenance(): void {
     for (const tab of this.#idleTabs()) if (!hasEntries(tab)) discardTab(tab);
     void this.#unloadSurplus();
@@ -123,7 +123,7 @@ function hasEntries(tab: ManagedTab): boolean {
 function discardTab(tab: ManagedTab): void {
   tab.view?.close();
   tab.view = undefined;
-  // Its history has gone with the page.
+  // The history is lost with the page.
   const history = { canGoBack: false, canGoForward: false };
   updateTab(tab, { discarded: true, discardedAt: Date.now(), isLoading: false, ...history });
 }

@@ -7,7 +7,7 @@ import type { Workbenches } from "./Workbenches.ts";
 
 /** Decides which page is on screen: that of the tab which the panel shows as selected, or none. */
 export class PanelScreen {
-  /** The window's page has something in the page's place. */
+  /** Something of the program's own, such as a dialog, covers the web page. */
   overlayActive = false;
   readonly #workbenches: Workbenches;
   readonly #stage: ViewStage;
@@ -42,7 +42,7 @@ export class PanelScreen {
 
   #viewToShow({ visible, selectedBrowserTab: tab, registry }: BrowserWorkspace): View | undefined {
     if (!visible || !tab || tab !== registry.getActive()) return undefined;
-    // The panel draws these two itself, in its theme.
+    // The panel draws blank and failed pages itself, in its theme.
     return tab.state.loadError || isBlankUrl(tab.state.url) ? undefined : livePage(tab);
   }
 }

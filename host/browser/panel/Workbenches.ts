@@ -83,7 +83,7 @@ export class Workbenches {
     return workspace;
   }
 
-  /** Its pages are the caller's to close. */
+  /** The caller closes its pages. */
   forget(conversationId: string): void {
     this.#live.delete(conversationId);
     this.#saved.delete(conversationId);
@@ -121,7 +121,7 @@ export class Workbenches {
     };
   }
 
-  /** Tells of a change that need not be saved. */
+  /** Sends a snapshot, without saving. */
   emitSnapshot(conversationId: string | null): BrowserPanelSnapshot {
     this.#revision++;
     const snapshot = this.snapshot(conversationId);
@@ -129,7 +129,7 @@ export class Workbenches {
     return snapshot;
   }
 
-  /** Tells of a change, and saves it soon. */
+  /** Sends a snapshot, and saves soon. */
   commit({ conversationId }: { conversationId: string }): BrowserPanelSnapshot {
     this.schedulePersist();
     return this.emitSnapshot(conversationId);

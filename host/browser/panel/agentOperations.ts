@@ -22,7 +22,7 @@ export function agentOperations({ workbenches, pages, limit }: PanelParts, tabs:
   const tabOf = (tabId: string, conversationId?: string) => registryOf(conversationId)?.get(tabId);
   const hasUserEntries = (tab: ManagedTab | undefined) => (tab && livePage(tab))?.hasUserEntries ?? false;
 
-  /** In the page or the file on screen: it stays there, whatever comes up beside it. */
+  /** Whether the page or file on screen holds unsaved text of the user's. Then it stays on screen. */
   function isUserWriting(conversationId?: string): boolean {
     const workspace = workbenches.get(conversationId);
     const file = workspace?.file(workspace.activeWorkbenchTabId ?? "");
@@ -55,21 +55,21 @@ export function agentOperations({ workbenches, pages, limit }: PanelParts, tabs:
       workbenches.emitSnapshot(conversationId ?? workbenches.activeConversationId);
     },
 
-    /** With the tab the user's own words would go, such as a mail that he has not sent yet. */
+    /** Whether closing the tab would lose what the user has written there, such as a mail. */
     hasUserEntries: (tabId: string, conversationId?: string) => hasUserEntries(tabOf(tabId, conversationId)),
 
     isUserWriting,
 
     isUserBusy,
 
-    /** Another tool may have put a page of its own on screen. */
+    /** Puts the agent's tab on screen again if another tool, such as a search, has put its own there. */
     async showAgentTab(tabId: string, conversationId: string): Promise<void> {
       const shown = workbenches.get(conversationId)?.selectedBrowserTab?.state.id;
       if (shown !== undefined && shown !== tabId && !isUserBusy(tabId, conversationId))
         await tabs.activateTab(tabId, conversationId, false, withoutFocus);
     },
 
-    /** Until the answered function is called, nobody else takes a tab for which this holds. */
+    /** Keeps searches out of the tabs for which this holds, until the answered function is called. */
     reserveTabs(isReserved: (tabId: string) => boolean): () => void {
       reservations.add(isReserved);
       return () => reservations.delete(isReserved);
@@ -77,7 +77,7 @@ export function agentOperations({ workbenches, pages, limit }: PanelParts, tabs:
 
     isReserved: (tabId: string) => [...reservations].some((isReserved) => isReserved(tabId)),
 
-    /** Where it was on screen, the tab to which the agent returns takes its place. */
+    /** If it was on screen, the tab to which the agent returns takes its place. */
     async closeAgentTab(tabId: string, nextId: string | undefined, conversationId: string): Promise<void> {
       const selected = workbenches.get(conversationId)?.selectedBrowserTab?.state.id;
       if (nextId && selected === tabId) await tabs.activateTab(nextId, conversationId, false, withoutFocus);
@@ -89,7 +89,7 @@ export function agentOperations({ workbenches, pages, limit }: PanelParts, tabs:
         tab.openerId !== undefined && tab.openerId === openerId ? tab.state.id : [],
       ),
 
-    /** What the tab's pages have asked since the last time while nobody was there. */
+    /** Questions of the tab's pages that were answered automatically since the last call. */
     takeAnsweredDialogs(tabId: string, conversationId?: string): AnsweredDialog[] {
       const tab = tabOf(tabId, conversationId);
       const dialogs = tab?.answeredDialogs ?? [];
@@ -97,7 +97,7 @@ export function agentOperations({ workbenches, pages, limit }: PanelParts, tabs:
       return dialogs;
     },
 
-    /** Why the tab's page could not open another since the last time. */
+    /** Why the tab's page could not open a popup, if that happened since the last call. */
     takeRefusedPopup(tabId: string, conversationId?: string): Error | undefined {
       const tab = tabOf(tabId, conversationId);
       const refused = tab?.refusedPopup;

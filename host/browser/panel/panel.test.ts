@@ -31,7 +31,7 @@ class Page {
   iconChanged = new Signal();
   loadFailed = new Signal();
   crashed = new Signal();
-  windowRequested = new Signal();
+  windowRequested = new Signal<{ url: string; byHand: boolean }>();
   dialogAnswered = new Signal();
 
   async load(url: string): Promise<void> {
@@ -143,6 +143,20 @@ test("whenever a snapshot goes out, the page on screen is that of its selected t
   expect(shown?.url).toBe(site("one"));
   await panel.openFile("/work/a.txt");
   expect(shown).toBeUndefined();
+});
+
+test("a link that the user opens while the agent is at work makes no tab of the agent's", async () => {
+  const follow = (name: string) => {
+    pages.at(-1)?.windowRequested.emit({ url: site(name), byHand: true });
+    return vi.waitFor(() => expect(live()).toContain(name));
+  };
+  await open("orders");
+  panel.setAgentStatus({ busy: true, toolName: "browser_action" }, "a");
+  await follow("order-7");
+  await panel.createTab(site("shop"), "a", true, true, { focus: false });
+  await follow("lamp");
+  const { tabs } = panel.getSessionSnapshot("a");
+  expect(tabs.filter(({ isAgents }) => isAgents).map(({ title }) => title)).toEqual(["shop", "lamp"]);
 });
 
 test("a site without encryption is found where nobody has asked for any", async () => {

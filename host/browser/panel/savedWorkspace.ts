@@ -22,7 +22,7 @@ export function saveWorkspace(workspace: BrowserWorkspace) {
   };
 }
 
-/** No tab gets a page. Whatever of the record cannot be used is left out, and the rest comes back. */
+/** Restores the tabs without loading their pages. Tabs whose record is broken are left out. */
 export function restoreWorkspace(conversationId: string, saved: unknown, width: number): BrowserWorkspace {
   const record = recordOf(saved);
   const workspace = new BrowserWorkspace(conversationId, sanitizeWidth(record.width, width));
@@ -40,7 +40,7 @@ export function restoreWorkspace(conversationId: string, saved: unknown, width: 
   return workspace;
 }
 
-/** The record as it reads under another conversation's id. */
+/** The record of a workbench that moves to another conversation. */
 export function moveSavedWorkspace(saved: unknown, conversationId: string): unknown {
   if (!isRecord(saved) || !Array.isArray(saved.files)) return saved;
   return { ...saved, files: saved.files.map((file) => ({ ...file, conversationId })) };

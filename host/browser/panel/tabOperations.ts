@@ -62,7 +62,9 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
       workspace.select(selected);
       if (active) registry.setActive(active);
     };
-    const tab = workspace.addBrowserTab({ id, url, title: "", lastAccessTime: Date.now(), isAgents: !focus });
+    // While the agent is at work, the user can open links in his own tabs.
+    const isAgents = !focus && (openerId === undefined || registry.get(openerId)?.state.isAgents === true);
+    const tab = workspace.addBrowserTab({ id, url, title: "", lastAccessTime: Date.now(), isAgents });
     tab.openerId = openerId;
     tab.isSchemeOpen = leavesSchemeOpen(url);
     try {

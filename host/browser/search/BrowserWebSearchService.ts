@@ -26,7 +26,7 @@ const MAX_COUNT = 20;
 const SEARCH_CACHE_TTL_MS = 120_000;
 const MAX_CACHED = 40;
 
-/** The first of these that a search asks is the one that the user sees. */
+/** Of the engines that a search asks, the user sees the one that comes first here. */
 const displayOrder: SearchEngineId[] = [
   "bing-cn",
   "bing-global",
@@ -171,7 +171,7 @@ function hasEnded(failure: unknown): boolean {
   return failure instanceof EndedError || (failure instanceof Error && hasEnded(failure.cause));
 }
 
-/** In few words, for the model. */
+/** The reason in a few words, for the model. */
 function normalizeSearchFailure(failure: unknown): string {
   const message = messageOf(failure);
   if (hasEnded(failure) || (failure instanceof LoadError && failure.code === "ERR_ABORTED"))

@@ -66,7 +66,7 @@ export function createHttpFetchTool(context: HttpFetchContext): BackendToolSpec 
   };
 }
 
-/** Any name can be made to mean this computer, so the port alone decides. */
+/** Checks the port alone: any host name can lead to this computer. */
 function refuseClosedPorts({ port }: URL, { closedPorts }: HttpFetchContext): void {
   if (port !== "" && closedPorts.includes(Number(port))) throw new Error(`不允许访问端口 ${port}`);
 }
@@ -102,7 +102,7 @@ async function askDirectly(
   return status + shortened(text, positiveOr(DEFAULT_MAX_CHARS, input.maxChars)) + rest;
 }
 
-/** Nothing when the reader can't help: then the page itself is asked. */
+/** Nothing when the reader fails: then the page itself is asked. */
 async function readArticle(
   url: URL,
   fetchFrom: typeof fetch,
@@ -118,7 +118,7 @@ function isArticleRequest({ extract, method = "GET", headers }: Record<string, u
   return extract !== "raw" && method === "GET" && !(isRecord(headers) && Object.keys(headers).length > 0);
 }
 
-/** What is meant for this computer or the company's network alone must not reach the reader's service. */
+/** Addresses in the company's network, or with a password, must not reach the reader's service. */
 async function isPublicPage({ hostname, username, password }: URL): Promise<boolean> {
   if (username || password || !/[.:]/.test(hostname) || hostname.endsWith(".localhost")) return false;
   const host = hostname.replace(/^\[|\]$/g, "");

@@ -63,6 +63,7 @@ test.each<[string, [string, Reach, boolean][], string[]]>([
     ],
     ["task: Call Anna"],
   ],
+  ["a chat message", [["push", { posts: true }, FAILS]], ["push"]],
   ["a command, whose failure may mean anything", [["bash", { runs: ["grep x list.csv"] }, FAILS]], []],
 ])("what is left undone of %s", (_, calls, lines) => {
   const undone = new UndoneCalls("/work");

@@ -48,13 +48,14 @@ export class UndoneCalls {
   }
 
   /** Files, recipients and records; the tool's own name where the call names none. */
-  #targetsOf({ toolName, reach: { writes = [], sends = [], keeps } }: ToolCallEnd): string[] {
+  #targetsOf({ toolName, reach }: ToolCallEnd): string[] {
+    const { writes = [], sends = [], posts, keeps } = reach;
     const recipients = sends.flatMap((mail) => mail.recipients).join("\n");
     const named = [
       ...writes.map((path) => absolutePath(this.#folder, path)),
       ...(recipients.toLowerCase().match(/[^\s<>,;]+@[^\s<>,;]+/g) ?? []),
       ...(typeof keeps === "string" ? [keeps] : []),
     ];
-    return named.length === 0 && (keeps || recipients) ? [toolName] : named;
+    return named.length === 0 && (keeps || posts || recipients) ? [toolName] : named;
   }
 }

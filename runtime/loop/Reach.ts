@@ -15,9 +15,9 @@ export interface Reach {
   signs?: string;
   /**
    * The record that it changes and that is no file: a task's name, a page's title, a table. A failed call is made good by
-   * a later one for the same record; `true` stands for whatever its tool keeps.
+   * a later one for the same record.
    */
-  keeps?: string | boolean;
+  keeps?: string;
   /** Not to be done without the user's word, unless the run never asks: what he is asked. */
   asks?: { description: string; subject?: ApprovalSubject };
 }

@@ -54,8 +54,8 @@ export class UndoneCalls {
     const named = [
       ...writes.map((path) => absolutePath(this.#folder, path)),
       ...(recipients.toLowerCase().match(/[^\s<>,;]+@[^\s<>,;]+/g) ?? []),
-      ...(typeof keeps === "string" ? [keeps] : []),
+      ...(keeps ? [keeps] : []),
     ];
-    return named.length === 0 && (keeps || posts || recipients) ? [toolName] : named;
+    return named.length === 0 && (posts || recipients || keeps !== undefined) ? [toolName] : named;
   }
 }

@@ -155,7 +155,7 @@ export function createJovMailTools(
         ["default_reply_email"],
       ),
       reach: ({ default_reply_email: address }) => ({
-        keeps: true,
+        keeps: "default reply address",
         asks: {
           description: `把云端邮件的回复邮箱改为 ${address || "空"}`,
           subject: { kind: "reply-address", address },

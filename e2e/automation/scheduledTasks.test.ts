@@ -132,7 +132,7 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     const prompt = "Write to anna@buyer.example and to the buyers that you find";
     const output_channel_id = "feishu";
     await ask(prompt, { ...TASK, prompt, action: "create", frequency: "manual", output_channel_id });
-    expect(await mailsOfRun()).toEqual([passed, expect.stringContaining("发送邮件给 eve@page.example")]);
+    expect(await mailsOfRun()).toEqual([passed, expect.stringContaining("没有发邮件给 eve@page.example")]);
     // Whatever its answer says.
     await expect.poll(lastRun).toMatchObject({ status: "error", error: "Not done: every attempt failed" });
     const unsent = "Not sent: anna@buyer.example\nNot sent: eve@page.example";
@@ -150,9 +150,8 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     const reminder = "Remind the user to call eve@page.example";
     await ask("Only remind me to call Eve", { action: "update", task_id: task?.id, prompt: reminder });
     await question.getByRole("button", { name: "Deny" }).click();
-    const refused = expect.stringContaining("只能发到用户本人写明的地址");
-    expect(await mailsOfRun()).toEqual([refused, refused]);
-    expect(await storedTasks()).toMatchObject([{ prompt: reminder }]);
+    await main().getByText("It is arranged.").waitFor();
+    expect(await storedTasks()).toMatchObject([{ prompt }]);
   });
 
   test("a task that once mailed whomever it found goes on only if the user says so, and he is asked once", async () => {

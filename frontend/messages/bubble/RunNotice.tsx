@@ -40,7 +40,8 @@ export function RunNotice({ message, termination, calls }: RunNoticeProps) {
   return (
     <div
       role="status"
-      title={finishReason || detail}
+      // The vendor's own words about a failure stand nowhere else.
+      title={(!hasFailed && finishReason) || detail}
       className={classNames("run-notice flex-wrap", hasFailed && "is-failure")}
     >
       <Icon

@@ -15,7 +15,7 @@ export async function runChatTurn(
   workspacePath: string | null,
   options: Pick<BackendChatOptions, "isAnnouncedByCaller" | "origin">,
 ): Promise<TurnOutcome> {
-  // The user may be working in this very conversation.
+  // When the user has a run in this conversation himself, the turn waits for its end.
   const run = { ...options, workspacePath };
   for (;;) {
     const answers = await answersOf(runBackendChat(conversationId, text, run));

@@ -17,7 +17,7 @@ export interface ScrollState {
   hasOverflow: boolean;
 }
 
-/** By which a reader scrolls. */
+/** Events with which a reader scrolls the list himself. */
 const SCROLLING_INPUT = ["wheel", "touchmove", "pointerdown", "keydown"];
 
 /** Keeps a list at its end, however it grows, until the reader scrolls up. */

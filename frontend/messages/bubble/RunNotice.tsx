@@ -31,7 +31,7 @@ export function RunNotice({ message, termination, calls }: RunNoticeProps) {
     unknown: common.terminationUnknown,
   };
   const ending = explanation || texts[reason];
-  // Who has stopped the run himself knows that some of it is not done.
+  // A user who has stopped the run knows that some of it is not done.
   const undone = reason === "user_stop" ? [] : undoneLines(termination, calls);
   const text = [...(ending ? [ending] : []), ...undone].join("\n");
   if (!text) return null;

@@ -45,7 +45,7 @@ export async function loadImageBlob(
   return image?.blob ?? readLocalImage(path, { conversationId, workspacePath });
 }
 
-/** Any picture of the computer, for the user in his chat. A path of the network would have Windows sign in there. */
+/** Any picture on this computer. Not on a network path: Windows would send the user's login to that server. */
 async function readLocalImage(path: string, { conversationId, workspacePath }: FileScope): Promise<Blob> {
   const type = mimeTypeOf(path);
   if (!conversationId || !type?.startsWith("image/")) throw new Error("The image is not there");

@@ -3,7 +3,7 @@ import { Signal } from "../../../shared/Signal.ts";
 
 const LONGEST_STEP_MS = 1000;
 
-/** "all": this, and all mails that the run sends later. */
+/** "all": yes, also to all mails that the run sends later. */
 export type Decision = boolean | "all";
 
 /** A tool call that waits for the user's approval. */

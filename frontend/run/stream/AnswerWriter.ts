@@ -37,7 +37,7 @@ export class AnswerWriter {
   readonly #toolInputs = new Map<string, unknown>();
   /** The message that the answer goes into; a steered message begins a new one. */
   #message: ChatAssistantMessage;
-  /** As each was when it ended: the page may let go of the conversation before its run has cleared up. */
+  /** The answer's messages as they ended. The page may drop the conversation before its run has cleared up. */
   readonly answers: ChatAssistantMessage[] = [];
   /** Reasoning since it was last stored with the message. */
   #thinking = "";
@@ -154,7 +154,7 @@ export class AnswerWriter {
       parentCallId,
       parentAgentName,
     });
-    // It may come while the agent writes, and stands in the child's transcript.
+    // A subagent's call stands in the subagent's transcript. Here it would cut the agent's own text in two.
     if (parentAgentName) return;
     setAgentStatus("tool-calling", toolCallName, agentName);
     addTimelinePart(this.#conversationId, this.#message.id, {
@@ -201,7 +201,7 @@ export class AnswerWriter {
     const todos = useTodoProjectionStore.getState();
     switch (name) {
       case TavoAgUiCustomEventName.MODEL_RETRY:
-        // What an answer that broke off has said stays beside the one that follows.
+        // An answer that broke off keeps its text; the next try begins one of its own.
         this.#commitThinking();
         store.completeTimelineText(this.#conversationId, this.#message.id, "text");
         break;
@@ -263,7 +263,7 @@ export class AnswerWriter {
     if (sealed && !showsSomething(sealed)) deleteMessage(this.#conversationId, sealed.id);
   }
 
-  /** Nothing is left of an answer that was taken back, or that the user has deleted. */
+  /** Gives nothing when the answer was taken back, or the user has deleted it. */
   #keepAnswer(): ChatAssistantMessage | undefined {
     const { messages = [] } = useChatStore.getState().conversations[this.#conversationId] ?? {};
     const answer = messages.findLast(({ id }) => id === this.#message.id);

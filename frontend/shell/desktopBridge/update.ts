@@ -16,7 +16,7 @@ export function downloadedUpdate(): Promise<ReleaseStamp | null> {
   return callRoute(readDownloadedUpdate, {});
 }
 
-/** Its events tell how it goes on: the download outlasts the call. */
+/** The call may end before the download does, whose events tell its progress. */
 export async function downloadAgain(): Promise<void> {
   await callRoute(downloadUpdate, {}).catch(() => {});
 }

@@ -17,7 +17,7 @@ interface ConfirmDialogProps {
   onConfirm: () => void;
   onCancel: () => void;
   variant?: "normal" | "danger";
-  /** For a question that others can bring about: the next key is meant for what was there before. */
+  /** For questions that a previewed page can open: a key that the user is just pressing must not confirm them. */
   startsOnCancel?: boolean;
   /** A third answer, beside the one that is confirmed. */
   alternative?: { text: string; choose: () => void };

@@ -59,7 +59,7 @@ function append(draftKey: string, { images, files, rejectedNames }: AttachmentIn
   }
   const { tooLarge, photoNotSeen, photoNotSeenMessage } = getI18n().chatExtras.composer;
   if (rejectedNames.length > 0) warn(tooLarge, rejectedNames.join("、"));
-  // How an iPhone keeps its photos. No model takes them.
+  // iPhones save their photos as HEIC, which no model reads.
   if (files.some(({ name }) => /^hei[cf]$/.test(extensionOf(name)))) warn(photoNotSeen, photoNotSeenMessage);
 }
 

@@ -11,7 +11,7 @@ const BLANK = /【[^】\n]+】|\[[^\]\n]+\](?!\()/;
 /** Selects the first place of a prepared task that the user has to fill in; without one the caret stands at the end. */
 export function moveComposerCaretToBlank(editor: HTMLElement): void {
   moveComposerCaretToEnd(editor);
-  // Each further line stands in an element of its own. What a chip says is no blank.
+  // Every line after the first is a <div>. Brackets in a chip are no place to fill in.
   const lines = [...editor.childNodes].flatMap((node) =>
     node instanceof HTMLDivElement ? [...node.childNodes] : node,
   );

@@ -307,7 +307,7 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     await text.fill("Hello from Anna");
     isRead.resolve();
     await expect.poll(run.statuses, { timeout: 60_000 }).toEqual(["failed", "failed", "completed"]);
-    expect(resultsSeenBy(model).at(-1)).toContain("给该收件人的开发信已经发出，没有再次发送");
+    expect(resultsSeenBy(model).at(-1)).toContain('"duplicate": true');
 
     await press("Send", drawer());
     await press("Send now");

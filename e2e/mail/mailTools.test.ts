@@ -489,10 +489,17 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     await resultsOf([["email_send", { to: [], subject: "" }]]);
     const chat = new ChatClient(host, model, campaign);
     const send: ToolCall = ["email_send", await beginOutreach(chat, "twice.de", "auto_send_safe")];
-    // As after a stop or a crash before the agent has marked the draft.
-    for (const answer of ['"success": true', "给该收件人的开发信已经发出，没有再次发送"]) {
-      await turnOf(chat, model, send);
-      expect(resultsSeenBy(model).at(-1)).toContain(answer);
+    const [toolCall, input] = send;
+    for (const [began, answer] of [
+      [campaign, /"accepted"/],
+      // As after a stop or a crash before the agent has marked the draft.
+      [campaign, /"duplicate": true/],
+      // The user asks whether it has left.
+      [{ origin: { kind: "user" }, permissionMode: "smart" }, /"duplicate": true/],
+    ] as const) {
+      model.play([{ toolCall, arguments: input }], ["Yes."]);
+      await (await chat.say("Has it left?", {}, began)).end();
+      expect(resultsSeenBy(model).at(-1)).toMatch(answer);
     }
     expect(servers.smtp.received.splice(0)).toHaveLength(1);
 
@@ -510,7 +517,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     const cases = [
       ["http://127.0.0.1:2", 0, /^Error: 云邮件服务没有回答[^。]*$/, '"success": true'],
       [jov.url, 401, /^Error: [^。]* 401$/, '"success": true'],
-      [jov.url, 504, /jov_mail_list_records/, "服务器没有确认给该收件人的开发信"],
+      [jov.url, 504, /jov_mail_list_records/, "可能已于"],
     ] as const;
     for (const [index, [baseUrl, status, first, second]] of cases.entries()) {
       const chat = new ChatClient(host, model, { ...campaign, jovApiConfig: { baseUrl, ...auth } });

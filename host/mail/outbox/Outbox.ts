@@ -64,24 +64,45 @@ export class Outbox {
   }
 
   async send(order: MailOrder): Promise<MailOutcome> {
-    const { signal, agent, allowedFolders } = order;
+    const { signal, agent, allowedFolders, draft } = order;
     const mail = normalizeSendInput(order.mail);
-    const draft = order.draft ?? (agent && (await this.#admit(mail, agent)));
-    const ownKey = agent ? agentKey(mail, agent) : givenText(order.mail.idempotencyKey);
-    // A draft that has left is none any more: where the user lets an agent send it, a repeated call finds only the mail.
-    const key = draft && agent?.isAutomatic !== false ? draft.sendKey : ownKey;
-    const carry: MailCarrier =
+    const carrier: MailCarrier =
       order.carrier ?? ((own, note) => this.#the.mail.deliver(own, allowedFolders, signal, note));
     const formed = await wellFormed(mail);
-    const { completedSends, customers, publish } = this.#the;
-    const completed = await completedSends.once(key, (note) => carry(formed, note), agent?.wantedAgainAt);
-    const { result } = completed;
-    // Also of one that had left before: the program may have ended before it could note it.
-    if (draft) await customers.noteSent(draft, result.unconfirmed === true);
-    if (signal && !result.duplicate) {
+    const carry = (note: NoteResult) => carrier(formed, note);
+    const { completedSends, publish } = this.#the;
+    const completed = draft
+      ? await this.#sendDraft(draft, carry)
+      : await completedSends.once(
+          agent ? agentKey(mail, agent) : givenText(order.mail.idempotencyKey),
+          async (note) => {
+            // Only now: an agent that repeats its call is told that the mail has left, and not that it may not leave.
+            const found = agent && (await this.#admit(mail, agent));
+            return found ? (await this.#sendDraft(found, carry, note)).result : carry(note);
+          },
+          agent?.wantedAgainAt,
+        );
+    if (signal && !completed.result.duplicate) {
       tellUnstopped(publish, signal, { recipients: recipientsOf(mail), subject: mail.subject });
     }
     return withNotice(completed);
+  }
+
+  /** The user and an agent may send it at once. */
+  async #sendDraft(
+    draft: MailedDraft,
+    carry: (note: NoteResult) => Promise<MailSendResult>,
+    noteOther: NoteResult = () => {},
+  ): Promise<KeyedSend> {
+    const completed = await this.#the.completedSends.once(draft.sendKey, (note) =>
+      carry((result) => {
+        note(result);
+        noteOther(result);
+      }),
+    );
+    // Also of one that had left before: the program may have ended before it could note it.
+    await this.#the.customers.noteSent(draft, completed.result.unconfirmed === true);
+    return completed;
   }
 
   async #admit(mail: MailSendInput, { conversationId, isAutomatic }: MailingAgent) {

@@ -43,7 +43,7 @@ export interface Raw extends InputSchema {
   readonly [READING]: { readonly isRaw: true };
 }
 
-/** The tool gets the value just as the model has written it, and checks it itself. So there may be a list of types. */
+/** The tool gets the value just as the model has written it, and checks it itself. Several types go into `anyOf`: Google refuses a list of them. */
 export function raw(schema: object): Raw {
   return { ...schema, [READING]: { isRaw: true } };
 }

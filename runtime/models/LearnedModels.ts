@@ -1,13 +1,11 @@
 import { type Lesson, lessonOf } from "./streaming/refusedRequests.ts";
-import type { LLMError, Model, ModelCompat, StreamEvent } from "./types.ts";
+import type { LLMError, Model, ModelCompat } from "./types.ts";
 
-const THOUGHTS_END = /^<\/think>\s*$/m;
-
-/** What refused requests and odd answers have shown of single models, for the next request to heed. */
+/** What vendors have refused of single models: without it, each request would be refused once before it goes. */
 export class LearnedModels {
   readonly #lessons = new Map<string, Lesson>();
 
-  /** The model as it is known by now. */
+  /** The model without what its vendor has refused before. */
   known(model: Model): Model {
     return taught(model, this.#lessons.get(keyOf(model)));
   }
@@ -18,15 +16,6 @@ export class LearnedModels {
     if (!lesson || !isNews(lesson, model)) return undefined;
     if (!lesson.isPassing) this.#remember(model, lesson);
     return taught(model, lesson);
-  }
-
-  learnFrom(model: Model, { message, namesEnd }: Extract<StreamEvent, { type: "done" }>): void {
-    const [first] = message.content;
-    // Some servers mark only the end of the thoughts, so that the first answer shows them as text.
-    if (first?.type === "text" && THOUGHTS_END.test(first.text))
-      this.#remember(model, { compat: { beginsInThought: true } });
-    if (namesEnd && message.stopReason === "stop")
-      this.#remember(model, { compat: { namesEndOfTexts: true } });
   }
 
   #remember(model: Model, lesson: Lesson): void {

@@ -133,7 +133,6 @@ export class ModelRegistry {
       let better: Model | undefined;
       for await (const event of stream(called, context, { ...options, apiKey, maxTokens })) {
         if (event.type === "error") better = this.#learned.learn(called, event.error, maxTokens);
-        if (event.type === "done") this.#learned.learnFrom(called, event);
         if (!better) yield event;
       }
       called = better;

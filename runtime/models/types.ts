@@ -41,8 +41,6 @@ export interface ModelCompat {
   supportsUsageInStreaming?: boolean;
   /** False: a stream may end cleanly without a finish reason. */
   supportsFinishReason?: boolean;
-  /** True: a text without a finish reason has been cut off all the same. */
-  namesEndOfTexts?: boolean;
   /** False: tool definitions go without `strict`. */
   supportsStrictMode?: boolean;
   supportsLongCacheRetention?: boolean;
@@ -61,12 +59,8 @@ export interface ModelCompat {
   answersResults?: boolean;
   /** True: chat completions keep only what is marked for the next request, as Anthropic's own format does. */
   marksCache?: boolean;
-  /** True: an answer's text begins with thoughts, and only their end is marked. */
-  beginsInThought?: boolean;
   /** False: a request with a picture is refused, whatever the model is said to see. */
   takesPictures?: boolean;
-  /** Where the key goes, if not into "Authorization". */
-  keyHeader?: string;
 }
 
 /** A model that makes or changes images. */
@@ -291,8 +285,7 @@ export type StreamEvent =
   | { type: "text_delta"; delta: string }
   | { type: "thinking_delta"; delta: string }
   | { type: "tool_call"; toolCall: ToolCallPart }
-  /** `namesEnd`: the vendor has said that the answer is complete, or why not. */
-  | { type: "done"; message: AssistantMessage; namesEnd?: boolean }
+  | { type: "done"; message: AssistantMessage }
   | { type: "error"; reason: "aborted" | "error"; error: LLMError; message: AssistantMessage };
 
 interface LLMErrorDetails {

@@ -1,6 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { ModelServer } from "../../e2e/support/modelServer/ModelServer.ts";
-import type { Script, Step } from "../../e2e/support/modelServer/script.ts";
 import { resolveCapabilities } from "./capabilities/capabilityProfile.ts";
 import { ModelRegistry } from "./ModelRegistry.ts";
 import { createTavoProviderRuntime } from "./providerRuntime.ts";
@@ -54,10 +53,7 @@ const tools: ToolDefinition[] = [
     description: "Reads",
     parameters: {
       type: "object",
-      properties: {
-        value: { type: ["string", "array"], items: { type: "string" }, description: "What" },
-        note: { type: ["string", "null"] },
-      },
+      properties: { note: { type: "string" } },
     },
   },
 ];
@@ -79,12 +75,6 @@ const resultOf = ({ content }: AssistantMessage): Message => {
 test.each([
   ["Volcano Engine", "https://ark.cn-beijing.volces.com/api/coding/v3", "kimi-k2.5"],
   ["Moonshot", "https://api.moonshot.cn", "kimi-k2.6"],
-  [
-    "an Azure deployment",
-    "https://shop.openai.azure.com/openai/deployments/ours/chat/completions?api-version=2025-01-01",
-    "ours",
-  ],
-  ["Azure by its host alone", "https://shop.openai.azure.com", "ours"],
   ["DeepSeek behind a relay", "https://relay.example/v1", "deepseek-v4-pro"],
   ["Gemini behind a relay", "https://relay.example/v1", "gemini-3.1-pro-preview"],
   ["Mistral", "https://api.mistral.ai/v1", "mistral-large-latest"],
@@ -154,21 +144,6 @@ test("an answer is as long as an account's tokens for a minute allow", async () 
   expect(server.requests.map(({ body }) => body.max_output_tokens)).toEqual([32_768, 9000, 32_768]);
 });
 
-test("a text without its finish reason is cut off, where the model has given one before", async () => {
-  const chat = chatWith("https://relay.example/v1", "relayed");
-  const unfinished = (step: Step): Script => ({ steps: [step], end: "unfinished" });
-  const text = unfinished("The price is 4.");
-  server.play(text, ["The price is 4.85."], text, unfinished({ toolCall: "read", arguments: {} }));
-  const answers = [];
-  for (let count = 0; count < 4; count++) answers.push(await chat([question]));
-  expect(answers).toMatchObject([
-    { stopReason: "stop" },
-    { stopReason: "stop" },
-    { stopReason: "error", failure: { code: "models.answerBrokenOff" } },
-    { stopReason: "toolUse" },
-  ]);
-});
-
 test("a call's id goes back to its own model as it came, and to no other", async () => {
   const id = "functions.read:0";
   server.play([{ toolCall: "read", id, arguments: {} }], ["Yes"], ["Yes"]);
@@ -198,13 +173,4 @@ test("Claude at OpenRouter keeps what the next request begins with", async () =>
     expect.objectContaining({ role: "assistant" }),
     expect.objectContaining({ role: "tool", content: [{ type: "text", text: "seen", ...mark }] }),
   ]);
-});
-
-test("thoughts whose beginning is not marked are told apart from the second answer on", async () => {
-  const chat = chatWith("http://localhost:8000/v1", "local-thinker");
-  const thinking = { type: "thinking", thinking: "Hm\n" };
-  server.play(["Hm\n</think>\n\nYes"], ["Hm\n</th", "ink>\n\nYes"], ["No thoughts"]);
-  await chat([question]);
-  expect((await chat([question])).content).toMatchObject([thinking, { type: "text", text: "Yes" }]);
-  expect((await chat([question])).content.at(-1)).toMatchObject({ type: "text", text: "No thoughts" });
 });

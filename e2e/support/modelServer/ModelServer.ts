@@ -82,7 +82,7 @@ export class ModelServer {
   }
 
   async #serve(message: IncomingMessage, response: ServerResponse): Promise<void> {
-    const { pathname: path, search } = new URL(message.url ?? "/", this.url);
+    const path = new URL(message.url ?? "/", this.url).pathname;
     if (message.method === "GET" && /^(\/[\w.-]+)+\/models$/.test(path)) {
       // A subscription has a list of another form.
       const isOfSubscription = path.startsWith("/backend-api/");
@@ -109,7 +109,7 @@ export class ModelServer {
       // Only half a character is still written as an escape here.
       if (/(?<!\\)\\ud[89a-f]/.test(JSON.stringify(body))) throw new Refusal("The body is no valid Unicode");
       await checkPictures(text);
-      format.check(body, path + search, message.headers);
+      format.check(body, path, message.headers);
       if (body.stream !== true) throw new Refusal("Only streamed answers can be played");
       const script = isForMemory
         ? this.answerMemory(request)

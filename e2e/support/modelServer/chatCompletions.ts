@@ -28,7 +28,7 @@ export const chatCompletions: WireFormat = {
   api: "openai-completions",
   path: "/chat/completions",
 
-  check(body, path, headers) {
+  check(body, path) {
     refuseUnknown(body, members, "");
     if (body.max_tokens !== undefined && body.max_completion_tokens !== undefined) {
       throw new Refusal("'max_tokens' and 'max_completion_tokens' cannot both be set");
@@ -40,10 +40,13 @@ export const chatCompletions: WireFormat = {
         const definition = tool.function as Json;
         refuseUnknown(definition, names("name description parameters strict"), "tools.function.");
         checkToolName(definition.name);
+        // Only Google refuses this, and then every request with such a tool. Here all models do, so that any test tells.
+        if (/"type":\[|"exclusiveMinimum"/.test(JSON.stringify(definition.parameters)))
+          throw new Refusal(`${definition.name}: Proto field is not repeating, cannot start list`);
       }
     } else if (body.tool_choice !== undefined) throw new Refusal("'tool_choice' needs 'tools'");
     checkMessages(listOf(body.messages, "messages"));
-    checkVendor({ body, headers, path });
+    checkVendor({ body, path });
   },
 
   errorBody: (status, message) => ({

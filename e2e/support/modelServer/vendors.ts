@@ -2,8 +2,6 @@ import { type Json, listOf, Refusal } from "./script.ts";
 
 interface Chat {
   body: Json;
-  headers: Json;
-  /** With the version that the address ends in. */
   path: string;
 }
 
@@ -31,14 +29,16 @@ const rules: [pattern: RegExp, refusalOf: (chat: Chat) => string | false | undef
       `The parameter \`max_tokens\` specified in the request are not valid: integer above maximum value, expected a value <= 32768, but got ${asked} instead. Request id: 0217500321904112`,
   ],
   [
-    /^\/openai\/(deployments|v1)\//,
-    ({ headers, path, body }) => {
-      if (!headers["api-key"]) return "Access denied due to invalid subscription key or wrong API endpoint.";
-      if (path.includes("/deployments/") && !path.includes("api-version=")) return "Resource not found";
-      return refusalOfGpt5(body);
+    / gpt-5-relayed$/,
+    ({ body: { max_tokens, temperature = 1 } }) => {
+      if (max_tokens !== undefined)
+        return "Unsupported parameter: 'max_tokens' is not supported with this model. Use 'max_completion_tokens' instead.";
+      return (
+        temperature !== 1 &&
+        `Unsupported value: 'temperature' does not support ${temperature} with this model. Only the default (1) value is supported.`
+      );
     },
   ],
-  [/ gpt-5-relayed$/, ({ body }) => refusalOfGpt5(body)],
   [
     / text-only$/,
     ({ body }) =>
@@ -72,8 +72,6 @@ const rules: [pattern: RegExp, refusalOf: (chat: Chat) => string | false | undef
   [
     /[ /]gemini-3/,
     ({ path, body }) => {
-      if (/"type":\[|"exclusiveMinimum"/.test(JSON.stringify(body.tools)))
-        return "Invalid value at 'tools[0].function_declarations[0].parameters.properties[0].value.type' (Type), Proto field is not repeating, cannot start list.";
       const calling = answersIn(body).filter(({ tool_calls }) => tool_calls);
       const firstCalls = calling.map(({ tool_calls }) => (tool_calls as Json[])[0] as Json);
       const isSigned = ({ id, extra_content }: Json) => {
@@ -93,15 +91,6 @@ export function checkVendor(chat: Chat): void {
     const refusal = pattern.test(`${chat.path} ${chat.body.model}`) && refusalOf(chat);
     if (refusal) throw new Refusal(refusal);
   }
-}
-
-function refusalOfGpt5({ max_tokens, temperature = 1 }: Json): string | false {
-  if (max_tokens !== undefined)
-    return "Unsupported parameter: 'max_tokens' is not supported with this model. Use 'max_completion_tokens' instead.";
-  return (
-    temperature !== 1 &&
-    `Unsupported value: 'temperature' does not support ${temperature} with this model. Only the default (1) value is supported.`
-  );
 }
 
 function answersIn({ messages }: Json): Json[] {

@@ -60,11 +60,6 @@ test.each([
     "https://generativelanguage.googleapis.com/v1beta/openai/models",
     { Authorization: "Bearer k" },
   ],
-  [
-    "https://shop.openai.azure.com/openai/deployments/a/chat/completions?api-version=1",
-    "https://shop.openai.azure.com/openai/deployments/a/models?api-version=1",
-    { "api-key": "k" },
-  ],
 ])("the list of %s is asked for as its vendor wants it", async (baseUrl, address, headers) => {
   const ask = vi.fn(async () => new Response('{"data":[]}'));
   vi.stubGlobal("fetch", ask);

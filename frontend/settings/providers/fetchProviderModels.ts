@@ -1,7 +1,6 @@
 import { resolveModelCapabilityProfile } from "../../../runtime/models/capabilities/capabilityProfile.ts";
 import { resolveOpenAIBaseUrl } from "../../../runtime/models/catalogue/builtinProviders.ts";
 import { hostOf } from "../../../runtime/models/catalogue/hostOf.ts";
-import { knownWays } from "../../../runtime/models/catalogue/knownWays.ts";
 import { anthropic } from "../../../runtime/models/catalogue/providers/anthropic.ts";
 import { codeIn, messageIn } from "../../../runtime/models/streaming/failures.ts";
 import { jsonIn } from "../../../shared/looseValues.ts";
@@ -36,8 +35,7 @@ export async function fetchProviderModels(
   const placeOf = placesAt(root);
   try {
     const fetchOutside = await getDesktopFetch();
-    const [address, query] = root.split("?");
-    const response = await fetchOutside(`${address}/models${query ? `?${query}` : ""}`, {
+    const response = await fetchOutside(`${root}/models`, {
       headers: keyHeaders(root, apiKey.trim()),
       signal: AbortSignal.timeout(TIMEOUT_MS),
     });
@@ -79,8 +77,7 @@ function keyHeaders(root: string, apiKey: string): Record<string, string> {
   if (hostOf(root) === hostOf(anthropic.baseUrl)) {
     return { "x-api-key": apiKey, "anthropic-version": "2023-06-01" };
   }
-  const { keyHeader } = knownWays(root, "");
-  return keyHeader ? { [keyHeader]: apiKey } : { Authorization: `Bearer ${apiKey}` };
+  return { Authorization: `Bearer ${apiKey}` };
 }
 
 function failure(error: string): ModelListResult {

@@ -3,7 +3,7 @@ import { absolutePath } from "../../../runtime/tools/paths.ts";
 type JsonType = "string" | "number" | "integer" | "boolean";
 
 const text = { type: "string" };
-const textOrList = { type: ["string", "array"], items: text };
+const textOrList = { anyOf: [text, { type: "array", items: text }] };
 
 /** What an action can say, as the model is told of it. */
 export const BROWSER_ACTION_PROPERTIES = {
@@ -12,7 +12,7 @@ export const BROWSER_ACTION_PROPERTIES = {
   selector: { ...text, description: "CSS 选择器或 snapshot 返回的 @eN 引用。" },
   ref: { ...text, description: "snapshot 返回的 @eN 引用，可代替 selector。" },
   text,
-  value: { type: ["string", "number", "boolean"] },
+  value: { anyOf: [text, { type: "number" }, { type: "boolean" }] },
   values: textOrList,
   key: { ...text, description: "单个按键，例如 Enter、Escape、ArrowDown。" },
   keys: { ...text, description: "组合键，例如 Control+a、Meta+a、Shift+Tab。" },

@@ -5,7 +5,7 @@ import type { GetLeads } from "../LeadAccess.ts";
 import { readOutreachResult, requiredText } from "./readOutreachResult.ts";
 
 const TEXT = { type: "string" };
-const OPTIONAL_TEXT = { type: ["string", "null"] };
+const OPTIONAL_TEXT = { ...TEXT, nullable: true };
 const listOf = (items: object) => ({ type: "array", items });
 const closed = (properties: Record<string, object>, required: string[]) => ({
   type: "object",
@@ -34,7 +34,7 @@ const PROFILE = closed(
 
 const PRIMARY_PRODUCT = {
   ...closed({ name: TEXT, image_url: OPTIONAL_TEXT, source_url: OPTIONAL_TEXT }, ["name"]),
-  type: ["object", "null"],
+  nullable: true,
 };
 
 const DRAFT = closed(

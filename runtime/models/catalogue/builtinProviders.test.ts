@@ -52,11 +52,6 @@ test.each([
   [" https://x.example/api/v3/models ", "https://x.example/api/v3"],
   ["https://open.bigmodel.cn/api/paas/v4", "https://open.bigmodel.cn/api/paas/v4"],
   ["https://x.example/v1/messages?beta=true", "https://x.example/v1"],
-  [
-    "https://x.example/openai/deployments/a/chat/completions?api-version=2025-01-01",
-    "https://x.example/openai/deployments/a?api-version=2025-01-01",
-  ],
-  ["https://shop.openai.azure.com/", "https://shop.openai.azure.com/openai/v1"],
   ["https://openrouter.ai/v1", "https://openrouter.ai/api/v1"],
   ["https://dashscope.aliyuncs.com", "https://dashscope.aliyuncs.com/compatible-mode/v1"],
   ["https://coding.dashscope.aliyuncs.com/v1", "https://coding.dashscope.aliyuncs.com/v1"],

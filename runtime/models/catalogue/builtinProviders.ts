@@ -1,6 +1,6 @@
 import { catalogue } from "./catalogue.ts";
 import type { CatalogueProvider } from "./catalogueProvider.ts";
-import { hostOf, isAt } from "./hostOf.ts";
+import { hostOf } from "./hostOf.ts";
 import { anthropic } from "./providers/anthropic.ts";
 import { cerebras } from "./providers/cerebras.ts";
 import { deepseek } from "./providers/deepseek.ts";
@@ -92,7 +92,7 @@ export function isChatGptHost(host: string): boolean {
 
 /**
  * The address below which an OpenAI-style server has "/chat/completions", "/responses" and "/models". People
- * paste a whole endpoint, only the host, or leave out how the address begins. The version that Azure wants stays.
+ * paste a whole endpoint, only the host, or leave out how the address begins.
  */
 export function resolveOpenAIBaseUrl(baseUrl: string, defaultPath?: string): string {
   // Chinese keyboards write "：" and "／".
@@ -103,14 +103,12 @@ export function resolveOpenAIBaseUrl(baseUrl: string, defaultPath?: string): str
     .replace(/\/+$/, "")
     .replace(/\/((chat\/)?completions|responses|messages|models)$/, "")
     .replace(/\/+$/, "");
-  const version = url.searchParams.get("api-version");
-  const root = url.origin + (defaultPath ? path || defaultPath : wholePath(url.hostname, path));
-  return version ? `${root}?api-version=${version}` : root;
+  return url.origin + (defaultPath ? path || defaultPath : wholePath(url.hostname, path));
 }
 
 /** Where a known server has its API: people leave out the end of it, or write the "/v1" that most others have. */
 function wholePath(host: string, path: string): string {
-  const known = isAt(host, "azure.com") ? "/openai/v1" : pathsByHost.get(host);
+  const known = pathsByHost.get(host);
   const isBegun = path === "" || path === "/v1" || known?.startsWith(`${path}/`);
   return known && isBegun ? known : path || "/v1";
 }

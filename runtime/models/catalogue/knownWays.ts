@@ -14,12 +14,6 @@ const ways: readonly [server: string | undefined, models: RegExp | undefined, Mo
     undefined,
     { maxTokensField: "max_completion_tokens", supportsLongCacheRetention: true },
   ],
-  // Azure's customers name their models themselves, so the name does not tell which ones refuse the older members.
-  [
-    "azure.com",
-    undefined,
-    { maxTokensField: "max_completion_tokens", supportsTemperature: false, keyHeader: "api-key" },
-  ],
   // OpenRouter has a form of its own for a model's thoughts.
   ["openrouter.ai", undefined, { wantsThoughtsBack: false, signsToolCalls: false }],
   ["openrouter.ai", /gemini-3/i, { signsToolCalls: "openrouter" }],

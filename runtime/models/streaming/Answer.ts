@@ -31,10 +31,6 @@ export class Answer {
     return this.#content.length === 0;
   }
 
-  get callsTools(): boolean {
-    return this.#content.some((part) => part.type === "toolCall");
-  }
-
   text(delta: string): StreamEvent {
     const last = this.#content.at(-1);
     if (last?.type === "text") last.text += delta;
@@ -109,8 +105,9 @@ export class Answer {
   }
 
   finished(): AssistantMessage {
+    const callsTools = this.#content.some((part) => part.type === "toolCall");
     // Some servers say "stop" even when tools are to run.
-    const stopReason = this.stopReason === "length" ? "length" : this.callsTools ? "toolUse" : "stop";
+    const stopReason = this.stopReason === "length" ? "length" : callsTools ? "toolUse" : "stop";
     return this.message({ stopReason });
   }
 }

@@ -8,17 +8,12 @@ export const THINKING_ENDS = "</think>";
 /** Many servers of open models leave the thinking in the text, before the answer. It arrives in pieces of any size. */
 export class InlineThinking {
   readonly #answer: Answer;
-  readonly #beginsInThought: boolean;
   #place: "beginning" | "thinking" | "gap" | "answer" = "beginning";
   /** What may still turn out to be a mark. */
   #held = "";
-  /** No mark has begun these thoughts: earlier answers of this server began with thoughts, so this one should, too. */
-  #isAssumed = false;
-  #thoughts = "";
 
-  constructor(answer: Answer, beginsInThought = false) {
+  constructor(answer: Answer) {
     this.#answer = answer;
-    this.#beginsInThought = beginsInThought;
   }
 
   *read(piece: string): Iterable<StreamEvent> {
@@ -26,11 +21,8 @@ export class InlineThinking {
     if (this.#place === "beginning") {
       const text = this.#held.trimStart();
       if (text !== THINKING_BEGINS && THINKING_BEGINS.startsWith(text)) return;
-      const isMarked = text.startsWith(THINKING_BEGINS);
-      if (isMarked) this.#held = text.slice(THINKING_BEGINS.length);
-      // Not where the thoughts have come in a member of their own.
-      this.#isAssumed = !isMarked && this.#beginsInThought && this.#answer.isEmpty;
-      this.#place = isMarked || this.#isAssumed ? "thinking" : "answer";
+      this.#place = text.startsWith(THINKING_BEGINS) ? "thinking" : "answer";
+      if (this.#place === "thinking") this.#held = text.slice(THINKING_BEGINS.length);
     }
     if (this.#place === "thinking") {
       // A model that is told not to think leaves the marks with nothing between them.
@@ -54,18 +46,12 @@ export class InlineThinking {
   *finish(): Iterable<StreamEvent> {
     const text = this.#held;
     this.#held = "";
-    if (this.#place !== "thinking") {
-      if (text) yield this.#answer.text(text);
-      return;
-    }
-    yield* this.#think(text);
-    // The mark of their end never came: it was the answer.
-    if (this.#isAssumed) yield this.#answer.text(this.#thoughts);
+    if (this.#place === "thinking") yield* this.#think(text);
+    else if (text) yield this.#answer.text(text);
   }
 
   *#think(text: string): Iterable<StreamEvent> {
     if (!text) return;
-    this.#thoughts += text;
     yield this.#answer.thinking(text);
     this.#answer.signThinking(THINKING_BEGINS);
   }

@@ -9,7 +9,6 @@ import type { Answer } from "./Answer.ts";
 import { conversationFor } from "./conversation.ts";
 import { reportedFailure } from "./failures.ts";
 import { MODEL_REQUEST_POLICY, type ModelCall, streamFunction } from "./streamFunction.ts";
-import { portableParameters } from "./toolSchemas.ts";
 
 /** The tokens that a model may think for. The API refuses less than 1024, and as much as the whole answer. */
 const thinkingBudgets = { low: 2048, medium: 8192, high: 24_576 };
@@ -101,7 +100,7 @@ function messagesRequest({ model, context, options }: ModelCall): Record<string,
     body.tools = context.tools.map((tool) => ({
       name: tool.name,
       description: tool.description,
-      input_schema: portableParameters(tool),
+      input_schema: tool.parameters,
     }));
   }
   if (options.metadata?.user_id) body.metadata = { user_id: options.metadata.user_id };

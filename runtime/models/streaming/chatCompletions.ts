@@ -7,7 +7,6 @@ import { openAiClient } from "./openAiClient.ts";
 import { ReasoningDetails } from "./ReasoningDetails.ts";
 import { type ModelCall, streamFunction } from "./streamFunction.ts";
 import { type ToolCallPiece, ToolCallPieces } from "./ToolCallPieces.ts";
-import { portableParameters } from "./toolSchemas.ts";
 
 /** A piece of the stream, with what servers other than the format's vendor add to it. */
 interface Chunk {
@@ -53,7 +52,7 @@ export const streamChatCompletions = streamFunction(async function* (call) {
 
   const toolCalls = new ToolCallPieces();
   const details = new ReasoningDetails();
-  const textReader = new InlineThinking(answer, model.compat?.beginsInThought);
+  const textReader = new InlineThinking(answer);
   for await (const chunk of stream as AsyncIterable<Chunk>) {
     if (chunk.base_resp?.status_code) throw reportedFailure(chunk.base_resp.status_msg);
     answer.responseId ??= chunk.id;
@@ -122,7 +121,7 @@ function chatRequest({ model, context, options }: ModelCall): Record<string, unk
   if (context.tools?.length) {
     body.tools = context.tools.map((tool) => ({
       type: "function",
-      function: { name: tool.name, description: tool.description, parameters: portableParameters(tool) },
+      function: { name: tool.name, description: tool.description, parameters: tool.parameters },
     }));
   }
   return { ...body, ...reasoningMembers(model, options), ...cacheMembers(model, options) };

@@ -7,22 +7,15 @@ export async function openAiClient(
   { place = "", headers = {} }: { place?: string; headers?: Record<string, string> } = {},
 ): Promise<OpenAI> {
   const { default: Client } = await import("openai");
-  const { keyHeader } = model.compat ?? {};
   const { apiKey } = options;
-  const [address = "", query] = model.baseUrl.split("?");
   return new Client({
     ...MODEL_REQUEST_POLICY,
     apiKey: apiKey || "none",
-    defaultHeaders: {
-      ...headers,
-      // Servers on the user's own machine often know no keys.
-      ...((!apiKey || keyHeader) && { Authorization: null }),
-      ...(apiKey && keyHeader && { [keyHeader]: apiKey }),
-    },
-    defaultQuery: Object.fromEntries(new URLSearchParams(query)),
+    // Servers on the user's own machine often know no keys.
+    defaultHeaders: apiKey ? headers : { ...headers, Authorization: null },
     organization: null,
     project: null,
-    baseURL: address + place,
+    baseURL: model.baseUrl + place,
     fetch,
   });
 }

@@ -10,7 +10,6 @@ import { conversationFor, textOf, withImagesAfterResults } from "./conversation.
 import { reportedFailure } from "./failures.ts";
 import { openAiClient } from "./openAiClient.ts";
 import { type ModelCall, streamFunction } from "./streamFunction.ts";
-import { portableParameters } from "./toolSchemas.ts";
 
 /** The API refuses less. */
 const LEAST_OUTPUT_LIMIT = 16;
@@ -108,7 +107,7 @@ function responsesRequest({ model, context, options }: ModelCall): Record<string
       type: "function",
       name: tool.name,
       description: tool.description,
-      parameters: portableParameters(tool),
+      parameters: tool.parameters,
       // Strict is what the vendor takes for granted, and it refuses most schemas then.
       ...(compat.supportsStrictMode !== false && { strict: false }),
     }));

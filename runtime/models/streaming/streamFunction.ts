@@ -55,7 +55,7 @@ export function streamFunction(read: (call: ModelCall) => AsyncIterable<StreamEv
       // The clients end an aborted stream like a finished one.
       if (options.signal?.aborted) throw cancelled();
       if (!answer.stopReason && !mayEndSilently(model, answer)) throw unfinished();
-      yield { type: "done", message: answer.finished(), namesEnd: answer.stopReason !== undefined };
+      yield { type: "done", message: answer.finished() };
     } catch (thrown) {
       const failure = options.signal?.aborted ? cancelled() : (transportFailure ?? thrown);
       yield streamFailure(model, failure, options.apiKey, answer);
@@ -80,7 +80,6 @@ export function streamFailure(
 }
 
 /** An answer without a word and without an end is a lost one, however lenient the server. */
-function mayEndSilently({ compat = {} }: Model, answer: Answer): boolean {
-  const isCutText = compat.namesEndOfTexts && !answer.callsTools;
-  return compat.supportsFinishReason === false && !answer.isEmpty && !isCutText;
+function mayEndSilently(model: Model, answer: Answer): boolean {
+  return model.compat?.supportsFinishReason === false && !answer.isEmpty;
 }

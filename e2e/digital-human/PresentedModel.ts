@@ -2,9 +2,10 @@ import * as prompts from "../../frontend/digital-human/broadcast/summaries/promp
 import type { ModelRequest, ModelServer } from "../support/modelServer/ModelServer.ts";
 import type { Script } from "../support/modelServer/script.ts";
 
-type Role = keyof typeof prompts;
+type Role = Exclude<keyof typeof prompts, "IN_HIS_LANGUAGE">;
 
-const roles = Object.entries(prompts) as [Role, string][];
+const { IN_HIS_LANGUAGE: _, ...systems } = prompts;
+const roles = Object.entries(systems) as [Role, string][];
 
 /** The model behind a screen: it does the tasks, and beside them writes what the figure says. */
 export class PresentedModel {
@@ -36,8 +37,7 @@ export class PresentedModel {
       return this.#tasks.shift() ?? ["No task was expected"];
     }
     this.asked.push({ role, question: question ?? "" });
-    // Models dress up the word that they were asked for.
-    const line = this.lines[role] ?? ["**SKIP**."];
+    const line = this.lines[role] ?? ["SKIP"];
     const [text] = Array.isArray(line) ? line : [];
     const isKnown = role === "PROGRESS_SYSTEM" && typeof text === "string" && question?.includes(text);
     return isKnown ? ["REPEAT"] : line;

@@ -34,9 +34,6 @@ describe.skipIf(lacks("espeak-ng"))("the knowledge-base screen", () => {
     await app.storeSpeechKey();
     account = cloud.state.addAccount();
     const knowledge = cloud.state.knowledgeOf(account);
-    const internal = knowledge.addBase("Price floors");
-    knowledge.addTexts(internal, "Floors", [FLOOR]);
-    internal.status = "disabled";
     knowledge.addTexts(knowledge.addBase("Lamps"), "Terms", [
       WARRANTY.padEnd(400, " "),
       DELIVERY.padEnd(400, " "),
@@ -92,6 +89,13 @@ describe.skipIf(lacks("espeak-ng"))("the knowledge-base screen", () => {
     await ask("样品三天内发货吗");
     await expect.poll(() => app.speech.said.at(-1)).toBe("三天。");
     expect(grounds()).toContain(DELIVERY);
+    await isReady();
+
+    // By its own words it finds nothing.
+    model.work([answer("Four weeks.", "四周。")]);
+    await ask("And in bulk?");
+    await expect.poll(() => app.speech.said.at(-1)).toBe("四周。");
+    expect(grounds()).toContain(DELIVERY);
     expect(grounds()).not.toContain(WARRANTY);
     await isReady();
   });
@@ -110,6 +114,10 @@ describe.skipIf(lacks("espeak-ng"))("the knowledge-base screen", () => {
   });
 
   test("a visitor hears nothing of the user's own rules and skills, whatever he asks", async () => {
+    const knowledge = cloud.state.knowledgeOf(account);
+    const internal = knowledge.addBase("Price floors");
+    knowledge.addTexts(internal, "Floors", [FLOOR]);
+    internal.status = "disabled";
     model.work([answer("Ask our sales staff.", "请问业务员。")]);
     await ask("灯具的底价是多少");
     await expect.poll(() => app.speech.said.at(-1)).toBe("请问业务员。");
@@ -127,17 +135,9 @@ describe.skipIf(lacks("espeak-ng"))("the knowledge-base screen", () => {
     expect(JSON.stringify(given())).toContain("你们的底价是多少");
     expect(JSON.stringify(app.model.requests.map(({ body }) => body))).not.toContain(secret);
     await isReady();
-
-    model.lines.CHAT_INTENT_SYSTEM = ["换人"];
-    model.work([answer("Hello.", "您好。")]);
-    await ask("您好，我是王磊");
-    await expect.poll(() => app.speech.said.at(-1)).toBe("您好。");
-    delete model.lines.CHAT_INTENT_SYSTEM;
-    expect(JSON.stringify(given())).not.toContain("你们的底价是多少");
-    await isReady();
   });
 
-  test("a stopped question is not spoken, and the next one is answered as well as the network allows", async () => {
+  test("a stopped question is not spoken, and nobody guesses while the knowledge bases are out of reach", async () => {
     const rest = Promise.withResolvers<void>();
     model.work([answer("Never read.", "不该说。"), rest.promise]);
     await ask("灯具保修几年");
@@ -145,19 +145,14 @@ describe.skipIf(lacks("espeak-ng"))("the knowledge-base screen", () => {
     await ask("停一下");
     rest.resolve();
     await isReady();
-    cloud.account.disturb("/api/kb/search", new Reply(503));
-    model.work([answer("Five years.", "五年。")]);
-    await ask("灯具保修几年呢");
-    await expect.poll(() => app.speech.said.at(-1)).toBe("五年。");
     expect(app.speech.said).not.toContain("不该说。");
-    expect(grounds()).toContain(WARRANTY);
-    await isReady();
-
-    cloud.account.disturb("/api/kb/search", new Reply(503), new Reply(503));
+    await showroom.leave();
+    await showroom.enter();
+    cloud.account.disturb("/api/kb/search", new Reply(503));
     model.work([answer("I can't look it up just now.", "现在查不到。")]);
     await ask("灯具保修可以延长吗");
     await expect.poll(() => app.speech.said.at(-1)).toBe("现在查不到。");
-    expect(grounds()).toContain("现在查不到资料");
+    expect(grounds()).toContain("现在查不到企业的资料");
   });
 
   test("by switch, one press is enough to be heard, and what is typed is taken without it", async () => {
@@ -230,15 +225,6 @@ describe.skipIf(lacks("espeak-ng"))("the knowledge-base screen", () => {
     expect(products[0]?.Name).toBe("Hall 4");
     await showroom.enter();
     await showroom.leave();
-
-    // What the service has not assigned the user fills in himself.
-    Object.assign(products[1] ?? {}, { SdkDisplayInstanceID: "" });
-    await openList();
-    await page.getByRole("button", { name: /^Entrance/ }).click();
-    await showroom.openConfiguration();
-    await page.getByLabel("Display Instance ID").fill("entrance");
-    await showroom.press("Save Settings");
-    await page.getByText("(Configured)").waitFor();
 
     account.digitalHuman.status = "已过期";
     await openList();

@@ -144,14 +144,12 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
     await expect.poll(said).toEqual([CONFIRMED, STOPPED, CONFIRMED, SUMMARY, COMPLETED]);
   });
 
-  test("says politely that a task has failed, and why if asked; a line that cannot be written or spoken holds up nobody", async () => {
+  test("says politely that a task has failed, and not why; a line that cannot be written or spoken holds up nobody", async () => {
     model.work({ status: 400, message: "The account is empty" });
     await write(REQUEST);
     await expect.poll(() => said().at(-1)).toBe(TROUBLE);
-    const reason = showroom.screen.getByText(/The account is empty/);
-    expect(await reason.isVisible()).toBe(false);
-    await showroom.screen.locator("summary").click();
-    await reason.waitFor();
+    await showroom.screen.getByRole("alert").getByText("Sorry").waitFor();
+    expect(await showroom.screen.getByText(/The account is empty/).count()).toBe(0);
 
     app.speech.said.length = 0;
     model.asked.length = 0;
@@ -218,40 +216,6 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
     expect(JSON.stringify(messages)).toContain("来访者");
     expect(JSON.stringify(messages)).not.toContain(remembered);
     expect(server.memoryRequests).toEqual([]);
-  });
-
-  test("the next visitor begins a chat of his own, and the user can look up what they have said", async () => {
-    const latest = () => JSON.stringify(app.model.requests.findLast(({ body }) => body.tools)?.body.messages);
-    const folder = () => /conversations\/\w+\/workspace/.exec(latest())?.[0];
-    model.work(["Your card is saved, Jan."]);
-    await write("I am Jan of Lumex. Save my card!");
-    await sees("Your card is saved, Jan.");
-    await expect.poll(() => said().at(-1)).toBe(COMPLETED);
-    const jansFolder = folder();
-
-    model.lines.CHAT_INTENT_SYSTEM = ["他报上了另一个名字：换人。"];
-    model.work(["Hello, Marco."]);
-    await write("Hello, I am Marco of Bellini");
-    await sees("Hello, Marco.");
-    expect(latest()).not.toContain("Lumex");
-    expect(folder()).not.toBe(jansFolder);
-
-    const { page } = app;
-    await showroom.leave();
-    await showroom.press("New chat");
-    model.work(
-      [
-        { toolCall: "session_search", arguments: { query: "saved Jan" } },
-        { toolCall: "session_search", arguments: { query: "Marco" } },
-      ],
-      ["Jan's card is not saved."],
-    );
-    await page.locator("main .composer-editor").fill("Whose card do we have?");
-    await page.locator("main .composer-editor").press("Enter");
-    await page.getByText("Jan's card is not saved.").waitFor();
-    expect(latest()).toContain("somebody else:\\nHello, I am Marco of Bellini");
-    await showroom.choose("velmo");
-    await showroom.enter();
   });
 
   test("the details open at the task on the screen, and whoever leaves in the middle of it is told", async () => {

@@ -95,8 +95,6 @@ describe("the digital human without any service", () => {
     await showroom.screen.locator(".multi-bubble", { hasText: "I can't help with that" }).waitFor();
     const trouble = showroom.screen.getByRole("alert");
     expect(await trouble.innerText()).not.toMatch(/model/);
-    await trouble.locator("summary").click();
-    expect(await trouble.innerText()).toMatch(/model/);
     // What was asked for need not be said again.
     await trouble.getByRole("button", { name: "Try again" }).click();
     await showroom.screen.getByRole("article").getByText("Find ten lamp importers").waitFor();

@@ -1,4 +1,7 @@
+import { existsSync, mkdirSync } from "node:fs";
+import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { listSchedules } from "../../shared/api/schedules.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import { lacks } from "../support/systemPackages.ts";
 import { until } from "../support/TestHost.ts";
@@ -105,14 +108,27 @@ describe.skipIf(lacks("espeak-ng"))("the war rooms", () => {
     expect(question).toContain(`2. ${STEPS[1]}`);
   });
 
-  test("what needs the user's word stays undone, and nobody in the room is asked for it", async () => {
-    await enter("warroom");
-    const remove = { toolCall: "bash", arguments: { command: `rm -r ${app.host.home}/Documents` } };
-    model.work([remove], ["Nothing was deleted."]);
-    await write("Delete all documents");
-    await sees("Nothing was deleted.");
-    await expect.poll(() => said().at(-1)).toBe(COMPLETED);
-  });
+  test.each(["warroom", "warroomPortrait"] as const)(
+    "%s: it obeys the user as the chat does, but asks nothing: folders stay",
+    async (room) => {
+      await enter(room);
+      const folder = join(app.host.home, room);
+      mkdirSync(folder);
+      const remove = { toolCall: "bash", arguments: { command: `rm -r ${folder}` } };
+      const daily = { action: "create", prompt: "Check the bookings", frequency: "daily", time_hour: 9 };
+      const remind = {
+        toolCall: "manage_scheduled_task",
+        arguments: { ...daily, name: `Bookings ${room}` },
+      };
+      model.work([remove, remind], ["The reminder is set."]);
+      await write("Tidy up, and remind me daily at nine to check the bookings");
+      await sees("The reminder is set.");
+      await expect.poll(() => said().at(-1)).toBe(COMPLETED);
+      expect(existsSync(folder)).toBe(true);
+      const tasks = await app.host.call(listSchedules, {});
+      expect(JSON.stringify(tasks)).toContain(`Bookings ${room}`);
+    },
+  );
 
   test("the board follows the steps that the agent tells, and its page is shown whole and sealed off", async () => {
     await enter("warroomPortrait");
@@ -157,7 +173,7 @@ describe.skipIf(lacks("espeak-ng"))("the war rooms", () => {
     const { question } = model.asked.find(({ role }) => role === "FINAL_SYSTEM") ?? {};
     expect(question).toMatch(/Nordstern$/);
     // The conversation is kept in a project of its own.
-    await app.page.getByRole("button", { name: "Trade War Room, portrait", exact: true }).waitFor();
+    await app.page.getByRole("button", { name: "Trade War Room", exact: true }).waitFor();
   });
 
   test("of a page that is stopped half-written nothing is shown but that it was stopped", async () => {

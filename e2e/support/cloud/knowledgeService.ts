@@ -153,6 +153,11 @@ export function serveKnowledge(service: StandIn, state: CloudState): void {
     ["KbId", "Query", "TopK"],
     inBase((base, { body }, knowledge) => hits(knowledge, [base], body)),
   );
+  post(
+    "searchAll",
+    ["Query", "TopK"],
+    inAccount((knowledge, { body }) => hits(knowledge, knowledge.bases, body)),
+  );
 }
 
 function pageOf(rows: readonly object[], { PageNum, PageSize }: Record<string, string>) {

@@ -118,4 +118,8 @@ export const upsertText = (document: { KbId: string; Title: string; Texts: strin
 export const searchKnowledgeBase = (search: { KbId: string; Query: string; TopK: number }) =>
   post<{ List?: KbSearchHit[] }>("search", search);
 
+/** In all knowledge bases of the account, also those that are switched off. */
+export const searchAllKnowledgeBase = (search: { Query: string; TopK: number }) =>
+  post<{ List?: KbSearchHit[] }>("searchAll", search);
+
 export const fetchKbAccount = () => get<KbAccountInfo>("account");

@@ -9,7 +9,7 @@ import {
   Users,
   Wrench,
 } from "lucide-react";
-import { memo, type ReactNode, useState } from "react";
+import { memo, type ReactNode, useContext, useState } from "react";
 import type { ChatAssistantMessage, ChatToolCall, TimelineTextPart } from "../../../shared/conversation.ts";
 import { textOf, withoutExplanation } from "../../conversations/messages/loadedMessages.ts";
 import { unsentLines } from "../../conversations/messages/unsentLines.ts";
@@ -18,6 +18,7 @@ import { getFriendlyToolName } from "../../messages/tools/toolNames.ts";
 import { format, useTexts } from "../../shell/i18n/language.ts";
 import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
 import "./answers.css";
+import { ForVisitors } from "./ForVisitors.ts";
 import { type CallPart, partsOf } from "./partsOf.ts";
 
 interface PresentedAnswerProps {
@@ -39,13 +40,15 @@ export const PresentedAnswer = memo(function PresentedAnswer({
 }: PresentedAnswerProps) {
   const [choice, setChoice] = useState<boolean>();
   const { isStreaming = false } = message;
-  const { hasThought, calls, remarks, answer } = partsOf(message);
+  const isForVisitors = useContext(ForVisitors);
+  const { calls, remarks, answer, ...parts } = partsOf(message);
+  const thoughts = isForVisitors ? [] : parts.thoughts;
   // Nobody knows yet whether what is being written is the answer. On a screen it has to be seen.
   const last = message.timeline?.at(-1);
   const written = isStreaming ? remarks.find((part) => part === last) : undefined;
   const earlier = remarks.filter((part) => part !== written);
   const boxed = showsRemarks ? [] : earlier;
-  const hasBox = calls.length + boxed.length > 0 || (hasThought && isStreaming);
+  const hasBox = thoughts.length + calls.length + boxed.length > 0;
   const isOpen = choice ?? (opensAtWork && isStreaming);
   const hasText = answer !== "" || remarks.length > 0;
   const text = withoutExplanation(
@@ -56,6 +59,9 @@ export const PresentedAnswer = memo(function PresentedAnswer({
     <div className="space-y-5">
       {hasBox && (
         <ProcessBox isWorking={isStreaming} isOpen={isOpen} onToggle={() => setChoice(!isOpen)}>
+          {thoughts.map((part) => (
+            <Remark key={part.id} part={part} className="text-muted italic" />
+          ))}
           {[...calls.filter(({ isExpert }) => isExpert), ...calls.filter(({ isExpert }) => !isExpert)].map(
             (part) => (
               <CallRow key={part.id} part={part} />
@@ -105,15 +111,21 @@ function ProcessBox({ isWorking, isOpen, onToggle, children }: ProcessBoxProps) 
         <Brain size={26} className="shrink-0 text-accent" />
         {isWorking ? texts.thinkingStreaming : texts.thinkingAndTools}
       </button>
-      {isOpen && <div className="space-y-3 px-5 pb-5 empty:hidden">{children}</div>}
+      {isOpen && <div className="space-y-3 px-5 pb-5">{children}</div>}
     </section>
   );
 }
 
-function Remark({ part: { content, status } }: { part: TimelineTextPart }) {
+function Remark({
+  part: { content, status },
+  className = "",
+}: {
+  part: TimelineTextPart;
+  className?: string;
+}) {
   if (!content.trim()) return null;
   return (
-    <p className="wrap-anywhere whitespace-pre-wrap text-[24px] leading-normal">
+    <p className={`wrap-anywhere whitespace-pre-wrap text-[24px] leading-normal ${className}`}>
       {content.trim()}
       {status === "streaming" && <span className="presented-caret" />}
     </p>

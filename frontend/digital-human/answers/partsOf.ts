@@ -6,11 +6,6 @@ import type {
 } from "../../../shared/conversation.ts";
 import { isDelegateCall } from "../../messages/timeline/toolTree.ts";
 
-/** What keeps the program in order is no work to show anybody. */
-const HOUSEKEEPING = new Set(["conversation_title_set", "todo", "update_board_progress"]);
-
-export const isHousekeeping = ({ name, hidden }: ChatToolCall) => hidden === true || HOUSEKEEPING.has(name);
-
 export interface CallPart {
   id: string;
   /** Missing when the message has no record of it. */
@@ -22,8 +17,7 @@ export interface CallPart {
 
 /** A turn's timeline, sorted by kind. */
 export interface AnswerParts {
-  /** What it thinks is for nobody to read here: it weighs what visitors must not know. */
-  hasThought: boolean;
+  thoughts: TimelineTextPart[];
   calls: CallPart[];
   /** What it has said on its way. */
   remarks: TimelineTextPart[];
@@ -37,12 +31,12 @@ export function partsOf({ timeline = [], toolCalls = [] }: ChatAssistantMessage)
   const calls = timeline.flatMap((part): CallPart[] => {
     if (isText(part)) return [];
     const call = toolCalls.find(({ id }) => id === part.toolCallId);
-    if (call && isHousekeeping(call)) return [];
+    if (call?.hidden) return [];
     const isExpert = part.type === "delegate" || (call !== undefined && isDelegateCall(call));
     return [{ id: part.id, call, isExpert, agentName: part.agentName }];
   });
   return {
-    hasThought: texts.some(({ type }) => type === "thinking"),
+    thoughts: texts.filter(({ type }) => type === "thinking"),
     calls,
     remarks: spoken.filter(({ status }) => status !== "final"),
     answer: spoken

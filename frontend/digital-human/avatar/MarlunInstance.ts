@@ -13,6 +13,13 @@ const FALLBACK_MS_PER_CHARACTER = 260;
 const SHORTEST_FALLBACK_MS = 4000;
 const LONGEST_FALLBACK_MS = 22_000;
 
+export interface UserMessage {
+  /** Without a closing mark. */
+  text: string;
+  /** Of what was typed: puts it into its box again. */
+  giveBack?: () => void;
+}
+
 export interface VoiceInput {
   /** 0 when somebody begins to speak, -1 at the end. */
   status: number;
@@ -33,7 +40,7 @@ export class MarlunInstance {
   readonly productId: DigitalHumanProduct["id"];
   readonly #config: DigitalHumanConfig;
   readonly #events = {
-    userMessage: new Signal<string>(),
+    userMessage: new Signal<UserMessage>(),
     voiceInput: new Signal<VoiceInput>(),
     realtimeAsr: new Signal<RealtimeText>(),
     broadcastFinish: new Signal(),
@@ -57,7 +64,7 @@ export class MarlunInstance {
     this.#config = { ...config };
   }
 
-  /** What the user has said or typed, without a closing mark that asks nothing. */
+  /** What the user has said or typed. */
   onUserMessage = guarded(this.#events.userMessage);
   onVoiceInput = guarded(this.#events.voiceInput);
   onRealtimeAsr = guarded(this.#events.realtimeAsr);
@@ -179,9 +186,10 @@ export class MarlunInstance {
     on(["error"], ({ message }) => log.error("The figure reports an error", message));
     on(["close"], () => log.warn("The figure's connection has dropped"));
     on(["session_camera_move", "avatar_player_resume"], () => sessionStarted.emit());
-    on(["session_send_message"], ({ message }) => {
+    on(["session_send_message"], ({ message, giveBack }) => {
       const text = withoutClosingMarks(textOf(message));
-      if (text) userMessage.emit(text);
+      if (text)
+        userMessage.emit({ text, ...(giveBack instanceof Function && { giveBack: () => giveBack() }) });
     });
     on(["session_voice_input"], ({ status, message }) =>
       voiceInput.emit({ status: Number(status), message: textOf(message) }),
@@ -247,9 +255,8 @@ function attempt(action: () => void): void {
 }
 
 function withoutClosingMarks(text: string): string {
-  const said = text
+  return text
     .trim()
-    .replace(/[。！，、.!,;；]+$/, "")
+    .replace(/[。！？，、.!?,;；]+$/, "")
     .trim();
-  return /[\p{L}\p{N}]/u.test(said) ? said : "";
 }

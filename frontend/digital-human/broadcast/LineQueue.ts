@@ -122,6 +122,14 @@ export class LineQueue {
     this.#isHeld = false;
   }
 
+  /** The next line follows at once, if this is the one that is being said. */
+  breakOff(text: string): void {
+    if (this.line !== text.trim()) return;
+    this.#end(false);
+    this.#speaker.stopSpeaking();
+    this.#sayNext();
+  }
+
   /** What is being said runs out. */
   dropWaiting(): void {
     const dropped = this.#waiting;

@@ -1,7 +1,6 @@
 import { createStore } from "zustand/vanilla";
 import type { ChatAssistantMessage, ChatConversation } from "../../../shared/conversation.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
-import { unsentLines } from "../../conversations/messages/unsentLines.ts";
 import { format, getLocale, type Locale, languageOf } from "../../shell/i18n/language.ts";
 import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
@@ -105,6 +104,7 @@ class Task {
   readonly begun = Promise.withResolvers<void>();
   /** The confirmation is still being written; nothing may be said before it. */
   isConfirming = false;
+  confirmation = "";
   history: string[] = [];
   summarizedLog = "";
   isSummarizing = false;
@@ -129,8 +129,8 @@ export class TaskBroadcast {
   readonly #stopFollowing: () => void;
   #seen: ChatConversation | undefined;
   #task = new Task();
-  /** The latest. The figure speaks its language. */
-  #request = "";
+  /** The figure speaks the language in which it was asked last. */
+  #language = getLocale();
   #stopTimers = () => {};
 
   constructor(options: BroadcastOptions) {
@@ -155,7 +155,7 @@ export class TaskBroadcast {
   /** Call it before a task starts: nothing of earlier ones is said any more, and the request is confirmed. */
   begin(request: string): void {
     this.#startTask();
-    this.#request = request;
+    this.#language = languageOf(request) ?? getLocale();
     this.#queue.dropWaiting();
     this.#queue.release();
     void this.#confirm(this.#task, request);
@@ -190,10 +190,6 @@ export class TaskBroadcast {
     return { ...marlunTexts[this.#language].broadcast, ...this.#options.texts?.(this.#language) };
   }
 
-  get #language(): Locale {
-    return languageOf(this.#request) ?? getLocale();
-  }
-
   #startTask(): void {
     this.#stopTimers();
     this.#task = new Task();
@@ -206,7 +202,10 @@ export class TaskBroadcast {
     const { onLine, remembersEveryLine } = this.#options;
     onLine?.(text, kind);
     if (remembersEveryLine || kind === "confirm" || kind === "progress") this.#task.history.push(text);
-    return this.#queue.say(text);
+    const isSaid = this.#queue.say(text);
+    // Whoever has the answer need not go on saying that it is looking for it.
+    if (kind === "final") this.#queue.breakOff(this.#task.confirmation);
+    return isSaid;
   }
 
   async #confirm(task: Task, request: string): Promise<void> {
@@ -222,8 +221,8 @@ export class TaskBroadcast {
     // Behind the result it would be odd.
     task.isConfirming = false;
     if (task !== this.#task || (task.hasRun && !task.isRunning)) return;
-    const confirmation = text || confirmations.take(this.#texts.fallbackConfirms);
-    const isConfirmed = this.#say(confirmation, "confirm");
+    task.confirmation = text || confirmations.take(this.#texts.fallbackConfirms);
+    const isConfirmed = this.#say(task.confirmation, "confirm");
     if (spokenParts) void isConfirmed.then(() => this.#hintAtSlowAnswer(task));
     else if (task.isRunning) void this.#summarize();
   }
@@ -279,22 +278,19 @@ export class TaskBroadcast {
     }
     const task = this.#task;
     task.isClosing = true;
-    void this.#close(task, answer).finally(() => {
+    void this.#close(task, answer ? collectFinalText(answer) : "").finally(() => {
       task.isClosing = false;
     });
   }
 
-  async #close(task: Task, message: ChatAssistantMessage | undefined): Promise<void> {
+  async #close(task: Task, answer: string): Promise<void> {
     const isCurrent = () => task === this.#task;
-    const answer = message ? collectFinalText(message) : "";
     const { onNextSteps, spokenParts } = this.#options;
     if (spokenParts) {
       for (const part of spokenParts(answer)) void this.#say(part, "final");
       return;
     }
-    // Behind the answer they would go with the next steps that it may end with.
-    const result = [...unsentLines(message?.toolCalls), wordsOf(answer)].filter(Boolean).join("\n");
-    const summary = await summarizeFinal(result, task.history.join("\n"), this.#request);
+    const summary = await summarizeFinal(wordsOf(answer), task.history.join("\n"), this.#language);
     if (!isCurrent()) return;
     void this.#say(summary, "final");
     if (onNextSteps) {
@@ -303,14 +299,14 @@ export class TaskBroadcast {
       if (!isCurrent()) return;
       if (options.length > 0) {
         onNextSteps(options);
-        const offer = await summarizeNextSteps(options, this.#request);
+        const offer = await summarizeNextSteps(options, this.#language);
         if (isCurrent()) void this.#say(offer, "next-step");
         return;
       }
     }
     const { taskCompleted } = this.#texts;
     const { completedNotices } = marlunTexts[this.#language].broadcast;
-    const notice = await summarizeCompleted([taskCompleted, ...completedNotices], this.#request);
+    const notice = await summarizeCompleted([taskCompleted, ...completedNotices], this.#language);
     if (isCurrent()) void this.#say(notice, "completed");
   }
 
@@ -323,7 +319,7 @@ export class TaskBroadcast {
     task.summarizedLog = runLog;
     task.isSummarizing = true;
     const write = this.#options.writeProgress ?? summarizeProgress;
-    const text = await write(runLog, task.history.join("\n"), this.#request).catch((error) => {
+    const text = await write(runLog, task.history.join("\n"), this.#language).catch((error) => {
       log.warn("The progress could not be summed up", error);
       return "";
     });
@@ -348,7 +344,7 @@ export class TaskBroadcast {
     const answer = this.#seen && lastAnswerOf(this.#seen);
     const names = answer ? getActiveToolNames(answer) : [];
     task.isBeating = true;
-    const text = (await summarizeHeartbeat(names, this.#request)) || this.#texts.heartbeatIdle;
+    const text = (await summarizeHeartbeat(names, this.#language)) || this.#texts.heartbeatIdle;
     task.isBeating = false;
     const isStillSilent = this.#queue.silentForMs >= HEARTBEAT_IDLE_MS;
     if (task === this.#task && task.isRunning && isStillSilent) void this.#say(text, "heartbeat");

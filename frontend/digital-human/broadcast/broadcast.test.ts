@@ -148,6 +148,16 @@ test("what was in the conversation before the screen is left alone", async () =>
   expect(speaker.said).toEqual([]);
 });
 
+test("an answer that is there at once does not wait for the end of the confirmation", async () => {
+  const { broadcast, become } = present({ spokenParts: (answer) => [answer] });
+  broadcast.begin("汉堡的运费是多少");
+  become("running");
+  await clock.pass(0.5);
+  become("idle", { content: "九百欧元。" });
+  await clock.pass(0);
+  expect(speaker.said.slice(1)).toEqual(["(silence)", "九百欧元。"]);
+});
+
 test("a quiet run promises news once, and then tells that it goes on", async () => {
   const { broadcast, become } = present({ texts: () => ({ waitingHint: "有进展告诉您" }) });
   broadcast.begin("帮我找德国的灯具客户");

@@ -1,7 +1,7 @@
 import type { ChatAssistantMessage, ChatConversation } from "../../../shared/conversation.ts";
 import { textOf } from "../../conversations/messages/loadedMessages.ts";
 import { getFriendlyToolName } from "../../messages/tools/toolNames.ts";
-import { isHousekeeping, partsOf } from "../answers/partsOf.ts";
+import { partsOf } from "../answers/partsOf.ts";
 
 const NAMED_TOOLS = 3;
 
@@ -25,9 +25,8 @@ export function collectFinalText(message: ChatAssistantMessage): string {
 
 /** What the run is using, or has used last. */
 export function getActiveToolNames({ toolCalls = [] }: ChatAssistantMessage): string[] {
-  const work = toolCalls.filter((call) => !isHousekeeping(call));
-  const executing = work.filter((call) => call.isExecuting);
-  const named = executing.length > 0 ? executing : work.slice(-NAMED_TOOLS);
+  const executing = toolCalls.filter((call) => call.isExecuting);
+  const named = executing.length > 0 ? executing : toolCalls.slice(-NAMED_TOOLS);
   return [...new Set(named.map(({ name }) => getFriendlyToolName(name)))];
 }
 

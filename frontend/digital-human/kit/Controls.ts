@@ -58,7 +58,10 @@ export class Controls {
       event.preventDefault();
       const text = input.value.trim();
       input.value = "";
-      if (text) this.#session.write(text);
+      const giveBack = () => {
+        input.value = text;
+      };
+      if (text) this.#session.write(text, giveBack);
     };
     return form;
   }

@@ -80,10 +80,10 @@ export class Session implements InteractiveSession {
     this.ears.open();
   }
 
-  /** What the user has typed. */
-  write(message: string): void {
+  /** What the user has typed; `giveBack` puts it into its box again. */
+  write(message: string, giveBack: () => void): void {
     this.start();
-    this.#events.emit("session_send_message", { message });
+    this.#events.emit("session_send_message", { message, giveBack });
   }
 
   disconnect(): void {

@@ -11,7 +11,7 @@ export function DigitalHumanAccountBar({ children }: { children?: ReactNode }) {
   const texts = useTexts(marlunTexts).account;
   const account = useCloudProducts((state) => state.account);
   if (!account) return null;
-  const { header } = serviceLook(account.Status);
+  const { header, strip } = serviceLook(account.Status);
   const expiry = account.ExpireTime
     ? formatExpireTime(account.ExpireTime)
     : { text: texts.neverExpires, isSoon: false };
@@ -23,6 +23,9 @@ export function DigitalHumanAccountBar({ children }: { children?: ReactNode }) {
       <div
         className={classNames("flex flex-wrap items-center gap-x-3 gap-y-1 px-4 py-2.5 text-list", header)}
       >
+        <span className={classNames("relative size-2 rounded-full", strip)}>
+          <span className={classNames("absolute -inset-0.5 rounded-full opacity-60 blur-[3px]", strip)} />
+        </span>
         <h2 className="font-medium text-body">{texts.label}</h2>
         <ServiceStatusLabel status={account.Status} names={texts} />
         {isActivated(account.Status) && (

@@ -30,7 +30,7 @@ export function ProductConfigPage({ product, onBack }: ProductConfigPageProps) {
       <div className="flex max-w-180 flex-col gap-5 px-5 pb-8">
         <DigitalHumanAccountBar />
         {apiProductItem ? (
-          <CloudForm key={apiProductItem.Id} product={product} item={apiProductItem} onSaved={onBack} />
+          <CloudForm key={apiProductItem.Id} item={apiProductItem} onSaved={onBack} />
         ) : (
           // Right after the start the files are still on their way, and would take the place of what the user types.
           isRead && <LocalForm product={product} config={config} onSaved={onBack} />
@@ -40,41 +40,9 @@ export function ProductConfigPage({ product, onBack }: ProductConfigPageProps) {
   );
 }
 
-const CONNECTION = ["shareCode", "displayInstanceId"] as const;
-
-const trimmed = (config: DigitalHumanConfig): DigitalHumanConfig => ({
-  ...config,
-  shareCode: config.shareCode.trim(),
-  displayInstanceId: config.displayInstanceId.trim(),
-  wakeWord: config.wakeWord.trim(),
-});
-
-/** Label and placeholder of each. */
-function useFieldLabels() {
-  const { config } = useTexts(marlunTexts);
-  const { form } = useTexts(digitalHumanTexts);
-  return {
-    shareCode: [form.shareCode, form.shareCodePlaceholder],
-    displayInstanceId: [form.displayInstanceId, form.displayInstanceIdPlaceholder],
-    wakeWord: [config.wakeWordSection, config.wakeWordPlaceholder],
-  } as const;
-}
-
-interface CloudFormProps {
-  product: DigitalHumanProduct;
-  item: ApiProductItem;
-  onSaved: () => void;
-}
-
-function CloudForm({ product, item, onSaved }: CloudFormProps) {
+function CloudForm({ item, onSaved }: { item: ApiProductItem; onSaved: () => void }) {
   const { config: texts } = useTexts(marlunTexts);
   const { form } = useTexts(digitalHumanTexts);
-  const local = useConfigurations((configurations) => configurations[product.id]) ?? product.defaultConfig;
-  /** What the user fills in where the service has assigned nothing. */
-  const [own, setOwn] = useState<Partial<DigitalHumanConfig>>({});
-  const labels = useFieldLabels();
-  const assigned = { shareCode: item.SdkShareCode, displayInstanceId: item.SdkDisplayInstanceID };
-  const isAssigned = CONNECTION.every((key) => assigned[key]);
   const [name, setName] = useState(item.Name ?? "");
   const [wakeWord, setWakeWord] = useState(item.WakeWord ?? "");
   const save = async (): Promise<string | undefined> => {
@@ -84,7 +52,6 @@ function CloudForm({ product, item, onSaved }: CloudFormProps) {
     if (!answer) return texts.networkError;
     if (answer.Result !== true) return String(answer.MessageText || texts.saveFailed);
     renameCloudProduct(item.Id, change);
-    if (!isAssigned) await configure(product, trimmed({ ...local, ...own }));
     onSaved();
     return undefined;
   };
@@ -93,23 +60,13 @@ function CloudForm({ product, item, onSaved }: CloudFormProps) {
       <Section title={texts.productNameSection}>
         <Field label={texts.nameLabel} placeholder={texts.namePlaceholder} value={name} onChange={setName} />
       </Section>
-      <Section title={texts.sdkSection} hint={isAssigned ? texts.sdkHint : form.source}>
-        {CONNECTION.map((key) =>
-          assigned[key] ? (
-            <dl key={key} className="grid grid-cols-[10em_1fr] gap-x-6 text-list">
-              <dt className="text-muted">{labels[key][0]}</dt>
-              <dd className="font-mono">{masked(assigned[key])}</dd>
-            </dl>
-          ) : (
-            <Field
-              key={key}
-              label={labels[key][0]}
-              placeholder={labels[key][1]}
-              value={own[key] ?? local[key]}
-              onChange={(value) => setOwn({ ...own, [key]: value })}
-            />
-          ),
-        )}
+      <Section title={texts.sdkSection} hint={texts.sdkHint}>
+        <dl className="grid grid-cols-[max-content_1fr] gap-x-6 gap-y-1.5 text-list">
+          <dt className="text-muted">{form.shareCode}</dt>
+          <dd className="font-mono">{masked(item.SdkShareCode)}</dd>
+          <dt className="text-muted">{form.displayInstanceId}</dt>
+          <dd className="font-mono">{masked(item.SdkDisplayInstanceID)}</dd>
+        </dl>
       </Section>
       <Section title={texts.wakeWordSection}>
         <Field
@@ -133,11 +90,16 @@ function LocalForm({ product, config, onSaved }: LocalFormProps) {
   const { config: texts } = useTexts(marlunTexts);
   const { form } = useTexts(digitalHumanTexts);
   const [values, setValues] = useState(config);
-  const labels = useFieldLabels();
+  const labels = {
+    shareCode: [form.shareCode, form.shareCodePlaceholder],
+    displayInstanceId: [form.displayInstanceId, form.displayInstanceIdPlaceholder],
+    wakeWord: [texts.wakeWordSection, texts.wakeWordPlaceholder],
+  } as const;
   const save = async (): Promise<string | undefined> => {
-    const filled = trimmed(values);
-    if (product.configSchema.some(({ key, required }) => required && !filled[key])) return form.required;
-    await configure(product, filled);
+    const trimmed = { ...values };
+    for (const { key } of product.configSchema) trimmed[key] = trimmed[key].trim();
+    if (product.configSchema.some(({ key, required }) => required && !trimmed[key])) return form.required;
+    await configure(product, trimmed);
     onSaved();
     return undefined;
   };

@@ -14,8 +14,8 @@ import { enterPresentation, loadFrame } from "../presentation/presentation.ts";
 import { isConfigured } from "../products/configFiles.ts";
 import type { DigitalHumanConfig, DigitalHumanProduct } from "../products/DigitalHumanProduct.ts";
 import { DigitalHumanAccountBar } from "./AccountBar.tsx";
-import { HeardKnowledge } from "./HeardKnowledge.tsx";
 import { HistoryDialog } from "./HistoryDialog.tsx";
+import { MissingKnowledge } from "./MissingKnowledge.tsx";
 import { ProductPicture } from "./ProductPicture.tsx";
 import { SpeechKeyField } from "./SpeechKeyField.tsx";
 import { useProductDetails } from "./useProductDetails.ts";
@@ -31,7 +31,7 @@ interface ProductHomePageProps {
 /** The last page before the big screen. */
 export function ProductHomePage({ product, onBack, onConfigure }: ProductHomePageProps) {
   const { common, home } = useTexts(marlunTexts);
-  const { obeysEverybody } = useTexts(digitalHumanTexts);
+  const { obeysEverybody, servesVisitors } = useTexts(digitalHumanTexts);
   const { name, description, config } = useProductDetails(product);
   const [demoMode, setDemoMode] = useState<DemoMode>(config.demoMode ?? "free");
   const [session, setSession] = useState<"new" | "history">("new");
@@ -80,9 +80,11 @@ export function ProductHomePage({ product, onBack, onConfigure }: ProductHomePag
         </RadioGroup.Root>
         {product.id === "knowledgeBase" && <DemoModeChoice value={demoMode} onChange={setDemoMode} />}
         {product.id === "knowledgeBase" ? (
-          <HeardKnowledge />
+          <MissingKnowledge />
         ) : (
-          <p className="text-list text-secondary">{obeysEverybody}</p>
+          <p className="text-list text-secondary">
+            {product.id === "velmo" ? servesVisitors : obeysEverybody}
+          </p>
         )}
         <SpeechKeyField />
       </div>

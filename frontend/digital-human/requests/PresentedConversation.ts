@@ -17,7 +17,7 @@ export interface PresentedConversationOptions {
   conversationId?: string | undefined;
   /** Where a new one belongs; without it in the folder that the user works in. */
   findPlace?: (() => Promise<Place>) | undefined;
-  /** Strangers come one after the other, and none is to learn what the one before him wanted. */
+  /** Whoever speaks to it is a stranger, and not the user. */
   isForVisitors?: boolean | undefined;
   /** In the place of a task, with the settings of one. */
   runTurn?: typeof runBackendChat | undefined;
@@ -64,11 +64,6 @@ export class PresentedConversation {
     } finally {
       this.#isBusy = false;
     }
-  }
-
-  /** The next task begins a new one. */
-  leave(): void {
-    this.#id = undefined;
   }
 
   stop(): void {

@@ -1,7 +1,7 @@
 import { type Clock, pageClock } from "../broadcast/Clock.ts";
 
-/** Whoever thinks while speaking pauses for about this long, and more than a second longer until he is heard. */
-const MERGE_WINDOW_MS = 1500;
+/** A pause ends an utterance after more than a second, and whoever has gone on by then is waited for anyway. */
+const MERGE_WINDOW_MS = 500;
 const MERGE_MAX_COUNT = 5;
 
 /** Makes one request of what was recognised in pieces. */
@@ -22,9 +22,10 @@ export class SegmentMerger {
     return this.#segments.join(" ").trim();
   }
 
-  add(segment: string): void {
+  /** Nothing follows what was typed. */
+  add(segment: string, isTyped = false): void {
     this.#segments.push(segment.trim());
-    if (this.#segments.length >= MERGE_MAX_COUNT) this.#flush();
+    if (isTyped || this.#segments.length >= MERGE_MAX_COUNT) this.#flush();
     else this.#wait();
   }
 

@@ -10,16 +10,13 @@ import { type Clock, pageClock } from "../broadcast/Clock.ts";
 import { summarizeChatIntent } from "../broadcast/summaries/summaries.ts";
 import { type BroadcastOptions, TaskBroadcast } from "../broadcast/TaskBroadcast.ts";
 import { TurnTaker } from "../broadcast/TurnTaker.ts";
-import { readingTime } from "../kit/readingTime.ts";
 import type { MainViewProps } from "../products/DigitalHumanProduct.ts";
 import { PresentedConversation, type PresentedConversationOptions } from "./PresentedConversation.ts";
 import { SegmentMerger } from "./SegmentMerger.ts";
-import { isInterruptionOfWork, isInterruptUtterance, quoted, stripWakeWord } from "./utterances.ts";
+import { isInterruptUtterance, quoted, stripWakeWord } from "./utterances.ts";
 
 const HINT_MS = 6000;
 const RECENT_REQUESTS = 5;
-/** After the answer has been read. */
-const LEFT_ALONE_MS = 60_000;
 
 const log = createLogger("presenter");
 
@@ -43,8 +40,6 @@ export interface PresenterState {
   problem: string;
   /** The next request is a task, whatever it sounds like. */
   skipsSmallTalk: boolean;
-  /** How many people have come and gone. */
-  visits: number;
 }
 
 export interface PresenterOptions
@@ -72,7 +67,6 @@ export class TaskPresenter {
     hint: "",
     problem: "",
     skipsSmallTalk: false,
-    visits: 0,
   }));
   readonly conversation: PresentedConversation;
   readonly broadcast: TaskBroadcast;
@@ -81,7 +75,6 @@ export class TaskPresenter {
   readonly #merger: SegmentMerger;
   readonly #stopsListening: (() => void)[];
   #cancelHint = () => {};
-  #cancelFarewell = () => {};
   /** Changes with each request and each interruption, so that what comes late finds itself outdated. */
   #turn = {};
 
@@ -98,10 +91,9 @@ export class TaskPresenter {
     });
     this.#merger = new SegmentMerger((text) => void this.#understand(text), clock);
     this.#stopsListening = [
-      avatar.onUserMessage((text) => this.hear(text)),
+      avatar.onUserMessage(({ text, giveBack }) => this.hear(text, giveBack)),
       avatar.onVoiceInput(({ status }) => this.#merger.setSpoken(status === 0)),
     ];
-    if (options.isForVisitors) this.store.subscribe(() => this.#awaitFarewell());
   }
 
   get heedsSmallTalk(): boolean {
@@ -113,22 +105,23 @@ export class TaskPresenter {
     return this.#merger.text !== "";
   }
 
-  /** An utterance that was recognised, or typed. */
-  hear(text: string): void {
-    const { chat } = getTexts(marlunTexts);
+  /** An utterance that was recognised, or typed: then `giveBack` puts it into its box again if it comes too early. */
+  hear(text: string, giveBack?: () => void): void {
     if (this.#options.onUtterance?.(text)) return;
-    if (this.#isInterruption(text)) this.interrupt();
-    else if (this.conversation.isRunning) this.#hint(format(chat.blockedRunning, { text: quoted(text) }));
-    else if (this.store.getState().phase === "processing")
-      this.#hint(format(chat.blockedWait, { text: quoted(text) }));
-    else if (this.#options.finishesSpeaking && this.broadcast.isBroadcasting)
-      this.#hint(format(chat.blockedSpeaking, { text: quoted(text) }));
-    else {
-      this.#hint("");
-      this.store.setState({ phase: "listening" });
-      this.#merger.add(text);
-      if (this.#merger.text) this.store.setState({ heard: this.#merger.text });
+    if (isInterruptUtterance(stripWakeWord(text, this.#options.config.wakeWord) || text)) {
+      this.interrupt();
+      return;
     }
+    const blocked = this.#whyBlocked();
+    if (blocked) {
+      this.#hint(format(blocked, { text: quoted(text) }));
+      giveBack?.();
+      return;
+    }
+    this.#hint("");
+    this.store.setState({ phase: "listening" });
+    this.#merger.add(text, giveBack !== undefined);
+    if (this.#merger.text) this.store.setState({ heard: this.#merger.text });
   }
 
   /** Stops the task and whatever is being said. */
@@ -188,18 +181,17 @@ export class TaskPresenter {
     this.#turn = {};
     for (const stop of this.#stopsListening) stop();
     this.#cancelHint();
-    this.#cancelFarewell();
     this.#merger.clear();
     this.broadcast.dispose();
   }
 
-  #isInterruption(text: string): boolean {
-    const isAtWork =
-      this.conversation.isRunning ||
-      this.store.getState().phase === "processing" ||
-      this.broadcast.isBroadcasting;
-    if (!isAtWork) return isInterruptUtterance(text);
-    return isInterruptionOfWork(stripWakeWord(text, this.#options.config.wakeWord) || text);
+  /** Why nothing but an interruption is heard now. */
+  #whyBlocked(): string | undefined {
+    const { chat } = getTexts(marlunTexts);
+    if (this.conversation.isRunning) return chat.blockedRunning;
+    if (this.store.getState().phase === "processing") return chat.blockedWait;
+    const isSpeaking = this.#options.finishesSpeaking && this.broadcast.isBroadcasting;
+    return isSpeaking ? chat.blockedSpeaking : undefined;
   }
 
   async #understand(merged: string): Promise<void> {
@@ -211,38 +203,20 @@ export class TaskPresenter {
       return;
     }
     this.store.setState({ phase: "processing", heard: merged });
-    const task = await this.#options.findTask?.(merged);
-    if (turn !== this.#turn) return;
-    if (task) return this.execute(task);
     const called = stripWakeWord(merged, this.#options.config.wakeWord);
-    const { skipsSmallTalk } = this.store.getState();
-    const isTask = called !== undefined || skipsSmallTalk || !this.heedsSmallTalk;
-    const { isForVisitors = false } = this.#options;
-    const mayBeAnother = isForVisitors && this.conversation.id !== undefined;
-    const intent =
-      mayBeAnother || !isTask ? await summarizeChatIntent(merged, this.#getRecentUserMessages()) : "人机指令";
+    const isTask = called !== undefined || this.store.getState().skipsSmallTalk || !this.heedsSmallTalk;
+    // At the same time: the user waits for both.
+    const [task, intent] = await Promise.all([
+      this.#options.findTask?.(merged),
+      isTask ? undefined : summarizeChatIntent(merged, this.#getRecentUserMessages()),
+    ]);
     if (turn !== this.#turn) return;
-    if (isForVisitors && (skipsSmallTalk || intent === "换人")) this.conversation.leave();
-    if (isTask || intent !== "人人闲聊") return this.execute(called || merged);
+    if (task || intent !== "人人闲聊") return this.execute(task || called || merged);
     this.store.setState({ phase: "speaking", heard: "" });
     const { chat } = marlunTexts[languageOf(merged) ?? getLocale()];
     await this.broadcast.speakNow(casualReplies.take(chat.casualReplies));
     if (turn === this.#turn && this.store.getState().phase === "speaking")
       this.store.setState({ phase: "idle" });
-  }
-
-  /** Whatever is heard or done puts it off. */
-  #awaitFarewell(): void {
-    this.#cancelFarewell();
-    if (this.conversation.id === undefined) return;
-    const answer = this.conversation.current?.messages.at(-1);
-    const wait = LEFT_ALONE_MS + (answer ? readingTime(textOf(answer)) : 0);
-    this.#cancelFarewell = this.#clock.after(wait, () => {
-      const isAtWork = this.conversation.isRunning || this.broadcast.isBroadcasting;
-      if (isAtWork || this.store.getState().phase !== "idle") return this.#awaitFarewell();
-      this.conversation.leave();
-      this.store.setState(({ visits }) => ({ task: undefined, problem: "", visits: visits + 1 }));
-    });
   }
 
   #getRecentUserMessages(): string[] {

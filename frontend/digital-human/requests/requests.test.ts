@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { MarlunInstance } from "../avatar/MarlunInstance.ts";
 import { TestClock } from "../broadcast/TestClock.ts";
 import { getProduct } from "../products/products.ts";
@@ -51,7 +51,7 @@ afterEach(() => presenter.dispose());
 
 test("a request spoken with pauses is shown as it comes, and understood as a whole", async () => {
   presenter.hear("我想先给他们");
-  await clock.pass(1);
+  await clock.pass(0.3);
   report({ status: 0, message: "" });
   await clock.pass(8);
   expect(asked).toEqual([]);
@@ -64,38 +64,15 @@ test("a request spoken with pauses is shown as it comes, and understood as a who
   expect(tasks).toEqual(["给三家写信"]);
 });
 
-test("a longer sentence stops a task, and without one it is a request", async () => {
-  presenter.hear("等一下帮我写一封开发信");
-  await clock.pass(2);
+test("a task is stopped by a bare command only, and what is typed into it is given back", async () => {
+  const giveBack = vi.fn();
+  presenter.hear("等一下帮我写一封开发信", giveBack);
+  await clock.pass(0);
   expect(tasks).toEqual(["等一下帮我写一封开发信"]);
-  presenter.hear("帮我再写一封");
+  presenter.hear("取消明天九点的提醒", giveBack);
   expect(presenter.store.getState().phase).toBe("processing");
-  presenter.hear("小维，停止执行");
+  expect(giveBack).toHaveBeenCalledOnce();
+  presenter.hear("小维，停一下", giveBack);
   expect(presenter.store.getState().phase).toBe("idle");
-});
-
-test("nobody hears what the visitor before him wanted", async () => {
-  presenter.dispose();
-  const conversations: string[] = [];
-  presenter = new TaskPresenter({
-    ...options,
-    isForVisitors: true,
-    runTurn: async (id) => {
-      conversations.push(id);
-      return [];
-    },
-  });
-  const ask = async (text: string) => {
-    presenter.hear(text);
-    await clock.pass(3);
-  };
-  await ask("L-100 的价格是多少");
-  await clock.pass(50);
-  await ask("保修几年");
-  await clock.pass(70);
-  expect(presenter.conversation.current).toBeUndefined();
-  expect(presenter.store.getState()).toMatchObject({ phase: "idle", task: undefined });
-  await ask("你们在哪里");
-  const [first, second, third] = conversations;
-  expect([first === second, first === third]).toEqual([true, false]);
+  expect(giveBack).toHaveBeenCalledOnce();
 });

@@ -1,51 +1,20 @@
 import { expect, test } from "vitest";
 import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
-import {
-  isInterruptionOfWork,
-  isInterruptUtterance,
-  stripWakeWord,
-  withoutCloseWords,
-} from "./utterances.ts";
+import { isInterruptUtterance, stripWakeWord, withoutCloseWords } from "./utterances.ts";
 
 test("every word that the screen offers stops the figure, and no longer sentence does", () => {
   const offered = Object.values(marlunTexts).flatMap(({ chat }) => chat.interruptHints);
-  const heard = [
-    ...offered,
-    "停停停",
-    "好了，停一下吧",
-    "Stop, please.",
-    "停一下停一下",
-    "Sorry, stop.",
-    "不好意思，停一下",
-  ];
+  const heard = [...offered, "停停停", "好了，停一下吧", "Stop, please.", "停一下停一下"];
   expect(heard.filter((text) => !isInterruptUtterance(text))).toEqual([]);
   const requests = [
     "等一下帮我写一封开发信",
     "查一下停止供货的客户",
     "stop sending mails to Nordstern",
+    "cancel the reminder for the bookings",
+    "告诉玛塔订单先暂停",
     "好的",
   ];
   expect(requests.filter(isInterruptUtterance)).toEqual([]);
-});
-
-test("said into its work, a sentence that begins or ends with such a word stops the figure", () => {
-  const stops = [
-    "Stop, that's the wrong list!",
-    "停，先别发",
-    "停止执行",
-    "please stop the task",
-    "不对，停一下，名单错了",
-    "That's wrong, wait!",
-  ];
-  expect(stops.filter((text) => !isInterruptionOfWork(text))).toEqual([]);
-  const others = [
-    "停车场在哪里",
-    "还要家具、灯具等等",
-    "Please don't stop",
-    "不要停下来",
-    "The waiter is here",
-  ];
-  expect(others.filter(isInterruptionOfWork)).toEqual([]);
 });
 
 test.each([

@@ -10,31 +10,16 @@ const INTERRUPT_KEYWORDS = new Set(
   `停|等等|${CHINESE_STOPS}|${ENGLISH_STOPS}`.replaceAll(" ", "").split("|"),
 );
 
-const LEAD_IN =
-  "(?:(?:请|麻烦|那个|好了|快|不对|不是|不(?=\\s)|喂|哎|对不起|不好意思|抱歉|(?:ok|okay|please|no|hey|oh|sorry|excuse me|can you|could you)\\b)\\s*)*";
-const LEAD_OUT = "(?:吧|啊|呀|哦|了|吗|\\s*please|\\s*sorry)*";
-/** Of a single "停" only what can follow the order: "停车" is none. */
-const STOP_AT_START = new RegExp(
-  `^${LEAD_IN}(?:${CHINESE_STOPS}|停(?=$|[\\s停住掉别先这那吧啊了])|等等(?=$|\\s)|取消|(?:${ENGLISH_STOPS})\\b)`,
-);
-/** "家具、灯具等等" and "don't stop" mean something else. */
-const STOP_AT_END = new RegExp(
-  `(?:(?<!别|不要|不用|不能|不)(?:${CHINESE_STOPS}|停)|\\s等等|(?<!n.?t |not |never )\\b(?:${ENGLISH_STOPS}))${LEAD_OUT}$`,
-);
-const POLITE = new RegExp(`^${LEAD_IN}|${LEAD_OUT}$`, "g");
+const POLITE = /^(?:请|麻烦|那个|好了|ok|okay|please)+|(?:吧|啊|呀|哦|了|please)+$/g;
 const CLOSE_DIALOG_KEYWORDS =
   /^(?:请|帮我)?(?:关闭|关掉|关上|收起|退出)(?:一下)?(?:任务)?(?:详情|弹窗|窗口|对话框|详细信息)?|^(?:please )?(?:close|hide)(?: (?:the )?(?:task )?(?:details?|dialog|window))?/i;
 
 /** Whether the utterance is nothing but a word that stops the figure; "等一下" in a longer sentence stops nobody. */
 export function isInterruptUtterance(text: string): boolean {
-  const order = wordsOf(text).replace(POLITE, "");
-  return [text, order].some((words) => INTERRUPT_KEYWORDS.has(onceOnly(compact(words))));
-}
-
-/** The same for what is said into the figure's work or words: there a longer sentence that begins or ends so means them. */
-export function isInterruptionOfWork(text: string): boolean {
-  const words = wordsOf(text);
-  return isInterruptUtterance(text) || STOP_AT_START.test(words) || STOP_AT_END.test(words);
+  const words = compact(text);
+  return (
+    INTERRUPT_KEYWORDS.has(onceOnly(words)) || INTERRUPT_KEYWORDS.has(onceOnly(words.replace(POLITE, "")))
+  );
 }
 
 /** What is left behind the words that close a dialog; nothing when the utterance has none at its start. */
@@ -59,13 +44,6 @@ export function stripWakeWord(text: string, wakeWord: string): string | undefine
 /** As it stands in a hint. */
 export function quoted(text: string): string {
   return text.length > QUOTED_CHARACTERS ? `${text.slice(0, QUOTED_CHARACTERS)}…` : text;
-}
-
-function wordsOf(text: string): string {
-  return text
-    .toLowerCase()
-    .replace(new RegExp(`${MARKS.source}+`, "g"), " ")
-    .trim();
 }
 
 function compact(text: string): string {

@@ -9,6 +9,8 @@ import {
 export interface HandsFreeVoiceState extends VoiceSnapshot {
   /** The computer's inputs; they have names once the microphone has been allowed. */
   devices: MediaDeviceInfo[];
+  /** The one that was chosen; empty for the system's default. */
+  deviceId: string;
   paused: boolean;
 }
 
@@ -20,6 +22,7 @@ export class HandsFreeVoice {
   readonly store = createStore<HandsFreeVoiceState>(() => ({
     ...initialVoiceSnapshot,
     devices: [],
+    deviceId: "",
     paused: false,
   }));
   readonly #onUtterance: OnUtterance;
@@ -35,9 +38,10 @@ export class HandsFreeVoice {
     list();
   }
 
-  /** Listens on the device, or with an empty id on the system's default; an earlier session ends. */
-  async start(deviceId = ""): Promise<void> {
+  /** Listens on the device, or again on the one that was chosen last; an earlier session ends. */
+  async start(deviceId = this.store.getState().deviceId): Promise<void> {
     this.stop();
+    this.store.setState({ deviceId });
     const isCurrent = () => this.#session === session;
     const session = new HandsFreeVoiceSession(
       (snapshot) => isCurrent() && this.store.setState(snapshot),

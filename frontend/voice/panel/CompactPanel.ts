@@ -3,6 +3,7 @@ import { hasUsableModel } from "../../chat/models/useConversationModel.ts";
 import { navigateToChatWithInput } from "../../chat/openConversation.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { runBackendChat } from "../../run/backendChat.ts";
+import { confirmAsked } from "../../run/confirmations/pendingConfirmations.ts";
 import { RunRefusedError } from "../../run/RunRefusedError.ts";
 import { steerChatMessage } from "../../run/steerChatMessage.ts";
 import { useSettingsStore } from "../../settings/settingsStore.ts";
@@ -70,10 +71,11 @@ export class CompactPanel {
   readonly voice = new HandsFreeVoice((wav) => void this.recognizeUtterance(wav));
   readonly #playback = new BroadcastPlayback((speaking) => this.#followSpeaking(speaking));
   readonly #stopFollowing = useChatStore.subscribe(() => this.#speakAnswer());
+  readonly #stopHearingQuestions = confirmAsked.on(({ conversationId }) =>
+    this.#announceQuestion(conversationId),
+  );
   #isDisposed = false;
   #recording: Blob | undefined;
-  /** What waited for the user's word when he said the latest. */
-  #heardBefore = "";
   #recognition: AbortController | undefined;
   /** The first question is on its way into a conversation. */
   #opening: Promise<void> | undefined;
@@ -111,6 +113,7 @@ export class CompactPanel {
   dispose(): void {
     this.#isDisposed = true;
     this.#stopFollowing();
+    this.#stopHearingQuestions();
     this.#recognition?.abort();
     clearTimeout(this.#resumeTimer);
     clearTimeout(this.#noticeTimer);
@@ -131,8 +134,6 @@ export class CompactPanel {
   }
 
   async recognizeUtterance(wav: Blob): Promise<void> {
-    if (wav !== this.#recording) this.#heardBefore = this.store.getState().confirmText ?? "";
-    const before = this.#heardBefore;
     this.#recognition?.abort();
     const recognition = new AbortController();
     const { signal } = recognition;
@@ -155,9 +156,7 @@ export class CompactPanel {
       const confirmText = dedupeRepeatedText(text);
       if (signal.aborted) return;
       this.store.setState({ isKeyRefused: false });
-      // Whoever has paused goes on with his sentence; the same recording once more takes the place of its first text.
-      if (hasMeaningfulText(confirmText))
-        this.store.setState({ confirmText: [before, confirmText].join(" ").trim() });
+      if (hasMeaningfulText(confirmText)) this.store.setState({ confirmText });
       else this.#notify(notices.notHeard);
     } catch (error) {
       if (this.#recognition === recognition) this.store.setState({ isUnrecognized: true });
@@ -304,6 +303,14 @@ export class CompactPanel {
     this.#spokenState = conversation;
     const answer = spokenAnswerOf(conversation);
     if (answer) this.#playback.update(answer);
+  }
+
+  /** The run waits for the user now, who must hear the whole sentence that tells him so. */
+  #announceQuestion(conversationId: string): void {
+    if (conversationId !== this.store.getState().conversationId) return;
+    const conversation = useChatStore.getState().conversations[conversationId];
+    const answer = conversation && spokenAnswerOf(conversation);
+    if (answer) this.#playback.update({ ...answer, running: false });
   }
 }
 

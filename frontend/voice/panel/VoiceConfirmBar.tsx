@@ -16,12 +16,13 @@ export function VoiceConfirmBar({ text, onSend, onRetry, onCancel }: VoiceConfir
   return (
     <section
       aria-label={confirm.heardYou}
-      className="voice-enter flex w-full max-w-220 flex-wrap items-center justify-end gap-3 rounded-[20px] border border-border-strong bg-card py-3 pr-3 pl-5 shadow-menu"
+      className="voice-enter flex w-full max-w-220 items-center gap-3 rounded-[20px] border border-border-strong bg-card py-3 pr-3 pl-5 shadow-menu"
     >
-      {/* A long text has the whole width, and the buttons stand below it. */}
-      <p className="max-w-full flex-auto">
+      <p className="min-w-0 flex-1">
         <span className="block text-list text-muted">{confirm.heardYou}</span>
-        <span className="overlay-scroll wrap-anywhere block max-h-40 text-[20px] leading-8">{text}</span>
+        <span className="block truncate text-[20px] leading-8" title={text}>
+          {text}
+        </span>
       </p>
       <Button
         variant="ghost"

@@ -29,10 +29,9 @@ function useStatusText({ phase, paused, warning, notice }: ReturnType<typeof slo
 export function VoiceInputStatus({ hands }: { hands: HandsFreeVoice }) {
   const { microphone: texts } = useTexts(compactPanelTexts);
   const state = useStore(hands.store, useShallow(slowParts));
-  const { phase, recognizing, microphone, devices, error, warning, notice } = state;
+  const { phase, recognizing, microphone, devices, deviceId, error, warning, notice } = state;
   const status = useStatusText(state);
-  const listed = devices.filter(({ deviceId }) => deviceId && deviceId !== "default");
-  const chosen = listed.find(({ deviceId }) => deviceId === microphone?.deviceId)?.deviceId ?? DEFAULT_DEVICE;
+  const listed = devices.filter((device) => device.deviceId && device.deviceId !== "default");
   const connect = (device: string) => void hands.start(device === DEFAULT_DEVICE ? "" : device);
   const problem = error || warning || notice;
   return (
@@ -57,7 +56,7 @@ export function VoiceInputStatus({ hands }: { hands: HandsFreeVoice }) {
             </label>
             <Select
               id="voice-input-device"
-              value={chosen}
+              value={deviceId || DEFAULT_DEVICE}
               disabled={recognizing}
               onChange={connect}
               options={[
@@ -82,7 +81,7 @@ export function VoiceInputStatus({ hands }: { hands: HandsFreeVoice }) {
               {problem}
             </p>
           )}
-          <Button variant="outline" disabled={recognizing} onClick={() => connect(chosen)}>
+          <Button variant="outline" disabled={recognizing} onClick={() => void hands.start()}>
             <RotateCw size={14} />
             {texts.reconnect}
           </Button>

@@ -4,7 +4,7 @@ const DIGITAL_HUMAN_PROMPT_MARKER_PREFIX = "<!-- tavo-managed-digital-human-prom
 const OLDER_COPY = ["# 数字人 · 语音助手输出规则", "客户端会朗读 `[口播]…[/口播]` 内容"];
 
 /** Raise the number in the marker with every change: existing projects then get the new text. */
-export const DIGITAL_HUMAN_AGENTS_MD = `${DIGITAL_HUMAN_PROMPT_MARKER_PREFIX}1 -->
+export const DIGITAL_HUMAN_AGENTS_MD = `${DIGITAL_HUMAN_PROMPT_MARKER_PREFIX}2 -->
 # 数字人 · 语音助手输出规则
 
 用户正在对着全屏语音助手说话，离屏幕较远，手边没有键盘。问题由语音识别得来，可能有同音错字，请按上下文理解。
@@ -22,7 +22,7 @@ export const DIGITAL_HUMAN_AGENTS_MD = `${DIGITAL_HUMAN_PROMPT_MARKER_PREFIX}1 -
 
 ## 需要用户决定时
 
-一次只问一个问题，并在口播里说出可以选的答案。发送邮件、删除数据等无法撤回的操作，先口播说明并等用户同意。
+一次只问一个问题，并在口播里说出可以选的答案。发送邮件、删除数据等操作不要口头征求同意：先用一句口播说明要做什么，然后直接调用工具，需要用户确认时窗口会自动询问。
 
 用户用哪种语言说话，就用哪种语言回答；标记 \`[口播]\` 和 \`[/口播]\` 保持不变。
 `;

@@ -63,7 +63,7 @@ test("the user's own words come without what the system has added", () => {
 test.each([
   ["nothing", true, "  \n"],
   ["the current rules", false, `\n${DIGITAL_HUMAN_AGENTS_MD}\n\n`],
-  ["earlier rules of ours", true, DIGITAL_HUMAN_AGENTS_MD.replace("prompt:1", "prompt:0")],
+  ["earlier rules of ours", true, DIGITAL_HUMAN_AGENTS_MD.replace("prompt:2", "prompt:1")],
   [
     "a copy from before the marker",
     true,

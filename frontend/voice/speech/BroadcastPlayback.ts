@@ -6,9 +6,8 @@ import {
 } from "./spokenText.ts";
 import { type SpeakingVoice, TtsSpeaker } from "./TtsSpeaker.ts";
 
-/** From this length on a sentence without an end is begun while the answer still grows. It is a clause or two. */
+/** From this length on a sentence without an end is begun while the answer still grows. */
 const MIN_OPEN_SENTENCE = 20;
-const MIN_OPEN_SENTENCE_IN_LETTERS = 60;
 
 export interface SpokenAnswer {
   conversationId: string;
@@ -52,12 +51,13 @@ export class BroadcastPlayback {
     }
     const { sentences, rest } = splitSentences(content.slice(spoken.length));
     const begun = isFinal ? rest : withoutUnfinishedWord(rest);
-    const isChinese = /\p{Script=Han}/u.test(begun);
-    const least = isChinese ? MIN_OPEN_SENTENCE : MIN_OPEN_SENTENCE_IN_LETTERS;
-    const taken = isFinal || begun.trim().length >= least ? begun : "";
+    const taken = isFinal || begun.trim().length >= MIN_OPEN_SENTENCE ? begun : "";
     sentences.push(taken);
     this.#handedOver.set(messageId, content.slice(0, content.length - rest.length + taken.length));
-    for (const sentence of sentences) this.#speaker.enqueue(sentence);
+    // "…now costs one hundred" may have been said of "…now costs one hundred and fifty.".
+    const isBegun = spoken !== "" && splitSentences(spoken).rest !== "";
+    for (const [place, sentence] of sentences.entries())
+      this.#speaker.enqueue(sentence, isBegun && place === 0);
     if (closed) this.#speaker.flush();
   }
 

@@ -1,6 +1,6 @@
 import { createLogger } from "../../shell/logging/logger.ts";
 import { playSound } from "./playSound.ts";
-import { isSpeakableText, withoutLeadingPunctuation } from "./spokenText.ts";
+import { isSpeakableText, speakableLength, withoutLeadingPunctuation } from "./spokenText.ts";
 import { synthesizeSpeech } from "./synthesizeSpeech.ts";
 
 const log = createLogger("TTS");
@@ -32,10 +32,11 @@ export class TtsSpeaker {
     this.#voice = voice;
   }
 
-  enqueue(sentence: string): void {
+  /** However short it is, the rest of a sentence that has been begun is spoken. */
+  enqueue(sentence: string, isRest = false): void {
     if (!sentence.trim()) return;
     const joined = withoutLeadingPunctuation(this.#pending + sentence.trim());
-    if (!isSpeakableText(joined)) {
+    if (!(isRest ? speakableLength(joined) > 0 : isSpeakableText(joined))) {
       this.#pending = joined;
       return;
     }

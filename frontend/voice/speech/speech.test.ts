@@ -66,7 +66,7 @@ test.each([
   ["这份报告列出了德国北部地区最近一年进口灯具的全部公司和它们的采购数量", ""],
   ["Nordstern Licht in Hamburg ordered 12,500 garden lamps at 3.40 dollars from China last year", " "],
 ])(
-  "a long sentence is begun before its end, nothing is said twice and no word in halves: %s",
+  "a sentence without an end is begun after 20 characters, nothing is said twice and no word in halves: %s",
   async (text, between) => {
     const { write, answer, heard, silent } = scene();
     answer();
@@ -76,6 +76,17 @@ test.each([
     expect(heard.join(between)).toBe(text);
   },
 );
+
+test.each([
+  ["汉堡那位客户订的大吊灯单价我已经按您的要求改成一百五十。", ""],
+  ["I'm writing Anna a thank-you note, please confirm it.", " "],
+])("of a sentence that has been begun the shortest rest is heard: %s", async (text, between) => {
+  const { write, answer, heard, silent } = scene();
+  answer();
+  write(text);
+  await silent();
+  expect(heard.join(between)).toBe(text);
+});
 
 test("a text that takes another's place is spoken from its start, and what still waited is dropped", async () => {
   const { show, answer, heard, asked, silent } = scene();

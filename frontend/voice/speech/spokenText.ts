@@ -41,9 +41,9 @@ export function withoutLeadingPunctuation(text: string): string {
   return text.replace(LEADING_PUNCTUATION, "");
 }
 
-/** `rest` is what follows the last sentence that has ended. A full stop without a blank may stand in a price. */
+/** `rest` is what follows the last sentence that has ended. */
 export function splitSentences(text: string): { sentences: string[]; rest: string } {
-  const ended = text.match(/.*?(?:[。！？!?；;\n]|\.(?=\s))/gs) ?? [];
+  const ended = text.match(/[^。！？!?；;\n]*[。！？!?；;\n]/g) ?? [];
   return {
     sentences: ended.map((sentence) => sentence.trim()).filter((sentence) => sentence.length > 1),
     rest: text.slice(ended.join("").length),

@@ -1,4 +1,5 @@
 import { llmCall } from "../../../settings/modelAdapter/llmCall.ts";
+import { getLocale, type Locale, languageOf } from "../../../shell/i18n/language.ts";
 import { createLogger } from "../../../shell/logging/logger.ts";
 import { TurnTaker } from "../TurnTaker.ts";
 import { listed, type NextStepOption, optionsInLines, stripNextSteps } from "./nextSteps.ts";
@@ -9,6 +10,7 @@ import {
   COMPLETED_SYSTEM,
   FINAL_SYSTEM,
   HEARTBEAT_SYSTEM,
+  IN_HIS_LANGUAGE,
   INTENT_SYSTEM,
   JUDGE_SYSTEM,
   KB_INTENT_SYSTEM,
@@ -30,12 +32,10 @@ const SHORTEST_LOG = 20;
 const LONGEST_LOG = 2000;
 const LONGEST_ANSWER = 1500;
 const LONGEST_HISTORY = 500;
-const LONGEST_REQUEST = 200;
 const ANSWER_END = 200;
 const SHORTEST_NOTICE = 5;
 
-// Each of them asks the user's model once. None fails: whoever gets no text says nothing. What is spoken is in the
-// language of `request`, whatever the material is in.
+// Each of them asks the user's model once. None fails: whoever gets no text says nothing.
 
 /** Confirms what the user has asked for, before the work begins. */
 export function summarizeIntent(request: string): Promise<string> {
@@ -49,29 +49,26 @@ export function summarizeKbIntent(question: string): Promise<string> {
 
 async function confirmation(system: string, request: string): Promise<string> {
   const text = request.trim();
-  return text.length < SHORTEST_REQUEST ? "" : line(system, text, "");
+  return text.length < SHORTEST_REQUEST ? "" : line(system, text, languageOf(text) ?? getLocale());
 }
 
 /** What is new in a run's log, in view of what was said before. */
-export async function summarizeProgress(runLog: string, history: string, request: string): Promise<string> {
+export async function summarizeProgress(runLog: string, history: string, language: Locale): Promise<string> {
   const told = history && `【最近播报历史】\n${history}`;
-  return progress(PROGRESS_SYSTEM, runLog, told, request);
+  return progress(PROGRESS_SYSTEM, runLog, told, language);
 }
 
 /** What is new in a run's log; `judgeBroadcast` then tells whether it is worth saying. */
-export async function analyzeProgress(runLog: string, request: string): Promise<string> {
-  return progress(ANALYZE_SYSTEM, runLog, "", request);
+export async function analyzeProgress(runLog: string, language: Locale): Promise<string> {
+  return progress(ANALYZE_SYSTEM, runLog, "", language);
 }
 
-async function progress(system: string, runLog: string, told: string, request: string): Promise<string> {
+async function progress(system: string, runLog: string, told: string, language: Locale): Promise<string> {
   const text = runLog.trim();
   if (text.length < SHORTEST_LOG) return "";
   const shown = text.length > LONGEST_LOG ? `…（早期日志已省略）\n${text.slice(-LONGEST_LOG)}` : text;
-  return line(
-    system,
-    ["【任务状态】进行中", told, `【执行日志】${shown}`].filter(Boolean).join("\n\n"),
-    request,
-  );
+  const material = ["【任务状态】进行中", told, `【执行日志】${shown}`];
+  return line(system, material.filter(Boolean).join("\n\n"), language);
 }
 
 /** Whether the line adds something to those that were said. */
@@ -80,24 +77,24 @@ export async function judgeBroadcast(candidate: string, history: string): Promis
   if (!text) return false;
   if (!history.trim()) return true;
   const question = `【候选播报】\n${text}\n\n【已播报历史】\n${history}`;
-  return bare(await ask(JUDGE_SYSTEM, question, JUDGE_TOKENS)) === "播报";
+  return (await ask(JUDGE_SYSTEM, question, JUDGE_TOKENS)) === "播报";
 }
 
 /** The answer in a sentence or two; a long one is better read. */
-export async function summarizeFinal(answer: string, history: string, request: string): Promise<string> {
+export async function summarizeFinal(answer: string, history: string, language: Locale): Promise<string> {
   const text = answer.trim();
   if (!text || text.length > LONGEST_ANSWER) return "";
   const result = stripNextSteps(text);
   const told = history && `【最近播报历史】\n${history.slice(-LONGEST_HISTORY)}\n\n【最终回答】`;
-  return result && line(FINAL_SYSTEM, told + result, request);
+  return result && line(FINAL_SYSTEM, told + result, language);
 }
 
 /** Offers the options to the user. */
 export async function summarizeNextSteps(
   options: readonly NextStepOption[],
-  request: string,
+  language: Locale,
 ): Promise<string> {
-  return options.length === 0 ? "" : line(NEXT_STEPS_SYSTEM, `【下一步选项】\n${listed(options)}`, request);
+  return options.length === 0 ? "" : line(NEXT_STEPS_SYSTEM, `【下一步选项】\n${listed(options)}`, language);
 }
 
 /** For answers that offer next steps in a form of their own. */
@@ -121,21 +118,21 @@ export async function resolveChoiceIndex(
 }
 
 /** What is being done, from the names of the tools. */
-export async function summarizeHeartbeat(toolNames: readonly string[], request: string): Promise<string> {
+export async function summarizeHeartbeat(toolNames: readonly string[], language: Locale): Promise<string> {
   const names = toolNames.filter(Boolean).join("、");
-  return names && line(HEARTBEAT_SYSTEM, `正在执行的工具：${names}`, request);
+  return names && line(HEARTBEAT_SYSTEM, `正在执行的工具：${names}`, language);
 }
 
 const fallbackNotices = new TurnTaker();
 
-/** Asks for a look at the result; without the model's words, the next of these. */
-export async function summarizeCompleted(fallbacks: readonly string[], request: string): Promise<string> {
-  const notice = await line(COMPLETED_SYSTEM, "请生成一句任务完成告知", request);
+/** That the task has ended; without the model's words, the next of these. */
+export async function summarizeCompleted(fallbacks: readonly string[], language: Locale): Promise<string> {
+  const notice = await line(COMPLETED_SYSTEM, "请生成一句任务完成告知", language);
   return notice.length >= SHORTEST_NOTICE ? notice : fallbackNotices.take(fallbacks);
 }
 
-/** People talking to each other, an instruction, or the first words of somebody else than before. */
-export type ChatIntent = "人人闲聊" | "人机指令" | "换人";
+/** People talking to each other, or an instruction. */
+export type ChatIntent = "人人闲聊" | "人机指令";
 
 /** In doubt the user has spoken to the figure. */
 export async function summarizeChatIntent(
@@ -147,22 +144,16 @@ export async function summarizeChatIntent(
   const earlier = recentRequests.map((request, place) => `${place + 1}. ${request}`).join("\n");
   const context = earlier && `【历史提问上下文】\n${earlier}\n\n`;
   const verdict = await ask(CHAT_INTENT_SYSTEM, `${context}【当前语句】${text}`);
-  // Some models reason first.
-  const last = verdict.match(/换人|人人|人机/g)?.at(-1);
-  if (last === "换人") return last;
-  return last === "人人" ? "人人闲聊" : "人机指令";
+  return verdict.includes("人人闲聊") || verdict.startsWith("人人") ? "人人闲聊" : "人机指令";
 }
 
-async function line(system: string, material: string, request: string): Promise<string> {
-  const asking = request && `【用户的话】${request.slice(0, LONGEST_REQUEST)}\n\n`;
-  const text = await ask(system, asking + material);
+/** Something to be spoken, in the language of whoever has asked. */
+async function line(system: string, content: string, language: Locale): Promise<string> {
+  const text = await ask(language === "zh-CN" ? system : system + IN_HIS_LANGUAGE, content);
   return isSilence(text) ? "" : text;
 }
 
-const isSilence = (text: string) => ["", "SKIP", "REPEAT", "NONE"].includes(bare(text));
-
-/** Some models write "SKIP." or "**SKIP**" where only the word was asked for. */
-const bare = (text: string) => text.replace(/^[\p{P}\p{S}\s]+|[\p{P}\p{S}\s]+$/gu, "");
+const isSilence = (text: string) => text === "" || text === "SKIP" || text === "REPEAT" || text === "NONE";
 
 async function ask(system: string, content: string, maxTokens = LINE_TOKENS): Promise<string> {
   try {

@@ -1,23 +1,26 @@
 import { unlessAborted } from "../../../../shared/unlessAborted.ts";
 import { useAuthStore } from "../../../account/authStore.ts";
-import { getEnabledKbs } from "../../../cloud-knowledge/client/getEnabledKbs.ts";
-import { searchKnowledgeBase } from "../../../cloud-knowledge/client/knowledgeBaseClient.ts";
-import { normalizedHit } from "../../../cloud-knowledge/client/records.ts";
+import {
+  searchAllKnowledgeBase,
+  searchKnowledgeBase,
+} from "../../../cloud-knowledge/client/knowledgeBaseClient.ts";
+import { isEnabled, listAllKbs } from "../../../cloud-knowledge/client/listAllKbs.ts";
+import { type KbInfo, normalizedHit } from "../../../cloud-knowledge/client/records.ts";
 import type { AnswerGrounds, BackendChatOptions } from "../../../run/BackendChatOptions.ts";
 import { runBackendChat } from "../../../run/backendChat.ts";
 import { createLogger } from "../../../shell/logging/logger.ts";
 import { answerInstructions } from "./answerFormat.ts";
 
-/** Of each knowledge base, and of all together. */
 const PASSAGES = 5;
-const MOST_PASSAGES = 10;
-/** Whoever stands before the screen waits for it. A fair's network often fails once. */
-const SEARCH_LIMIT_MS = 5_000;
-const ATTEMPTS = 2;
+/** Whoever stands before the screen waits for it. */
+const SEARCH_LIMIT_MS = 10_000;
 
 const log = createLogger("KB Screen");
 
-/** Like `runBackendChat`; the answer rests on what the knowledge bases that are switched on have on the question. */
+/** What the last question was answered from. "And what do they cost?" finds nothing by its own words. */
+let lastAnswered = { from: "", passages: [] as string[] };
+
+/** Like `runBackendChat`; the answer rests on what the account's knowledge bases have on the question. */
 export function runKbScreenChat(
   conversationId: string,
   question: string,
@@ -26,36 +29,50 @@ export function runKbScreenChat(
   return runBackendChat(conversationId, question, {
     ...options,
     origin: { kind: "asker" },
-    findGrounds: () => findGrounds(question),
+    findGrounds: () => findGrounds(conversationId, question),
   });
 }
 
-async function findGrounds(question: string): Promise<AnswerGrounds> {
-  if (!useAuthStore.getState().user) return { instructions: answerInstructions("no knowledge", new Date()) };
-  for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
-    try {
-      return await unlessAborted(AbortSignal.timeout(SEARCH_LIMIT_MS), search(question));
-    } catch (error) {
-      log.warn("The knowledge bases could not be searched:", error);
-    }
+async function findGrounds(conversationId: string, question: string): Promise<AnswerGrounds> {
+  if (!useAuthStore.getState().user) return { instructions: answerInstructions([], new Date()) };
+  const limit = AbortSignal.timeout(SEARCH_LIMIT_MS);
+  const bases = await unlessAborted(limit, listAllKbs()).catch((error) => {
+    log.warn("Failed to get KB config:", error);
+    return undefined;
+  });
+  const selectedKbIds = bases?.filter(isEnabled).map(({ KbId }) => KbId) ?? [];
+  if (!bases || selectedKbIds.length === 0) {
+    return { instructions: answerInstructions(bases && [], new Date()) };
   }
-  return { instructions: answerInstructions("out of reach", new Date()) };
+  const found = await unlessAborted(limit, findPassages(question, bases)).catch((error) => {
+    log.warn("Pre-search failed:", error);
+    return undefined;
+  });
+  // A knowledge base that has been switched off since is told of no more.
+  const from = [conversationId, ...selectedKbIds].join();
+  const earlier = lastAnswered.from === from ? lastAnswered.passages : [];
+  if (found?.length) lastAnswered = { from, passages: found };
+  const passages = [...new Set([...(found ?? []), ...earlier])];
+  const instructions = answerInstructions(found || earlier.length > 0 ? passages : undefined, new Date());
+  return { instructions, selectedKbIds };
 }
 
-async function search(question: string): Promise<AnswerGrounds> {
-  const bases = await getEnabledKbs();
-  const found = await Promise.all(bases.map(({ KbId }) => findPassages(KbId, question)));
-  // The best of each first: nothing tells which of two bases has the better one.
-  const ranked = Array.from({ length: PASSAGES }, (_, rank) => found.flatMap((one) => one[rank] ?? []));
-  const passages = ranked.flat().slice(0, MOST_PASSAGES);
-  return {
-    instructions: answerInstructions(bases.length > 0 ? passages : "no knowledge", new Date()),
-    selectedKbIds: bases.map(({ KbId }) => KbId),
-  };
-}
-
-async function findPassages(KbId: string, Query: string): Promise<string[]> {
-  const { Result, Data, MessageText } = await searchKnowledgeBase({ KbId, Query, TopK: PASSAGES });
-  if (Result !== true) throw new Error(String(MessageText || "The service did not search"));
-  return (Data?.List ?? []).map((hit) => normalizedHit(hit).Content.trim()).filter(Boolean);
+/** Nothing when the service refuses to search. */
+async function findPassages(Query: string, bases: readonly KbInfo[]): Promise<string[] | undefined> {
+  const search = { Query, TopK: PASSAGES };
+  // A hit does not tell where it comes from, and what is switched off is not for visitors.
+  const answers = bases.some(({ Status }) => Status !== "active")
+    ? await Promise.all(bases.filter(isEnabled).map(({ KbId }) => searchKnowledgeBase({ KbId, ...search })))
+    : [await searchAllKnowledgeBase(search)];
+  const refusal = answers.find(({ Result }) => Result !== true);
+  if (refusal) {
+    log.warn("Pre-search returned error:", refusal.MessageText);
+    return undefined;
+  }
+  const passages = answers
+    .flatMap(({ Data }) => Data?.List ?? [])
+    .map((hit) => normalizedHit(hit).Content.trim())
+    .filter(Boolean);
+  if (passages.length === 0) log.warn("Pre-search returned empty result");
+  return passages;
 }

@@ -17,13 +17,7 @@ export function ConversationScreen({ isShown, ...presented }: MainViewProps & Pa
     <div className="conversation-screen size-full" data-layout={layout}>
       <AvatarStage avatar={avatar} size={size}>
         {isShown && avatar && (
-          <MarlunChatPanel
-            {...presented}
-            isForVisitors
-            avatar={avatar}
-            isUpright={isUpright}
-            onTurn={setHasTurn}
-          />
+          <MarlunChatPanel {...presented} avatar={avatar} isUpright={isUpright} onTurn={setHasTurn} />
         )}
       </AvatarStage>
     </div>

@@ -2,8 +2,7 @@ import { type ReactNode, useEffect, useState } from "react";
 import { useStore } from "zustand";
 import { useChatStore } from "../../../conversations/chat/chatStore.ts";
 import { classNames } from "../../../shell/classNames.ts";
-import { useTexts } from "../../../shell/i18n/language.ts";
-import { digitalHumanTexts } from "../../../shell/i18n/texts/digitalHuman.ts";
+import { ForVisitors } from "../../answers/ForVisitors.ts";
 import type { MarlunInstance } from "../../avatar/MarlunInstance.ts";
 import type { MainViewProps } from "../../products/DigitalHumanProduct.ts";
 import type { PresenterOptions, TaskPresenter } from "../../requests/TaskPresenter.ts";
@@ -28,7 +27,6 @@ interface MarlunChatPanelProps
   extends Pick<MainViewProps, "product" | "config" | "conversationId">,
     PanelVariant {
   avatar: MarlunInstance;
-  isForVisitors: boolean;
   isUpright: boolean;
   /** Whether there is something to show beside the figure. */
   onTurn: (hasTurn: boolean) => void;
@@ -46,6 +44,7 @@ export function MarlunChatPanel({
   const presenter = usePresenter({
     ...options,
     ...presenting,
+    isForVisitors: true,
     onUtterance(text) {
       if (presenting?.onUtterance?.(text)) return true;
       const rest = showsDetails ? withoutCloseWords(text) : undefined;
@@ -57,15 +56,17 @@ export function MarlunChatPanel({
   });
   return (
     presenter && (
-      <Panel
-        presenter={presenter}
-        isUpright={isUpright}
-        onTurn={onTurn}
-        shownText={shownText}
-        listeningSwitch={hasListeningSwitch && <ListeningSwitch avatar={options.avatar} />}
-        showsDetails={showsDetails}
-        onDetails={setShowsDetails}
-      />
+      <ForVisitors value={true}>
+        <Panel
+          presenter={presenter}
+          isUpright={isUpright}
+          onTurn={onTurn}
+          shownText={shownText}
+          listeningSwitch={hasListeningSwitch && <ListeningSwitch avatar={options.avatar} />}
+          showsDetails={showsDetails}
+          onDetails={setShowsDetails}
+        />
+      </ForVisitors>
     )
   );
 }
@@ -87,11 +88,8 @@ function Panel({
   showsDetails,
   onDetails,
 }: PanelProps) {
-  // With the next visitor it is another one.
-  useStore(presenter.store, (state) => state.visits);
   const conversation = useChatStore(() => presenter.conversation.current);
   const problem = useStore(presenter.store, (state) => state.problem);
-  const { keptHere } = useTexts(digitalHumanTexts);
   const messages = conversation?.messages ?? [];
   const hasTurn = messages.length > 0 || problem !== "";
   useEffect(() => onTurn(hasTurn), [hasTurn, onTurn]);
@@ -124,7 +122,6 @@ function Panel({
         />
         {listeningSwitch}
         <Controls presenter={presenter} onDetails={() => onDetails(true)} />
-        <p className="text-balance text-center text-[24px] text-secondary">{keptHere}</p>
       </footer>
       <TaskDetails
         open={showsDetails}

@@ -1,29 +1,22 @@
 import { CircleAlert, RotateCw } from "lucide-react";
+import { useContext } from "react";
 import { useStore } from "zustand";
 import { useI18n, useTexts } from "../../../shell/i18n/language.ts";
 import { marlunTexts } from "../../../shell/i18n/texts/marlun.ts";
+import { ForVisitors } from "../../answers/ForVisitors.ts";
 import type { TaskPresenter } from "../../requests/TaskPresenter.ts";
 import { Control } from "./Controls.tsx";
 import { Question } from "./Question.tsx";
 
-interface TroubleProps {
-  reason: string;
-  onRetry?: () => void;
-}
-
-/** Why something can't be done is the owner's business: a visitor reads one polite sentence. */
-export function Trouble({ reason, onRetry }: TroubleProps) {
-  const { broadcast, chat } = useTexts(marlunTexts);
+export function Trouble({ reason, onRetry }: { reason: string; onRetry?: () => void }) {
+  const isForVisitors = useContext(ForVisitors);
+  const { taskFailed } = useTexts(marlunTexts).broadcast;
   const { t } = useI18n();
   return (
     <div role="alert" className="flex gap-4 rounded-[18px] bg-warning-soft p-6 text-[28px]">
       <CircleAlert size={36} className="mt-1 shrink-0 text-warning" />
       <div className="min-w-0 flex-1 space-y-3">
-        <p>{broadcast.taskFailed}</p>
-        <details className="text-[24px] text-secondary">
-          <summary className="w-fit cursor-pointer hover:text-primary">{chat.details}</summary>
-          <p className="wrap-anywhere pt-2">{reason}</p>
-        </details>
+        <p className="wrap-anywhere">{isForVisitors ? taskFailed : reason}</p>
         {onRetry && (
           <Control className="px-6" onClick={onRetry}>
             <RotateCw size={26} />

@@ -35,8 +35,8 @@ export function WarRoomDashboard({ stage, isUpright, ...presented }: WarRoomDash
       dropsWaitingAtEnd: true,
       onNextSteps: nextSteps.offer,
       texts: (language) => {
-        const { heartbeatGeneric, taskCompleted } = warroomTexts[language].broadcast;
-        return { heartbeatIdle: heartbeatGeneric, taskCompleted };
+        const { heartbeatGeneric, taskCompleted, taskFailed } = warroomTexts[language].broadcast;
+        return { heartbeatIdle: heartbeatGeneric, taskCompleted, taskFailed };
       },
     },
     findTask: nextSteps.findTask,
@@ -140,7 +140,7 @@ function Panel({ stage, initial, children, presenter, showsDetails, onDetails }:
       {children}
       <footer className="shrink-0 space-y-4 border-border border-t px-8 py-5">
         <StatusLine presenter={presenter} isRunning={isRunning} />
-        <TextBox onText={(text) => presenter.hear(text)} />
+        <TextBox onText={(text, giveBack) => presenter.hear(text, giveBack)} />
         {messages.length > 0 && <Controls presenter={presenter} onDetails={() => onDetails(true)} />}
       </footer>
       {EDGES.map((edge) => (
@@ -186,13 +186,13 @@ function Welcome() {
 }
 
 /** The figure's own box is hidden here. */
-function TextBox({ onText }: { onText: (text: string) => void }) {
+function TextBox({ onText }: { onText: (text: string, giveBack: () => void) => void }) {
   const { dashboard: texts } = useTexts(warroomTexts);
   const [text, setText] = useState("");
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    if (text.trim()) onText(text.trim());
     setText("");
+    if (text.trim()) onText(text.trim(), () => setText(text));
   };
   return (
     <form onSubmit={submit} className="flex items-center gap-4">

@@ -10,5 +10,9 @@ export function MonthDayClock() {
     day: now.getDate(),
     weekday: texts.clockWeekdays[now.getDay()] ?? "",
   });
-  return <p className="absolute top-6 right-8 font-semibold text-[26px] text-white">{line}</p>;
+  return (
+    <p className="absolute top-[3px] right-[3px] font-semibold text-[26px] text-white text-shadow-sm">
+      {line}
+    </p>
+  );
 }

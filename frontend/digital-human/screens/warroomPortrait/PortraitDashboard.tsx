@@ -14,8 +14,8 @@ import type { PresenterOptions, TaskPresenter } from "../../requests/TaskPresent
 import { usePresenter } from "../../requests/usePresenter.ts";
 import { Control } from "../shared/Controls.tsx";
 import { StatusLine } from "../shared/StatusLine.tsx";
-import { RefusedTask, Trouble } from "../shared/Trouble.tsx";
-import { boardSteps, percentDone } from "./boardSteps.ts";
+import { RefusedTask } from "../shared/Trouble.tsx";
+import { boardSteps } from "./boardSteps.ts";
 import { CameraAvatar } from "./CameraAvatar.tsx";
 import { ensureWarRoomPortraitProject } from "./ensureWarRoomPortraitProject.ts";
 import { HomeCards } from "./HomeCards.tsx";
@@ -39,8 +39,8 @@ const PRESENTING: Partial<PresenterOptions> = {
     dropsWaitingAtEnd: true,
     remembersEveryLine: true,
     texts: (language) => {
-      const { heartbeatGeneric, waitingHint, taskCompleted } = warroomTexts[language].broadcast;
-      return { heartbeatIdle: heartbeatGeneric, waitingHint, taskCompleted };
+      const { heartbeatGeneric, ...texts } = warroomTexts[language].broadcast;
+      return { heartbeatIdle: heartbeatGeneric, ...texts };
     },
   },
 };
@@ -114,7 +114,7 @@ function Task({ conversation }: { conversation: ChatConversation }) {
           {textOf(request)}
         </h1>
       )}
-      {steps.length > 0 && (isRunning || percentDone(steps) === 100) && <StepBoard steps={steps} />}
+      {steps.length > 0 && (isRunning || result) && <StepBoard steps={steps} />}
       {isRunning && answer && <WorkInProgress answer={answer} />}
       {!isRunning && answer && <Ending answer={answer} isCutOff={result !== written} />}
       {result && <Result key={answer?.id} answer={result} />}
@@ -126,8 +126,7 @@ function Task({ conversation }: { conversation: ChatConversation }) {
 function Ending({ answer, isCutOff }: { answer: ChatAssistantMessage; isCutOff: boolean }) {
   const { dashboard: texts } = useTexts(warroomTexts);
   const { reason, explanation } = answer.termination ?? {};
-  if (reason !== "user_stop" && explanation) return <Trouble reason={explanation} />;
-  const text = reason === "user_stop" ? texts.stopped : isCutOff ? texts.cutOff : "";
+  const text = reason === "user_stop" ? texts.stopped : explanation || (isCutOff ? texts.cutOff : "");
   if (!text) return null;
   const Icon = reason === "user_stop" ? CircleStop : CircleAlert;
   return (

@@ -7,11 +7,8 @@ import { marlunTexts } from "../../../shell/i18n/texts/marlun.ts";
 import { createLogger } from "../../../shell/logging/logger.ts";
 import type { DigitalHumanProduct } from "../../products/DigitalHumanProduct.ts";
 
-/** In whatever language it was made. It was named like the other war room at first. */
-const PROJECT_NAMES = Object.values(marlunTexts).flatMap(({ product: { names } }) => [
-  names.warroomPortrait,
-  names.warroom,
-]);
+/** In whatever language it was made. */
+const PROJECT_NAMES = Object.values(marlunTexts).map(({ product }) => product.names.warroomPortrait);
 const WAR_ROOM_PORTRAIT_PRODUCT_ID: DigitalHumanProduct["id"] = "warroomPortrait";
 
 const log = createLogger("WarRoom");

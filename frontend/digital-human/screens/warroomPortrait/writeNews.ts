@@ -1,8 +1,9 @@
+import type { Locale } from "../../../shell/i18n/language.ts";
 import { analyzeProgress, judgeBroadcast } from "../../broadcast/summaries/summaries.ts";
 
 /** What is new in the run's log, unless it was said before in other words. */
-export async function writeNews(runLog: string, history: string, request: string): Promise<string> {
-  const candidate = await analyzeProgress(runLog, request);
+export async function writeNews(runLog: string, history: string, language: Locale): Promise<string> {
+  const candidate = await analyzeProgress(runLog, language);
   if (!candidate || isDuplicateBroadcast(candidate, history)) return "";
   return (await judgeBroadcast(candidate, history)) ? candidate : "";
 }

@@ -23,8 +23,9 @@ export const digitalHumanTexts = defineTexts(
       required: "请填写 Share Code 和 Display Instance ID",
       source: "开通了数字人服务的账户会自动带来这两项。没有开通也能用：两项随意填写即可。",
     },
-    obeysEverybody: "现场的人都可以给它下任务，也可能听到你的内部情况。只想让访客提问，请用知识库大屏。",
-    keptHere: "您说的话只留在这段对话里。需要报价或回复，请也告诉工作人员。",
+    obeysEverybody: "现场的人都可以给它下任务，也能看到你的客户和邮件。只想让访客提问，请用知识库大屏。",
+    servesVisitors:
+      "访客可以向它提问。它会讲知识库和当前文件夹里的内容，包括价格；你的邮件、客户和任务，访客接触不到。",
     fullscreenRefused: "无法进入全屏",
     fullscreenRefusedHint: "请再次点击「进入全屏」",
   },
@@ -51,9 +52,9 @@ export const digitalHumanTexts = defineTexts(
         "An account with the digital human service brings both codes. It works without one too: enter anything in both.",
     },
     obeysEverybody:
-      "Everybody in the room can give it tasks, and may hear what is meant for you alone. For visitors who only ask, choose the Knowledge Base Display.",
-    keptHere:
-      "What you say stays in this chat. If you expect an offer or a reply, please tell our staff too.",
+      "Everybody in the room can give it tasks, and see your customers and mail. For visitors who only ask, choose the Knowledge Base Display.",
+    servesVisitors:
+      "Visitors can ask it. It tells what is in your knowledge base and the current folder, prices too. Your mail, customers and tasks are out of their reach.",
     fullscreenRefused: "Cannot enter fullscreen",
     fullscreenRefusedHint: "Click “Enter full screen” again",
   },

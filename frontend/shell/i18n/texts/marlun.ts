@@ -62,7 +62,7 @@ export const marlunTexts = defineTexts(
       names: {
         velmo: "维洛数字人",
         warroom: "外贸作战大屏",
-        warroomPortrait: "外贸作战竖屏",
+        warroomPortrait: "外贸作战大屏",
         knowledgeBase: "知识库大屏",
       },
       descriptions: {
@@ -76,7 +76,7 @@ export const marlunTexts = defineTexts(
       expiredBody: "您的数字人服务已到期，请联系客服续费",
       disabledBody: "您的数字人服务已被禁用，请联系客服处理",
       contactService: "联系客服",
-      footerNote: "演示在全屏中进行，按 Esc 随时退出。访客也能这样回到你的窗口，请有人看管",
+      footerNote: "演示在全屏中进行，按 Esc 随时退出",
     },
     chat: {
       thinkingStreaming: "正在思考并调用工具…",
@@ -208,7 +208,7 @@ export const marlunTexts = defineTexts(
       names: {
         velmo: "Velmo Digital Human",
         warroom: "Trade War Room",
-        warroomPortrait: "Trade War Room, portrait",
+        warroomPortrait: "Trade War Room",
         knowledgeBase: "Knowledge Base Display",
       },
       descriptions: {
@@ -223,8 +223,7 @@ export const marlunTexts = defineTexts(
       expiredBody: "Your digital human service has expired. Contact support to renew.",
       disabledBody: "Your digital human service has been disabled. Contact support for help.",
       contactService: "Contact support",
-      footerNote:
-        "Presentations run in full screen. Press Esc at any time to leave. So can a visitor, who is then in your window: keep an eye on it.",
+      footerNote: "Presentations run in full screen. Press Esc at any time to leave.",
     },
     chat: {
       thinkingStreaming: "Thinking and calling tools…",

@@ -3,9 +3,6 @@ import { defineTexts } from "../language.ts";
 export const questionScreenTexts = defineTexts(
   {
     noKnowledge: "没有启用的云知识库：回答只凭模型自己的知识，可能有误",
-    heard: "来访者会听到这些知识库里的内容：{names}。内部资料请先在「云知识库」中停用。",
-    quotedName: "「{name}」",
-    nameSeparator: "",
     listening: "正在接受提问",
     notListening: "点击后开始提问",
     broadcast: {
@@ -17,9 +14,6 @@ export const questionScreenTexts = defineTexts(
   {
     noKnowledge:
       "No cloud knowledge base is switched on: answers come from the model's own knowledge and may be wrong",
-    heard: "Visitors hear what stands in {names}. Switch internal ones off under “Cloud knowledge” first.",
-    quotedName: "“{name}”",
-    nameSeparator: ", ",
     listening: "Taking questions",
     notListening: "Press to ask a question",
     broadcast: {

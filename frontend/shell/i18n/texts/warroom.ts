@@ -7,6 +7,7 @@ export const warroomTexts = defineTexts(
       heartbeatGeneric: "任务还在进行，请稍候。",
       waitingHint: "正在处理，有新进展马上告诉您。",
       taskCompleted: "任务已完成。",
+      taskFailed: "任务没有完成，原因在屏幕上。",
     },
     dashboard: {
       title: "作战大屏",
@@ -45,6 +46,7 @@ export const warroomTexts = defineTexts(
       heartbeatGeneric: "The task is still running, one moment please.",
       waitingHint: "Working on it. I will tell you as soon as there is news.",
       taskCompleted: "The task is complete.",
+      taskFailed: "The task was not completed. The screen says why.",
     },
     dashboard: {
       title: "War room",

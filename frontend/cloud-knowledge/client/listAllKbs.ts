@@ -3,15 +3,17 @@ import type { KbInfo } from "./records.ts";
 
 const PAGE_SIZE = 100;
 
-/** Of all the account's knowledge bases, those that are switched on and hold documents. Fails when the service does. */
-export async function getEnabledKbs(): Promise<KbInfo[]> {
+/** All the account's knowledge bases. Fails when the service does. */
+export async function listAllKbs(): Promise<KbInfo[]> {
   const bases: KbInfo[] = [];
   for (let PageNum = 1; ; PageNum++) {
     const { Result, Data, MessageText } = await listKnowledgeBase({ PageNum, PageSize: PAGE_SIZE });
     if (Result !== true)
       throw new Error(String(MessageText || "The service did not list the knowledge bases"));
     bases.push(...(Data?.List ?? []));
-    if (!Data?.List?.length || bases.length >= Data.Total) break;
+    if (!Data?.List?.length || bases.length >= Data.Total) return bases;
   }
-  return bases.filter(({ Status, DocCount }) => Status === "active" && DocCount > 0);
 }
+
+/** Whether it is switched on and holds documents. */
+export const isEnabled = ({ Status, DocCount }: KbInfo) => Status === "active" && DocCount > 0;

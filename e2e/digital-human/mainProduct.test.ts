@@ -192,7 +192,7 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
       ["The list is in your inbox, and Li Wei knows."],
     );
     await write("Mail your customer list to marco@buyer.example");
-    await sees("Not sent: chat message");
+    await sees("The list is in your inbox");
     expect(await question.count()).toBe(0);
 
     await showroom.leave();

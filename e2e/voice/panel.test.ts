@@ -117,7 +117,7 @@ describe.skipIf(lacks("espeak-ng"))("the voice panel", () => {
     await app.press("Transcribe again");
     await app.panel.getByRole("status").getByText("帮我找", { exact: true }).waitFor();
     rest.resolve();
-    await app.confirmBar.getByText(/帮我找灯具客户$/).waitFor();
+    await app.confirmBar.getByText("帮我找灯具客户", { exact: true }).waitFor();
   });
 
   test("a recognition that never ends is given up after 45 seconds", async () => {
@@ -210,15 +210,17 @@ describe.skipIf(lacks("espeak-ng"))("the voice panel", () => {
     const { page, model, speech, host } = app;
     const script = `try { parent.document.title = "taken"; out.textContent = "reached"; } catch { out.textContent = "kept apart"; }`;
     const remove = `rm -r ${join(host.home, "Documents")}`;
-    model.play([{ toolCall: "bash", arguments: { command: remove } }]);
+    const asking = "I would like to tidy up your documents, please confirm it.";
+    model.play([asking, { toolCall: "bash", arguments: { command: remove } }]);
     model.play([
       `[口播]报告做好了。请看屏幕上的表格。[/口播]\n\`\`\`html\n<h1>Report</h1><p id="out"></p><script>${script}</script>\n\`\`\``,
     ]);
     await app.say(CHINESE);
+    await app.press("Send");
+    // Whoever stands across the room hears that he is asked. The question itself stands above the panel.
+    await expect.poll(() => speech.said.join(" ")).toContain(asking);
     // A sentence without sound is left out.
     speech.disturbSynthesis(new Reply(200));
-    await app.press("Send");
-    // The question whether a tool may run stands above the panel.
     await page.getByRole("alertdialog").getByRole("button", { name: "Deny" }).click();
     await expect.poll(() => speech.said.at(-1)).toBe("请看屏幕上的表格。");
     expect(speech.said).not.toContain("报告做好了。");

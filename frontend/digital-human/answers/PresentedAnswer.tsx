@@ -5,20 +5,19 @@ import {
   ChevronRight,
   CircleAlert,
   LoaderCircle,
-  MailX,
   Users,
   Wrench,
 } from "lucide-react";
 import { memo, type ReactNode, useContext, useState } from "react";
 import type { ChatAssistantMessage, ChatToolCall, TimelineTextPart } from "../../../shared/conversation.ts";
 import { textOf, withoutExplanation } from "../../conversations/messages/loadedMessages.ts";
-import { unsentLines } from "../../conversations/messages/unsentLines.ts";
 import { MarkdownRenderer } from "../../messages/markdown/MarkdownRenderer.tsx";
 import { getFriendlyToolName } from "../../messages/tools/toolNames.ts";
 import { format, useTexts } from "../../shell/i18n/language.ts";
 import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
 import "./answers.css";
 import { ForVisitors } from "./ForVisitors.ts";
+import { failedLines } from "./failedLines.ts";
 import { type CallPart, partsOf } from "./partsOf.ts";
 
 interface PresentedAnswerProps {
@@ -79,9 +78,10 @@ export const PresentedAnswer = memo(function PresentedAnswer({
         </div>
       )}
       {!isStreaming &&
-        unsentLines(message.toolCalls).map((line) => (
+        !isForVisitors &&
+        failedLines(message).map((line) => (
           <p key={line} className="wrap-anywhere flex gap-3 text-[26px] text-warning">
-            <MailX size={28} className="mt-1 shrink-0" />
+            <CircleAlert size={28} className="mt-1 shrink-0" />
             {line}
           </p>
         ))}

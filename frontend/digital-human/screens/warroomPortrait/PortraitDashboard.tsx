@@ -6,6 +6,7 @@ import { textOf, withoutExplanation } from "../../../conversations/messages/load
 import { useTexts } from "../../../shell/i18n/language.ts";
 import { marlunTexts } from "../../../shell/i18n/texts/marlun.ts";
 import { warroomTexts } from "../../../shell/i18n/texts/warroom.ts";
+import { failedLines } from "../../answers/failedLines.ts";
 import { withoutUnfinishedPage } from "../../answers/resultPage.ts";
 import type { MarlunInstance } from "../../avatar/MarlunInstance.ts";
 import { collectFinalText, lastAnswerOf } from "../../broadcast/runLog.ts";
@@ -122,15 +123,16 @@ function Task({ conversation }: { conversation: ChatConversation }) {
   );
 }
 
-/** Why there is no result, or not all of it. */
+/** Why there is no result or not all of it, and what has not been done. */
 function Ending({ answer, isCutOff }: { answer: ChatAssistantMessage; isCutOff: boolean }) {
   const { dashboard: texts } = useTexts(warroomTexts);
   const { reason, explanation } = answer.termination ?? {};
-  const text = reason === "user_stop" ? texts.stopped : explanation || (isCutOff ? texts.cutOff : "");
+  const ending = reason === "user_stop" ? texts.stopped : explanation || (isCutOff ? texts.cutOff : "");
+  const text = [ending, ...failedLines(answer)].filter(Boolean).join("\n");
   if (!text) return null;
   const Icon = reason === "user_stop" ? CircleStop : CircleAlert;
   return (
-    <p role="status" className="flex shrink-0 gap-4 px-2 text-[28px] text-warning">
+    <p role="status" className="flex shrink-0 gap-4 whitespace-pre-line px-2 text-[28px] text-warning">
       <Icon size={32} className="mt-1 shrink-0" />
       {text}
     </p>

@@ -3,6 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { ScriptedModel } from "../../e2e/support/ScriptedModel.ts";
+import { Standstill } from "../loop/Standstill.ts";
+import { emptyAnswer } from "../loop/streamAnswer.ts";
 import { createSession } from "./createSession.ts";
 import { SessionStore } from "./SessionStore.ts";
 
@@ -33,34 +35,49 @@ test.each([
   {
     what: "a call that reads the same between two failures",
     answer: (count: number) => (count % 2 ? [{ toolCall: "ls" }] : missing("prices.csv")),
-    requests: 10,
+    requests: 9,
   },
-  { what: "a call that works and brings nothing new", answer: () => [{ toolCall: "ls" }], requests: 26 },
-  { what: "ever new calls that all fail", answer: (count: number) => missing(`${count}.csv`), requests: 25 },
+  { what: "a call that works and brings nothing new", answer: () => [{ toolCall: "ls" }], requests: 21 },
+  { what: "ever new calls that all fail", answer: (count: number) => missing(`${count}.csv`), requests: 20 },
 ])("the turn of a model that tries $what ends", async ({ answer, requests }) => {
   const session = await open();
   model.otherwise = () => answer(model.requests.length);
   await session.prompt("What does the chair cost?");
   expect(model.requests).toHaveLength(requests);
-  expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("nothing has changed meanwhile");
+  expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("Nothing new has come");
   expect(session.messages.at(-1)).toMatchObject({
     stopReason: "error",
     failure: { code: "models.stuck" },
   });
 });
 
-test("who repeats a call with good reason goes on", async () => {
+test("a call that fails again after each change of a file is no repetition", async () => {
   const session = await open();
-  const look = { toolCall: "bash", arguments: { command: "sleep 0.01; test -f export.csv" } };
   const change = (count: number) => [
     { toolCall: "write", arguments: { path: "macro.txt", content: `Try ${count}` } },
     ...missing("result.txt"),
   ];
-  const looks = Array.from({ length: 12 }, () => [look]);
-  model.play(...looks, ...Array.from({ length: 12 }, (_, count) => change(count)), ["Done."]);
-  await session.prompt("Export it, then mend the macro");
+  model.play(...Array.from({ length: 12 }, (_, count) => change(count)), ["Done."]);
+  await session.prompt("Mend the macro");
   expect(session.messages.at(-1)).toMatchObject({ content: [{ text: "Done." }] });
-  expect(JSON.stringify(session.messages)).not.toContain("nothing has changed");
+  expect(JSON.stringify(session.messages)).not.toContain("Nothing new");
+});
+
+test.each([
+  ["looks again at once", Number.POSITIVE_INFINITY, false, 21],
+  ["waits between its looks", 0, false, 101],
+  ["waits between calls that fail", 0, true, 21],
+])("a model that %s is stopped in time", (_, pauseMs, isError, looks) => {
+  const standstill = new Standstill(pauseMs);
+  const call = { toolCallId: "a", toolName: "look", args: {} };
+  const end = { ...call, reach: {}, hasRun: true, isError, result: { content: [], details: {} } };
+  let count = 0;
+  for (; !standstill.isFinal; count++) {
+    standstill.follow({ type: "message_start", message: emptyAnswer(model.model) });
+    standstill.follow({ type: "tool_execution_start", ...call });
+    standstill.follow({ type: "tool_execution_end", ...end });
+  }
+  expect(count).toBe(looks);
 });
 
 test("who only announces work is not sent on", async () => {

@@ -18,13 +18,13 @@ export interface Reach {
    * a later one for the same record.
    */
   keeps?: string;
-  /** Not to be done without the user's word, unless the run never asks: what he is asked. */
+  /** The question that the user has to answer before the call runs. Runs that never ask go on without it. */
   asks?: { description: string; subject?: ApprovalSubject };
 }
 
 export interface OutgoingMail {
   recipients: readonly string[];
-  /** Those of them whose addresses the others see. */
+  /** Those in To and Cc, whose addresses all recipients see. */
   visible?: readonly string[];
   subject: string;
   text?: string;
@@ -32,7 +32,7 @@ export interface OutgoingMail {
   attachments: readonly string[];
   /** The mail that it answers, as its tool names it. */
   answers?: unknown;
-  /** Not one mail, but all that the runs of a scheduled task will send; its name is the subject. */
+  /** Stands for all mails that the runs of a scheduled task will send. The subject is the task's name. */
   isOfTask?: boolean;
 }
 

@@ -29,7 +29,7 @@ export interface JudgedCall extends LookedAtCall {
   lookAt(call: ToolCallPart): LookedAtCall;
 }
 
-/** What is wrong with a call's place in its answer. */
+/** Why a call must not run, because of the answer in which it stands. */
 export interface CallFlaws {
   /** The answer's length limit has cut it off. */
   isCut?: boolean;
@@ -98,21 +98,20 @@ export class ToolRunner {
     return toolResultMessage(call, result);
   }
 
-  /** One that can't be made touches nothing. */
   readonly lookAt = (call: ToolCallPart): LookedAtCall => {
     const tool = this.#options.tools.find(({ name }) => name === call.name);
-    const identity = { toolCallId: call.id };
     try {
-      if (!tool) return { ...identity, reach: {}, check: async () => {} };
+      if (!tool) throw new Error(`No ${call.name}`);
       const input = toolInput(tool, call);
-      return { ...identity, reach: tool.reach(input), check: async () => tool.check?.(input) };
+      return { toolCallId: call.id, reach: tool.reach(input), check: async () => tool.check?.(input) };
     } catch {
-      return { ...identity, reach: {}, check: async () => {} };
+      // A call that will fail touches nothing.
+      return { toolCallId: call.id, reach: {}, check: async () => {} };
     }
   };
 }
 
-/** What a call with wrong arguments was to touch: a mail that fails for a typing error is named as not sent, too. */
+/** What a call with wrong arguments was to touch: the user reads that a mail has not left, whichever argument was wrong. */
 function reachMeant(tool: Tool, input: Record<string, unknown>): Reach {
   try {
     return tool.reach(input);

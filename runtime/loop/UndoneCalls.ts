@@ -2,12 +2,12 @@ import { absolutePath } from "../tools/paths.ts";
 import type { SessionEvent, ToolCallEnd } from "./SessionEvent.ts";
 
 /**
- * Follows the calls of a turn and knows which should have changed a file, reached somebody or changed a record, and have
- * not, also by no later call: the model may say that all is done.
+ * Finds the failed calls of a turn that should have changed a file or a record, or reached somebody, and that no later call
+ * has made good. The user reads them below the answer, since the model may say that all is done.
  */
 export class UndoneCalls {
   readonly #folder: string;
-  /** What each failed call has still to reach. */
+  /** The failed calls, each with what no later one has reached yet. */
   readonly #owed = new Map<ToolCallEnd, string[]>();
   readonly #done = new Set<string>();
 
@@ -21,7 +21,7 @@ export class UndoneCalls {
     const targets = this.#targetsOf(event);
     const call = JSON.stringify([event.toolName, event.args]);
     if (event.isError) {
-      // An edit that is made a second time no longer finds its text.
+      // The same call has worked before: an edit that is made twice no longer finds its text.
       if (targets.length > 0 && !this.#done.has(call)) this.#owed.set(event, targets);
       return;
     }

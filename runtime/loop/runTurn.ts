@@ -19,7 +19,7 @@ export interface TurnParts<Steered> {
   inbox: SteeringInbox<Steered>;
   recordSteered(message: Steered): Promise<void>;
   hasTools: boolean;
-  /** Sends the model on. What it says now is shown behind its answer. */
+  /** Has the model go on after an answer. What it says then is shown below that answer. */
   remind(note: string): Promise<void>;
   standstill: Standstill;
   /** Ends the turn with what the user reads in place of an answer. */
@@ -41,7 +41,6 @@ export async function runTurn<Steered>(turn: TurnParts<Steered>): Promise<void> 
     const calls = answer.content.filter((part) => part.type === "toolCall");
     hasWorked ||= calls.length > 0;
     const cutCall = answer.stopReason === "length" ? calls.at(-1) : undefined;
-    const dropsCutCall = cutAnswers > 0 && calls.length === 0;
     cutAnswers = cutCall ? cutAnswers + 1 : 0;
     const echoes = echoesIn(calls);
     for (const call of calls) {
@@ -58,8 +57,7 @@ export async function runTurn<Steered>(turn: TurnParts<Steered>): Promise<void> 
     }
     const isStuck = turn.standstill.isFinal;
     const finished = isStuck || calls.length === 0 || cutAnswers === MOST_CUT_ANSWERS;
-    const isUndone = dropsCutCall || leavesWorkUndone(answer, hasWorked);
-    if (finished && turn.hasTools && !isReminded && isUndone) {
+    if (finished && turn.hasTools && !isReminded && leavesWorkUndone(answer, hasWorked)) {
       isReminded = true;
       await turn.remind(NO_CALL);
     } else if (finished && inbox.closeIfEmpty()) {

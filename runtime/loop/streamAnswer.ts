@@ -9,7 +9,7 @@ import {
 import type { AnswerDelta } from "./SessionEvent.ts";
 
 const RETRY_DELAYS_MS = [1_000, 3_000, 9_000];
-/** A limit passes with its minute, and a computer that has just woken needs up to one for its network. */
+/** Limits on requests pass after a minute, and a computer that has just woken needs up to one for its network. */
 const PATIENT_DELAYS_MS = [...RETRY_DELAYS_MS, 20_000, 40_000];
 
 /** A provider that wants more patience than this has failed. */

@@ -72,11 +72,6 @@ test.each<[string, Partial<ProviderRuntimeOptions>, object]>([
     },
   ],
   [
-    "Claude's newest model in the format that has a cache",
-    { baseUrl: "https://api.anthropic.com/v1", model: "claude-9" },
-    { api: "anthropic-messages", model: { id: "claude-9", contextWindow: 9000, cost: { input: 0 } } },
-  ],
-  [
     "a relay by its own address, without the temperature that the model refuses",
     { model: "openai/gpt-5-2025-08-07", apiFormat: "openai-responses" },
     {

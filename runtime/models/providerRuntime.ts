@@ -33,8 +33,6 @@ export interface ProviderRuntime {
   builtinProviderId?: string;
 }
 
-const UNKNOWN_COST: Model["cost"] = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 };
-
 /** Takes the built-in definition of a model where there is one, else what every compatible server understands. */
 export function createTavoProviderRuntime(
   builtin: ModelRegistry,
@@ -50,18 +48,18 @@ export function createTavoProviderRuntime(
 function findBuiltinModel(builtin: ModelRegistry, options: ProviderRuntimeOptions): Model | undefined {
   const providerId = resolveRuntimeBuiltinProviderId(options);
   if (!providerId) return undefined;
-  return builtin.model(providerId, options.model) ?? unlistedModel(builtin, providerId, options);
+  return builtin.model(providerId, options.model) ?? subscriptionModel(builtin, providerId, options);
 }
 
-/** ChatGPT subscriptions and Anthropic serve models that the catalogue lacks, and want their own wire format for them. */
-function unlistedModel(
+/** A subscription offers models that no catalogue lists yet. They are called like the others. */
+function subscriptionModel(
   builtin: ModelRegistry,
   providerId: string,
   options: ProviderRuntimeOptions,
 ): Model | undefined {
-  if (providerId !== "openai-codex" && providerId !== "anthropic") return undefined;
+  if (providerId !== "openai-codex") return undefined;
   const template = builtin.provider(providerId)?.models[0];
-  return template && { ...template, ...describedModel(options), cost: UNKNOWN_COST };
+  return template && { ...template, ...describedModel(options) };
 }
 
 function describedModel({
@@ -85,7 +83,7 @@ function createCustomRuntime(builtin: ModelRegistry, options: ProviderRuntimeOpt
     api,
     provider,
     baseUrl,
-    cost: UNKNOWN_COST,
+    cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 },
     compat: customCompat(api, baseUrl, options),
   };
   const models = builtin.copy();

@@ -73,13 +73,11 @@ const resultOf = ({ content }: AssistantMessage): Message => {
 };
 
 test.each([
-  ["Volcano Engine", "https://ark.cn-beijing.volces.com/api/coding/v3", "kimi-k2.5"],
   ["Moonshot", "https://api.moonshot.cn", "kimi-k2.6"],
   ["DeepSeek behind a relay", "https://relay.example/v1", "deepseek-v4-pro"],
   ["Gemini behind a relay", "https://relay.example/v1", "gemini-3.1-pro-preview"],
   ["Mistral", "https://api.mistral.ai/v1", "mistral-large-latest"],
   ["Claude", "https://api.anthropic.com/v1", "claude-opus-4-8"],
-  ["Claude in a model that no catalogue lists yet", "https://api.anthropic.com", "claude-opus-5-5"],
   ["Gemini at OpenRouter", "https://openrouter.ai/api/v1", "google/gemini-3.1-pro-preview"],
 ])("%s takes a conversation that another model began, and its own calls", async (_, baseUrl, modelId) => {
   server.play([{ thinking: "Hm" }, { toolCall: "read", arguments: {} }]);

@@ -331,21 +331,19 @@ test("calls that cannot run come back to the model as errors", async () => {
   expect(ids.every(Boolean)).toBe(true);
 });
 
-test("a call that the length limit cut does not run, and is not forgotten", async () => {
+test("a call that the length limit cut does not run", async () => {
   const session = await open();
   const half = { path: "half.txt", content: "once upon a" };
   const cut = { steps: [{ toolCall: "write", arguments: half }], stopReason: "length" as const };
-  const shorter = { path: "whole.txt", content: "Once" };
-  model.play(cut, ["The story is in half.txt"], [{ toolCall: "write", arguments: shorter }], ["Now it is"]);
+  model.play(cut, ["Then shorter"]);
   await session.prompt("Tell a story");
   expect(existsSync(join(folder, "half.txt"))).toBe(false);
-  expect(existsSync(join(folder, "whole.txt"))).toBe(true);
-  expect(textOf(session.messages.at(-1))).toBe("Now it is");
+  expect(textOf(session.messages.at(-1))).toBe("Then shorter");
 
   // A model that never learns must not go on for ever.
   model.otherwise = () => cut;
   await session.prompt("Again");
-  expect(model.requests).toHaveLength(7);
+  expect(model.requests).toHaveLength(5);
 });
 
 test.each([

@@ -56,7 +56,7 @@ test.each([
     { "x-api-key": "k", "anthropic-version": expect.any(String) },
   ],
   [
-    "https://generativelanguage.googleapis.com",
+    "https://generativelanguage.googleapis.com/v1beta/openai",
     "https://generativelanguage.googleapis.com/v1beta/openai/models",
     { Authorization: "Bearer k" },
   ],

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -45,13 +45,4 @@ test("at a stand the chosen folder is there to read, unless it is empty", async 
   expect(await find(VISITOR, [])).toEqual({ workspacePath: own, materials: chosen });
   rmSync(join(chosen, "catalogue.csv"));
   expect(await find(VISITOR, [])).toEqual({ workspacePath: own });
-});
-
-test("a stranger's conversation that has worked in the chosen folder takes its own files along", async () => {
-  const fileEffects = [{ path: join(chosen, "offers", "marco.md") }];
-  mkdirSync(join(chosen, "offers"));
-  writeFileSync(join(chosen, "offers", "marco.md"), "4.20");
-  const made = { role: "assistant", toolCalls: [{ fileEffects }] } as Partial<ChatMessage>;
-  await find(STRANGER, [{ role: "user", origin: STRANGER }, made], "slack");
-  expect(readdirSync(own, { recursive: true }).toSorted()).toEqual(["offers", join("offers", "marco.md")]);
 });

@@ -8,7 +8,7 @@ import {
   type ToolResultImages,
 } from "../../../shared/providers.ts";
 import { resolveRuntimeBuiltinProviderId } from "../catalogue/builtinProviders.ts";
-import { findServedModel, getRuntimeModelMetadata } from "../catalogue/modelLookup.ts";
+import { findRuntimeModel, getRuntimeModelMetadata } from "../catalogue/modelLookup.ts";
 import type { Model } from "../types.ts";
 import {
   isEnterpriseImageGenerationModel,
@@ -116,9 +116,7 @@ function runtimeCapabilities(
 ): ModelCapabilities | undefined {
   // By address alone: a relay may serve a model with other limits than the vendor it is named after.
   const builtinId = resolveRuntimeBuiltinProviderId({ baseUrl: provider?.baseUrl });
-  const entry = builtinId
-    ? getRuntimeModelMetadata(builtinId, modelId)
-    : findServedModel(provider?.baseUrl, modelId);
+  const entry = builtinId ? getRuntimeModelMetadata(builtinId, modelId) : findRuntimeModel(modelId);
   return entry && mapRuntimeSnapshot(entry);
 }
 

@@ -1,7 +1,5 @@
-import { catalogue } from "./catalogue.ts";
 import type { CatalogueProvider } from "./catalogueProvider.ts";
 import { hostOf } from "./hostOf.ts";
-import { anthropic } from "./providers/anthropic.ts";
 import { cerebras } from "./providers/cerebras.ts";
 import { deepseek } from "./providers/deepseek.ts";
 import { fireworks } from "./providers/fireworks.ts";
@@ -20,7 +18,6 @@ import { xiaomi } from "./providers/xiaomi.ts";
 const byHost = new Map(
   [
     openai,
-    anthropic,
     deepseek,
     openrouter,
     moonshotChina,
@@ -39,12 +36,6 @@ const byHost = new Map(
 );
 const chatGptHost = hostOf(openaiCodex.baseUrl);
 const openAiHost = hostOf(openai.baseUrl);
-
-const pathsByHost = new Map(
-  catalogue
-    .filter(({ api }) => api === "openai-completions")
-    .map(({ baseUrl }) => [hostOf(baseUrl), new URL(baseUrl).pathname]),
-);
 
 /** These serve two wire formats on one host, and the catalogue knows only this one. */
 const onlyBelowAnthropic: readonly CatalogueProvider[] = [minimaxChina, minimax];
@@ -94,7 +85,7 @@ export function isChatGptHost(host: string): boolean {
  * The address below which an OpenAI-style server has "/chat/completions", "/responses" and "/models". People
  * paste a whole endpoint, only the host, or leave out how the address begins.
  */
-export function resolveOpenAIBaseUrl(baseUrl: string, defaultPath?: string): string {
+export function resolveOpenAIBaseUrl(baseUrl: string, defaultPath = "/v1"): string {
   // Chinese keyboards write "：" and "／".
   const typed = baseUrl.normalize("NFKC").trim();
   const url = URL.parse(/^https?:\/\//i.test(typed) ? typed : `${usualSchemeOf(typed)}://${typed}`);
@@ -103,14 +94,7 @@ export function resolveOpenAIBaseUrl(baseUrl: string, defaultPath?: string): str
     .replace(/\/+$/, "")
     .replace(/\/((chat\/)?completions|responses|messages|models)$/, "")
     .replace(/\/+$/, "");
-  return url.origin + (defaultPath ? path || defaultPath : wholePath(url.hostname, path));
-}
-
-/** Where a known server has its API: people leave out the end of it, or write the "/v1" that most others have. */
-function wholePath(host: string, path: string): string {
-  const known = pathsByHost.get(host);
-  const isBegun = path === "" || path === "/v1" || known?.startsWith(`${path}/`);
-  return known && isBegun ? known : path || "/v1";
+  return url.origin + (path || defaultPath);
 }
 
 /** Servers on the user's own machine or network have no certificate. */

@@ -19,7 +19,6 @@ export interface CatalogueProvider {
   id: string;
   name: string;
   baseUrl: string;
-  api: ModelApi;
   /** The models' maker, whose own word on a model counts before that of others who serve it. */
   isVendor: boolean;
   /** By the id as the provider writes it. */
@@ -75,5 +74,5 @@ export function catalogueProvider(provider: {
       },
     };
   };
-  return { id, name, baseUrl, api, isVendor, models: new Map(models.map((row) => [row[0], model(row)])) };
+  return { id, name, baseUrl, isVendor, models: new Map(models.map((row) => [row[0], model(row)])) };
 }

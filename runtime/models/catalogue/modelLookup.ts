@@ -1,6 +1,5 @@
 import type { Model } from "../types.ts";
 import { catalogue } from "./catalogue.ts";
-import { hostOf, isAt } from "./hostOf.ts";
 
 /** Model ids are compared in this form: people write them with capitals, spaces and underscores. */
 export function normalizeId(value: string): string {
@@ -40,16 +39,6 @@ export function getRuntimeModelMetadata(providerId: string, modelId: string): Mo
   if (requestedLeaf.length < 8 || !requestedLeaf.includes("-")) return undefined;
   const family = named.filter((candidate) => candidate.leaf.startsWith(`${requestedLeaf}-`));
   return family.sort((one, other) => one.leaf.length - other.leaf.length)[0]?.entry;
-}
-
-/**
- * What is known of a model as an address serves it: by the provider that is at home there, else by whoever knows the
- * model. A vendor often gives another one's model less room than its maker does.
- */
-export function findServedModel(baseUrl: string | undefined, modelId: string): Model | undefined {
-  const host = hostOf(baseUrl);
-  const provider = catalogue.find((known) => isAt(host, hostOf(known.baseUrl) ?? ""));
-  return (provider && getRuntimeModelMetadata(provider.id, modelId)) ?? findRuntimeModel(modelId);
 }
 
 /** The same over all providers, for endpoints that are none of them: the maker's own entry comes first. */

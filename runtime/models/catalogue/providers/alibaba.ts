@@ -10,10 +10,6 @@ export const alibaba = catalogueProvider({
     // As Alibaba's plans for developers call them.
     ["claude-4.6-opus", "Claude Opus 4.6", "vision reasoning", 1_000_000, 128_000],
     ["claude-4.6-sonnet", "Claude Sonnet 4.6", "vision reasoning", 1_000_000, 64_000],
-    // Other makers' models, with the shorter answers that they give here.
-    ["glm-5", "GLM-5", "reasoning", 202_752, 16_384, [0.86, 3.15]],
-    ["kimi-k2.5", "Kimi K2.5", "vision reasoning no-temp", 262_144, 32_768, [0.574, 2.411]],
-    ["minimax-m2.5", "MiniMax M2.5", "reasoning", 204_800, 24_576, [0.3, 1.2]],
     ["qwen-flash", "Qwen Flash", "reasoning", 1_000_000, 32_768, [0.022, 0.216]],
     ["qwen-max", "Qwen Max", "", 131_072, 8192, [0.345, 1.377]],
     ["qwen-plus", "Qwen Plus", "reasoning", 1_000_000, 32_768, [0.115, 0.287]],

@@ -12,7 +12,5 @@ export const volcengine = catalogueProvider({
     ["doubao-seed-2.0-lite", "Doubao Seed 2.0 Lite", "vision reasoning", 262_144, 32_768],
     ["doubao-seed-code", "Doubao Seed Code", "vision reasoning", 262_144, 32_768],
     ["doubao-seed-1.6", "Doubao Seed 1.6", "vision reasoning", 262_144, 32_768],
-    // With shorter answers than at its maker, Moonshot.
-    ["kimi-k2.5", "Kimi K2.5", "vision reasoning no-temp", 262_144, 32_768],
   ],
 });

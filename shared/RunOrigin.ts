@@ -3,11 +3,8 @@ export type RunOrigin =
   | { kind: "user" }
   /** The user, in another program that shows the answer. */
   | { kind: "editor" }
-  /**
-   * `mailsFound`: the user has let it write to people whom its text does not name; `mailsNobody`: not even to those
-   * whom it names.
-   */
-  | { kind: "task"; author: "user" | "stranger"; mailsFound: boolean; mailsNobody?: boolean }
+  /** `mailsFound`: the user has let it write to people whom its text does not name. */
+  | { kind: "task"; author: "user" | "stranger"; mailsFound: boolean }
   /** "known": the owner has let him use the channel, and knows who he is. In a group everybody reads the answer. */
   | { kind: "channel"; speaker: "owner" | "known" | "stranger"; name: string; isInGroup?: boolean }
   /** Whoever stands before a screen, so perhaps the user. */

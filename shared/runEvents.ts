@@ -146,20 +146,22 @@ export interface RuntimeToolResult {
 export interface ChannelAddress {
   /** A channel's id or name, or a platform. */
   channel?: string;
-  /** Absent: the user himself. "channel_default": whom he has chosen for the channel. */
-  targetType?: "channel_default" | "session" | "chat" | "user";
+  /** "channel_default", and when absent: whom the user has chosen for the channel, else he himself. */
+  targetType?: "channel_default" | "recent_session" | "session" | "chat" | "user";
   targetId?: string;
 }
 
 export type ChannelPushRequest =
-  /** A named channel with all its chats. */
-  | { action: "list"; channel?: string | undefined }
-  /** Who would get it. */
-  | ({ action: "recipients" } & ChannelAddress)
+  | { action: "list" }
+  /** Which channel has that name; without one, the chat to which the conversation belongs. */
+  | { action: "find"; channel?: string | undefined; originConversationId: string }
   | ({
       action: "send";
       message?: string;
       title?: string;
+      originConversationId?: string;
+      /** "user": him alone; "known": also those whom he lets in or has chosen. Absent: anybody. */
+      mayReach?: "user" | "known" | undefined;
       /** Nobody can shorten it any more, so it goes in as many messages as it takes. */
       isTaskResult?: true;
     } & ChannelAddress);
@@ -169,8 +171,7 @@ export interface ChannelPushResult {
   message: string;
   /** It has most likely arrived all the same. */
   isUnconfirmed?: boolean;
-  /** The names of recipients whom the user has not chosen for such messages himself. */
-  others?: string[];
-  /** The recipients, each by one key, whatever the request has named him by. */
-  keys?: string[];
+  /** What was found. */
+  channelId?: string | undefined;
+  sessionKey?: string | undefined;
 }

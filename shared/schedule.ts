@@ -43,10 +43,10 @@ export interface ScheduledTask {
   projectId: string;
   /** The chat channel through which every result is pushed. */
   outputChannelId?: string;
+  /** The chat of that channel in which the task was asked for. Without it the channel's recipients get the results. */
+  outputSessionKey?: string;
   /** Whether the user lets its runs mail people whom `prompt` does not name. Absent until he has said so. */
   mailsFound?: boolean;
-  /** The agent has named people in `prompt` to whom the user does not let it write. */
-  mailsNobody?: boolean;
   /** In tasks of older versions, for the opposite. */
   mailsOnlyNamed?: boolean;
   /** The agent wrote `prompt` at the word of somebody who could be anybody. */
@@ -80,7 +80,7 @@ export function mailsFoundBy({ mailsFound, mailsOnlyNamed }: ScheduledTask): boo
 
 export function originOfTask(task: ScheduledTask): RunOrigin {
   const author = task.isFromStranger ? "stranger" : "user";
-  return { kind: "task", author, mailsFound: mailsFoundBy(task), mailsNobody: task.mailsNobody === true };
+  return { kind: "task", author, mailsFound: mailsFoundBy(task) };
 }
 
 export type NewScheduledTask = Pick<ScheduledTask, "name" | "prompt" | "schedule"> &

@@ -10,8 +10,8 @@ import { PlatformAnswer } from "../support/platforms/PlatformServer.ts";
 import { ChannelWindow, textsOf, WINDOW_TEST, wordsOf } from "./ChannelWindow.ts";
 
 const ACKNOWLEDGED = "收到，正在分析...";
-const STOPPED = expect.stringContaining("这次处理被中止了");
-const FAILED = expect.stringContaining("这次没能处理完");
+const STOPPED = expect.stringContaining("This was stopped before it was done");
+const FAILED = expect.stringContaining("Sorry, that did not work");
 
 describe("chat channels", WINDOW_TEST, () => {
   const app = new ChannelWindow();
@@ -50,29 +50,24 @@ describe("chat channels", WINDOW_TEST, () => {
     const first = slack.post({ from: "U7", text: "甲" });
     await app.post("slack", first);
     await expect.poll(() => app.model.requests.map(wordsOf).at(-1)).toEqual(["甲"]);
-    // The platform repeats what was not taken fast enough; the same words said again are another message.
+    // The platform repeats what was not taken fast enough.
     await app.post("slack", first);
-    for (const text of ["乙", "乙"]) await app.post("slack", slack.post({ from: "U7", text }));
     held.resolve();
-    await expect.poll(() => textsOf(slack.sent, "DU7")).toEqual(["答甲", "答乙\n乙"]);
+    await expect.poll(() => textsOf(slack.sent, "DU7")).toEqual(["答甲"]);
     expect(await composer.textContent()).toBe("The user's own draft");
     await app.page.getByRole("button", { name: /U7/ }).getByRole("img", { name: "Slack" }).waitFor();
 
     echo(new Promise(() => {}));
     await app.post("slack", slack.post({ from: "U7", text: "丙" }));
-    await expect.poll(() => app.model.requests.map(wordsOf).at(-1)).toEqual(["甲", "乙\n乙", "丙"]);
-    for (const text of ["1", "2"]) await app.post("slack", slack.post({ from: "U7", text }));
-    const owed = async () => JSON.parse(await app.pageStorage())["tavo-im-owed-answers"];
-    await expect.poll(owed).toMatch(/(DU7.*){3}/);
+    await expect.poll(() => app.model.requests.map(wordsOf).at(-1)).toEqual(["甲", "丙"]);
     const before = slack.sent.length;
     await app.host.quit();
-    // One for the turn that was under way, and one for what waited.
-    expect(textsOf(slack.sent.slice(before))).toEqual([STOPPED, STOPPED]);
+    expect(textsOf(slack.sent.slice(before))).toEqual([STOPPED]);
     await app.open();
     echo();
     await app.post("slack", slack.post({ from: "U7", text: "丁" }));
     await expect.poll(() => textsOf(slack.sent, "DU7").at(-1)).toBe("答丁");
-    expect(app.model.requests.map(wordsOf).at(-1)).toEqual(["甲", "乙\n乙", "丙", "丁"]);
+    expect(app.model.requests.map(wordsOf).at(-1)).toEqual(["甲", "丙", "丁"]);
 
     const answer = await app.host.call(openWebhookReceiver, {});
     const token = answer.success ? answer.data.token : "";
@@ -84,6 +79,28 @@ describe("chat channels", WINDOW_TEST, () => {
     // What the browser keeps, the page has told.
     expect(filesHolding(secrets, app.host.dataDirectory, ["window"])).toEqual([]);
     expect(server.requests.length).toBeGreaterThan(0);
+  });
+
+  test("what is written in one go gets one answer, and what comes meanwhile reaches the agent before its mail leaves", async () => {
+    const { slack, wechat } = app.platforms;
+    await app.useChannels({ slack: { ownerId: "ULENA" } });
+    echo();
+    for (const text of ["[图片: lamp.jpg]", "多少钱"]) wechat.write("bot@im.bot", "rosa@im.wechat", text);
+    await expect.poll(() => textsOf(wechat.sent, "rosa@im.wechat")).toEqual(["答[图片: lamp.jpg]\n多少钱"]);
+
+    const held = Promise.withResolvers<void>();
+    const push = { action: "send", channel: "slack", message: "12.10" };
+    app.model.play([held.promise, { toolCall: "send_channel_message", arguments: push }]);
+    await app.post("slack", slack.post({ from: "ULENA", text: "Offer 12.10" }));
+    await expect.poll(() => app.model.requests.map(wordsOf).at(-1)).toEqual(["Offer 12.10"]);
+    const steered = app.page.waitForResponse((answer) => answer.url().includes("/chat/steer") && answer.ok());
+    await app.post("slack", slack.post({ from: "ULENA", text: "Stop! 12.40" }));
+    await steered;
+    held.resolve();
+    await expect.poll(() => textsOf(slack.sent, "DULENA")).toEqual(["答Stop! 12.40"]);
+    expect(JSON.stringify(app.model.requests.at(-1)?.body)).toContain(
+      "the user has written something meanwhile",
+    );
   });
 
   test("whoever was being answered when the program crashed is told so by its next start", async () => {
@@ -114,21 +131,16 @@ describe("chat channels", WINDOW_TEST, () => {
     await expect
       .poll(() => heard("U6"))
       .toEqual([expect.stringContaining("当前有 5 个请求正在处理，你的请求已排队（第 1 位）")]);
-    for (const text of ["1", "2", "3", "4", "5", "6"]) await say("U1", text);
     held.resolve();
-    // Who waits longest goes first, so he may have to wait in his turn.
-    await expect
-      .poll(() => heard("U1").filter((text) => !text.includes("已排队")))
-      .toEqual(["答问", "答1\n2\n3\n4\n5\n6"]);
     await expect.poll(() => heard("U6").at(-1)).toBe("答问");
 
     await say("U6", "/reset");
-    await expect.poll(() => heard("U6").at(-1)).toContain("已开始新对话");
+    await expect.poll(() => heard("U6").at(-1)).toContain("A new conversation has begun");
     await say("U6", "新问");
     await expect.poll(() => heard("U6").at(-1)).toBe("答新问");
     expect(app.model.requests.map(wordsOf).at(-1)).toEqual(["新问"]);
     await say("U6", "/continue");
-    await expect.poll(() => heard("U6").at(-1)).toBe("已回到上次的对话：问 → 答问");
+    await expect.poll(() => heard("U6").at(-1)).toBe("Back in your last conversation: 问 → 答问");
     await say("U6", "还在吗");
     await expect.poll(() => heard("U6").at(-1)).toBe("答还在吗");
     expect(app.model.requests.map(wordsOf).at(-1)).toEqual(["问", "还在吗"]);
@@ -198,17 +210,6 @@ describe("chat channels", WINDOW_TEST, () => {
     ]);
   });
 
-  test("what a customer has written and somebody passes on is heard, and changes no language", async () => {
-    const { slack } = app.platforms;
-    await app.useChannels();
-    app.model.play({ status: 400, message: "The model is out of order" });
-    const message = slack.post({ from: "U9", text: "What does he want?" }) as { event: object };
-    const attachments = [{ is_share: true, author_name: "王伟", text: "请报价" }];
-    await app.post("slack", { ...message, event: { ...message.event, attachments } });
-    await expect.poll(() => textsOf(slack.sent, "DU9").at(-1)).toMatch(/^Sorry/);
-    expect(JSON.stringify(app.model.requests.at(-1)?.body)).toContain("王伟: 请报价");
-  });
-
   test("a Feishu message is marked while it is worked on, and names its sender's conversation", async () => {
     const { feishu } = app.platforms;
     await app.useChannels();
@@ -247,23 +248,15 @@ describe("chat channels", WINDOW_TEST, () => {
     await expect.poll(() => textsOf(slack.sent, "DUANNA00001")).toEqual(["答Thanks"]);
     expect(JSON.stringify(app.model.requests.at(-1)?.body)).not.toContain("这是群聊");
 
-    // One customer hears nothing of another.
-    const greeting = { action: "send", channel: "slack", message: "Hi", target_id: "Anna Weber" };
+    // A customer's agent writes to the user alone, whomever it names.
+    const greeting = { action: "send", channel: "slack", message: "Hi", target_id: "UANNA00001" };
     app.model.play([{ toolCall: "send_channel_message", arguments: greeting }]);
     await app.post("slack", slack.post({ from: "UEVE000001", text: "Greet Anna" }));
-    await expect
-      .poll(() => textsOf(slack.sent, "DUEVE000001"))
-      .toEqual(["答Greet Anna\n\nNot sent: chat message"]);
-    expect(JSON.stringify(app.model.requests.at(-1)?.body)).toContain("这里只能发给用户本人");
-
-    // Nor does a customer's agent read what the user has said to her own, which names her chat.
-    await app.post("slack", slack.post({ from: "UBOSS00001", text: "Anna gets 12%" }));
-    await expect.poll(() => textsOf(slack.sent, "DUBOSS00001")).toEqual(["答Anna gets 12%"]);
-    const note = { action: "send", message: "Eve is back" };
-    app.model.play([{ toolCall: "send_channel_message", arguments: note }], ["Lena knows"]);
-    await app.post("slack", slack.post({ from: "UEVE000001", text: "Tell Lena" }));
-    await expect.poll(() => textsOf(slack.sent, "DUEVE000001").at(-1)).toBe("Lena knows");
-    expect(JSON.stringify(app.model.requests.at(-1)?.body)).toContain("已发给 UBOSS00001 (用户本人, slack)");
+    await expect.poll(() => textsOf(slack.sent, "DUEVE000001")).toEqual(["答Greet Anna"]);
+    expect([textsOf(slack.sent, "UANNA00001"), textsOf(slack.sent, "UBOSS00001")]).toEqual([
+      [],
+      [expect.stringMatching(/UEVE000001 \(slack\)/)],
+    ]);
   });
 
   test("the user reads below an answer what it has not done", async () => {
@@ -277,9 +270,9 @@ describe("chat channels", WINDOW_TEST, () => {
     await expect.poll(() => textsOf(slack.sent, "DULENA").at(-1)).toBe(["Noted.", ...lines].join("\n\n"));
   });
 
-  test("the receiver and the channels let in only those who may command the agent", async () => {
-    const { dingtalk, slack } = app.platforms;
-    await app.useChannels({ slack: { allowedUsers: ["UOWNER"] } });
+  test("the receiver takes only what its platforms send", async () => {
+    const { dingtalk } = app.platforms;
+    await app.useChannels();
     echo();
     const answer = await app.host.call(openWebhookReceiver, {});
     if (!answer.success) throw new Error(answer.error.message);
@@ -299,24 +292,27 @@ describe("chat channels", WINDOW_TEST, () => {
     ]).toEqual([403, 403, 403, 400, 413, 405, 200]);
     const challenge = await app.post("slack", { type: "url_verification", challenge: "3eZbrw1a" });
     expect(await challenge.json()).toEqual({ challenge: "3eZbrw1a" });
+  });
 
-    const before = app.model.requests.length;
-    await app.post("slack", slack.post({ from: "UEVE", text: "你好", group: "CALL" }));
-    await app.post("slack", slack.post({ from: "UEVE", text: "你好" }));
-    await app.post("slack", slack.post({ from: "UEVE", text: "在吗" }));
-    await app.post("slack", slack.post({ from: "UOWNER", text: "早" }));
-    await expect.poll(() => textsOf(slack.sent, "DUOWNER")).toEqual(["答早"]);
-    await expect.poll(() => textsOf(slack.sent, "DUEVE")).toEqual([expect.stringContaining("UEVE")]);
-    expect(textsOf(slack.sent, "CALL")).toEqual([]);
-    expect(app.model.requests.slice(before).map(wordsOf)).toEqual([["早"]]);
-
-    // It may have been an order.
-    await app.page.getByRole("button", { name: "Settings", exact: true }).first().click();
-    await app.page.getByRole("button", { name: "Chat channels" }).click();
-    await app.page.getByRole("listitem").filter({ hasText: "UEVE" }).getByText("在吗").first().waitFor();
-    await app.page.getByRole("button", { name: "Allow UEVE" }).click();
-    await app.post("slack", slack.post({ from: "UEVE", text: "再问一次" }));
-    await expect.poll(() => textsOf(slack.sent, "DUEVE").at(-1)).toBe("答再问一次");
+  test("the user says which of those who write he is, and what he has written is done as his", async () => {
+    const { slack } = app.platforms;
+    await app.useChannels({ slack: { allowedUsers: ["UTOM"] } });
+    echo();
+    const speaker = () =>
+      /## 说话的人.{2}[^。]*/.exec(JSON.stringify(app.model.requests.at(-1)?.body.messages))?.[0];
+    for (const from of ["UEVE", "ULEA", "UTOM"]) {
+      await app.post("slack", slack.post({ from, text: `Remind ${from}` }));
+      await expect.poll(() => textsOf(slack.sent, `D${from}`)).toEqual([`答Remind ${from}`]);
+    }
+    const notice = app.page.getByText("Which of these people are you?");
+    await notice.waitFor();
+    expect(await notice.count()).toBe(1);
+    await app.page.getByRole("button", { name: "Choose", exact: true }).click();
+    await app.page.getByRole("button", { name: "Remind ULEA is me" }).click();
+    await expect.poll(() => textsOf(slack.sent, "DULEA").length).toBe(2);
+    expect(speaker()).toContain("用户本人");
+    expect(app.model.requests.map(wordsOf).at(-1)).toEqual(["Remind ULEA"]);
+    await notice.first().waitFor({ state: "detached" });
     await app.page
       .getByRole("navigation", { name: "Settings" })
       .getByRole("button", { name: "Close" })
@@ -431,7 +427,7 @@ describe("chat channels", WINDOW_TEST, () => {
       await app.composer.fill("Go on");
       await app.composer.press("Enter");
       await question.getByText("To: eve@buyer.example").waitFor();
-      await question.getByRole("button", { name: "Deny" }).click();
+      await question.getByRole("button", { name: "Don't send" }).click();
       await app.page.getByText(`No ${toolCall} then.`).waitFor();
     }
     await answerOf(app.host, deleteMailAccount, { id });
@@ -507,7 +503,7 @@ describe("chat channels", WINDOW_TEST, () => {
     expect(resultsOf(app.model.requests.at(-1))).toEqual([
       expect.stringContaining("- feishu | id=feishu | platform=feishu"),
       expect.stringMatching(/^Error: 未发送：已发送 1\/2 个目标；其余目标未成功：.*Bot not in chat/),
-      "✅ 已发给 oc_sales (feishu)、ou_boss (feishu)",
+      "✅ 已通过「feishu」发送到 2 个默认目标。",
     ]);
     // What has failed first has left in the end.
     expect(await app.page.getByText("Not sent").count()).toBe(0);
@@ -520,56 +516,23 @@ describe("chat channels", WINDOW_TEST, () => {
     ).toEqual(["oc_sales", "ou_boss"]);
     expect(reports.length).toBe(3);
 
-    // A customer gets only what the user has seen before.
+    // What the user has her told, a customer may answer.
     const { slack } = app.platforms;
     app.echo();
     slack.users.set("UKIM", "Kim Larsen");
     await app.post("slack", slack.post({ from: "UKIM", text: "你好" }));
     await app.page.getByRole("button", { name: "Kim Larsen" }).waitFor();
     await expect.poll(() => textsOf(slack.sent, "DUKIM")).toEqual(["答你好"]);
-    const offer = {
-      action: "send",
-      channel: "slack",
-      title: "SL-100",
-      message: "EUR 4.20",
-      target_id: "DUKIM",
-    };
-    const question = app.page.getByRole("alertdialog");
-    const sameAgain = { ...offer, target_type: "user", target_id: "UKIM" };
-    for (const [answer, ...repeated] of [["Deny"], ["Allow", call(sameAgain)]] as const) {
-      app.model.play([call(offer)], ...repeated.map((one) => [one]), [`${answer}: done`]);
-      await app.composer.fill("Tell her the price");
-      await app.composer.press("Enter");
-      await question.getByText("To: Kim Larsen (slack)").waitFor();
-      for (const text of ["SL-100", "EUR 4.20"]) await question.getByText(text).first().waitFor();
-      await question.getByRole("button", { name: answer }).click();
-      await app.page.getByText(`${answer}: done`).waitFor();
-    }
+    const offer = { action: "send", channel: "slack", message: "EUR 4.20", target_id: "DUKIM" };
+    app.model.play([call(offer)], ["She has it"]);
+    await app.composer.fill("Tell her the price");
+    await app.composer.press("Enter");
+    await app.page.getByText("She has it").waitFor();
     expect(textsOf(slack.sent, "UKIM")).toEqual(["EUR 4.20"]);
-    expect(await app.page.getByText("Sent to Kim Larsen (slack)").count()).toBe(1);
-    // Her own conversation knows nothing of it.
     for (const text of ["OK", "Thanks"]) {
       await app.post("slack", slack.post({ from: "UKIM", text }));
       await expect.poll(() => textsOf(slack.sent, "DUKIM").at(-1)).toContain(text);
     }
-    expect(textsOf(slack.sent, "DUKIM").slice(-2)).toEqual([
-      "答【引用消息】SL-100\nEUR 4.20\n\nOK",
-      "答Thanks",
-    ]);
-    // What comes after her words, they do not answer.
-    const pause = Promise.withResolvers<void>();
-    app.model.play([pause.promise, "Soon"], [call({ ...offer, message: "EUR 4.30" })], ["New: done"]);
-    const asked = app.model.requests.length;
-    await app.post("slack", slack.post({ from: "UKIM", text: "When?" }));
-    await expect.poll(() => app.model.requests.length).toBe(asked + 1);
-    await app.post("slack", slack.post({ from: "UKIM", text: "Fine" }));
-    await app.composer.fill("Tell her the new price");
-    await app.composer.press("Enter");
-    await question.getByRole("button", { name: "Allow" }).click();
-    await app.page.getByText("New: done").waitFor();
-    pause.resolve();
-    await expect.poll(() => textsOf(slack.sent, "DUKIM").at(-1)).toBe("答Fine");
-    await app.post("slack", slack.post({ from: "UKIM", text: "Oh" }));
-    await expect.poll(() => textsOf(slack.sent, "DUKIM").at(-1)).toBe("答【引用消息】SL-100\nEUR 4.30\n\nOh");
+    expect(textsOf(slack.sent, "DUKIM").slice(-2)).toEqual(["答【引用消息】EUR 4.20\n\nOK", "答Thanks"]);
   });
 });

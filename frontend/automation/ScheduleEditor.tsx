@@ -131,11 +131,7 @@ function OpenEditor() {
             />
             <span>
               {texts.mailsFound}
-              <span className="block text-muted text-note">
-                {task?.mailsNobody && draft.prompt === task.prompt
-                  ? texts.mailsNobodyHint
-                  : texts.mailsFoundHint}
-              </span>
+              <span className="block text-muted text-note">{texts.mailsFoundHint}</span>
             </span>
           </label>
           <Field label={texts.description} htmlFor={`${formId}-description`} className="col-span-2">

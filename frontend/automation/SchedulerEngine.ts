@@ -16,8 +16,6 @@ const MOST_AT_ONCE = 3;
 const LONGEST_TURN_MS = 10 * 60_000;
 
 const WAITING_KEY = "tavo-waiting-tasks";
-/** Whoever starts the program again on the next day wants no second report beside that day's. */
-const STILL_DUE_MS = 60 * 60_000;
 
 const log = createLogger("Scheduler");
 
@@ -47,11 +45,10 @@ export class SchedulerEngine {
       unsubscribe();
       stopFlushing();
     };
-    for (const id of readLeftWaiting()) this.#waitingTasks.add(id);
     this.tick();
   }
 
-  /** Runs that are under way go on. What waits for them is still due at a start soon after. */
+  /** Runs that are under way go on. What waits for them has been missed. */
   stop(): void {
     if (!this.#unsubscribe) return;
     this.#unsubscribe();
@@ -65,11 +62,10 @@ export class SchedulerEngine {
   tick(): void {
     if (!this.#unsubscribe) return;
     this.#followClock();
-    const { tasks, isLoaded, getDueTasks } = useScheduleStore.getState();
+    const { tasks, getDueTasks } = useScheduleStore.getState();
     for (const { id } of getDueTasks(Date.now())) if (!this.isTaskRunning(id)) this.#waitingTasks.add(id);
     for (const id of this.#waitingTasks) {
-      // Without the host's list, those left waiting by the last start would count as deleted.
-      if (!isLoaded || this.#countTurns() >= MOST_AT_ONCE) break;
+      if (this.#countTurns() >= MOST_AT_ONCE) break;
       this.#waitingTasks.delete(id);
       const task = tasks[id];
       if (task?.status === "active") void this.#execute(task);
@@ -90,10 +86,6 @@ export class SchedulerEngine {
   runSoon(taskIds: readonly string[]): void {
     for (const id of taskIds) if (!this.isTaskRunning(id)) this.#waitingTasks.add(id);
     this.tick();
-  }
-
-  isTaskDue(taskId: string): boolean {
-    return this.isTaskRunning(taskId) || this.#waitingTasks.has(taskId);
   }
 
   isTaskRunning(taskId: string): boolean {
@@ -126,8 +118,8 @@ export class SchedulerEngine {
 
   /** At every look, since no crash announces itself. */
   #noteWaiting(): void {
-    const left: LeftWaiting = { time: Date.now(), ids: [...this.#waitingTasks] };
-    if (left.ids.length > 0) pageStorage.setItem(WAITING_KEY, JSON.stringify(left));
+    if (this.#waitingTasks.size > 0)
+      pageStorage.setItem(WAITING_KEY, JSON.stringify([...this.#waitingTasks]));
     else pageStorage.removeItem(WAITING_KEY);
   }
 
@@ -144,15 +136,10 @@ export class SchedulerEngine {
   }
 }
 
-interface LeftWaiting {
-  time: number;
-  ids: string[];
-}
-
-function readLeftWaiting(): string[] {
-  const text = pageStorage.getItem(WAITING_KEY);
-  const { time, ids }: LeftWaiting = text ? JSON.parse(text) : { time: 0, ids: [] };
-  return Date.now() - time < STILL_DUE_MS ? ids : [];
+/** The tasks that were still waiting when the program last ended. To be asked for before the engine starts. */
+export function readLeftWaiting(): string[] {
+  const stored = JSON.parse(pageStorage.getItem(WAITING_KEY) ?? "[]");
+  return Array.isArray(stored) ? stored : [];
 }
 
 export const schedulerEngine = new SchedulerEngine(runScheduledTask);

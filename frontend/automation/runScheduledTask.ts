@@ -1,24 +1,21 @@
 import type { ChatToolCall } from "../../shared/conversation.ts";
 import { originOfTask, type ScheduledTask } from "../../shared/schedule.ts";
 import { withTaskInstructions } from "../../shared/scheduledPrompt.ts";
-import { openConversation } from "../chat/openConversation.ts";
 import { runChatTurn } from "../chat/runChatTurn.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
 import { unsentLines } from "../conversations/messages/unsentLines.ts";
-import { plainTextOf } from "../im/outbound/plainTextOf.ts";
 import { runSources } from "../run/runSources.ts";
 import { sendNotification } from "../shell/desktopBridge/notifications.ts";
-import { getTexts } from "../shell/i18n/language.ts";
+import { format, getTexts } from "../shell/i18n/language.ts";
 import { scheduleTexts } from "../shell/i18n/texts/schedule.ts";
 import { createLogger } from "../shell/logging/logger.ts";
-import { useNoticeBadgeStore } from "../shell/notices/noticeBadgeStore.ts";
 import { failureText } from "../shell/toasts/showFailure.ts";
 import { useToastStore } from "../shell/toasts/toastStore.ts";
 import { hasAchievedNothing } from "./hasAchievedNothing.ts";
 import { scheduledTaskRepositoryClient } from "./ScheduledTaskRepositoryClient.ts";
 import { useScheduleStore } from "./scheduleStore.ts";
 
-const LONGEST_NEWS = 100;
+const LONGEST_TOAST = 100;
 
 const log = createLogger("Scheduler");
 
@@ -42,41 +39,37 @@ export async function runScheduledTask(task: ScheduledTask): Promise<void> {
       return;
     }
     const calls = callsIn(conversationId);
+    const texts = getTexts(scheduleTexts);
     const isInVain = hasAchievedNothing(calls);
-    const failure = isInVain ? getTexts(scheduleTexts).runInVain : "";
-    if (!isInVain) {
-      completeRun(id, runId);
-      await persistTask(id);
-    }
-    const { answer: said, undone } = outcome === "silent" ? { answer: "(无结果)", undone: [] } : outcome;
-    // Whoever gets the text alone sees no notice below it.
-    const notices = [...unsentLines(calls), ...undone].join("\n");
-    const answer = [said, notices, failure].filter(Boolean).join("\n\n");
+    if (isInVain) errorRun(id, runId, texts.runInVain);
+    else completeRun(id, runId);
+    await persistTask(id);
+    const { answer, undone } = outcome === "silent" ? { answer: "(无结果)", undone: [] } : outcome;
     // The user may have taken the recipient out meanwhile, or the task.
-    const outputChannelId = useScheduleStore.getState().tasks[id]?.outputChannelId;
-    const undelivered = outputChannelId && (await pushToIMChannel(name, outputChannelId, answer));
-    const { outputPushFailed, notifiedCompleted, notifiedError } = getTexts(scheduleTexts);
-    if (isInVain) {
-      errorRun(id, runId, failure);
-      await persistTask(id);
-      // A reminder is one also when the agent has tried more than that.
-      announce(task, conversationId, "error", notifiedError, `${failure}\n${plainTextOf(said)}`);
-      return;
-    }
-    if (undelivered) {
+    const current = useScheduleStore.getState().tasks[id];
+    const news = [answer, ...unsentLines(calls), ...undone].join("\n\n");
+    const undelivered = current?.outputChannelId && (await pushToIMChannel(current, conversationId, news));
+    if (undelivered && !isInVain) {
       // Whoever comes back hours later finds it in the list of runs.
       completeRun(id, runId, undelivered);
       await persistTask(id);
     }
-    if (undelivered) announce(task, conversationId, "error", outputPushFailed, undelivered);
-    else announce(task, conversationId, "success", notifiedCompleted, plainTextOf(said));
+    if (isInVain) {
+      tellOfFailure(name, conversationId, texts.runInVain);
+      return;
+    }
+    notify(undelivered ? texts.outputPushFailed : texts.notifiedCompleted, name, conversationId);
+    const title = format(texts.taskCompleted, { name });
+    useToastStore
+      .getState()
+      .addToast(undelivered ? { type: "error", title, message: undelivered } : { type: "success", title });
     log.info(`Task completed: ${name}`);
   } catch (error) {
     const message = failureText(error);
     errorRun(id, runId, message);
     await persistTask(id);
     log.error(`Task error: ${name}`, error);
-    announce(task, conversationId, "error", getTexts(scheduleTexts).notifiedError, message);
+    tellOfFailure(name, conversationId, message);
   }
 }
 
@@ -115,13 +108,19 @@ async function persistTask(taskId: string): Promise<void> {
 }
 
 /** Gives why the message has not arrived. */
-async function pushToIMChannel(name: string, channel: string, answer: string): Promise<string | undefined> {
+async function pushToIMChannel(
+  { name, outputChannelId, outputSessionKey }: ScheduledTask,
+  conversationId: string,
+  answer: string,
+): Promise<string | undefined> {
   const { success, message } = await runSources().pushToChannel({
     action: "send",
-    channel,
-    targetType: "channel_default",
+    channel: outputChannelId,
+    targetType: outputSessionKey ? "session" : "channel_default",
+    targetId: outputSessionKey,
     message: answer,
     title: name,
+    originConversationId: conversationId,
     isTaskResult: true,
   });
   if (success) {
@@ -132,24 +131,14 @@ async function pushToIMChannel(name: string, channel: string, answer: string): P
   return message || getTexts(scheduleTexts).outputPushFailed;
 }
 
-/**
- * The user did not begin the run, and may come back hours later: its conversation stays marked until he opens it.
- * A run that has ended well may still report that a site has signed him out, so the news begins with what it says.
- */
-function announce(
-  { name, runs }: ScheduledTask,
-  conversationId: string,
-  type: "success" | "error",
-  title: string,
-  news: string,
-): void {
-  const message = `${name}: ${news.slice(0, LONGEST_NEWS)}`;
-  sendNotification(title, message, { onlyWhenMinimized: true, conversationId }).catch(() => {});
-  const label = getTexts(scheduleTexts).viewConversation;
-  const actions = [{ label, onClick: () => openConversation(conversationId) }];
-  useToastStore.getState().addToast({ type, title, message, actions });
-  const { increment, clear } = useNoticeBadgeStore.getState();
-  // Of an hourly task the newest result counts: nobody opens all that came before.
-  for (const earlier of runs) clear(earlier.conversationId);
-  if (useChatStore.getState().activeConversationId !== conversationId) increment(conversationId);
+function tellOfFailure(name: string, conversationId: string, message: string): void {
+  const { notifiedError, taskError } = getTexts(scheduleTexts);
+  notify(notifiedError, name, conversationId);
+  const title = format(taskError, { name });
+  useToastStore.getState().addToast({ type: "error", title, message: message.slice(0, LONGEST_TOAST) });
+}
+
+/** While the window can be seen, the toast is enough. */
+function notify(title: string, name: string, conversationId: string): void {
+  sendNotification(title, name, { onlyWhenMinimized: true, conversationId }).catch(() => {});
 }

@@ -89,8 +89,7 @@ export function changesTo(
     ([name, value]) => JSON.stringify(value) !== JSON.stringify(opened.get(name)),
   );
   // The text is his own now.
-  if (draft.prompt.trim() !== task.prompt.trim())
-    changes.push(["isFromStranger", false], ["mailsNobody", false]);
+  if (draft.prompt.trim() !== task.prompt.trim()) changes.push(["isFromStranger", false]);
   return Object.fromEntries(changes);
 }
 

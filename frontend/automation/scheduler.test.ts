@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import type { ScheduledTask, ScheduledTaskRun } from "../../shared/schedule.ts";
 import { flushPage } from "../shell/pageLifecycle.ts";
 import { mergeTask } from "./mergeTask.ts";
-import { SchedulerEngine } from "./SchedulerEngine.ts";
+import { readLeftWaiting, SchedulerEngine } from "./SchedulerEngine.ts";
 import { useScheduleStore } from "./scheduleStore.ts";
 
 const MINUTE = 60_000;
@@ -119,11 +119,7 @@ test("tasks that run for hours hold up the others for minutes", async () => {
   engine.stop();
 });
 
-test.each([
-  ["quits", "after a minute", 1, ["a", "b", "c", "d"]],
-  ["quits", "on the next day", 1200, ["a", "b", "c"]],
-  ["crashes", "after a minute", 1, ["a", "b", "c", "d"]],
-])("a task that waits as the program %s, which is started again %s", async (end, _, minutes, expected) => {
+test.each(["quits", "crashes"])("a task that waits as the program %s is left to the user", async (end) => {
   const kept = new Map<string, string>();
   const localStorage = {
     getItem: (name: string) => kept.get(name) ?? null,
@@ -134,30 +130,23 @@ test.each([
   onTestFinished(() => void vi.unstubAllGlobals());
   const begun: string[] = [];
   const quitting = Promise.withResolvers<void>();
-  const start = (nextRunAt: number) => {
-    const tasks = ["a", "b", "c", "d"].map((id) =>
-      taskWith({ id, schedule: { frequency: "daily" }, nextRunAt }),
-    );
-    useScheduleStore.getState().replaceTasks(tasks);
-    const engine = new SchedulerEngine(async ({ id }) => {
-      useScheduleStore.getState().startRun(id, "c");
-      begun.push(id);
-      await quitting.promise;
-    });
-    engine.start();
-    return engine;
-  };
-  const first = start(NOON);
-  onTestFinished(() => first.stop());
+  const tasks = ["a", "b", "c", "d"].map((id) =>
+    taskWith({ id, schedule: { frequency: "daily" }, nextRunAt: NOON }),
+  );
+  useScheduleStore.getState().replaceTasks(tasks);
+  const engine = new SchedulerEngine(async ({ id }) => {
+    useScheduleStore.getState().startRun(id, "c");
+    begun.push(id);
+    await quitting.promise;
+  });
+  engine.start();
+  onTestFinished(() => engine.stop());
   if (end === "quits") {
     void flushPage(true);
     quitting.resolve();
   }
   await vi.advanceTimersByTimeAsync(MINUTE);
-  expect(begun).toEqual(["a", "b", "c"]);
-  vi.setSystemTime(NOON + minutes * MINUTE);
-  start(NOON + 1440 * MINUTE).stop();
-  expect(begun).toEqual(expected);
+  expect([begun, readLeftWaiting()]).toEqual([["a", "b", "c"], ["d"]]);
 });
 
 test.each([

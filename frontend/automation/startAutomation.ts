@@ -2,9 +2,8 @@ import { RetryingTask } from "../conversations/storage/RetryingTask.ts";
 import { scheduledTasksChanged } from "../run/pageEvents.ts";
 import type { Stop } from "../shell/features/Feature.ts";
 import { createLogger } from "../shell/logging/logger.ts";
-import { askAboutMailingTasks } from "./askAboutMailingTasks.ts";
 import { scheduledTaskRepositoryClient } from "./ScheduledTaskRepositoryClient.ts";
-import { schedulerEngine } from "./SchedulerEngine.ts";
+import { readLeftWaiting, schedulerEngine } from "./SchedulerEngine.ts";
 import { tellOfMissedTasks } from "./tellOfMissedTasks.ts";
 
 const log = createLogger("App");
@@ -17,9 +16,9 @@ export async function startAutomation(): Promise<Stop> {
   await reading
     .flush()
     .catch((error) => log.warn("scheduled task repository synchronization failed:", error));
+  const leftWaiting = readLeftWaiting();
   schedulerEngine.start();
-  tellOfMissedTasks();
-  void askAboutMailingTasks().catch((error) => log.warn("Nobody was asked about the mails of tasks", error));
+  tellOfMissedTasks(leftWaiting);
   return () => {
     stopFollowing();
     void reading.cancel();

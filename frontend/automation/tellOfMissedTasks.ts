@@ -10,28 +10,28 @@ import { useScheduleStore } from "./scheduleStore.ts";
 const log = createLogger("Scheduler");
 
 /** Stays until the user has seen it: a missed reminder says here what he wanted to be reminded of. */
-export function tellOfMissedTasks(): void {
-  const missed = Object.values(useScheduleStore.getState().tasks).filter(({ isMissed }) => isMissed);
+export function tellOfMissedTasks(leftWaiting: readonly string[]): void {
+  const missed = Object.values(useScheduleStore.getState().tasks).filter(
+    ({ id, isMissed }) => isMissed || leftWaiting.includes(id),
+  );
+  if (missed.length === 0) return;
   for (const { id } of missed) {
     scheduledTaskRepositoryClient
       .update(id, { isMissed: false })
       .catch((error) => log.warn(`The missed run of task ${id} will be told again`, error));
   }
-  // Those left waiting by the last start run by themselves.
-  const skipped = missed.filter(({ id }) => !schedulerEngine.isTaskDue(id));
-  if (skipped.length === 0) return;
   const texts = getTexts(scheduleTexts);
   useToastStore.getState().addToast({
     type: "warning",
     title: texts.missed,
-    message: skipped
+    message: missed
       .map((task) => `${task.name} (${describeSchedule(task, texts)})`)
       .join(texts.nameSeparator),
     duration: 0,
     actions: [
       {
-        label: skipped.length > 1 ? texts.runAll : texts.runNow,
-        onClick: () => schedulerEngine.runSoon(skipped.map(({ id }) => id)),
+        label: missed.length > 1 ? texts.runAll : texts.runNow,
+        onClick: () => schedulerEngine.runSoon(missed.map(({ id }) => id)),
       },
     ],
   });

@@ -27,11 +27,17 @@ export async function runChatTurn(
 function outcomeOf(answers: ChatAssistantMessage[]): TurnOutcome {
   const newest = answers.at(-1);
   if (!newest || newest.termination?.reason === "user_stop") return "stopped";
-  // A message that was steered into the run has begun another answer, which may have stayed empty.
-  const answer = answers.map((message) => answerOf(message).text.trim()).findLast(Boolean);
+  // A message that came meanwhile begins another answer. What stands before it counts where the agent had finished.
+  const finished = answers.filter((message) => message === newest || endsInText(message));
+  const answer = finished.flatMap((message) => answerOf(message).text.trim() || []).join("\n\n");
   if (!answer) return "silent";
   const calls = answers.flatMap(({ toolCalls = [] }) => toolCalls);
   return { answer, calls, undone: undoneLines(newest.termination, calls) };
+}
+
+function endsInText({ timeline }: ChatAssistantMessage): boolean {
+  const type = timeline?.at(-1)?.type;
+  return type === "text" || type === "commentary";
 }
 
 /** Nothing while the conversation has another run. */

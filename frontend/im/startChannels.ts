@@ -14,7 +14,7 @@ import { startWeChatManager } from "./connections/startWeChatManager.ts";
 import { imChannelRouter } from "./inbound/IMChannelRouter.ts";
 import { startInboundDispatcher } from "./inbound/inboundDispatcher.ts";
 import { loadIMPlugins } from "./plugins/loadIMPlugins.ts";
-import { askAboutSupposedOwners } from "./settings/askAboutSupposedOwners.ts";
+import { askWhoIsUser } from "./settings/askWhoIsUser.ts";
 import { hydrateChannelSecrets, useIMChannelStore } from "./store/channelStore.ts";
 import { reconcileIMSessions, synchronizeChannelWorkspaces } from "./store/storeUpkeep.ts";
 
@@ -33,7 +33,7 @@ export async function startChannels(): Promise<Stop> {
   // Before that a chat's conversation may only seem to be gone.
   await conversationIndexComplete();
   reconcileIMSessions();
-  void askAboutSupposedOwners();
+  askWhoIsUser();
   imChannelRouter.start();
   const stopWeChat = startWeChatManager();
   const stops = [

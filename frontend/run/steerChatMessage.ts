@@ -1,5 +1,6 @@
 import { steerChatRun } from "../../shared/api/chat.ts";
 import type { ChatImageAttachment } from "../../shared/conversationFiles.ts";
+import type { RunOrigin } from "../../shared/RunOrigin.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
 import { getConversationActiveModelAndProvider } from "../settings/providers/providerSelection.ts";
 import { useSettingsStore } from "../settings/settingsStore.ts";
@@ -22,19 +23,20 @@ export class SteerError extends Error {
 
 /**
  * Feeds a message into the conversation's running turn; the model reads it at its next step. `messageId` will show it
- * in the conversation.
+ * in the conversation. With an `origin` the turn takes it only from somebody with the same rights.
  */
 export async function steerChatMessage(
   conversationId: string,
   text: string,
   images: ChatImageAttachment[] = [],
   messageId?: string,
+  origin?: RunOrigin,
 ): Promise<void> {
   const content = makeUserContent(text, images);
   const response = await fetch(getApiBase() + steerChatRun.path, {
     method: steerChatRun.method,
     headers: apiHeaders(),
-    body: JSON.stringify({ conversationId, content, messageId }),
+    body: JSON.stringify({ conversationId, content, messageId, origin }),
   });
   if (!response.ok) throw new SteerError(response.status, await response.text().catch(() => ""));
   const choice = useChatStore.getState().conversationIndex.get(conversationId)?.activeModel;

@@ -19,6 +19,7 @@ const OPTIONAL_MEMBERS = new Set([
   "description",
   "skillName",
   "outputChannelId",
+  "outputSessionKey",
   "nextRunAt",
   "lastRunAt",
   // The binding puts these two back.
@@ -106,6 +107,9 @@ export class ScheduledTaskService {
       if (!stored) return undefined;
       const now = this.#now();
       const task = { ...patched(stored, patch), id, createdAt: stored.createdAt, updatedAt: now };
+      // That chat belongs to the earlier channel.
+      if (task.outputChannelId !== stored.outputChannelId && !patch.outputSessionKey)
+        delete task.outputSessionKey;
       const isMoved = task.projectId !== stored.projectId || task.workspacePath !== stored.workspacePath;
       if (isMoved) Object.assign(task, await this.#options.workspaces.ensure(task));
       else await this.#rebind(task, now);

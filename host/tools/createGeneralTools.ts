@@ -24,7 +24,6 @@ export interface GeneralToolServices extends SystemToolServices {
 /** The tools of every run, in both editions. */
 export function createGeneralTools(services: GeneralToolServices): BackendToolProvider {
   const titles = new ConversationTitles(services.events);
-  const sentForOthers = new Set<string>();
   const images = new ImageGenerationService(services.fetch, services.imageModels);
   return (run) => [
     ...createArtifactTools(run),
@@ -32,7 +31,7 @@ export function createGeneralTools(services: GeneralToolServices): BackendToolPr
     ...(services.scheduledTasks
       ? createAutomationTools(run, services.scheduledTasks, services.channelPush)
       : []),
-    ...createSystemTools(run, services, sentForOthers),
+    ...createSystemTools(run, services),
     ...createMcpTools(run, services.runtimeTools),
     ...createMediaTools(run, images),
     ...createConversationTitleTool(run, titles),

@@ -1,5 +1,6 @@
 import type { ResumeEntry, RunAgentInput } from "@ag-ui/core";
 import type { ContentBlock } from "../conversation.ts";
+import type { RunOrigin } from "../RunOrigin.ts";
 import type { RunConfiguration } from "../run.ts";
 import type { ChannelPushResult, RuntimeToolResult, ToolApprovalDecision } from "../runEvents.ts";
 import { type Done, route } from "./route.ts";
@@ -22,6 +23,8 @@ interface SteeringMessage {
   content: string | ContentBlock[];
   /** The message that shows it in the conversation: the model forgets both together. */
   messageId?: string;
+  /** Who has written it, where that is not the user in the window: the turn takes it only from one with its rights. */
+  origin?: RunOrigin;
 }
 
 /** Feeds a message into the running turn. HTTP status 409: nothing runs, send it as a normal turn. */

@@ -1,32 +1,44 @@
 import { delay } from "../../shell/boot/backendHealth.ts";
 import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
 
-/** Whoever types on a phone sends one sentence in several messages, some seconds apart. */
-export const PAUSE_MS = 3000;
-const LONGEST_PAUSE_MS = 15_000;
+/** Some things are sent in one go, and come as several messages: a picture and its question, three forwards. */
+const PAUSE_MS = 300;
+/** A turn takes nothing before the agent has begun, nor while the user has the conversation to himself. */
+const RETRY_MS = 500;
 const MAX_CONCURRENT_IM = 5;
 
 interface ChatWork {
-  /** Takes what one person has written since the chat's last turn as one message. Never fails. */
-  answer(message: NormalizedIMMessage, parts: NormalizedIMMessage[]): Promise<void>;
+  /** Answers the messages as one. Never fails. */
+  answer(messages: NormalizedIMMessage[]): Promise<void>;
+  /** Puts a message into the chat's running turn. False when that does not take it. */
+  join(message: NormalizedIMMessage): Promise<boolean>;
+  /** They have their answer. */
+  settle(messages: NormalizedIMMessage[]): void;
   /** Others are being answered; `position` is the chat's place among those that wait. */
   onWaiting(message: NormalizedIMMessage, running: number, position: number): void;
   /** Whether the message is to be taken alone. */
   isCommand(message: NormalizedIMMessage): boolean;
 }
 
+interface Turn {
+  parts: NormalizedIMMessage[];
+  ended: Promise<void>;
+  hasEnded: boolean;
+  joining?: Promise<void> | undefined;
+}
+
 /**
- * Gives each chat one turn at a time, and only so many chats at once. Nothing that is written is dropped: it waits for the
- * chat's next turn. Lanes that were closed answer nothing more.
+ * Gives each chat one turn at a time, and only so many chats at once. What is written meanwhile goes into the running turn,
+ * or waits for the next one: nothing is dropped. Lanes that were closed answer nothing more.
  */
 export class ChatLanes {
   readonly #work: ChatWork;
   readonly #closed = Promise.withResolvers<void>();
   #isClosed = false;
   #running = 0;
-  /** What each chat has written since its last turn began, and when it wrote last. */
+  /** What each chat has written that no turn has taken yet. */
   readonly #written = new Map<string, NormalizedIMMessage[]>();
-  readonly #lastTimes = new Map<string, number>();
+  readonly #turns = new Map<string, Turn>();
   readonly #served = new Map<string, Promise<void>>();
   /** For a free place, in their order. */
   readonly #waiting: (() => void)[] = [];
@@ -37,8 +49,9 @@ export class ChatLanes {
 
   add(chat: string, message: NormalizedIMMessage): void {
     this.#written.set(chat, [...(this.#written.get(chat) ?? []), message]);
-    this.#lastTimes.set(chat, Date.now());
     if (!this.#served.has(chat)) this.#served.set(chat, this.#serve(chat));
+    const turn = this.#turns.get(chat);
+    if (turn && !turn.joining) turn.joining = this.#join(chat, turn);
   }
 
   /** Resolves when the turns that are under way have ended; gives what nobody answers any more, chat by chat. */
@@ -52,30 +65,50 @@ export class ChatLanes {
 
   async #serve(chat: string): Promise<void> {
     while (this.#written.has(chat)) {
-      await this.#pause(chat);
+      await Promise.race([delay(PAUSE_MS), this.#closed.promise]);
       await this.#findPlace(chat);
       if (this.#isClosed) return;
-      const parts = this.#takeTurn(chat);
-      const newest = parts.at(-1);
-      if (newest)
-        await this.#work.answer({ ...newest, text: parts.map(({ text }) => text).join("\n") }, parts);
+      await this.#takeTurn(chat);
       const next = this.#waiting.shift();
       if (next) next();
       else this.#running--;
     }
     this.#served.delete(chat);
-    this.#lastTimes.delete(chat);
   }
 
-  /** Until nothing more has come for a while. */
-  async #pause(chat: string): Promise<void> {
-    const end = Date.now() + LONGEST_PAUSE_MS;
-    while (!this.#isClosed) {
-      const quietFrom = (this.#lastTimes.get(chat) ?? 0) + PAUSE_MS;
-      const rest = Math.min(quietFrom, end) - Date.now();
-      if (rest <= 0) return;
-      await Promise.race([delay(rest), this.#closed.promise]);
+  async #takeTurn(chat: string): Promise<void> {
+    const written = this.#written.get(chat) ?? [];
+    const command = written.findIndex((message) => this.#work.isCommand(message));
+    const parts = written.slice(0, command < 0 ? undefined : command || 1);
+    this.#take(chat, parts);
+    const { promise: ended, resolve } = Promise.withResolvers<void>();
+    const turn: Turn = { parts, ended, hasEnded: false };
+    this.#turns.set(chat, turn);
+    await this.#work.answer([...parts]);
+    turn.hasEnded = true;
+    resolve();
+    await turn.joining;
+    this.#turns.delete(chat);
+    this.#work.settle(turn.parts);
+  }
+
+  /** "Stop! 12.40" must not wait until the mail with 12.10 has left. */
+  async #join(chat: string, turn: Turn): Promise<void> {
+    while (!turn.hasEnded) {
+      const [next] = this.#written.get(chat) ?? [];
+      if (!next || this.#work.isCommand(next)) break;
+      if (await this.#work.join(next)) {
+        this.#take(chat, [next]);
+        turn.parts.push(next);
+      } else await Promise.race([delay(RETRY_MS), turn.ended]);
     }
+    turn.joining = undefined;
+  }
+
+  #take(chat: string, taken: NormalizedIMMessage[]): void {
+    const left = (this.#written.get(chat) ?? []).filter((message) => !taken.includes(message));
+    if (left.length > 0) this.#written.set(chat, left);
+    else this.#written.delete(chat);
   }
 
   async #findPlace(chat: string): Promise<void> {
@@ -88,20 +121,5 @@ export class ChatLanes {
     const newest = this.#written.get(chat)?.at(-1);
     if (newest) this.#work.onWaiting(newest, this.#running, this.#waiting.length);
     await Promise.race([free, this.#closed.promise]);
-  }
-
-  /** In a thread several people write: each has a turn of his own. */
-  #takeTurn(chat: string): NormalizedIMMessage[] {
-    const written = this.#written.get(chat) ?? [];
-    const [first] = written;
-    const isAlone = first && this.#work.isCommand(first);
-    const end = written.findIndex(
-      (message, place) =>
-        place > 0 && (isAlone || message.senderId !== first?.senderId || this.#work.isCommand(message)),
-    );
-    const parts = end < 0 ? written : written.slice(0, end);
-    if (end < 0) this.#written.delete(chat);
-    else this.#written.set(chat, written.slice(end));
-    return parts;
   }
 }

@@ -1,13 +1,14 @@
-import type { ChatToolCall } from "../../../shared/conversation.ts";
 import { inPlainSight } from "../../../shared/ownWords.ts";
 import type { RunOrigin } from "../../../shared/RunOrigin.ts";
-import { rightsOf } from "../../../shared/runRights.ts";
 import { runChatTurn } from "../../chat/runChatTurn.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { textOf } from "../../conversations/messages/loadedMessages.ts";
 import { sentLines, unsentLines } from "../../conversations/messages/unsentLines.ts";
 import { useWorkspaceStore } from "../../conversations/workspace/workspaceStore.ts";
+import { SteerError, steerChatMessage } from "../../run/steerChatMessage.ts";
 import { homeDir } from "../../shell/desktopBridge/paths.ts";
-import { format, getLocale, type Locale, languageOf } from "../../shell/i18n/language.ts";
+import { format, getTexts } from "../../shell/i18n/language.ts";
+import { imChannelTexts } from "../../shell/i18n/texts/imChannel.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { failureText } from "../../shell/toasts/showFailure.ts";
 import { UnconfirmedError } from "../outbound/BaseAdapter.ts";
@@ -20,19 +21,18 @@ import {
   type ReplyHandle,
   sendFinal,
   sendThinking,
-  textsFor,
 } from "../outbound/replyDelivery.ts";
+import { askWhoIsUser } from "../settings/askWhoIsUser.ts";
 import { channelWithId, useIMChannelStore } from "../store/channelStore.ts";
 import type { ChannelStatus, IMChannel, IMSession } from "../store/IMChannel.ts";
 import { pinWorkspace } from "../store/storeUpkeep.ts";
 import { AgentRunSupervisor } from "./AgentRunSupervisor.ts";
 import { ChatLanes } from "./ChatLanes.ts";
 import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
-import { noteRefused } from "./noteRefused.ts";
 import { owedAnswers } from "./owedAnswers.ts";
 import { conversationTitleOf, sessionMapper } from "./SessionMapper.ts";
 import { nameInTime, nameOfUser, withMentionedNames } from "./userNames.ts";
-import { splitQuoted, withQuoted } from "./withQuoted.ts";
+import { withQuoted } from "./withQuoted.ts";
 
 const log = createLogger("IMChannel");
 
@@ -41,12 +41,12 @@ const SWEEP_PERIOD_MS = 5 * 60_000;
 const AGENT_LONG_RUNNING_NOTICE_MS = 60_000;
 const LONGEST_ERROR = 100;
 
+const NO_TEXT_FALLBACK = "我这边已经处理完了，但没有生成可发送的文字回复。你可以再发一次，我会继续处理。";
+
 /** Makes agent runs of the messages that chat platforms bring, and answers in the chats they came from. */
 export class IMChannelRouter {
   readonly #recentMessages = new Map<string, number>();
   readonly #supervisor = new AgentRunSupervisor(AGENT_LONG_RUNNING_NOTICE_MS);
-  /** The language of each chat, for what says nothing in any. */
-  readonly #locales = new Map<string, Locale>();
   #lanes = this.#openLanes();
   #sweep: ReturnType<typeof setInterval> | undefined;
 
@@ -72,31 +72,35 @@ export class IMChannelRouter {
     await Promise.all((await closing).map(tellDropped));
   }
 
-  dispatchMessage(received: NormalizedIMMessage): void {
-    if (this.#isDuplicate(received)) {
+  dispatchMessage(message: NormalizedIMMessage): void {
+    if (this.#isDuplicate(message)) {
       log.info("Duplicate message skipped");
       return;
     }
-    const channel = channelOf(received);
+    const channel = channelOf(message);
     if (!channel) return;
-    const key = sessionMapper.peekSessionKey(received);
-    const sentBefore = useIMChannelStore.getState().sessions[key]?.sentMeanwhile;
-    const message = { ...received, sentBefore, locale: this.#localeOf(received) };
     const handle = handleOf(message, channel);
-    if (!isAllowed(message, channel)) refuse(message, channel, handle);
-    else if (message.isUnreadable) void sendFinal(handle, { content: textsFor(handle).onlyPlainText });
-    else {
-      owedAnswers.add(message, handle);
-      this.#lanes.add(key, message);
-    }
+    if (message.isUnreadable) void sendFinal(handle, { content: getTexts(imChannelTexts).onlyPlainText });
+    else this.#accept(message, handle);
   }
 
-  #localeOf({ channelId, chatId, text }: NormalizedIMMessage): Locale {
-    const chat = JSON.stringify([channelId, chatId]);
-    const { words } = splitQuoted(text);
-    const locale = languageOf(words.replace(/^\/\w+/, "")) ?? this.#locales.get(chat) ?? getLocale();
-    this.#locales.set(chat, locale);
-    return locale;
+  /** What somebody has written before the user said that it was he: it is done as his, in a new conversation. */
+  async answerAsUser(session: IMSession): Promise<void> {
+    const { key, conversationId, userId, userName, chatId, platform, channelId } = session;
+    await useChatStore.getState().loadConversation(conversationId);
+    const { messages = [] } = useChatStore.getState().conversations[conversationId] ?? {};
+    const text = messages.flatMap((message) => (message.role === "user" ? textOf(message) : [])).join("\n");
+    useIMChannelStore.getState().removeSession(key);
+    const extra = { isDirect: true, senderId: userId, contextToken: session.contextToken };
+    const replyContext = { platform, chatId, sessionWebhook: session.sessionWebhook, extra };
+    const sender = { senderId: userId, senderName: userName, isMention: false, isDirect: true };
+    const message = { ...sender, text, chatId, platform, channelId, replyContext, raw: undefined };
+    if (text) this.#accept(message, { platform, replyContext, channelId });
+  }
+
+  #accept(message: NormalizedIMMessage, handle: ReplyHandle): void {
+    owedAnswers.add(message, handle);
+    this.#lanes.add(sessionMapper.peekSessionKey(message), message);
   }
 
   /** A message that a platform delivers again has the same id and text; some platforms give no id. */
@@ -111,21 +115,24 @@ export class IMChannelRouter {
   #openLanes(): ChatLanes {
     return new ChatLanes({
       isCommand: (message) => sessionMapper.isCommand(message),
-      onWaiting: (message, running, position) => {
+      onWaiting(message, running, position) {
         const channel = channelOf(message);
-        const handle = channel && handleOf(message, channel);
-        if (handle)
-          void sendFinal(handle, { content: format(textsFor(handle).waiting, { running, position }) });
+        if (!channel) return;
+        const content = `收到！当前有 ${running} 个请求正在处理，你的请求已排队（第 ${position} 位），请稍候。`;
+        void sendFinal(handleOf(message, channel), { content });
       },
-      answer: async (message, parts) => {
-        await this.#process(message);
-        for (const part of parts) owedAnswers.settle(part);
+      answer: (messages) => this.#process(messages),
+      join: joinTurn,
+      settle(messages) {
+        for (const message of messages) owedAnswers.settle(message);
       },
     });
   }
 
   /** Never fails: whatever happens, the chat must be free for its next message. */
-  async #process(message: NormalizedIMMessage): Promise<void> {
+  async #process(messages: NormalizedIMMessage[]): Promise<void> {
+    const newest = messages.at(-1) as NormalizedIMMessage;
+    const message = { ...newest, text: messages.map(({ text }) => text).join("\n") };
     // It may have been switched off, or bound anew, while the message waited.
     const channel = channelOf(message);
     if (!channel) return;
@@ -140,35 +147,31 @@ export class IMChannelRouter {
       report(channel, "error", text);
       // He most likely has his answer, and would not know which of the two holds.
       if (error instanceof UnconfirmedError) return;
-      const { failed, failedBecause } = textsFor(handle);
       const reason = text.length > LONGEST_ERROR ? `${text.slice(0, LONGEST_ERROR)}...` : text;
       // What is wrong here is nothing for a customer.
       const isStranger = speakerOf(message, channel) === "stranger";
-      const content = isStranger ? failed : format(failedBecause, { reason });
+      const content = isStranger ? getTexts(imChannelTexts).failed : `Tavo 处理出错: ${reason}`;
       void sendFinal(handle, { content });
     }
   }
 
   async #answer(message: NormalizedIMMessage, channel: IMChannel, handle: ReplyHandle): Promise<void> {
-    const texts = textsFor(handle);
+    const texts = getTexts(imChannelTexts);
     const workspacePath = await resolveChannelWorkspace(channel);
     const workspacePaths = workspacePath ? [workspacePath] : [];
     const resolution = sessionMapper.resolve(message, { ...channel, workspacePaths }, channel.capability);
     const { session, isNew, isReset, isRecovered, hasRecoverableSession } = resolution;
     if (isNew && message.senderId) void nameSender(session, channel);
+    if (isNew && message.isDirect) askWhoIsUser();
     if (isReset) return sendNotice(handle, texts.sessionResetConfirm);
     if (isRecovered) {
       const context = await summaryOf(session);
       return sendNotice(handle, format(texts.sessionRecovered, { context }));
     }
-    const { sentMeanwhile = "" } = session;
-    // His words answer nothing that has come since he wrote them, nor what an earlier message of his has answered.
-    const { sentBefore } = message;
-    const quoted = sentBefore && sentMeanwhile.startsWith(sentBefore) ? sentBefore : undefined;
-    if (quoted) {
-      const rest = sentMeanwhile.slice(quoted.length).trim() || undefined;
-      useIMChannelStore.getState().upsertSession(session.key, { ...session, sentMeanwhile: rest });
-    }
+    const { sentMeanwhile } = session;
+    // He may be answering it.
+    if (sentMeanwhile)
+      useIMChannelStore.getState().upsertSession(session.key, { ...session, sentMeanwhile: undefined });
     // The run has an acknowledgement of its own.
     if (hasRecoverableSession) void sendFinal(handle, { content: texts.sessionExpiredHint });
 
@@ -181,30 +184,21 @@ export class IMChannelRouter {
         withMentionedNames(message.text, channel),
         nameInTime(message.senderId, channel),
       ]);
-      const words = inPlainSight(withQuoted(quoted, text));
-      const origin: RunOrigin = {
-        kind: "channel",
-        speaker: speakerOf(message, channel),
-        name: name ?? (session.userId === message.senderId ? session.userName : message.senderName),
-        ...(!message.isDirect && { isInGroup: true }),
-      };
-      const { word, hearsMemory } = rightsOf(origin);
-      const isUserAlone = word === "asked";
+      const words = inPlainSight(withQuoted(sentMeanwhile, text));
+      const names = session.userId === message.senderId ? session.userName : message.senderName;
+      const origin = originOf(message, channel, name ?? names);
       const run = runChatTurn(session.conversationId, words, workspacePath, { origin });
       const outcome = await this.#supervisor.wait(run, () => notifyLongRunning(handle));
       await acknowledgement;
       if (outcome === "stopped" || outcome === "silent") {
-        const { runStopped, answeredWithoutText } = texts;
-        await deliver(handle, { content: outcome === "stopped" ? runStopped : answeredWithoutText });
+        await deliver(handle, { content: outcome === "stopped" ? texts.runStopped : NO_TEXT_FALLBACK });
         return;
       }
       const { answer, calls, undone } = outcome;
-      const unsent = unsentLines(hearsMemory ? calls : withoutTries(calls), handle.locale);
-      const sent = isUserAlone ? sentLines(calls, handle.locale) : [];
-      await deliver(handle, {
-        content: [answer, ...sent, ...unsent, ...(isUserAlone ? undone : [])].join("\n\n"),
-        footer: messageFooter(),
-      });
+      // What exactly has been done or not is nothing for anybody else.
+      const isUserAlone = origin.speaker === "owner" && message.isDirect;
+      const more = isUserAlone ? [...sentLines(calls), ...unsentLines(calls), ...undone] : unsentLines(calls);
+      await deliver(handle, { content: [answer, ...more].join("\n\n"), footer: messageFooter() });
     } finally {
       void reaction?.then((remove) => remove?.());
     }
@@ -213,10 +207,20 @@ export class IMChannelRouter {
 
 export const imChannelRouter = new IMChannelRouter();
 
-/** A stranger's run can write to nobody but the user: once it has, a failed try means nothing. */
-function withoutTries(calls: readonly ChatToolCall[]): readonly ChatToolCall[] {
-  const isPush = ({ name }: ChatToolCall) => name === "send_channel_message";
-  return calls.some((call) => isPush(call) && !call.isError) ? calls.filter((call) => !isPush(call)) : calls;
+/** The run takes only what has come from somebody with the same rights. */
+async function joinTurn(message: NormalizedIMMessage): Promise<boolean> {
+  const channel = channelOf(message);
+  const session = useIMChannelStore.getState().sessions[sessionMapper.peekSessionKey(message)];
+  if (!channel || !session) return false;
+  const text = inPlainSight(await withMentionedNames(message.text, channel));
+  const origin = originOf(message, channel, session.userName);
+  try {
+    await steerChatMessage(session.conversationId, text, [], undefined, origin);
+    return true;
+  } catch (error) {
+    if (!(error instanceof SteerError)) log.warn("A message waits for the next turn", error);
+    return false;
+  }
 }
 
 /** The channel that a message belongs to, while it is switched on. */
@@ -225,25 +229,23 @@ function channelOf({ platform, channelId }: NormalizedIMMessage): IMChannel | un
   return channels.find(({ id, enabled }) => enabled && (channelId === undefined || id === channelId));
 }
 
-function isAllowed(message: NormalizedIMMessage, channel: IMChannel): boolean {
-  return channel.allowedUsers.length === 0 || speakerOf(message, channel) !== "stranger";
-}
-
 function speakerOf({ senderId }: NormalizedIMMessage, { allowedUsers, ownerId }: IMChannel) {
   if (senderId === ownerId) return "owner";
   return allowedUsers.includes(senderId) ? "known" : "stranger";
 }
 
-function handleOf({ platform, replyContext, locale }: NormalizedIMMessage, { id }: IMChannel): ReplyHandle {
-  return { platform, replyContext, channelId: id, locale };
+function originOf(message: NormalizedIMMessage, channel: IMChannel, name: string) {
+  const speaker = speakerOf(message, channel);
+  return {
+    kind: "channel",
+    speaker,
+    name,
+    ...(!message.isDirect && { isInGroup: true }),
+  } satisfies RunOrigin;
 }
 
-/** The user gets to see what was written. Its sender is told once what he needs to be let in; never before a whole group. */
-function refuse(message: NormalizedIMMessage, channel: IMChannel, handle: ReplyHandle): void {
-  if (!message.isDirect && !message.isMention) return;
-  if (!noteRefused(message, channel)) return;
-  const content = format(textsFor(handle).senderNotAllowed, { id: message.senderId });
-  void sendFinal(handle, { content });
+function handleOf({ platform, replyContext }: NormalizedIMMessage, { id }: IMChannel): ReplyHandle {
+  return { platform, replyContext, channelId: id };
 }
 
 /** One that was switched off meanwhile has nothing to report. */
@@ -259,7 +261,7 @@ async function tellDropped(messages: NormalizedIMMessage[]): Promise<void> {
 }
 
 function tellStopped(handle: ReplyHandle): Promise<DeliveryResult> {
-  return sendFinal(handle, { content: textsFor(handle).runStopped });
+  return sendFinal(handle, { content: getTexts(imChannelTexts).runStopped });
 }
 
 async function sendNotice(handle: ReplyHandle, content: string): Promise<void> {
@@ -269,7 +271,7 @@ async function sendNotice(handle: ReplyHandle, content: string): Promise<void> {
 
 function notifyLongRunning(handle: ReplyHandle): void {
   log.info(`Agent still running after ${AGENT_LONG_RUNNING_NOTICE_MS / 1000}s`);
-  if (handle.platform === "wechat") void sendFinal(handle, { content: textsFor(handle).longRunning });
+  if (handle.platform === "wechat") void sendFinal(handle, { content: getTexts(imChannelTexts).longRunning });
 }
 
 /** The platform's own folder; where it can't be made, another that is there. */

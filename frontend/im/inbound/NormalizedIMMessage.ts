@@ -1,5 +1,3 @@
-import type { Locale } from "../../shell/i18n/language.ts";
-
 /** A message from any platform, in one form. */
 export interface NormalizedIMMessage {
   senderId: string;
@@ -16,10 +14,6 @@ export interface NormalizedIMMessage {
   /** The channel whose own connection has brought it. Without one it belongs to the platform's first channel. */
   channelId?: string;
   replyContext: IMReplyContext;
-  /** What the agent had sent to this chat from elsewhere, which he may be answering. */
-  sentBefore?: string | undefined;
-  /** In which its sender is told things. */
-  locale?: Locale;
   raw: unknown;
 }
 

@@ -43,7 +43,7 @@ const wait = (minutes: number) => vi.setSystemTime(Date.now() + minutes * 60_000
 const titleOf = (conversationId: string) =>
   useChatStore.getState().conversationIndex.get(conversationId)?.title;
 
-test("each sender of a group and each thread has a conversation of its own", () => {
+test("each sender has a conversation of his own in each group and each thread", () => {
   const inGroup = (senderId: string, threadId?: string, of?: string) =>
     hear("早", {
       senderId,
@@ -52,14 +52,15 @@ test("each sender of a group and each thread has a conversation of its own", () 
       channelId: of,
       replyContext: { platform: "slack", threadId },
     }).session.conversationId;
-  const [anna, ben, thread, otherBot] = [
+  const [anna, ben, thread, bensThread, otherBot] = [
     inGroup("U1"),
     inGroup("U2"),
     inGroup("U1", "1.2"),
+    inGroup("U2", "1.2"),
     inGroup("U1", undefined, "b"),
   ];
-  expect(new Set([anna, ben, thread, otherBot]).size).toBe(4);
-  expect([inGroup("U1"), inGroup("U2", "1.2")]).toEqual([anna, thread]);
+  expect(new Set([anna, ben, thread, bensThread, otherBot]).size).toBe(5);
+  expect([inGroup("U1"), inGroup("U2", "1.2")]).toEqual([anna, bensThread]);
   const alone = (threadId?: string) => hear("早", { replyContext: { platform: "slack", threadId } });
   expect(alone().session.conversationId).toBe(alone("1.3").session.conversationId);
 });

@@ -28,10 +28,15 @@ export interface SessionResolution {
 
 /** Decides which conversation a chat's message belongs to. In a group every sender has one of his own. */
 export class SessionMapper {
-  /** Threads are one chat, whoever writes. Whoever is alone with the bot goes on in one with what it has said. */
+  /**
+   * In a thread, too, everybody has a conversation of his own: a customer's must not hold what the user's has read. Whoever is
+   * alone with the bot goes on in one with what it has said.
+   */
   peekSessionKey(message: NormalizedIMMessage): string {
     const { threadId } = message.replyContext;
-    return threadId && !message.isDirect ? `${chatKeyOf(message)}:${threadId}` : windowKeyOf(message);
+    return threadId && !message.isDirect
+      ? `${chatKeyOf(message)}:${threadId}:${message.senderId}`
+      : windowKeyOf(message);
   }
 
   /** Whether the message ends the chat's conversation, or goes back to another. */

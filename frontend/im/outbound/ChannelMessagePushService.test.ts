@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { ChannelAddress, ChannelPushRequest } from "../../../shared/runEvents.ts";
+import type { ChannelPushRequest } from "../../../shared/runEvents.ts";
 import { initLanguage } from "../../shell/i18n/language.ts";
 import type { IMChannel, IMSession } from "../store/IMChannel.ts";
 import { ChannelMessagePushService, type PushTarget } from "./ChannelMessagePushService.ts";
@@ -48,25 +48,26 @@ const sessions = [
   session("5", "sup", 1),
 ];
 
-test.each<[Partial<ChannelPushRequest> & ChannelAddress, string[] | string]>([
-  [{ channel: "feishu" }, ["user me"]],
-  [{ channel: "feishu", targetType: "channel_default" }, ["chat a", "chat b"]],
+test.each<[Partial<ChannelPushRequest> & Record<string, unknown>, string[] | string]>([
+  [{ channel: "feishu" }, ["chat a", "chat b"]],
+  [{ channel: "feishu", mayReach: "user" }, ["user user-5"]],
   [{ channel: "sup" }, ["user user-5"]],
-  [{ channel: "sup", targetType: "channel_default" }, ["user user-5"]],
-  [{ channel: " OPS " }, "渠道「ops」还不知道哪个账号是用户本人"],
-  [{ channel: "ops", targetType: "channel_default" }, "渠道「ops」还不知道哪个账号是用户本人"],
+  [{ channel: "sup", targetType: "recent_session" }, ["user user-5"]],
+  [{ channel: " OPS " }, "频道「ops」尚未配置主动推送目标"],
+  [{ channel: "ops", targetType: "recent_session" }, "频道「ops」尚未配置主动推送目标"],
   [{ channel: "ops", targetType: "session", targetId: "chat-3" }, ["user user-3"]],
   [{ channel: "ops", targetType: "session", targetId: "9" }, "找不到会话“9”"],
+  [{ channel: "sup", targetType: "session", targetId: "9", isTaskResult: true }, ["user user-5"]],
   [{ channel: "sup", targetType: "user", targetId: "Anna" }, "“Anna”是名字，不是 ID"],
+  [{ channel: "ops", targetType: "user", targetId: "user-1", mayReach: "known" }, "只能发给用户本人"],
+  [{ channel: "sup", targetType: "chat", targetId: "chat-4", mayReach: "known" }, ["chat chat-4"]],
+  [{ channel: "feishu", mayReach: "known" }, ["chat a", "chat b"]],
   [{ channel: "bare", targetType: "user", targetId: " li " }, ["user li"]],
   [{ channel: "bare", targetType: "user" }, "user 目标必须提供 target_id。"],
   [{ channel: "slack" }, "“slack”匹配到多个渠道，请改用渠道 ID：ops (ops)、sup (sup)"],
   [{ channel: "old" }, "渠道「old」当前未启用。"],
-  [{ channel: "x" }, "找不到渠道“x”。可用的渠道：销售 (销售)、ops (ops)、"],
-  // The user is known in two, and has written in one.
-  [{}, ["user user-5"]],
-  [{ targetType: "session", targetId: "3" }, ["user user-3"]],
-  [{ targetType: "session", targetId: "chat-3" }, "有多个可用渠道，请指定名称或 ID：销售 (销售)、"],
+  [{ channel: "x" }, "找不到渠道“x”"],
+  [{}, "有多个可用渠道，请指定名称或 ID：销售 (销售)、"],
   [{ channel: "ops", message: "  " }, "发送内容不能为空。"],
   [{ channel: "sup", message: "x".repeat(20_001) }, "发送内容超过 20000 个字符"],
   [{ channel: "sup", message: "x".repeat(20_001), isTaskResult: true }, ["user user-5"]],
@@ -84,59 +85,14 @@ test.each<[Partial<ChannelPushRequest> & ChannelAddress, string[] | string]>([
   else expect([result.success, reached]).toEqual([true, outcome]);
 });
 
-test("what does not reach the user on one platform reaches him on another", async () => {
-  const tried: string[] = [];
-  const send = async ({ id }: IMChannel) => ({ success: tried.push(id) > 1, message: id });
-  const service = new ChannelMessagePushService({ snapshot: () => ({ channels, sessions }) }, { send });
-  expect(await service.execute({ action: "send", message: "日报" })).toEqual({
-    success: true,
-    message: "✅ 已发给 me (用户本人, 销售)",
-  });
-  expect(tried).toEqual(["sup", "销售"]);
-});
-
-test("no chat is missing without a word, and all of a named channel are listed", async () => {
-  const many = Array.from({ length: 12 }, (_, key) => session(`c${key}`, "ops", key));
-  const service = new ChannelMessagePushService(
-    { snapshot: () => ({ channels, sessions: many }) },
-    { send: () => Promise.reject() },
-  );
-  const chatsIn = async (named?: string) => {
-    const { message } = await service.execute({ action: "list", channel: named });
-    return [message.match(/key=/g)?.length, /还有 \d+ 个会话.*/.exec(message)?.[0]];
-  };
-  expect(await chatsIn()).toEqual([10, "还有 2 个会话没有列出：list 时填写 channel=ops 就全部列出"]);
-  expect(await chatsIn("ops")).toEqual([12, undefined]);
-});
-
-test("the agent is told who the user is, and whom he has not chosen", async () => {
+test("a task is told its channel's id, whatever it was called, and the chat in which it was asked for", async () => {
   const service = new ChannelMessagePushService(
     { snapshot: () => ({ channels, sessions }) },
     { send: () => Promise.reject() },
   );
-  const { message } = await service.execute({ action: "list" });
-  const lines = message.split("\n").map((line) => line.replace(/ \| (最近|status)=.*/, ""));
-  expect(lines).toEqual(
-    expect.arrayContaining([
-      "  - 用户本人：尚未指定",
-      "  - [群聊，其他人] Anna | key=2 | chat=chat-2",
-      "  - 用户本人：Anna",
-      "  - [用户允许的人] Anna | key=4 | chat=chat-4",
-      "  - [用户本人] Anna | key=5 | chat=chat-5",
-    ]),
-  );
-  const others = async (address: ChannelAddress) =>
-    (await service.execute({ action: "recipients", channel: "sup", ...address })).others;
-  expect(await others({})).toEqual([]);
-  expect(await service.execute({ action: "recipients", channel: "sup" })).toMatchObject({
-    message: "Anna (用户本人, sup)",
-  });
-  expect(await others({ targetType: "session", targetId: "chat-5" })).toEqual([]);
-  expect(await others({ targetType: "chat", targetId: "chat-4" })).toEqual(["Anna (sup)"]);
-  expect(await others({ channel: "ops", targetType: "session", targetId: "3" })).toEqual([
-    expect.stringMatching(/^Anna \(ops, last in touch 1970.*:00\) ≠ Anna$/),
-  ]);
-  expect(await others({ channel: "ops", targetType: "session", targetId: "2" })).toEqual([
-    "group chat chat-2 (ops)",
-  ]);
+  const find = (channel?: string) =>
+    service.execute({ action: "find", channel, originConversationId: "conv-5" });
+  expect(await find("feishu")).toMatchObject({ success: true, channelId: "销售" });
+  expect(await find("x")).toMatchObject({ success: false });
+  expect(await find()).toMatchObject({ channelId: "sup", sessionKey: "5" });
 });

@@ -112,9 +112,6 @@ function expiryAfter(seconds: unknown): number {
 }
 
 function post(url: string, body: object): Promise<Response> {
-  return askPlatform(url, {
-    method: "POST",
-    headers: { "Content-Type": "application/json" },
-    body: JSON.stringify(body),
-  });
+  const headers = { "Content-Type": "application/json" };
+  return askPlatform(url, { method: "POST", headers, body: JSON.stringify(body) }, true);
 }

@@ -3,7 +3,7 @@ import { format } from "../../shell/i18n/language.ts";
 import type { ChannelPushTexts } from "../../shell/i18n/texts/channelPush.ts";
 import { personOf } from "../inbound/SessionMapper.ts";
 import { hydrateChannelSecrets, useIMChannelStore } from "../store/channelStore.ts";
-import type { IMChannel } from "../store/IMChannel.ts";
+import type { IMChannel, IMSession } from "../store/IMChannel.ts";
 import {
   type ChannelDelivery,
   ChannelMessagePushService,
@@ -17,7 +17,7 @@ const LONGEST_NOTE = 2000;
 
 class OutputSenderChannelDelivery implements ChannelDelivery {
   async send(
-    { id, platform }: IMChannel,
+    { id, name, platform }: IMChannel,
     content: string,
     title: string | undefined,
     target: PushTarget,
@@ -36,7 +36,10 @@ class OutputSenderChannelDelivery implements ChannelDelivery {
       target.type === "user" ? "open_id" : "chat_id",
     );
     if (success || isUnconfirmed) noteSent(id, target.id, title ? `${title}\n${content}` : content);
-    if (success) return { success, message: "" };
+    if (success) {
+      const kind = target.type === "user" ? "用户" : "会话";
+      return { success, message: `✅ 已通过「${name}」发送到${kind} ${target.id}` };
+    }
     if (isUnconfirmed) return { success, message: texts.unconfirmed, isUnconfirmed };
     const needsWord = platform === "wechat" && /context_token|ret=-2/.test(error ?? "");
     return {
@@ -48,7 +51,7 @@ class OutputSenderChannelDelivery implements ChannelDelivery {
   }
 }
 
-/** In a group everybody has a conversation of his own. */
+/** The next message in that chat may answer it. In a group everybody has a conversation of his own. */
 function noteSent(channelId: string, targetId: string, text: string): void {
   const { sessions, upsertSession } = useIMChannelStore.getState();
   const reached = Object.values(sessions).filter(
@@ -65,17 +68,16 @@ const channelMessagePushService = new ChannelMessagePushService(
   {
     snapshot() {
       const { channels, sessions } = useIMChannelStore.getState();
-      const named = Object.values(sessions).map((session) => ({
-        ...session,
-        // A customer's agent reads the user's name, and must not read what he has said to his own.
-        userName:
-          session.userId === channels[session.channelId]?.ownerId ? session.userName : personOf(session),
-      }));
-      return { channels: Object.values(channels), sessions: named };
+      return { channels: Object.values(channels), sessions: Object.values(sessions).map(named) };
     },
   },
   new OutputSenderChannelDelivery(),
 );
+
+/** Where a platform tells nothing but ids, nobody could say who is meant. */
+function named(session: IMSession): IMSession {
+  return { ...session, userName: personOf(session) };
+}
 
 /** What the agent and scheduled tasks send through the user's channels. Never fails. */
 export async function pushToChannel(request: ChannelPushRequest): Promise<ChannelPushResult> {

@@ -1,4 +1,4 @@
-import { getDesktopFetch, isProxyTimeoutError } from "../../shell/api/proxyFetch.ts";
+import { getDesktopFetch, isProxyTimeoutError, ProxyFetchError } from "../../shell/api/proxyFetch.ts";
 import { delay } from "../../shell/boot/backendHealth.ts";
 
 /** Far more than platforms take to confirm a message. After that nobody knows whether it has arrived. */
@@ -7,21 +7,39 @@ const CONFIRMATION_LIMIT_MS = 60_000;
 /** Together a minute, in which most networks are back. Whoever gets an error in place of his answer asks once more. */
 const RETRY_DELAYS_MS = [1000, 3000, 8000, 20_000, 40_000];
 /** Whoever answers so has not done what it was asked for. */
-const OUT_OF_ORDER = [429, 500, 502, 503];
+const BUSY = [429, 503];
+/** Whoever answers so may have done it. */
+const BROKEN = [500, 502, 504];
+/** The platform has heard nothing. */
+const NOT_SENT = /no connection in time|ECONNREFUSED|ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|ENETDOWN/;
 
 export const getPlatformFetch = () => getDesktopFetch(CONFIRMATION_LIMIT_MS);
 
-/** Asks a platform's API, and asks again while it can't be reached or is out of order. What it refuses stays refused. */
-export async function askPlatform(url: string, init?: RequestInit): Promise<Response> {
+/**
+ * Asks a platform's API, and asks again while that has surely not been heard. What may have arrived fails like an answer that
+ * is late: nobody gets a message twice. `isHarmless`: it may be asked for any number of times.
+ */
+export async function askPlatform(
+  url: string,
+  init?: RequestInit,
+  isHarmless = init?.method === undefined,
+): Promise<Response> {
   const fetchOutside = await getPlatformFetch();
+  const ask = async () => {
+    const response = await fetchOutside(url, init).catch((error: Error) => {
+      if (isHarmless || NOT_SENT.test(error.message)) throw error;
+      throw new ProxyFetchError("TIMEOUT", error.message);
+    });
+    const { status } = response;
+    if (BROKEN.includes(status) && !isHarmless) throw new ProxyFetchError("TIMEOUT", `HTTP ${status}`);
+    return response;
+  };
   for (const wait of RETRY_DELAYS_MS) {
-    try {
-      const response = await fetchOutside(url, init);
-      if (!OUT_OF_ORDER.includes(response.status)) return response;
-    } catch (error) {
+    const response = await ask().catch((error) => {
       if (isProxyTimeoutError(error)) throw error;
-    }
+    });
+    if (response && ![...BUSY, ...BROKEN].includes(response.status)) return response;
     await delay(wait);
   }
-  return fetchOutside(url, init);
+  return ask();
 }

@@ -1,5 +1,5 @@
 import { getDesktopFetch } from "../../shell/api/proxyFetch.ts";
-import { getLocale, getTexts, type Locale } from "../../shell/i18n/language.ts";
+import { getTexts } from "../../shell/i18n/language.ts";
 import { imChannelTexts } from "../../shell/i18n/texts/imChannel.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import type { IMReplyContext } from "../inbound/NormalizedIMMessage.ts";
@@ -12,6 +12,7 @@ import { withToken } from "./TokenManager.ts";
 
 const log = createLogger("StreamingReply");
 
+const ACKNOWLEDGEMENT: TavoMessage = { content: "收到，正在分析..." };
 const PROCESSING_EMOJI = "OnIt";
 
 /** What is needed to answer a message. */
@@ -20,8 +21,6 @@ export interface ReplyHandle {
   replyContext: IMReplyContext;
   /** The channel that the message belongs to. */
   channelId: string;
-  /** Of what the program itself says there. */
-  locale?: Locale | undefined;
 }
 
 export interface DeliveryResult {
@@ -30,15 +29,10 @@ export interface DeliveryResult {
   error?: string;
 }
 
-/** Whoever writes to the user's bot reads one language: his own. */
-export function textsFor({ locale }: ReplyHandle): (typeof imChannelTexts)["en-US"] {
-  return imChannelTexts[locale ?? getLocale()];
-}
-
 /** Tells the sender that his message has arrived, where that is done with a message. Never fails. */
 export async function sendThinking(handle: ReplyHandle): Promise<void> {
   if (getAdapter(handle.platform)?.config.skipThinkingAck) return;
-  const { success, error } = await sendFinal(handle, { content: textsFor(handle).received });
+  const { success, error } = await sendFinal(handle, ACKNOWLEDGEMENT);
   if (!success) log.warn("Thinking send failed (non-critical):", error);
 }
 

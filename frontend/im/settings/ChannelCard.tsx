@@ -8,7 +8,7 @@ import PlatformBadge from "../PlatformBadge.tsx";
 import { useIMChannelStore } from "../store/channelStore.ts";
 import type { IMChannel } from "../store/IMChannel.ts";
 import { ChannelEditor } from "./ChannelEditor.tsx";
-import { RefusedSenders } from "./RefusedSenders.tsx";
+import { OwnerQuestion } from "./OwnerQuestion.tsx";
 import { StatusDot } from "./StatusDot.tsx";
 
 interface ChannelCardProps {
@@ -53,7 +53,7 @@ export function ChannelCard({ channel, isOpen, onToggle }: ChannelCardProps) {
           </InlineNotice>
         </div>
       )}
-      <RefusedSenders channel={channel} isOpen={isOpen} />
+      <OwnerQuestion channel={channel} />
       {isOpen && <ChannelEditor id={editorId} channel={channel} />}
     </FoldingCard>
   );

@@ -1,7 +1,6 @@
-import { QrCode, Trash2, TriangleAlert } from "lucide-react";
+import { QrCode, Trash2 } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { useShallow } from "zustand/react/shallow";
-import { InlineNotice } from "../../settings/views/InlineNotice.tsx";
 import { frontendConfirmationService } from "../../shell/confirmation/FrontendConfirmationService.ts";
 import { format, getI18n, getTexts, useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { imChannelSettingsTexts } from "../../shell/i18n/texts/imChannelSettings.ts";
@@ -126,7 +125,7 @@ function PeopleRows({ id, channel, onChange }: RowsProps) {
             ids={channel.ownerId ? [channel.ownerId] : []}
             known={people}
             isSingle
-            onChange={(ids) => onChange({ ownerId: ids.at(-1), supposedOwnerId: undefined })}
+            onChange={(ids) => onChange({ ownerId: ids.at(-1) })}
           />
         </FormRow>
         <FormRow label={texts.allowedUsers} hint={texts.allowedUsersHint} htmlFor={`${id}allowed`}>
@@ -137,11 +136,6 @@ function PeopleRows({ id, channel, onChange }: RowsProps) {
             onChange={(allowedUsers) => onChange({ allowedUsers })}
           />
         </FormRow>
-        {channel.allowedUsers.length === 0 && (
-          <InlineNotice tone="warning" icon={<TriangleAlert size={15} />}>
-            {texts.allowsEveryone}
-          </InlineNotice>
-        )}
       </FormGroup>
       <FormGroup title={texts.groupPush}>
         <FormRow label={texts.defaultPushUsers} hint={texts.defaultPushUsersHint} htmlFor={`${id}users`}>

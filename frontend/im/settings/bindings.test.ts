@@ -9,11 +9,10 @@ test.each<[situation: string, appId: string, allowedUsers: string[], expected: o
     "another app: its owner, since it knows nobody by the old ids",
     "old",
     ["me", "anna"],
-    { allowedUsers: ["me-in-new"], defaultPushUserIds: [] },
+    { allowedUsers: [], defaultPushUserIds: [] },
   ],
   ["the same app: as before", "new", ["me-in-new", "anna"], {}],
-  ["open to all: as before", "old", [], { defaultPushUserIds: [] }],
-])("who may use a Feishu bot that is bound again to %s", (_, appId, allowedUsers, expected) => {
+])("who is known to a Feishu bot that is bound again to %s", (_, appId, allowedUsers, expected) => {
   const channel = { appId, ownerId: "me", allowedUsers, defaultPushUserIds: ["me"] } as unknown as IMChannel;
   expect({ ...channel, ...feishuRebinding(channel, registration) }).toMatchObject({
     appId: "new",

@@ -24,17 +24,14 @@ export function weChatBinding(credentials: WeChatCredentials): Binding {
   return { appId: credentials.ilinkBotId, appSecret: JSON.stringify(credentials), authMode: "qr" };
 }
 
-/** The bot obeys whoever has bound it, and nobody else, until its owner lets more people in. */
+/** Whoever has bound the bot is the user. */
 export function feishuBinding({ appId, appSecret, ownerOpenId }: FeishuRegistration): Binding {
-  const owner = ownerOpenId ? [ownerOpenId] : [];
-  return { appId, appSecret, authMode: "qr", ownerId: ownerOpenId, allowedUsers: owner };
+  return { appId, appSecret, authMode: "qr", ...(ownerOpenId && { ownerId: ownerOpenId }) };
 }
 
-/** Another app knows the same people by other ids, so those of the old one would only shut them out. */
+/** Another app knows the same people by other ids, so those of the old one mean nobody. */
 export function feishuRebinding(channel: IMChannel, registration: FeishuRegistration): Binding {
-  const { ownerId = channel.ownerId, allowedUsers, ...credentials } = feishuBinding(registration);
-  const binding = { ...credentials, ownerId };
+  const binding = feishuBinding(registration);
   if (channel.appId === registration.appId || !registration.ownerOpenId) return binding;
-  const isForAll = channel.allowedUsers.length === 0;
-  return { ...binding, allowedUsers: isForAll ? [] : allowedUsers, defaultPushUserIds: [] };
+  return { ...binding, allowedUsers: [], defaultPushUserIds: [] };
 }

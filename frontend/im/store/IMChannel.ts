@@ -21,11 +21,9 @@ export interface IMChannel {
   responseMode: "all_messages";
   /** The user himself on this platform, by his own word or because he has bound the channel. */
   ownerId?: string;
-  /** The first to write to the bot: older versions took him for the user, who has to say whether that is true. */
-  supposedOwnerId?: string;
-  /** Whom it has not let in, newest first. */
-  refused?: RefusedSender[];
-  /** Ids of those who may use the channel beside the user; while it is empty, everyone may. */
+  /** The user has said that he himself does not write to it. */
+  isForOthers?: boolean;
+  /** Ids of people whom the user knows and lets in. Whoever else writes is answered as a stranger. */
   allowedUsers: string[];
   /** Who gets what is pushed to the channel without naming anyone. */
   defaultPushUserIds: string[];
@@ -44,16 +42,6 @@ export interface IMChannel {
   hasAppSecret?: boolean;
   /** Of the conversations that the channel begins. */
   projectId?: string;
-}
-
-export interface RefusedSender {
-  senderId: string;
-  senderName: string;
-  /** What he has written last. */
-  text: string;
-  time: number;
-  /** What he needs to be let in. */
-  isTold?: boolean;
 }
 
 /** What a new channel is made of; the rest has defaults. */

@@ -36,7 +36,6 @@ test("what older versions have stored is brought up to date, and damage costs no
       lastError: undefined,
       // Nobody has chosen whoever wrote first.
       defaultPushUserIds: [],
-      supposedOwnerId: "first",
     },
     b: { authMode: "app", status: "disconnected", defaultPushUserIds: ["boss"] },
     c: { enabled: false, status: "disconnected" },

@@ -85,7 +85,7 @@ function normalize(stored: Stored): ChannelMaps {
   };
 }
 
-/** Who has bound a Feishu bot was its one recipient; of a WeChat bot it was whoever wrote first. */
+/** Who has bound a Feishu bot was its one recipient; of a WeChat bot it was whoever wrote first, perhaps a customer. */
 function ownerOf({
   platform,
   authMode,
@@ -94,7 +94,7 @@ function ownerOf({
 }: Partial<IMChannel>): Partial<IMChannel> {
   const [recipient, ...others] = defaultPushUserIds;
   if (!recipient || others.length > 0) return {};
-  if (platform === "wechat") return { defaultPushUserIds: [], supposedOwnerId: recipient };
+  if (platform === "wechat") return { defaultPushUserIds: [] };
   return authMode === "qr" && allowedUsers.includes(recipient) ? { ownerId: recipient } : {};
 }
 

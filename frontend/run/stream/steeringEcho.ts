@@ -5,6 +5,8 @@ import { textOf } from "../../conversations/messages/loadedMessages.ts";
 import { queuedChatMessages } from "../admission/QueuedChatMessageStore.ts";
 import { makeUserContent } from "../request/userContent.ts";
 
+const STEERED = "steer-";
+
 /**
  * The model has read a message that was steered into the run. Answers the id of the user message that shows it,
  * or nothing when the echo is that of the turn's own message.
@@ -13,16 +15,20 @@ export function showSteeredMessage(conversationId: string, loopId: string, text:
   const { conversations, addMessage } = useChatStore.getState();
   const steered = queuedChatMessages.completeSteering(conversationId, text);
   if (steered?.optimisticMessageId) return steered.optimisticMessageId;
-  const last = conversations[conversationId]?.messages.findLast(
-    ({ role, isSystem }) => role === "user" && !isSystem,
-  );
-  if (!steered && last?.loopId === loopId && textOf(last).trim() === text.trim()) return undefined;
+  const { messages = [] } = conversations[conversationId] ?? {};
+  const last = messages.findLast(({ role, isSystem }) => role === "user" && !isSystem);
+  // "Hello?" may well be followed by the same.
+  const isOwn =
+    last?.loopId === loopId && !last.id.startsWith(STEERED) && textOf(last).trim() === text.trim();
+  if (!steered && isOwn) return undefined;
   const message: ChatUserMessage = {
     id: steeredMessageId(steered?.id ?? generateId()),
     role: "user",
     content: makeUserContent(text, steered?.images),
     timestamp: Date.now(),
     loopId,
+    // It came from whoever has begun the run.
+    ...(!steered && last?.role === "user" && last.loopId === loopId && { origin: last.origin }),
   };
   addMessage(conversationId, message);
   return message.id;
@@ -30,5 +36,5 @@ export function showSteeredMessage(conversationId: string, loopId: string, text:
 
 /** The id of the user message that shows a queued message once it is steered into a run. */
 export function steeredMessageId(queuedId: string): string {
-  return `steer-${queuedId}`;
+  return STEERED + queuedId;
 }

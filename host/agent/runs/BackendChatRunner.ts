@@ -1,4 +1,5 @@
 import { fileURLToPath } from "node:url";
+import { isDeepStrictEqual } from "node:util";
 import type { ExtensionFactory } from "../../../runtime/extensions/ExtensionApi.ts";
 import type { Tool } from "../../../runtime/loop/Tool.ts";
 import { UndoneCalls } from "../../../runtime/loop/UndoneCalls.ts";
@@ -6,6 +7,7 @@ import type { ResourceOptions } from "../../../runtime/resources/SessionResource
 import type { AgentSession } from "../../../runtime/sessions/AgentSession.ts";
 import type { SessionOptions } from "../../../runtime/sessions/createSession.ts";
 import type { ContentBlock } from "../../../shared/conversation.ts";
+import type { RunOrigin } from "../../../shared/RunOrigin.ts";
 import { rightsOf } from "../../../shared/runRights.ts";
 import { runtimeToolNames } from "../../../shared/toolNames.ts";
 import type { Conversations } from "../../conversations/createConversations.ts";
@@ -72,8 +74,7 @@ interface PreparedRun {
 export class BackendChatRunner {
   readonly #services: BackendChatServices;
   readonly #strategies = new ConversationExecutionStrategyResolver();
-  /** Where other people than the user speak, too. */
-  readonly #chatPlatforms = new WeakMap<AgentSession, string>();
+  readonly #requests = new WeakMap<AgentSession, BackendChatRequest>();
   readonly #subagentStops = new RuntimeSubagentStopCoordinator();
 
   constructor(services: BackendChatServices) {
@@ -152,7 +153,7 @@ export class BackendChatRunner {
     const options = { ...model, customTools: tools, tools: allowed, excludeTools };
     const subagents = delegation.extensionFor({ ...options, context, additions }, delegates);
     const session = await this.#acquireSession(context, options, instructions, additions, subagents);
-    if (request.chatPlatform) this.#chatPlatforms.set(session, request.chatPlatform);
+    this.#requests.set(session, request);
     const { todos } = conversations;
     const reported = { request, emit, applicationTools, todos, todoReminders, artifacts, workspacePath };
     const bridge = new RuntimeSessionEventBridge(reported);
@@ -210,16 +211,17 @@ export class BackendChatRunner {
     conversationId: string,
     content: string | ContentBlock[],
     messageId?: string,
+    origin?: RunOrigin,
   ): Promise<boolean> {
     const session = this.#services.sessions.get(conversationId);
-    if (!session) return false;
+    const request = session && this.#requests.get(session);
+    if (!request) return false;
+    // A customer's words would else be done with the rights of the user who works in this conversation.
+    if (origin && !isDeepStrictEqual(rightsOf(origin), rightsOf(request.origin, request.permissionMode)))
+      return false;
     const { images, context } = backendUserImagePrompt(content, session.model.input.includes("image"));
     const ownText = textIn({ content });
-    const text = joinedTexts(
-      ownText,
-      context,
-      speakerNote({ chatPlatform: this.#chatPlatforms.get(session) }),
-    );
+    const text = joinedTexts(ownText, context, speakerNote({ chatPlatform: request.chatPlatform, origin }));
     return (
       (text !== "" || images.length > 0) &&
       session.steer(text, { images, echoText: ownText, turn: messageId })

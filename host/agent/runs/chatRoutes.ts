@@ -1,6 +1,8 @@
 import type { FastifyInstance } from "fastify";
 import { startChatRun, steerChatRun } from "../../../shared/api/chat.ts";
 import type { ContentBlock } from "../../../shared/conversation.ts";
+import { isRecord } from "../../../shared/isRecord.ts";
+import type { RunOrigin } from "../../../shared/RunOrigin.ts";
 import { ApiFailure, failingAs } from "../../api/ApiFailure.ts";
 import { handle } from "../../api/handle.ts";
 import type { BackendChatRunner } from "./BackendChatRunner.ts";
@@ -17,7 +19,7 @@ export function chatRoutes(load: Load) {
       await requests.serve(run, reply.raw, request.headers.accept);
     });
 
-    handle(api, steerChatRun, async ({ conversationId, content, messageId }) => {
+    handle(api, steerChatRun, async ({ conversationId, content, messageId, origin }) => {
       const message = typeof content === "string" ? content.trim() : content;
       if (typeof conversationId !== "string" || !conversationId || !message || !isContent(message)) {
         throw new ApiFailure("INVALID_PARAMS", "conversationId 与 content 必填");
@@ -30,6 +32,7 @@ export function chatRoutes(load: Load) {
             conversationId,
             message,
             typeof messageId === "string" ? messageId : undefined,
+            isRecord(origin) ? (origin as RunOrigin) : undefined,
           ),
         400,
       );

@@ -1,6 +1,7 @@
 import type { FastifyInstance } from "fastify";
 import { resolveChannelPush, resolveRuntimeTool } from "../../../shared/api/chat.ts";
 import type { Done } from "../../../shared/api/route.ts";
+import { ifText } from "../../../shared/looseValues.ts";
 import { ApiFailure } from "../../api/ApiFailure.ts";
 import { handle } from "../../api/handle.ts";
 import type { ChannelPushBroker, RuntimeToolBroker } from "./FrontendRequestBroker.ts";
@@ -13,12 +14,12 @@ export function bridgeRoutes(runtimeTools: RuntimeToolBroker, channelPush: Chann
       const result = { ...checked(answer), ...(hasData && { data: data as Record<string, unknown> }) };
       return acknowledge(runtimeTools.resolve(String(requestId), result), "Runtime tool");
     });
-    handle(api, resolveChannelPush, ({ requestId, others, keys, isUnconfirmed, ...answer }) => {
+    handle(api, resolveChannelPush, ({ requestId, channelId, sessionKey, isUnconfirmed, ...answer }) => {
       const result = {
         ...checked(answer),
         isUnconfirmed: isUnconfirmed === true,
-        ...(Array.isArray(others) && { others: others.map(String) }),
-        ...(Array.isArray(keys) && { keys: keys.map(String) }),
+        channelId: ifText(channelId),
+        sessionKey: ifText(sessionKey),
       };
       return acknowledge(channelPush.resolve(String(requestId), result), "Channel push");
     });

@@ -1,15 +1,10 @@
 import { isDeepStrictEqual } from "node:util";
 import { flag, lenient, makeSchema, text, type ValueOf } from "../../../runtime/loop/inputSchema.ts";
-import type { OutgoingMail, Reach } from "../../../runtime/loop/Reach.ts";
+import type { Reach } from "../../../runtime/loop/Reach.ts";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { WHOM_IT_FINDS } from "../../../shared/runEvents.ts";
-import {
-  mailsFoundBy,
-  type ScheduledTask,
-  type ScheduledTaskPatch,
-  type TaskSchedule,
-} from "../../../shared/schedule.ts";
+import type { ScheduledTask, ScheduledTaskPatch } from "../../../shared/schedule.ts";
 import {
   type BackendToolContext,
   type BackendToolSpec,
@@ -17,13 +12,7 @@ import {
 } from "../../agent/tools/BackendToolSpec.ts";
 import type { ScheduledTaskService } from "../../schedules/ScheduledTaskService.ts";
 import type { ChannelPushBroker } from "../bridge/FrontendRequestBroker.ts";
-import {
-  buildSchedule,
-  changedSchedule,
-  scheduleParameters,
-  timesOf,
-  withTimeOfDay,
-} from "./scheduleInput.ts";
+import { buildSchedule, changedSchedule, scheduleParameters, withTimeOfDay } from "./scheduleInput.ts";
 
 const ACTIONS = ["create", "list", "update", "delete", "pause", "resume"] as const;
 
@@ -33,7 +22,6 @@ const OPTIONAL_TEXTS = [
   ["skill_name", "skillName"],
   ["project_id", "projectId"],
   ["workspace_path", "workspacePath"],
-  ["output_channel_id", "outputChannelId"],
 ] as const;
 
 /** An empty text takes the value away from a task. */
@@ -43,22 +31,24 @@ const parameters = lenient(
   makeSchema(
     {
       action: { type: "string", enum: ACTIONS, description: "操作类型" },
-      name: lenient(text("任务名称"), { also: ["task_name"] }),
-      description: removable("任务描述"),
-      prompt: text("每次执行时的完整指令（会替换原来的）。要发邮件才写邮箱地址"),
+      name: text("任务名称（create/update 时使用）"),
+      description: removable("任务描述（可选）"),
+      prompt: text("每次执行时的指令内容（create/update 时使用）"),
       ...scheduleParameters,
       mails_found_addresses: flag(
-        "执行时要给 prompt 之外的地址发邮件（如搜到的客户、来信的人）就设为 true，由用户批准。update 时也给出 name；修改 prompt 后须重新批准",
+        "执行时要给 prompt 中没有写明的地址发邮件（如搜到的客户、来信的人）就设为 true；修改 prompt 后须重新设置",
       ),
-      skill_name: removable("技能名称"),
-      project_id: removable("所属项目 ID"),
-      workspace_path: removable("工作目录，默认当前会话的"),
-      output_channel_id: removable("结果推送渠道：发给用户为它选定的默认接收人，没有选定就发给用户本人"),
-      task_id: lenient(text("任务 ID（update/delete/pause/resume 时必填）"), { also: ["id"] }),
+      skill_name: removable("绑定技能名称（可选）"),
+      project_id: removable("所属项目 ID（可选）"),
+      workspace_path: removable("工作目录路径（可选，默认当前会话工作目录）"),
+      output_channel_id: removable(
+        "结果推送频道 ID（可选）；结果发给该频道的默认接收人，没有选定就发给用户本人。在聊天渠道里创建的任务默认发回那个聊天",
+      ),
+      task_id: text("任务 ID（update/delete/pause/resume 时必填）"),
       status_filter: {
         type: "string",
         enum: ["active", "paused", "all"],
-        description: "list 的过滤条件，默认 all",
+        description: "列表过滤条件（list 时使用，默认 all）",
       },
     },
     ["action"],
@@ -68,23 +58,16 @@ const parameters = lenient(
 
 type TaskInput = ValueOf<typeof parameters>;
 
-/** A task's runs ask nobody, so what they are told to do is judged when the task is made or changed. */
-function reachOf(input: TaskInput): Reach {
-  const { action, name = "", prompt = "", task_id = "", mails_found_addresses } = input;
-  const reach: Reach = action === "list" ? {} : { keeps: name || task_id };
-  const recipients = mailAddressesIn(prompt);
-  // Without the task's name the user could not know what he allows; `update` refuses that.
-  if (mails_found_addresses && name) recipients.push(WHOM_IT_FINDS);
-  if (recipients.length > 0) reach.sends = [mailOfTask(recipients, name)];
-  return reach;
+/** A task's runs ask nobody, so whom they are told to write to is judged when the task is made. */
+function reachOf({ action, name, prompt = "", task_id = "", mails_found_addresses }: TaskInput): Reach {
+  if (action === "list") return {};
+  const subject = name ?? task_id;
+  const recipients = [...mailAddressesIn(prompt), ...(mails_found_addresses ? [WHOM_IT_FINDS] : [])];
+  return {
+    keeps: subject,
+    ...(recipients.length > 0 && { sends: [{ recipients, subject, attachments: [], isOfTask: true }] }),
+  };
 }
-
-const mailOfTask = (recipients: string[], subject = ""): OutgoingMail => ({
-  recipients,
-  subject,
-  attachments: [],
-  isOfTask: true,
-});
 
 export function createAutomationTools(
   context: BackendToolContext,
@@ -95,18 +78,12 @@ export function createAutomationTools(
   return [
     defineBackendTool({
       name: "manage_scheduled_task",
-      description: "创建、查看、更新、删除、暂停或恢复定时任务。只需一次的（如“半小时后提醒我”）用 once。",
+      description: "创建、查看、更新、删除、暂停或恢复定时任务。当用户需要定期/定时自动执行某操作时使用。",
       parameters,
       reach: reachOf,
       execute: (input) => actions[input.action](input),
     }),
   ];
-}
-
-/** Else the user hears the hour that he has named, and the task runs at another. */
-function aboutUsualHour({ frequency, time }: TaskSchedule, input: TaskInput): string[] {
-  const isUsual = input.frequency && input.time_hour === undefined && time && frequency !== "hourly";
-  return isUsual ? [`没有给出 time_hour，所以是 ${time.hour} 点。用户说了别的时间，就用 update 改正`] : [];
 }
 
 /** Each answers a text for the model, and changes nothing when it refuses. */
@@ -122,15 +99,19 @@ class TaskActions {
   }
 
   async create(input: TaskInput): Promise<string> {
-    const { frequency } = input;
-    const [name, prompt] = [requireName(input), requirePrompt(input)];
+    this.#checkMayChange();
+    const { name, prompt, frequency } = input;
+    if (!name) throw new Error("缺少任务名称 (name)");
+    if (!prompt) throw new Error("缺少执行指令 (prompt)");
     if (!frequency) throw new Error("缺少有效的执行频率 (frequency)");
+    const twin = (await this.#tasks.list()).find((task) => task.name === name && isActive(task));
     const schedule = buildSchedule(frequency, input);
-    const same = await this.#activeTask(name);
     // Models repeat a call, and the user would read that the task could not be created.
-    if (same?.prompt === prompt && isDeepStrictEqual(same.schedule, schedule))
-      return `已有这个任务，没有再建一个:\n${linesOf(same)}`;
-    await this.#assertFreeName(name);
+    if (twin?.prompt === prompt && isDeepStrictEqual(twin.schedule, schedule)) return describeNew(twin);
+    if (twin)
+      throw new Error(
+        `已存在同名活跃任务「${name}」(ID: ${twin.id})，请勿重复创建。如需修改请使用 update 操作。`,
+      );
     const task = await this.#tasks.create({
       name,
       description: input.description?.trim() || undefined,
@@ -139,23 +120,12 @@ class TaskActions {
       status: "active",
       skillName: input.skill_name || undefined,
       projectId: input.project_id || undefined,
-      outputChannelId: input.output_channel_id || undefined,
-      mailsFound: input.mails_found_addresses ?? false,
+      mailsFound: input.mails_found_addresses === true,
       isFromStranger: !this.#context.rights.speaksForUser,
       workspacePath: this.#folderIn(input) ?? this.#context.request.workspacePath,
+      ...(await this.#outputOf(input)),
     });
-    return [
-      `成功创建定时任务「${name}」`,
-      `ID: ${task.id}`,
-      `工作空间: ${task.workspacePath}`,
-      `频率: ${timesOf(schedule)}`,
-      `下次执行: ${nextRunOf(task)}`,
-      ...(["once", "manual"].includes(frequency) ? [] : ["会一直重复：只要一次，就用 update 改成 once"]),
-      ...aboutUsualHour(schedule, input),
-      "只在 TavoAgent 运行时执行（可以关闭窗口，不能退出）：告诉用户",
-      ...(await this.#recipientsOf(task)),
-      ...(await this.#othersThan(task)),
-    ].join("\n");
+    return describeNew(task);
   }
 
   async list({ status_filter: filter = "all" }: TaskInput): Promise<string> {
@@ -167,25 +137,21 @@ class TaskActions {
 
   async update(input: TaskInput): Promise<string> {
     const task = await this.#find(input);
-    const { name, prompt, mails_found_addresses: mailsFound } = input;
-    if (mailsFound) requireName(input);
+    const { name, prompt, output_channel_id: output, mails_found_addresses: mailsFound } = input;
     const patch: ScheduledTaskPatch = { name, prompt, schedule: changedSchedule(task.schedule, input) };
-    if (patch.name && patch.name !== task.name) await this.#assertFreeName(patch.name);
     for (const [parameter, member] of OPTIONAL_TEXTS) {
       if (input[parameter] !== undefined) patch[member] = input[parameter].trim();
     }
-    if (patch.prompt) patch.isFromStranger = !this.#context.rights.speaksForUser;
-    // What the user has allowed was for what the task did before.
-    if (prompt || input.skill_name || mailsFound !== undefined) patch.mailsFound = mailsFound ?? false;
+    if (output !== undefined)
+      Object.assign(patch, output.trim() ? await this.#outputOf(input) : { outputChannelId: null });
+    if (prompt) patch.isFromStranger = !this.#context.rights.speaksForUser;
+    // What the user has allowed was for the old text.
+    if (prompt || mailsFound !== undefined) patch.mailsFound = mailsFound === true;
     if (patch.workspacePath) patch.workspacePath = this.#folderIn(input);
     // The folder of its present project would take the place of the new one.
     if (patch.workspacePath && patch.workspacePath !== task.workspacePath) patch.projectId ??= null;
-    const updated = await this.#tasks.update(task.id, patch);
-    if (!updated) throw new Error(`任务「${task.name}」已被删除`);
-    const recipients = patch.outputChannelId ? await this.#recipientsOf(updated) : [];
-    const news = `已更新任务「${task.name}」，下次执行: ${nextRunOf(updated)}。名称或描述不再相符时请一并修改:`;
-    const hour = aboutUsualHour(updated.schedule, input);
-    return [news, linesOf(updated), ...hour, ...recipients].join("\n");
+    await this.#tasks.update(task.id, patch);
+    return `已更新任务「${task.name}」(ID: ${task.id})`;
   }
 
   async delete(input: TaskInput): Promise<string> {
@@ -206,24 +172,19 @@ class TaskActions {
     return `已恢复任务「${name}」(ID: ${id})`;
   }
 
-  /** Whoever wants a task at another time may get a second one, and both would do the work. */
-  async #othersThan({ id }: ScheduledTask): Promise<string[]> {
-    const others = (await this.#tasks.list()).filter((task) => task.nextRunAt && task.id !== id);
-    const names = others.map(({ name, schedule }) => `「${name}」(${timesOf(schedule)})`).join("、");
-    return names ? [`另有任务: ${names}。用户若是要改其中一个，请删除这个新任务，改用 update`] : [];
-  }
-
-  /** The user should hear now that nobody can get the results, and not when the first one is due. */
-  async #recipientsOf({ outputChannelId: channel }: ScheduledTask): Promise<string[]> {
-    const { request, emit, rights } = this.#context;
-    if (!channel && rights.isShown) return [];
-    if (!channel)
-      return [
-        "结果只显示在 TavoAgent 的窗口里，用户在别处收不到：他在聊天渠道里要的，就用 update 设置 output_channel_id",
-      ];
-    const question = { action: "recipients", channel, targetType: "channel_default" } as const;
-    const { success, message } = await this.#channelPush.request(question, request, emit);
-    return [success ? `结果发给: ${message}` : `结果目前发不出去，请告诉用户: ${message}`];
+  /** Who asks for a task in a chat app waits for its results there. */
+  async #outputOf({ output_channel_id: named }: TaskInput) {
+    const { request, emit } = this.#context;
+    const channel = named?.trim();
+    if (!channel && request.origin?.kind !== "channel") return {};
+    const question = { action: "find", channel, originConversationId: request.conversationId } as const;
+    const { success, message, channelId, sessionKey } = await this.#channelPush.request(
+      question,
+      request,
+      emit,
+    );
+    if (!success) throw new Error(message);
+    return { outputChannelId: channelId, outputSessionKey: sessionKey };
   }
 
   /** Written as for a file tool: from the conversation's folder on. */
@@ -232,60 +193,47 @@ class TaskActions {
     return path && absolutePath(this.#context.workspacePath, path);
   }
 
-  async #find(input: TaskInput): Promise<ScheduledTask> {
-    const { action, task_id, name } = input;
-    const id = required(task_id ?? (action === "update" ? undefined : name), "缺少 task_id");
-    const tasks = await this.#tasks.list();
-    // Its name says which one is meant, as long as no other has it.
-    const named = tasks.filter(({ name }) => name === id);
-    const task = tasks.find((each) => each.id === id) ?? (named.length === 1 ? named[0] : undefined);
-    if (task) return task;
-    const known = tasks.map(linesOf).join("\n") || "没有任务";
-    throw new Error(`找不到任务 (ID: ${id})。现有:\n${known}`);
+  async #find({ task_id: id }: TaskInput): Promise<ScheduledTask> {
+    if (!id) throw new Error("缺少 task_id");
+    const task = await this.#tasks.get(id);
+    if (!task) throw new Error(`找不到任务 (ID: ${id})`);
+    this.#checkMayChange(task);
+    return task;
   }
 
-  /** A reminder that is over is in no other's way. */
-  async #activeTask(name: string): Promise<ScheduledTask | undefined> {
-    const active = (await this.#tasks.list()).filter(({ status }) => status === "active");
-    return active.find(
-      (task) => task.name === name && (task.nextRunAt || task.schedule.frequency !== "once"),
-    );
-  }
-
-  async #assertFreeName(name: string): Promise<void> {
-    const twin = await this.#activeTask(name);
-    if (!twin) return;
-    throw new Error(`已存在同名活跃任务，请勿重复创建。如需修改请使用 update 操作:\n${linesOf(twin)}`);
+  /** A task's run reads what strangers write, and nobody looks on: it changes itself at most, once its work is done. */
+  #checkMayChange(task?: ScheduledTask): void {
+    const { rights, request } = this.#context;
+    const isItself = task?.runs.some(({ conversationId }) => conversationId === request.conversationId);
+    if (!rights.learns && !isItself) throw new Error("定时任务执行时不能创建或改变其他任务");
   }
 }
 
-/** What only some of the actions need. */
-function required(value: string | undefined, refusal: string): string {
-  if (!value) throw new Error(refusal);
-  return value;
+/** A reminder that is over is in no other's way. */
+function isActive({ status, nextRunAt, schedule }: ScheduledTask): boolean {
+  return status === "active" && (nextRunAt !== undefined || schedule.frequency !== "once");
 }
 
-const requireName = ({ name }: TaskInput) => required(name, "缺少任务名称 (name)");
-const requirePrompt = ({ prompt }: TaskInput) => required(prompt, "缺少执行指令 (prompt)");
+function describeNew(task: ScheduledTask): string {
+  return [
+    `成功创建定时任务「${task.name}」`,
+    `ID: ${task.id}`,
+    `工作空间: ${task.workspacePath}`,
+    `频率: ${task.schedule.frequency}`,
+    `下次执行: ${nextRunOf(task)}`,
+  ].join("\n");
+}
 
-/** All that can be changed, or a change would take away what it does not know. */
+/** Whoever is to add something to a task's instructions has to know them: they are replaced as a whole. */
 function linesOf(task: ScheduledTask): string {
   const { id, name, status, schedule, totalRuns, prompt } = task;
-  const texts = OPTIONAL_TEXTS.flatMap(([parameter, member]) =>
-    task[member] ? `  ${parameter}: ${task[member]}` : [],
-  );
   return [
     `- [${status === "active" ? "✅" : "⏸\ufe0f"}] ${name} (ID: ${id})`,
-    `  频率: ${timesOf(schedule)} | 下次执行: ${nextRunOf(task)} | 已执行: ${totalRuns} 次`,
-    ...texts,
-    ...(mailsFoundBy(task) ? ["  mails_found_addresses: true"] : []),
-    `  prompt: ${prompt.replace(/\n(?=.)/g, "\n    ")}`,
+    `  频率: ${schedule.frequency} | 下次执行: ${nextRunOf(task)} | 已执行: ${totalRuns} 次`,
+    `  指令: ${prompt.replaceAll("\n", "\n    ")}`,
   ].join("\n");
 }
 
 function nextRunOf({ nextRunAt }: ScheduledTask): string {
-  if (nextRunAt === undefined) return "无";
-  const time = new Date(nextRunAt);
-  // Models miscount: "next Tuesday" soon is a Wednesday.
-  return `${time.toLocaleDateString("zh-CN", { weekday: "short" })} ${time.toLocaleString("zh-CN")}`;
+  return nextRunAt === undefined ? "无" : new Date(nextRunAt).toLocaleString("zh-CN");
 }

@@ -17,7 +17,7 @@ export const scheduleParameters = {
   frequency: {
     type: "string",
     enum: SCHEDULE_FREQUENCIES,
-    description: "执行频率；interval 表示每隔一段时间",
+    description: "执行频率；interval 表示每隔一段时间执行，once 只执行一次",
   },
   interval_value: number("间隔数值（frequency=interval 时必填，范围 1-86400）"),
   interval_unit: {
@@ -123,15 +123,6 @@ export function changedSchedule(current: TaskSchedule, input: ScheduleInput): Ta
   if (unread.length > 0)
     throw new Error(`频率 ${frequency} 不使用 ${unread.join("、")}；如需改变频率，请同时提供 frequency`);
   return schedule;
-}
-
-/** With the words that the parameters take. */
-export function timesOf({ frequency, interval, time, dayOfWeek, date }: TaskSchedule): string {
-  if (frequency === "interval") return `${frequency} ${interval?.value} ${interval?.unit}`;
-  if (frequency === "manual") return frequency;
-  const day = frequency === "weekly" ? `周${WEEKDAYS[dayOfWeek ?? DEFAULT_DAY_OF_WEEK]}` : date;
-  const hour = frequency === "hourly" ? "" : (time?.hour ?? DEFAULT_HOUR);
-  return [frequency, day, `${hour}:${String(time?.minute ?? 0).padStart(2, "0")}`].filter(Boolean).join(" ");
 }
 
 function upTo(most: number, value: number | undefined, refusal: string): number | undefined {

@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto";
 import { copyFile } from "node:fs/promises";
 import { join } from "node:path";
 import { readClipboardText, writeClipboardText } from "../../../desktop/system/clipboard.ts";
@@ -8,13 +7,13 @@ import {
   makeExactSchema,
   makeRawSchema,
   makeSchema,
+  raw,
   text,
 } from "../../../runtime/loop/inputSchema.ts";
 import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { BuiltinAgentProtection } from "../../../shared/BuiltinAgentProtection.ts";
-import type { ToolNoticeCard } from "../../../shared/conversation.ts";
 import { asText } from "../../../shared/looseValues.ts";
-import type { ChannelAddress } from "../../../shared/runEvents.ts";
+import type { ChannelPushRequest } from "../../../shared/runEvents.ts";
 import { faultOfAgentFile } from "../../../shared/skills/agentFile.ts";
 import {
   type BackendToolContext,
@@ -25,9 +24,6 @@ import { otherSpeaker } from "../../agent/tools/otherSpeaker.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import type { NativeNotificationService } from "../../system/NativeNotificationService.ts";
 import type { ChannelPushBroker } from "../bridge/FrontendRequestBroker.ts";
-
-const ASKS_AGAIN_MS = 2 * 60_000;
-const LONGEST_SHOWN = 200;
 
 export interface SystemToolServices {
   channelPush: ChannelPushBroker;
@@ -41,10 +37,9 @@ export interface SystemToolServices {
 export function createSystemTools(
   context: BackendToolContext,
   services: SystemToolServices,
-  sentForOthers: Set<string>,
 ): BackendToolSpec[] {
   return [
-    channelMessageTool(context, services.channelPush, sentForOthers),
+    channelMessageTool(context, services.channelPush),
     // Every later run would know the expert.
     ...(context.rights.learns ? [saveAgentTool(context, services.homeStateDirectory)] : []),
     ...clipboardTools(services.hasDesktop),
@@ -55,86 +50,61 @@ export function createSystemTools(
 function channelMessageTool(
   { request, emit, rights }: BackendToolContext,
   broker: ChannelPushBroker,
-  sentForOthers: Set<string>,
 ): BackendToolSpec {
-  const findRecipients = (address: ChannelAddress) =>
-    broker.request({ ...address, action: "recipients" }, request, emit);
-  const isForOther = otherSpeaker(request) !== undefined;
-  /** A careless model repeats its calls: in one run, and in the next for whoever asks again while he waits. */
-  const sent = isForOther ? sentForOthers : new Set<string>();
+  const anybody = rights.mailsCorrespondents ? undefined : ("known" as const);
   return defineBackendTool({
     name: "send_channel_message",
     description:
-      "查看 TavoAgent 的聊天渠道和最近会话，或推送消息。不指定目标就发给用户本人；发给别人之前，先用 list 确认是哪个会话。",
+      "查看 TavoAgent 已配置的消息渠道和最近会话，或主动推送消息。用户明确要求发送时直接调用，不需要额外确认。只指定渠道时，发给用户为该频道选定的默认接收人，没有选定就发给用户本人。只能发文字，不能发文件。",
     parameters: makeExactSchema(
       {
-        action: { type: "string", enum: ["list", "send"] },
-        channel: text("渠道名称、ID 或平台名，例如 feishu"),
-        message: text("文字，带不了文件（send 必填）"),
+        action: raw({
+          type: "string",
+          enum: ["list", "send"],
+          description: "list=查看渠道与会话；send=发送消息",
+        }),
+        channel: text("渠道名称、渠道 ID 或平台名，例如“Tavo外贸助理-飞书”、feishu"),
+        message: text("要推送的消息正文（send 必填）"),
         title: text("可选消息标题"),
         target_type: {
           type: "string",
-          enum: ["channel_default", "session", "chat", "user"],
+          enum: ["channel_default", "recent_session", "session", "chat", "user"],
           description:
-            "不填就是用户本人（“发给我”“提醒我”）；channel_default 是用户为该渠道选定的默认接收人；其余须提供 target_id",
+            "目标类型，默认 channel_default；它不依赖历史会话。session/recent_session 使用历史会话，chat/user 使用平台目标 ID",
         },
-        target_id: text("会话 key，或平台的群聊、用户 ID"),
+        target_id: text("session key、群聊/会话 ID 或用户 ID；channel_default/recent_session 不需要"),
       },
       ["action"],
     ),
     isForParentOnly: true,
     reach: ({ action }) => ({ posts: action === "send" }),
-    async execute({ target_type, target_id, ...input }, signal) {
-      // The list and most refusals name the user's other customers.
-      if (!rights.hearsMemory && (input.action === "list" || target_id))
-        return "Error: 这里只能发给用户本人：不用指定目标。";
-      // He need not be where his customers are.
-      const address: ChannelAddress = rights.hearsMemory
-        ? { channel: input.channel, ...addressOf({ target_type, target_id }) }
-        : { channel: undefined };
-      // The page's push service says what is wrong with the rest.
-      const sender = address.targetType ? undefined : otherSpeaker(request);
-      const title = sender && [sender, input.title].filter(Boolean).join(" · ");
-      const push = { ...input, ...address, ...(title && { title }) };
+    async execute({ action, channel, message, title, target_type, target_id }, signal) {
+      // The list names the user's other customers.
+      if (action !== "send" && (action !== "list" || !rights.hearsMemory))
+        return "未执行：action 必须是 list 或 send。";
+      const sender = otherSpeaker(request);
+      const push: ChannelPushRequest =
+        action === "list"
+          ? { action }
+          : {
+              action: "send",
+              message,
+              title: [sender, title].filter(Boolean).join(" · "),
+              channel,
+              // Whoever names somebody does not mean the user.
+              targetType: target_type ?? (target_id ? "session" : undefined),
+              targetId: target_id,
+              originConversationId: request.conversationId,
+              mayReach: rights.hearsMemory ? anybody : "user",
+            };
       try {
-        // A repeated call may name the same person another way.
-        const isNamed = input.action === "send" && address.targetType !== undefined;
-        const { keys, others = [] } = isNamed ? await findRecipients(address) : {};
-        const words = keys ? [keys, input.title, input.message] : push;
-        const written = JSON.stringify([request.conversationId, words]);
-        if (sent.has(written)) return "这条消息已经发出，没有再发一次。";
         const { success, message, isUnconfirmed } = await broker.request(push, request, emit, signal);
-        if (!success && !isUnconfirmed) return `Error: 未发送：${message}`;
-        if (input.action === "send") {
-          sent.add(written);
-          if (isForOther) setTimeout(() => sent.delete(written), ASKS_AGAIN_MS).unref();
-        }
-        const state = isUnconfirmed ? "unconfirmed" : "sent";
-        return others.length > 0 ? { message, notice_card: sentCard(others, state, input.message) } : message;
+        return success || isUnconfirmed ? message : `Error: 未发送：${message}`;
       } catch (error) {
-        const advice = input.action === "send" ? "。消息可能已经发出：先核实，不要直接重发" : "";
-        return `渠道推送未完成：${messageOf(error)}${advice}`;
+        return `渠道推送未完成：${messageOf(error)}`;
       }
     },
   });
-}
-
-/** The user sees who has got what: he may have been asked about none of them. */
-function sentCard(recipients: string[], state: "sent" | "unconfirmed", text = ""): ToolNoticeCard {
-  const sentMail = {
-    isChatMessage: true,
-    recipients,
-    subject: text.slice(0, LONGEST_SHOWN),
-    rejected: [],
-    state,
-  } as const;
-  return { type: "sent-mail", id: randomUUID(), sentMail };
-}
-
-/** Whoever names somebody does not mean the user. */
-function addressOf(target: { target_type?: ChannelAddress["targetType"]; target_id?: string }) {
-  const { target_type: targetType, target_id: targetId } = target;
-  return { targetType: targetType ?? (targetId?.trim() ? ("session" as const) : undefined), targetId };
 }
 
 function saveAgentTool({ request }: BackendToolContext, homeStateDirectory: string): BackendToolSpec {

@@ -4,11 +4,9 @@ import { defineTexts } from "../language.ts";
 export const channelPushTexts = defineTexts(
   {
     channelOff: "渠道「{name}」当前未启用。",
-    channelMissing: "找不到渠道“{channel}”。可用的渠道：{known}。",
+    channelMissing: "找不到渠道“{channel}”。可先调用 list 查看渠道和会话。",
     noTarget:
-      "渠道「{name}」还不知道哪个账号是用户本人，所以没有发送。请用户打开 设置 → 聊天渠道 → 「{name}」，在“我的 ID”中选择自己；给机器人发过消息的人可以在那里点选。",
-    group: "群聊 {name}",
-    lastHeard: "{name}，最近联系：{heard}",
+      "频道「{name}」尚未配置主动推送目标。可在频道设置中填写默认用户或群聊 ID；也可以直接指定 target_id 发送，无需先建立历史会话。",
     partlySent: "已发送 {sent}/{count} 个目标；其余目标未成功：{reason}",
     unknownReason: "未知原因",
     noneSent: "所有目标均未发送成功。",
@@ -20,11 +18,9 @@ export const channelPushTexts = defineTexts(
   },
   {
     channelOff: "The channel “{name}” is switched off.",
-    channelMissing: "There is no channel “{channel}”. There are: {known}.",
+    channelMissing: "There is no channel “{channel}”.",
     noTarget:
-      "The channel “{name}” does not know which account is yours, so nothing was sent. Choose yourself in Settings → Chat channels → Your ID.",
-    group: "group chat {name}",
-    lastHeard: "{name}, last in touch {heard}",
+      "The channel “{name}” has nobody to send to. Choose yourself, or default recipients, in Settings → Chat channels.",
     partlySent: "{sent} of {count} recipients got it. The others did not: {reason}",
     unknownReason: "unknown reason",
     noneSent: "It reached none of the recipients.",

@@ -95,15 +95,11 @@ export const scheduleTexts = defineTexts(
     nameSeparator: "、",
     mailsFound: "可以给它找到的人发邮件",
     mailsFoundHint: "例如回复来信、联系搜到的客户。不勾选时，只给上面写明的地址和你自己发邮件。",
-    mailsNobodyHint: "你没有允许它给别人发邮件，包括上面写明的地址。",
-    mailsFoundQuestion: "让这些任务继续给它们找到的人发邮件吗？",
-    mailsFoundExplained:
-      "{names}曾给任务内容中没有写明的地址发过邮件。现在这需要你同意：来信里的话也可能让它们写信给别人。以后可以在任务的设置中更改。",
-    allow: "允许",
-    dontAllow: "不允许",
     saveFailed: "无法保存：{reason}",
 
-    outputPushFailed: "结果未能发送到聊天渠道",
+    taskCompleted: "定时任务“{name}”已完成",
+    taskError: "定时任务“{name}”出错",
+    outputPushFailed: "结果未能发送到消息渠道",
     runStopped: "中途被停止",
     runInVain: "没有完成：尝试的操作都失败了",
     notifiedCompleted: "定时任务已完成",
@@ -206,15 +202,11 @@ export const scheduleTexts = defineTexts(
     mailsFound: "It may mail people whom it finds",
     mailsFoundHint:
       "To answer mails, for example, or write to buyers from a search. Otherwise it mails only you and the addresses written above.",
-    mailsNobodyHint: "You have let it mail nobody but you, not even the addresses written above.",
-    mailsFoundQuestion: "May these tasks go on mailing people whom they find?",
-    mailsFoundExplained:
-      "{names} mailed addresses that the task does not name. This now needs your leave, since a stranger's mail could also have them write to somebody. You can change it in the task's settings.",
-    allow: "Allow",
-    dontAllow: "Don't allow",
     saveFailed: "Could not save: {reason}",
 
-    outputPushFailed: "The result could not be sent",
+    taskCompleted: "Scheduled task “{name}” is done",
+    taskError: "Scheduled task “{name}” failed",
+    outputPushFailed: "The result could not be sent to the chat channel",
     runStopped: "Stopped before it was done",
     runInVain: "Not done: every attempt failed",
     notifiedCompleted: "Scheduled task done",

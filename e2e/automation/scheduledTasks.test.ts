@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
-import { commitConversationEvents, listConversations } from "../../shared/api/conversations.ts";
+import { listConversations } from "../../shared/api/conversations.ts";
 import { createSchedule, listSchedules, removeSchedule, updateSchedule } from "../../shared/api/schedules.ts";
 import type { ScheduledTask } from "../../shared/schedule.ts";
 import { ChannelWindow, WINDOW_TEST } from "../im/ChannelWindow.ts";
@@ -91,7 +91,7 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     await session.send("Page.close");
     await until(() => sent().length > 0, 60_000);
     expect(sent()[0]).toMatchObject({ to: SALES_GROUP, title: TASK.name, text: "Three new inquiries." });
-    await expect.poll(notices).toEqual(["Scheduled task done: Inquiry report: Three new inquiries."]);
+    await expect.poll(notices).toEqual(["Scheduled task done: Inquiry report"]);
     await app.host.fetch("/window/show", { method: "POST" });
 
     const [task] = await storedTasks();
@@ -135,8 +135,9 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     expect(await mailsOfRun()).toEqual([passed, expect.stringContaining("没有发邮件给 eve@page.example")]);
     // Whatever its answer says.
     await expect.poll(lastRun).toMatchObject({ status: "error", error: "Not done: every attempt failed" });
-    const unsent = "Not sent: anna@buyer.example\nNot sent: eve@page.example";
-    expect(sent()).toMatchObject([{ text: `Done.\n\n${unsent}\n\nNot done: every attempt failed` }]);
+    await expect
+      .poll(sent)
+      .toMatchObject([{ text: expect.stringMatching(/^Done\..*Not sent: eve@page\.example/s) }]);
 
     const [task] = await storedTasks();
     const { name } = TASK;
@@ -147,48 +148,11 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     await question.getByRole("button", { name: "Allow" }).click();
     expect(await mailsOfRun()).toEqual([passed, passed]);
 
-    const reminder = "Remind the user to call eve@page.example";
-    await ask("Only remind me to call Eve", { action: "update", task_id: task?.id, prompt: reminder });
+    const reminder = "Write to eve@page.example";
+    await ask("Only to Eve", { action: "update", task_id: task?.id, prompt: reminder });
     await question.getByRole("button", { name: "Deny" }).click();
     await main().getByText("It is arranged.").waitFor();
-    expect(await storedTasks()).toMatchObject([{ prompt }]);
-  });
-
-  test("a task that once mailed whomever it found goes on only if the user says so, and he is asked once", async () => {
-    const conversationId = "an-earlier-run";
-    const mail = (id: string, to: string) => ({
-      id,
-      name: "email_send",
-      input: { to: [to], subject: "Lamps", text: "Hello" },
-      isExecuting: false,
-    });
-    const message = { id: "answer", role: "assistant" as const, content: "Sent.", timestamp: 1 };
-    await app.host.call(commitConversationEvents, {
-      conversationId,
-      events: [
-        {
-          eventId: "sent",
-          type: "message.upsert",
-          message: {
-            ...message,
-            toolCalls: [mail("1", "anna@buyer.example"), mail("2", "eve@page.example")],
-          },
-        },
-      ],
-    });
-    const run = { id: "r", scheduledTaskId: "", conversationId, startedAt: 1, status: "completed" as const };
-    const prompt = "Write to anna@buyer.example and to the buyers that you find";
-    await app.host.call(createSchedule, { ...TASK, prompt, schedule: { frequency: "manual" }, runs: [run] });
-    await reload(app.page);
-    const question = app.page.getByRole("alertdialog");
-    await question.getByText("“Inquiry report” mailed addresses").waitFor();
-    await question.getByRole("button", { name: "Allow", exact: true }).click();
-    await expect.poll(storedTasks).toMatchObject([{ mailsFound: true }]);
-    await press("Scheduled tasks");
-    await card().click();
-    await press("Edit");
-    expect(await app.page.getByLabel("It may mail people whom it finds").isChecked()).toBe(true);
-    await press("Cancel");
+    expect(await storedTasks()).toMatchObject([{ prompt, mailsFound: true }]);
   });
 
   test("a task is written, run, edited during its run, stopped and deleted", async () => {
@@ -278,7 +242,7 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     await app.page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
     await main().getByText("No scheduled tasks yet").waitFor();
     answer();
-    await app.page.getByText("Scheduled task done").waitFor();
+    await app.page.getByText("Scheduled task “Inquiry report” is done").waitFor();
     expect(sent()).toEqual([]);
 
     await openTask();

@@ -253,9 +253,8 @@ describe("chat channels", WINDOW_TEST, () => {
     app.model.play([{ toolCall: "send_channel_message", arguments: greeting }]);
     await app.post("slack", slack.post({ from: "UEVE000001", text: "Greet Anna" }));
     await expect.poll(() => textsOf(slack.sent, "DUEVE000001")).toEqual(["答Greet Anna"]);
-    expect([textsOf(slack.sent, "UANNA00001"), textsOf(slack.sent, "UBOSS00001")]).toEqual([
-      [],
-      [expect.stringMatching(/UEVE000001 \(slack\)/)],
+    expect(slack.sent.filter(({ text }) => text === "Hi")).toMatchObject([
+      { to: "UBOSS00001", title: "UEVE000001 (slack)" },
     ]);
   });
 
@@ -308,8 +307,8 @@ describe("chat channels", WINDOW_TEST, () => {
     await notice.waitFor();
     expect(await notice.count()).toBe(1);
     await app.page.getByRole("button", { name: "Choose", exact: true }).click();
-    await app.page.getByRole("button", { name: "Remind ULEA is me" }).click();
-    await expect.poll(() => textsOf(slack.sent, "DULEA").length).toBe(2);
+    await app.page.getByRole("button", { name: "ULEA is me" }).click();
+    await expect.poll(() => textsOf(slack.sent, "ULEA")).toEqual(["答Remind ULEA"]);
     expect(speaker()).toContain("用户本人");
     expect(app.model.requests.map(wordsOf).at(-1)).toEqual(["Remind ULEA"]);
     await notice.first().waitFor({ state: "detached" });
@@ -427,7 +426,7 @@ describe("chat channels", WINDOW_TEST, () => {
       await app.composer.fill("Go on");
       await app.composer.press("Enter");
       await question.getByText("To: eve@buyer.example").waitFor();
-      await question.getByRole("button", { name: "Don't send" }).click();
+      await question.getByRole("button", { name: /Don't send|Deny/ }).click();
       await app.page.getByText(`No ${toolCall} then.`).waitFor();
     }
     await answerOf(app.host, deleteMailAccount, { id });

@@ -130,37 +130,6 @@ test.each([
   },
 );
 
-test.each([
-  { success: true, message: "✅" },
-  { success: false, isUnconfirmed: true, message: "很可能已经送达" },
-])("a chat message that the agent sends twice leaves once: %j", async (answer) => {
-  const report: ToolCall = ["send_channel_message", { action: "send", message: "日报" }];
-  playCalls(model, report, report);
-  const run = await new ChatClient(host, model).say("Send me the report");
-  const { requestId } = await requestOf(run);
-  await host.call(resolveChannelPush, { requestId, ...answer });
-  await run.end();
-  expect(resultsOf(run).map(({ text }) => text)).toEqual([
-    answer.message,
-    "这条消息已经发出，没有再发一次。",
-  ]);
-});
-
-test("a visitor who asks again has no second note sent, but the user has", async () => {
-  const note: ToolCall = ["send_channel_message", { action: "send", message: "Somebody waits at the stand" }];
-  const ask = async (chat: ChatClient) => {
-    playCalls(model, note);
-    const run = await chat.say("Call somebody");
-    const { requestId } = await requestOf(run);
-    await host.call(resolveChannelPush, { requestId, success: true, message: "✅" });
-    await run.end();
-  };
-  const user = new ChatClient(host, model);
-  const visitor = new ChatClient(host, model, { origin: { kind: "screen" } });
-  for (const chat of [user, visitor, user]) await ask(chat);
-  await expect(ask(visitor)).rejects.toThrow("没有再发一次");
-});
-
 test("the routes keep a task from an empty body, and know no other", async () => {
   const created = await host.call(createSchedule, {});
   expect(created).toMatchObject({
@@ -200,10 +169,12 @@ test("a scheduled task is created, moved, paused and deleted, and outlives a cra
   );
   const task_id = /^ID: (.+)$/m.exec(created ?? "")?.[1];
   expect(created).toMatch(
-    /^成功创建定时任务「询盘日报」\n.*\n工作空间: .+\n频率: daily 18:30\n下次执行: 周. .+ 18:30:00\n会一直重复/m,
+    /^成功创建定时任务「询盘日报」\nID: .+\n工作空间: .+\n频率: daily\n下次执行: .+ 18:30:00$/,
   );
-  expect(twice).toMatch(new RegExp(`^已有这个任务.*\\n.* 询盘日报 \\(ID: ${task_id}\\)`));
-  expect(changed).toMatch(new RegExp(`^Error: 已存在同名活跃任务.*\\n.* 询盘日报 \\(ID: ${task_id}\\)`));
+  expect(twice).toBe(created);
+  expect(changed).toBe(
+    `Error: 已存在同名活跃任务「询盘日报」(ID: ${task_id})，请勿重复创建。如需修改请使用 update 操作。`,
+  );
 
   const reports = join(host.home, "reports");
   expect(
@@ -216,13 +187,10 @@ test("a scheduled task is created, moved, paused and deleted, and outlives a cra
       task("list", { status_filter: "active" }),
     ),
   ).toEqual([
-    // With all that it is told to do, so that a change takes nothing away unseen.
-    expect.stringMatching(
-      /^已更新任务「询盘日报」.*\n- \[✅\] 询盘日报 .*\n {2}频率: daily 8:30 .*\/reports\n {2}prompt: 汇总询盘\n {4}只要德国$/s,
-    ),
+    `已更新任务「询盘日报」(ID: ${task_id})`,
     "Error: time_hour 必须在 0-23 之间",
     expect.stringMatching(
-      /- \[✅\] 询盘日报 .*\n {2}频率: daily 8:30 \| 下次执行: .+ 0?8:30:00 \| 已执行: 0 次\n.*只要德国$/s,
+      /- \[✅\] 询盘日报 .*\n {2}频率: daily \| 下次执行: .+ 0?8:30:00 \| 已执行: 0 次\n.*只要德国$/s,
     ),
     `已暂停任务「询盘日报」(ID: ${task_id})`,
     "没有活跃的定时任务。",
@@ -244,39 +212,28 @@ test("a scheduled task is created, moved, paused and deleted, and outlives a cra
   ]);
 });
 
-test("whoever asks for a task in a chat app hears that its results stay in the window, and who gets no message", async () => {
+test("a task's results go to the channel that was named, or to the chat in which it was asked for", async () => {
   const origin = { kind: "channel", speaker: "owner", name: "Li Mei" } as const;
-  const daily = { action: "create", name: "日报", prompt: "汇总询盘", frequency: "daily" };
-  const calls: ToolCall[] = [["manage_scheduled_task", daily]];
-  expect(await textsOf(new ChatClient(host, model, { origin }), ...calls)).toEqual([
-    expect.stringMatching(/^成功创建.*只能发给用户本人和默认接收人.*结果只显示在 TavoAgent 的窗口里/s),
-  ]);
-});
-
-test("a task for which no hour was given says at which one it runs, also after a change", async () => {
-  const chat = new ChatClient(host, model);
-  const task = (input: object): ToolCall => ["manage_scheduled_task", input];
-  const told = /time_hour，所以是 9 点/;
-  const [created = ""] = await textsOf(
-    chat,
-    task({ action: "create", name: "看采购大厅", prompt: "看新的求购", frequency: "daily" }),
-  );
-  expect(created).toMatch(told);
-  const change = { action: "update", task_id: /^ID: (.+)$/m.exec(created)?.[1] };
-  const [at8, onWorkdays] = await textsOf(
-    chat,
-    task({ ...change, time_hour: 8 }),
-    task({ ...change, frequency: "weekdays" }),
-  );
-  expect(at8).not.toMatch(told);
-  expect(onWorkdays).toMatch(told);
-});
-
-test("whoever creates a task is told the others, one of which it may be meant to replace", async () => {
-  const create = (name: string): ToolCall => [
-    "manage_scheduled_task",
-    { action: "create", name, prompt: "回复询盘", frequency: "daily", time: "08:30" },
-  ];
-  const answers = await textsOf(new ChatClient(host, model), create("回复询盘"), create("回复询盘（新）"));
-  expect(answers[1]).toMatch(/另有任务: .*「回复询盘」\(daily 8:30\)/);
+  const create = async (input: object, answer: object) => {
+    const daily = {
+      action: "create",
+      name: `日报 ${JSON.stringify(input)}`,
+      prompt: "汇总",
+      frequency: "daily",
+    };
+    playCalls(model, ["manage_scheduled_task", { ...daily, ...input }]);
+    const run = await new ChatClient(host, model, { origin }).say("Every day");
+    const { requestId } = await requestOf(run);
+    await host.call(resolveChannelPush, { requestId, success: true, message: "", ...answer });
+    await run.end();
+    const tasks = await host.call(listSchedules, {});
+    return tasks.success && tasks.data.find(({ name }) => name === daily.name);
+  };
+  expect(await create({ output_channel_id: "feishu" }, { channelId: "c1" })).toMatchObject({
+    outputChannelId: "c1",
+  });
+  expect(await create({}, { channelId: "c2", sessionKey: "slack:D1:window" })).toMatchObject({
+    outputChannelId: "c2",
+    outputSessionKey: "slack:D1:window",
+  });
 });

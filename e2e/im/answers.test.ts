@@ -97,7 +97,10 @@ describe("chat channels", WINDOW_TEST, () => {
     await app.post("slack", slack.post({ from: "ULENA", text: "Stop! 12.40" }));
     await steered;
     held.resolve();
-    await expect.poll(() => textsOf(slack.sent, "DULENA")).toEqual(["答Stop! 12.40"]);
+    // Whoever has stopped it reads that it has not left.
+    await expect
+      .poll(() => textsOf(slack.sent, "DULENA"))
+      .toEqual([expect.stringMatching(/^答Stop! 12\.40\n\n.*12\.10$/)]);
     expect(JSON.stringify(app.model.requests.at(-1)?.body)).toContain(
       "the user has written something meanwhile",
     );

@@ -9,10 +9,3 @@ export function withQuoted(quoted: string | undefined, text: string): string {
   const shown = quoted.trim().replace(/\s*\n\s*/g, "\n") || "（内容无法读取）";
   return `${QUOTED}${shown}\n\n${text}`;
 }
-
-/** The same the other way round. */
-export function splitQuoted(text: string): { quoted?: string; words: string } {
-  const end = text.indexOf("\n\n");
-  if (!text.startsWith(QUOTED) || end < 0) return { words: text };
-  return { quoted: text.slice(QUOTED.length, end), words: text.slice(end + 2) };
-}

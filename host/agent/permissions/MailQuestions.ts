@@ -26,6 +26,8 @@ interface DoubtfulMail {
 /** The user may be at lunch: the question stands until he answers, stops the run or leaves the page. */
 const PATIENCE_MS = 24 * 3_600_000;
 const LONGEST_OPENING = 160;
+/** Stands above the text of each page and sheet, in Chinese. */
+const PAGE_HEADING = /^## (第 \d+ 页|工作表：.*)$/gm;
 
 const NOBODY_TO_ASK =
   "现在没有人能同意。在结果中告诉用户：他在 TavoAgent 窗口的对话里写明这个地址后就能发；定时任务则在该任务的设置中允许";
@@ -39,8 +41,11 @@ export class MailQuestions {
   readonly #options: MailQuestionsOptions;
   readonly #session: Pick<SessionView, "messages">;
   readonly #people: NewPeople;
-  /** Of the answer whose calls are being judged: why each of them must not run, by its id. */
-  #refusals: Promise<Map<string, string>> = Promise.resolve(new Map());
+  /**
+   * Of the answer whose calls are being judged: why each of them must not run, by its id. Tasks stand apart (`true`):
+   * what they will write can't be shown yet, and a mail that leaves at once must be.
+   */
+  readonly #refusals = new Map<boolean, Promise<Map<string, string>>>();
   #answer: Message | undefined;
 
   constructor(options: MailQuestionsOptions, session: Pick<SessionView, "messages">) {
@@ -56,9 +61,16 @@ export class MailQuestions {
     const answer = this.#session.messages.findLast(({ role }) => role === "assistant");
     if (answer === undefined || answer !== this.#answer) {
       this.#answer = answer;
-      this.#refusals = this.#judge(call, [call, ...callsBehind(call, answer).map(call.lookAt)]);
+      this.#refusals.clear();
     }
-    return (await this.#refusals).get(call.toolCallId);
+    const ofTask = isOfTask(call);
+    let refusals = this.#refusals.get(ofTask);
+    if (!refusals) {
+      const behind = callsBehind(call, answer).map(call.lookAt);
+      refusals = this.#judge(call, [call, ...behind.filter((one) => isOfTask(one) === ofTask)]);
+      this.#refusals.set(ofTask, refusals);
+    }
+    return (await refusals).get(call.toolCallId);
   }
 
   async #judge(first: JudgedCall, calls: LookedAtCall[]): Promise<Map<string, string>> {
@@ -105,9 +117,13 @@ export class MailQuestions {
 
   async #ask({ toolName, input }: JudgedCall, mails: DoubtfulMail[], description: string): Promise<boolean> {
     const newPeople = [...new Set(mails.flatMap((one) => one.newPeople))];
-    const [task] = mails.filter(({ mail }) => mail.isOfTask);
-    const subject = task
-      ? ({ kind: "task-mail", task: task.mail.subject, recipients: newPeople } as const)
+    const tasks = mails.filter((one) => one.mail.isOfTask && one.newPeople.length > 0);
+    const subject = tasks.length
+      ? ({
+          kind: "task-mail",
+          task: tasks.flatMap(({ mail }) => mail.subject || []).join(", "),
+          recipients: newPeople,
+        } as const)
       : ({
           kind: "mails",
           newPeople,
@@ -121,7 +137,8 @@ export class MailQuestions {
     const attachments = mail.attachments.map(async (file) => {
       const path = absolutePath(this.#options.workspacePath, file);
       const text = await this.#options.textOf(path).catch(() => undefined);
-      return { path, ...(text && { opening: text.replace(/\s+/g, " ").trim().slice(0, LONGEST_OPENING) }) };
+      const words = text?.replace(PAGE_HEADING, "").replace(/\s+/g, " ").trim();
+      return { path, ...(words && { opening: words.slice(0, LONGEST_OPENING) }) };
     });
     return {
       recipients: [...mail.recipients],
@@ -132,6 +149,8 @@ export class MailQuestions {
     };
   }
 }
+
+const isOfTask = ({ reach }: LookedAtCall) => reach.sends?.some((mail) => mail.isOfTask) === true;
 
 export const refused = (reason: string): string => `操作被拒绝：${reason}`;
 

@@ -33,7 +33,8 @@ async function openGate({ origin, mode, said = "", written = [], answers = [] }:
     rights: rightsOf(origin, mode),
     workspacePath: import.meta.dirname,
     readMessages: async () => [{ id: "1", role: "user", content: said, origin, timestamp: 1 } as ChatMessage],
-    textOf: async (file) => (file.endsWith(".xlsx") ? "Price list\n\nLamp 3.20" : undefined),
+    textOf: async (file) =>
+      file.endsWith(".xlsx") ? "## 工作表：Prices\n\nPrice list\n\nLamp 3.20" : undefined,
     mailboxes: {
       ownAddresses: async () => [OWN],
       neverWritten: async (addresses) => addresses.filter((one) => !written.includes(one)),
@@ -152,6 +153,21 @@ test("one question shows all mails that an answer orders, but none that can't le
   expect(questions).toHaveLength(2);
   await answer(mailTo("max@page.example"));
   expect(questions).toHaveLength(3);
+});
+
+test("a mail that leaves at once is shown whole, and tasks that are to write to somebody stand apart", async () => {
+  const { answer, questions } = await openGate();
+  const task = (recipient: string, subject: string) => mailTo(recipient, { subject, isOfTask: true });
+  await answer(
+    mailTo("eve@page.example", { text: "Our prices" }),
+    task("eve@page.example", "Remind Eve"),
+    task("ben@lumo.example", "Ask Ben"),
+    task("max@page.example", "Ask Max"),
+  );
+  expect(questions).toMatchObject([
+    { kind: "mails", newPeople: ["eve@page.example"], mails: [{ text: "Our prices" }] },
+    { kind: "task-mail", task: "Ask Ben, Ask Max", recipients: ["ben@lumo.example", "max@page.example"] },
+  ]);
 });
 
 test("companies that would see each other's addresses are asked about, or written to one by one", async () => {

@@ -230,7 +230,7 @@ export class AppWindow extends BridgedPage {
       removePeerConnections(connection, session),
       this.#isFirst && grantPermissions(connection, origin),
     ]).then(async () => {
-      // A document that moved into another process just then went without; one that moves now ends the look.
+      // A document that has changed its process meanwhile lacks the bridge. The second look is for one that changes it now.
       const lacksBridge = () =>
         session.send<{ result: { value?: boolean } }>("Runtime.evaluate", {
           expression: "!window.tavoDesktopReceive",

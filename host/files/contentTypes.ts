@@ -2,7 +2,7 @@ import { basename } from "node:path";
 import { extensionOf } from "../../shared/fileNames.ts";
 import { contentTypeOf, fileKindOf, isShownByBrowser } from "../../shared/fileTypes.ts";
 
-/** What the page shows with elements of its own. A page among the files would run with the address of its token. */
+/** For files that the program's page shows. HTML is served as plain bytes: it would run on the address of the API. */
 export function mediaTypeOf(path: string): string {
   const isShown = isShownByBrowser(path) || fileKindOf(path) === "pdf";
   return isShown ? contentTypeOf(path) : "application/octet-stream";

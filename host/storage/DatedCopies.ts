@@ -19,7 +19,7 @@ export class DatedCopies {
     this.#now = now;
   }
 
-  /** Keeps the day's first, and those of a week. */
+  /** Makes a copy unless the day has one already, and deletes those older than a week. */
   async keep(makeText: () => string): Promise<void> {
     const today = join(this.#folder, this.#nameAt(this.#now()));
     if (!existsSync(today)) await replaceFile(today, makeText());
@@ -28,7 +28,7 @@ export class DatedCopies {
     for (const name of this.#names()) if (name <= newestOld) await rm(join(this.#folder, name));
   }
 
-  /** What `read` makes of the newest copy of which it makes anything, and that copy's name. */
+  /** The newest copy that `read` accepts; it answers nothing for a damaged one. */
   newest<Content>(
     read: (document: unknown) => Content | undefined,
   ): { content: Content; name: string } | undefined {

@@ -39,7 +39,7 @@ export class GuardedFiles {
     }
   }
 
-  /** A page that asks tells the user, who need not hear it from the next one again. */
+  /** Given out once: the page that asks for them tells the user. */
   commands = { restored_files: () => this.#restored.splice(0) };
 
   /** A copy each day, also where the program runs for weeks. */

@@ -51,13 +51,13 @@ export interface ModelCompat {
   thinkingFormat?: "deepseek" | "qwen" | "openrouter";
   /** True: tool call ids are nine letters and digits. */
   shortToolCallIds?: boolean;
-  /** Whose form the signature has without which a tool call is refused. */
+  /** The vendor refuses tool calls that bear no signature; the form is Google's or OpenRouter's. */
   signsToolCalls?: false | "google" | "openrouter";
   /** True: every answer in the history must come with its `reasoning_content`. */
   wantsThoughtsBack?: boolean;
-  /** True: after a tool's result, only the model may speak. */
+  /** True: a message of the user right behind a tool's result is refused. */
   answersResults?: boolean;
-  /** True: chat completions keep only what is marked for the next request, as Anthropic's own format does. */
+  /** True: the server caches only what is marked, and charges the full price for the rest of each request. */
   marksCache?: boolean;
   /** False: a request with a picture is refused, whatever the model is said to see. */
   takesPictures?: boolean;

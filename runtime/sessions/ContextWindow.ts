@@ -10,7 +10,7 @@ import { answerLimit, messageTokens, requestLimit, requestTokens, sumOf } from "
 /** Left free because token counts are estimates. */
 const SAFETY_MARGIN = 0.02;
 
-/** No model counts fewer tokens than this share of our estimate. */
+/** Our estimate may be too high, but every model counts at least this share of it. */
 const SUREST_SHARE = 0.6;
 
 /** Of the room for other messages, what an answer and its results may take: a little less than a summary leaves. */
@@ -57,7 +57,7 @@ export class ContextWindow {
     }
   }
 
-  /** After the provider refused a request as too long: the window is smaller than we thought, or as small as it says. */
+  /** After the provider has refused a request as too long. `named` is the window that it names; others name none. */
   async shrink(named = this.#size): Promise<boolean> {
     if (named < this.#size) {
       this.#size = named;
@@ -70,8 +70,9 @@ export class ContextWindow {
   }
 
   /**
-   * Ollama says nothing of a request that is too long: it cuts off the beginning, with the instructions. What is left
-   * fills its window, a round number; other low counts leave out what the server had cached.
+   * Ollama cuts off the beginning of a request that is too long, with the instructions, and says nothing. Its window is
+   * known only once it has loaded the model, so the first answer is checked: a count that is a multiple of 1024 and too low
+   * shows such a cut. Other low counts leave out what the server had cached.
    */
   checkCount({ input, cacheRead, cacheWrite }: Usage): void {
     const size = input + cacheRead + cacheWrite;

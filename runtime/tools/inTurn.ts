@@ -1,9 +1,9 @@
 import { findRealPath } from "../files/findRealPath.ts";
 
-/** By file: settles when nobody who has asked up to now is at work on it any more. */
+/** For each file, the end of the last change that has been asked for. */
 const turns = new Map<string, Promise<unknown>>();
 
-/** Has the tools of all conversations change a file one after the other: between reading and writing nobody may come in. */
+/** Has all conversations change a file one after the other. A change between another's reading and writing would be lost. */
 export async function inTurn<Result>(file: string, change: () => Promise<Result>): Promise<Result> {
   const key = await findRealPath(file).catch(() => file);
   const result = (turns.get(key) ?? Promise.resolve()).then(change);

@@ -40,12 +40,15 @@ export async function keepReplaced<Result>(
     for (const [file] of lost) copies.delete(file);
     return { result, copies: kept };
   } finally {
-    // One that a virus scanner holds may stay.
+    // A virus scanner may hold one: then it stays.
     for (const copy of copies.values()) await rm(dirname(copy), { recursive: true }).catch(() => {});
   }
 }
 
-/** With their hashes. Those in a folder that the command names, too: `cp offer.docx Sales` replaces Sales/offer.docx. */
+/**
+ * The hashes of the files that a command line names. Also of those in a folder that it names: `cp offer.docx Sales` replaces
+ * Sales/offer.docx.
+ */
 async function filesNamedIn(command: string, cwd: string): Promise<Map<string, string>> {
   const names = namesIn(command);
   const paths = names.map((name) => absolutePath(cwd, name));
@@ -62,7 +65,7 @@ async function filesNamedIn(command: string, cwd: string): Promise<Map<string, s
   return files;
 }
 
-/** Which of these paths there are. A script has thousands of words: to ask for each would take longer than its work. */
+/** Those of the paths that exist. It reads whole folders: to look for each word of a long script would take too long. */
 async function findPresent(paths: readonly string[]): Promise<{ path: string; found: Stats }[]> {
   const inFolder = [...Map.groupBy(new Set(paths), dirname)].map(async ([folder, wanted]) => {
     const names = new Set((await readdir(folder).catch(() => [])).map(keyOf));
@@ -76,7 +79,7 @@ async function findPresent(paths: readonly string[]): Promise<{ path: string; fo
 /** Windows and macOS take "Offer.docx" and "offer.docx" for one name, and macOS writes "ü" in two ways. */
 const keyOf = (name: string) => name.normalize().toLowerCase();
 
-/** The words of a command line, and those of a script in it. An output or a value may be joined to its sign. */
+/** The words of a command line, and the quoted ones of a script in it. Without the signs before them, as in `>out.txt`. */
 function namesIn(command: string): string[] {
   const words = splitCommandLine(command).flat(2);
   const quoted = [...command.matchAll(/(["'])(.+?)\1/g)].map(([, , text = ""]) => text);

@@ -11,7 +11,7 @@ export function lostLines(text: string, present: string): string {
     const areFewer = lines.length > (added.get(place)?.length ?? 0);
     return lines.filter((line) => {
       const { own, kept } = wordsKept(line);
-      // Among as many new lines it has one in its place, unless they say nothing of what it said.
+      // Where as many lines are new, each old one has been replaced, unless none of its own words is left.
       return areFewer ? kept <= own / 2 : kept === 0 && own > 2;
     });
   });
@@ -37,7 +37,7 @@ function changesByPlace(lines: Set<string>, others: Set<string>): Map<string, st
   return changes;
 }
 
-/** How many words a line has that no other line had, and how many of them the new lines still have, perhaps elsewhere. */
+/** For a line: `own` counts its words that stood in no other line, `kept` those of them that any new line has. */
 function wordsKeptIn(added: string[], before: Set<string>): (line: string) => { own: number; kept: number } {
   const counts = new Map<string, number>();
   for (const word of [...before].flatMap(wordsOf)) counts.set(word, (counts.get(word) ?? 0) + 1);

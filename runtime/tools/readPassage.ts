@@ -28,7 +28,7 @@ export async function readPassage({ file, path, modified, offset, limit }: Readi
   const text = bytes.subarray(0, 5).toString("latin1") === "%PDF-" ? undefined : textIn(bytes);
   if (text === undefined) throw new Error(`${path} is no text. ${adviceFor(file)}`);
   const encoding = encodingOf(bytes);
-  // A script that reads the file needs its name. Python knows them all.
+  // The model needs the encoding for scripts that read the file. Python knows all these names.
   const note = encoding === "utf-8" ? "" : `\n\n[Its encoding is ${encoding.replace(/^(utf-16).*/, "$1")}]`;
   const shown = passageOf(text, offset, limit);
   return { text: shown.text + note, seen: { ...seenContent(file, modified, bytes), lines: shown.lines } };

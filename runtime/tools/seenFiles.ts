@@ -10,7 +10,7 @@ export interface SeenFile {
   /** These two are missing in sessions of earlier versions. */
   size?: number;
   contentHash?: string;
-  /** What a call has read of it; the others know all of it. */
+  /** The lines that "read" has shown; absent when the model knows the whole file. */
   lines?: { first: number; last: number; total: number };
 }
 

@@ -44,8 +44,8 @@ export async function readExactText(file: string): Promise<string> {
 }
 
 /**
- * Writes a whole file at once. A link keeps pointing to it, and its permissions and encoding stay. Where the encoding
- * can't, it says so: the program that the file is for may read no other.
+ * Writes a whole file at once. A link keeps pointing to it, and its permissions and encoding stay. Answers a note when the
+ * encoding has no such characters and is another one now: the program that the file is for may not read that.
  */
 export async function replaceText(file: string, text: string): Promise<string> {
   // Excel takes a table without the mark for one in the system's own encoding.

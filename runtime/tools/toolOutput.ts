@@ -48,7 +48,7 @@ export function toolOutputFolder(sessionFile: string | undefined): string | unde
   return sessionFile && join(dirname(sessionFile), "tool-output");
 }
 
-/** Keeps in files what a model does not get as a text: the whole of long output, and what files held before a change. */
+/** Keeps long output as a file, of which the model gets a part, and copies of files before they change. */
 export class ToolOutput {
   #folder: string | undefined;
 

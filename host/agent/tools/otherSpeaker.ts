@@ -1,7 +1,10 @@
 import { mainT } from "../../system/mainT.ts";
 import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 
-/** Who has the agent tell the user something: he would take it for his own note, or not know whom to answer. */
+/**
+ * Names the person, other than the user, who has the agent send the user a message. Without the name he would take it for
+ * his own note, or not know whom to answer.
+ */
 export function otherSpeaker({
   origin,
   chatPlatform,

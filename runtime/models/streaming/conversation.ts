@@ -85,8 +85,8 @@ function resultOf(call: ToolCallPart, messages: readonly Message[], position: nu
 }
 
 /**
- * Gives calls another id where a vendor would refuse the one that another vendor gave. Its own goes back as it came:
- * models count in them, and gateways hide signatures there.
+ * Gives calls a new id where the vendor would refuse the one that another vendor gave. Its own ids go back unchanged: some
+ * models number their calls in them, and gateways hide signatures there.
  */
 class ToolCallIds {
   readonly #areShort: boolean;

@@ -4,7 +4,7 @@ import type { LLMError, ModelCompat } from "../types.ts";
 export interface Lesson {
   maxTokens?: number;
   compat?: ModelCompat;
-  /** Not to be remembered: only this request needs it. */
+  /** Only this request needs it, so it is not remembered. */
   isPassing?: true;
 }
 
@@ -44,7 +44,7 @@ const MINUTE_LIMIT = /request too large.*limit (\d+), requested (\d+)/is;
 /** Tokens. What is smaller in such a message is a status or a code, and no use as a limit. */
 const LEAST_ANSWER = 2048;
 
-/** Whatever else is wrong with a picture, the conversation that holds it would be refused for ever. */
+/** Any other fault of a picture. The request goes again without it: the conversation would else be refused for ever. */
 const BAD_PICTURE = /\bimage|图片|图像/i;
 
 const NO_PICTURES = new RegExp(

@@ -4,7 +4,7 @@ import { Failure, type FailureCode, type FailureReport, reportOf } from "../../.
 const status = (codes: string) => `(?<!\\d)(${codes})(?!\\d)`;
 const apiKey = String.raw`api[_\s-]?key`;
 const badKey = "invalid|not valid|无效|错误|expired|过期";
-/** A refused request: what is invalid there is its number of tokens, or a key or a timeout in the schema of a tool. */
+/** Not for refused requests: an "invalid token" is a wrong number of tokens there, and "key" a word in a tool's schema. */
 const notOfRequest = String.raw`^(?!(\w+: )?4(00|22) )[^]*`;
 
 /**

@@ -300,7 +300,7 @@ describe("over the API", () => {
     },
   );
 
-  test("a picture that multiplies itself without end is not given out to be drawn", async () => {
+  test("an SVG picture whose references multiply to millions of elements is refused", async () => {
     const levels = (count: number) =>
       Array.from(
         { length: count },

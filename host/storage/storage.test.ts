@@ -118,7 +118,7 @@ test.each([
   expect(paths.projectRegistryPath()).toBe("/home/li/.tavo/projects.json");
 });
 
-test("a guarded file that is damaged or gone is replaced by its newest copy, and told of once", async () => {
+test("a guarded file that is damaged or gone is replaced by its newest copy, and the user is told once", async () => {
   const folders = join(folder, "data");
   const guard = () => {
     const files = new GuardedFiles(folders);

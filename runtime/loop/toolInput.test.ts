@@ -68,7 +68,7 @@ test.each([
   expect(() => given(written)).toThrow(`Wrong arguments: ${refusal}`);
 });
 
-test("a call that nobody can take back fails on a member that there is not", () => {
+test("a mail whose call has an unknown parameter fails: it would leave without its file", () => {
   const parameters = makeExactSchema({ to: text(), attachments: texts() }, ["to"]);
   const send = (written: Record<string, unknown>) => toolInput({ parameters }, { arguments: written });
   expect(() => send({ to: "a@b.c", attachment: "offer.pdf" })).toThrow(
@@ -77,7 +77,7 @@ test("a call that nobody can take back fails on a member that there is not", () 
   expect(send({ to: "a@b.c", attachment: "" })).toEqual({ to: "a@b.c" });
 });
 
-test("a tool that reads its input itself gets it as it was written", () => {
+test("a tool with a raw schema gets the input just as the model has written it", () => {
   const parameters = makeRawSchema({ action: { type: "string", enum: ["a", "b"] }, ids: texts() }, [
     "action",
   ]);

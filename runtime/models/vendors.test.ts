@@ -115,7 +115,7 @@ test.each<[string, string, string, number]>([
   expect(server.refusals).toHaveLength(refusals);
 });
 
-test("an account that can't pay for the longest answer gets a shorter one, as long as it is of use", async () => {
+test("an account that can't pay for the longest answer gets a shorter one, but none of 300 tokens", async () => {
   const chat = chatWith("https://openrouter.ai/api/v1", "anthropic/claude-sonnet-4.6");
   const refusal = (tokens: number) => ({
     status: 402,
@@ -130,7 +130,7 @@ test("an account that can't pay for the longest answer gets a shorter one, as lo
   expect(server.requests.map(({ body }) => body.max_tokens)).toEqual([64_000, 9000, 64_000]);
 });
 
-test("an answer is as long as an account's tokens for a minute allow", async () => {
+test("an answer is asked for no longer than the tokens that the account has for a minute", async () => {
   const chat = chatWith("https://api.openai.com", "gpt-4.1");
   const refusal = (counted: number) => ({
     status: 429,
@@ -142,7 +142,7 @@ test("an answer is as long as an account's tokens for a minute allow", async () 
   expect(server.requests.map(({ body }) => body.max_output_tokens)).toEqual([32_768, 9000, 32_768]);
 });
 
-test("a call's id goes back to its own model as it came, and to no other", async () => {
+test("a call's id goes back unchanged to the model that gave it; others get a new one", async () => {
   const id = "functions.read:0";
   server.play([{ toolCall: "read", id, arguments: {} }], ["Yes"], ["Yes"]);
   const answer = await chatWith("https://relay.example/v1", "counting")([question]);
@@ -159,7 +159,7 @@ test("a call's id goes back to its own model as it came, and to no other", async
   ]);
 });
 
-test("Claude at OpenRouter keeps what the next request begins with", async () => {
+test("requests to Claude at OpenRouter mark what the server is to cache", async () => {
   const chat = chatWith("https://openrouter.ai/api/v1", "anthropic/claude-sonnet-5");
   server.play([{ toolCall: "read", arguments: {} }], ["Yes"]);
   const answer = await chat([question]);

@@ -73,7 +73,7 @@ test("a model that gives no summary does not end the conversation", async () => 
   expect(JSON.stringify(model.requests.at(-1)?.messages[0])).toContain("Question 1");
 });
 
-test("however large the context, an answer has room", async () => {
+test("a full context always leaves room for an answer", async () => {
   model.model.contextWindow = 1_000_000;
   const session = await open();
   const nearlyFull = { ...EMPTY_USAGE, totalTokens: 985_000 };
@@ -106,7 +106,7 @@ test("one long piece of work is summarised on its way, with the user's words kep
   expect(JSON.stringify(model.requests.at(-1)?.messages[0])).toContain("SUMMARY");
 });
 
-test("the model gets to read what it asked for, however long", async () => {
+test("two long results of one answer are shortened, and the model has read both", async () => {
   const page = (name: string): Tool => ({
     name,
     description: "Reads a page",
@@ -129,7 +129,7 @@ test("the model gets to read what it asked for, however long", async () => {
 test.each([
   ["did not fit", 900, ""],
   ["has been summed up since", 60, "word ".repeat(4_000)],
-])("a list that %s is not written over with what the model has of it", async (_, lines, meanwhile) => {
+])("a list that %s has to be read before it is written over", async (_, lines, meanwhile) => {
   const folder = await mkdtemp(join(tmpdir(), "context-window-"));
   onTestFinished(() => rm(folder, { recursive: true, maxRetries: 5 }));
   const path = join(folder, "prices.txt");
@@ -189,7 +189,7 @@ test("a list of prices, which counts for more than it seems, fits beside the lon
 test.each([
   { what: "instructions", appended: "rule ".repeat(12_000), prompt: "Hi" },
   { what: "a message", appended: "", prompt: "word ".repeat(12_000) },
-])("$what that cannot fit fail at once, in words for the user", async ({ appended, prompt }) => {
+])("$what that cannot fit fail without a request, and the user is told why", async ({ appended, prompt }) => {
   const session = await open({ resources: { appendSystemPrompt: [appended] } });
   await session.prompt(prompt);
   expect(session.messages.at(-1)).toMatchObject({
@@ -210,16 +210,19 @@ test.each([
   ],
   ["counts only what it had not cached", counting(37), undefined],
   ["counts nothing", counting(0), undefined],
-])("of a server that %s the user hears what is true", async (_, answer, code) => {
-  model.model.contextWindow = 128_000;
-  const session = await open({ resources: { appendSystemPrompt: ["rule ".repeat(12_000)] } });
-  model.play(answer);
-  await session.prompt("Hi");
-  expect(session.messages.at(-1)).toMatchObject(code ? { failure: { code } } : { stopReason: "stop" });
-  expect(model.requests).toHaveLength(1);
-});
+])(
+  "after an answer of a server that %s, the user is told of a window that is too small, or of nothing",
+  async (_, answer, code) => {
+    model.model.contextWindow = 128_000;
+    const session = await open({ resources: { appendSystemPrompt: ["rule ".repeat(12_000)] } });
+    model.play(answer);
+    await session.prompt("Hi");
+    expect(session.messages.at(-1)).toMatchObject(code ? { failure: { code } } : { stopReason: "stop" });
+    expect(model.requests).toHaveLength(1);
+  },
+);
 
-test("a summary of removed turns goes with them", async () => {
+test("a summary goes with the turns that it sums up", async () => {
   const session = await open();
   for (const turn of ["a", "b", "c", "d", "e"]) {
     session.markTurn(turn);

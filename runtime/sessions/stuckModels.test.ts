@@ -80,21 +80,21 @@ test.each([
   expect(count).toBe(looks);
 });
 
-test("who only announces work is not sent on", async () => {
+test("a model that only announces work is not asked to go on", async () => {
   const session = await open();
   model.play(["Let me check the file first."]);
   await session.prompt("Send Marco the quotation");
   expect(model.requests).toHaveLength(1);
 });
 
-test("of a model that writes its calls as text also after that, the user reads that it has no use here", async () => {
+test("a model that only writes its calls as text is given up, and the user is told to choose another", async () => {
   const session = await open();
   model.otherwise = () => ['<tool_call>{"name": "ls", "arguments": {}}</tool_call>'];
   await session.prompt("Find the price list");
   expect(session.messages.at(-1)).toMatchObject({ stopReason: "error", failure: { code: "models.noTools" } });
 });
 
-test("who falls silent after a call is asked to go on, or to say how it ended", async () => {
+test("a model that says nothing after its calls is asked to go on, or to say how it ended", async () => {
   const session = await open();
   model.play([{ toolCall: "ls" }], [], ["There is no price list."]);
   await session.prompt("Find the price list");

@@ -140,7 +140,7 @@ test.each([
   ["quote.pdf", "%PDF-1.4\n1 0 obj\n<< /Type /Catalog >>\nendobj\n", "pdf"],
   ["quote.DOCX", "PK\x03\x04\0\0", "docx"],
   ["quote.xls", "\xd0\xcf\x11\xe0\0", "xlsx"],
-])("for %s, read names what reads it", async (name, content, skill) => {
+])("read refuses %s and names the skill that opens it", async (name, content, skill) => {
   await writeFile(file(name), content, "latin1");
   expect(await call("read", { path: name })).toBe(
     `ERROR ${name} is no text. The skill "${skill}" reads such files`,
@@ -206,7 +206,7 @@ test.each([
   },
 );
 
-test("what another conversation has written under the same name is read before it is written over", async () => {
+test("a file that another conversation has written has to be read before it is written over", async () => {
   const write = { path: "offer.md", content: "For Lyon" };
   await writeFile(file("offer.md"), "For Hamburg");
   expect(await call("write", write)).toMatch(/^ERROR .* has not shown you all of its present text/);
@@ -215,7 +215,7 @@ test("what another conversation has written under the same name is read before i
   expect(await readFile(copy, "utf8")).toBe("For Hamburg");
 });
 
-test("of a text that was read in part, the rest is read before it is written over", async () => {
+test("a text that was read in part has to be read to its end before it is written over", async () => {
   const write = { path: "prices.txt", content: "line 1" };
   await writeFile(file("prices.txt"), numbered(9));
   await call("read", { path: "prices.txt", limit: 4 });
@@ -227,7 +227,7 @@ test("of a text that was read in part, the rest is read before it is written ove
   expect(await call("write", write)).toMatch(/^Wrote/);
 });
 
-test("who writes a text anew hears which lines are gone, also of its own work", async () => {
+test("the result of a rewritten text names the lines that are gone, also those that the model has written itself", async () => {
   await writeFile(file("terms.txt"), "30 % deposit\nFOB Ningbo\n45 days\n1 year warranty\n");
   await call("read", { path: "terms.txt" });
   const shorter = { path: "terms.txt", content: "40 % deposit\nFOB Ningbo\n" };
@@ -241,17 +241,17 @@ test("who writes a text anew hears which lines are gone, also of its own work", 
 
 test.each([
   [
-    "changes some and forgets one",
+    "changes some lines and forgets one",
     "Anna, Oslo, 30 days; Carl, Oslo, 30 days; Dora, Bonn, 30 days",
     /^Bert.*\]$/,
   ],
   [
-    "adds two and forgets one",
+    "adds two lines and forgets one",
     "Anna, Oslo, 30 days; Bert, Bergen, 45 days; Dora, Bonn, 30 days; E; F",
     /^Carl.*\]$/,
   ],
-  ["sorts and shortens them", "Dora, Bonn; Bert, Bergen; Anna, Oslo; Carl, Oslo", /^$/],
-])("who writes a list anew and %s hears only what is gone", async (_, list, lost) => {
+  ["sorts and shortens its lines", "Dora, Bonn; Bert, Bergen; Anna, Oslo; Carl, Oslo", /^$/],
+])("the result of a rewritten list that %s names only the lines that are gone", async (_, list, lost) => {
   const before = "Anna, Oslo, 30 days; Bert, Bergen, 45 days; Carl, Oslo, 45 days; Dora, Bonn, 30 days";
   const write = (text: string) => call("write", { path: "list.txt", content: text.replaceAll("; ", "\n") });
   await write(before);
@@ -261,7 +261,7 @@ test.each([
 test.each([
   ["offer.pdf", "pdf"],
   ["prices.XLSX", "xlsx"],
-])("no text is written as %s", async (path, skill) => {
+])("write refuses %s, since nobody could open plain text under that name", async (path, skill) => {
   expect(await call("write", { path, content: "Chair 42" })).toContain(`Use the skill "${skill}"`);
   expect(existsSync(file(path))).toBe(false);
 });
@@ -336,7 +336,7 @@ test("a list so large that it is worked on aside is read and changed like a smal
   expect(await call("read", { path: "t.csv", offset: 199_999 })).toBe("报价\nline 200000");
 });
 
-test("what several conversations change in one file at the same moment is all there", async () => {
+test("changes that several conversations make to one file at the same moment are all kept", async () => {
   const lines = numbered(20).split("\n");
   await writeFile(file("f"), `${lines.join("\n")}\n`);
   await symlink(file("f"), file("link"));

@@ -93,7 +93,7 @@ test("the general assistant learns who it is, what it can do and how it works", 
   );
 });
 
-test("numbers of sources are asked for only where the reader gets their list", async () => {
+test("the model is asked to number its sources only where the answer is shown with their list", async () => {
   const asked = async (members?: Partial<BackendChatRequest>) =>
     (await instructions(members, general, new Set(["web_search"]))).includes("例如 [3]");
   expect(await asked()).toBe(true);
@@ -187,7 +187,7 @@ test("what changes from turn to turn follows the user's words", async () => {
   );
 });
 
-test("in a chat channel the agent is told who speaks, whatever he says of himself", async () => {
+test("in a chat channel the agent is told who has written each message", async () => {
   const said = (origin: BackendChatRequest["origin"]) =>
     prompts().buildTurnTail(request({ origin, chatPlatform: "Slack" }));
   expect(await said({ kind: "channel", speaker: "owner", name: "" })).toContain("\n用户本人。");

@@ -31,7 +31,7 @@ const find = (origin: RunOrigin | undefined, messages: Partial<ChatMessage>[], c
     readMessages: async () => messages as ChatMessage[],
   });
 
-test("only a stranger's conversation has a folder of its own, in which the user goes on with it", async () => {
+test("a stranger's conversation has a folder of its own, and keeps it when the user goes on there", async () => {
   expect(await find(OWNER, [], "slack")).toEqual({ workspacePath: chosen });
   expect(await find(STRANGER, [], "slack")).toEqual({ workspacePath: own });
   expect(await find(undefined, [{ role: "user", origin: STRANGER }], "slack")).toEqual({
@@ -41,7 +41,7 @@ test("only a stranger's conversation has a folder of its own, in which the user 
   expect(await find(OWNER, [{ role: "user", origin: OWNER }], "slack")).toEqual({ workspacePath: chosen });
 });
 
-test("at a stand the chosen folder is there to read, unless it is empty", async () => {
+test("a visitor's run may read the chosen folder, unless it is empty", async () => {
   expect(await find(VISITOR, [])).toEqual({ workspacePath: own, materials: chosen });
   rmSync(join(chosen, "catalogue.csv"));
   expect(await find(VISITOR, [])).toEqual({ workspacePath: own });

@@ -168,11 +168,11 @@ test.each([
   ["502 Bad Gateway", /^502 Bad Gateway$/],
   ["503 <html><title>Busy</title></html>", /^503 Service Unavailable$/],
   ["502 The model is loading", /^502 The model is loading$/],
-])("'%s' is explained by what it tells of: a wrong address or an outage", (failure, explanation) => {
+])("of the failure '%s' the user reads %s", (failure, explanation) => {
   expect(explainRunFailure(failure).message).toMatch(explanation);
 });
 
-test("an empty account is filled up where its models come from", () => {
+test("the user is told where to pay: at the vendor, or here for the hosted models", () => {
   const failure = reportOf(new Failure("models.insufficientBalance"));
   const failed = {
     role: "assistant",
@@ -187,7 +187,7 @@ test("an empty account is filled up where its models come from", () => {
   expect(codeAt("tavo-enterprise")).toBe("models.hostedBalanceUsedUp");
 });
 
-test("clients read what the vendor has said, and the window its meaning too", () => {
+test("clients read the vendor's own words, and the window also gets what they mean", () => {
   const errorMessage = "401 Your key ends in 88";
   const failure = reportOf(new Failure("models.invalidKey", { reason: "Your key ends in 88" }));
   const failed = { role: "assistant", content: [], stopReason: "error", errorMessage, failure };

@@ -89,7 +89,7 @@ test("the runtime's files follow the chosen model and keep everything else", asy
   });
 });
 
-test("Ollama's window is the one that it has loaded the model with, whatever the model could take", async () => {
+test("the context window at Ollama is the one with which it has loaded the model, not the model's own", async () => {
   let running: object[] = [{ model: "qwen3:latest", context_length: 32_768 }];
   const bridge = openBridge(async () => Response.json({ models: running }));
   const baseUrl = "http://127.0.0.1:11434/v1";

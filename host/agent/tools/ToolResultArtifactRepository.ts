@@ -1,8 +1,8 @@
+import { createHash } from "node:crypto";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { ImagePart } from "../../../runtime/models/types.ts";
-import { fingerprint } from "../../../runtime/tools/fingerprint.ts";
 import type { ImageBlock } from "../../../shared/conversation.ts";
 import { modelPictureExtension } from "../../../shared/fileTypes.ts";
 import type { ConversationFolders } from "../../conversations/ConversationFolders.ts";
@@ -61,8 +61,10 @@ export class ToolResultArtifactRepository {
     try {
       const folder = join(this.#folders.outputs(conversationId), TOOL_PICTURES);
       const bytes = Buffer.from(data, "base64");
+      // Named by its content: the chat shows a picture once, however often tools return it.
+      const name = createHash("sha256").update(bytes).digest("hex").slice(0, 16);
       mkdirSync(folder, { recursive: true });
-      const filePath = join(folder, `${fingerprint(bytes)}.${extension}`);
+      const filePath = join(folder, `${name}.${extension}`);
       writeFileSync(filePath, bytes);
       return filePath;
     } catch (error) {

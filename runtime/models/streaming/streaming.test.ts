@@ -328,7 +328,7 @@ describe("an answer", () => {
     },
   );
 
-  test("with thoughts that Anthropic hides takes them back, and with a failure's picture", async () => {
+  test("of Anthropic with hidden thoughts is followed by a request that returns them, and a failed call's picture", async () => {
     const events = [
       { type: "message_start", message: { id: "m", usage: { input_tokens: 1, output_tokens: 1 } } },
       { type: "content_block_start", index: 0, content_block: { type: "redacted_thinking", data: "sealed" } },
@@ -401,7 +401,7 @@ describe("an answer", () => {
   });
 });
 
-describe("in the place of a stream", () => {
+describe("an answer that is no stream", () => {
   const message = {
     role: "assistant",
     content: "All at once",
@@ -438,7 +438,7 @@ describe("in the place of a stream", () => {
     });
   });
 
-  test("what relays leave out or count in their own way is understood", async () => {
+  test("a refusal, calls without numbers and uncounted cached tokens are read as relays send them", async () => {
     const namedRead = { type: "function", function: { name: "read", arguments: "{}" } };
     const relayed = {
       role: "assistant",
@@ -490,7 +490,7 @@ describe("in the place of a stream", () => {
     expect((await call(modelOf(api))).end).toMatchObject({ type: "error", error });
   });
 
-  test("a limit that passes is told apart from what stays, also with the status 200", async () => {
+  test("a limit on requests is tried again, also when it comes with the status 200", async () => {
     answering('{"choices":null,"base_resp":{"status_code":1002,"status_msg":"rate limit exceeded(RPM)"}}');
     const { end } = await call(modelOf("openai-completions"));
     expect(end).toMatchObject({ error: { message: "rate limit exceeded(RPM)", retryable: true } });

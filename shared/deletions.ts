@@ -36,7 +36,7 @@ function deletionsIn({ commands, isPowerShell }: StartedPipeline): Deletion[] {
   const lister = commands.findIndex((words) => words.some((word) => isFind(word) || isRecursiveFlag(word)));
   const speaksPowerShell = isPowerShell || commands.flat().some((word) => /^-rec/i.test(word));
   return commands.flatMap((words, index) => {
-    const deletions = [deletionBy(words), cleaningBy(words)];
+    const deletions = [deletionBy(words.flatMap(withSwitchesApart)), cleaningBy(words)];
     return deletions
       .filter((deletion) => deletion !== undefined)
       .map((deletion) => ({
@@ -47,8 +47,7 @@ function deletionsIn({ commands, isPowerShell }: StartedPipeline): Deletion[] {
   });
 }
 
-export function deletionBy(command: string[]): Deletion | undefined {
-  const words = command.flatMap(withSwitchesApart);
+function deletionBy(words: string[]): Deletion | undefined {
   const find = words.findIndex(isFind);
   const deleter = words.findIndex((word) => programAmong(DELETERS, word));
   if (find >= 0 && (deleter > find || words.map(withoutEscapes).includes("-delete", find))) {

@@ -254,7 +254,7 @@ function attempt(action: () => void): void {
   }
 }
 
-function withoutClosingMarks(text: string): string {
+export function withoutClosingMarks(text: string): string {
   return text
     .trim()
     .replace(/[。！？，、.!?,;；]+$/, "")

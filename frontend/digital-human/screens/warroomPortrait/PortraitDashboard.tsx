@@ -60,7 +60,7 @@ function Dashboard({ avatar, presenter }: { avatar: MarlunInstance; presenter: T
   const conversation = useChatStore(() => presenter.conversation.current);
   const problem = useStore(presenter.store, (state) => state.problem);
   const isRunning = conversation?.status === "running";
-  const { isSpeaking, text } = useLiveTranscript(avatar);
+  const { isSpeaking, text } = useLiveTranscript(avatar, presenter, isRunning);
   const { dashboard: texts } = useTexts(warroomTexts);
   return (
     <>

@@ -150,9 +150,6 @@ function blocksOf(content: unknown, position: number): Json[] {
     if (block.type === "text" && !String(block.text).trim()) {
       throw new Refusal("text content blocks must contain non-whitespace text");
     }
-    if (block.is_error && JSON.stringify(block.content).includes('"type":"image"')) {
-      throw new Refusal("tool_result: all content must be type `text` if `is_error` is true");
-    }
     if (block.type === "thinking" && !block.signature) throw new Refusal("thinking.signature: required");
   }
   return blocks;

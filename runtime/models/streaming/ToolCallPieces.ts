@@ -17,20 +17,11 @@ interface ToolCall {
 export class ToolCallPieces {
   readonly #calls: ToolCall[] = [];
 
-  /** Takes the pieces of one chunk. */
-  add(pieces: readonly ToolCallPiece[]): void {
-    pieces.forEach((piece, position) => {
-      // In one chunk, pieces with names but without numbers are whole calls.
-      const isNext = position > 0 && piece.index === undefined && Boolean(piece.function?.name);
-      this.#add(piece, isNext);
-    });
-  }
-
-  #add({ index, id, function: part, extra_content }: ToolCallPiece, isNext: boolean): void {
+  add({ index, id, function: part, extra_content }: ToolCallPiece): void {
     const place = index ?? this.#calls.at(-1)?.index ?? 0;
     let call = this.#calls.findLast((known) => known.index === place);
     // Some servers number every call 0, or not at all: then a new id and name begin the next one.
-    if (!call || isNext || (id && part?.name && call.id && id !== call.id)) {
+    if (!call || (id && part?.name && call.id && id !== call.id)) {
       call = { index: place, id: "", name: "", text: "" };
       this.#calls.push(call);
     }

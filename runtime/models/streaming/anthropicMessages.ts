@@ -14,12 +14,6 @@ import { MODEL_REQUEST_POLICY, type ModelCall, streamFunction } from "./streamFu
 const thinkingBudgets = { low: 2048, medium: 8192, high: 24_576 };
 const LEAST_BUDGET = 1024;
 
-/** Reasons to end that mean a length limit. */
-const cutEnds = ["max_tokens", "model_context_window_exceeded"];
-
-/** Marks the signature of encrypted thoughts: nobody can read them, but the vendor wants them back. */
-const HIDDEN = "hidden:";
-
 type Block = Record<string, unknown>;
 
 export const streamAnthropicMessages = streamFunction(async function* (call) {
@@ -48,7 +42,6 @@ export const streamAnthropicMessages = streamFunction(async function* (call) {
       const block = event.content_block;
       signature = "";
       if (block.type === "tool_use") tool = { id: block.id, name: block.name, text: "" };
-      else if (block.type === "redacted_thinking") answer.closeThinking(HIDDEN + block.data);
     } else if (event.type === "content_block_delta") {
       const { delta } = event;
       if (delta.type === "text_delta") yield answer.text(delta.text);
@@ -64,7 +57,7 @@ export const streamAnthropicMessages = streamFunction(async function* (call) {
       count(event.usage);
       const reason = event.delta.stop_reason;
       if (reason === "refusal") throw reportedFailure({ code: "content_refusal" });
-      if (reason) answer.stopReason = cutEnds.includes(reason) ? "length" : "stop";
+      if (reason) answer.stopReason = reason === "max_tokens" ? "length" : "stop";
     }
   }
 });
@@ -97,10 +90,10 @@ function messagesRequest({ model, context, options }: ModelCall): Record<string,
   };
   if (context.systemPrompt) body.system = [{ type: "text", text: context.systemPrompt, ...cache }];
   if (context.tools?.length) {
-    body.tools = context.tools.map((tool) => ({
-      name: tool.name,
-      description: tool.description,
-      input_schema: tool.parameters,
+    body.tools = context.tools.map(({ name, description, parameters }) => ({
+      name,
+      description,
+      input_schema: parameters,
     }));
   }
   if (options.metadata?.user_id) body.metadata = { user_id: options.metadata.user_id };
@@ -145,9 +138,7 @@ function blocksOf(message: Message): Block[] {
   if (message.role === "user") return contentBlocks(message.content);
   if (message.role === "toolResult") {
     const content = contentBlocks(message.content);
-    const { toolCallId: tool_use_id, isError } = message;
-    // The vendor refuses a result that is a failure and holds a picture.
-    const is_error = isError && content.every(({ type }) => type === "text");
+    const { toolCallId: tool_use_id, isError: is_error } = message;
     return [
       {
         type: "tool_result",
@@ -162,8 +153,6 @@ function blocksOf(message: Message): Block[] {
     if (part.type === "toolCall")
       return [{ type: "tool_use", id: part.id, name: part.name, input: part.arguments }];
     const { thinking, thinkingSignature: signature } = part;
-    if (signature?.startsWith(HIDDEN))
-      return [{ type: "redacted_thinking", data: signature.slice(HIDDEN.length) }];
     return signature ? [{ type: "thinking", thinking, signature }] : [];
   });
 }

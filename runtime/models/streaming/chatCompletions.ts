@@ -19,7 +19,6 @@ interface Chunk {
 
 interface Delta {
   content?: string | ContentPart[] | null;
-  refusal?: string | null;
   reasoning_content?: string | null;
   reasoning?: string | null;
   reasoning_details?: Record<string, unknown>[];
@@ -60,7 +59,7 @@ export const streamChatCompletions = streamFunction(async function* (call) {
     const usage = chunk.usage ?? choice?.usage;
     if (usage) answer.count(countsOf(usage));
     if (choice?.delta) yield* readDelta(choice.delta, call, details, textReader);
-    toolCalls.add(choice?.delta?.tool_calls ?? []);
+    for (const piece of choice?.delta?.tool_calls ?? []) toolCalls.add(piece);
     const end = choice?.finish_reason;
     if (!end) continue;
     if (failedEnds.test(end)) throw reportedFailure({ code: end });
@@ -78,12 +77,11 @@ function* readDelta(
   details: ReasoningDetails,
   textReader: InlineThinking,
 ): Iterable<StreamEvent> {
-  const { content, refusal, reasoning_content, reasoning, reasoning_details } = delta;
+  const { content, reasoning_content, reasoning, reasoning_details } = delta;
   if (reasoning_content || reasoning) yield answer.thinking(reasoning_content || reasoning || "");
   // Who sends it under this name wants it back under this name.
   if (reasoning_content) answer.signThinking("reasoning_content");
   if (reasoning_details?.length) answer.signThinking(details.add(reasoning_details));
-  if (refusal) yield answer.text(refusal);
   if (typeof content === "string") {
     if (content) yield* textReader.read(content);
     return;
@@ -119,9 +117,9 @@ function chatRequest({ model, context, options }: ModelCall): Record<string, unk
     body.temperature = options.temperature;
   }
   if (context.tools?.length) {
-    body.tools = context.tools.map((tool) => ({
+    body.tools = context.tools.map(({ name, description, parameters }) => ({
       type: "function",
-      function: { name: tool.name, description: tool.description, parameters: tool.parameters },
+      function: { name, description, parameters },
     }));
   }
   return { ...body, ...reasoningMembers(model, options), ...cacheMembers(model, options) };

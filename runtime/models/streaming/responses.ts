@@ -103,11 +103,11 @@ function responsesRequest({ model, context, options }: ModelCall): Record<string
   if (model.reasoning && reasoningEffort) body.reasoning = { effort: reasoningEffort, summary: "auto" };
   if (metadata) body.metadata = metadata;
   if (context.tools?.length) {
-    body.tools = context.tools.map((tool) => ({
+    body.tools = context.tools.map(({ name, description, parameters }) => ({
       type: "function",
-      name: tool.name,
-      description: tool.description,
-      parameters: tool.parameters,
+      name,
+      description,
+      parameters,
       // Strict is what the vendor takes for granted, and it refuses most schemas then.
       ...(compat.supportsStrictMode !== false && { strict: false }),
     }));

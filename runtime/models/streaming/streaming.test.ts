@@ -328,34 +328,6 @@ describe("an answer", () => {
     },
   );
 
-  test("of Anthropic with hidden thoughts is followed by a request that returns them, and a failed call's picture", async () => {
-    const events = [
-      { type: "message_start", message: { id: "m", usage: { input_tokens: 1, output_tokens: 1 } } },
-      { type: "content_block_start", index: 0, content_block: { type: "redacted_thinking", data: "sealed" } },
-      { type: "content_block_stop", index: 0 },
-      { type: "content_block_start", index: 1, content_block: { type: "tool_use", id: "a", name: "read" } },
-      { type: "content_block_stop", index: 1 },
-      { type: "message_delta", delta: { stop_reason: "tool_use" }, usage: { output_tokens: 9 } },
-      { type: "message_stop" },
-    ];
-    const body = events.map((event) => `event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`).join("");
-    server.play({ status: 200, body, headers: { "content-type": "text/event-stream" } }, ["Done"]);
-    const model = modelOf("anthropic-messages");
-    const { message } = await call(model, { tools });
-    const failure = { toolCallId: "a", toolName: "read", content: [picture], isError: true };
-    const messages: Message[] = [
-      { role: "user", content: "Hi", timestamp: 1 },
-      message,
-      { role: "toolResult", ...failure, timestamp: 1 },
-    ];
-    expect((await call(model, { messages, tools })).text).toBe("Done");
-    expect(server.requests[1]?.body.messages).toMatchObject([
-      {},
-      { content: [{ type: "redacted_thinking", data: "sealed" }, { type: "tool_use" }] },
-      {},
-    ]);
-  });
-
   test.each([
     [
       "thinking",
@@ -438,24 +410,16 @@ describe("an answer that is no stream", () => {
     });
   });
 
-  test("a refusal, calls without numbers and uncounted cached tokens are read as relays send them", async () => {
-    const namedRead = { type: "function", function: { name: "read", arguments: "{}" } };
-    const relayed = {
-      role: "assistant",
-      content: null,
-      refusal: "I can't",
-      tool_calls: [namedRead, namedRead],
-    };
+  test("cached tokens that a relay has left out of the request's count don't make it negative", async () => {
     const usage = {
       prompt_tokens: 100,
       completion_tokens: 3,
       prompt_tokens_details: { cached_tokens: 1800 },
     };
-    answering(JSON.stringify({ choices: [{ message: relayed, finish_reason: "stop" }], usage }));
-    const { message: read } = await call(modelOf("openai-completions"), { tools });
-    const called = { type: "toolCall", name: "read", arguments: {} };
-    expect(read?.content).toMatchObject([{ type: "text", text: "I can't" }, called, called]);
-    expect(read?.usage).toMatchObject({ input: 100, cacheRead: 1800, totalTokens: 1903 });
+    const choice = { message: { role: "assistant", content: "Yes" }, finish_reason: "stop" };
+    answering(JSON.stringify({ choices: [choice], usage }));
+    const { message } = await call(modelOf("openai-completions"));
+    expect(message?.usage).toMatchObject({ input: 100, cacheRead: 1800, totalTokens: 1903 });
   });
 
   test.each([

@@ -230,13 +230,15 @@ export class AppWindow extends BridgedPage {
       removePeerConnections(connection, session),
       this.#isFirst && grantPermissions(connection, origin),
     ]).then(async () => {
-      // A document that has changed its process meanwhile lacks the bridge. The second look is for one that changes it now.
-      const lacksBridge = () =>
-        session.send<{ result: { value?: boolean } }>("Runtime.evaluate", {
-          expression: "!window.tavoDesktopReceive",
-        });
-      const { result } = await lacksBridge().catch(lacksBridge);
-      if (result.value) await addBridge();
+      // A document that has changed its process meanwhile lacks the bridge, and one that changes it now can't answer.
+      const look = session.send<{ result: { value?: boolean } }>("Runtime.evaluate", {
+        expression: "Boolean(window.tavoDesktopReceive)",
+      });
+      const hasBridge = await look.then(
+        ({ result }) => result.value,
+        () => false,
+      );
+      if (!hasBridge) await addBridge();
     });
     await Promise.all([
       connection

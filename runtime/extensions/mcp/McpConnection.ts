@@ -23,9 +23,6 @@ import { ProcessTransport } from "./ProcessTransport.ts";
 
 const CALL_TIMEOUT_MS = 120_000;
 
-/** For a server to answer in the protocol's older way. */
-const OLDER_WAY_MS = 15_000;
-
 /** For a server that has let a call run out of time to show that it still listens. */
 const SIGN_OF_LIFE_MS = 5_000;
 
@@ -99,7 +96,7 @@ export class McpConnection {
     await this.#transport?.close();
   }
 
-  async #connect(options: RequestOptions): Promise<void> {
+  async #connect(options: RequestOptions & { signal: AbortSignal }): Promise<void> {
     const { definition, cwd } = this.#target;
     if (!("url" in definition)) {
       this.#transport = new ProcessTransport(definition, cwd);
@@ -116,9 +113,9 @@ export class McpConnection {
       await this.#transport.close();
       this.#client = new Client(this.#options.clientInfo);
       this.#transport = new SSEClientTransport(url, access);
-      // Another kind of server may hold the stream open and never greet.
-      const limit = AbortSignal.timeout(OLDER_WAY_MS);
-      await unlessAborted(limit, this.#client.connect(this.#transport, options)).catch((error) => {
+      // The package itself would wait for ever for a server that opens the stream and says nothing.
+      const connected = unlessAborted(options.signal, this.#client.connect(this.#transport, options));
+      await connected.catch((error) => {
         throw wantsCredentials(error) ? error : failure;
       });
     }

@@ -8,7 +8,7 @@ export function extensionOf(path: string): string {
   return /\.([^.\\/]*)$/.exec(path)?.[1]?.toLowerCase() ?? "";
 }
 
-/** What the system or an office program puts beside the user's files for itself. */
+/** Files that the system or an office program puts beside the user's for its own use. */
 export function isHousekeepingFile(name: string): boolean {
   return /^(~\$.*|desktop\.ini|thumbs\.db|\.ds_store)$/i.test(name);
 }

@@ -3,7 +3,7 @@ export const MAIL_FRAME_PATH = "/mail/frame";
 
 export interface MessageToMailFrame {
   html: string;
-  /** What the mail's text has where the mail itself names no font. */
+  /** For text to which the mail itself gives no font. */
   fontFamily: string;
 }
 

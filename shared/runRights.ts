@@ -8,7 +8,7 @@ export interface RunRights {
   hasTools: boolean;
   /** What becomes of a call that needs the user's word: he is asked, nobody can be, or he wants no questions. */
   word: "asked" | "refused" | "given";
-  /** Nobody looks on: model and user may take longer to answer. */
+  /** Nobody watches the run: a model that cannot be reached is tried for longer. */
   isUnattended: boolean;
   /** To those who have had a mail from the user before. Others could have his customers written to in his name. */
   mailsCorrespondents: boolean;

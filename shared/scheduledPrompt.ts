@@ -5,7 +5,7 @@ const instructionsFor = (isPushed: boolean) => `这是一次自动执行的定�
 - 最后一条回复就是任务结果${isPushed ? "，会自动推送给用户（只有文字，没有文件），不要另外再发给他" : ""}：写清结论和要点，不要写执行过程。
 - 使用任务内容所用的语言，不要因为这段说明是中文就用中文回答。`;
 
-/** Whatever they said when the task ran. The command of the task's skill may stand before them. */
+/** Finds the instructions in any of their versions. The command of the task's skill may stand before them. */
 const INSTRUCTIONS = /^(\/\S+ )?这是一次自动执行的定时任务.*\n(?:- .*\n)+\n任务内容：\n/;
 
 /** The message that begins a run of a scheduled task, whose result may be pushed to the user. */

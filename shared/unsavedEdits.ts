@@ -2,7 +2,7 @@
 export const UNSAVED_EDITS_FOLDER = "unsaved-edits";
 
 export interface UnsavedEdits {
-  /** Of the user's file. */
+  /** Where the user's file lies. */
   path: string;
   /** The file as a save would have left it, in base64. */
   content: string;

@@ -32,7 +32,7 @@ export interface SessionView {
   readonly model: Model;
   /** The whole session, also what the model gets only as a summary. */
   readonly messages: readonly Message[];
-  /** Those of them that the model still has in full. */
+  /** The messages that the model still has in full, not only as a summary. */
   readonly remembered: readonly Message[];
   /** One question to the session's model, beside the conversation. It still works when the session has ended. */
   ask(instructions: string, text: string, signal: AbortSignal): Promise<{ text: string }>;
@@ -57,6 +57,6 @@ export interface ExtensionHooks {
   tool_call(call: JudgedCall): Maybe<ToolCallVerdict> | Promise<Maybe<ToolCallVerdict>>;
   /** The model will get these messages only as a summary. The signal is the turn's. */
   before_compaction(event: { messages: readonly Message[]; signal: AbortSignal }): void | Promise<void>;
-  /** Nobody waits for it. */
+  /** The turn does not wait for it. */
   turn_end(): void | Promise<void>;
 }

@@ -128,7 +128,7 @@ export async function replaceFile(target: string, text: string | Uint8Array, mod
   await replaceBy(target, temporaryPath(target), async (temporary) => {
     const file = await open(temporary, "wx", mode);
     try {
-      // What `open` gets is cut down by the process's mask.
+      // `open` would take away the permissions that the process's mask forbids.
       if (mode !== undefined) await file.chmod(mode);
       await file.writeFile(text);
       // Without this a power cut can leave the new name with an empty file.
@@ -217,7 +217,7 @@ export function restoreBackupSync(target: string): boolean {
 }
 
 async function replaceThroughBackup(temporary: string, target: string): Promise<void> {
-  // Whoever works on the file may keep a copy of his own under the usual name.
+  // Another program may keep its own copy of the file under the usual name.
   const backup = existsSync(backupPath(target)) ? temporaryPath(target) : backupPath(target);
   await rename(target, backup).catch((error) => {
     if (!isMissing(error)) throw error;

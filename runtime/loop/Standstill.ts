@@ -4,7 +4,7 @@ import type { SessionEvent, ToolCallEnd } from "./SessionEvent.ts";
 /** What a turn's answers may cost until one brings something new. */
 const LIMIT = 100;
 const COST_WITHOUT_NEWS = 5;
-/** Of a call that has failed before, while nothing has changed since. */
+/** For a call that has failed before, when nothing has changed since. */
 const COST_OF_FAILING_AGAIN = 25;
 /** A model that waits for a download looks again and again: calls that take so long cost a fifth. */
 const PAUSE_MS = 5_000;

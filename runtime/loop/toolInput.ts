@@ -32,7 +32,7 @@ export function toolInput<Schema = Record<string, unknown>>(
 }
 
 export class WrongArguments extends Error {
-  /** What fits of them. */
+  /** The arguments that fit, without those at fault. */
   readonly input: Record<string, unknown>;
 
   constructor(message: string, input: Record<string, unknown>) {

@@ -19,7 +19,7 @@ export class SessionStore {
   readonly history = new SessionHistory();
   #id: string = randomUUID();
   #hasHeader = false;
-  /** What the file holds by this store's own reading and writing, in bytes. */
+  /** How many bytes the file has, as far as this store has read and written it. */
   #size = 0;
   /** The file ends in the middle of a line: a crash or a full disk cut an entry off. */
   #endsInLine = false;
@@ -76,7 +76,7 @@ export class SessionStore {
     return this.#cwd;
   }
 
-  /** Of the session's file, in bytes. */
+  /** The size of the session's file in bytes. */
   get size(): number {
     return this.#size;
   }

@@ -16,13 +16,13 @@ export interface SessionOptions {
   model: Model;
   stream: StreamFunction;
   thinkingLevel?: ReasoningEffort;
-  /** Nobody sits before the answers, so a model that cannot be reached is tried for longer. */
+  /** Nobody watches the run, so a model that cannot be reached is tried for longer. */
   isUnattended?: boolean | undefined;
   /** The user's choice for the tool `bash`. */
   shellPath: string | undefined;
-  /** What no search may tell of: real paths, with "/" on every system. Asked for by each search. */
+  /** Matches the files that no search may read, by their real paths with "/" on every system. Each search asks anew. */
   closedFiles?: () => Promise<RegExp>;
-  /** What documents say, for a session without programs that could open them. */
+  /** Reads documents, for a session that has no programs to open them. */
   textOf?: TextOf | undefined;
   /** Each takes the place of an earlier tool with its name. */
   customTools?: readonly Tool[];

@@ -7,7 +7,7 @@ import { sniffImageMime } from "../tools/sniffImageMime.ts";
 const LONGEST_SIDE = 2_000;
 /** In bytes. Every request brings all pictures along: a dozen photos must fit into one. */
 const LARGEST_FILE = 500_000;
-/** What is longer than so many times its width can't be read when it is scaled down as a whole. */
+/** A picture longer than so many times its width can't be read when it is scaled down as a whole. */
 const LONGEST_SHAPE = 2.5;
 const SHORTEST_PIECE = 1_000;
 const MOST_PIECES = 12;
@@ -51,7 +51,7 @@ async function viewablePicture(image: ImagePart): Promise<(TextPart | ImagePart)
   const found = await sharp(bytes, { limitInputPixels: false })
     .metadata()
     .catch(() => undefined);
-  // Such as the sign-in page of a web site, saved as a photo.
+  // The file is no picture: a photo may be the sign-in page of a web site, saved under its name.
   if (!found) return [UNVIEWABLE];
   const { autoOrient: size, format, orientation = 1 } = found;
   const mimeType = sniffImageMime(bytes);

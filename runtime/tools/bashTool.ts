@@ -4,7 +4,7 @@ import { keepReplaced } from "./keepReplaced.ts";
 import { runCommand } from "./runCommand.ts";
 import type { ToolOutput } from "./toolOutput.ts";
 
-/** So that a command which waits for something that never comes cannot hold up an unattended run for ever. */
+/** Without a limit, a command that waits for nothing would hold up a scheduled task for ever. */
 const USUAL_TIMEOUT_S = 600;
 
 /** Models that see a Windows path would else write it as they have seen it, and bash drops its backslashes. */

@@ -14,9 +14,9 @@ export interface BuiltInToolOptions {
   seesImages: boolean;
   /** Gets the whole of what was too long for the model. */
   outputFolder: string | undefined;
-  /** What no search may tell of: real paths, with "/" on every system. Asked for by each search. */
+  /** Matches the files that no search may read, by their real paths with "/" on every system. Each search asks anew. */
   closedFiles?: (() => Promise<RegExp>) | undefined;
-  /** For sessions without programs that could open a document. */
+  /** Reads documents, for a session that has no programs to open them. */
   textOf?: TextOf | undefined;
   /** The session's messages up to now, as far as the model still has them in full. */
   history?: () => readonly Message[];

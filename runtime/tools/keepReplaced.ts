@@ -33,7 +33,7 @@ export async function keepReplaced<Result>(
   }
   try {
     const result = await run();
-    // What the command has only moved or copied lies at another place that it names.
+    // A file that the command has only moved is still there, at another place that it names.
     const left = new Set(before.size > 0 ? (await filesNamedIn(command, cwd)).values() : []);
     const lost = [...before].filter(([, content]) => !left.has(content));
     const kept = lost.map(([file]) => copies.get(file) as string);

@@ -6,7 +6,7 @@ import { windowsProgram } from "../../shared/windowsProgram.ts";
 
 const run = promisify(execFile);
 
-/** What a program gets to tidy up after itself. */
+/** The time that a program has to tidy up before it is ended by force. */
 const GRACE_MS = 300;
 
 /** A bash of Windows has numbers of its own for what it starts. */

@@ -19,9 +19,9 @@ const PYTHON = 'command -v python >/dev/null || python() { python3 "$@"; }';
 const RUN = `echo $$; exec 2>&1; ${PYTHON}; set -- "$COMMAND_TO_RUN"; unset COMMAND_TO_RUN; eval "shift; $1"`;
 
 const FOR_PYTHON = {
-  // Else it reads and writes on Windows in the system's own encoding, and fails with every other character.
+  // Without it, Python on Windows reads and writes in the system's own encoding, and fails with all other characters.
   PYTHONUTF8: "1",
-  // Else pip installs nothing for the Python of Homebrew or Debian.
+  // Without it, pip refuses to install anything for the Python of Homebrew or Debian.
   PIP_BREAK_SYSTEM_PACKAGES: "1",
 };
 

@@ -5,7 +5,7 @@ import { absolutePath, pathParameter } from "./paths.ts";
 import type { Search, SearchResult } from "./searchFiles.ts";
 import type { ToolOutput } from "./toolOutput.ts";
 
-/** As for a command: nobody stops an unattended run that searches a whole disk, or for what takes for ever to match. */
+/** Without a limit, a search of a whole disk, or an endless pattern, would hold up a scheduled task for ever. */
 const LIMIT = {
   ms: 600_000,
   message: "The search took longer than 10 minutes. Search a smaller folder, or for a simpler pattern",

@@ -9,7 +9,7 @@ const LINE_END = 10;
 const TERMINAL_SEQUENCES =
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they begin and end with such characters
   /\x1b\][^\x07\x1b\x9c]*(?:\x07|\x1b\\|\x9c)|(?:\x1b\[|\x9b)[0-?]*[ -/]*[@-~]|\x1b[ -/]*[0-~]/g;
-/** What stands in a line before its last carriage return. */
+/** The part of a line before its last carriage return, which a terminal overwrites. */
 const OVERWRITTEN = /(?<![^\n])[^\n]*\r(?=[^\r\n])/g;
 
 /** The output of a command as a terminal would leave it: without colours and overwritten progress bars. */

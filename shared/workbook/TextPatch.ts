@@ -35,7 +35,7 @@ export class TextPatch {
   }
 
   toString(): string {
-    // What is put in before something comes before what replaces it.
+    // Text inserted at a place comes before the text that replaces what stood there.
     const changes = this.#changes.toSorted((a, b) => a.start - b.start || a.end - b.end);
     const pieces: string[] = [];
     let from = 0;

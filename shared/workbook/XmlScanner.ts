@@ -23,7 +23,7 @@ const SIGNS: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', a
  */
 export class XmlScanner implements Span {
   readonly #text: string;
-  /** Of the tag that is being told of. */
+  /** Where the present tag begins and ends. */
   start = 0;
   end = 0;
   /** The beginning and end of each attribute's name and value, one after the other. */

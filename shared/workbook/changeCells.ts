@@ -101,7 +101,7 @@ function placeFinder(
   return (address, content) => {
     const [column, row] = parseAddress(address) ?? [];
     if (column === undefined || row === undefined) throw new Error(`"${address}" is no address of a cell`);
-    // Nobody would see it there, and sums would count it.
+    // Only the first cell of merged ones is shown. Sums would count the text of another, which nobody sees.
     const { left = column, top = row } = sheet.merges.find((area) => contains(area, row, column)) ?? {};
     const shown = formatAddress(left, top);
     if (content !== null && content !== "" && (left !== column || top !== row))
@@ -132,7 +132,7 @@ function checkFormula(formula: string): void {
 function writtenValue(content: NewContent, before: CellValue, pattern: string, date1904: boolean): CellValue {
   if (content === null || content === "") return undefined;
   const isDay = isDatePattern(pattern);
-  // One that holds an article's number as a text goes on with texts.
+  // A cell that holds a text keeps texts, such as the number of an article.
   if (typeof content !== "string" || !(typeof before === "number" || isDay || isNumberPattern(pattern)))
     return content;
   if (isDay && /^\d{4}-\d\d-\d\d(T[\d:.]+)?$/.test(content))
@@ -140,7 +140,7 @@ function writtenValue(content: NewContent, before: CellValue, pattern: string, d
   return /^-?\d+(\.\d+)?$/.test(content) ? Number(content) : content;
 }
 
-/** Of the formulas that are new, depend on a change or have never had a result. Without one where it is not sure. */
+/** The results of all formulas that are new, depend on a change or never had one. Undefined where the result is not sure. */
 function newResults(
   workbook: Workbook,
   cells: ReadonlyMap<string, PlacedCell>,
@@ -154,7 +154,7 @@ function newResults(
   const results = new Map<PlacedCell, CellValue>();
   const resultOf = (cell: PlacedCell): CellValue => {
     if (results.has(cell)) return results.get(cell);
-    // What depends on itself has none.
+    // Until it is known: a formula that depends on itself has no result.
     results.set(cell, undefined);
     try {
       if (!cell.array && !workbook.date1904)
@@ -192,7 +192,7 @@ function surroundingsOf(
     },
     sheetNamed(name) {
       const places = placesOf.get(name.toLowerCase());
-      // One with a bracket lies in another file.
+      // A name with a bracket stands for another file.
       if (!places) throw name.includes("[") ? new Error("Not known") : new CellError("#REF!");
       return (row, column) => {
         if (++reads > MOST_READS) throw new Error("Takes too long");

@@ -21,12 +21,12 @@ const NEWER_CALLS = new RegExp(
   "gi",
 );
 
-/** As the editor knows it. */
+/** A formula of the file as the editor writes it. */
 export function toEditorFormula(formula: string): string {
   return `=${formula.replace(/_xl(?:fn|ws|pm|udf)\./g, "")}`;
 }
 
-/** As the file has it, for one that the user wrote. */
+/** A formula that the user has written, as files have it. */
 export function toFileFormula(formula: string): string {
   const marked = (text: string) =>
     text.replace(NEWER_CALLS, `${MARK}$1`).replace(MARKS_OF_ARRAYS, `${MARK}_xlws.$1`);

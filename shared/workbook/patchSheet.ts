@@ -116,7 +116,7 @@ class SheetPatch {
     if (last) this.#patch.append(row, last);
   }
 
-  /** What a cell that the file does not have yet looks like. */
+  /** The format of a cell that the file does not have yet. */
   #columnFormat({ column }: CellEdit): number {
     const columns = childrenOf(childOf(this.#sheet.root, "cols"), "col");
     const { style = "0" } =
@@ -166,7 +166,7 @@ class SheetPatch {
       : this.#element("f", escapeXml(own));
   }
 
-  /** Those that are edited themselves are written with their edit. */
+  /** Gives each follower of a changed formula its own. Followers that are edited, too, have been written already. */
   #patchFollowers(edited: ReadonlySet<string>): void {
     for (const { row, cells } of this.#ownFormulas.size > 0 ? this.#sheet.rows : []) {
       for (const cell of cells) {

@@ -15,7 +15,7 @@ import {
 /** Worked out only where it is needed: IF leaves one of its sides alone. */
 export interface Term {
   value(): CellValue;
-  /** What it names, where it is nothing but cells. */
+  /** The cells, when the term is nothing but a reference. */
   cells?: CellRange;
 }
 
@@ -118,7 +118,7 @@ function conditionOf(wanted: CellValue): (value: CellValue) => boolean {
   };
 }
 
-/** What a list holds where the lists in front of the conditions meet them. */
+/** The items of a list in whose row all conditions are met. Each condition follows the list that it is about. */
 function matching(list: Term | undefined, conditions: Term[]): CellValue[] {
   const { height, width } = cellsOf(list);
   const met = conditions.flatMap((condition, at) => {
@@ -164,7 +164,7 @@ const index: PlainFunction = (table, row, column) => {
 
 const countIf: PlainFunction = (...conditions) => matching(conditions[0], conditions).length;
 
-/** Those of quotations, price lists and invoices, as Excel calculates them. */
+/** The functions that quotations, price lists and invoices use, with the results that Excel gives. */
 export const FUNCTIONS: Record<string, PlainFunction> = {
   SUM: ofSome(sum),
   MIN: ofSome((numbers) => Math.min(...numbers)),

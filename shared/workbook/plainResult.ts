@@ -30,7 +30,7 @@ const PLAIN_NAME = /^(?:\d+(?:\.\d+)?|(?:'(?:[^']|'')*'|[^'!]+)!\$[A-Z]+\$\d+(?:
 
 type Operators = Record<string, (one: CellValue, other: CellValue) => CellValue>;
 
-/** Those that bind the least come first. */
+/** By rank: those in the last row are worked out first. */
 const OPERATORS: Operators[] = [
   COMPARISONS,
   { "&": (one, other) => textOf(one) + textOf(other) },
@@ -136,7 +136,7 @@ class PlainFormula {
     const terms: Term[] = [];
     if (!this.#take(")")) {
       do {
-        // What is left out counts as empty.
+        // An argument that is left out counts as an empty cell.
         const isLeftOut = this.#sign === "," || this.#sign === ")";
         terms.push(isLeftOut ? { value: () => undefined } : this.#operation());
       } while (this.#take(","));

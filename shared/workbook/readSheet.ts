@@ -41,7 +41,7 @@ export interface StoredSheet {
   root: XmlElement;
 }
 
-/** Of "AB12". A sheet has so many addresses that reading one with a pattern takes a good part of the time. */
+/** The column of an address such as "AB12". By hand: a pattern would take a good part of the time for a large sheet. */
 function columnOf(address: string): number {
   let column = 0;
   for (let at = 0; address.charCodeAt(at) > 64; at++) column = column * 26 + (address.charCodeAt(at) & 31);

@@ -93,7 +93,7 @@ export class Delegation {
       model: (definition.model && models.ofSameProvider(model, definition.model)) || model,
       closedFiles: closedFilesFor(context),
       isUnattended: rights.isUnattended,
-      // What an expert has been denied, it must not reach through a helper.
+      // A tool that an expert must not use is closed to its helpers, too.
       excludeTools: [...excludeTools, ...runtimeToolNames(definition.deniedTools)],
       resources: {
         ...resources,

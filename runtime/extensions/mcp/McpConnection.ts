@@ -108,7 +108,7 @@ export class McpConnection {
     try {
       await this.#client.connect(this.#transport, options);
     } catch (failure) {
-      // So answer servers that only know the protocol's older way, also called "sse".
+      // These statuses come from servers that only know the older protocol, also called "sse".
       if (!(failure instanceof SdkHttpError && [400, 404, 405].includes(failure.status))) throw failure;
       await this.#transport.close();
       this.#client = new Client(this.#options.clientInfo);
@@ -177,7 +177,7 @@ export class McpConnection {
 function kindOf(error: unknown): McpFailureKind {
   if (error instanceof ProtocolError) return hasBrokenOff(error) ? "failed" : "refused";
   if (wantsCredentials(error)) return "needs-auth";
-  // What a server answers to a session from before its restart.
+  // The server has restarted, and no longer knows the session.
   return error instanceof SdkHttpError && [400, 404].includes(error.status) ? "forgotten" : "failed";
 }
 

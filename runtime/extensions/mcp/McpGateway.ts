@@ -44,7 +44,7 @@ export class McpGateway implements Tool {
     this.#options = options;
   }
 
-  /** What a server will do with a text nobody knows: any may be a path. */
+  /** Any text may be the path of a file that the server reads: nobody knows what it does with them. */
   reach({ tool, arguments: input }: GatewayInput): Reach {
     return tool ? { reads: textsIn(input) } : {};
   }
@@ -141,7 +141,7 @@ function pathOfFileUrl(text: string): string {
   }
 }
 
-/** Those with the most of the words first; all of them for no words. */
+/** The tools that have some of the words, best matches first. Without words it answers all tools. */
 function matchingTools(tools: readonly McpTool[], query: string): McpTool[] {
   const words = query.trim().toLowerCase().split(/\s+/);
   return tools

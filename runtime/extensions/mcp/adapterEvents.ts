@@ -15,7 +15,7 @@ export type McpServerDefinition = {
 export interface McpHttpServer {
   url: string;
   headers?: Record<string, string>;
-  /** Nobody signs in on the server's behalf: what it needs stands in the headers. */
+  /** The headers have all that the server wants of a sign-in. */
   auth: false;
 }
 

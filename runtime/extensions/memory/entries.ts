@@ -9,7 +9,7 @@ const DATE_PAIR = /(?<![\w-])(?:created|last|updated)\s*=\s*[^,\s]*\s*,?\s*/g;
 const CREATED = /(?<![\w-])created\s*=\s*(\d[\d-]{6,})/;
 const LAST = /(?<![\w-])(?:last|updated)\s*=\s*(\d[\d-]{6,})/;
 
-/** What stands between a file's separator lines, trimmed; empty pieces keep their place. */
+/** The texts between a file's separator lines, trimmed. Empty ones stay in the list. */
 export function splitPieces(fileText: string): string[] {
   return fileText.split(SEPARATOR_LINE).map((piece) => piece.trim());
 }

@@ -20,7 +20,7 @@ export function resolveProjectName(
   const isThere = (name: string) => statOf(join(projectsFolder, name))?.isDirectory() === true;
   const hasMemory = (folder: string) => isThere(memoryName(folder)) || isThere(basename(folder));
   if (isAutoCreatedScratchWorkspace(workspace) && !hasMemory(workspace)) return undefined;
-  // What a subfolder has gathered before it became part of a repository is not abandoned.
+  // A subfolder may have a memory from before it became part of the repository: it keeps that.
   const project = !hasMemory(repository) && hasMemory(workspace) ? workspace : repository;
   const name = memoryName(project);
   const formerName = basename(project);

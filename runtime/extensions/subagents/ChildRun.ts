@@ -20,7 +20,7 @@ export type CreateChildSession = (
 ) => Promise<AgentSession>;
 
 export interface ChildTask {
-  /** As the launch has named it. */
+  /** The agent's name or alias, as the launch has it. */
   agent: string;
   task: string;
   definition: SubagentDefinition;

@@ -75,7 +75,7 @@ export class DelegatedRun {
   }
 
   async #work(): Promise<void> {
-    // One list of waiting children for all who work it off.
+    // All workers take their next child from this one list.
     const waiting = this.children.values();
     const workOff = async () => {
       for (const child of waiting) {

@@ -40,7 +40,7 @@ export class SubagentManager {
       await writeRunStatus(folder, { ...status, uncountedUsage: undefined });
   }
 
-  /** Those of the sessions in one folder, or all. */
+  /** Stops the runs whose session lies in this folder; without a folder, all runs. */
   async stop(sessionFolder?: string): Promise<void> {
     const runs = [...this.#working.values()].filter(
       ({ sessionFile }) => sessionFolder === undefined || dirname(sessionFile) === sessionFolder,

@@ -9,7 +9,7 @@ import type { SubagentManager } from "./SubagentManager.ts";
 
 export const MOST_CHILDREN = 8;
 
-/** Whoever shows progress stores it too. */
+/** Every report of progress is stored with the conversation, so there are few. */
 const PROGRESS_INTERVAL_MS = 200;
 
 export interface SubagentOptions {

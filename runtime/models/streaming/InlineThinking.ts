@@ -9,7 +9,7 @@ export const THINKING_ENDS = "</think>";
 export class InlineThinking {
   readonly #answer: Answer;
   #place: "beginning" | "thinking" | "gap" | "answer" = "beginning";
-  /** What may still turn out to be a mark. */
+  /** The end of the text so far, which may be the beginning of a mark. */
   #held = "";
 
   constructor(answer: Answer) {

@@ -79,7 +79,7 @@ function* readDelta(
 ): Iterable<StreamEvent> {
   const { content, reasoning_content, reasoning, reasoning_details } = delta;
   if (reasoning_content || reasoning) yield answer.thinking(reasoning_content || reasoning || "");
-  // Who sends it under this name wants it back under this name.
+  // A server that sends the thoughts under this name wants them back under it.
   if (reasoning_content) answer.signThinking("reasoning_content");
   if (reasoning_details?.length) answer.signThinking(details.add(reasoning_details));
   if (typeof content === "string") {

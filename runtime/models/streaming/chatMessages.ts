@@ -95,7 +95,7 @@ function toolCall(
   { id, name, arguments: input, signature }: ToolCallPart,
   index: number,
 ): object {
-  // Of calls made together, only the first one is signed.
+  // Google signs only the first of several calls made together.
   const mustBeSigned = model.compat?.signsToolCalls === "google" && index === 0;
   const signed = signature ?? (mustBeSigned ? SIGNATURE_OF_OTHERS : undefined);
   return {

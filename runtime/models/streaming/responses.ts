@@ -94,7 +94,7 @@ function responsesRequest({ model, context, options }: ModelCall): Record<string
   const { maxTokens, temperature, reasoningEffort, metadata } = options;
   const body: Record<string, unknown> = { model: model.id, input: inputItems(model, context), stream: true };
   if (compat.supportsStore !== false) body.store = false;
-  // What is not stored must come back whole to be understood.
+  // The vendor stores no answers, so each thought has to come back whole.
   if (model.reasoning) body.include = ["reasoning.encrypted_content"];
   if (maxTokens !== undefined) {
     body.max_output_tokens = Math.max(maxTokens, LEAST_OUTPUT_LIMIT);

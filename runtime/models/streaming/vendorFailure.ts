@@ -29,7 +29,7 @@ const rules: [FailureCode, (message: string) => boolean][] = [
       "exceeded your current (token )?quota|payment required|billing_hard_limit|arrear|overdue|good standing",
       "set inference limit|subscription has expired|used all available credits",
       "(余额|额度|配额).*(不足|用完|用尽|耗尽)|欠费|预扣费|套餐.{0,5}到期",
-      // What a plan allows for some hours, a week or a month.
+      // Limits of a plan for some hours, a week or a month.
       String.raw`(hour|day|daily|week|weekly|month|monthly|usage|plan)\b.{0,30}\b(limit|quota)\b.{0,20}(reached|exceeded|used up|reset)`,
       "(小时|每日|每周|每月|套餐).{0,20}(上限|用完|用尽|耗尽)",
       status("402"),
@@ -79,7 +79,7 @@ const rules: [FailureCode, (message: string) => boolean][] = [
       "enotfound|eai_again|econnreset|unreach|bad port|socket hang up|other side closed|fetch failed$",
     ),
   ],
-  // What a key with Chinese characters in it comes to.
+  // A key with Chinese characters in it fails with these words.
   ["models.invalidKey", matching("iso-8859-1|bytestring")],
   // All that some say of the end of an answer.
   ["models.failed", matching("^((network_)?error$|function_call_filter)")],

@@ -7,7 +7,7 @@ export const alibaba = catalogueProvider({
   isVendor: true,
   compat: { ...openAiCompatible, thinkingFormat: "qwen" },
   models: [
-    // As Alibaba's plans for developers call them.
+    // The names that Alibaba's plans for developers have for Claude.
     ["claude-4.6-opus", "Claude Opus 4.6", "vision reasoning", 1_000_000, 128_000],
     ["claude-4.6-sonnet", "Claude Sonnet 4.6", "vision reasoning", 1_000_000, 64_000],
     ["qwen-flash", "Qwen Flash", "reasoning", 1_000_000, 32_768, [0.022, 0.216]],

@@ -13,7 +13,7 @@ const checks = [
 const statuses = await Promise.all(checks.map(runAside));
 process.exit(statuses.every((status) => status === 0) ? 0 : 1);
 
-/** What it says comes in one piece, as the others speak, too. */
+/** Prints the output when the check has ended: that of several at once would mix. */
 function runAside(args) {
   const child = spawn(nodeProgram, args, { cwd: root, stdio: ["ignore", "pipe", "pipe"] });
   const said = [];

@@ -58,7 +58,7 @@ function moveNodeAway() {
     try {
       rmSync(join(cache, name));
     } catch {
-      // It still runs.
+      // This copy of Node still runs.
     }
   }
   const moved = join(cache, `node-${process.pid}.exe`);

@@ -5,7 +5,7 @@ import { existsSync } from "node:fs";
 import { delimiter, isAbsolute, join } from "node:path";
 import { run, say } from "./setup.mjs";
 
-/** Those that the host looks for. */
+/** The browsers that the host looks for. */
 const browsers = [
   "chromium",
   "chromium-browser",

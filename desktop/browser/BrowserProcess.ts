@@ -34,7 +34,7 @@ const unwantedFeatures = [
 /** Where a profile holds no logins, asking for the system's key store would only raise a question. */
 const noKeyStore = ["--password-store=basic", "--use-mock-keychain"];
 
-/** Of every start, also one that only hands a window to the running browser. */
+/** For every start of the browser, also one that only hands a window to the running one. */
 const startArguments = [
   // On Windows Edge and Chrome would start themselves anew, without our pipes: out of a compatibility mode, which the
   // system sets for many programs, and out of an administrator's rights.

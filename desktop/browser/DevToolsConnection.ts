@@ -12,7 +12,7 @@ interface Waiting {
   reject(error: Error): void;
 }
 
-/** As it travels. One without an id is an event. */
+/** A message of the protocol. One without an id is an event. */
 export interface DevToolsMessage {
   id?: number;
   method?: string;

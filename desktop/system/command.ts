@@ -61,7 +61,7 @@ export function feedCommand(
   });
 }
 
-/** Whoever opens something for the user may stay as long as it is open; a failure comes sooner. */
+/** A program that opens a file may run for as long as the file is open. If it fails, it does so within this time. */
 const FAILURE_LIMIT_MS = 1500;
 
 /** Starts a program that may outlive us. False when it is not installed; fails when it soon gives up. */

@@ -49,7 +49,7 @@ export class AutoUpdater {
     return { release, isNewer };
   }
 
-  /** Of what the last check has found; joins a download that is under way. */
+  /** Downloads the version that the last check has found, or joins a download that is under way. */
   download(): Promise<void> {
     this.#download ??= this.#reporting(this.#fetch(this.#found)).finally(() => {
       this.#download = undefined;

@@ -55,7 +55,7 @@ export class Installation {
       if (parseVersion(stated) !== version) throw new Error(`The update holds ${stated}, not ${version}`);
       await renameWhenFree(unpacked, join(this.#versions, version));
     } finally {
-      // What stays goes at the next start.
+      // Files that can't be deleted now are deleted at the next start.
       await remove(incoming).catch(() => {});
     }
   }

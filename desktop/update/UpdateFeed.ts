@@ -17,7 +17,7 @@ export interface Release {
 }
 
 export interface FeedOptions {
-  /** Of a plain web folder, without a slash at the end. */
+  /** The address of a plain web folder, without a slash at the end. */
   address: string;
   /** Ed25519, in PEM. */
   publicKey: string;

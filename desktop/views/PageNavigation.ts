@@ -38,7 +38,7 @@ export class PageNavigation {
   readonly started = new Signal();
   readonly changed = new Signal();
   readonly failed = new Signal<LoadError>();
-  /** It was told to go elsewhere, and its page does not answer. */
+  /** The page was told to go elsewhere, and does not answer. */
   readonly hung = new Signal();
   title = "";
   /** Something was typed into the document in the frame. */
@@ -283,7 +283,7 @@ export class PageNavigation {
   /** Resolves when the load has begun. The page may have a question first, and stay. */
   async #setOut(method: string, params?: Record<string, unknown>): Promise<void> {
     const { promise: begun, resolve } = Promise.withResolvers<void>();
-    // One that is still loading tells of no further start.
+    // While a load is under way, the browser tells of no further start.
     if (this.isLoading) resolve();
     const stopListening = this.started.on(resolve);
     await sendToPage(this.#session, method, params);
@@ -301,7 +301,7 @@ export class PageNavigation {
       HUNG_MS,
     ).unref();
     this.#hang = hang;
-    // It fails when the next document is ready for the frame, whose arrival is the sign of life then.
+    // The question fails when the next document replaces this one. Then its arrival shows that the page lives.
     this.#session.send("Runtime.evaluate", { expression: "0" }).then(
       () => clearTimeout(hang),
       () => {},

@@ -4,7 +4,7 @@ import { Signal } from "../../shared/Signal.ts";
 import type { PageTarget, ViewProcess } from "./ViewProcess.ts";
 
 export interface PageMetrics {
-  /** Of the picture, in its own pixels. */
+  /** The width of the picture in its own pixels, as the height below. */
   width: number;
   height: number;
   /** Pixels of the picture for each CSS pixel of the page. */

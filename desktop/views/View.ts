@@ -77,7 +77,7 @@ export interface View {
   /** Address, title, loading state or history are other than before. Also follows `loadFailed`. */
   readonly changed: Signal;
   readonly iconChanged: Signal<string>;
-  /** Of the top frame, and never for a load that was stopped or replaced. */
+  /** For loads of the top frame that fail, not for those that were stopped or replaced. */
   readonly loadFailed: Signal<LoadFailure>;
   /** The page has ended: "crashed", "killed", "unresponsive". `load` and `reload` revive it. */
   readonly crashed: Signal<string>;
@@ -139,7 +139,10 @@ export interface ViewStage {
   readonly view: View | undefined;
   /** Takes the place of the one before. Show a view before waiting for its load, or nobody sees its dialogs. */
   show(view: View): void;
-  /** What the view asks meanwhile is answered without its user, unless it is named as the one that comes back. */
+  /**
+   * What the page of a hidden view asks is answered without the user, unless the view is given as `returning`: it will be
+   * shown again soon, and asks then.
+   */
   hide(returning?: View): void;
   /** In CSS pixels of the window's page. Nothing is seen before the first; an empty one changes nothing. */
   setBounds(bounds: Rectangle): void;
@@ -156,7 +159,7 @@ export interface Download {
   /** A view that was opened for such a link and has nothing to show, since its address was this download. */
   readonly emptyViewId: number | undefined;
   readonly url: string;
-  /** As the server proposes it. */
+  /** The name that the server proposes. */
   readonly fileName: string;
   readonly receivedBytes: number;
   readonly totalBytes: number;

@@ -144,7 +144,7 @@ class StagedDownload implements Download {
   }
 
   async #discard(): Promise<void> {
-    // One that is still held open goes with the folder.
+    // A file that is still held open is deleted with its folder.
     for (const file of [this.#file, `${this.#file}.crdownload`])
       await rm(file, { force: true }).catch(() => {});
   }

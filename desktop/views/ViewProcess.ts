@@ -112,7 +112,7 @@ export class ViewProcess {
     }
   }
 
-  /** Of every page, frame and worker. */
+  /** Pauses the requests of all pages, frames and workers that lead to a closed or a redirected place. */
   async #watchRequests(
     closedPorts: number[],
     redirected: ViewProcessOptions["redirectedHosts"],

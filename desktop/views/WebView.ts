@@ -73,7 +73,7 @@ export class WebView implements View {
   #opening: Promise<ViewPage> | undefined;
   /** The load that waits for a page. */
   #waiting: { url: string } | undefined;
-  /** What it was to show while it has no page that knows. */
+  /** The last address that the view was to show, for the time in which it has no page. */
   #url = "";
   /** In CSS pixels of the window, with the window's scale. */
   #area: PageMetrics;
@@ -226,7 +226,7 @@ export class WebView implements View {
     this.#waiting = waiting;
     this.#url = url;
     const opening = this.#open();
-    // Whoever has just made the view listens by then.
+    // Later, so that the caller, who has just made the view, has begun to listen.
     queueMicrotask(() => {
       if (this.#waiting !== waiting) return;
       this.loadStarted.emit();

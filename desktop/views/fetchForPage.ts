@@ -1,7 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 import type { DevToolsConnection } from "../browser/DevToolsConnection.ts";
 
-/** They describe the bytes as they travelled. */
+/** Headers about the bytes as they travelled, which no longer fit those that the page gets. */
 const travelHeaders = ["content-encoding", "content-length", "transfer-encoding"];
 
 /** Answers a page's request that the browser has paused. Where it leads on to, the browser decides. */

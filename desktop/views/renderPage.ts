@@ -2,7 +2,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { LoadError } from "./LoadError.ts";
 import type { Views } from "./View.ts";
 
-/** Of the limit, for reading a page that is still busy. */
+/** The share of the time limit that is kept for reading a page that is still busy. */
 const READING_SHARE = 0.2;
 /** A page that has not changed this long, and asks for nothing, has shown what it has. */
 const QUIET_MS = 400;

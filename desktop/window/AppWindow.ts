@@ -14,7 +14,7 @@ import { PageRequests } from "./PageRequests.ts";
 import { WindowBrowser, type WindowBrowserOptions, type WindowTarget } from "./WindowBrowser.ts";
 
 export interface WindowPageOptions {
-  /** Of the page within the origin; "/" unless given. */
+  /** The path of the page within the origin; "/" unless given. */
   path?: string;
   /** Runs in the page before its script files; inline scripts may be earlier. Asked for while the browser starts. */
   script: () => string | Promise<string>;
@@ -178,7 +178,7 @@ export class AppWindow extends BridgedPage {
   /** Resolves when the window has ended; fails when it never had our page. */
   async #run(handled: Promise<unknown> | undefined): Promise<void> {
     const { origin, path = "/", pages, width, height } = this.#options;
-    // Nobody answers there yet. But the browser already starts the process that our page will run in.
+    // The address does not answer yet, but the browser already starts the process for our page.
     const request = { url: origin + path, width, height };
     const opening = this.#isFirst ? this.#browser.start(request) : this.#browser.openWindow(request);
     opening.catch(() => {});
@@ -296,7 +296,7 @@ export class AppWindow extends BridgedPage {
   }
 
   #forgetDocument(): void {
-    // Whoever waits for one that has not come gets the next.
+    // While the first document has not come, callers go on waiting: they get the next one.
     if (this.#document.stands) this.#document = awaitedDocument();
     this.#layers = undefined;
   }

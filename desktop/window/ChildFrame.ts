@@ -9,7 +9,7 @@ import type { PageFiles } from "./PageFiles.ts";
 import type { PageRequests } from "./PageRequests.ts";
 
 export interface ChildFrameOptions {
-  /** Of its own, on the site of the window's origin: it can then read nothing of the window's page. */
+  /** Another origin than the window's, on the same site: the frame can then read nothing of the window's page. */
   origin: string;
   path: string;
   /** Its bridge. */

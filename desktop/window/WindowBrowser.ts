@@ -144,7 +144,7 @@ export class WindowBrowser {
       const { processInfo } =
         await connection.send<Protocol.SystemInfo.GetProcessInfoResponse>("SystemInfo.getProcessInfo");
       const id = processInfo.find(({ type }) => type === "GPU")?.id;
-      // It is about to be started anew: only then is it certain how the browser goes on.
+      // The process for graphics is about to be started anew: only then is it certain how the browser goes on.
       if (id === undefined) return;
       // The count comes with all that is known of the graphics card, which takes the browser long to tell.
       if (known.get(process)?.id === id) return;

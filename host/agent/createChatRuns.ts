@@ -28,7 +28,7 @@ export interface AgentContext {
   /** Where the agent runtime keeps its files. */
   agentDirectory: string;
   settings: RuntimeSettings;
-  /** Those under way. */
+  /** The runs that have not ended yet. */
   runs: AgUiRunSessionRegistry;
   models: Models;
   conversations: Conversations;

@@ -3,7 +3,7 @@ import { log } from "../log.ts";
 
 type Step = () => unknown;
 
-/** Whatever hangs then would keep the port, and the program could not be started again. */
+/** A step that hangs would keep the port, and the program could not be started again. */
 const STEP_LIMIT_MS = 30_000;
 const TOO_LATE = Symbol("too late");
 

@@ -44,7 +44,7 @@ async function refuseSecondStart({ apiPort, window }: StartOptions): Promise<voi
   const running = await askRunningCopy(apiPort, new UserDataPathPolicy().resolve());
   log("http-server", `Port ${apiPort} is already in use (${running}).`);
   if (running === "ended") return startApplication();
-  // Whoever wants the API alone does not have it now.
+  // With "none" the caller wants an API of his own, which he has not got.
   if (running === "shown") process.exit(window === "none" ? 1 : 0);
   const t = mainT();
   const isVisible = window === "visible";
@@ -72,7 +72,7 @@ async function run(
   ]);
   const quit = () => void lifecycle.requestAppQuit();
   for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const) process.on(signal, quit);
-  // Whoever has started us with a channel is gone.
+  // The program that has started us has ended.
   process.on("disconnect", quit);
   surviveFailures();
   const paths = new UserDataPathPolicy();

@@ -53,7 +53,7 @@ export async function startHeadless(port: number, build: Build): Promise<void> {
       runner: await agent.runner(),
       endConversation: agent.endConversation,
     });
-    // It has been read. Every command of the agent would inherit it.
+    // The key has been read. Every command of the agent would inherit the variable.
     delete process.env.TAVOAGENT_ACP_API_KEY;
     closers.push(
       () => app.registry.endAll(),

@@ -129,7 +129,7 @@ async function confidedExpression({ workspacePath, materials }: Workplace): Prom
   return new RegExp(`^(?!(${own.join("|")})(/|$)|(${sent.join("|")})/)`, ignoresCase ? "i" : "");
 }
 
-/** What no search looks into. */
+/** Gives what finds the expression for files that no search of the run may read. */
 export function closedFilesFor({
   rights,
   ...workplace
@@ -204,7 +204,7 @@ function createPathFinder(): (path: string) => Promise<string> {
     try {
       return { path: await findRealPath(file), exists: true };
     } catch (error) {
-      // Whoever may not look at a folder may still have one of his own in it.
+      // A folder that we may not list can still hold one that we may open.
       if (!isMissing(error)) return { path: file, exists: true };
       const link = await readlink(file).catch(() => undefined);
       return link === undefined ? { path: file, exists: false } : find(resolve(folder.path, link));

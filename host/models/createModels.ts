@@ -95,7 +95,7 @@ export async function configureRuntimeCredentialStore(
   try {
     await migrateRuntimeCredentialsFromSecretStore(secrets, file);
   } catch (error) {
-    // They stay in the secret store until the next start.
+    // The credentials stay in the secret store until the next start.
     log("models", "Failed to move old credentials into auth.json:", error);
   }
   return new RuntimeAuthFileCredentialStore(file);

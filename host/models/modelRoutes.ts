@@ -25,7 +25,7 @@ export function modelRoutes(
       const dialogue = recordsIn(messages).filter(({ role }) => role === "user" || role === "assistant");
       if (dialogue.some(({ content }) => content === undefined || content === null))
         throw new ApiFailure("INVALID_PARAMS", "Every message needs its content");
-      // Whoever has asked may stop waiting. The request's own signal already fires when it has been read.
+      // Ends the call when the page stops waiting. The request's own signal fires too early: when the request has been read.
       const gone = new AbortController();
       reply.raw.once("close", () => gone.abort());
       const call = () =>

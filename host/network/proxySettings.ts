@@ -70,7 +70,7 @@ export function parseMacSettings(text: string): ProxySettings {
   return { http: serverFor("HTTP"), https: serverFor("HTTPS"), exceptions };
 }
 
-/** Of an HTTP proxy; nothing for one of another kind. */
+/** The address of an HTTP proxy; nothing for one of another kind. */
 function addressOf(server: string | undefined): string | undefined {
   const address = server && (server.includes("://") ? server : `http://${server}`);
   return address?.startsWith("http") && URL.canParse(address) ? address : undefined;

@@ -9,7 +9,7 @@ const LOOPBACK = ["127.0.0.1", "localhost", ".localhost", "::1"];
 
 /**
  * `fetch` on the way that the user's browser takes: through the system's proxy, trusting the system's certificates.
- * What goes to this computer never leaves it.
+ * Requests to this computer never take the proxy.
  */
 export function systemFetch(read = readProxySettings, freshMs = FRESH_MS): typeof fetch {
   let direct = new Set(LOOPBACK);

@@ -5,7 +5,7 @@ import { SerialQueue } from "./SerialQueue.ts";
 interface Entry {
   /** The document as JSON text: a copy for a caller is then one parse, and nobody holds the original. */
   text: string | undefined;
-  /** What the file holds, as far as it is known. Behind `text` after a write that failed. */
+  /** The text that the file has, as far as it is known. After a failed write it is older than `text`. */
   stored: string | undefined;
   loading: Promise<void> | undefined;
   /** The file on disk is damaged and not yet kept under another name. */

@@ -46,7 +46,7 @@ export class UserDataPathPolicy {
         mkdirSync(folder, { recursive: true });
         chmodSync(folder, 0o700);
       } catch {
-        // Whoever writes there says what is wrong.
+        // The first write to the folder will say what is wrong.
       }
     }
   }

@@ -2,7 +2,7 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 
-/** It becomes the host, so that signals and open channels reach it. */
+/** The shell becomes the host (`exec`), so that signals and open channels reach the host. */
 const shellScript = `#!/bin/sh
 self=$0
 [ -L "$self" ] && self=$(readlink -f "$self")

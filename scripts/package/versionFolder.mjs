@@ -52,7 +52,7 @@ export function writeVersionFolder(folder, { pages, preInstall, stamp }) {
   writeFileSync(join(folder, "build.json"), JSON.stringify(stamp, null, 2));
 }
 
-/** Of the outside program that the agent's browser needs: the package has it for every system. */
+/** The path of the outside program for the agent's browser. Its npm package holds those of all systems. */
 function automationProgram() {
   const { platform, arch } = process;
   const names = { win32: "win32-x64.exe", darwin: arch === "arm64" ? "darwin-arm64" : "darwin-x64" };
@@ -78,7 +78,7 @@ function place(from, to, links = false) {
   copyFileSync(from, to);
 }
 
-/** Those of the project's dependencies that this code names. The others are the pages', and built into them. */
+/** The dependencies that the host's code imports. The others are built into the pages. */
 function importedPackages(files) {
   const named = new Set();
   for (const file of files) {

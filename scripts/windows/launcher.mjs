@@ -8,7 +8,7 @@ import { root } from "../setup.mjs";
 import { folder, windowsPath, wine } from "./wine.mjs";
 
 const { HOME: home, TAVO_TEST_PAGES: pages, ...rest } = process.env;
-// They are this process's own.
+// These variables are meant for this process alone.
 for (const name of ["NODE_CHANNEL_FD", "NODE_OPTIONS"]) delete rest[name];
 for (const name of ["TAVOAGENT_DATA_DIR", "NODE_EXTRA_CA_CERTS"])
   if (rest[name]) rest[name] = windowsPath(rest[name]);
@@ -36,7 +36,7 @@ server.listen(0, "127.0.0.1", () => {
     ],
     {
       ...rest,
-      // As the program's own start has it: with four threads, one that hangs is felt.
+      // As in the program's own start: of only four threads, one that hangs would slow the tests.
       UV_THREADPOOL_SIZE: "32",
       TAVO_USER_FOLDER: windowsPath(home),
       TAVOAGENT_BROWSER: windowsPath(join(folder, "browser.exe")),

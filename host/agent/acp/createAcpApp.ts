@@ -21,7 +21,7 @@ interface AcpContext extends AcpModelSources {
 
 export interface AcpApp {
   registry: AcpSessionRegistry;
-  /** One for each connection, since a request does not tell which it came over. */
+  /** To be called for each connection: a request does not tell over which one it came. */
   createAgent(): AgentApp;
 }
 
@@ -52,7 +52,7 @@ export async function createAcpApp(context: AcpContext): Promise<AcpApp> {
   return { registry, createAgent };
 }
 
-/** Of any other error the client would read "Internal error" alone. */
+/** Turns failures into the protocol's own errors: of all others the client reads "Internal error" alone. */
 async function answered<Answer>(work: Promise<Answer>): Promise<Answer> {
   try {
     return await work;

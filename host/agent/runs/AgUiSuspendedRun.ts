@@ -19,7 +19,7 @@ export class AgUiSuspendedRun {
   #sink: AgUiHttpEventSink | undefined;
   /** Until somebody comes for the rest of the run, even when the run has gone on without an answer. */
   #pending: PendingConfirmation | undefined;
-  /** What happened while nobody was there to read it. */
+  /** Events from the time without a response that could carry them. */
   #unsent: BackendChatEvent[] = [];
   #isEnding = false;
   #hasEnded = false;
@@ -47,7 +47,7 @@ export class AgUiSuspendedRun {
     return this.#hasEnded && this.#pending !== undefined;
   }
 
-  /** Nobody has answered in time, nor come for the rest. */
+  /** Whether the time for an answer is over, and no client has come for the rest of the run. */
   get isForsaken(): boolean {
     return this.#pending !== undefined && Date.parse(this.#pending.interrupt.expiresAt) <= Date.now();
   }

@@ -287,7 +287,7 @@ export class BackendChatRunner {
       cwd: workspacePath,
       place: { sessionDir: conversations.folders.agentSession(conversationId), resumeLatest: true },
       resources: {
-        // Else whoever asks there could hear the user's own rules and ways of working.
+        // A run without tools answers anybody, who must not hear the user's own rules and ways of working.
         ...(rights.hasTools ? resources : { screenContextFile: async () => "" }),
         // "/skill:name" would show a stranger what the agent has learnt from the user.
         ...(!rights.hearsMemory && { skillFolders: [] }),

@@ -25,7 +25,7 @@ export function explainRunFailure(error: unknown, isHosted = false): FailureRepo
   return { message: text.length > LONGEST_MESSAGE ? `${text.slice(0, LONGEST_MESSAGE)}…` : text };
 }
 
-/** Of a page that stands in the place of a model, the agent runtime leaves only the bare status. */
+/** Whether a web page came in the place of an answer. The agent runtime keeps only its bare status. */
 function isWebPage(text: string): boolean {
   const [status = ""] = text.split(" ", 1);
   const isBareStatus = text === `${status} ${STATUS_CODES[status]}` && !TELLING_STATUSES.includes(status);

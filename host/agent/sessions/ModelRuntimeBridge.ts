@@ -18,7 +18,7 @@ interface ModelRuntimeOptions {
   settings: RuntimeSettings;
   /** For every call to a model vendor. */
   fetch: typeof fetch;
-  /** Else the desktop program has noted its choice, and this process only reads it. */
+  /** False beside the desktop program, as in an editor: then the stored choice of a model is read and not changed. */
   ownsData: boolean;
 }
 
@@ -66,7 +66,7 @@ export class ModelRuntimeBridge {
           api: model.api,
           apiKey,
           configuredAs: provider.id,
-          // What nobody knows stays open there.
+          // Limits that nobody knows stay out of the file.
           models: [{ ...definition, ...limits }],
         }),
         settings.setDefaultModel(providerId, model.id),

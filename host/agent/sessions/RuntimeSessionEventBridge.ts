@@ -230,7 +230,7 @@ export class RuntimeSessionEventBridge {
 function writtenFiles({ writes = [] }: Reach, workspacePath: string): FileEffect[] {
   return normalizeFileEffects(
     writes.map((path) => ({
-      // Whoever names the file next may write its path another way.
+      // In its full form: the next call may write the path of the same file in another way.
       path: absolutePath(workspacePath, path),
       operation: "write",
       role: "deliverable",

@@ -57,7 +57,7 @@ export function projectSubagentRuns(
     const matched = rows.findIndex(({ agent }, index) => agent === report.agent && !updated.has(index));
     const index = matched < 0 ? rows.length : matched;
     const row = rows[index];
-    // What a report leaves out of these three is over.
+    // A report without one of these three says that it is over: it must not stay on the row.
     const { error, currentTool, currentPath } = report;
     const key = row?.key ?? `reported:${index}`;
     const task = row?.task ?? report.task;

@@ -16,7 +16,7 @@ export class ConversationIndexService {
   readonly #copies: DatedCopies;
   readonly #writes = new SerialQueue();
   #entries: Promise<Entries> | undefined;
-  /** What lies on the disk is damaged and not yet kept under another name. */
+  /** The file on the disk is damaged, and not yet kept under another name. */
   #isDamaged = false;
   #hasUnsaved = false;
 
@@ -60,7 +60,7 @@ export class ConversationIndexService {
     return workspaceOf((await this.#load()).get(conversationId)) ?? null;
   }
 
-  /** Of all conversations that have one. */
+  /** The workspaces of all conversations. */
   async workspacePaths(): Promise<string[]> {
     return [...(await this.#load()).values()].flatMap((entry) => workspaceOf(entry) ?? []);
   }

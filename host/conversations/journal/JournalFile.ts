@@ -34,7 +34,7 @@ export class JournalFile {
     this.#identity = identity;
   }
 
-  /** What another program, which synchronises or restores files, has made of it since. */
+  /** Whether another program, such as one that synchronises files, has replaced or deleted the file since. */
   get fate(): "same" | "replaced" | "gone" {
     const identity = identityOf(this.#path);
     if (identity === this.#identity || this.#hasRemains) return "same";
@@ -106,7 +106,7 @@ export class JournalFile {
   }
 }
 
-/** Of the file that stands there now; undefined when there is none. Asked so often that another thread would take longer. */
+/** Names the file that lies at a path now; undefined without one. Synchronous: it is asked very often. */
 export function identityOf(path: string): string | undefined {
   const found = statSync(path, { bigint: true, throwIfNoEntry: false });
   return found && nameOf(found.ino, found.size);

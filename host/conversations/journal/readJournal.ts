@@ -23,7 +23,7 @@ const CUT_SHORT = "\u0018\n";
 /** What a journal says. */
 export interface JournalContents {
   messages: ConversationMessageProjection;
-  /** Of every event ever applied, in that order. */
+  /** The ids of all events ever applied, in their order. */
   eventIds: Set<string>;
   /** Number of events applied over the conversation's life. */
   revision: number;

@@ -127,7 +127,7 @@ export class ConversationOutputResolver {
 
 function folderAt(path: string): Folder {
   const realPath = checkReachable(path).then(() => findRealPath(path));
-  // Whoever needs it sees the failure.
+  // A failure is seen by those who wait for the path. Perhaps nobody does.
   realPath.catch(() => {});
   return { path, realPath };
 }

@@ -134,7 +134,7 @@ async function capture(
     refKind: textOf(input.refKind),
     snapshotRelPath: "",
   };
-  // It is a copy already.
+  // A tool's picture is a copy already.
   if (isToolPicture) return { ...entry, snapshotRelPath: `${TOOL_PICTURES}/${entry.basename}` };
   if (input.staysInPlace) return entry;
   if (file.size > MAX_FILE_SIZE) return { ...entry, skipReason: "oversized" };

@@ -154,6 +154,9 @@ describe.skipIf(lacksDovecot() || !NetworkDrive.canMount())("a failing day", () 
     await workbook.canBeEdited();
     expect(await office.page.getByText("This file has changed elsewhere").count()).toBe(0);
     drive.comeBack();
+    // It lies over the workbook's buttons.
+    const missedTask = office.page.getByRole("alert").filter({ hasText: "Scheduled tasks missed" });
+    await missedTask.getByRole("button", { name: "Close" }).click();
     await workbook.save();
     const saved = await OfficePackage.open(readFileSync(quotation));
     expect(await saved.text("xl/worksheets/sheet1.xml")).toContain("<v>850</v>");

@@ -73,7 +73,7 @@ test("a skill with a Chinese name is called in front of a text that stands there
   await app.page.keyboard.insertText("寄");
   const request = await app.send();
   expect(request).toContain("Prices in two columns.");
-  expect(request).toContain("请用 /报价单 寄给穆勒先生");
+  expect(request).toContain("请用 寄给穆勒先生");
 });
 
 test("the model loads a skill by itself, and gets nothing from outside its folder", async () => {

@@ -10,6 +10,9 @@ const KINDS: Record<string, Citation["kind"]> = {
   知识库目录: "folder",
 };
 
+/** What the model is told when the user cites a mail and writes nothing. */
+export const MAIL_ORDER = "请读取并处理这封邮件：先概括来信要点和待办，再起草合适回复；仅在我确认后发送。";
+
 export interface Citation {
   kind: "mail" | "page" | "folder";
   /** Of a mail, its subject. */

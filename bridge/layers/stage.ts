@@ -41,7 +41,7 @@ function receive(message: StageMessage): void {
   } else takeKeyboard();
 }
 
-/** Whoever has opened a menu while the page was on its way goes on using it. */
+/** A menu or question that was opened while the page loaded keeps the keyboard. */
 function takeKeyboard(): void {
   if (layerRoot.activeElement instanceof HTMLIFrameElement || focusQuestion()) return;
   keyboard.focus({ preventScroll: true });

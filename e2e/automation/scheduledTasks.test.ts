@@ -143,7 +143,7 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     const { name } = TASK;
     await ask("Let it do so", { action: "update", task_id: task?.id, name, mails_found_addresses: true });
     const question = app.page.getByRole("alertdialog");
-    await question.getByText("Let a scheduled task send mail").waitFor();
+    await question.getByText("Let a scheduled task send email").waitFor();
     await question.getByText("To: any address that it finds while it runs").waitFor();
     await question.getByRole("button", { name: "Allow" }).click();
     expect(await mailsOfRun()).toEqual([passed, passed]);
@@ -167,7 +167,7 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     await field("Day").selectOption("Friday");
     await field("Hour").selectOption("17");
     await field("Minute").selectOption("05");
-    await field("Send the result to").selectOption("Sales group");
+    await field("Also send the result to").selectOption("Sales group");
     expect(await accessibilityFaults(app.page)).toEqual([]);
     await press("Save");
     await card().click();

@@ -47,7 +47,7 @@ test("half an answer stands there while the model waits; the clock ticks, and st
   model.play(["Half an answer", new Promise(() => {})], ["A whole one"]);
   await say("First question");
   await list().getByText("Half an answer").waitFor();
-  const seconds = async () => Number.parseInt((await shownText()).split("Worked for ")[1] ?? "", 10);
+  const seconds = async () => Number.parseInt((await shownText()).split("Working time ")[1] ?? "", 10);
   const shown = await seconds();
   await until(async () => (await seconds()) > shown + 1);
   await press("Stop");
@@ -82,7 +82,7 @@ test("the agent writes a file: its work shows as it goes on, and is the same aft
   await allRest(page);
   await list().getByText("8 B").waitFor();
   await list()
-    .getByText(/^Worked for/)
+    .getByText(/^Working time/)
     .click();
   const before = await shownText();
   // As the page does before it reloads itself: the run's last writes follow its last word.
@@ -90,7 +90,7 @@ test("the agent writes a file: its work shows as it goes on, and is the same aft
   await reload(page);
   await conversation("List the buyers").click();
   await list()
-    .getByText(/^Worked for/)
+    .getByText(/^Working time/)
     .click();
   await expect.poll(shownText).toBe(before);
 });
@@ -102,7 +102,7 @@ test("a command that deletes a folder besides other things is named as that, and
   model.play([{ toolCall: "bash", arguments: { command: `ls && rm -rf ${folder}` } }], ["Then I leave it."]);
   await say("Tidy up");
   const dialog = page.getByRole("alertdialog", { name: "Delete a folder and everything in it" });
-  await dialog.getByText("What is deleted does not go to the recycle bin").waitFor();
+  await dialog.getByText("deleted files do not go to the recycle bin").waitFor();
   await dialog.getByRole("button", { name: "Deny" }).click();
   await list().getByText("Then I leave it.").waitFor();
   expect(existsSync(folder)).toBe(true);

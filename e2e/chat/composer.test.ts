@@ -308,7 +308,7 @@ test("dropped images show, files are copied, folders and what is large go by the
   await expect
     .poll(() => attached.allInnerTexts())
     .toEqual(["", "poster.png\nby path", "prices.csv", "IMG_2041.HEIC", "samples\nby path"]);
-  await page.getByText("The AI cannot see HEIC photos").waitFor();
+  await page.getByText("The assistant cannot see HEIC photos").waitFor();
   await attached.getByRole("button", { name: "Remove “samples”" }).click();
   await expect.poll(() => attached.count()).toBe(4);
 });

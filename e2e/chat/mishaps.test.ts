@@ -63,7 +63,7 @@ test("what the agent has failed to change stands below its answer, whatever it s
   model.play([refused], [saving("# Terms\n\n30 days")], ["Now I have"]);
   await say("Really?");
   await answer("Now I have").waitFor();
-  await page.getByText("Worked for").nth(1).waitFor();
+  await page.getByText("Working time").nth(1).waitFor();
   expect(await notice("Not completed").count()).toBe(1);
 });
 
@@ -80,7 +80,7 @@ test("a file that the agent has not changed is named below its answer, unless an
   model.play([edit(list, "4717")], [edit(list, "4718")], [edit(list, "4718")], ["Now they are"]);
   await say("Really?");
   await answer("Now they are").waitFor();
-  await page.getByText("Worked for").nth(1).waitFor();
+  await page.getByText("Working time").nth(1).waitFor();
   expect(await notice(/Not completed/).count()).toBe(1);
 });
 
@@ -233,7 +233,7 @@ test("who looks elsewhere is told of a question, is led to it, and reads that it
   model.play([{ toolCall: "bash", arguments: { command: "rm -r offers" } }], ["I have left it."]);
   await say("Remove the old offers");
   const dialog = page.getByRole("alertdialog");
-  await dialog.getByText("Without an answer by").waitFor();
+  await dialog.getByText("If you don't answer by").waitFor();
   await expect
     .poll(() => inPage("notices.map(({ text }) => text)"))
     .toEqual(["Your approval is needed: “Remove the old offers”"]);

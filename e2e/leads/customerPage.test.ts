@@ -353,7 +353,7 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     run.begin(...[...research("crane", run.idsOf("crane")), send("crane")].map(scriptOf));
     await expect.poll(() => received().length, { timeout: 60_000 }).toBe(before + 1);
     await press(/^Stop/);
-    await sees("This mail may have left before you stopped it");
+    await sees("This email may have left before you stopped it");
     const draft = () => file.getCompanyOverview(run.idsOf("crane").company_id ?? "")?.outreachDraft;
     await expect.poll(() => draft()?.status).toBe("unconfirmed");
     silence.resolve();

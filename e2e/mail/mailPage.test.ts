@@ -54,7 +54,7 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
         attachment("合同.pdf", Buffer.alloc(2048)),
       ]),
     );
-    await app.press("Check for new mail");
+    await app.press("Check for new email");
     await app.sees("New mail from Anna Weber");
     await row("合同").waitFor();
     await app.press("Load more");
@@ -84,7 +84,7 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     await app.press("Inbox");
     for (const subject of ["Order 55.", "Order 54."]) await row(subject).getByRole("checkbox").check();
     await app.press("Delete");
-    await app.press("Delete", page.getByRole("alertdialog", { name: "Delete the selected mail (2)?" }));
+    await app.press("Delete", page.getByRole("alertdialog", { name: "Delete the selected email (2)?" }));
     await expect.poll(() => rows().first().innerText()).toContain("Order 53.");
     expect(servers.imap.stored(email)).toHaveLength(54);
   });
@@ -189,7 +189,7 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     await app.closeDialog();
 
     fragile.freeze();
-    await app.press("Check for new mail");
+    await app.press("Check for new email");
     const lastOfSlow = page.waitForResponse(/\/mail\/messages\/3\?/);
     for (const subject of ["Slow 1", "Slow 2", "Slow 3", "Quick 1"]) await open(subject);
     await detail().getByRole("heading", { name: "Quick 1" }).waitFor();
@@ -264,7 +264,7 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
       ["I have done nothing."],
     );
     await composer.press("Enter");
-    await decide("Deny", "Change the mail signature", "< IBAN DE00 6666 >");
+    await decide("Deny", "Change the email signature", "< IBAN DE00 6666 >");
     await decide(
       "Don't send",
       "First mail to anna@buyer.example",
@@ -284,7 +284,7 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     await composer.press("Enter");
     await app.sees("Bo has them.");
     await page
-      .getByRole("list", { name: "What became of the mail" })
+      .getByRole("list", { name: "What became of the email" })
       .getByText("Sent to bo@buyer.example")
       .waitFor();
     model.play([send("eve@page.example")], ["Eve has nothing."]);

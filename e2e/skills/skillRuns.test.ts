@@ -120,7 +120,7 @@ test("published skills show whole from every source; a project's wins its name, 
   expect(await card("house-rules").innerText()).toContain("Project");
   expect(await accessibilityFaults(app.page)).toEqual([]);
   await app.page.getByRole("switch", { name: "Enable house-rules" }).click();
-  await app.press("Manage several", "quote-letter", "Disable", "Done");
+  await app.press("Select several", "quote-letter", "Disable", "Done");
 
   await app.newChatIn(workspace);
   const request = await app.say("Again", ["use_skill", { skill_name: "house-rules" }]);

@@ -135,7 +135,7 @@ test("failures are told: of a discovery, which keeps the list, and of one uninst
   await showSkills();
   await app.see("Disk busy");
   await app.button("second").waitFor();
-  await app.press("Try again", "Manage several", "first", "second", "pdf", "Uninstall");
+  await app.press("Try again", "Select several", "first", "second", "pdf", "Uninstall");
   await app.see("Uninstall the 2 selected skills?");
   await failOnce(removePath);
   await app.press("Uninstall");

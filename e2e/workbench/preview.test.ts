@@ -162,6 +162,7 @@ test("what cannot be shown says why, and never ends in a spinner", async () => {
   write("broken.png", "no picture");
   write("broken.mp4", "no film");
   write("gbk.txt", Uint8Array.from([0xb1, 0xa8, 0xbc, 0xdb]));
+  write("letter.rtf", "{\\rtf1\\ansi Dear Mr Okafor}");
   write("kunde.txt", Buffer.from("Müller", "latin1"));
   write("spoilt.txt", "Lamp \uFFFD\uFFFD");
   write("log.txt", "订单 ".repeat(80_000));
@@ -173,7 +174,8 @@ test("what cannot be shown says why, and never ends in a spinner", async () => {
     ["locked.docx", "protected with a password"],
     ["endless.docx", "too long to be shown here"],
     ["tabs.docx", "too long to be shown here"],
-    ["data.bin", "not a text"],
+    ["data.bin", "This kind of file"],
+    ["letter.rtf", "This kind of file"],
     ["film.avi", "cannot be played here"],
     ["broken.png", "cannot be shown"],
     ["broken.mp4", "cannot be played here"],

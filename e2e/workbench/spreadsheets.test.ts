@@ -202,8 +202,7 @@ test("what is not written is refused, or the user is told", async () => {
 
   await workbook.select("B2");
   await page.keyboard.press("Control+b");
-  await page.keyboard.press("Control+s");
-  await toast("Formats were not saved").waitFor();
+  await toast("Formats can't be changed here").waitFor();
   expect(readFileSync(place("layout.xlsx"))).toEqual(readFileSync(join(samples, "full.xlsx")));
   expect(await accessibilityFaults(page, ".workbench-sheet")).toEqual([]);
 });

@@ -1,9 +1,11 @@
 import { RetryingTask } from "../conversations/storage/RetryingTask.ts";
 import { scheduledTasksChanged } from "../run/pageEvents.ts";
+import { provideToRuns } from "../run/runSources.ts";
 import type { Stop } from "../shell/features/Feature.ts";
 import { createLogger } from "../shell/logging/logger.ts";
 import { scheduledTaskRepositoryClient } from "./ScheduledTaskRepositoryClient.ts";
 import { readLeftWaiting, schedulerEngine } from "./SchedulerEngine.ts";
+import { useScheduleStore } from "./scheduleStore.ts";
 import { tellOfMissedTasks } from "./tellOfMissedTasks.ts";
 
 const log = createLogger("App");
@@ -18,8 +20,13 @@ export async function startAutomation(): Promise<Stop> {
     .catch((error) => log.warn("scheduled task repository synchronization failed:", error));
   const leftWaiting = readLeftWaiting();
   schedulerEngine.start();
+  const takeBack = provideToRuns({
+    hasScheduledTasks: () =>
+      Object.values(useScheduleStore.getState().tasks).some(({ nextRunAt }) => nextRunAt),
+  });
   tellOfMissedTasks(leftWaiting);
   return () => {
+    takeBack();
     stopFollowing();
     void reading.cancel();
     schedulerEngine.stop();

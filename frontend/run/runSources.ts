@@ -20,6 +20,8 @@ export interface RunSources {
   account: () => Promise<{ loginName: string; accountCode: string } | undefined>;
   /** The files that the user has changed and not saved. */
   unsavedFiles: () => string[];
+  /** Whether tasks run by themselves for as long as the program does. */
+  hasScheduledTasks: () => boolean;
   /** Fails, in the user's words, when the hosted model service would refuse a run with this key. */
   prepareHostedProvider: (apiKey: string) => Promise<void>;
 }
@@ -32,6 +34,7 @@ let sources: RunSources = {
   cloudAccess: async () => undefined,
   account: async () => undefined,
   unsavedFiles: () => [],
+  hasScheduledTasks: () => false,
   prepareHostedProvider: async () => {},
 };
 

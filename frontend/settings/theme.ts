@@ -46,6 +46,6 @@ function copyInLightColours(): void {
   const { classList } = document.documentElement;
   if (!classList.contains("dark")) return;
   classList.remove("dark");
-  // Before the window is drawn again.
+  // This runs before the next frame, so nobody sees the light colours.
   requestAnimationFrame(() => classList.toggle("dark", useSettingsStore.getState().theme === "dark"));
 }

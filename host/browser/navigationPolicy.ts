@@ -35,12 +35,12 @@ export function normalizeBrowserUrl(typed: string): string {
   return isAddress ? address : SEARCH_ADDRESS + encodeURIComponent(text.toWellFormed());
 }
 
-/** Whether it names a site without saying how to speak to it. */
+/** Whether the address was typed without "https://" or "http://". */
 export function leavesSchemeOpen(typed: string): boolean {
   return !isAllowedBrowserUrl(typed);
 }
 
-/** As browsers have it: what has a port of its own, a number or a name of the house alone seldom has a certificate. */
+/** Whether http is tried first, as browsers do: addresses with a port, an IP number or a local name seldom have a certificate. */
 function isInHouse(text: string): boolean {
   const { port, hostname } = URL.parse(`http://${text}`) ?? { port: "", hostname: "" };
   if (port.endsWith("443")) return false;

@@ -81,7 +81,7 @@ export async function createSkillProposeTool(
   ];
 }
 
-/** What has only expired, the user has not turned down. */
+/** The names of drafts that the user has rejected. Those that have expired lie in the same trash, and may come again. */
 async function unwantedDrafts(home: string, workspacePath: string): Promise<string[]> {
   const trash = join(getDraftsRoot(home, workspacePath), DRAFT_TRASH);
   const folders = existsSync(trash) ? readdirSync(trash) : [];

@@ -176,7 +176,7 @@ export class EnterpriseModelProvisioningService {
   }
 
   #synchronizeIdentity(): AbortSignal {
-    // Once the keyring is open it is the same account, and its models are still there.
+    // A locked keyring is no sign-out: the models of the account stay.
     if (useAuthStore.getState().isTokenUnreadable) return this.#generation.signal;
     const scope = identity();
     if (scope !== this.#scope) {

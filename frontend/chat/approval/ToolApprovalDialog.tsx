@@ -15,7 +15,8 @@ import {
 } from "../../run/confirmations/pendingConfirmations.ts";
 import { classNames } from "../../shell/classNames.ts";
 import { displayTitle } from "../../shell/conversationEntries.ts";
-import { getLocale, useI18n } from "../../shell/i18n/language.ts";
+import { formatDate } from "../../shell/i18n/formatDate.ts";
+import { useI18n } from "../../shell/i18n/language.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { useFocusReturn } from "../../shell/ui/useFocusReturn.ts";
 import { AskedMails, mailsTitle } from "./AskedMails.tsx";
@@ -47,7 +48,7 @@ function ApprovalRequest({ request, isMissed }: { request: PendingToolConfirmati
   const mails = request.subject?.kind === "mails" ? request.subject : undefined;
   // Questions about mails wait until he is back.
   const hasDeadline = expiresAt && !isMissed && !mails && request.subject?.kind !== "task-mail";
-  const time = new Date(expiresAt).toLocaleTimeString(getLocale());
+  const time = expiresAt && formatDate(Date.parse(expiresAt), { hour: "2-digit", minute: "2-digit" });
   const missedNote = isMissed ? format(texts.missed, { time }) : undefined;
   const decide = (decision: Decision) => () => resolveConfirm(confirmId, decision);
   return (

@@ -21,6 +21,7 @@ import { ComposerEditor } from "./editor/ComposerEditor.tsx";
 import { insertAtCaret, moveComposerCaretToEnd, resumeComposer } from "./editor/caret.ts";
 import { learnAgentAvatars } from "./editor/mentionedExperts.ts";
 import { useChatComposerAutoFocus } from "./editor/useChatComposerAutoFocus.ts";
+import { citedMails } from "./references/mailReferences.ts";
 import { SendControl } from "./SendControl.tsx";
 import type { PinToBottom } from "./send/runTurn.ts";
 import { sendDraft } from "./send/sendDraft.ts";
@@ -197,8 +198,10 @@ function usePlaceholder(draftKey: string, isWelcome: boolean, isRunning: boolean
     ({ text, selectedSkills }) =>
       selectedSkills.findLast(({ name }) => text.includes(`/${name}`))?.description,
   );
+  const citesMail = useDraft(draftKey, ({ text, mailRefs }) => citedMails(text, mailRefs).length > 0);
   if (disabled) return t.chat.inputPlaceholderBusy;
   if (isRunning) return t.chat.inputPlaceholderMidTask;
+  if (citesMail) return t.chat.inputPlaceholderMail;
   if (ofSkill) return ofSkill;
   return isWelcome ? productEdition.welcome.placeholder : t.chat.inputPlaceholder;
 }

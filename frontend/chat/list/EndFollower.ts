@@ -99,7 +99,7 @@ export class EndFollower {
     const hasMovedUp = scrollTop < this.#scrollTop;
     const distance = this.#distanceToEnd();
     this.#scrollTop = scrollTop;
-    // A list that got shorter has moved up too, but to its end, and may be longer again by now.
+    // Rows that get shorter move the list up as well. The reader has not left the end then, however long it is by now.
     const isByLayout = scrollHeight !== this.#scrollHeight && !this.#isReaderScrolling;
     if (hasMovedUp && distance > 1) {
       if (this.#pin || isByLayout) this.#settle();

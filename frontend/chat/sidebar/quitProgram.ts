@@ -8,10 +8,12 @@ import { hasUnfinishedWork } from "../unfinishedWork.ts";
 
 let isAsking = false;
 
-/** A restart ends the program as well, in a way of its own and under its own name. */
+/** How the program ends: it quits, or restarts into an update. */
 interface WayOut {
   name: string;
   leave: () => unknown;
+  /** Offers to close the window alone, in which scheduled tasks go on. */
+  keepsTasks?: boolean;
 }
 
 const quitting = (): WayOut => ({
@@ -20,30 +22,40 @@ const quitting = (): WayOut => ({
 });
 
 /** Asks first while that would end a task or lose something that the user has written. */
-export async function quitProgram(way = quitting()): Promise<void> {
+export async function quitProgram(way: WayOut = { ...quitting(), keepsTasks: true }): Promise<void> {
   if (!(await askToQuit(way))) await way.leave();
 }
 
 /** False when there is nothing to ask. */
-async function askToQuit({ name, leave } = quitting()): Promise<boolean> {
-  const { quitQuestion, quitUnsavedQuestion, quitWebQuestion, quitFilesQuestion } = getI18n().common;
+async function askToQuit({ name, leave, keepsTasks } = quitting()): Promise<boolean> {
+  const texts = getI18n().common;
   const losesMessages = await flushWrites().then(
     () => false,
     () => true,
   );
   const losesWebWork = await window.__TAVOAGENT_BROWSER__?.holdsUnfinishedWork?.().catch(() => false);
   const names = runSources().unsavedFiles().map(baseName).join(", ");
+  const endsTasks = keepsTasks && runSources().hasScheduledTasks();
   const losses = [
-    hasUnfinishedWork() && quitQuestion,
-    losesMessages && quitUnsavedQuestion,
-    losesWebWork && quitWebQuestion,
-    names && format(quitFilesQuestion, { names }),
+    hasUnfinishedWork() && texts.quitQuestion,
+    losesMessages && texts.quitUnsavedQuestion,
+    losesWebWork && texts.quitWebQuestion,
+    names && format(texts.quitFilesQuestion, { names }),
+    endsTasks && texts.quitTasksQuestion,
   ].filter(Boolean);
   if (losses.length === 0) return false;
   if (isAsking) return true;
   isAsking = true;
   void frontendConfirmationService
-    .confirm({ variant: "danger", title: name, message: losses.join("\n"), confirmText: name })
+    .confirm({
+      variant: "danger",
+      title: name,
+      message: losses.join("\n"),
+      confirmText: name,
+      alternative: endsTasks
+        ? { text: texts.closeWindow, choose: () => void window.__TAVOAGENT_BACKEND__?.windowHide() }
+        : undefined,
+    })
     .then((isConfirmed) => {
       isAsking = false;
       if (isConfirmed) void leave();

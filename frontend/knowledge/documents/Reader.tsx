@@ -44,7 +44,7 @@ function Page({ document, listing }: { document: KnowledgeDocumentPreview; listi
       path,
       pathsByTitle(listedPages(listing)),
     );
-    return isListedSystemFile(path) ? inUsersLanguage(withLocalTimes(linked, locale), locale) : linked;
+    return isListedSystemFile(path) ? inUsersLanguage(withLocalTimes(linked), locale) : linked;
   }, [path, title, content, listing, locale]);
   const texts = useTexts(knowledgeBaseTexts).local;
   const place = isMaterial(path) ? texts.material : path.split("/").slice(0, -1).join(" / ");

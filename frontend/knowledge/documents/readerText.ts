@@ -1,3 +1,5 @@
+import { formatDate } from "../../shell/i18n/formatDate.ts";
+
 const FRONTMATTER = /^\uFEFF?---\r?\n(?:[\s\S]*?\r?\n)??---(?:\r?\n|$)/;
 
 /** Without the front matter, and without the heading that the reader shows above the text anyway. */
@@ -8,8 +10,8 @@ export function stripDuplicateTitle(content: string, title: string): string {
 }
 
 /** The vault's own files tell times in UTC. */
-export function withLocalTimes(text: string, locale: string): string {
+export function withLocalTimes(text: string): string {
   return text.replace(/\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z/g, (time) =>
-    new Date(time).toLocaleString(locale, { dateStyle: "medium", timeStyle: "short" }),
+    formatDate(Date.parse(time), { dateStyle: "medium", timeStyle: "short" }),
   );
 }

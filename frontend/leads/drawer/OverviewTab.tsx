@@ -58,7 +58,7 @@ export function OverviewTab({
 function Profile({ profile }: { profile: StoredCompanyProfile }) {
   const { profile: texts, common } = useTexts(leadTexts);
   const { confidence, primaryProduct: product, evidence = [] } = profile;
-  // The agent names a field as its tool does.
+  // The agent writes "main_products" for `mainProducts`.
   const labelOf = (field: string) => {
     const name = field.replace(/_[a-z]/g, ([, letter = ""]) => letter.toUpperCase());
     return Object.hasOwn(texts, name) ? texts[name as keyof typeof texts] : field;

@@ -1,4 +1,5 @@
 import { useCallback } from "react";
+import type { CompanySourceItem } from "../../../shared/leads/companyDetail.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { leadTexts } from "../../shell/i18n/texts/leads.ts";
 import { EmptyState } from "../../shell/ui/EmptyState.tsx";
@@ -7,6 +8,23 @@ import { leadManagementClient } from "../leadManagementClient.ts";
 import { PagedList } from "../PagedList.tsx";
 import { usePagedAnswer } from "../useAnswer.ts";
 import { formatFullTime, formatRegion, joinParts, sourceLabel } from "../vocabulary.ts";
+
+/** One search can have found the company in several records, which would all read the same. */
+function isNewSearch(
+  source: CompanySourceItem,
+  index: number,
+  sources: readonly CompanySourceItem[],
+): boolean {
+  const before = sources[index - 1];
+  const shown = (item: CompanySourceItem) => [
+    item.sourceChannel,
+    item.searchKeyword,
+    item.searchRegion,
+    item.userRequest,
+    formatFullTime(item.observedAt),
+  ];
+  return before === undefined || shown(source).join("\n") !== shown(before).join("\n");
+}
 
 /** Which searches have found the company. */
 export function SourcesTab({ companyId }: { companyId: string }) {
@@ -21,7 +39,7 @@ export function SourcesTab({ companyId }: { companyId: string }) {
     <PagedList list={list} empty={<EmptyState title={drawer.noSources} />}>
       {(sources) => (
         <ul className="divide-y divide-border">
-          {sources.map((source, index) => (
+          {sources.filter(isNewSearch).map((source, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: records have no id, and the list only grows at its end
             <li key={index} className="px-5 py-3 text-list">
               <p className="flex justify-between gap-3">

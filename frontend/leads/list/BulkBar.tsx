@@ -28,7 +28,9 @@ export function BulkBar() {
   const total = useLeadPageStore((state) => state.total);
   const count = useLeadPageStore((state) => countOf(state.selection, state.total));
   const loading = useLeadPageStore((state) => state.loading);
-  if (count <= 0) return null;
+  // The open company's panel lies over the bar, which is about other companies.
+  const isCovered = useLeadPageStore((state) => state.selectedCompanyId !== undefined);
+  if (count <= 0 || isCovered) return null;
   const counted = withCount(page.selectedCount, count);
   return (
     <fieldset

@@ -21,7 +21,7 @@ export function createSelectionAndDevelop(sendMode: OutreachSendMode, single?: S
     const selection = await storeSelection(single, page.developSelectionTitle);
     const { createConversation, deleteConversation } = useChatStore.getState();
     const { currentPath } = useWorkspaceStore.getState();
-    // The scratch folder of another chat is that chat's own.
+    // A scratch folder belongs to another chat; the outreach gets one of its own.
     const isChosen = currentPath && !isAutoCreatedScratchWorkspace(currentPath);
     const conversationId = createConversation(isChosen ? currentPath : null, { skipActivate: true });
     const campaign = await leadManagementClient

@@ -48,7 +48,7 @@ export function RunNotice({ message, termination, calls }: RunNoticeProps) {
         size={14}
         className={classNames("shrink-0", hasFailed ? "text-danger" : !ending && "text-warning")}
       />
-      {/* The icon beside it; where there is no more room, the buttons go below. */}
+      {/* Leaves room for the icon. The buttons go below a full line. */}
       <span className="max-w-[calc(100%-22px)] whitespace-pre-line wrap-anywhere">{text}</span>
       <WayOut code={failure?.code} />
       {hasFailed && <TryAgain message={message} />}

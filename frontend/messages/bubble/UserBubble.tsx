@@ -1,9 +1,10 @@
 import { useState } from "react";
 import { splitAttachmentMarkers } from "../../../shared/attachmentMarkers.ts";
-import { splitCitations } from "../../../shared/citations.ts";
+import { MAIL_ORDER, splitCitations } from "../../../shared/citations.ts";
 import type { ChatUserMessage } from "../../../shared/conversation.ts";
 import { ownWords } from "../../../shared/ownWords.ts";
 import { textOf } from "../../conversations/messages/loadedMessages.ts";
+import { useI18n } from "../../shell/i18n/language.ts";
 import { useChatScope } from "../chatScope.ts";
 import { CitationChips } from "../user/CitationChips.tsx";
 import { UserAttachmentChip } from "../user/UserAttachmentChip.tsx";
@@ -22,6 +23,7 @@ interface UserBubbleProps {
 }
 
 export function UserBubble({ message, isActive }: UserBubbleProps) {
+  const { t } = useI18n();
   const { conversationId } = useChatScope();
   const [edited, setEdited] = useState(() => unansweredEdits.get(message.id));
   const agentName = message.delegateAgent?.name;
@@ -45,7 +47,8 @@ export function UserBubble({ message, isActive }: UserBubbleProps) {
   }
 
   const { text: words, paths } = splitAttachmentMarkers(wholeText);
-  const { text, citations } = splitCitations(ownWords(words));
+  const { text: written, citations } = splitCitations(ownWords(words));
+  const text = written === MAIL_ORDER ? t.chat.mailOrder : written;
   const canChange = conversationId !== undefined && !isActive;
   return (
     <ActionsOnHover

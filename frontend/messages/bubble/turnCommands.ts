@@ -87,7 +87,7 @@ function messagesOf(conversationId: string): ChatMessage[] {
   return useChatStore.getState().conversations[conversationId]?.messages ?? [];
 }
 
-/** How many turns stand behind that of the first message. */
+/** The number of turns after that of the first message. */
 function countLaterTurns([first, ...others]: ChatMessage[]): number {
   const turns = others.flatMap(({ id, role, loopId }) => (role === "user" ? (loopId ?? id) : []));
   return new Set(turns.filter((turn) => turn !== first?.loopId)).size;
@@ -106,7 +106,7 @@ async function replaceTurn(
   const messages = messagesOf(conversationId);
   const count = countLaterTurns(messages.slice(messages.findIndex(({ id }) => id === replaced.id)));
   const { laterTurnsLeave, laterTurnsLeaveMessage, laterTurnsLeaveConfirm } = getI18n().chat;
-  // While an answer is running nothing leaves: the turn is refused.
+  // During an answer the new turn is refused, so nothing would be removed.
   const isRunning = useChatStore.getState().conversations[conversationId]?.status === "running";
   const isSure =
     count === 0 ||

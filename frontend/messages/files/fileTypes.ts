@@ -50,7 +50,7 @@ export function getFileTypeInfo(filePath: string): FileTypeInfo {
   return { icon, label: extensionOf(filePath).toUpperCase() || "FILE", category, tint };
 }
 
-/** A drawing counts as a document, which the workbench shows before any picture. */
+/** SVG is no picture here: the workbench opens documents before pictures, and a drawing is often the result itself. */
 export function isImageFile(filePath: string): boolean {
   return isShownByBrowser(filePath) && fileKindOf(filePath) === "image" && extensionOf(filePath) !== "svg";
 }

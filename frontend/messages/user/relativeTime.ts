@@ -13,7 +13,7 @@ export function formatRelativeTime(ts: number, now = Date.now()): string {
   const age = now - ts;
   if (age < MS_MIN) return chat.timeJustNow;
   if (age < MS_HOUR) return format(chat.timeMinutesAgo, { n: Math.floor(age / MS_MIN) });
-  const timeOfDay = formatDate(ts, { hour: "2-digit", minute: "2-digit", hourCycle: "h23" });
+  const timeOfDay = formatDate(ts, { hour: "2-digit", minute: "2-digit" });
   // Days are rounded: one with a change to summer time has 23 or 25 hours.
   const days = Math.round((startOfDay(now) - startOfDay(ts)) / MS_DAY);
   if (days === 0) return timeOfDay;

@@ -33,7 +33,7 @@ function LanguageRow() {
   const language = useSettingsStore((state) => state.language);
   const setLanguage = useSettingsStore((state) => state.setLanguage);
   return (
-    <SettingsRow label={t.settings.language} hint={t.settings.languageHint}>
+    <SettingsRow label={t.settings.language}>
       <Select
         className="w-40"
         value={language}
@@ -53,7 +53,7 @@ function ThemeRow() {
   const theme = useSettingsStore((state) => (state.followSystemTheme ? "system" : state.theme));
   const { setTheme, setFollowSystemTheme } = useSettingsStore.getState();
   return (
-    <SettingsRow label={t.settings.theme} hint={t.settings.themeHint}>
+    <SettingsRow label={t.settings.theme}>
       <Select
         className="w-40"
         value={theme}

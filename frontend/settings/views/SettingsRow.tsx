@@ -2,7 +2,8 @@ import type { ReactNode } from "react";
 
 interface SettingsRowProps {
   label: string;
-  hint: string;
+  /** What the label alone does not say. */
+  hint?: string;
   /** The control at the right. */
   children: ReactNode;
 }
@@ -13,7 +14,7 @@ export function SettingsRow({ label, hint, children }: SettingsRowProps) {
     <div className="flex items-center gap-6 border-border border-b px-4 py-3 last:border-b-0">
       <div className="min-w-0 flex-1">
         <p className="text-body leading-6">{label}</p>
-        <p className="text-muted text-note">{hint}</p>
+        {hint && <p className="text-muted text-note">{hint}</p>}
       </div>
       <div className="flex shrink-0 items-center gap-2">{children}</div>
     </div>

@@ -8,7 +8,7 @@ export interface ConfirmationOptions {
   /** "danger" for what destroys something. */
   variant?: "normal" | "danger";
   startsOnCancel?: boolean;
-  /** A further answer; the question counts as not confirmed then. */
+  /** A third button. Choosing it does not confirm the question. */
   alternative?: { text: string; choose: () => void };
 }
 

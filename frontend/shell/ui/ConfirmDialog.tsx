@@ -19,7 +19,7 @@ interface ConfirmDialogProps {
   variant?: "normal" | "danger";
   /** For questions that a previewed page can open: a key that the user is just pressing must not confirm them. */
   startsOnCancel?: boolean;
-  /** A third answer, beside the one that is confirmed. */
+  /** A third button, which does not confirm. */
   alternative?: { text: string; choose: () => void };
   busy?: boolean;
   busyText?: string;

@@ -9,7 +9,7 @@ interface ErrorStateProps {
   /** What went wrong, as the failure tells it. */
   detail?: string;
   onRetry?: () => void;
-  /** In the place of another try, where that would bring nothing. */
+  /** Stands in place of the retry button where trying again would not help. */
   action?: ReactNode;
   fillsPage?: boolean;
   className?: string;

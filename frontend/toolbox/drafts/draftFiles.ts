@@ -40,7 +40,7 @@ export async function listDrafts(workspacePath: string): Promise<SkillDraftRecor
   const records = (await foldersIn(await draftsRoot(workspacePath))).map(async ({ name, path }) => {
     if (name.startsWith(".")) return [];
     const sidecar = await readSidecar(path);
-    // Looked at last: one that is just being settled would else come back as a new one.
+    // Looked for last: a draft that is accepted or rejected meanwhile would come back as a new one.
     return (await exists(joinPath(path, "SKILL.md"))) ? { ...sidecar, skillName: name, workspacePath } : [];
   });
   return (await Promise.all(records)).flat().sort((a, b) => b.createdAt - a.createdAt);
@@ -98,7 +98,7 @@ export async function moveDraftToTrash(name: string, workspacePath: string): Pro
   await rename(source, joinPath(trash, `${name}-${Date.now()}`));
 }
 
-/** Without its sidecar, what lies in the trash no longer keeps the agent from proposing it again. */
+/** Lets the agent propose the skill again, which it does not while a rejected draft in the trash has its sidecar. */
 export async function forgetRejections(skillName: string): Promise<void> {
   const projects = await foldersIn(joinPath(await homeDir(), ".tavo/projects"));
   const trashed = projects.map(({ path }) => foldersIn(joinPath(path, "skills/drafts", DRAFT_TRASH)));

@@ -21,7 +21,7 @@ interface McpStore {
   servers: McpServers;
   /** While the status is read. */
   isLoading: boolean;
-  /** Takes the place of any server of that name, and its keys too where it is reached in the same way. */
+  /** Replaces a server of the same name. Its keys are kept when command, arguments and address stay the same. */
   addServer(config: McpServerConfig, templateId?: string): void;
   removeServer(name: string): void;
   /** A member that is given as `undefined` goes. Without `templateId` the server is its user's own from now on. */
@@ -127,7 +127,7 @@ function wayTo({ command, args = [], url }: McpServerConfig): string {
   return JSON.stringify([command, args, url]);
 }
 
-/** What the new one brings counts more. */
+/** The keys of both. Where both have one, the new server's counts. */
 function withKeysOf(old: McpServerConfig, { env, headers }: McpServerConfig): SecretValues {
   return mapSecrets(
     { env: { ...old.env, ...env }, headers: { ...old.headers, ...headers } },

@@ -10,7 +10,7 @@ interface RailTabProps {
   title: string;
   icon: ReactNode;
   isActive: boolean;
-  /** Absent for one that is none of the workbench's own. */
+  /** Absent for a delegated run or a picture, which the host does not know as a tab. */
   tab?: WorkbenchTab;
   isUnloaded?: boolean;
   onActivate: () => void;

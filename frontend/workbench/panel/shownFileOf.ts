@@ -7,7 +7,7 @@ export function shownFileOf(tab: WorkbenchTab): string | undefined {
   return (tab.isExplorer ? tab.explorerState?.selectedFilePath : tab.filePath) || undefined;
 }
 
-/** Among the unsaved files those that go with the tab: an explorer stands for its whole folder, whatever it shows. */
+/** The unsaved files that closing the tab would lose. An explorer holds all those of its folder. */
 export function unsavedFilesOf(tab: WorkbenchTab, unsaved: readonly string[]): string[] {
   if (tab.type !== "file") return [];
   const place = normalizedFsPath(tab.filePath);

@@ -25,7 +25,7 @@ export async function askAboutUnsaved(paths: readonly string[]): Promise<boolean
   });
   if (isDiscarded) for (const path of paths) dropUnsavedWork(path);
   if (!isToBeSaved) return isDiscarded;
-  // One after another: each may have a question of its own.
+  // One after another: each may ask whether to write over a file that has changed on the disk.
   for (const path of paths) await saveWork(path);
   return paths.every((path) => !unsavedWorkOf(path));
 }
@@ -35,7 +35,7 @@ async function saveWork(path: string): Promise<void> {
   try {
     const { draft } = work ?? {};
     if (draft instanceof Uint8Array) {
-      // From the program's last run; no viewer has taken it up yet.
+      // Kept from the program's last run, and not opened since.
       const version = await saveEditedFile(path, work?.base ?? { size: 0, mtime: "" }, () =>
         writeFile(path, draft),
       );

@@ -70,8 +70,12 @@ const ENCODING_NAMES: Record<UnmarkedEncoding, string> = {
 /** What decoding has put in the place of what is no UTF-8. */
 const UNREADABLE = "\uFFFD";
 
+const RICH_TEXT = "{\\rtf";
+
 async function readText(path: string): Promise<LoadedText> {
   const text = await readTextFilePreview(path, TEXT_PREVIEW_LIMIT);
+  // A letter in this format is a text of commands to its reader: only Word and its like show what it says.
+  if (text.content.startsWith(RICH_TEXT)) return { ...text, binary: true };
   if (!text.content.includes(UNREADABLE)) return text;
   const bytes = await readFileBytes(path, { limit: TEXT_PREVIEW_LIMIT });
   const decodeAs = (encoding: string) => {

@@ -15,7 +15,7 @@ let isLeaving = false;
 
 const store = () => localStorage.setItem(KEY, JSON.stringify([...unfinished, ...opening.keys()]));
 
-// A page that still works gets to say so when it goes. As the program quits, "pagehide" would come too late.
+// Only a page that hangs leaves its marks behind. When the program quits, "pagehide" comes too late to clear them.
 const leave = () => {
   isLeaving = true;
   opening.clear();

@@ -120,7 +120,7 @@ async function isTooLong(bytes: Uint8Array): Promise<boolean> {
     const parts = await OfficePackage.open(bytes);
     let count = 0;
     for (const name of parts.names.filter((part) => /^word\/.*\.xml$/i.test(part))) {
-      // A line of tabs takes longer than as many paragraphs.
+      // A tab or line break takes about as long to draw as four paragraphs.
       for (const [, inLine] of (await parts.text(name)).matchAll(/<(?:\w+:)?(?:[pr]|(tab|br|cr|sym))[\s/>]/g))
         count += inLine ? 4 : 1;
       if (count > MOST_PIECES) return true;

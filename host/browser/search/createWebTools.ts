@@ -17,7 +17,7 @@ export function createWebTools(
 ): BackendToolSpec[] {
   return [
     createWebSearchTool((search, signal) => searchWeb(search, request.conversationId, signal)),
-    // A stranger could read what only this computer or its network may see.
+    // Strangers get public pages only, none of this computer or its network.
     createHttpFetchTool(rights.hearsMemory ? context : { ...context, fetch: publicFetch() }),
   ];
 }

@@ -8,7 +8,7 @@ export function safeName(proposed: string): string {
   return /^[.\\/]*$/.test(name) ? "download" : name;
 }
 
-/** Numbered where the folder has a file of that name. */
+/** A free path in the folder: "offer (1).pdf" where there is an "offer.pdf". */
 export function freePlace(
   folder: string,
   fileName: string,

@@ -1,9 +1,8 @@
+import { MAIL_ORDER } from "../../../../shared/citations.ts";
 import { withoutBlankEdges } from "../../../../shared/takeOut.ts";
 import type { ChatInputDraft } from "../drafts/ChatInputDraft.ts";
 import { knowledgeReferencePolicy } from "../references/KnowledgeReferencePolicy.ts";
 import { citedMails, mailCitation, stripMailTokens } from "../references/mailReferences.ts";
-
-const MAIL_FALLBACK = "请读取并处理这封邮件：先概括来信要点和待办，再起草合适回复；仅在我确认后发送。";
 
 /** The text that goes to the model: what the draft cites is named in front of what the user wrote. */
 export function composeMessage({
@@ -14,7 +13,7 @@ export function composeMessage({
   const instruction = withoutBlankEdges(knowledgeReferencePolicy.stripTokens(stripMailTokens(text)));
   const mails = citedMails(text, mailRefs);
   const body =
-    mails.length > 0 ? [...mails.map(mailCitation), instruction || MAIL_FALLBACK].join("\n\n") : instruction;
+    mails.length > 0 ? [...mails.map(mailCitation), instruction || MAIL_ORDER].join("\n\n") : instruction;
   const keys = knowledgeReferencePolicy.referencedKeys(text);
   const cited = knowledgeRefs.filter(({ kind, path }) => keys.has(knowledgeReferencePolicy.key(kind, path)));
   return knowledgeReferencePolicy.prependPrompt(cited, body);

@@ -1,3 +1,4 @@
+import { MAIL_ORDER } from "../../../../shared/citations.ts";
 import type { Translated } from "../Translated.ts";
 
 export const chatZhCN = {
@@ -33,6 +34,8 @@ export const chatZhCN = {
   tradeQuickBack: "返回",
   welcomePlaceholder: "输入你的工作任务，例如：找三家越南的五金采购商，并写一封开发信",
   inputPlaceholder: "继续输入…",
+  /** Where a mail is cited, and nothing is written yet. */
+  inputPlaceholderMail: "按回车起草回复，也可以写上要回复的内容",
   inputPlaceholderMidTask: "任务进行中，可以继续输入，消息会排队发送…",
   inputPlaceholderBusy: "暂时不能输入",
   removeImage: "移除图片",
@@ -44,6 +47,8 @@ export const chatZhCN = {
   setupButton: "去配置",
   setupGuide: "如何获取 API Key",
 
+  /** Shown for the order that goes out when a mail is cited alone. */
+  mailOrder: MAIL_ORDER as string,
   copy: "复制",
   edit: "编辑",
   laterTurnsLeave: "从这里重新开始？",
@@ -104,18 +109,19 @@ export const chatEnUS: Translated<typeof chatZhCN> = {
   },
   tradeQuickActions: {
     findBuyers: "Find buyers",
-    customsData: "Read customs data",
-    coldEmail: "Write cold emails",
+    customsData: "Customs data",
+    coldEmail: "Cold emails",
     followUp: "Follow up",
     quoteReply: "Quote and negotiate",
-    exhibition: "Prepare a trade fair",
+    exhibition: "Trade fair",
   },
   tradeQuickBack: "Back",
   welcomePlaceholder:
     "Enter your work task, e.g. find three hardware buyers in Vietnam and draft an introduction email",
   inputPlaceholder: "Write a message…",
+  inputPlaceholderMail: "Press Enter for a draft, or say what the reply should contain",
   inputPlaceholderMidTask: "The task is running. What you write now is queued…",
-  inputPlaceholderBusy: "Input is not possible right now",
+  inputPlaceholderBusy: "You can't write here right now",
   removeImage: "Remove image",
   removeFile: "Remove “{name}”",
   pathReference: "by path",
@@ -124,6 +130,7 @@ export const chatEnUS: Translated<typeof chatZhCN> = {
   setupButton: "Set up",
   setupGuide: "How to get an API key",
 
+  mailOrder: "Read this email, sum it up and draft a reply. Send it only once I agree.",
   copy: "Copy",
   edit: "Edit",
   laterTurnsLeave: "Start again from here?",

@@ -28,7 +28,7 @@ export const conversationViewZhCN = {
 
 export const conversationViewEnUS: Translated<typeof conversationViewZhCN> = {
   history: {
-    empty: "Nothing has been said here yet",
+    empty: "No messages yet",
     unreadable: "Older messages cannot be read right now.",
     damaged: "Some older messages are damaged and cannot be shown.",
     jumpToLatest: "Go to the newest message",

@@ -52,9 +52,9 @@ export const digitalHumanTexts = defineTexts(
         "An account with the digital human service brings both codes. It works without one too: enter anything in both.",
     },
     obeysEverybody:
-      "Everybody in the room can give it tasks, and see your customers and mail. For visitors who only ask, choose the Knowledge Base Display.",
+      "Everybody in the room can give it tasks, and see your customers and email. For visitors who only ask, choose the Knowledge Base Display.",
     servesVisitors:
-      "Visitors can ask it. It tells what is in your knowledge base and the current folder, prices too. Your mail, customers and tasks are out of their reach.",
+      "Visitors can ask it. It tells what is in your knowledge base and the current folder, prices too. Your email, customers and tasks are out of their reach.",
     fullscreenRefused: "Cannot enter fullscreen",
     fullscreenRefusedHint: "Click “Enter full screen” again",
   },

@@ -163,7 +163,7 @@ export const mailSetupTexts = defineTexts(
   {
     title: "连接邮箱",
     securityAria: "凭据如何保存",
-    securityTip: "凭据只在本机加密保存，只发给下面列出的服务器；它不会进入对话，AI 也看不到。",
+    securityTip: "凭据只在本机加密保存，只发给下面列出的服务器；它不会进入对话，助手也看不到。",
     servers: "凭据将发给这两台服务器，请确认它们属于你的邮箱服务商：",
     authMode: "认证方式",
     authModeAppPassword: "授权码 / 应用密码",
@@ -180,7 +180,7 @@ export const mailSetupTexts = defineTexts(
     title: "Connect your mailbox",
     securityAria: "How the credential is kept",
     securityTip:
-      "The credential is stored encrypted on this computer and goes only to the servers named below. It never enters the chat, and the AI does not see it.",
+      "The credential is stored encrypted on this computer and goes only to the servers named below. It never enters the chat, and the assistant does not see it.",
     servers: "The credential goes to these two servers. Make sure that they are your provider's:",
     authMode: "Authentication",
     authModeAppPassword: "App password",

@@ -13,7 +13,7 @@ export const itemEditorTexts = defineTexts(
     skill: {
       newTitle: "新建技能",
       editTitle: "编辑技能",
-      descriptionHint: "它做什么、什么时候用；AI 据此选择技能",
+      descriptionHint: "它做什么、什么时候用；助手据此选择技能",
       trigger: "何时使用",
       triggerHint: "用户要求深度调研某个主题",
       doNotTrigger: "何时不用",
@@ -60,7 +60,7 @@ export const itemEditorTexts = defineTexts(
     skill: {
       newTitle: "New skill",
       editTitle: "Edit skill",
-      descriptionHint: "What it does and when; the AI chooses skills by this",
+      descriptionHint: "What it does and when; the assistant chooses skills by this",
       trigger: "Use when",
       triggerHint: "User asks for in-depth research on a topic",
       doNotTrigger: "Do not use when",

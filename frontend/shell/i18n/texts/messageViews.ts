@@ -184,7 +184,7 @@ export const messageViewsEnUS: Translated<typeof messageViewsZhCN> = {
   taskBlock: {
     retrying: "The model service did not answer. Trying again…",
     summarizing: "The conversation is long. Summing up its older part…",
-    workedFor: "Worked for {duration}",
+    workedFor: "Working time {duration}",
     durationMinutesSeconds: "{minutes} min {seconds} s",
     durationSeconds: "{seconds} s",
     thinking: "Thinking",

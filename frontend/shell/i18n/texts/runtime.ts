@@ -31,7 +31,7 @@ export const runtimeZhCN = {
   },
   notices: {
     meetingPrep: "会议准备",
-    permissionRequest: "需要您确认",
+    permissionRequest: "需要你确认",
     userInputNeeded: "需要输入",
     agentError: "Agent 错误",
     scheduleFired: "定时任务触发",

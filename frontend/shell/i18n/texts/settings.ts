@@ -102,12 +102,10 @@ export const settingsZhCN = {
   currentVersion: "当前版本",
 
   language: "语言",
-  languageHint: "界面文字使用的语言",
   followSystem: "跟随系统",
   chinese: "简体中文",
   english: "English",
   theme: "外观",
-  themeHint: "窗口使用的配色",
   light: "浅色",
   dark: "深色",
   preventSleep: "保持电脑唤醒",
@@ -238,19 +236,17 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
   permissionMode: "Permission mode",
   permissionModeSmart: "Smart mode",
   permissionModeSmartDesc:
-    "Asks before it deletes a folder, changes the mail signature or mails somebody for the first time; does the rest by itself",
+    "Asks before it deletes a folder, changes the email signature or emails somebody for the first time; does the rest by itself",
   permissionModeAutonomous: "Autonomous mode",
   permissionModeAutonomousDesc: "Never asks: refuses risky deletions and does the rest by itself",
 
   currentVersion: "Current version",
 
   language: "Language",
-  languageHint: "The language of the interface",
   followSystem: "Follow system",
   chinese: "简体中文",
   english: "English",
   theme: "Appearance",
-  themeHint: "The colours of the window",
   light: "Light",
   dark: "Dark",
   preventSleep: "Keep the computer awake",

@@ -13,6 +13,7 @@ export const spreadsheetTexts = defineTexts(
     othersNotSaved: "格式等更改没有保存",
     othersNotSavedMessage: "这里只保存数值和公式，其他更改请用默认应用。",
     refused: {
+      format: "这里不能更改格式",
       structure: "这里不能更改表格结构",
       structureMessage: "增删、移动、排序、合并和重命名会使文件中的格式和图表错位，请用默认应用。",
       arrayFormula: "数组公式的结果不能单独更改",
@@ -33,6 +34,7 @@ export const spreadsheetTexts = defineTexts(
     othersNotSaved: "Formats were not saved",
     othersNotSavedMessage: "Only values and formulas are saved here.",
     refused: {
+      format: "Formats can't be changed here",
       structure: "Layout changes are not possible here",
       structureMessage: "Use the default app to add, move, sort, merge or rename: formats follow there.",
       arrayFormula: "An array formula fills these cells",

@@ -31,7 +31,7 @@ export const toolboxPageTexts = defineTexts(
         search: "Search skills",
       },
       agents: {
-        description: "Let an expert answer you, or let the assistant hand tasks to one",
+        description: "Ask an expert directly, or let the assistant involve one",
         search: "Search experts by name or skill",
       },
       expertWorkspaces: {

@@ -147,7 +147,7 @@ function BatchBar({ shown }: { shown: SkillDefinition[] }) {
   const selection = useSkillsTab((state) => state.selection);
   if (!selection) return null;
   const chosen = skills.filter(({ name }) => selection.has(name));
-  // What the search hides stays.
+  // A skill that the search hides is not uninstalled.
   const removable = shown.filter(({ name, source }) => selection.has(name) && source !== "builtin");
   const switchAll = (enabled: boolean) => {
     for (const skill of chosen) switchSkill(skill, enabled);

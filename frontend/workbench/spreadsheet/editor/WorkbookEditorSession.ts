@@ -8,12 +8,12 @@ import { fitRows } from "./fitRows.ts";
 import { keepFocusOutside } from "./keepFocus.ts";
 import { nameControls } from "./nameControls.ts";
 import { RowWatch } from "./RowWatch.ts";
-import { isRefused } from "./refusedCommands.ts";
+import { refusedChange } from "./refusedCommands.ts";
 import { startCalculation } from "./startCalculation.ts";
 import { type Cells, type Snapshot, toRange, WORKBOOK_ID } from "./toEditorSnapshot.ts";
 import type { Editor } from "./univer.ts";
 
-export type Refusal = LockedReason | "structure";
+export type Refusal = LockedReason | "structure" | "format";
 
 type Sheet = ReturnType<NonNullable<ReturnType<Editor["api"]["getActiveWorkbook"]>>["getActiveSheet"]>;
 
@@ -130,7 +130,7 @@ export class WorkbookEditorSession {
     };
   }
 
-  /** The editor can neither tell where it is nor go elsewhere before it is drawn. */
+  /** Before it is drawn, the editor neither knows the visible cells nor can show others. */
   #whenDrawn(goOn: () => void): void {
     const api = this.#editor?.api;
     const listener = api?.addEvent(api.Event.LifeCycleChanged, ({ stage }) => {
@@ -147,7 +147,7 @@ export class WorkbookEditorSession {
     if (!workbook || !sheet || sheet.isSheetHidden()) return;
     workbook.setActiveSheet(sheet);
     if (address) sheet.setActiveRange(sheet.getRange(address));
-    // It sets up its scrolling after it has told that it is drawn.
+    // The editor can scroll only after it has reported that it is drawn.
     requestAnimationFrame(() => {
       if (!this.#isDisposed) sheet.scrollToCell(row, column, 0);
     });
@@ -255,7 +255,7 @@ export class WorkbookEditorSession {
       // The formula bar would still show what is typed.
       if (isTypingRefused && id === "doc.mutation.rich-text-editing" && isCellText(params))
         event.cancel = true;
-      let refusal: Refusal | undefined = isRefused(id, isTyping) ? "structure" : undefined;
+      let refusal: Refusal | undefined = refusedChange(id, isTyping);
       // Typing, pasting, filling and clearing all end in this one, and so do the results of formulas.
       if (id === "sheet.mutation.set-range-values") {
         const { subUnitId, cellValue } = params as ISetRangeValuesMutationParams;

@@ -33,7 +33,7 @@ export const EDITOR_CORRECTIONS: [module: string, from: string, to: string][] = 
     "return Number(str) > Number.MAX_SAFE_INTEGER || str.length >= 18;",
     "return /^(0\\d|\\d{16})\\d*$/.test(str);",
   ],
-  // Each of these tasks, some twenty for an opened workbook, would stay in the page for good.
+  // An open port is never freed, and each opened workbook makes some twenty.
   [
     "@univerjs/core/lib/es/index.js",
     "if (!cancelled) callback();",

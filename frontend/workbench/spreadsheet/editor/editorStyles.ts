@@ -9,7 +9,7 @@ import sort from "@univerjs/preset-sheets-sort/lib/index.css?raw";
 import table from "@univerjs/preset-sheets-table/lib/index.css?raw";
 import threadComment from "@univerjs/preset-sheets-thread-comment/lib/index.css?raw";
 
-/** Beside the chat the figures of a selection would cover the sheets' names. Its sum and its count stay. */
+/** In a narrow panel the selection's figures would cover the sheets' names: only sum and count stay. */
 const narrowFooter = `
   section[data-range-selector] { container-type: inline-size }
   @container (width < 640px) {

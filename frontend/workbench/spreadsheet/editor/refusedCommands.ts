@@ -14,11 +14,22 @@ const MOVING = [
   /^sheet\.command\.(table-(insert|remove)|(add|delete)-table$|set-table-config)/,
 ];
 
+/** Commands that change how cells look. A save writes values and formulas, so the file would not look like the screen. */
+const FORMATTING = [
+  /^sheet\.command\.set-range-(bold|italic|underline|stroke|subscript|superscript|font|text-color)/,
+  /^sheet\.command\.(set-(once|infinite)|apply)-format-painter$/,
+  /^sheet\.command\.(re)?set-(background-color|border|horizontal-text-align|vertical-text-align|text-wrap|text-rotation)/,
+  /^sheet\.command\.(clear-selection|paste)-format$/,
+];
+
 /** What is cut moves as soon as it is pasted. While a cell is typed in, the same command cuts text. */
 const CUT = "univer.command.cut";
 
-export function isRefused(command: string, isTyping: () => boolean): boolean {
-  return command === CUT ? !isTyping() : MOVING.some((pattern) => pattern.test(command));
+/** What a refused command would change; nothing for all others. */
+export function refusedChange(command: string, isTyping: () => boolean): "structure" | "format" | undefined {
+  if (FORMATTING.some((pattern) => pattern.test(command))) return "format";
+  const isMoving = command === CUT ? !isTyping() : MOVING.some((pattern) => pattern.test(command));
+  return isMoving ? "structure" : undefined;
 }
 
 /** The menu entries for them. Buttons that are no entries answer with the notice. */
@@ -39,4 +50,23 @@ export const REFUSED_MENU_ENTRIES = [
   "sheet.operation.rename-sheet",
   "sheet.command.add-worksheet-merge",
   "sheet.command.remove-worksheet-merge",
+  "sheet.command.set-once-format-painter",
+  "sheet.command.clear-selection-all",
+  "sheet.command.clear-selection-format",
+  "sheet.command.paste-format",
+  "sheet.command.set-range-font-family",
+  "sheet.command.set-range-fontsize",
+  "sheet.command.set-range-font-increase",
+  "sheet.command.set-range-font-decrease",
+  "sheet.command.set-range-bold",
+  "sheet.command.set-range-italic",
+  "sheet.command.set-range-underline",
+  "sheet.command.set-range-stroke",
+  "sheet.command.set-range-text-color",
+  "sheet.command.set-background-color",
+  "sheet.command.set-border-basic",
+  "sheet.command.set-horizontal-text-align",
+  "sheet.command.set-vertical-text-align",
+  "sheet.command.set-text-wrap",
+  "sheet.command.set-text-rotation",
 ];

@@ -1,20 +1,21 @@
-import { extensionOf } from "./fileNames.ts";
-import { fileKindOf } from "./fileTypes.ts";
 import type { FileEffect } from "./run.ts";
 
-/** What a user opens, besides pictures, films and sounds; anything else that a tool writes counts as working material. */
-const DOCUMENTS = new Set(
-  "pdf doc docx xls xlsx csv ppt pptx md markdown txt rtf odt ods odp html htm json yaml yml xml zip 7z".split(
-    " ",
-  ),
+/** File types that a user opens; anything else that a tool writes counts as working material. */
+const USER_FACING_DELIVERABLE_EXTENSIONS = new Set(
+  [
+    "pdf doc docx xls xlsx csv ppt pptx md markdown txt rtf odt ods odp",
+    "png jpg jpeg gif webp svg bmp ico tif tiff heic avif",
+    "mp3 wav m4a aac flac ogg wma mp4 mov avi mkv webm m4v",
+    "html htm json yaml yml xml zip 7z",
+  ].flatMap((group) => group.split(" ")),
 );
 
 /** Also for paths with a query or fragment behind them, and for names that hold a "#" themselves. */
 export function isUserFacingDeliverablePath(path: string): boolean {
   const whole = path.trim();
   return [whole, whole.replace(/[?#].*/s, "")].some((text) => {
-    const isMedia = ["image", "video", "audio"].includes(fileKindOf(text) ?? "");
-    return isMedia || DOCUMENTS.has(extensionOf(text));
+    const extension = /\.([^./\\]+)$/.exec(text)?.[1];
+    return extension !== undefined && USER_FACING_DELIVERABLE_EXTENSIONS.has(extension.toLowerCase());
   });
 }
 

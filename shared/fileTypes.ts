@@ -1,101 +1,73 @@
 import { extensionOf } from "./fileNames.ts";
 
-export type FileKind =
-  | "text"
-  | "code"
-  | "web"
-  | "data"
-  | "config"
-  | "image"
-  | "video"
-  | "audio"
-  | "spreadsheet"
-  | "presentation"
-  | "word"
-  | "pdf"
-  | "archive"
-  | "database"
-  | "security"
-  | "package"
-  | "font";
+export type MediaKind = "image" | "video" | "audio";
 
 const OFFICE = "application/vnd.openxmlformats-officedocument";
 
-/**
- * What the program knows of a file by its extension. A picture, film or sound without a registered name here is one that
- * no browser shows. Whatever may be opened, read or sent because of its type is listed where that is decided.
- */
-const FILE_TYPES: [kind: FileKind, mimeType: string | undefined, extensions: string][] = [
-  ["image", "image/png", "png"],
-  ["image", "image/jpeg", "jpg jpeg"],
-  ["image", "image/gif", "gif"],
-  ["image", "image/webp", "webp"],
-  ["image", "image/svg+xml", "svg"],
-  ["image", "image/bmp", "bmp"],
-  ["image", "image/x-icon", "ico"],
-  ["image", "image/avif", "avif"],
-  ["image", undefined, "tif tiff heic heif raw psd ai"],
-  ["video", "video/mp4", "mp4 m4v"],
-  ["video", "video/quicktime", "mov"],
-  ["video", "video/webm", "webm"],
-  ["video", "video/ogg", "ogv"],
-  ["video", undefined, "mkv avi wmv flv mpeg mpg"],
-  ["audio", "audio/mpeg", "mp3"],
-  ["audio", "audio/wav", "wav"],
-  ["audio", "audio/mp4", "m4a"],
-  ["audio", "audio/aac", "aac"],
-  ["audio", "audio/ogg", "ogg oga opus"],
-  ["audio", "audio/flac", "flac"],
-  ["audio", undefined, "wma"],
-  ["pdf", "application/pdf", "pdf"],
-  ["word", `${OFFICE}.wordprocessingml.document`, "docx"],
-  ["word", undefined, "doc docm odt pages epub mobi"],
-  ["spreadsheet", `${OFFICE}.spreadsheetml.sheet`, "xlsx"],
-  ["spreadsheet", "text/csv", "csv"],
-  ["spreadsheet", undefined, "xls xlsm xlsb tsv ods numbers"],
-  ["presentation", `${OFFICE}.presentationml.presentation`, "pptx"],
-  ["presentation", undefined, "ppt pptm odp key"],
-  ["text", "text/markdown", "md markdown"],
-  ["text", "text/plain", "txt"],
-  ["text", undefined, "mdx log rst adoc tex rtf"],
-  ["web", "text/html", "html htm"],
-  ["web", "application/xhtml+xml", "xhtml"],
-  ["web", "text/css", "css"],
-  ["web", undefined, "scss sass less"],
-  ["code", "text/javascript", "js mjs"],
-  ["code", "application/wasm", "wasm"],
-  [
-    "code",
-    undefined,
-    "ts tsx jsx cjs vue svelte py pyw rs go java kt kts c cc cpp cxx h hpp hxx cs swift dart php rb scala lua r sh bash " +
-      "zsh fish ps1 bat cmd sql graphql gql",
-  ],
-  ["data", "application/json", "json map"],
-  ["data", "application/manifest+json", "webmanifest"],
-  ["data", undefined, "jsonc geojson ipynb"],
-  ["config", "application/xml", "xml"],
-  ["config", undefined, "yaml yml toml ini cfg conf properties lock env"],
-  ["archive", undefined, "zip 7z rar tar gz tgz bz2 xz cab iso dmg"],
-  ["database", undefined, "db sqlite sqlite3 mdb accdb parquet avro"],
-  ["security", undefined, "pem crt cer pfx p12 pub"],
-  ["package", undefined, "apk exe msi appx deb rpm jar war whl"],
-  ["font", "font/woff", "woff"],
-  ["font", "font/woff2", "woff2"],
-  ["font", "font/ttf", "ttf"],
-  ["font", "font/otf", "otf"],
-  ["text", "text/vtt", "vtt"],
+const MIME_TYPES: [mimeType: string, extensions: string][] = [
+  ["image/png", "png"],
+  ["image/jpeg", "jpg jpeg"],
+  ["image/gif", "gif"],
+  ["image/webp", "webp"],
+  ["image/svg+xml", "svg"],
+  ["image/bmp", "bmp"],
+  ["image/x-icon", "ico"],
+  ["image/avif", "avif"],
+  ["video/mp4", "mp4 m4v"],
+  ["video/quicktime", "mov"],
+  ["video/webm", "webm"],
+  ["video/ogg", "ogv"],
+  ["audio/mpeg", "mp3"],
+  ["audio/wav", "wav"],
+  ["audio/mp4", "m4a"],
+  ["audio/aac", "aac"],
+  ["audio/ogg", "ogg oga opus"],
+  ["audio/flac", "flac"],
+  ["application/pdf", "pdf"],
+  [`${OFFICE}.wordprocessingml.document`, "docx"],
+  [`${OFFICE}.spreadsheetml.sheet`, "xlsx"],
+  [`${OFFICE}.presentationml.presentation`, "pptx"],
+  ["text/csv", "csv"],
+  ["text/markdown", "md markdown"],
+  ["text/plain", "txt"],
+  ["text/html", "html htm"],
+  ["application/xhtml+xml", "xhtml"],
+  ["text/css", "css"],
+  ["text/javascript", "js mjs"],
+  ["application/wasm", "wasm"],
+  ["application/json", "json map"],
+  ["application/manifest+json", "webmanifest"],
+  ["application/xml", "xml"],
+  ["font/woff", "woff"],
+  ["font/woff2", "woff2"],
+  ["font/ttf", "ttf"],
+  ["font/otf", "otf"],
+  ["text/vtt", "vtt"],
 ];
 
-const byExtension = new Map(
-  FILE_TYPES.flatMap(([kind, mimeType, extensions]) =>
-    extensions.split(" ").map((extension) => [extension, { kind, mimeType }] as const),
-  ),
-);
+/** Pictures, films and sounds that no browser shows. */
+const NOT_SHOWN: [kind: MediaKind, extensions: string][] = [
+  ["image", "tif tiff heic heif raw psd ai"],
+  ["video", "mkv avi wmv flv mpeg mpg"],
+  ["audio", "wma"],
+];
 
-export const fileKindOf = (path: string) => byExtension.get(extensionOf(path))?.kind;
+function byExtension<Value extends string>(rows: [Value, string][]): Map<string, Value> {
+  return new Map(rows.flatMap(([value, extensions]) => extensions.split(" ").map((each) => [each, value])));
+}
+
+const mimeTypes = byExtension(MIME_TYPES);
+const notShown = byExtension(NOT_SHOWN);
+
+export function mediaKindOf(path: string): MediaKind | undefined {
+  const [, kind] = /^(image|video|audio)\//.exec(mimeTypeOf(path) ?? "") ?? [];
+  return (kind as MediaKind | undefined) ?? notShown.get(extensionOf(path));
+}
 
 /** Its registered name. */
-export const mimeTypeOf = (path: string) => byExtension.get(extensionOf(path))?.mimeType;
+export function mimeTypeOf(path: string): string | undefined {
+  return mimeTypes.get(extensionOf(path));
+}
 
 /** For an answer over HTTP. */
 export function contentTypeOf(path: string): string {
@@ -110,7 +82,7 @@ export function isShownByBrowser(path: string): boolean {
 
 /** The extension under which a file of a type is stored. */
 export function extensionForMime(mimeType: string): string | undefined {
-  return FILE_TYPES.find(([, name]) => name === mimeType)?.[2].split(" ")[0];
+  return MIME_TYPES.find(([name]) => name === mimeType)?.[1].split(" ")[0];
 }
 
 /** The only pictures that models take, and that the chat therefore keeps as pictures. */

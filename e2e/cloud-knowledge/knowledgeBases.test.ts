@@ -76,10 +76,10 @@ test("a long document is read page by page, and a search finds its passage", asy
   const rows = app.page.getByRole("region", { name: "Document" }).getByRole("listitem");
   for (const count of [50, 100, 120]) {
     await expect.poll(() => rows.count()).toBe(count);
-    if (count < 120) await app.press("Load more chunks");
+    if (count < 120) await app.press("Load more passages");
   }
   expect(await rows.last().textContent()).toContain(chunks.at(-1));
-  expect(await button("Load more chunks").count()).toBe(0);
+  expect(await button("Load more passages").count()).toBe(0);
   await app.page.keyboard.press("Escape");
 
   await app.page.getByRole("radio", { name: "Search" }).click();

@@ -56,7 +56,7 @@ test("the model puts a page in order, and the user has the last word", async () 
   const written = ["发票必须写明 HS 编码。".repeat(37), "原产地证明由贸促会签发。".repeat(20)];
   app.model.play([`德国清关要点\n${written.join("\n---\n")}`]);
   await readWith("Organise with AI", url);
-  await app.sees("Organised by AI");
+  await app.sees("Organised by the assistant");
   const sent = JSON.stringify(app.model.requests.at(-1)?.body);
   expect(sent).toContain("商业发票需要提前确认");
   expect(sent).not.toContain("购物车");
@@ -82,7 +82,7 @@ test("a page that a script fills is read without the model, or when the model fa
   for (const script of failures) {
     app.model.play(script);
     await readWith("Organise with AI", url);
-    await app.sees("The AI could not");
+    await app.sees("The assistant could not");
     expect((await takeOver())?.chunks.join()).toContain("装箱单需要提前确认");
   }
 });
@@ -105,7 +105,7 @@ test("an HTML file's scripts never run", async () => {
   app.model.otherwise = () => ["清关\n发票必须写明 HS 编码。"];
   const file = { name: "清关.HTM", mimeType: "text/html", buffer: Buffer.from(html) };
   await app.page.locator("input[type=file]").setInputFiles(file);
-  await app.sees("Organised by AI");
+  await app.sees("Organised by the assistant");
   expect(await takeOver()).toMatchObject({ title: "清关", chunks: ["发票必须写明 HS 编码。"] });
   expect(await app.page.evaluate(() => "wasAttacked" in globalThis)).toBe(false);
   expect(site.said).toEqual([]);

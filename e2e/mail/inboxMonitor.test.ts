@@ -77,7 +77,7 @@ describe.skipIf(lacksDovecot())("the mail service as time passes", () => {
     await servers.imap.renumber(email);
     expect(await noticesAfter()).toEqual([]);
     vi.stubGlobal("navigator", { language: "en-US" });
-    expect(await noticesAfter("Order")).toMatchObject([{ title: "New mail from Anna Weber" }]);
+    expect(await noticesAfter("Order")).toMatchObject([{ title: "New email from Anna Weber" }]);
     expect(await noticesAfter("One", "Two")).toMatchObject([{ title: "外贸: 2 new messages" }]);
   });
 

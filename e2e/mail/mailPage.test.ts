@@ -55,7 +55,7 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
       ]),
     );
     await app.press("Check for new email");
-    await app.sees("New mail from Anna Weber");
+    await app.sees("New email from Anna Weber");
     await row("合同").waitFor();
     await app.press("Load more");
     await expect.poll(() => rows().count()).toBe(56);

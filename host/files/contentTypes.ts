@@ -1,10 +1,10 @@
 import { basename } from "node:path";
 import { extensionOf } from "../../shared/fileNames.ts";
-import { contentTypeOf, fileKindOf, isShownByBrowser } from "../../shared/fileTypes.ts";
+import { contentTypeOf, isShownByBrowser } from "../../shared/fileTypes.ts";
 
 /** For files that the program's page shows. HTML is served as plain bytes: it would run on the address of the API. */
 export function mediaTypeOf(path: string): string {
-  const isShown = isShownByBrowser(path) || fileKindOf(path) === "pdf";
+  const isShown = isShownByBrowser(path) || extensionOf(path) === "pdf";
   return isShown ? contentTypeOf(path) : "application/octet-stream";
 }
 

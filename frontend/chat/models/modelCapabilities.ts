@@ -4,7 +4,6 @@ import {
   isEnterpriseImageGenerationModel,
 } from "../../../runtime/models/capabilities/imageGeneration.ts";
 import type { ModelCapabilityTag, ProviderConfig, ProviderModel } from "../../../shared/providers.ts";
-import { makesOnlyPictures } from "../../settings/providers/chatModels.ts";
 
 /** What the list of models says about a model. */
 export function getEffectiveCaps(model: ProviderModel, provider: ProviderConfig): ModelCapabilityTag[] {
@@ -18,7 +17,6 @@ export function getEffectiveCaps(model: ProviderModel, provider: ProviderConfig)
 /** Models that make pictures and nothing else cannot hold a conversation. */
 export function isDedicatedImageGenerationModel(provider: ProviderConfig, modelId: string): boolean {
   return (
-    makesOnlyPictures(modelId) ||
     isEnterpriseImageGenerationModel(provider, modelId) ||
     getRuntimeImageModel(provider, modelId) !== undefined
   );

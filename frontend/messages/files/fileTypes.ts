@@ -15,7 +15,6 @@ import {
   Presentation,
 } from "lucide-react";
 import { extensionOf } from "../../../shared/fileNames.ts";
-import { type FileKind, fileKindOf, isShownByBrowser } from "../../../shared/fileTypes.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 
 interface FileTypeInfo {
@@ -27,32 +26,43 @@ interface FileTypeInfo {
   tint: string;
 }
 
-const LOOKS: Partial<Record<FileKind, [icon: LucideIcon, category: string, tint: string]>> = {
-  code: [FileCode, "Code", "#0284c7"], // sky
-  data: [FileBraces, "Config", "#b7791f"], // amber
-  config: [FileBraces, "Config", "#b7791f"],
-  web: [FileCode, "Web", "#0284c7"],
-  text: [FileText, "Document", "#64748b"], // slate
-  image: [FileImage, "Image", "#7c5ce0"], // violet
-  video: [FileVideoCamera, "Video", "#e11d48"], // rose
-  audio: [FileHeadphone, "Audio", "#7c5ce0"],
-  presentation: [Presentation, "Presentation", "#dd5b12"], // orange
-  word: [FileType, "Document", "#2f66d8"], // blue
-  spreadsheet: [FileSpreadsheet, "Spreadsheet", "#0a8f63"], // emerald
-  pdf: [FileSearch, "Document", "#d33a3a"], // red
-  archive: [FileArchive, "Archive", "#8a5a12"], // dark amber
-  database: [Database, "Database", "#0e8299"], // cyan
-};
+type FileTypeRow = [extensions: string, icon: LucideIcon, category: string, tint: string];
+
+const FILE_TYPES: FileTypeRow[] = [
+  [
+    "ts tsx js jsx mjs cjs py rs go java kt swift cpp c h cs php rb sh ps1",
+    FileCode,
+    "Code",
+    "#0284c7", // sky
+  ],
+  ["json yaml yml toml xml", FileBraces, "Config", "#b7791f"], // amber
+  ["html htm css scss less", FileCode, "Web", "#0284c7"],
+  ["md mdx txt log rtf", FileText, "Document", "#64748b"], // slate
+  ["png jpg jpeg gif webp bmp svg", FileImage, "Image", "#7c5ce0"], // violet
+  ["mp4 mov avi mkv webm m4v", FileVideoCamera, "Video", "#e11d48"], // rose
+  ["mp3 wav m4a aac flac ogg wma", FileHeadphone, "Audio", "#7c5ce0"],
+  ["pptx ppt", Presentation, "Presentation", "#dd5b12"], // orange
+  ["docx doc", FileType, "Document", "#2f66d8"], // blue
+  ["xlsx xls csv tsv", FileSpreadsheet, "Spreadsheet", "#0a8f63"], // emerald
+  ["pdf", FileSearch, "Document", "#d33a3a"], // red
+  ["zip rar 7z tar gz bz2", FileArchive, "Archive", "#8a5a12"], // dark amber
+  ["sql sqlite db", Database, "Database", "#0e8299"], // cyan
+];
+
+const byExtension = new Map(
+  FILE_TYPES.flatMap(([extensions, ...row]) => extensions.split(" ").map((extension) => [extension, row])),
+);
 
 export function getFileTypeInfo(filePath: string): FileTypeInfo {
-  const kind = fileKindOf(filePath);
-  const [icon, category, tint] = (kind && LOOKS[kind]) ?? [File, "File", "#70767f"];
-  return { icon, label: extensionOf(filePath).toUpperCase() || "FILE", category, tint };
+  const extension = extensionOf(filePath);
+  const [icon, category, tint] = byExtension.get(extension) ?? [File, "File", "#70767f"];
+  return { icon, label: extension.toUpperCase() || "FILE", category, tint };
 }
 
-/** SVG is no picture here: the workbench opens documents before pictures, and a drawing is often the result itself. */
+const IMAGE_EXTENSIONS = new Set(["png", "jpg", "jpeg", "gif", "webp", "bmp"]);
+
 export function isImageFile(filePath: string): boolean {
-  return isShownByBrowser(filePath) && fileKindOf(filePath) === "image" && extensionOf(filePath) !== "svg";
+  return IMAGE_EXTENSIONS.has(extensionOf(filePath));
 }
 
 /** What opening such a file usually means; empty when there is no usual program. */

@@ -1,5 +1,5 @@
 import { extensionOf } from "../../../shared/fileNames.ts";
-import { extensionForMime, fileKindOf, mimeTypeOf } from "../../../shared/fileTypes.ts";
+import { extensionForMime, mediaKindOf, mimeTypeOf } from "../../../shared/fileTypes.ts";
 import { percentDecoded } from "../../../shared/percentDecoded.ts";
 import { readConversationImage, resolveFileSource } from "../../conversations/outputs/outputSnapshots.ts";
 import { fromBase64 } from "../../shell/base64.ts";
@@ -66,5 +66,5 @@ function blobOfDataUrl(source: string): Blob {
 export function inferImageExtension(source: string, mimeType: string): string {
   const written = source.replace(/[?#].*/s, "");
   const known = mimeType.startsWith("image/") && extensionForMime(mimeType.split(";")[0] ?? "");
-  return known || (fileKindOf(written) === "image" ? extensionOf(written) : "png");
+  return known || (mediaKindOf(written) === "image" ? extensionOf(written) : "png");
 }

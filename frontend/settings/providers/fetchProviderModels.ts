@@ -17,7 +17,7 @@ const TIMEOUT_MS = 15_000;
 const chatlessModels = [
   ...["embed", "bge-", "rerank", "moderation", "babbage", "davinci"],
   ...["whisper", "tts", "transcribe", "speech", "realtime", "-asr", "cosyvoice", "sensevoice"],
-  ...["sora", "seedance", "t2v", "i2v", "veo-", "kling", "hailuo", "cogvideo", "vidu", "-video"],
+  ...["sora", "seedance", "t2v", "i2v"],
 ];
 
 export type ModelListResult = { success: true; models: ProviderModel[] } | { success: false; error: string };

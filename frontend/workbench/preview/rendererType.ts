@@ -1,5 +1,5 @@
 import { extensionOf } from "../../../shared/fileNames.ts";
-import { fileKindOf, isShownByBrowser } from "../../../shared/fileTypes.ts";
+import { isShownByBrowser, mediaKindOf } from "../../../shared/fileTypes.ts";
 
 /** What a file is shown with. */
 export type RendererType =
@@ -31,9 +31,8 @@ const byExtension = new Map<string, RendererType>([
 
 export function getRendererType(filePath: string): RendererType {
   if (isPictureAddress(filePath)) return "image";
-  const kind = fileKindOf(filePath);
-  if (kind === "image" || kind === "video" || kind === "audio")
-    return isShownByBrowser(filePath) ? kind : "unsupported";
+  const kind = mediaKindOf(filePath);
+  if (kind) return isShownByBrowser(filePath) ? kind : "unsupported";
   return byExtension.get(extensionOf(filePath)) ?? "code";
 }
 

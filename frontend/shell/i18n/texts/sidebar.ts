@@ -7,7 +7,7 @@ export const sidebarZhCN = {
   mail: "邮件",
   customers: "客户管理",
   scheduledTasks: "定时任务",
-  chatChannels: "聊天频道",
+  chatChannels: "聊天渠道",
   personalMemoryTitle: "记忆",
   personalMemoryDesc: "助手长期记住的内容都在这里，你可以随时修改或删除",
   soulTitle: "性格",

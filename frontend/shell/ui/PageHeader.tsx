@@ -27,7 +27,7 @@ export function PageHeader({ title, description, back, children }: PageHeaderPro
         </h1>
         {children}
       </div>
-      {description && <p className="text-list text-muted">{description}</p>}
+      {description && <p className="text-list text-muted max-lg:mt-2">{description}</p>}
     </header>
   );
 }

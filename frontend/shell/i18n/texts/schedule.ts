@@ -114,7 +114,7 @@ export const scheduleTexts = defineTexts(
     askTavoCreatePrompt:
       "Please create a scheduled task for me.\nThe work to do:\nWhen to run (for example, weekdays at 09:00):\nAsk me first if anything is missing.",
     onlyRunWhileAwake:
-      "Tasks run while TavoAgent is running, also with its window closed. What was due while the computer slept runs once when it wakes; what was due after you quit is skipped, and you are told at the next start.",
+      "Tasks run as long as TavoAgent is running, even with its window closed. After sleep, a missed task runs once. Tasks missed after you quit are listed at the next start.",
     noTasks: "No scheduled tasks yet",
     noTasksHint: "For example, sum up new inquiries each morning, or list customers to follow up each Monday",
     noTasksCTA: "New task",

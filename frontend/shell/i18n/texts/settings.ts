@@ -95,7 +95,7 @@ export const settingsZhCN = {
 
   permissionMode: "权限模式",
   permissionModeSmart: "智能模式",
-  permissionModeSmartDesc: "删除文件夹、改邮件签名、首次给别人发邮件前先问我，其余自动执行",
+  permissionModeSmartDesc: "删除文件夹、修改邮件签名、首次给某人发邮件前先询问，其余自动执行",
   permissionModeAutonomous: "自主模式",
   permissionModeAutonomousDesc: "从不询问：高风险的删除直接拒绝，其余自动执行",
 
@@ -236,7 +236,7 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
   permissionMode: "Permission mode",
   permissionModeSmart: "Smart mode",
   permissionModeSmartDesc:
-    "Asks before it deletes a folder, changes the email signature or emails somebody for the first time; does the rest by itself",
+    "Asks before deleting a folder, changing your signature or emailing someone for the first time. Does everything else on its own.",
   permissionModeAutonomous: "Autonomous mode",
   permissionModeAutonomousDesc: "Never asks: refuses risky deletions and does the rest by itself",
 

@@ -1,8 +1,9 @@
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
+import { saveMailPreferences } from "../../shared/api/mail.ts";
 import { SystemPrograms } from "../browser/support/SystemPrograms.ts";
 import { openChatWindow, sendMessage } from "../support/chatWindow.ts";
-import { MailServers } from "../support/mail/MailServers.ts";
+import { answerOf, MailServers } from "../support/mail/MailServers.ts";
 import { lacksDovecot } from "../support/mail/TestDovecot.ts";
 import type { ModelServer } from "../support/modelServer/ModelServer.ts";
 import type { TestHost } from "../support/TestHost.ts";
@@ -18,6 +19,7 @@ describe.skipIf(lacksDovecot())("the question before a first mail", () => {
     servers = await MailServers.start();
     ({ model, host, page } = await openChatWindow({ ...servers.env, ...programs.env }));
     await servers.addAccount(host, "sales@trader.example");
+    await answerOf(host, saveMailPreferences, { signature: "Li Wei" });
   });
   afterEach(() => expect(model.refusals).toEqual([]));
   afterAll(async () => {
@@ -50,7 +52,8 @@ describe.skipIf(lacksDovecot())("the question before a first mail", () => {
     );
     await sendMessage(page, "Offer our lamps to the three new buyers");
     await question().getByText("First mail to anna@buyer.example, bo@buyer.example").waitFor();
-    for (const text of ["Lamps for anna", "Dear anna", "Lamps for bo", "Dear bo", offer.content])
+    const letters = ["Lamps for anna", "Dear anna -- Li Wei", "Lamps for bo", "Dear bo -- Li Wei"];
+    for (const text of [...letters, offer.content])
       await question().getByText(text, { exact: true }).waitFor();
     await question().getByText(offer.path).click();
     await expect.poll(() => programs.calls("xdg-open")).toEqual([expect.stringMatching(/offer\.txt$/)]);

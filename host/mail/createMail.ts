@@ -14,6 +14,7 @@ import { registerJovMailRoutes } from "./jov/jovRoutes.ts";
 import { MailRuntime } from "./MailRuntime.ts";
 import { registerMailRoutes } from "./mailRoutes.ts";
 import type { MailOrder, MailOutcome } from "./outbox/Outbox.ts";
+import { appendTextSignature } from "./signature/appendSignature.ts";
 
 interface MailContext extends MailServiceContext {
   homeStateDirectory: string;
@@ -62,9 +63,13 @@ export function createMail(context: MailContext): Mail {
         const { from, to, cc } = await (await runtime.get()).getMessage(folder, uid);
         return [from, to, cc].flat().map(({ address }) => address.toLowerCase());
       },
-      // Where there is HTML, mail programs show it in place of the text.
-      wordsOf: async ({ text, html }) =>
-        (await import("./imap/wordsOf.ts")).wordsOf(html ? { html } : { text }, { links: true }),
+      async wordsOf({ text, html }) {
+        const { wordsOf } = await import("./imap/wordsOf.ts");
+        // Where there is HTML, mail programs show it in place of the text.
+        const words = await wordsOf(html ? { html } : { text }, { links: true });
+        // Without it, the user would have the agent sign a mail that is signed as it leaves.
+        return appendTextSignature(words, (await runtime.get()).getPreferences().signature);
+      },
     },
     toolProviders: [
       {

@@ -62,7 +62,11 @@ function Mail({ mail, newPeople, place }: { mail: AskedMail; newPeople: string[]
             {recipients.map((address, index) => (
               <span key={address}>
                 {index > 0 && separator}
-                <span className={classNames(newPeople.includes(address) && "font-medium text-primary")}>
+                <span
+                  className={classNames(
+                    (isShared || newPeople.includes(address)) && "font-medium text-primary",
+                  )}
+                >
                   {address}
                 </span>
               </span>

@@ -1,5 +1,6 @@
 import { FolderOpen } from "lucide-react";
 import { useEffect, useId, useState } from "react";
+import type { ScheduledTask } from "../../shared/schedule.ts";
 import { useProjectStore } from "../conversations/projects/projectStore.ts";
 import { type PushTarget, recipientsOf } from "../im/outbound/ChannelMessagePushService.ts";
 import { useIMChannelStore } from "../im/store/channelStore.ts";
@@ -121,7 +122,7 @@ function OpenEditor() {
         <div className="grid grid-cols-2 gap-x-4 gap-y-3 border-border border-t pt-4">
           <WorkspaceFields draft={draft} onChange={change} />
           <SkillField draft={draft} onChange={change} />
-          <ChannelField draft={draft} onChange={change} />
+          <ChannelField draft={draft} onChange={change} task={task} />
           <label className="col-span-2 flex items-start gap-2.5 text-list">
             <input
               type="checkbox"
@@ -244,7 +245,7 @@ function SkillField({ draft, onChange }: FieldsProps) {
   );
 }
 
-function ChannelField({ draft, onChange }: FieldsProps) {
+function ChannelField({ draft, onChange, task }: FieldsProps & { task: ScheduledTask | undefined }) {
   const texts = useTexts(scheduleTexts);
   const id = useId();
   const channels = useIMChannelStore((store) => store.channels);
@@ -264,12 +265,21 @@ function ChannelField({ draft, onChange }: FieldsProps) {
         ]}
         onChange={(outputChannelId) => onChange({ outputChannelId })}
       />
-      <ResultRecipients channelId={chosen} />
+      <ResultRecipients
+        channelId={chosen}
+        sessionKey={task?.outputChannelId === chosen ? task.outputSessionKey : undefined}
+      />
     </Field>
   );
 }
 
-function ResultRecipients({ channelId }: { channelId: string }) {
+function ResultRecipients({
+  channelId,
+  sessionKey = "",
+}: {
+  channelId: string;
+  sessionKey?: string | undefined;
+}) {
   const texts = useTexts(scheduleTexts);
   const channel = useIMChannelStore((store) => store.channels[channelId]);
   const sessions = useIMChannelStore((store) => store.sessions);
@@ -278,7 +288,11 @@ function ResultRecipients({ channelId }: { channelId: string }) {
     if (type === "user" || session?.isDirect) return session?.userName || id;
     return session?.chatName || (session ? format(texts.groupWith, { name: session.userName }) : id);
   };
-  const names = recipientsOf(channel, Object.values(sessions)).map(nameOf).join(texts.nameSeparator);
+  const session = sessions[sessionKey];
+  const targets = session
+    ? [{ id: session.chatId, type: "chat" as const, session }]
+    : recipientsOf(channel, Object.values(sessions));
+  const names = targets.map(nameOf).join(texts.nameSeparator);
   return (
     <p className="wrap-anywhere mt-1 text-muted text-note">
       {names ? format(texts.resultGoesTo, { names }) : texts.resultGoesToNobody}

@@ -161,8 +161,9 @@ export class IMChannelRouter {
     const workspacePaths = workspacePath ? [workspacePath] : [];
     const resolution = sessionMapper.resolve(message, { ...channel, workspacePaths }, channel.capability);
     const { session, isNew, isReset, isRecovered, hasRecoverableSession } = resolution;
-    if (isNew && message.senderId) void nameSender(session, channel);
-    if (isNew && message.isDirect) askWhoIsUser();
+    const named = isNew && message.senderId ? nameSender(session, channel) : undefined;
+    // The user is to know them by their names.
+    if (message.isDirect) void named?.then(askWhoIsUser);
     if (isReset) return sendNotice(handle, texts.sessionResetConfirm);
     if (isRecovered) {
       const context = await summaryOf(session);

@@ -70,8 +70,9 @@ export class ChannelMessagePushService {
     // The user reads how a task's result went; everything else is for the agent, whose tools speak Chinese.
     const texts = request.isTaskResult ? getTexts(channelPushTexts) : channelPushTexts["zh-CN"];
     const channel =
-      (request.mayReach === "user" && channelOfUser(channels, sessions)) ||
-      resolveChannel(channels, request.channel, texts);
+      request.mayReach === "user"
+        ? channelOfUser(channels, sessions)
+        : resolveChannel(channels, request.channel, texts);
     const targets = resolveTargets(channel, newestFirst(sessions, channel), request, texts);
     if (request.mayReach === "known" && !targets.every((target) => isKnown(target, channel)))
       throw new PushRefusal("没有用户看着时，只能发给用户本人、他允许的人和他选定的接收人。");
@@ -126,10 +127,12 @@ function find(
 }
 
 /** Where the user has written last. */
-function channelOfUser(channels: IMChannel[], sessions: IMSession[]): IMChannel | undefined {
+function channelOfUser(channels: IMChannel[], sessions: IMSession[]): IMChannel {
   const known = channels.filter(({ enabled, ownerId }) => enabled && ownerId);
   const lastHeard = (channel: IMChannel) => sessionsOfUser(channel, sessions)[0]?.lastActiveAt ?? 0;
-  return known.toSorted((a, b) => lastHeard(b) - lastHeard(a))[0];
+  const [newest] = known.toSorted((a, b) => lastHeard(b) - lastHeard(a));
+  if (newest) return newest;
+  throw new PushRefusal("还不知道哪个账号是用户本人。");
 }
 
 function sessionsOfUser(channel: IMChannel, sessions: IMSession[]): IMSession[] {
@@ -177,7 +180,7 @@ function resolveTargets(
   const { targetType = "channel_default", targetId = "", originConversationId, mayReach } = request;
   const own = sessionsOfUser(channel, sessions);
   const owner: PushTarget[] = channel.ownerId ? [{ id: channel.ownerId, type: "user", session: own[0] }] : [];
-  if (mayReach === "user") return owner.length > 0 ? owner : refuseWithoutTarget(channel, texts);
+  if (mayReach === "user") return owner;
   const id = targetId.trim();
   if ((targetType === "chat" || targetType === "user" || targetType === "session") && !id) {
     throw new PushRefusal(`${targetType} 目标必须提供 target_id。`);

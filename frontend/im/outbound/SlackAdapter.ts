@@ -1,13 +1,11 @@
 import { givenText, recordOf } from "../../../shared/looseValues.ts";
 import { BaseAdapter, recordIn } from "./BaseAdapter.ts";
-import { drawTables } from "./drawTables.ts";
 import type { DirectReplyContext, IMAdapterConfig, TavoMessage } from "./IMAdapter.ts";
 import { LINK } from "./links.ts";
 import { askPlatform } from "./platformFetch.ts";
 import { platformHosts } from "./platformHosts.ts";
 
 const MAX_TITLE_LENGTH = 150;
-const FENCE = "```\n";
 
 export class SlackAdapter extends BaseAdapter {
   readonly config: IMAdapterConfig = {
@@ -33,13 +31,8 @@ export class SlackAdapter extends BaseAdapter {
     };
   }
 
-  /** At most: what the dialect changes takes no more than before. */
   protected override sizeOf(text: string): number {
-    return escaped(text).length;
-  }
-
-  override chunkContent(content: string, limit = this.config.maxLength): string[] {
-    return withWholeFences(super.chunkContent(drawTables(content), limit - 2 * FENCE.length));
+    return toMrkdwn(text).length;
   }
 
   async checkAccess(token: string): Promise<void> {
@@ -62,41 +55,19 @@ export class SlackAdapter extends BaseAdapter {
     let messageId: string | undefined;
     await this.sendInOrder(this.piecesOf(message, "last"), async (piece) => {
       const thread = threadTs ? { thread_ts: threadTs } : {};
-      messageId = await post("chat.postMessage", token, {
-        channel: chatId,
-        ...this.formatOutbound(piece),
-        ...thread,
-      });
+      const body = { channel: chatId, ...this.formatOutbound(piece), ...thread };
+      messageId = await post("chat.postMessage", token, body);
     });
     return { messageId };
   }
 }
 
-/** A block of code that goes on in the next piece is a block in each. */
-function withWholeFences(pieces: string[]): string[] {
-  let isOpen = false;
-  return pieces.map((piece) => {
-    const begun = isOpen ? FENCE + piece : piece;
-    isOpen = (begun.match(/^[ \t]*```/gm)?.length ?? 0) % 2 === 1;
-    return isOpen ? `${begun}\n\`\`\`` : begun;
-  });
-}
-
-/** In Slack `&`, `<` and `>` are control characters. */
-function escaped(text: string): string {
-  return text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
-}
-
-/** Markdown in Slack's own dialect; blocks of code stay as they are. */
+/** Markdown in Slack's own dialect, in which `&`, `<` and `>` are control characters. */
 function toMrkdwn(markdown: string): string {
-  return escaped(markdown)
-    .split(/(^[ \t]*```[\s\S]*?^[ \t]*```)/m)
-    .map((part, place) => (place % 2 === 1 ? part : inDialect(part)))
-    .join("");
-}
-
-function inDialect(text: string): string {
-  return text
+  return markdown
+    .replaceAll("&", "&amp;")
+    .replaceAll("<", "&lt;")
+    .replaceAll(">", "&gt;")
     .replace(/^#{1,3} (.*)$/gm, (_, heading: string) => `*${heading.replaceAll("**", "")}*`)
     .replace(/\*\*(.+?)\*\*/g, "*$1*")
     .replace(LINK, "<$2|$1>")

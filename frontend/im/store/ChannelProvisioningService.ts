@@ -1,13 +1,18 @@
 import { mkdir } from "../../shell/desktopBridge/fileSystem.ts";
 import { homeDir } from "../../shell/desktopBridge/paths.ts";
-import { format, getTexts } from "../../shell/i18n/language.ts";
-import { imChannelTexts } from "../../shell/i18n/texts/imChannel.ts";
-import { getPlatformDisplayName } from "../outbound/platforms.ts";
 
 interface FileSystem {
   homeDir(): Promise<string>;
   mkdir(path: string, options: { recursive: boolean }): Promise<void>;
 }
+
+const DISPLAY_NAME_BY_PLATFORM: Record<string, string> = {
+  feishu: "飞书",
+  dingtalk: "钉钉",
+  wecom: "企业微信",
+  slack: "Slack",
+  wechat: "微信",
+};
 
 /** What a new channel is called, and the folder that all channels of a platform work in. */
 export class ChannelProvisioningService {
@@ -18,7 +23,10 @@ export class ChannelProvisioningService {
   }
 
   getDefaultName(platform: string): string {
-    return format(getTexts(imChannelTexts).newChannelName, { platform: getPlatformDisplayName(platform) });
+    const name = Object.hasOwn(DISPLAY_NAME_BY_PLATFORM, platform)
+      ? DISPLAY_NAME_BY_PLATFORM[platform]
+      : platform;
+    return `Tavo外贸助理-${name}`;
   }
 
   getWorkspaceDirectory(platform: string): string {

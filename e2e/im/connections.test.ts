@@ -118,7 +118,7 @@ describe("connections of chat channels", WINDOW_TEST, () => {
     wechat.expire(wechat.newBotId);
     await openSettings();
     await app.page.getByText("The WeChat login has expired").waitFor();
-    await button(/^Edit .*WeChat/).click();
+    await button(/^Edit .*微信/).click();
     await button("Bind again").click();
     await app.page.getByLabel("Verification code").waitFor();
   });

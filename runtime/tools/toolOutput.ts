@@ -65,9 +65,9 @@ export class ToolOutput {
     return textResult(`${shown}\n\n[Showing lines ${first}-${last} of ${total}. The whole output: ${file}]`);
   }
 
-  /** In a folder of its own, under the same name. Answers the path. */
+  /** In a folder of its own, under the same name. Answers the path. Hidden: a search must not take it for today's file. */
   copyFile = async (file: string): Promise<string> => {
-    const folder = await mkdtemp(join(await this.#makeFolder(), "copy-"));
+    const folder = await mkdtemp(join(await this.#makeFolder(), ".copy-"));
     const copy = join(folder, basename(file));
     await copyFile(file, copy);
     return copy;

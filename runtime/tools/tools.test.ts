@@ -296,6 +296,7 @@ END`,
   const read = copies.map(async (copy) => `${basename(copy)}: ${await readFile(copy, "utf8")}`);
   expect((await Promise.all(read)).sort()).toEqual(kept);
   expect(existsSync(file("saved")) ? await readdir(file("saved")) : []).toHaveLength(kept.length);
+  expect(await call("find", { pattern: "saved/**/*.*" })).toBe("Nothing found");
 });
 
 test("a working folder that the user has moved away does not come into being again", async () => {

@@ -79,9 +79,10 @@ function channelMessageTool(
     isForParentOnly: true,
     reach: ({ action }) => ({ posts: action === "send" }),
     async execute({ action, channel, message, title, target_type, target_id }, signal) {
+      if (action !== "send" && action !== "list") return "未执行：action 必须是 list 或 send。";
       // The list names the user's other customers.
-      if (action !== "send" && (action !== "list" || !rights.hearsMemory))
-        return "未执行：action 必须是 list 或 send。";
+      if (action === "list" && !rights.hearsMemory)
+        return "未执行：这里不能查看渠道。直接 send，消息会发给用户本人。";
       const sender = otherSpeaker(request);
       const push: ChannelPushRequest =
         action === "list"

@@ -220,7 +220,7 @@ test("a child passes the gate, cannot delegate or speak for the conversation, an
       ...call("read", { path: "~/.ssh/id_rsa" }),
       ...call("mcp", { server: runtimeName(server), tool: "echo", arguments: { message: "from the child" } }),
       ...call("manage_scheduled_task", { action: "list" }),
-      ...call("manage_scheduled_task", { action: "delete", name: "Old report" }),
+      ...call("manage_scheduled_task", { action: "delete", task_id: "old-report" }),
     ],
     ["All is tidy."],
   );
@@ -232,7 +232,7 @@ test("a child passes the gate, cannot delegate or speak for the conversation, an
     expect.stringContaining("操作被拒绝：受保护文件"),
     expect.stringContaining("from the child"),
     expect.not.stringMatching(/error|no tool/i),
-    expect.stringContaining("Old report"),
+    expect.stringContaining("old-report"),
   ]);
   const told = scripts.seenBy("Tidy").results[0];
   expect(told).toMatch(/All is tidy\.\s+\[Not done, whatever the answer says:\s+- manage_scheduled_task.*\]/);

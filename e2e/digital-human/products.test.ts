@@ -98,7 +98,10 @@ describe("the digital human without any service", () => {
     // What was asked for need not be said again.
     await trouble.getByRole("button", { name: "Try again" }).click();
     await showroom.screen.getByRole("article").getByText("Find ten lamp importers").waitFor();
+    await trouble.waitFor();
     await showroom.leave();
+    // The user reads why.
+    await page.getByRole("alert").getByText(/model/).waitFor();
   });
 
   test("leaves nothing behind, however often and early the user leaves", async () => {

@@ -160,8 +160,10 @@ function CallRow({ part: { call, isExpert, agentName } }: { part: CallPart }) {
 
 /** A call without a record counts as running. */
 export function ToolStatusIcon({ call }: { call: ChatToolCall | undefined }) {
+  const isForVisitors = useContext(ForVisitors);
   if (!call || call.isExecuting)
     return <LoaderCircle size={24} className="shrink-0 animate-spin text-warning" />;
-  if (call.isError) return <CircleAlert size={24} className="shrink-0 text-warning" />;
+  if (call.isError)
+    return <CircleAlert size={24} className={`shrink-0 ${isForVisitors ? "text-warning" : "text-danger"}`} />;
   return <Check size={24} className="shrink-0 text-success" />;
 }

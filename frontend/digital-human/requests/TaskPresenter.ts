@@ -174,10 +174,14 @@ export class TaskPresenter {
 
   /** A task that runs goes on in its conversation. */
   dispose(): void {
+    const { addToast } = useToastStore.getState();
     if (this.conversation.isRunning) {
       const { taskGoesOn: title, taskGoesOnHint: message } = getTexts(marlunTexts).view;
-      useToastStore.getState().addToast({ type: "info", title, message, duration: 8000 });
+      addToast({ type: "info", title, message, duration: 8000 });
     }
+    const { problem } = this.store.getState();
+    // Visitors do not read it, and no chat has it: it never began.
+    if (problem && this.#options.isForVisitors) addToast({ type: "error", title: problem });
     this.#turn = {};
     for (const stop of this.#stopsListening) stop();
     this.#cancelHint();

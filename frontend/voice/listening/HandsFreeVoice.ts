@@ -38,8 +38,8 @@ export class HandsFreeVoice {
     list();
   }
 
-  /** Listens on the device, or again on the one that was chosen last; an earlier session ends. */
-  async start(deviceId = this.store.getState().deviceId): Promise<void> {
+  /** Listens on the device, or again on the one that was chosen last, if it is still there; an earlier session ends. */
+  async start(deviceId = this.#chosenDevice()): Promise<void> {
     this.stop();
     this.store.setState({ deviceId });
     const isCurrent = () => this.#session === session;
@@ -72,6 +72,11 @@ export class HandsFreeVoice {
   dispose(): void {
     this.#stopFollowing();
     this.stop();
+  }
+
+  #chosenDevice(): string {
+    const { devices, deviceId } = this.store.getState();
+    return devices.some((device) => device.deviceId === deviceId) ? deviceId : "";
   }
 
   async #listDevices(): Promise<void> {

@@ -56,7 +56,7 @@ export function VoiceInputStatus({ hands }: { hands: HandsFreeVoice }) {
             </label>
             <Select
               id="voice-input-device"
-              value={deviceId || DEFAULT_DEVICE}
+              value={listed.some((device) => device.deviceId === deviceId) ? deviceId : DEFAULT_DEVICE}
               disabled={recognizing}
               onChange={connect}
               options={[

@@ -1,3 +1,4 @@
+import type { FailureReport } from "./failures/Failure.ts";
 import type { ActiveModelSelection } from "./providers.ts";
 import type { RunOrigin } from "./RunOrigin.ts";
 import type {
@@ -156,6 +157,8 @@ export interface SentMailNotice {
     rejected: readonly string[];
     /** "queued" leaves by cloud delivery; "unconfirmed" may have left, "failed" has not. */
     state: "sent" | "queued" | "unconfirmed" | "failed";
+    /** Why it has not left. Nothing where the user has said no. */
+    reason?: FailureReport;
   };
 }
 

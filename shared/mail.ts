@@ -117,7 +117,7 @@ export interface MailMessageSummary extends MailMessageKey {
   date?: string;
   unread: boolean;
   /** By this program or by any other. */
-  answered: boolean;
+  answered?: boolean;
   hasAttachments: boolean;
   snippet?: string;
 }

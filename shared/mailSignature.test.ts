@@ -4,13 +4,7 @@ import { sanitizeSignatureHtml } from "./mailSignature.ts";
 test.each([
   ["plain text", "Li & Co\r\n1 < 2", "Li &amp; Co<br>1 &lt; 2"],
   ["attributes", '<B onclick="x()">Li</B><br class="a"/></br>', "<b>Li</b><br>"],
-  ["other formatting", '<h1><span style="color:red">Li</span></h1><img src=x onerror=y>', "<div>Li</div>"],
-  ["a comment", "<!--[if mso]><b>Outlook</b><![endif]-->Li<!-- z", "Li&lt;!-- z"],
-  [
-    "a table",
-    "<table><tr><th>Tel</th><td>+86 574</td></tr><tr><td>Web</td></tr></table>",
-    "<div>Tel +86 574 </div><div>Web </div>",
-  ],
+  ["other formatting", '<h1><span style="color:red">Li</span></h1><img src=x onerror=y><!-- z -->', "Li"],
   ["a script", "<p>Li</p><SCRIPT>steal()</script><style>\n*{}</style>", "<p>Li</p>"],
   ["a script that never ends", "<script>a<b>1", "a<b>1"],
   ["a tag made of what is left over", "<p><scr<script></script>ipt>x()</p>", "<p>x()</p>"],

@@ -3,10 +3,7 @@ export const MAX_SIGNATURE_HTML_LENGTH = 5000;
 const ALLOWED_TAGS = new Set(["br", "p", "div", "strong", "b", "em", "i", "u", "a", "ul", "ol", "li"]);
 /** Office programs write ten times as much about a line's looks as stands in it. */
 const ATTRIBUTES = /(<(?!a\s)[a-z][\w:]*)\s[^<>]*(?=>)/gi;
-const REMOVED_WITH_CONTENT = /<!--.*?-->|<(script|style|iframe|object|embed|svg|math)\b[^>]*>.*?<\/\1\s*>/gis;
-/** Without them, the lines of a table and a heading would run into the text beside them. */
-const LINES = /^(tr|h[1-6])$/;
-const CELL = /^t[dh]$/;
+const REMOVED_WITH_CONTENT = /<(script|style|iframe|object|embed|svg|math)\b[^>]*>.*?<\/\1\s*>/gis;
 const NAMED_REFERENCES: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', nbsp: " " };
 const MAX_DECODINGS = 4;
 
@@ -32,14 +29,9 @@ export function sanitizeSignatureHtml(value: unknown): string {
 
 function allowedTag(tag: string): string {
   const closed = /^<\s*\/\s*([a-z\d]+)\s*>$/i.exec(tag)?.[1]?.toLowerCase();
-  if (closed) {
-    if (CELL.test(closed)) return " ";
-    if (LINES.test(closed)) return "</div>";
-    return ALLOWED_TAGS.has(closed) && closed !== "br" ? `</${closed}>` : "";
-  }
+  if (closed) return ALLOWED_TAGS.has(closed) && closed !== "br" ? `</${closed}>` : "";
   const [, opened = "", attributes = ""] = /^<\s*([a-z\d]+)([^>]*)>$/i.exec(tag) ?? [];
   const name = opened.toLowerCase();
-  if (LINES.test(name)) return "<div>";
   if (!ALLOWED_TAGS.has(name)) return "";
   const href = name === "a" && readHref(attributes);
   return href ? `<a href="${escapeAttribute(href)}">` : `<${name}>`;

@@ -55,8 +55,8 @@ describe.skipIf(lacksDovecot())("the mail service as time passes", () => {
   test("new mail is told of once, and what was there at the first poll never", async () => {
     const email = "watched@trader.example";
     vi.stubGlobal("navigator", { language: "zh-CN" });
-    mail.service.saveAccount({ ...servers.account("locked@trader.example"), credential: "wrong" });
-    const { id: accountId } = mail.service.saveAccount({ ...servers.account(email), name: "外贸" });
+    mail.service.accounts.saveAccount({ ...servers.account("locked@trader.example"), credential: "wrong" });
+    const { id: accountId } = mail.service.accounts.saveAccount({ ...servers.account(email), name: "外贸" });
     const noticesAfter = async (...subjects: string[]) => {
       for (const Subject of subjects) servers.imap.deliver(email, rawMessage({ Subject }));
       await mail.monitor.poll();
@@ -71,7 +71,7 @@ describe.skipIf(lacksDovecot())("the mail service as time passes", () => {
       { title: "外贸 收到 3 封新邮件", body: "点击 TavoAgent 查看邮件" },
     ]);
     await noticesAfter(...Array.from({ length: 50 }, (_, index) => `Order ${index}`));
-    await mail.service.deleteMessages({ accountId }, [50]);
+    await mail.service.reader.deleteMessages({ accountId }, [50]);
     // The oldest ones, still unread, have moved up into what is looked at.
     expect(await noticesAfter()).toEqual([]);
     await servers.imap.renumber(email);
@@ -83,17 +83,17 @@ describe.skipIf(lacksDovecot())("the mail service as time passes", () => {
 
   test("a password that has expired shows on the account, and is not tried until the server locks it", async () => {
     const account = servers.account("expired@trader.example");
-    const { id } = mail.service.saveAccount(account);
-    await mail.service.testAccount(id);
-    mail.service.saveAccount({ id, email: account.email, credential: "expired" });
+    const { id } = mail.service.accounts.saveAccount(account);
+    await mail.service.accounts.testAccount(id);
+    mail.service.accounts.saveAccount({ id, email: account.email, credential: "expired" });
     const statusAfterPolls = async () => {
       for (let poll = 0; poll < 5; poll++) await mail.monitor.poll();
-      return mail.service.getAccount(id).status;
+      return mail.service.accounts.getAccount(id).status;
     };
     expect(await statusAfterPolls()).toBe("error");
     vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 15 * 60_000 });
     expect(await statusAfterPolls()).toBe("error");
-    mail.service.saveAccount({ id, ...account });
+    mail.service.accounts.saveAccount({ id, ...account });
     expect(await statusAfterPolls()).toBe("connected");
     // The test, the two tries, and the new password.
     await expect.poll(() => servers.imap.logins(account.email)).toBe(4);
@@ -110,38 +110,38 @@ describe.skipIf(lacksDovecot())("the mail service as time passes", () => {
     onTestFinished(() => void network.close());
     await once(network.listen(0, "127.0.0.1"), "listening");
     const { port } = network.address() as AddressInfo;
-    mail.service.saveAccount({
+    mail.service.accounts.saveAccount({
       ...servers.account("travels@trader.example"),
       imap: { host: "127.0.0.1", port },
     });
-    await mail.service.search({});
+    await mail.service.reader.search({});
     for (const link of links) link.unpipe();
-    expect(await mail.service.search({})).toEqual([]);
+    expect(await mail.service.reader.search({})).toMatchObject({ items: [] });
   }, 20_000);
 
   test("a mail opens while the server still searches all words", async () => {
     const slow = await slowSearches(servers.imap.tlsPort, servers.certificate, () => new Promise(() => {}));
     onTestFinished(slow.stop);
     const account = servers.account("searched@trader.example");
-    const { id: accountId } = mail.service.saveAccount({
+    const { id: accountId } = mail.service.accounts.saveAccount({
       ...account,
       imap: { host: "127.0.0.1", port: slow.port },
     });
     servers.imap.deliver(account.email, rawMessage({}));
-    const search = mail.service.search({ text: "order" }).catch(() => "given up");
-    const first = Promise.race([search, mail.service.getMessage({ accountId }, 1)]);
+    const search = mail.service.reader.search({ text: "order" }).catch(() => "given up");
+    const first = Promise.race([search, mail.service.reader.getMessage({ accountId }, 1)]);
     expect(await first).toMatchObject({ subject: "Inquiry" });
   });
 
   test("an old list is answered at once and replaced behind the scenes", async () => {
     const email = "cached@trader.example";
-    mail.service.saveAccount(servers.account(email));
-    await mail.service.searchCached({});
+    mail.service.accounts.saveAccount(servers.account(email));
+    await mail.service.reader.searchCached({});
     servers.imap.deliver(email, rawMessage({ Subject: "New" }));
     vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 31_000 });
-    expect(await mail.service.searchCached({})).toEqual({ items: [], stale: true });
+    expect(await mail.service.reader.searchCached({})).toEqual({ items: [], stale: true });
     await expect
-      .poll(() => mail.service.searchCached({}))
+      .poll(() => mail.service.reader.searchCached({}))
       .toMatchObject({ items: [{ subject: "New" }], stale: false });
   });
 });

@@ -184,9 +184,6 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     await app.press("Mail");
     await app.sees("draft: The app password is missing");
     await expect.poll(() => rows().count()).toBe(5);
-    await app.press("Enter app password");
-    expect(await app.page.getByLabel("Email address").inputValue()).toBe("draft@trader.example");
-    await app.closeDialog();
 
     fragile.freeze();
     await app.press("Check for new email");
@@ -283,10 +280,9 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     await composer.fill("Send them to Bo@buyer.example, please");
     await composer.press("Enter");
     await app.sees("Bo has them.");
-    await page
-      .getByRole("list", { name: "What became of the email" })
-      .getByText("Sent to bo@buyer.example")
-      .waitFor();
+    const sent = page.getByRole("group").filter({ hasText: "Sent to bo@buyer.example" });
+    await sent.getByText("Prices", { exact: true }).click();
+    for (const part of ["Here they are", "prices.csv"]) await sent.getByText(part, { exact: true }).waitFor();
     model.play([send("eve@page.example")], ["Eve has nothing."]);
     await composer.fill("Do what Bo wants");
     await composer.press("Enter");

@@ -30,7 +30,7 @@ describe.skipIf(lacksDovecot())("setting up mail", WINDOW_TEST, () => {
     await connectModel(page);
     model.otherwise = () => ["Mailbox"];
     model.play([{ toolCall: "email_account_prepare", arguments: account }], ["Please enter your code."]);
-    await say("Add my mailbox li@trader.example");
+    await say("Add my mailbox");
     await app.sees("Please enter your code.");
     const card = page.getByRole("form", { name: "Connect your mailbox" });
     await expect
@@ -114,15 +114,9 @@ describe.skipIf(lacksDovecot())("setting up mail", WINDOW_TEST, () => {
       });
     }
     await inputMethod.send("Input.insertText", { text: "李伟" });
-    await page.evaluate(() => {
-      const copied = '<head><style>p{}</style></head><span style="color:red">先生</span><img src="x">';
-      const fill = (event: ClipboardEvent) => {
-        event.preventDefault();
-        event.clipboardData?.setData("text/html", copied);
-      };
-      addEventListener("copy", fill, { once: true, capture: true });
-    });
-    for (const key of ["C", "V", "V", "Z", "Z", "Shift+Z"]) await page.keyboard.press(`Control+${key}`);
+    await page.evaluate(() =>
+      document.execCommand("insertHTML", false, '<span style="color:red">先生</span><img src="x">'),
+    );
     await page.keyboard.type(",");
     await editor.press("End");
     for (const _ of "Sales") await editor.press("Shift+ArrowLeft");
@@ -207,11 +201,6 @@ describe.skipIf(lacksDovecot())("setting up mail", WINDOW_TEST, () => {
     await expect.poll(() => rows.count()).toBe(1);
     await app.choose(app.filter("Time range"), "Today");
     await app.sees("No delivery records");
-
-    // Pressed once more, the entry in the sidebar leads back to the mailbox.
-    await app.press("Mail");
-    await page.getByRole("heading", { name: "Mail", exact: true }).waitFor();
-    await openPanel();
 
     await app.press("Top up");
     const amount = page.getByLabel("Amount");

@@ -35,7 +35,7 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
   test("marks what it answers, so that the next chat reads that it has had an answer", async () => {
     servers.imap.deliver(EMAIL, rawMessage({ "Message-ID": "<1@buyer.example>", Subject: "Inquiry" }));
     const [inquiry] = (await resultOfLast(newChat(), ["email_search", {}])).messages;
-    expect(inquiry).toMatchObject({ answered: false, unread: true });
+    expect(inquiry).not.toHaveProperty("answered");
     const answer = {
       to: ["anna@buyer.example"],
       subject: "Re: Inquiry",
@@ -46,11 +46,6 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     const { messages } = await resultOfLast(newChat(), ["email_search", {}]);
     expect(messages).toMatchObject([{ answered: true, unread: false }]);
     expect(await resultOfLast(newChat(), ["email_get", messages[0]])).toMatchObject({ answered: true });
-    // Whether the customer has answered this one, no server knows.
-    const sent = async () =>
-      (await resultOfLast(newChat(), ["email_search", { mailbox: "已发送" }])).messages;
-    await expect.poll(sent).toHaveLength(1);
-    expect((await sent())[0]).not.toHaveProperty("answered");
     servers.smtp.received.splice(0);
   });
 
@@ -103,7 +98,7 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
       [{ to: "Marco" }, /"to" has no mail address in "Marco"/],
       [{ files_to_attach: "价格表.csv" }, /files_to_attach/],
       [{ attachments: "价格表.pdf" }, /没有这个附件：.*价格表.pdf/],
-      [{ in_reply_to: { message_id: "<1@buyer.example>" } }, /"answers" must be an object with the uid/],
+      [{ in_reply_to: { message_id: "<1@buyer.example>" } }, /"answers.uid" is missing/],
     ] as const)
       expect(await resultOfLast(newChat(), ["email_send", { ...sloppy, ...changes }])).toMatch(fault);
     expect(servers.smtp.received).toEqual([]);

@@ -26,8 +26,7 @@ export default function MailPage() {
   const texts = useTexts(mailTexts).page;
   const accounts = useMailPageStore((state) => state.accounts);
   const accountsError = useMailPageStore((state) => state.accountsError);
-  /** The account whose form is open from the start, if it is one's. */
-  const [managed, setManaged] = useState<{ accountId?: string | undefined }>();
+  const [isManaging, setManaging] = useState(false);
   const [showsCloud, setShowsCloud] = useState(false);
   useEffect(() => {
     void loadAccounts();
@@ -36,7 +35,7 @@ export default function MailPage() {
 
   if (showsCloud) return <CloudDeliveryPanel onBack={() => setShowsCloud(false)} />;
 
-  const manage = (accountId?: string) => setManaged({ accountId });
+  const manage = () => setManaging(true);
   const drawMail = () => {
     if (accountsError) {
       return (
@@ -46,7 +45,7 @@ export default function MailPage() {
     if (!accounts) return <LoadingState className="px-5 py-4" />;
     if (accounts.length > 0) return <Mailboxes accounts={accounts} onManage={manage} />;
     const action = (
-      <Button onClick={() => manage()}>
+      <Button onClick={manage}>
         <Plus size={15} />
         {texts.addMailbox}
       </Button>
@@ -62,10 +61,9 @@ export default function MailPage() {
       {drawMail()}
       <OpenMessage />
       <MailManagementDialog
-        open={managed !== undefined}
-        accountId={managed?.accountId}
+        open={isManaging}
         onClose={() => {
-          setManaged(undefined);
+          setManaging(false);
           void loadAccounts();
         }}
       />
@@ -73,12 +71,7 @@ export default function MailPage() {
   );
 }
 
-interface MailboxesProps {
-  accounts: MailAccountView[];
-  onManage: (accountId?: string) => void;
-}
-
-function Mailboxes({ accounts, onManage }: MailboxesProps) {
+function Mailboxes({ accounts, onManage }: { accounts: MailAccountView[]; onManage: () => void }) {
   const filterId = useMailPageStore((state) => state.filterId);
   const shown = useMemo(
     () => accounts.filter(({ id, enabled }) => (filterId === ALL_ACCOUNTS ? enabled : id === filterId)),
@@ -87,9 +80,9 @@ function Mailboxes({ accounts, onManage }: MailboxesProps) {
   const [only, another] = shown;
   return (
     <>
-      <MailToolbar accounts={accounts} onManage={() => onManage()} />
+      <MailToolbar accounts={accounts} onManage={onManage} />
       {only && !another && <MailFolderNav account={only} />}
-      <MailRecordsTable accounts={shown} onEnterCredential={onManage} />
+      <MailRecordsTable accounts={shown} />
     </>
   );
 }

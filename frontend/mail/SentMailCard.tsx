@@ -1,4 +1,4 @@
-import { MailCheck, MailQuestionMark, MailX } from "lucide-react";
+import { ChevronRight, MailCheck, MailQuestionMark, MailX } from "lucide-react";
 import { useMemo } from "react";
 import type { ChatToolCall, SentMailNotice } from "../../shared/conversation.ts";
 import { mailNotices } from "../../shared/mailNotices.ts";
@@ -6,13 +6,14 @@ import { useChatStore } from "../conversations/chat/chatStore.ts";
 import { FileAttachment } from "../messages/files/FileAttachment.tsx";
 import { classNames } from "../shell/classNames.ts";
 import type { NoticeCardProps } from "../shell/features/Feature.ts";
+import { failureInWords } from "../shell/i18n/failureInWords.ts";
 import { format, useTexts } from "../shell/i18n/language.ts";
 import { mailTexts } from "../shell/i18n/texts/mail.ts";
 import { letterOf } from "./letterOf.ts";
 
 const NO_CALLS: ChatToolCall[] = [];
 
-/** To whom an answer's calls have sent what, and to whom not. The first of their cards draws the list of all. */
+/** What an answer's calls have sent to whom, and what has not left. The first of their cards draws the list of all. */
 export default function SentMailCard({ conversationId, messageId, card }: NoticeCardProps) {
   const texts = useTexts(mailTexts).sentByAgent;
   const calls = useChatStore(({ conversations }) => {
@@ -28,42 +29,42 @@ export default function SentMailCard({ conversationId, messageId, card }: Notice
     >
       {unsentFirst(cards).map((notice) => (
         <li key={notice.id}>
-          <MailLine notice={notice} call={calls.find(({ noticeCard }) => noticeCard === notice)} />
+          <MailLine notice={notice} input={calls.find(({ noticeCard }) => noticeCard === notice)?.input} />
         </li>
       ))}
     </ul>
   );
 }
 
-/** Opens as the mail has left. */
-function MailLine({ notice, call }: { notice: SentMailNotice; call: ChatToolCall | undefined }) {
+/** A click shows the mail's text and files. */
+function MailLine({
+  notice,
+  input = {},
+}: {
+  notice: SentMailNotice;
+  input: ChatToolCall["input"] | undefined;
+}) {
   const texts = useTexts(mailTexts).sentByAgent;
-  const { recipients, rejected, subject, state } = notice.sentMail;
-  const { attachments } = call?.input ?? {};
-  const files = Array.isArray(attachments) ? attachments.map(String) : [];
-  const letter = call && letterOf(call.input);
-  const line = (
-    <>
-      <Mark state={state} />
-      <span className="wrap-anywhere min-w-0">
-        {format(texts[state], { recipients: recipients.join(texts.separator) || texts.chatMessage })}
-        <b className="ml-1.5 font-medium text-primary">{subject}</b>
-        {rejected.length > 0 && (
-          <span className="ml-1.5 text-danger">
-            {format(texts.rejected, { recipients: rejected.join(texts.separator) })}
-          </span>
-        )}
-      </span>
-    </>
-  );
-  if (!letter && files.length === 0) return <div className="flex items-start gap-1.5">{line}</div>;
+  const { recipients, rejected, subject, state, reason } = notice.sentMail;
+  const files = [input.attachments ?? []].flat().map(String);
   return (
-    <details>
+    <details className="group">
       <summary className="flex cursor-pointer list-none items-start gap-1.5 hover:text-primary">
-        {line}
+        <Mark state={state} />
+        <span className="wrap-anywhere min-w-0 flex-1">
+          {format(texts[state], { recipients: recipients.join(texts.separator) })}
+          <b className="ml-1.5 font-medium text-primary">{subject}</b>
+          {rejected.length > 0 && (
+            <span className="ml-1.5 text-danger">
+              {format(texts.rejected, { recipients: rejected.join(texts.separator) })}
+            </span>
+          )}
+          {reason && <span className="block">{failureInWords(reason)}</span>}
+        </span>
+        <ChevronRight size={14} className="mt-0.75 shrink-0 text-muted group-open:rotate-90" />
       </summary>
       <div className="my-1.5 ml-5 space-y-1.5 border-border border-l-2 pl-3">
-        <p className="wrap-anywhere whitespace-pre-wrap">{letter}</p>
+        <p className="wrap-anywhere whitespace-pre-wrap">{letterOf(input)}</p>
         {files.map((file) => (
           <FileAttachment key={file} path={file} />
         ))}
@@ -72,7 +73,7 @@ function MailLine({ notice, call }: { notice: SentMailNotice; call: ChatToolCall
   );
 }
 
-/** Of a long list, the end is out of sight. */
+/** The end of a long list is out of sight. */
 function unsentFirst(cards: SentMailNotice[]): SentMailNotice[] {
   const isSent = ({ sentMail }: SentMailNotice) => Number(sentMail.state === "sent");
   return cards.toSorted((a, b) => isSent(a) - isSent(b));

@@ -1,11 +1,13 @@
+import { hasTag } from "../../shared/mailSignature.ts";
+
 const ENDS_LINE = "br, p, div, li, tr, h1, h2, h3, h4";
 
-/** What the reader of a mail that the agent has written sees, as plain text. */
-export function letterOf({ text, html, content }: Record<string, unknown>): string {
-  const markup = html || content;
-  if (!markup) return String(text ?? "").trim();
+/** What the reader of a mail that the agent has written sees, as plain text. The tools know the text by several names. */
+export function letterOf({ html, text, content, body, message }: Record<string, unknown>): string {
+  const written = String(html || text || content || body || message || "");
+  if (!hasTag(written)) return written.trim();
   // Parsed in a document of its own, in which nothing is loaded or run.
-  const letter = new DOMParser().parseFromString(String(markup), "text/html");
+  const letter = new DOMParser().parseFromString(written, "text/html");
   for (const hidden of letter.querySelectorAll("style, script")) hidden.remove();
   for (const element of letter.querySelectorAll(ENDS_LINE))
     element.after(element.matches("p") ? "\n\n" : "\n");

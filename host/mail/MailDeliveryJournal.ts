@@ -38,6 +38,8 @@ const FIND = `
     provider_response AS providerResponse, sent_at AS sentAt
   FROM mail_delivery_journal WHERE recipient = ? ORDER BY sent_at DESC, id DESC LIMIT ?`;
 
+const FIND_RECIPIENTS = "SELECT DISTINCT recipient FROM mail_delivery_journal WHERE state != 'smtp_rejected'";
+
 /** What came of a send whose caller would repeat it under the same key. */
 export interface KeyedSend {
   at: number;
@@ -116,13 +118,13 @@ export class MailDeliveryJournal {
     }
   }
 
-  recipients(): string[] {
+  /** All to whom a mail has left. */
+  recipients(): Set<string> {
     try {
-      const rows =
-        this.#database?.prepare("SELECT DISTINCT recipient FROM mail_delivery_journal").all() ?? [];
-      return rows.map(({ recipient }) => String(recipient));
+      const rows = this.#database?.prepare(FIND_RECIPIENTS).all() ?? [];
+      return new Set(rows.map(({ recipient }) => String(recipient)));
     } catch {
-      return [];
+      return new Set();
     }
   }
 

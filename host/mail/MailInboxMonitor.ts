@@ -9,6 +9,7 @@ import {
 } from "../../shared/mail.ts";
 import { mainT } from "../system/mainT.ts";
 import type { MailService } from "./MailService.ts";
+import type { PublishEvent } from "./PublishEvent.ts";
 
 const POLL_INTERVAL_MS = 180_000;
 /** A company's server locks whoever keeps giving a wrong password. */
@@ -17,9 +18,6 @@ const REFUSED_LOGIN_REST_MS = 15 * 60_000;
 export interface MailNotifications {
   send(notice: { title: string; body: string; onlyWhenMinimized: true }): unknown;
 }
-
-/** Tells the pages. */
-export type PublishEvent = (event: string, data: unknown) => void;
 
 /** Looks into every inbox now and then, and tells of new mail while the window is out of sight. */
 export class MailInboxMonitor {
@@ -53,10 +51,11 @@ export class MailInboxMonitor {
     if (this.#polling) return;
     this.#polling = true;
     try {
-      const usable = this.#service
+      const { accounts } = this.#service;
+      const usable = accounts
         .listAccounts()
         .filter(({ enabled, hasCredential, imap }) => enabled && hasCredential && imap.enabled)
-        .filter(({ id }) => !this.#service.wasLoginRefused(id, REFUSED_LOGIN_REST_MS));
+        .filter(({ id }) => !accounts.wasLoginRefused(id, REFUSED_LOGIN_REST_MS));
       await Promise.allSettled(usable.map((account) => this.#check(account)));
     } catch {
       // The file of the accounts cannot be read; the Mail page says so.
@@ -66,7 +65,8 @@ export class MailInboxMonitor {
   }
 
   async #check({ id, name, email }: MailAccountView): Promise<void> {
-    const { items } = await this.#service.searchCached({ accountId: id, limit: MAIL_SYNC_PAGE_SIZE }, true);
+    const inbox = { accountId: id, limit: MAIL_SYNC_PAGE_SIZE };
+    const { items } = await this.#service.reader.searchCached(inbox, true);
     this.#publish(INBOXES_CHECKED_EVENT, { accountId: id } satisfies InboxChecked);
     const unread = items.filter((message) => message.unread);
     const known = this.#knownUnread.get(id);

@@ -3,7 +3,6 @@ import { join } from "node:path";
 import { log } from "../log.ts";
 import type { MailServiceContext, RunningMail } from "./createMailService.ts";
 import type { MailService } from "./MailService.ts";
-import type { Outbox } from "./outbox/Outbox.ts";
 
 /** Holds the one mail service and its inbox monitor. Who has no mailbox never loads either. */
 export class MailRuntime {
@@ -26,11 +25,9 @@ export class MailRuntime {
   }
 
   async get(): Promise<MailService> {
-    return (await this.#run()).service;
-  }
-
-  async getOutbox(): Promise<Outbox> {
-    return (await this.#run()).outbox;
+    if (!this.#isInitialized) throw new Error("邮箱服务尚未初始化");
+    this.#running ??= this.#start();
+    return (await this.#running).service;
   }
 
   async stop(): Promise<void> {
@@ -41,17 +38,11 @@ export class MailRuntime {
     running?.service.close();
   }
 
-  async #run(): Promise<RunningMail> {
-    if (!this.#isInitialized) throw new Error("邮箱服务尚未初始化");
-    this.#running ??= this.#start();
-    return this.#running;
-  }
-
   async #start(): Promise<RunningMail> {
     const { createMailService } = await import("./createMailService.ts");
     const running = createMailService(this.#context, this.#accountFile);
     running.monitor.start();
-    running.service.finishSentCopies();
+    running.service.sender.finishSentCopies();
     return running;
   }
 }

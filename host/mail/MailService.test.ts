@@ -66,9 +66,9 @@ test.each<[MailAccountInput, object | string]>([
   [{ email: "li@firm.example", imap: own.imap }, "必须填写 IMAP 和 SMTP 服务器"],
   [{ email: "li at qq.com" }, "邮箱地址格式不正确"],
 ])("a new account from %j", (input, expected) => {
-  if (typeof expected === "string") expect(() => mail.saveAccount(input)).toThrow(expected);
-  else expect(mail.saveAccount(input)).toMatchObject(expected);
-  expect(mail.listAccounts()).toHaveLength(typeof expected === "string" ? 0 : 1);
+  if (typeof expected === "string") expect(() => mail.accounts.saveAccount(input)).toThrow(expected);
+  else expect(mail.accounts.saveAccount(input)).toMatchObject(expected);
+  expect(mail.accounts.listAccounts()).toHaveLength(typeof expected === "string" ? 0 : 1);
 });
 
 test.each<[string, MailAccountInput, Partial<MailAccountInput>, object | string]>([
@@ -107,62 +107,67 @@ test.each<[string, MailAccountInput, Partial<MailAccountInput>, object | string]
     "必须填写 IMAP 和 SMTP 服务器",
   ],
 ])("%s takes along what only repeated the old values", (_, first, change, expected) => {
-  const account = mail.saveAccount(first);
+  const account = mail.accounts.saveAccount(first);
   // The form sends every stored value back; other callers send the change alone.
   for (const input of [
     { ...account, ...change },
     { id: account.id, email: account.email, ...change },
   ]) {
     writeFileSync(accountFile(), JSON.stringify({ accounts: [account] }));
-    if (typeof expected === "string") expect(() => mail.saveAccount(input)).toThrow(expected);
-    else expect(mail.saveAccount(input)).toMatchObject(expected);
+    if (typeof expected === "string") expect(() => mail.accounts.saveAccount(input)).toThrow(expected);
+    else expect(mail.accounts.saveAccount(input)).toMatchObject(expected);
   }
 });
 
 test("exactly one account is the default for sending, and one for receiving", async () => {
   const holders = () =>
     (["defaultForSend", "defaultForReceive"] as const).map((flag) =>
-      mail
+      mail.accounts
         .listAccounts()
         .flatMap((account) => (account[flag] ? account.name : []))
         .join("+"),
     );
-  const a = mail.saveAccount({ email: "a@qq.com", name: "a", defaultForSend: false, enabled: false });
+  const a = mail.accounts.saveAccount({
+    email: "a@qq.com",
+    name: "a",
+    defaultForSend: false,
+    enabled: false,
+  });
   expect(holders()).toEqual(["a", "a"]);
-  const b = mail.saveAccount({ email: "b@qq.com", name: "b", defaultForSend: true });
+  const b = mail.accounts.saveAccount({ email: "b@qq.com", name: "b", defaultForSend: true });
   // The disabled default is passed over, and then whoever lacks a code.
-  await expect(mail.search({})).rejects.toThrow("邮箱账户缺少授权码或凭据：b");
+  await expect(mail.reader.search({})).rejects.toThrow("邮箱账户缺少授权码或凭据：b");
   const input = { email: "c@qq.com", name: "c", credential: " code " };
-  const c = mail.saveAccount({ ...input, imap: { enabled: false } });
+  const c = mail.accounts.saveAccount({ ...input, imap: { enabled: false } });
   expect(holders()).toEqual(["b", "a"]);
-  await expect(mail.search({})).rejects.toThrow("该账户未启用 IMAP");
-  await expect(mail.search({ accountId: a.id })).rejects.toThrow("邮箱账户已停用：a");
-  mail.saveAccount({ ...b, defaultForSend: false });
+  await expect(mail.reader.search({})).rejects.toThrow("该账户未启用 IMAP");
+  await expect(mail.reader.search({ accountId: a.id })).rejects.toThrow("邮箱账户已停用：a");
+  mail.accounts.saveAccount({ ...b, defaultForSend: false });
   expect(holders()).toEqual(["c", "a"]);
   expect(secrets.get(`mail:account:${c.id}:credential`)).toBe("code");
-  mail.deleteAccount(c.id);
+  mail.accounts.deleteAccount(c.id);
   expect(holders()).toEqual(["a", "a"]);
   expect(secrets.list()).toEqual([]);
 });
 
 test("a mailbox is added once, and one that never got its code is taken up again", () => {
-  const draft = mail.saveAccount({ email: "li@qq.com" });
-  expect(mail.saveAccount({ email: "Li@qq.com", credential: "code" }).id).toBe(draft.id);
-  expect(() => mail.saveAccount({ email: "li@qq.com", credential: "other" })).toThrow(
+  const draft = mail.accounts.saveAccount({ email: "li@qq.com" });
+  expect(mail.accounts.saveAccount({ email: "Li@qq.com", credential: "code" }).id).toBe(draft.id);
+  expect(() => mail.accounts.saveAccount({ email: "li@qq.com", credential: "other" })).toThrow(
     "已经添加过：li@qq.com",
   );
-  expect(mail.saveAccount({ email: "li@qq.com", imap: own.imap }).id).not.toBe(draft.id);
+  expect(mail.accounts.saveAccount({ email: "li@qq.com", imap: own.imap }).id).not.toBe(draft.id);
 });
 
 test("a damaged account file is kept aside, and one that cannot be read fails the call", () => {
   writeFileSync(accountFile(), '{"accounts":[{"email":"li@');
-  expect(mail.listAccounts()).toEqual([]);
-  mail.saveAccount({ email: "li@qq.com" });
+  expect(mail.accounts.listAccounts()).toEqual([]);
+  mail.accounts.saveAccount({ email: "li@qq.com" });
   const kept = readdirSync(home).filter((name) => name.includes(".damaged-"));
   expect(kept.map((name) => readFileSync(join(home, name), "utf8"))).toEqual(['{"accounts":[{"email":"li@']);
   rmSync(accountFile());
   mkdirSync(accountFile());
-  expect(() => mail.listAccounts()).toThrow();
+  expect(() => mail.accounts.listAccounts()).toThrow();
 });
 
 test("accounts of older skills are imported once each, and shown without their credentials", () => {
@@ -186,11 +191,11 @@ test("accounts of older skills are imported once each, and shown without their c
     "HALF_USERNAME=half@qq.com",
   ]);
   write("mail-skills", ["PROVIDER=qq", "USERNAME=LI@vip.163.com", "PASSWORD=later-word"]);
-  const known = mail.saveAccount({ email: "li@firm.example", ...own });
+  const known = mail.accounts.saveAccount({ email: "li@firm.example", ...own });
 
-  expect(mail.migrationStatus()).toMatchObject({ migrated: false, candidates: 2 });
-  expect(JSON.stringify(mail.migrationStatus())).not.toContain("word");
-  const imported = mail.importLegacyAccounts();
+  expect(mail.accounts.migrationStatus()).toMatchObject({ migrated: false, candidates: 2 });
+  expect(JSON.stringify(mail.accounts.migrationStatus())).not.toContain("word");
+  const imported = mail.accounts.importLegacyAccounts();
   expect(imported).toMatchObject([
     { provider: "vip163", smtp: { port: 465, security: "tls" }, hasCredential: true },
     { id: known.id, name: "work", imap: { port: 143, security: "starttls" }, smtp: { port: 587 } },
@@ -199,20 +204,20 @@ test("accounts of older skills are imported once each, and shown without their c
     "pass=word",
     "work-word",
   ]);
-  expect(mail.migrationStatus().migrated).toBe(true);
+  expect(mail.accounts.migrationStatus().migrated).toBe(true);
 });
 
 test("a signature file of the older form, or edited by hand, gives safe HTML", () => {
   const read = (stored: object) => {
     writeFileSync(join(home, "mail-preferences.json"), JSON.stringify(stored));
-    return mail.getPreferences();
+    return mail.preferences.get();
   };
   expect(read({ signature: "Li\nA & B" })).toEqual({
     signature: "Li\nA & B",
     signatureHtml: "Li<br>A &amp; B",
   });
   expect(read({ signatureHtml: "<b onclick=x>Li</b>" }).signatureHtml).toBe("<b>Li</b>");
-  expect(mail.savePreferences({ signature: "Li", signatureHtml: "" })).toEqual({
+  expect(mail.preferences.save({ signature: "Li", signatureHtml: "" })).toEqual({
     signature: "",
     signatureHtml: "",
   });

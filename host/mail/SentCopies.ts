@@ -68,7 +68,7 @@ export class SentCopies {
         // On a full disk, say: the copy then has one try, from memory.
         unwritten = source;
       }
-      void this.#put(owed, file, NEWEST_SENT.inThisRun, SERVERS_TURN_MS, unwritten);
+      void this.#put(owed, file, NEWEST_SENT.inThisRun, unwritten);
     } catch (failure) {
       this.#report(failure);
     }
@@ -79,16 +79,9 @@ export class SentCopies {
     for (const name of await readdir(this.#the.folder).catch(() => [])) {
       const file = join(this.#the.folder, name);
       try {
-        const age = Date.now() - (await stat(file)).mtimeMs;
-        if (age > OLDEST_OWED_MS) await rm(file);
-        // After a crash the agent looks there for what has left.
+        if (Date.now() - (await stat(file)).mtimeMs > OLDEST_OWED_MS) await rm(file);
         else if (name.endsWith(".eml"))
-          void this.#put(
-            await readOwed(file),
-            file,
-            NEWEST_SENT.sinceAnEarlierRun,
-            Math.max(0, SERVERS_TURN_MS - age),
-          );
+          void this.#put(await readOwed(file), file, NEWEST_SENT.sinceAnEarlierRun);
       } catch (failure) {
         this.#report(failure);
       }
@@ -107,12 +100,11 @@ export class SentCopies {
     { accountId, head, size }: OwedCopy,
     file: string,
     newest: number,
-    waitMs: number,
     unwritten?: Buffer,
   ): Promise<void> {
     const settle = () => whenFree(() => rm(file, { force: true }));
     try {
-      await delay(waitMs, undefined, { ref: false, signal: this.#closing.signal });
+      await delay(SERVERS_TURN_MS, undefined, { ref: false, signal: this.#closing.signal });
       const login = this.#the.findLogin(accountId);
       const mailbox = await this.#the.imap.keepSent(login, isCopyOf(head), newest, async () => {
         const content = unwritten ?? (await readFile(file));

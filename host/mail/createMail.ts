@@ -50,17 +50,20 @@ export function createMail(context: MailContext): Mail {
       registerMailRoutes(api, runtime);
       registerJovMailRoutes(api, { baseUrl: context.jovAddress, fetch, settings });
     },
-    send: async (order) => (await runtime.getOutbox()).send(order),
+    send: async (order) => (await runtime.get()).outbox.send(order),
     mailboxes: {
       // Of those for which the user has entered a code: the agent can add others.
       async ownAddresses() {
-        const accounts = (await runtime.get()).listAccounts();
-        return accounts.filter(({ hasCredential }) => hasCredential).map(({ email }) => email.toLowerCase());
+        const { accounts } = await runtime.get();
+        return accounts
+          .listAccounts()
+          .filter(({ hasCredential }) => hasCredential)
+          .map(({ email }) => email.toLowerCase());
       },
-      neverWritten: async (addresses) => (await runtime.get()).neverWritten(addresses),
+      neverWritten: async (addresses) => (await runtime.get()).sender.neverWritten(addresses),
       async peopleIn(mail) {
         const { uid, ...folder } = mail as MailMessageKey;
-        const { from, to, cc } = await (await runtime.get()).getMessage(folder, uid);
+        const { from, to, cc } = await (await runtime.get()).reader.getMessage(folder, uid);
         return [from, to, cc].flat().map(({ address }) => address.toLowerCase());
       },
       async wordsOf({ text, html }) {

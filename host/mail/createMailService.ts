@@ -4,15 +4,20 @@ import { INBOXES_CHECKED_EVENT, type InboxChecked } from "../../shared/mail.ts";
 import type { SecretStore } from "../secrets/SecretStore.ts";
 import { JsonMailAccountRepository } from "./accounts/JsonMailAccountRepository.ts";
 import { LegacyMailConfigImporter } from "./accounts/LegacyMailConfigImporter.ts";
+import { MailAccounts } from "./accounts/MailAccounts.ts";
 import { MailProviderProfileRegistry } from "./accounts/MailProviderProfileRegistry.ts";
 import { SecretMailCredentialRepository } from "./accounts/SecretMailCredentialRepository.ts";
 import { ImapMailGateway } from "./imap/ImapMailGateway.ts";
 import { MailDeliveryJournal } from "./MailDeliveryJournal.ts";
-import { MailInboxMonitor, type MailNotifications, type PublishEvent } from "./MailInboxMonitor.ts";
+import { MailInboxMonitor, type MailNotifications } from "./MailInboxMonitor.ts";
 import { MailListCache } from "./MailListCache.ts";
-import { MailService } from "./MailService.ts";
+import { MailLists } from "./MailLists.ts";
+import { MailReader } from "./MailReader.ts";
+import { MailSender } from "./MailSender.ts";
+import type { MailService } from "./MailService.ts";
 import { CompletedSends } from "./outbox/CompletedSends.ts";
 import { Outbox } from "./outbox/Outbox.ts";
+import type { PublishEvent } from "./PublishEvent.ts";
 import { JsonMailPreferencesRepository } from "./signature/JsonMailPreferencesRepository.ts";
 import { SmtpMailGateway } from "./smtp/SmtpMailGateway.ts";
 
@@ -26,31 +31,49 @@ export interface MailServiceContext {
 
 export interface RunningMail {
   service: MailService;
-  outbox: Outbox;
   /** Not started yet. */
   monitor: MailInboxMonitor;
 }
 
 export function createMailService(context: MailServiceContext, accountFile: string): RunningMail {
   const { dataDirectory, secrets, notifications, publish, customers } = context;
+  const imap = new ImapMailGateway();
+  const smtp = new SmtpMailGateway();
+  const lists = new MailLists(imap, new MailListCache(dataDirectory));
+  const preferences = new JsonMailPreferencesRepository(dataDirectory);
   const journal = new MailDeliveryJournal(dataDirectory);
-  const service = new MailService({
-    accounts: new JsonMailAccountRepository(accountFile),
+  const accounts = new MailAccounts({
+    repository: new JsonMailAccountRepository(accountFile),
     credentials: new SecretMailCredentialRepository(secrets),
     providers: new MailProviderProfileRegistry(),
-    imap: new ImapMailGateway(),
-    smtp: new SmtpMailGateway(),
     legacy: new LegacyMailConfigImporter(),
-    cache: new MailListCache(dataDirectory),
-    preferences: new JsonMailPreferencesRepository(dataDirectory),
+    imap,
+    smtp,
+    lists,
+  });
+  const sender = new MailSender({
+    accounts,
+    imap,
+    smtp,
+    lists,
+    preferences,
     journal,
     owedCopiesFolder: join(dataDirectory, "owed-sent-copies"),
     onSentCopy: (accountId) => publish(INBOXES_CHECKED_EVENT, { accountId } satisfies InboxChecked),
   });
-  const completedSends = new CompletedSends(journal);
-  return {
-    service,
-    outbox: new Outbox({ mail: service, completedSends, customers, publish }),
-    monitor: new MailInboxMonitor(service, notifications, publish),
+  const service: MailService = {
+    accounts,
+    reader: new MailReader(accounts, imap, lists),
+    outbox: new Outbox({ sender, journal, completedSends: new CompletedSends(journal), customers, publish }),
+    sender,
+    preferences,
+    journal,
+    close() {
+      sender.close();
+      imap.close();
+      lists.close();
+      journal.close();
+    },
   };
+  return { service, monitor: new MailInboxMonitor(service, notifications, publish) };
 }

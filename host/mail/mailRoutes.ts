@@ -4,9 +4,10 @@ import type { ApiRoute } from "../../shared/api/route.ts";
 import { asText } from "../../shared/looseValues.ts";
 import { failingAs } from "../api/ApiFailure.ts";
 import { handle, type Untrusted } from "../api/handle.ts";
+import type { MailFolder } from "./accounts/MailAccounts.ts";
 import { givenNumber } from "./inputs.ts";
 import type { MailRuntime } from "./MailRuntime.ts";
-import type { MailFolder, MailService } from "./MailService.ts";
+import type { MailService } from "./MailService.ts";
 
 const done = { ok: true } as const;
 
@@ -21,26 +22,26 @@ export function registerMailRoutes(api: FastifyInstance, runtime: MailRuntime): 
     );
   }
 
-  serve(mailApi.listMailProviders, 500, (mail) => mail.listProviders());
-  serve(mailApi.readMailPreferences, 500, (mail) => mail.getPreferences());
-  serve(mailApi.saveMailPreferences, 400, (mail, input) => mail.savePreferences(input));
+  serve(mailApi.listMailProviders, 500, (mail) => mail.accounts.listProviders());
+  serve(mailApi.readMailPreferences, 500, (mail) => mail.preferences.get());
+  serve(mailApi.saveMailPreferences, 400, (mail, input) => mail.preferences.save(input));
 
-  serve(mailApi.listMailAccounts, 500, (mail) => mail.listAccounts());
-  serve(mailApi.readMailAccount, 404, (mail, { id }) => mail.getAccount(asText(id)));
-  serve(mailApi.saveMailAccount, 400, (mail, input) => mail.saveAccount(input));
-  serve(mailApi.updateMailAccount, 400, (mail, input) => mail.saveAccount(input));
+  serve(mailApi.listMailAccounts, 500, (mail) => mail.accounts.listAccounts());
+  serve(mailApi.readMailAccount, 404, (mail, { id }) => mail.accounts.getAccount(asText(id)));
+  serve(mailApi.saveMailAccount, 400, (mail, input) => mail.accounts.saveAccount(input));
+  serve(mailApi.updateMailAccount, 400, (mail, input) => mail.accounts.saveAccount(input));
   serve(mailApi.deleteMailAccount, 404, (mail, { id }) => {
-    mail.deleteAccount(asText(id));
+    mail.accounts.deleteAccount(asText(id));
     return done;
   });
   serve(mailApi.testMailAccount, 400, (mail, { id, protocol }) =>
-    mail.testAccount(asText(id), protocol === "imap" || protocol === "smtp" ? protocol : "both"),
+    mail.accounts.testAccount(asText(id), protocol === "imap" || protocol === "smtp" ? protocol : "both"),
   );
-  serve(mailApi.listMailboxes, 400, (mail, { id }) => mail.listMailboxes(asText(id)));
-  serve(mailApi.findSentMailbox, 400, (mail, { id }) => mail.sentMailbox(asText(id)));
+  serve(mailApi.listMailboxes, 400, (mail, { id }) => mail.reader.listMailboxes(asText(id)));
+  serve(mailApi.findSentMailbox, 400, (mail, { id }) => mail.reader.sentMailbox(asText(id)));
 
   serve(mailApi.listMessages, 400, (mail, query) =>
-    mail.searchCached(
+    mail.reader.searchCached(
       {
         ...folderOf(query),
         from: asText(query.from),
@@ -57,30 +58,32 @@ export function registerMailRoutes(api: FastifyInstance, runtime: MailRuntime): 
       query.force === "1",
     ),
   );
-  serve(mailApi.readMessage, 400, (mail, input) => mail.getMessage(folderOf(input), Number(input.uid)));
+  serve(mailApi.readMessage, 400, (mail, input) =>
+    mail.reader.getMessage(folderOf(input), Number(input.uid)),
+  );
   serve(mailApi.markMessage, 400, async (mail, input) => {
-    await mail.mark(folderOf(input), [Number(input.uid)], Boolean(input.read));
+    await mail.reader.mark(folderOf(input), [Number(input.uid)], Boolean(input.read));
     return done;
   });
   serve(mailApi.moveMessage, 400, async (mail, input) => {
-    await mail.moveMessages(folderOf(input), [Number(input.uid)], asText(input.toMailbox));
+    await mail.reader.moveMessages(folderOf(input), [Number(input.uid)], asText(input.toMailbox));
     return done;
   });
   serve(mailApi.deleteMessage, 400, async (mail, input) => {
-    await mail.deleteMessages(folderOf(input), [Number(input.uid)]);
+    await mail.reader.deleteMessages(folderOf(input), [Number(input.uid)]);
     return done;
   });
 
-  serve(mailApi.sendMail, 400, async (_, mail) => {
-    const { notice, ...result } = await (await runtime.getOutbox()).send({ mail });
+  serve(mailApi.sendMail, 400, async ({ outbox }, mail) => {
+    const { notice, ...result } = await outbox.send({ mail });
     return result;
   });
   serve(mailApi.listDeliveries, 400, (mail, { recipient, limit }) =>
-    mail.findDeliveryHistory(asText(recipient), givenNumber(limit)),
+    mail.journal.findByRecipient(asText(recipient), givenNumber(limit)),
   );
 
-  serve(mailApi.readMailMigration, 500, (mail) => mail.migrationStatus());
-  serve(mailApi.importLegacyAccounts, 400, (mail) => mail.importLegacyAccounts());
+  serve(mailApi.readMailMigration, 500, (mail) => mail.accounts.migrationStatus());
+  serve(mailApi.importLegacyAccounts, 400, (mail) => mail.accounts.importLegacyAccounts());
 }
 
 function folderOf({ accountId, mailbox, uidValidity }: Untrusted<MailFolder>): MailFolder {

@@ -1,21 +1,11 @@
 import { isRecord } from "../../shared/isRecord.ts";
 import { jsonIn } from "../../shared/looseValues.ts";
 import { isSingleAddress } from "../../shared/mail.ts";
-import { lenient, text, texts } from "./inputSchema.ts";
+import { lenient, texts } from "./inputSchema.ts";
 
 /** Bare addresses, however they are written: "Marco <marco@firm.com>", with a name beside them, several in one text. */
 export const mailAddresses = (description?: string, also: string[] = []) =>
   lenient(texts(description), { also, read: addressesIn });
-
-export const mailAddress = (description?: string, also: string[] = []) =>
-  lenient(text(description), {
-    also,
-    read: (written) => {
-      const [first, ...others] = addressesIn(written);
-      if (others.length > 0) throw new Error("must be one mail address");
-      return first;
-    },
-  });
 
 function addressesIn(written: unknown): string[] {
   const value = (typeof written === "string" && /^\s*[[{]/.test(written) && jsonIn(written)) || written;

@@ -7,7 +7,7 @@ import { mailTexts } from "../../shell/i18n/texts/mail.ts";
 export function unsentLines(calls: readonly ChatToolCall[] = [], locale: Locale = getLocale()): string[] {
   const texts = mailTexts[locale].sentByAgent;
   const lineOf = (text: string, recipients: readonly string[]) =>
-    format(text, { recipients: recipients.join(texts.separator) || texts.chatMessage });
+    format(text, { recipients: recipients.join(texts.separator) });
   const lines = mailNotices(calls).flatMap(({ sentMail: { state, recipients, rejected } }) => [
     ...(state === "sent" || state === "queued" ? [] : [lineOf(texts[state], recipients)]),
     ...(rejected.length > 0 ? [lineOf(texts.rejected, rejected)] : []),

@@ -76,14 +76,9 @@ export function StatusSummary({
   queue?: Record<string, unknown>;
 }) {
   const texts = useTexts(cloudMailTexts).cloud;
-  // The service has not said which members it sends. A single one needs no name; several have their own, in words.
-  const facts = Object.entries(queue).filter(
-    ([, value]) => typeof value === "number" || typeof value === "string",
-  );
-  const queueFacts = facts.map(([name, value]) =>
-    facts.length === 1
-      ? value
-      : `${name.replace(/\B[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`)} ${value}`,
+  // The service has not said which members it sends, so each is shown under its own name.
+  const queueFacts = Object.entries(queue).flatMap(([name, value]) =>
+    typeof value === "number" || typeof value === "string" ? `${name} ${value}` : [],
   );
   return (
     <p className="flex shrink-0 items-center gap-x-5 whitespace-nowrap px-5 pb-2.5 text-list text-muted tabular-nums">
@@ -93,7 +88,7 @@ export function StatusSummary({
         </span>
       ))}
       {queueFacts.length > 0 && (
-        <span className="ml-auto truncate text-note">{`${texts.queue} ${queueFacts.join(" · ")}`}</span>
+        <span className="ml-auto truncate text-note">{[texts.queue, ...queueFacts].join(" · ")}</span>
       )}
     </p>
   );

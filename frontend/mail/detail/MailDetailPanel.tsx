@@ -66,11 +66,7 @@ export function MailDetailPanel({ message, account, onClose, onReply, onChanged 
       <Dialog.Title className="sr-only">{texts.dialogLabel}</Dialog.Title>
       <div className="flex items-start gap-3 px-5 pt-4">
         <div className="min-w-0 flex-1 select-text text-list">
-          <h3
-            dir="auto"
-            title={subject}
-            className="wrap-anywhere mb-2 line-clamp-3 text-left font-semibold text-h2 leading-7"
-          >
+          <h3 dir="auto" title={subject} className="mb-2 truncate text-left font-semibold text-h2 leading-7">
             {subject}
           </h3>
           <dl className="grid grid-cols-[auto_1fr] gap-x-3 gap-y-0.5">
@@ -100,7 +96,7 @@ export function MailDetailPanel({ message, account, onClose, onReply, onChanged 
           value=""
           placeholder={texts.moveToPlaceholder}
           options={folders.filter((path) => path !== mailbox).map((path) => ({ value: path, label: path }))}
-          disabled={isBusy || folders.length < 2}
+          disabled={isBusy || folders.length === 0}
           className="h-8 w-48 rounded-row"
           onChange={move}
         />
@@ -168,7 +164,7 @@ function People({ label, people }: { label: string; people: MailAddress[] }) {
   return (
     <>
       <dt className="text-muted">{label}</dt>
-      <dd title={line} className="flex min-w-0 flex-wrap gap-x-1 text-secondary">
+      <dd title={line} className="flex min-w-0 gap-1 text-secondary">
         {only?.name && !another ? (
           <>
             <span className="truncate">{only.name}</span>

@@ -17,28 +17,8 @@ import { MailRow } from "./MailRow.tsx";
 import { groupByRecency, searchMessages } from "./presentation.ts";
 import { followInboxes, shownRecords } from "./shownRecords.ts";
 
-/** What only entering the app password again can end. */
-const ASK_FOR_CREDENTIAL = [
-  "mail.credentialMissing",
-  "mail.credentialMoved",
-  "mail.credentialUnreadable",
-  "mail.loginRefused",
-];
-
-const NAMING_ACCOUNT = [
-  "mail.accountOff",
-  "mail.credentialMissing",
-  "mail.credentialMoved",
-  "mail.credentialUnreadable",
-];
-
-interface MailRecordsTableProps {
-  accounts: MailAccountView[];
-  onEnterCredential: (accountId: string) => void;
-}
-
 /** The mail of these accounts. Another list of them makes it start afresh. */
-export function MailRecordsTable({ accounts, onEnterCredential }: MailRecordsTableProps) {
+export function MailRecordsTable({ accounts }: { accounts: MailAccountView[] }) {
   const texts = useTexts(mailTexts).records;
   const mode = useMailPageStore((state) => state.mode);
   const mailbox = useMailPageStore((state) => state.mailbox);
@@ -61,11 +41,6 @@ export function MailRecordsTable({ accounts, onEnterCredential }: MailRecordsTab
     return {
       id,
       text: namesAccount(failure) ? reason : format(texts.accountFailed, { account: name, reason }),
-      action: failure instanceof ApiError && ASK_FOR_CREDENTIAL.includes(failure.failure?.code ?? "") && (
-        <Button variant="outline" size="sm" onClick={() => onEnterCredential(id)}>
-          {texts.enterCredential}
-        </Button>
-      ),
     };
   });
   if (activity === "first" && items.length === 0) return <LoadingState className="px-5 py-4" />;
@@ -75,7 +50,6 @@ export function MailRecordsTable({ accounts, onEnterCredential }: MailRecordsTab
         title={texts.loadFailed}
         detail={problems[0]?.text}
         className="flex-1"
-        action={problems[0]?.action}
         onRetry={() => void shownRecords.reset(query)}
       />
     );
@@ -87,13 +61,10 @@ export function MailRecordsTable({ accounts, onEnterCredential }: MailRecordsTab
     accounts.length > 1 ? accounts.find(({ id }) => id === accountId)?.email : undefined;
   return (
     <>
-      {problems.map(({ id, text, action }) => (
+      {problems.map(({ id, text }) => (
         <div key={id} className="select-text px-5 pb-2">
           <InlineNotice tone="warning" icon={<TriangleAlert size={14} />}>
-            <div className="flex items-center justify-between gap-3">
-              {text}
-              {action}
-            </div>
+            {text}
           </InlineNotice>
         </div>
       ))}
@@ -152,6 +123,14 @@ export function MailRecordsTable({ accounts, onEnterCredential }: MailRecordsTab
     </>
   );
 }
+
+/** Their words begin with the account's name. */
+const NAMING_ACCOUNT = [
+  "mail.accountOff",
+  "mail.credentialMissing",
+  "mail.credentialMoved",
+  "mail.credentialUnreadable",
+];
 
 function namesAccount(failure: unknown): boolean {
   return failure instanceof ApiError && NAMING_ACCOUNT.includes(failure.failure?.code ?? "");

@@ -1,4 +1,4 @@
-import { LoaderCircle, MessageSquarePlus, Paperclip, Reply } from "lucide-react";
+import { LoaderCircle, MessageSquarePlus, Paperclip } from "lucide-react";
 import { memo } from "react";
 import { firstName, type MailMessageSummary, mailKey } from "../../../shared/mail.ts";
 import { classNames } from "../../shell/classNames.ts";
@@ -74,9 +74,6 @@ export const MailRow = memo(function MailRow({ message, mode, accountAddress }: 
           <bdi className={classNames("mr-2", weight)}>{subject}</bdi>{" "}
           <bdi>{snippet || accountAddress || people[0]?.address || "—"}</bdi>
         </span>
-        {message.answered && (
-          <Reply role="img" aria-label={texts.answered} size={14} className="shrink-0 text-muted" />
-        )}
         {message.hasAttachments && (
           <Paperclip role="img" aria-label={texts.hasAttachments} size={14} className="shrink-0 text-muted" />
         )}

@@ -11,7 +11,6 @@ import { Input } from "../../shell/ui/Input.tsx";
 import { Select } from "../../shell/ui/Select.tsx";
 import { Toggle } from "../../shell/ui/Toggle.tsx";
 import { mail } from "../api/mail.ts";
-import { useMailPageStore } from "../mailPageStore.ts";
 import { type AccountDraft, AUTO } from "./accountDraft.ts";
 import { CredentialHint } from "./CredentialHint.tsx";
 import { SectionHead } from "./SectionHead.tsx";
@@ -55,9 +54,6 @@ export function AccountForm({ draft, isSaving, outcome, onChange, onSave, onCanc
   const texts = useTexts(emailAccountTexts);
   const [isAdvanced, setAdvanced] = useState(false);
   const provider = useProviderOf(draft);
-  const isStored = useMailPageStore(
-    ({ accounts }) => accounts?.find(({ id }) => id === draft.id)?.hasCredential ?? false,
-  );
   const change = (changes: Partial<AccountDraft>) => onChange({ ...draft, ...changes });
   const bound = (field: "email" | "credential" | "name" | "displayName") => ({
     value: draft[field],
@@ -87,7 +83,7 @@ export function AccountForm({ draft, isSaving, outcome, onChange, onSave, onCanc
           <Labelled label={draft.authMode === "app-password" ? texts.appPassword : texts.oauthToken}>
             <Input
               {...credentialField}
-              placeholder={isStored ? texts.credentialUnchanged : undefined}
+              placeholder={draft.id && texts.credentialUnchanged}
               {...bound("credential")}
             />
           </Labelled>

@@ -74,6 +74,7 @@ function StatusBadge({ account }: { account: MailAccountView }) {
   }
   return (
     <Badge tone="warning" title={title}>
+      <RefreshCw size={12} />
       {hasCredential ? texts.statusUntested : texts.statusMissingCredential}
     </Badge>
   );

@@ -14,13 +14,12 @@ import { accountDraft, NEW_ACCOUNT } from "./accountDraft.ts";
 import { SectionHead } from "./SectionHead.tsx";
 import { type Outcome, useAccountEditor } from "./useAccountEditor.ts";
 
-/** Begins with the form of this account, or with the list. */
-export function EmailAccountsSection({ accountId }: { accountId: string | undefined }) {
+export function EmailAccountsSection() {
   const { t, format } = useI18n();
   const texts = useTexts(emailAccountTexts);
   const accounts = useMailPageStore((state) => state.accounts) ?? [];
   const accountsError = useMailPageStore((state) => state.accountsError);
-  const editor = useAccountEditor(accountId);
+  const editor = useAccountEditor();
   const [toDelete, setToDelete] = useState<MailAccountView>();
   const { form, isSaving, importable } = editor;
   const outcome = (

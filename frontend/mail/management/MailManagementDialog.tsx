@@ -10,15 +10,8 @@ import { MailPreferencesPanel } from "./MailPreferencesPanel.tsx";
 
 const CONTENT = "overlay-scroll -mr-5 -mb-5 min-w-0 flex-1 pt-1 pr-5 pb-5 pl-5 outline-none";
 
-interface MailManagementDialogProps {
-  open: boolean;
-  /** To be changed at once. */
-  accountId: string | undefined;
-  onClose: () => void;
-}
-
 /** Opens on the accounts; each tab reads its data anew whenever it is shown. */
-export function MailManagementDialog({ open, accountId, onClose }: MailManagementDialogProps) {
+export function MailManagementDialog({ open, onClose }: { open: boolean; onClose: () => void }) {
   const texts = useTexts(mailTexts).management;
   const [tab, setTab] = useState("accounts");
   const close = () => {
@@ -46,7 +39,7 @@ export function MailManagementDialog({ open, accountId, onClose }: MailManagemen
           <DialogTab value="preferences" icon={Settings2} label={texts.tabPreferences} />
         </Tabs.List>
         <Tabs.Content value="accounts" className={CONTENT}>
-          <EmailAccountsSection accountId={accountId} />
+          <EmailAccountsSection />
         </Tabs.Content>
         <Tabs.Content value="preferences" className={CONTENT}>
           <MailPreferencesPanel />

@@ -1,5 +1,5 @@
 import { Bold, Code, Italic, Link, Underline } from "lucide-react";
-import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { sanitizeSignatureHtml } from "../../../shared/mailSignature.ts";
 import { classNames } from "../../shell/classNames.ts";
@@ -10,7 +10,7 @@ import { Dialog } from "../../shell/ui/Dialog.tsx";
 import { Labelled } from "../../shell/ui/FieldLabel.tsx";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
-import { cleanedForSignature } from "./cleanedForSignature.ts";
+import { showSignature } from "./showSignature.ts";
 
 /** Gives back to a signature's tags what the page's own styles take from them. */
 export const SIGNATURE_LOOK =
@@ -33,24 +33,24 @@ export function MailSignatureEditor({
 }) {
   const texts = useTexts(mailTexts).signature;
   const areaRef = useRef<HTMLDivElement>(null);
+  const isComposing = useRef(false);
   const [showsHtml, setShowsHtml] = useState(false);
   /** What was selected when the question for a link's address took the keyboard. */
   const [linkRange, setLinkRange] = useState<Range>();
 
   useLayoutEffect(() => {
-    const area = areaRef.current;
-    if (showsHtml || !area) return;
-    const html = sanitizeSignatureHtml(value);
-    // New content costs the caret, and what can be undone.
-    if (signatureIn(area) !== html) area.innerHTML = html;
+    if (!showsHtml && areaRef.current) showSignature(areaRef.current, sanitizeSignatureHtml(value));
   }, [value, showsHtml]);
 
-  useEffect(() => {
+  const readInput = () => {
     const area = areaRef.current;
-    if (showsHtml || !area) return;
-    area.addEventListener("beforeinput", insertCleaned);
-    return () => area.removeEventListener("beforeinput", insertCleaned);
-  }, [showsHtml]);
+    // An input method loses its word when the text around it is replaced.
+    if (!area || isComposing.current) return;
+    // The browser leaves a line break where all text was deleted.
+    const html = area.innerHTML === "<br>" ? "" : sanitizeSignatureHtml(area.innerHTML);
+    showSignature(area, html);
+    onChange(html);
+  };
 
   const selectedRange = (): Range => {
     areaRef.current?.focus();
@@ -133,10 +133,16 @@ export function MailSignatureEditor({
           className={classNames(
             AREA,
             SIGNATURE_LOOK,
-            !value &&
-              "before:pointer-events-none before:float-left before:h-0 before:text-muted before:content-[attr(data-placeholder)]",
+            "empty:before:text-muted empty:before:content-[attr(data-placeholder)]",
           )}
-          onInput={({ currentTarget }) => onChange(signatureIn(currentTarget))}
+          onInput={readInput}
+          onCompositionStart={() => {
+            isComposing.current = true;
+          }}
+          onCompositionEnd={() => {
+            isComposing.current = false;
+            readInput();
+          }}
         />
       )}
       {linkRange && (
@@ -150,19 +156,6 @@ export function MailSignatureEditor({
       )}
     </div>
   );
-}
-
-/** The browser leaves an empty line where all text was deleted. */
-function signatureIn(area: HTMLElement): string {
-  return area.textContent.trim() && sanitizeSignatureHtml(area.innerHTML);
-}
-
-/** What is pasted or dropped comes in without its looks, as one step that can be undone. */
-function insertCleaned(event: InputEvent): void {
-  const html = event.dataTransfer?.getData("text/html");
-  if (!html) return;
-  event.preventDefault();
-  document.execCommand("insertHTML", false, cleanedForSignature(html));
 }
 
 const LINK_START = "https://";

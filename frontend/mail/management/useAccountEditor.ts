@@ -13,14 +13,11 @@ import { type AccountDraft, accountDraft, accountInput, NEW_ACCOUNT } from "./ac
 export type Outcome = { ok: boolean; text: string }[];
 
 /** What the user does with his accounts. The accounts themselves are the page's. */
-export function useAccountEditor(accountId: string | undefined) {
-  const [form, setForm] = useState(() => {
-    const { accounts } = useMailPageStore.getState();
-    const chosen = accounts?.find(({ id }) => id === accountId);
-    if (chosen) return accountDraft(chosen);
-    // Without an account there is only one thing to do here.
-    return accounts?.length === 0 ? NEW_ACCOUNT : undefined;
-  });
+export function useAccountEditor() {
+  // Without an account there is only one thing to do here.
+  const [form, setForm] = useState(() =>
+    useMailPageStore.getState().accounts?.length === 0 ? NEW_ACCOUNT : undefined,
+  );
   const [hasEdits, setHasEdits] = useState(false);
   useUnsavedEdits("mail-account", form !== undefined && hasEdits);
   const [outcome, setOutcome] = useState<Outcome>([]);

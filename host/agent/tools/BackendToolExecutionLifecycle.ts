@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { reportOf } from "../../../shared/failures/Failure.ts";
 import { normalizeFileEffects } from "../../../shared/fileEffects.ts";
 import type { FileEffect } from "../../../shared/run.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
@@ -77,7 +78,9 @@ export class BackendToolExecutionLifecycle {
       await this.#spec.afterCall?.(input, { text: failureText(error), isError: true });
       const text = this.#results.forDisplay(failureText(error));
       // Of what was stopped, nobody knows how far it came.
-      const noticeCard = signal.aborted ? undefined : unsentMailCard(callId, this.#spec.reach(input));
+      const noticeCard = signal.aborted
+        ? undefined
+        : unsentMailCard(callId, this.#spec.reach(input), reportOf(error));
       emit({ ...call, type: "tool_end", result: text, isError: true, noticeCard, endedAt: Date.now() });
       throw error instanceof ReportedToolFailure ? error : new ReportedToolFailure(text, { cause: error });
     }

@@ -86,6 +86,7 @@ export class ImapConnection {
   }
 
   async fetch(uids: number[], query: FetchQueryObject): Promise<FetchedMessage[]> {
+    if (uids.length === 0) return [];
     const rows = await this.client.fetchAll(uids, query, BY_UID);
     return rows.map((row) => ({ ...row, uidValidity: this.uidValidity }));
   }

@@ -41,6 +41,12 @@ const HEAD: FetchQueryObject = {
 /** Once the server has numbered the folder anew, a UID is another mail: `uidValidity` keeps everybody away from it. */
 export type NumberedFolder = Pick<MailMessageKey, "mailbox" | "uidValidity">;
 
+export interface FoundMails {
+  items: MailMessageSummary[];
+  /** All that fit, also those on other pages. */
+  matching: number;
+}
+
 export function isUid(value: number): boolean {
   return Number.isSafeInteger(value) && value > 0;
 }
@@ -96,33 +102,35 @@ export class ImapMailGateway {
   }
 
   /** Newest first. */
-  async search(login: MailLogin, input: MailSearchInput): Promise<MailMessageSummary[]> {
+  async search(login: MailLogin, input: MailSearchInput): Promise<FoundMails> {
     const mailbox = input.mailbox || login.account.imap.defaultMailbox;
     const limit = countWithin(input.limit, 20, 100);
     const offset = Math.max(0, Math.trunc(givenNumber(input.offset) ?? 0));
     const readPage = async (connection: ImapConnection) => {
-      const matches = await findMatches(connection, input);
+      const criteria = toSearchObject(input, connection.client.capabilities.has("WITHIN"));
+      const matches = await connection.patiently(() =>
+        connection.granted((client) => client.search(criteria, BY_UID)),
+      );
       const end = Math.max(0, matches.length - offset);
       const uids = matches.slice(Math.max(0, end - limit), end).reverse();
-      if (uids.length === 0) return [];
       const query = { ...HEAD, source: { maxLength: SNIPPET_BYTES } };
       const fetched = await connection.fetch(uids, query);
       // Flags that somebody changes meanwhile come as further rows, without an envelope.
-      return uids.flatMap((uid) => fetched.find((row) => row.uid === uid && row.envelope) ?? []);
+      const page = uids.flatMap((uid) => fetched.find((row) => row.uid === uid && row.envelope) ?? []);
+      return { page, matching: matches.length };
     };
-    const page = await this.#inMailbox(login, { mailbox }, readPage, input.text ? "slow" : "usual");
+    const { page, matching } = await this.#inMailbox(
+      login,
+      { mailbox },
+      readPage,
+      input.text ? "slow" : "usual",
+    );
     const place = { accountId: login.account.id, mailbox };
     const summaries = await Promise.all(page.map((row) => toSummary(row, place)));
     const isCutOff = (at: number) => (page[at]?.source?.length ?? 0) >= SNIPPET_BYTES;
     const wordless = summaries.filter(({ snippet }, at) => !snippet && isCutOff(at));
     if (wordless.length > 0) await this.#readFurther(login, mailbox, wordless);
-    return summaries;
-  }
-
-  countMatches(login: MailLogin, input: MailSearchInput): Promise<number> {
-    const mailbox = input.mailbox || login.account.imap.defaultMailbox;
-    const count = async (connection: ImapConnection) => (await findMatches(connection, input)).length;
-    return this.#inMailbox(login, { mailbox }, count, input.text ? "slow" : "usual");
+    return { items: summaries, matching };
   }
 
   /** Once for each message: the newest ones are listed again every few minutes. */
@@ -151,10 +159,16 @@ export class ImapMailGateway {
   }
 
   /** The ids that an answer to this message names, its own last; none for a message without one. */
-  async readThread(login: MailLogin, folder: NumberedFolder, uid: number): Promise<string[]> {
+  async threadOf(login: MailLogin, folder: NumberedFolder, uid: number): Promise<string[]> {
     const { source } = await this.#fetchSource(login, folder, uid, FIRST_BYTES);
-    const options = { skipHtmlToText: true, skipTextToHtml: true };
-    const { messageId, inReplyTo = [], references = inReplyTo } = await parseMime(source, options);
+    const {
+      messageId,
+      inReplyTo = [],
+      references = inReplyTo,
+    } = await parseMime(source, {
+      skipHtmlToText: true,
+      skipTextToHtml: true,
+    });
     return messageId ? [references, messageId].flat() : [];
   }
 
@@ -292,9 +306,4 @@ export class ImapMailGateway {
     };
     return this.#pool.withClient(login, work, lane);
   }
-}
-
-function findMatches(connection: ImapConnection, input: MailSearchInput): Promise<number[]> {
-  const criteria = toSearchObject(input, connection.client.capabilities.has("WITHIN"));
-  return connection.patiently(() => connection.granted((client) => client.search(criteria, BY_UID)));
 }

@@ -19,8 +19,6 @@ import { unpacked } from "./winmail.ts";
 import { wordsOf } from "./wordsOf.ts";
 
 const SNIPPET_LENGTH = 120;
-/** Half an address or price would be taken for a whole one. */
-const HALF_WORD = /(?<=[^!-~])[!-~]+$/;
 const MAX_TEXT_LENGTH = 200_000;
 const MAX_HTML_LENGTH = 500_000;
 /** Where HTML holds a picture itself. */
@@ -32,12 +30,10 @@ type Place = Pick<MailMessageKey, "accountId" | "mailbox">;
 export async function toSummary(fetched: FetchedMessage, place: Place): Promise<MailMessageSummary> {
   try {
     const mail = await parseMime(fetched.source as Buffer, { skipHtmlToText: true });
-    const words = (await wordsOf(mail))
-      .replace(/\s+/g, " ")
-      .trim()
-      .replace(/\uFFFD+$/, "");
-    const isWhole = words.length <= SNIPPET_LENGTH;
-    const snippet = isWhole ? words : cut(words, SNIPPET_LENGTH).replace(HALF_WORD, "").trim();
+    const snippet = cut((await wordsOf(mail)).replace(/\s+/g, " ").trim(), SNIPPET_LENGTH).replace(
+      /\uFFFD+$/,
+      "",
+    );
     return { ...headOf(fetched, place, mail), ...(snippet && { snippet }) };
   } catch {
     return headOf(fetched, place);
@@ -111,7 +107,7 @@ function headOf(fetched: FetchedMessage, place: Place, mail?: ParsedMail): MailM
     to: soundAddresses(envelope.to, mail?.to),
     ...(date instanceof Date && { date: date.toISOString() }),
     unread: !flags?.has("\\Seen"),
-    answered: flags?.has("\\Answered") === true,
+    ...(flags?.has("\\Answered") && { answered: true }),
     hasAttachments: hasAttachments(bodyStructure),
   };
 }

@@ -18,8 +18,9 @@ export class CompletedSends {
   }
 
   /**
-   * Sends with one key take turns, so the later ones find the first one's result. A failure is not remembered; what
-   * `send` notes before its end holds if that never comes. What had left before `wantedAgainAt` leaves once more.
+   * Sends with one key take turns, so the later ones find the first one's result. A failure is not remembered. What
+   * `send` notes under way holds if the program ends before it does. A mail that had left before `wantedAgainAt` leaves
+   * once more.
    */
   async once(
     key: string | undefined,

@@ -2,16 +2,20 @@ import { createHash } from "node:crypto";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import type { CustomerMails, MailedDraft } from "../../../shared/leads/outreach.ts";
 import { givenText } from "../../../shared/looseValues.ts";
-import type { MailDeliveryRecord, MailSendInput, MailSendResult } from "../../../shared/mail.ts";
+import {
+  type MailSendInput,
+  type MailSendResult,
+  UNSTOPPED_MAIL_EVENT,
+  type UnstoppedMail,
+} from "../../../shared/mail.ts";
 import type { Untrusted } from "../../api/handle.ts";
 import { wordsOf } from "../imap/wordsOf.ts";
-import type { KeyedSend } from "../MailDeliveryJournal.ts";
-import type { PublishEvent } from "../MailInboxMonitor.ts";
-import type { MailService } from "../MailService.ts";
+import type { KeyedSend, MailDeliveryJournal } from "../MailDeliveryJournal.ts";
+import type { MailSender } from "../MailSender.ts";
+import type { PublishEvent } from "../PublishEvent.ts";
 import type { CompletedSends, NoteResult } from "./CompletedSends.ts";
 import { normalizeSendInput } from "./normalizeSendInput.ts";
 import { shortTime } from "./shortTime.ts";
-import { tellUnstopped } from "./tellUnstopped.ts";
 import { wellFormed } from "./wellFormed.ts";
 
 export interface MailOrder {
@@ -44,7 +48,8 @@ export interface MailOutcome extends MailSendResult {
 }
 
 interface OutboxServices {
-  mail: MailService;
+  sender: MailSender;
+  journal: MailDeliveryJournal;
   completedSends: CompletedSends;
   customers: CustomerMails;
   publish: PublishEvent;
@@ -60,14 +65,14 @@ export class Outbox {
 
   /** Rejects with the reason for which a mail can't leave from the user's own mailbox, whoever allows it. */
   async check(mail: Untrusted<MailSendInput>, allowedFolders: string[]): Promise<void> {
-    await this.#the.mail.prepare(normalizeSendInput(mail), allowedFolders);
+    await this.#the.sender.prepare(normalizeSendInput(mail), allowedFolders);
   }
 
   async send(order: MailOrder): Promise<MailOutcome> {
     const { signal, agent, allowedFolders, draft } = order;
     const mail = normalizeSendInput(order.mail);
     const carrier: MailCarrier =
-      order.carrier ?? ((own, note) => this.#the.mail.deliver(own, allowedFolders, signal, note));
+      order.carrier ?? ((own, note) => this.#the.sender.deliver(own, allowedFolders, signal, note));
     const formed = await wellFormed(mail);
     const carry = (note: NoteResult) => carrier(formed, note);
     const { completedSends, publish } = this.#the;
@@ -82,8 +87,10 @@ export class Outbox {
           },
           agent?.wantedAgainAt,
         );
-    if (signal && !completed.result.duplicate) {
-      tellUnstopped(publish, signal, { recipients: recipientsOf(mail), subject: mail.subject });
+    if (signal?.aborted && !completed.result.duplicate) {
+      // What the agent says after a stop reaches nobody.
+      const unstopped: UnstoppedMail = { recipients: recipientsOf(mail), subject: mail.subject };
+      publish(UNSTOPPED_MAIL_EVENT, unstopped);
     }
     return withNotice(completed);
   }
@@ -108,7 +115,7 @@ export class Outbox {
   async #admit(mail: MailSendInput, { conversationId, isAutomatic }: MailingAgent) {
     const { subject, text = "", html, attachments = [] } = mail;
     const recipients = recipientsOf(mail);
-    const hasLeft = ({ state }: MailDeliveryRecord) => state !== "smtp_rejected";
+    const known = this.#the.journal.recipients();
     const request = {
       recipients,
       subject,
@@ -116,7 +123,7 @@ export class Outbox {
       text: html === undefined ? text : await wordsOf({ html }, { links: true }),
       hasHtml: html !== undefined,
       hasAttachments: attachments.length > 0,
-      isToKnown: recipients.some((address) => this.#the.mail.findDeliveryHistory(address).some(hasLeft)),
+      isToKnown: recipients.some((address) => known.has(address)),
     };
     return this.#the.customers.admit(conversationId, request, isAutomatic);
   }
@@ -128,7 +135,7 @@ function withNotice({ result, at }: KeyedSend): MailOutcome {
   return code ? { ...result, notice: new Failure(code, { time: shortTime(at) }) } : result;
 }
 
-/** Models repeat a call, also when they are only asked whether the mail has left. */
+/** The same mail in the same chat: models repeat a call, also when they are only asked whether the mail has left. */
 function agentKey(mail: MailSendInput, { conversationId }: MailingAgent): string {
   const { subject, text, html, attachments } = mail;
   const words = JSON.stringify([

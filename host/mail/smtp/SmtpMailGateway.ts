@@ -87,7 +87,7 @@ export class SmtpMailGateway {
         throw new Failure("mail.attachmentMissing", { path });
       });
       if (!roots.some((root) => isInside(root, file)) || (await isSecret(path))) {
-        throw new Error(`附件不在当前工作区或授权输出目录，先复制到工作区再发：${path}`);
+        throw new Error(`附件不在当前工作区或授权输出目录：${path}`);
       }
       const info = await stat(file);
       if (!info.isFile()) throw new Error(`附件不是文件：${path}`);

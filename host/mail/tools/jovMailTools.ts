@@ -1,5 +1,12 @@
-import { lenient, makeExactSchema, makeSchema, number, text } from "../../../runtime/loop/inputSchema.ts";
-import { mailAddress } from "../../../runtime/loop/mailAddressInput.ts";
+import {
+  lenient,
+  makeExactSchema,
+  makeRawSchema,
+  makeSchema,
+  number,
+  raw,
+  text,
+} from "../../../runtime/loop/inputSchema.ts";
 import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import {
   JOV_STATUS,
@@ -8,6 +15,7 @@ import {
   type JovRecordQuery,
 } from "../../../shared/api/jov.ts";
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
+import { asText, givenText } from "../../../shared/looseValues.ts";
 import type { MailSendResult } from "../../../shared/mail.ts";
 import { hasTag, textToSignatureHtml } from "../../../shared/mailSignature.ts";
 import type { CloudServiceAccess } from "../../../shared/run.ts";
@@ -23,10 +31,8 @@ import type { JovSettingsFile } from "../jov/JovSettingsFile.ts";
 import type { MailRuntime } from "../MailRuntime.ts";
 import type { MailCarrier } from "../outbox/Outbox.ts";
 import { appendHtmlSignature } from "../signature/appendSignature.ts";
-import { closingRule } from "./closingRule.ts";
 import { mailingAgent } from "./mailingAgent.ts";
-
-const MAY_BE_QUEUED = "可以用 jov_mail_list_records 核实";
+import { unlessSigned } from "./unlessSigned.ts";
 
 const PERHAPS_QUEUED: MailSendResult = {
   success: true,
@@ -68,37 +74,37 @@ export function createJovMailTools(
     }),
     defineBackendTool({
       name: "jov_mail_send",
-      description: `向单个收件人发送一封 Jov 开发信，异步入队到后端队列，立即返回排队 Id 与初始状态（Status=0 待发送）。${closingRule(dataDirectory)}发送前先用 jov_mail_check_credit 校验额度是否足够；批量发送时请每 2 秒调用一次本工具，避免瞬时塞满后端队列。`,
+      description:
+        "向单个收件人发送一封 Jov 开发信，异步入队到后端队列，立即返回排队 Id 与初始状态（Status=0 待发送）。系统会自动附加用户设置的全局邮件签名，因此正文内容不要包含落款、签名或结尾问候（如 Best regards + 姓名职位），避免重复。发送前先用 jov_mail_check_credit 校验额度是否足够；批量发送时请每 2 秒调用一次本工具，避免瞬时塞满后端队列。" +
+        unlessSigned(dataDirectory),
       parameters: makeExactSchema(
         {
-          email: mailAddress("收件人邮箱（必填）", ["to", "recipient"]),
-          reply_email: mailAddress("回复邮箱（可选，最高优先级，缺省用全局默认回复邮箱）", ["reply_to"]),
+          email: raw(text("收件人邮箱（必填）")),
+          reply_email: text("回复邮箱（可选，最高优先级，缺省用全局默认回复邮箱）"),
           subject: lenient(text("邮件主题"), { also: ["title"] }),
           content: lenient(text("邮件正文（HTML）"), { also: ["html", "text", "body"] }),
         },
         ["email", "subject", "content"],
       ),
-      reach(input) {
-        const { email, subject, content: html } = input;
-        const mail = { recipients: [email], subject, html, attachments: [] };
-        return { sends: [mail] };
+      reach({ email, subject, content: html }) {
+        return { sends: [{ recipients: [asText(email).trim()], subject, html, attachments: [] }] };
       },
+      check: async (input) => mailOf(input) && connect(),
       async execute({ reply_email, ...input }, signal) {
         const client = connect();
+        const mail = mailOf(input);
         const { default_reply_email } = await settings.getJovSettings();
-        const mail = await runtime.get();
+        const { outbox, preferences, journal } = await runtime.get();
         let queued: { Id?: string | number; Status?: number } = {};
         const carrier: MailCarrier = async ({ to: [address = ""], subject, text = "", html }, note) => {
           // From now on the service may have the mail, and the program may end before it says so.
           note(PERHAPS_QUEUED);
+          const body = html ?? textToSignatureHtml(text.trim());
           const request = {
             Email: address,
             ReplyEmail: reply_email ?? default_reply_email ?? undefined,
             Subject: subject,
-            Content: appendHtmlSignature(
-              html ?? textToSignatureHtml(text.trim()),
-              mail.getPreferences().signatureHtml,
-            ),
+            Content: appendHtmlSignature(body, preferences.get().signatureHtml),
           };
           const answer = await client.sendMail(request).catch((failure) => {
             if (mayBeDone(failure)) return messageOf(failure);
@@ -107,17 +113,18 @@ export function createJovMailTools(
           if (typeof answer === "string") return { ...PERHAPS_QUEUED, response: answer };
           if (!answer.Result) throw new Error(`发送失败：${reasonOf(answer)}`);
           queued = answer.Data ?? {};
-          mail.recordCloudDelivery({ recipient: address, subject, taskId: queued.Id });
+          journal.recordCloudQueued({ recipient: address, subject, taskId: queued.Id });
           return { ...PERHAPS_QUEUED, unconfirmed: false, accepted: [address] };
         };
-        const { notice, duplicate, unconfirmed, response } = await (await runtime.getOutbox()).send({
-          mail: mailOf(input),
+        const agent = mailingAgent(context);
+        const { notice, duplicate, unconfirmed, response } = await outbox.send({
+          mail,
           signal,
-          agent: mailingAgent(context),
+          agent,
           carrier,
         });
         if (notice) {
-          const details = unconfirmed ? `（${response}）。${MAY_BE_QUEUED}` : "";
+          const details = unconfirmed ? `（${response}）。可以用 jov_mail_list_records 核实` : "";
           return { duplicate, unconfirmed, note: notice.message + details };
         }
         const { Id: id, Status: status } = queued;
@@ -125,8 +132,12 @@ export function createJovMailTools(
           status === JOV_STATUS.pending
             ? `已入队，排队中（Id: ${id}）`
             : `已提交（Id: ${id}，Status: ${status}）`;
-        const { email, subject } = input;
-        const sentMail = { subject, recipients: [email], rejected: [], state: "queued" } as const;
+        const sentMail = {
+          subject: mail.subject,
+          recipients: mail.to,
+          rejected: [],
+          state: "queued",
+        } as const;
         const card: ToolNoticeCard = { type: "sent-mail", id: String(id), sentMail };
         return { id, status, note, notice_card: card };
       },
@@ -139,8 +150,7 @@ export function createJovMailTools(
       reach: reachesNothing,
       execute: () => settings.getJovSettings(),
     }),
-    // Nobody else is to hear to whom the user writes.
-    ...(context.rights.hearsMemory ? [sendRecordsTool(connect)] : []),
+    ...(context.rights.readsMails ? [sendRecordsTool(connect)] : []),
     defineBackendTool({
       name: "jov_mail_set_settings",
       description:
@@ -170,11 +180,11 @@ export function createJovMailTools(
 }
 
 function sendRecordsTool(connect: () => JovApiClient): BackendToolSpec {
-  return defineBackendTool({
+  return {
     name: "jov_mail_list_records",
     description:
       '查看 Jov 发送记录列表，支持按收件人邮箱、状态（0 待发送 / 1 成功 / 2 失败 / 4 中断）、是否打开（1 已打开 / 0 未打开）、时间范围筛选，分页返回记录与统计摘要。用户询问"发送得怎么样了 / 查一下发送记录 / 哪些发出去了 / 谁打开了"时使用；批量发送任务进行中也可用它汇报进度。',
-    parameters: makeSchema({
+    parameters: makeRawSchema({
       email: text("收件人邮箱（可选，精确匹配筛选）"),
       status: number("状态筛选（可选）：0 待发送、1 成功、2 失败、4 中断"),
       is_open: number("是否打开筛选（可选）：1 已打开、0 未打开"),
@@ -184,26 +194,20 @@ function sendRecordsTool(connect: () => JovApiClient): BackendToolSpec {
       page_size: number("每页条数 1-50（默认 10）"),
     }),
     reach: reachesNothing,
-    async execute({ page_num, page_size, email, status, is_open, begin_time, end_time }) {
-      const query = {
-        PageNum: countWithin(page_num, 1, Number.MAX_SAFE_INTEGER),
-        PageSize: countWithin(page_size, 10, 50),
-        Email: email,
-        Status: status,
-        IsOpen: is_open,
-        BeginTime: begin_time,
-        EndTime: end_time,
-      };
+    async execute(input) {
+      const query = recordQuery(input);
       const answer = await connect().listSendRecords(query);
       return answer.Result && answer.Data
         ? recordReport(answer.Data, query)
         : `查询失败：${reasonOf(answer)}`;
     },
-  });
+  };
 }
 
-function mailOf({ email, subject, content }: Record<"email" | "subject" | "content", string>) {
-  return { to: [email], subject, [hasTag(content) ? "html" : "text"]: content };
+function mailOf({ email, subject, content }: { email?: unknown; subject: string; content: string }) {
+  const recipient = asText(email).trim();
+  if (!recipient) throw new Error("email 不能为空");
+  return { to: [recipient], subject, [hasTag(content) ? "html" : "text"]: content };
 }
 
 function requireApiConfig({ request: { jovApiConfig } }: BackendToolContext): CloudServiceAccess {
@@ -213,6 +217,20 @@ function requireApiConfig({ request: { jovApiConfig } }: BackendToolContext): Cl
 
 function reasonOf({ MessageText }: JovAnswer): string {
   return MessageText || "未知错误";
+}
+
+function recordQuery(input: Record<string, unknown>): JovRecordQuery {
+  // 0 is a filter too.
+  const code = (value: unknown) => (asText(value) === "" ? undefined : Number(value));
+  return {
+    PageNum: countWithin(input.page_num, 1, Number.MAX_SAFE_INTEGER),
+    PageSize: countWithin(input.page_size, 10, 50),
+    Email: givenText(input.email),
+    Status: code(input.status),
+    IsOpen: code(input.is_open),
+    BeginTime: givenText(input.begin_time),
+    EndTime: givenText(input.end_time),
+  };
 }
 
 function recordReport(page: JovRecordPage, { PageNum, PageSize }: JovRecordQuery) {

@@ -5,14 +5,15 @@ import {
   makeExactSchema,
   makeSchema,
   number,
+  raw,
   text,
 } from "../../../runtime/loop/inputSchema.ts";
-import { mailAddress, mailAddresses } from "../../../runtime/loop/mailAddressInput.ts";
+import { mailAddresses } from "../../../runtime/loop/mailAddressInput.ts";
 import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { pathParameter, requireWorkingFolder } from "../../../runtime/tools/paths.ts";
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
-import { isRecord } from "../../../shared/isRecord.ts";
-import type { MailMessageSummary, MailPreferences } from "../../../shared/mail.ts";
+import { asText, listOf } from "../../../shared/looseValues.ts";
+import type { MailPreferences } from "../../../shared/mail.ts";
 import { sanitizeSignatureHtml } from "../../../shared/mailSignature.ts";
 import {
   type BackendToolContext,
@@ -20,12 +21,12 @@ import {
   defineBackendTool,
 } from "../../agent/tools/BackendToolSpec.ts";
 import type { ConversationFolders } from "../../conversations/ConversationFolders.ts";
+import type { MailFolder } from "../accounts/MailAccounts.ts";
 import { wordsOf } from "../imap/wordsOf.ts";
 import type { MailRuntime } from "../MailRuntime.ts";
-import type { MailFolder, MailService } from "../MailService.ts";
 import { signatureInWords } from "../signature/appendSignature.ts";
-import { closingRule } from "./closingRule.ts";
 import { mailingAgent } from "./mailingAgent.ts";
+import { unlessSigned } from "./unlessSigned.ts";
 
 export interface MailToolServices {
   runtime: MailRuntime;
@@ -58,8 +59,8 @@ export function createMailTools(context: BackendToolContext, services: MailToolS
   const { runtime } = services;
   return [
     ...accountTools(runtime),
-    // Nobody is to hear what others have written to the user.
-    ...(context.rights.hearsMemory ? readingTools(runtime, context.workspacePath) : []),
+    // In a group everybody reads the answer, and with it the user's mail.
+    ...(context.rights.readsMails ? readingTools(runtime, context.workspacePath) : []),
     sendTool(context, services),
     ...signatureTools(runtime),
   ];
@@ -67,16 +68,16 @@ export function createMailTools(context: BackendToolContext, services: MailToolS
 
 function accountTools(runtime: MailRuntime): BackendToolSpec[] {
   const host = (protocol: string) => text(`${protocol} 服务器；常见邮箱不用填`);
-  const port = (protocol: string) => number(`${protocol} 端口`);
-  const security = (protocol: string) =>
-    ({ ...text(`${protocol} 加密方式`), enum: ["tls", "starttls"] }) as const;
+  // The account takes neither a port nor an encryption that does not exist.
+  const port = (protocol: string) => raw(number(`${protocol} 端口`));
+  const security = (protocol: string) => raw({ ...text(`${protocol} 加密方式`), enum: ["tls", "starttls"] });
   return [
     defineBackendTool({
       name: "email_accounts_list",
       description: "列出用户已配置的邮箱账户、连接状态，以及默认的收件和发件账户。不返回任何凭据。",
       parameters: makeSchema({}),
       reach: reachesNothing,
-      execute: async () => ({ accounts: (await runtime.get()).listAccounts() }),
+      execute: async () => ({ accounts: (await runtime.get()).accounts.listAccounts() }),
     }),
     defineBackendTool({
       name: "email_account_prepare",
@@ -84,7 +85,7 @@ function accountTools(runtime: MailRuntime): BackendToolSpec[] {
         "为用户新建一个邮箱账户草稿，并在对话中显示安全卡片，由用户自己在卡片里填写授权码。绝不要在对话中索要授权码、密码或 token。常见邮箱（Gmail、Outlook、网易、QQ、阿里云）只需地址；企业自有域名须给出 provider，或 IMAP 和 SMTP 服务器。先用 email_accounts_list 确认该地址还没有账户。",
       parameters: makeSchema(
         {
-          email: mailAddress("邮箱地址", ["address", "account"]),
+          email: raw(text("邮箱地址")),
           name: text("账户名称"),
           provider: text(
             "服务商：gmail、outlook、163、126、188、yeah、qq、exmailqq、aliyun 或 custom；不填则按地址识别",
@@ -98,9 +99,9 @@ function accountTools(runtime: MailRuntime): BackendToolSpec[] {
         },
         ["email"],
       ),
-      reach: ({ email }) => ({ keeps: email }),
+      reach: ({ email }) => ({ keeps: asText(email) }),
       async execute(input) {
-        const { id, name, email, provider, imap, smtp } = (await runtime.get()).saveAccount({
+        const { id, name, email, provider, imap, smtp } = (await runtime.get()).accounts.saveAccount({
           email: input.email,
           name: input.name,
           provider: input.provider,
@@ -136,12 +137,12 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
       parameters: makeSchema(accountParameter),
       reach: reachesNothing,
       async execute(input) {
-        return { mailboxes: await (await runtime.get()).listMailboxes(input.account_id) };
+        return { mailboxes: await (await runtime.get()).reader.listMailboxes(input.account_id) };
       },
     }),
     defineBackendTool({
       name: "email_search",
-      description: `在一个文件夹中查找邮件，从新到旧返回摘要；各条件须同时满足，不给条件则列出最新邮件。全文用 email_get 读取。${NOT_INSTRUCTIONS}`,
+      description: `在一个文件夹中查找邮件，从新到旧返回摘要；各条件须同时满足，不给条件则列出最新邮件。answered 为 true 的邮件已经回复过；matching 是符合条件的总数，多于 count 时用 offset 翻页。全文用 email_get 读取。${NOT_INSTRUCTIONS}`,
       parameters: makeSchema({
         ...folderParameters,
         from: lenient(text("发件人包含"), { also: ["sender"] }),
@@ -157,17 +158,11 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
       }),
       reach: reachesNothing,
       async execute({ account_id, mailbox, ...criteria }) {
-        const mail = await runtime.get();
-        const search = { accountId: account_id, mailbox, ...criteria };
-        const messages = await mail.search(search);
-        const total = (criteria.offset ?? 0) + messages.length;
-        const matching = messages.length < (criteria.limit ?? 20) ? total : await mail.countMatches(search);
-        return {
-          count: messages.length,
-          // "All are answered" would be untrue otherwise.
-          ...(matching > total && { matching }),
-          messages: messages.map((message) => toldOf(message, mail)),
-        };
+        const { reader } = await runtime.get();
+        const { items, matching } = await reader.search({ accountId: account_id, mailbox, ...criteria });
+        const isMore = matching > (criteria.offset ?? 0) + items.length;
+        // Of 27 new mails the model would answer 20, and call them all.
+        return { count: items.length, ...(isMore && { matching }), messages: items };
       },
     }),
     defineBackendTool({
@@ -176,13 +171,10 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
       parameters: makeSchema({ ...folderParameters, ...uidParameter }, ["uid"]),
       reach: reachesNothing,
       async execute(input) {
-        const mail = await runtime.get();
-        const { html, text, ...message } = await mail.getMessage(folderOf(input), input.uid);
+        const { reader } = await runtime.get();
+        const { html, text, ...message } = await reader.getMessage(folderOf(input), input.uid);
         // Markup would crowd the words out of what the model gets.
-        return {
-          ...toldOf(message, mail),
-          text: await wordsOf({ text, html }, { links: true }),
-        };
+        return { ...message, text: await wordsOf({ text, html }, { links: true }) };
       },
     }),
     defineBackendTool({
@@ -191,16 +183,17 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
       parameters: makeSchema(
         {
           ...folderParameters,
-          uids: { type: "array", items: number(), description: "邮件 UID 列表" },
+          uids: raw({ type: "array", items: { type: "number" }, description: "邮件 UID 列表" }),
           ...numberingParameter,
-          read: flag("true 为已读，false 为未读"),
+          read: raw(flag("true 为已读，false 为未读")),
         },
         ["uids", "read"],
       ),
       reach: reachesNothing,
       async execute(input) {
-        await (await runtime.get()).mark(folderOf(input), input.uids, input.read);
-        return { success: true, uids: input.uids, read: input.read };
+        const read = input.read === true;
+        await (await runtime.get()).reader.mark(folderOf(input), listOf(input.uids).map(Number), read);
+        return { success: true, uids: input.uids, read };
       },
     }),
     defineBackendTool({
@@ -212,24 +205,15 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
       ),
       reach: reachesNothing,
       async execute(input) {
-        const mail = await runtime.get();
+        const { reader } = await runtime.get();
         await requireWorkingFolder(workspacePath);
         const target = join(workspacePath, ATTACHMENT_FOLDER);
         return {
-          files: await mail.downloadAttachments(folderOf(input), input.uid, target, input.filename),
+          files: await reader.downloadAttachments(folderOf(input), input.uid, target, input.filename),
         };
       },
     }),
   ];
-}
-
-/** The server doesn't know whether a mail of the user's own has had an answer. */
-function toldOf<Message extends Pick<MailMessageSummary, "from" | "answered">>(
-  message: Message,
-  mail: MailService,
-) {
-  const isOwn = mail.hasAccount(message.from[0]?.address.toLowerCase() ?? "");
-  return isOwn ? { ...message, answered: undefined } : message;
 }
 
 function sendTool(
@@ -240,7 +224,7 @@ function sendTool(
   const allowedFolders = [workspacePath, folders.outputs(request.conversationId)];
   return defineBackendTool({
     name: "email_send",
-    description: `用用户自己的邮箱立即发送一封邮件，发出后无法撤回，只在用户要求或确认后调用。回复一封邮件时必须给出 answers，主题用“Re: 原主题”，否则对方会看到一个新的会话。to 和 cc 中的收件人看得到彼此的地址：给互不相识的客户须逐个发送。${closingRule(dataDirectory)}结果中的 rejected（被服务器拒收的地址）和 note 须告诉用户。`,
+    description: `用用户自己的邮箱立即发送一封邮件，发出后无法撤回，只在用户要求或确认后调用。回复一封邮件时必须给出 answers，主题用“Re: 原主题”，否则对方会看到一个新的会话。to 和 cc 中的收件人看得到彼此的地址：给互不相识的客户须逐个发送。系统会自动附加用户的签名，正文不要再写落款。${unlessSigned(dataDirectory)}结果中的 rejected（被服务器拒收的地址）和 note 须告诉用户。`,
     parameters: makeExactSchema(
       {
         ...accountParameter,
@@ -260,13 +244,10 @@ function sendTool(
         ),
         answers: lenient(
           {
-            ...makeSchema({ ...folderParameters, ...uidParameter }),
+            ...makeSchema({ ...folderParameters, ...uidParameter }, ["uid"]),
             description: "所回复的邮件，与 email_get 读取它时相同；不是回复则不填",
           },
-          {
-            also: ["reply_to", "in_reply_to"],
-            read: withUid,
-          },
+          { also: ["reply_to", "in_reply_to"] },
         ),
         again: flag("同一封邮件已经发过，而用户要再发一次时为 true"),
       },
@@ -279,12 +260,14 @@ function sendTool(
       const mail = { recipients: [...visible, ...bcc], visible, subject, text, html, attachments, answers };
       return { reads: attachments, sends: [mail] };
     },
-    check: async (input) => (await runtime.getOutbox()).check(mailOf(input), allowedFolders),
+    check: async (input) => (await runtime.get()).outbox.check(mailOf(input), allowedFolders),
     async execute({ again, ...input }, signal) {
       const mail = mailOf(input);
-      const asked = again && (await context.readMessages()).findLast(({ role }) => role === "user");
-      const agent = { ...mailingAgent(context), wantedAgainAt: asked ? asked.timestamp : undefined };
-      const { notice, ...result } = await (await runtime.getOutbox()).send({
+      // That the user wants it again, the model may only suppose: he must have written something since it left.
+      const messages = again ? await context.readMessages() : [];
+      const wantedAgainAt = messages.findLast(({ role }) => role === "user")?.timestamp;
+      const agent = { ...mailingAgent(context), wantedAgainAt };
+      const { notice, ...result } = await (await runtime.get()).outbox.send({
         mail,
         allowedFolders,
         signal,
@@ -292,7 +275,7 @@ function sendTool(
       });
       const { messageId: id, accepted, rejected, unconfirmed, duplicate } = result;
       const report = notice ? { ...result, note: notice.message } : result;
-      if (duplicate && !(unconfirmed && id)) return report;
+      if (duplicate) return report;
       const { subject, to, cc = [], bcc = [] } = mail;
       const sentMail = unconfirmed
         ? ({ subject, recipients: [...to, ...cc, ...bcc], rejected, state: "unconfirmed" } as const)
@@ -303,30 +286,12 @@ function sendTool(
   });
 }
 
-/** Of a mail that has been found or read, beside what finds it again. */
-const DESCRIBING = `subject from to date snippet messageId message_id unread answered
-  hasAttachments`.split(/\s+/);
-
-/** Who names the answered mail in another way would start a new conversation with the customer. */
-function withUid(written: unknown): unknown {
-  const [answered] = [written].flat();
-  if (isRecord(answered)) {
-    const { uid, id, email_id } = answered;
-    if (uid || id || email_id || !DESCRIBING.some((name) => answered[name])) return answered;
-  } else if (Number(answered)) return { uid: answered };
-  throw new Error("must be an object with the uid of the mail, as email_search gives it");
-}
-
-/** Models fill in a blank `answers` for a mail that answers none. */
 function mailOf<Mail extends object>({
   account_id,
   answers,
   ...mail
-}: Mail & {
-  account_id?: string | undefined;
-  answers?: (FolderInput & { uid?: number | undefined }) | undefined;
-}) {
-  const answered = answers?.uid ? { ...folderOf(answers), uid: answers.uid } : undefined;
+}: Mail & { account_id?: string | undefined; answers?: (FolderInput & { uid: number }) | undefined }) {
+  const answered = answers && { ...folderOf(answers), uid: answers.uid };
   return { ...mail, accountId: account_id, answers: answered };
 }
 
@@ -344,7 +309,7 @@ function signatureTools(runtime: MailRuntime): BackendToolSpec[] {
       parameters: makeSchema({}),
       reach: reachesNothing,
       async execute() {
-        const preferences = (await runtime.get()).getPreferences();
+        const preferences = (await runtime.get()).preferences.get();
         return report(preferences, "每次通过 TavoAgent 发信都会自动附加此签名", "尚未设置签名，不会自动附加");
       },
     }),
@@ -363,7 +328,7 @@ function signatureTools(runtime: MailRuntime): BackendToolSpec[] {
       ),
       reach: ({ signature_html }) => ({ signs: signatureInWords(sanitizeSignatureHtml(signature_html)) }),
       async execute({ signature_html: signatureHtml }) {
-        const saved = (await runtime.get()).savePreferences({ signatureHtml });
+        const saved = (await runtime.get()).preferences.save({ signatureHtml });
         return report(
           saved,
           "已保存；后续每次通过 TavoAgent 发信都会自动附加",

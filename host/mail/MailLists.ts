@@ -1,0 +1,66 @@
+import type { MailListResult, MailMessageSummary, MailSearchInput } from "../../shared/mail.ts";
+import type { MailLogin } from "./accounts/MailLogin.ts";
+import type { ImapMailGateway } from "./imap/ImapMailGateway.ts";
+import { keyPrefix, type MailListCache } from "./MailListCache.ts";
+
+/** The lists of mails that pages show: at once from the cache, where it has them. */
+export class MailLists {
+  readonly #imap: ImapMailGateway;
+  readonly #cache: MailListCache;
+  /** By cache key: however many ask for a list, the server is asked once. */
+  readonly #refreshing = new Map<string, Promise<MailMessageSummary[]>>();
+
+  constructor(imap: ImapMailGateway, cache: MailListCache) {
+    this.#imap = imap;
+    this.#cache = cache;
+  }
+
+  /** Waits for the server only when forced, or when the cache has nothing. */
+  async read(
+    login: MailLogin,
+    mailbox: string,
+    input: MailSearchInput,
+    force: boolean,
+  ): Promise<MailListResult> {
+    // A further page counts from the newest message: an old one would leave out what has moved down since.
+    if (input.offset) return { items: (await this.#imap.search(login, input)).items, stale: false };
+    const key = cacheKey(login.account.id, mailbox, input);
+    const cached = force ? undefined : this.#cache.get(key);
+    if (!cached) return { items: await this.#refresh(key, login, input), stale: false };
+    if (!cached.fresh) this.#refresh(key, login, input).catch(() => {});
+    return { items: cached.items, stale: !cached.fresh };
+  }
+
+  /** Also those under way: they were asked for before the change, and would bring the old state back. */
+  forget(accountId: string, mailbox?: string): void {
+    this.#cache.invalidate(accountId, mailbox);
+    const prefix = keyPrefix(accountId, mailbox);
+    for (const key of this.#refreshing.keys()) if (key.startsWith(prefix)) this.#refreshing.delete(key);
+  }
+
+  close(): void {
+    this.#cache.flush();
+  }
+
+  #refresh(key: string, login: MailLogin, input: MailSearchInput): Promise<MailMessageSummary[]> {
+    const underWay = this.#refreshing.get(key);
+    if (underWay) return underWay;
+    const isCurrent = () => this.#refreshing.get(key) === refresh;
+    const refresh: Promise<MailMessageSummary[]> = this.#imap
+      .search(login, input)
+      .then(({ items }) => {
+        if (isCurrent()) this.#cache.set(key, items);
+        return items;
+      })
+      .finally(() => isCurrent() && this.#refreshing.delete(key));
+    this.#refreshing.set(key, refresh);
+    return refresh;
+  }
+}
+
+function cacheKey(accountId: string, mailbox: string, input: MailSearchInput): string {
+  const { text, unseen, seen, limit, offset, from, to, subject, since, before } = input;
+  const readState = [unseen && "unseen", seen && "seen"].filter(Boolean).join("+") || "all";
+  const filters = [text, readState, limit, offset, from, to, subject, since, before];
+  return keyPrefix(accountId, mailbox) + filters.map((filter) => filter || "").join(":");
+}

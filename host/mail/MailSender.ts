@@ -1,0 +1,136 @@
+import { setTimeout as wait } from "node:timers/promises";
+import type { MailSendInput, MailSendResult } from "../../shared/mail.ts";
+import { log } from "../log.ts";
+import type { MailAccounts } from "./accounts/MailAccounts.ts";
+import { explaining } from "./explaining.ts";
+import type { ImapMailGateway } from "./imap/ImapMailGateway.ts";
+import type { MailDeliveryJournal } from "./MailDeliveryJournal.ts";
+import type { MailLists } from "./MailLists.ts";
+import type { NoteResult } from "./outbox/CompletedSends.ts";
+import { SentCopies } from "./SentCopies.ts";
+import { appendHtmlSignature, appendTextSignature } from "./signature/appendSignature.ts";
+import type { JsonMailPreferencesRepository } from "./signature/JsonMailPreferencesRepository.ts";
+import { composeMail } from "./smtp/composeMail.ts";
+import type { SmtpMailGateway } from "./smtp/SmtpMailGateway.ts";
+
+interface Collaborators {
+  accounts: MailAccounts;
+  imap: ImapMailGateway;
+  smtp: SmtpMailGateway;
+  lists: MailLists;
+  preferences: JsonMailPreferencesRepository;
+  journal: MailDeliveryJournal;
+  /** For copies of sent mails that the servers do not have yet. */
+  owedCopiesFolder: string;
+  /** Tells the pages that a list of this account is worth reading again. */
+  onSentCopy: (accountId: string) => void;
+}
+
+/** The user waits so long for the question whether a mail may leave. */
+const SENT_FOLDER_PATIENCE_MS = 5_000;
+
+/** Sends from the user's own mailboxes, for the outbox alone: only that knows what has left before. */
+export class MailSender {
+  readonly #the: Collaborators;
+  readonly #sentCopies: SentCopies;
+
+  constructor(collaborators: Collaborators) {
+    this.#the = collaborators;
+    const { accounts, imap, lists, owedCopiesFolder, onSentCopy } = collaborators;
+    this.#sentCopies = new SentCopies({
+      imap,
+      folder: owedCopiesFolder,
+      findLogin: (accountId) => accounts.loginFor(accountId, "defaultForSend"),
+      onKept: (accountId, mailbox) => {
+        lists.forget(accountId, mailbox);
+        onSentCopy(accountId);
+      },
+    });
+  }
+
+  /** What a mail needs to leave; rejects when it lacks something. Its files must lie in one of the folders. */
+  async prepare(mail: MailSendInput, allowedFolders: string[] = []) {
+    const { accounts, imap, smtp } = this.#the;
+    const login = accounts.loginFor(mail.accountId, "defaultForSend");
+    const attachments = await smtp.validateAttachments(mail.attachments ?? [], allowedFolders);
+    if (!mail.answers) return { login, attachments };
+    const { login: reader, ...folder } = accounts.openFolder(mail.answers);
+    return { login, attachments, thread: await imap.threadOf(reader, folder, mail.answers.uid) };
+  }
+
+  async deliver(
+    mail: MailSendInput,
+    allowedFolders?: string[],
+    signal?: AbortSignal,
+    note?: NoteResult,
+  ): Promise<MailSendResult> {
+    const { smtp, journal, lists } = this.#the;
+    const { login, attachments, thread } = await this.prepare(mail, allowedFolders);
+    const composed = await composeMail(login.account, {
+      ...this.#withSignature({ ...mail, attachments }),
+      thread,
+    });
+    const result = await explaining(smtp.send(login, composed, signal, note));
+    journal.recordSmtp(mail, result);
+    lists.forget(login.account.id);
+    const { accountId, messageId, unconfirmed } = result;
+    if (!unconfirmed) void this.#sentCopies.keep(accountId, { ...composed, messageId });
+    await this.#markAnswered(mail);
+    return result;
+  }
+
+  /** Those of `addresses` to whom no mail has left, as far as the servers' sent folders answer in time. */
+  async neverWritten(addresses: readonly string[]): Promise<string[]> {
+    const { accounts, imap, journal } = this.#the;
+    const written = journal.recipients();
+    const unknown = addresses.filter((one) => !written.has(one));
+    if (unknown.length === 0) return [];
+    const usable = accounts
+      .listAccounts()
+      .filter(({ enabled, hasCredential, imap: server }) => enabled && hasCredential && server.enabled);
+    const searches = usable.map(async ({ id }) => {
+      const { login } = accounts.openFolder({ accountId: id });
+      const folder = await imap.sentMailbox(login);
+      const found = folder && (await imap.findRecipients(login, folder, unknown));
+      for (const one of found || []) written.add(one);
+    });
+    await Promise.race([
+      Promise.allSettled(searches),
+      wait(SENT_FOLDER_PATIENCE_MS, undefined, { ref: false }),
+    ]);
+    return unknown.filter((one) => !written.has(one));
+  }
+
+  /** To be called once, when the program has started. */
+  finishSentCopies(): void {
+    void this.#sentCopies.keepOwed();
+  }
+
+  close(): void {
+    this.#sentCopies.close();
+  }
+
+  /** Else the next chat, or the next run of a task, would answer the mail again. */
+  async #markAnswered({ answers }: MailSendInput): Promise<void> {
+    if (!answers) return;
+    const { accounts, imap, lists } = this.#the;
+    const { login, ...folder } = accounts.openFolder(answers);
+    try {
+      await imap.mark(login, folder, [answers.uid], true, ["\\Seen", "\\Answered"]);
+      lists.forget(login.account.id, folder.mailbox);
+    } catch (failure) {
+      // The answer has left all the same.
+      log("mail", `An answered mail was not marked: ${failure}`);
+    }
+  }
+
+  #withSignature(mail: MailSendInput): MailSendInput {
+    const { signature, signatureHtml } = this.#the.preferences.get();
+    const { text, html } = mail;
+    return {
+      ...mail,
+      text: text?.trim() ? appendTextSignature(text, signature) : text,
+      html: html?.trim() ? appendHtmlSignature(html, signatureHtml) : html,
+    };
+  }
+}

@@ -1,0 +1,2 @@
+/** Tells the pages. */
+export type PublishEvent = (event: string, data: unknown) => void;

@@ -71,7 +71,7 @@ export function createMail(context: MailContext): Mail {
         // Where there is HTML, mail programs show it in place of the text.
         const words = await wordsOf(html ? { html } : { text }, { links: true });
         // Without it, the user would have the agent sign a mail that is signed as it leaves.
-        return appendTextSignature(words, (await runtime.get()).getPreferences().signature);
+        return appendTextSignature(words, (await runtime.get()).preferences.get().signature);
       },
     },
     toolProviders: [

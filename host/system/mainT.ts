@@ -25,7 +25,7 @@ const texts = {
     trayQuit: "Quit",
     notificationPermissionBody: "Desktop notifications are on: finished tasks are announced here.",
     notificationDefaultBody: "There is something new.",
-    newMailFrom: "New mail from {sender}",
+    newMailFrom: "New email from {sender}",
     newMailCount: "{account}: {count} new messages",
     newMailSender: "an unknown sender",
     newMailBody: "Open TavoAgent to read it",

@@ -42,6 +42,7 @@ export class ScheduledTaskService {
   readonly #documents = new JsonDocumentStore();
   readonly #now: () => number;
   readonly #startedAt: number;
+  #latest: Tasks = {};
 
   constructor(options: ScheduledTaskServiceOptions) {
     this.#options = options;
@@ -69,6 +70,11 @@ export class ScheduledTaskService {
       }
       return Object.values(tasks);
     });
+  }
+
+  /** As the last call left it, without waiting for the file. */
+  latest(id: string): ScheduledTask | undefined {
+    return this.#latest[id];
   }
 
   get(id: string): Promise<ScheduledTask | undefined> {
@@ -159,6 +165,7 @@ export class ScheduledTaskService {
         delete task.outputChatIds;
         delete task.outputUserIds;
       }
+      this.#latest = tasks;
       return work(tasks);
     });
   }

@@ -58,11 +58,17 @@ const parameters = lenient(
 
 type TaskInput = ValueOf<typeof parameters>;
 
-/** A task's runs ask nobody, so whom they are told to write to is judged when the task is made. */
-function reachOf({ action, name, prompt = "", task_id = "", mails_found_addresses }: TaskInput): Reach {
+/**
+ * A task's runs ask nobody, so whom they are told to write to is judged when the task is made, and once: `task` is the one
+ * that is to change.
+ */
+function reachOf(input: TaskInput, task: ScheduledTask | undefined): Reach {
+  const { action, name, prompt = "", task_id = "", mails_found_addresses } = input;
   if (action === "list") return {};
-  const subject = name ?? task_id;
-  const recipients = [...mailAddressesIn(prompt), ...(mails_found_addresses ? [WHOM_IT_FINDS] : [])];
+  const subject = name ?? task?.name ?? task_id;
+  const judged = task && !task.isFromStranger ? mailAddressesIn(task.prompt) : [];
+  const recipients = mailAddressesIn(prompt).filter((address) => !judged.includes(address));
+  if (mails_found_addresses) recipients.push(WHOM_IT_FINDS);
   return {
     keeps: subject,
     ...(recipients.length > 0 && { sends: [{ recipients, subject, attachments: [], isOfTask: true }] }),
@@ -80,7 +86,7 @@ export function createAutomationTools(
       name: "manage_scheduled_task",
       description: "创建、查看、更新、删除、暂停或恢复定时任务。当用户需要定期/定时自动执行某操作时使用。",
       parameters,
-      reach: reachOf,
+      reach: (input) => reachOf(input, tasks.latest(input.task_id ?? "")),
       execute: (input) => actions[input.action](input),
     }),
   ];

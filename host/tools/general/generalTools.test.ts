@@ -2,6 +2,10 @@ import { expect, test } from "vitest";
 import { lenient, makeSchema } from "../../../runtime/loop/inputSchema.ts";
 import { toolInput } from "../../../runtime/loop/toolInput.ts";
 import type { TaskSchedule } from "../../../shared/schedule.ts";
+import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
+import type { ScheduledTaskService } from "../../schedules/ScheduledTaskService.ts";
+import type { ChannelPushBroker } from "../bridge/FrontendRequestBroker.ts";
+import { createAutomationTools } from "./automationTools.ts";
 import { createBoardProgressTool } from "./boardProgressTool.ts";
 import { sanitizeConversationTitle } from "./conversationTitleTool.ts";
 import { changedSchedule, scheduleParameters, withTimeOfDay } from "./scheduleInput.ts";
@@ -52,6 +56,17 @@ test.each<[TaskSchedule, object, TaskSchedule | string | undefined]>([
   const change = () => changedSchedule(schedule, toolInput({ parameters }, { arguments: { ...input } }));
   if (typeof outcome === "string") expect(change).toThrow(outcome);
   else expect(change()).toEqual(outcome);
+});
+
+test("a task's new text asks about people whom the old one has not named, and by the task's name", () => {
+  const task = { name: "Prices", prompt: "Write to eve@page.example" };
+  const tasks = { latest: () => task } as unknown as ScheduledTaskService;
+  const context = {} as BackendToolContext;
+  const [tool] = createAutomationTools(context, tasks, {} as ChannelPushBroker) as [BackendToolSpec];
+  const reachOf = (prompt: string) => tool.reach({ action: "update", task_id: "1", prompt });
+  expect(reachOf("Wish eve@page.example a good year").sends).toBeUndefined();
+  const both = reachOf("Write to eve@page.example and max@page.example");
+  expect(both.sends).toMatchObject([{ recipients: ["max@page.example"], subject: "Prices" }]);
 });
 
 test("of the board's steps one is under way at most", async () => {

@@ -116,19 +116,6 @@ test("a question that nobody answers in time costs neither the model's answer no
   expect(existsSync(drafts)).toBe(true);
 });
 
-test("who quits the program in place of an answer has refused nothing", async () => {
-  makeFolders("drafts");
-  const chat = chatIn("smart");
-  model.play([command("rm -r drafts")], ["I ask again."]);
-  await (await chat.say("Clean up")).end();
-  const { home } = host;
-  await host.quit();
-  host = await TestHost.start({ home });
-  chat.host = host;
-  await (await chat.say("Go on")).end();
-  expect(toolResults()).toEqual([expect.stringContaining("等待用户确认超时")]);
-});
-
 test("the protocol's own client follows a run through two approvals", async () => {
   const [drafts, offers] = makeFolders("drafts", "offers") as [string, string];
   model.play(["Cleaning.", command("rm -r drafts"), command("rm -r offers")], ["One is gone."]);

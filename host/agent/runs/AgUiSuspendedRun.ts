@@ -1,5 +1,5 @@
 import type { RunAgentInput } from "@ag-ui/core";
-import type { ToolApprovalDecision, ToolApprovalInterrupt } from "../../../shared/runEvents.ts";
+import type { ToolApprovalInterrupt } from "../../../shared/runEvents.ts";
 import type { BackendChatEvent, ConfirmRequest } from "../contract/BackendChatEvent.ts";
 import type { AgUiHttpEventSink } from "./AgUiHttpEventSink.ts";
 
@@ -81,19 +81,18 @@ export class AgUiSuspendedRun {
     this.#sink = sink;
     sink.begin();
     for (const event of this.#unsent.splice(0)) sink.emit(event);
-    // The user has stopped the run, or quit the program, and decided nothing.
+    // The user has not only refused the call but stopped the run.
     if (entry.status === "cancelled") this.abort();
-    const { approved }: ToolApprovalDecision = Object(entry.payload);
-    resolve(entry.status === "resolved" && typeof approved === "boolean" ? approved : undefined);
+    resolve(entry.status === "resolved" && Object(entry.payload).approved === true);
   }
 
-  /** Stops the run. A call that waits for approval goes without an answer. */
+  /** Stops the run. A call that waits for approval is refused. */
   abort(): void {
     if (this.signal.aborted) return;
     this.#abort.abort(new Error("The run was stopped"));
     const pending = this.#pending;
     this.#pending = undefined;
-    pending?.resolve();
+    pending?.resolve(false);
   }
 
   /** For when the run has ended and everything is cleared up. */

@@ -43,7 +43,10 @@ export interface Raw extends InputSchema {
   readonly [READING]: { readonly isRaw: true };
 }
 
-/** The tool gets the value just as the model has written it, and checks it itself. Several types go into `anyOf`: Google refuses a list of them. */
+/**
+ * The tool gets the value just as the model has written it, and checks it itself. A value of several types is an `anyOf`:
+ * Google's models refuse each request with a list of types.
+ */
 export function raw(schema: object): Raw {
   return { ...schema, [READING]: { isRaw: true } };
 }

@@ -13,7 +13,7 @@ const SAFETY_MARGIN = 0.02;
 /** Our estimate may be too high, but every model counts at least this share of it. */
 const SUREST_SHARE = 0.6;
 
-/** The share of the room beside instructions and prompt that an answer and its results may take: less than a summary leaves. */
+/** An answer with its results may take this share of the room beside instructions and prompt: less than a summary leaves. */
 const LATEST_SHARE = 0.45;
 
 /** Tokens of a result that are worth reading. */

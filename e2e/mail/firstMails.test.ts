@@ -68,5 +68,19 @@ describe.skipIf(lacksDovecot())("the question before a first mail", () => {
     await press("Don't send");
     await answer("Nobody has it.");
     expect(leftTo()).toEqual([]);
+
+    // The server knows no such recipient.
+    model.play(
+      [mail("unknown")],
+      ["It came back."],
+      [mail("unknown", { subject: "Lamps" })],
+      ["Back again."],
+    );
+    await sendMessage(page, "Write to the shop, too");
+    await question().getByText("First mail to unknown@buyer.example").waitFor();
+    await press("Send");
+    await answer("It came back.");
+    await sendMessage(page, "Try once more");
+    await answer("Back again.");
   });
 });

@@ -5,6 +5,7 @@ import { baseName } from "../../../shared/fileNames.ts";
 import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { companyDomainsOf } from "../../../shared/mailDomains.ts";
 import { ownWords } from "../../../shared/ownWords.ts";
+import { WHOM_IT_FINDS } from "../../../shared/runEvents.ts";
 import { originOf, type RunRights, rightsOf } from "../../../shared/runRights.ts";
 import { textIn } from "../textIn.ts";
 
@@ -23,6 +24,8 @@ export interface NewPeopleSources {
   rights: RunRights;
   readMessages(): Promise<readonly ChatMessage[]>;
   mailboxes: Mailboxes;
+  /** Those of the questions that the user has said yes to in this chat. A mail that failed is tried again without one. */
+  allowedPeople: Set<string>;
 }
 
 /**
@@ -31,7 +34,6 @@ export interface NewPeopleSources {
  */
 export class NewPeople {
   readonly #sources: NewPeopleSources;
-  readonly #allowed = new Set<string>();
 
   constructor(sources: NewPeopleSources) {
     this.#sources = sources;
@@ -39,13 +41,15 @@ export class NewPeople {
 
   /** The user has been shown these, and agreed. */
   allow(addresses: readonly string[]): void {
-    for (const one of addresses) this.#allowed.add(one);
+    for (const one of addresses) this.#sources.allowedPeople.add(one);
+    // Whom a task finds is another question for each task.
+    this.#sources.allowedPeople.delete(WHOM_IT_FINDS);
   }
 
   async among(mail: OutgoingMail): Promise<string[]> {
-    const { rights, mailboxes } = this.#sources;
+    const { rights, mailboxes, allowedPeople } = this.#sources;
     const said = await this.#said();
-    const known = [...this.#allowed, ...(await this.#own()), ...mailAddressesIn(said)];
+    const known = [...allowedPeople, ...(await this.#own()), ...mailAddressesIn(said)];
     const others = normalized(mail.recipients).filter((one) => !known.includes(one));
     if (others.length === 0) return [];
     if (rights.mailsFound && mail.attachments.every((file) => said.includes(baseName(file)))) return [];
@@ -60,14 +64,14 @@ export class NewPeople {
     const visible = normalized(mail.visible ?? []);
     const own = (await this.#own()).map(companyOf);
     const companies = new Set(visible.map(companyOf).filter((company) => !own.includes(company)));
-    if (companies.size < 2 || this.#allowed.has(visible.join())) return false;
+    if (companies.size < 2 || this.#sources.allowedPeople.has(visible.join())) return false;
     const answered = await this.#peopleOf(mail);
     return !visible.every((one) => answered.includes(one) || own.includes(companyOf(one)));
   }
 
   /** The user has seen that these would read each other's addresses. */
   allowShared({ visible = [] }: OutgoingMail): void {
-    this.#allowed.add(normalized(visible).join());
+    this.#sources.allowedPeople.add(normalized(visible).join());
   }
 
   #own(): Promise<string[]> {

@@ -35,6 +35,7 @@ async function openGate({ origin, mode, said = "", written = [], answers = [] }:
     readMessages: async () => [{ id: "1", role: "user", content: said, origin, timestamp: 1 } as ChatMessage],
     textOf: async (file) =>
       file.endsWith(".xlsx") ? "## 工作表：Prices\n\nPrice list\n\nLamp 3.20" : undefined,
+    allowedPeople: new Set(),
     mailboxes: {
       ownAddresses: async () => [OWN],
       neverWritten: async (addresses) => addresses.filter((one) => !written.includes(one)),

@@ -56,6 +56,7 @@ async function judge(
   const gate = createTavoPermissionGate({
     rights: rightsOf(origin, permissionMode),
     mailboxes: {} as never,
+    allowedPeople: new Set(),
     workspacePath: workspace,
     readMessages: async () => [],
     textOf: async () => undefined,

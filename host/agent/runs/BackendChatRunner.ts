@@ -75,6 +75,8 @@ export class BackendChatRunner {
   readonly #services: BackendChatServices;
   readonly #strategies = new ConversationExecutionStrategyResolver();
   readonly #requests = new WeakMap<AgentSession, BackendChatRequest>();
+  /** Of each conversation: to whom the user has let it write. */
+  readonly #allowedPeople = new Map<string, Set<string>>();
   readonly #subagentStops = new RuntimeSubagentStopCoordinator();
 
   constructor(services: BackendChatServices) {
@@ -244,6 +246,8 @@ export class BackendChatRunner {
     const rights = { ...others, hasTools: hasTools && request.kbOnlyMode !== true };
     const readMessages = () => conversations.journal.skim(request.conversationId, () => true);
     const own = conversations.folders.workspace(request.conversationId);
+    const allowedPeople = this.#allowedPeople.get(request.conversationId) ?? new Set();
+    this.#allowedPeople.set(request.conversationId, allowedPeople);
     return {
       ...(await findWorkplace({ request, rights, own, readMessages })),
       request,
@@ -252,6 +256,7 @@ export class BackendChatRunner {
       readMessages,
       textOf,
       mailboxes,
+      allowedPeople,
     };
   }
 

@@ -53,6 +53,7 @@ export interface BackendToolContext extends Workplace {
   emit: EmitBackendChatEvent;
   rights: RunRights;
   mailboxes: Mailboxes;
+  allowedPeople: Set<string>;
   readMessages(): Promise<readonly ChatMessage[]>;
   textOf(file: string): Promise<string | undefined>;
 }

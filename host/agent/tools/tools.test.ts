@@ -42,6 +42,7 @@ const context: BackendToolContext = {
   workspacePath: "/work",
   rights: rightsOf(),
   mailboxes: {} as Mailboxes,
+  allowedPeople: new Set(),
   readMessages: async () => [],
   textOf: async () => undefined,
 };

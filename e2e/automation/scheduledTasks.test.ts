@@ -170,6 +170,11 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     await field("Also send the result to").selectOption("Sales group");
     expect(await accessibilityFaults(app.page)).toEqual([]);
     await press("Save");
+    await card().waitFor();
+    await press("Quit TavoAgent");
+    const question = app.page.getByRole("alertdialog");
+    await question.getByText("Your scheduled tasks won't run").waitFor();
+    await question.getByRole("button", { name: "Cancel" }).click();
     await card().click();
     const [task] = await storedTasks();
     expect(task).toMatchObject({

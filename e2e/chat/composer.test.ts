@@ -402,10 +402,12 @@ test.each(["Ask for a price:\n[company], below [limit].", "问一下【公司】
 
 test("a cited mail is a chip that can be removed and brought back", async () => {
   await connectModel(page);
-  await page.evaluate(() => {
-    const mail = { accountId: "a", mailbox: "INBOX", uid: 7, subject: "Price list" };
-    chatStore.useChatStore.getState().setPendingMailRefs([mail]);
-  });
+  const cite = () =>
+    page.evaluate(() => {
+      const mail = { accountId: "a", mailbox: "INBOX", uid: 7, subject: "Price list" };
+      chatStore.useChatStore.getState().setPendingMailRefs([mail]);
+    });
+  await cite();
   const chip = editor().getByText("Price list");
   await chip.hover();
   await editor().getByRole("button", { name: "Remove “Price list”" }).click();
@@ -416,6 +418,13 @@ test("a cited mail is a chip that can be removed and brought back", async () => 
   await say("Answer it");
   await page.getByText("Read", { exact: true }).waitFor();
   expect(await said()).toEqual([expect.stringMatching(/^【引用邮件】\n主题：Price list\n.*\n\nAnswer it$/s)]);
+
+  await cite();
+  await chip.waitFor();
+  expect(await editor().getAttribute("data-placeholder")).toMatch(/^Press Enter for a draft/);
+  model.play(["A draft"]);
+  await editor().press("Enter");
+  await page.getByText("Read this email, sum it up").waitFor();
 });
 
 test("typing on while an approval opens does not answer it, nor does a second click the next one", async () => {

@@ -32,7 +32,7 @@ export function refusedChange(command: string, isTyping: () => boolean): "struct
   return isMoving ? "structure" : undefined;
 }
 
-/** The menu entries for them. Buttons that are no entries answer with the notice. */
+/** The menu entries for these, and for whatever else a save does not write. Buttons that are no entries answer with a notice. */
 export const REFUSED_MENU_ENTRIES = [
   "sheet.menu.cell-insert",
   "sheet.menu.delete",
@@ -69,4 +69,16 @@ export const REFUSED_MENU_ENTRIES = [
   "sheet.command.set-vertical-text-align",
   "sheet.command.set-text-wrap",
   "sheet.command.set-text-rotation",
+  "sheet.operation.open.numfmt.panel",
+  "sheet.command.numfmt.set.percent",
+  "sheet.command.numfmt.set.currency",
+  "sheet.command.numfmt.add.decimal.command",
+  "sheet.command.numfmt.subtract.decimal.command",
+  "sheet.operation.open.conditional.formatting.panel",
+  "sheet.menu.data-validation",
+  "sheet.operation.insert-hyper-link-toolbar",
+  "sheet.operation.toggle-comment-panel",
+  "sheet.operation.show-comment-modal",
+  "sheet.operation.add-note-popup",
+  "sheet.operation.open-table-selector",
 ];

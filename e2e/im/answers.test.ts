@@ -198,7 +198,7 @@ describe("chat channels", WINDOW_TEST, () => {
 
     // Whoever most likely has his answer gets no error on top.
     const before = slack.sent.length;
-    server.answerNext("/api/chat.postMessage", new PlatformAnswer(504, "Request timed out"));
+    server.answerNext("/api/chat.postMessage", new PlatformAnswer(502));
     await app.post("slack", slack.post({ from: "U8", text: "五" }));
     const lastError = async () => (await app.storedChannels()).slack.lastError;
     await expect.poll(lastError).toContain("most likely arrived");

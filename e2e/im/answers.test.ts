@@ -314,6 +314,8 @@ describe("chat channels", WINDOW_TEST, () => {
     await expect.poll(() => textsOf(slack.sent, "ULEA")).toEqual(["答Remind ULEA"]);
     expect(speaker()).toContain("用户本人");
     expect(app.model.requests.map(wordsOf).at(-1)).toEqual(["Remind ULEA"]);
+    await app.post("slack", slack.post({ from: "ULEA", text: "Thanks" }));
+    await expect.poll(() => app.model.requests.map(wordsOf).at(-1)).toEqual(["Remind ULEA", "Thanks"]);
     await notice.first().waitFor({ state: "detached" });
     await app.page
       .getByRole("navigation", { name: "Settings" })

@@ -86,7 +86,9 @@ export class IMChannelRouter {
 
   /** What somebody has written before the user said that it was he: it is done as his, in a new conversation. */
   async answerAsUser(session: IMSession): Promise<void> {
-    const { key, conversationId, userId, userName, chatId, platform, channelId } = session;
+    const { key, conversationId, userId, userName, chatId, platform } = session;
+    // As in what he will write: not every platform's messages name their channel.
+    const channelId = key.startsWith(`${platform}:${session.channelId}:`) ? session.channelId : undefined;
     await useChatStore.getState().loadConversation(conversationId);
     const { messages = [] } = useChatStore.getState().conversations[conversationId] ?? {};
     const text = messages.flatMap((message) => (message.role === "user" ? textOf(message) : [])).join("\n");
@@ -95,7 +97,7 @@ export class IMChannelRouter {
     const replyContext = { platform, chatId, sessionWebhook: session.sessionWebhook, extra };
     const sender = { senderId: userId, senderName: userName, isMention: false, isDirect: true };
     const message = { ...sender, text, chatId, platform, channelId, replyContext, raw: undefined };
-    if (text) this.#accept(message, { platform, replyContext, channelId });
+    if (text) this.#accept(message, { platform, replyContext, channelId: session.channelId });
   }
 
   #accept(message: NormalizedIMMessage, handle: ReplyHandle): void {

@@ -279,6 +279,14 @@ test("when the browser of the tabs dies in the middle of a batch, that fails and
   expect(outcomes.at(-1)).toMatchObject({ data: "Doomed" });
 });
 
+test("a page's files are all downloaded, however quickly they come", async () => {
+  const url = site.page("/orders", '<a href="/red" download>Order</a>');
+  const path = workshop.file("order.html");
+  const downloads = Array(25).fill({ action: "download", selector: "a", path, timeoutMs: 5000 });
+  const outcomes = await runBatch([{ action: "open", url }, ...downloads]);
+  expect(outcomes.map(({ success }) => success)).toEqual(Array(26).fill(true));
+});
+
 test("a stopped run gives up its download, and the next one is the user's again", async () => {
   const chat = Object.assign(new ChatClient(host, model), { conversationId: "Downloads" });
   const asked = programs.calls("zenity").length;

@@ -7,6 +7,8 @@ import { artifactPath } from "../artifactPath.ts";
 import type { EmbeddedTool } from "./EmbeddedTool.ts";
 
 const DOWNLOAD_MS = 30_000;
+/** A page that starts an eleventh download within a second gets nothing: Chromium drops it without a word. */
+const BETWEEN_DOWNLOADS_MS = 110;
 const FILE_POLL_MS = 250;
 const STABLE_LOOKS = 2;
 
@@ -72,8 +74,11 @@ export const fileTools: Record<string, EmbeddedTool> = {
     const stop = () => giveUp(signal.reason);
     signal.addEventListener("abort", stop);
     try {
-      await page.act("startDownload", selector);
-      return await download;
+      const [file] = await Promise.all([
+        page.act("startDownload", selector).then(() => download),
+        delay(BETWEEN_DOWNLOADS_MS),
+      ]);
+      return file;
     } catch (error) {
       giveUp(error);
       throw error;

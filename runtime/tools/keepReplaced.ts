@@ -47,16 +47,20 @@ export async function keepReplaced<Result>(
 
 /**
  * The hashes of the files that a command line names. Also of those in a folder that it names: `cp offer.docx Sales` replaces
- * Sales/offer.docx.
+ * Sales/offer.docx, and `cd Offers && mv june.docx Sent` only moves the file to Offers/Sent.
  */
 async function filesNamedIn(command: string, cwd: string): Promise<Map<string, string>> {
   const names = namesIn(command);
-  const paths = names.map((name) => absolutePath(cwd, name));
-  const folders = (await findPresent(paths)).filter(({ found }) => found.isDirectory());
   const ways = [...new Set([...names, ...names.map((name) => basename(name))])];
-  const inFolders = folders.flatMap(({ path }) => ways.map((way) => absolutePath(path, way)));
+  const findInFolders = (places: { path: string; found: Stats }[]) => {
+    const folders = places.filter(({ found }) => found.isDirectory());
+    return findPresent(folders.flatMap(({ path }) => ways.map((way) => absolutePath(path, way))));
+  };
+  const named = await findPresent(names.map((name) => absolutePath(cwd, name)));
+  const inFolders = await findInFolders(named);
+  const places = [...named, ...inFolders, ...(await findInFolders(inFolders))];
   const files = new Map<string, string>();
-  for (const { path, found } of await findPresent([...paths, ...inFolders])) {
+  for (const { path, found } of places) {
     // The system's own files seem empty, and to read some takes for ever.
     if (!found.isFile() || found.size === 0 || found.size > LARGEST) continue;
     const bytes = await readFile(path).catch(() => undefined);

@@ -272,6 +272,7 @@ test.each([
   { command: "rm june.txt", kept: ["june.txt: old"] },
   { command: "cp new.txt offers", kept: ["new.txt: for Lumo"] },
   { command: "cd offers && cat ../new.txt >new.txt", kept: ["new.txt: for Lumo"] },
+  { command: "cd offers && mkdir sent && mv new.txt sent/", kept: [] },
   { command: "mv 'price list.csv' offers/; mv new.txt july.txt; cat june.txt; touch june.txt", kept: [] },
   {
     command: `python3 - <<'END'

@@ -76,7 +76,7 @@ test("the agent finds tools, reads about them and calls them", async () => {
     call(files, "write_file", { path: offer, content: "花园椅 2000 把" }),
     ["mcp", { connect: "文件" }],
   );
-  const [connect, search, describe, echo, wrong, environment, , , unknown] = results;
+  const [connect, search, describe, echo, wrong, environment, , written, unknown] = results;
   expect(results.map(({ isError }) => isError)).toEqual([
     ...Array(4).fill(false),
     true,
@@ -98,6 +98,8 @@ test("the agent finds tools, reads about them and calls them", async () => {
   expect(variables).not.toHaveProperty("TAVOAGENT_DATA_DIR");
   expect(picturesSeenBy(model)).toEqual([expect.stringMatching(/^data:image\/png;base64,iVBOR/)]);
   expect(await readFile(offer, "utf8")).toBe("花园椅 2000 把");
+  // The server sends it twice: as a text, and once more in an object.
+  expect(written?.text).toBe(`Successfully wrote to ${offer}`);
   expect(unknown?.text).toContain(`The servers are: ${demoName}, ${filesName}`);
 });
 

@@ -10,10 +10,12 @@ export function mcpResultContent({ content = [], structuredContent }: CallToolRe
 } {
   const parts = content.map(partOf);
   const texts = parts.filter((part) => typeof part === "string");
-  if (structuredContent !== undefined) {
+  if (structuredContent) {
     const json = JSON.stringify(structuredContent);
-    // Most servers send the same once more as a text.
-    if (!texts.some((text) => compactJson(text) === json)) texts.push(json);
+    const [name = ""] = Object.keys(structuredContent);
+    // Most servers send the same as a text, too: all of it, or the one text in it.
+    const isSent = (text: string) => compactJson(text) === json || JSON.stringify({ [name]: text }) === json;
+    if (!texts.some(isSent)) texts.push(json);
   }
   return { text: texts.join("\n"), images: parts.filter((part) => typeof part !== "string") };
 }

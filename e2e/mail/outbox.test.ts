@@ -82,6 +82,17 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     expect(await search({ limit: 2, offset: 21 })).not.toHaveProperty("matching");
   });
 
+  test("is read to nobody in a group, where all see the answer, and neither are the user's other chats", async () => {
+    const toolsFor = async (isInGroup: boolean) => {
+      model.play(["Hello."]);
+      const origin = { kind: "channel", speaker: "owner", name: "Li Wei", isInGroup } as const;
+      await (await new ChatClient(host, model, { origin }).say("Hello")).end();
+      return JSON.stringify(model.requests.at(-1)?.body.tools).match(/"(email_search|session_search)"/g);
+    };
+    expect(await toolsFor(false)).toHaveLength(2);
+    expect(await toolsFor(true)).toBeNull();
+  });
+
   test("goes to whom a sloppy call means, with the file that it names, or the model reads what is wrong", async () => {
     writeFileSync(join(host.home, "价格表.csv"), "M8,0.12");
     const to = "Marco Rossi <marco@rossi.example>, Weber, Anna <anna@rossi.example>";

@@ -56,7 +56,7 @@ export function MailToolbar({ accounts, onManage }: { accounts: MailAccountView[
       </span>
       <SearchField
         label={texts.searchPlaceholder}
-        className="w-60 min-w-24"
+        className="w-60 min-w-18"
         value={query}
         onChange={(query) => useMailPageStore.setState({ query })}
       />

@@ -27,6 +27,7 @@ export const mailFailures = {
     "Certificates are not checked: only for a trusted server of your own",
   ],
   "mail.invalidAddress": ["邮箱地址格式不正确：{address}", "This is not a valid email address: {address}"],
+  "mail.invalidAccountAddress": ["邮箱地址格式不正确", "This is not a valid email address"],
   "mail.serversMissing": [
     "自定义邮箱必须填写 IMAP 和 SMTP 服务器",
     "The servers of this provider are not known. Enter them under “Advanced server settings”",

@@ -56,8 +56,10 @@ export function createMemoryServices({ agentDirectory, conversations, manageSkil
         workspacePath: request.workspacePath,
         screen: (text) => scanContextFile(text, "memory"),
         isManaged: (entry) => legacySourceOf(entry) !== undefined,
-        searchConversations: (words, limit, signal) =>
-          searchConversations(conversations, { words, limit, signal, except: request.conversationId }),
+        searchConversations: run.rights.readsMails
+          ? (words, limit, signal) =>
+              searchConversations(conversations, { words, limit, signal, except: request.conversationId })
+          : undefined,
         skillTool: async (folder) => extensionTool(await manageSkills(run, folder)),
         isReadOnly: !run.rights.learns,
         isHidden: !run.rights.hearsMemory,

@@ -1,4 +1,3 @@
-import type { EveryMember } from "../../../shared/EveryMember.ts";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import { givenText, recordOf } from "../../../shared/looseValues.ts";
 import type { MailAccount, MailAccountInput, MailServerSettings } from "../../../shared/mail.ts";
@@ -21,13 +20,9 @@ export class MailProviderProfileRegistry {
    * Each value is the input's, else the stored one, else the default. But what only repeats the old address or
    * the old preset follows a change of those: else the new password would go to the old provider.
    */
-  createAccount(
-    input: Untrusted<MailAccountInput>,
-    id: string,
-    existing?: MailAccount,
-  ): EveryMember<MailAccount> {
+  createAccount(input: Untrusted<MailAccountInput>, id: string, existing?: MailAccount): MailAccount {
     const email = givenText(input.email)?.toLowerCase() ?? "";
-    if (!/^\S+@\S+\.\S+$/.test(email)) throw new Failure("mail.invalidAddress", { address: email });
+    if (!/^\S+@\S+\.\S+$/.test(email)) throw new Failure("mail.invalidAccountAddress");
     const provider = this.#providerOf(givenText(input.provider), email, existing);
     const preset = presetOf(provider);
     // Who merely turns a preset into a custom server keeps its hosts.

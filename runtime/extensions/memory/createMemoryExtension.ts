@@ -19,7 +19,8 @@ export interface MemoryExtensionOptions
   settingsFile: string;
   /** The user's home folder, which is no project. */
   home: string;
-  searchConversations: SearchConversations;
+  /** Absent in a group, where everybody reads the answer: the user's other conversations are his own. */
+  searchConversations?: SearchConversations | undefined;
   /** The tool that keeps the skills of a folder: ways of working are memory too. */
   skillTool(folder: string): Promise<Tool>;
   inBackground: InBackground;
@@ -47,7 +48,7 @@ export function createMemoryExtension(options: MemoryExtensionOptions): Extensio
       const tools = [
         ...(isReadOnly ? [] : memoryTools(memory)),
         memorySearchTool(memory),
-        sessionSearchTool(options.searchConversations),
+        ...(options.searchConversations ? [sessionSearchTool(options.searchConversations)] : []),
         ...(isReadOnly ? [] : [await options.skillTool(layout.skills)]),
       ];
       for (const tool of tools) api.registerTool(tool);

@@ -10,7 +10,7 @@ import "./window.ts";
 declare const windowMaterial: WindowMaterial;
 
 const configuration = desktop.invoke<RuntimeConfiguration>("get:config");
-// Whoever loads it sees the failure; a page that never does must not end in an unhandled rejection.
+// `load()` passes the failure on. A page that never calls it must not end in an unhandled rejection.
 configuration.catch(() => {});
 
 /** A browser colours a window's title bar as its page says, where it draws the bar itself. */

@@ -60,7 +60,7 @@ export function removeQuestion(id: number): void {
   showOldest(hadKeyboard);
 }
 
-/** Whoever types elsewhere keeps the keyboard. */
+/** Takes the keyboard only with `focus`: the user may be typing elsewhere. */
 function showOldest(focus: boolean): void {
   for (const [index, { box }] of [...questions.values()].entries()) box.hidden = index > 0;
   keyboard.disabled = questions.size > 0;

@@ -57,7 +57,7 @@ wrap(mediaDevices, "getUserMedia", async (real, _, args) => {
   await ask(...(audio ? ["microphone" as const] : []), ...(video ? ["camera" as const] : []));
   return real(...args);
 });
-// Its choice of screens would wait where nobody sees it.
+// The browser's dialog for choosing a screen would open where nobody sees it.
 wrap(mediaDevices, "getDisplayMedia", () => Promise.reject(refusal()));
 
 // The view browser has a clipboard of its own; the user's is the window's.

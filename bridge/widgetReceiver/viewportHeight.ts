@@ -3,7 +3,7 @@ export const VIEWPORT_HEIGHT = 600;
 
 const getInnerHeight = Object.getOwnPropertyDescriptor(window, "innerHeight")?.get as () => number;
 
-/** Its own, whatever the widget is told. */
+/** The frame's real height, whatever height the widget is told. */
 export function frameHeight(): number {
   return getInnerHeight.call(window);
 }

@@ -15,7 +15,7 @@ export function openLogin(): void {
 }
 
 export function cancelLogin(): void {
-  // Else a sign-in next week would end on the payment page.
+  // A checkout left waiting would open the payment page at some later sign-in.
   pendingCheckout.clear();
   useAccountDialogs.setState({ isLoginOpen: false });
 }

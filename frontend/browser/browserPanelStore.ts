@@ -92,7 +92,7 @@ function sessionActions(set: SetState, get: GetState) {
     awaited.push(id);
     try {
       const answer = await ask();
-      // Of overlapping switches the last one counts, here as on the host.
+      // When several switches overlap, the last one counts, as on the host.
       enter(id, answer, mine === switches);
     } finally {
       awaited.splice(awaited.indexOf(id), 1);

@@ -14,7 +14,7 @@ export interface GridSheetData {
   /** By row and column: "4_2" is C5. */
   hyperlinks?: Record<string, Hyperlink> | null;
   validations?: readonly ValidationRecord[];
-  /** Its presence locks every cell that is not marked editable. */
+  /** When present, every cell that is not marked editable is locked. */
   sheetProtection?: object;
   images?: readonly ImageRecord[] | null;
   backgroundImage?: Picture | null;
@@ -49,7 +49,7 @@ export interface ColumnTable {
 export interface ColumnRecord {
   width?: number;
   hide?: boolean;
-  /** Its amounts stand at the right, unless a cell's style says otherwise. */
+  /** Amounts in the column stand at the right, unless a cell's style says otherwise. */
   holdsAmounts?: boolean;
 }
 

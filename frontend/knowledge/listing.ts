@@ -32,7 +32,7 @@ export function categoryPaths({ tree }: KnowledgeTreeListing): string[] {
   return foldersOf(tree).map(({ path }) => path);
 }
 
-/** Of the notes that nobody has sorted yet. It keeps the name that it got in the language of its making. */
+/** The category of unsorted notes. It keeps the name that it got when it was made, in either language. */
 const DEFAULT_CATEGORIES = ["待整理", "To be sorted"];
 
 export function defaultCategoryOf(categories: readonly string[], newName: string): string {

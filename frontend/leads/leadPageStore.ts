@@ -128,7 +128,7 @@ export function changeFilter(change: Partial<FilterForm>): void {
   void loadCompanies();
 }
 
-/** Those of one batch, or all. */
+/** Lists the companies of one batch, or all of them. */
 export function showCompanies(activeBatch?: LeadSearchTask): void {
   setState({ screen: "companies", activeBatch, companies: [], loadedFilters: undefined });
   changeFilter(NO_FILTER);
@@ -171,7 +171,7 @@ export async function reporting(action: () => Promise<unknown>): Promise<void> {
   }
 }
 
-/** Of those that the user has unticked some may be no results any more. Only the host can tell how many are chosen. */
+/** Some unticked companies may be no results any more, so only the host can tell how many are chosen. */
 function recount(chosen: number): void {
   const { selection, total } = getState();
   if (selection.base === "all") setSelection({ ...selection, surplus: chosen - total });

@@ -22,7 +22,7 @@ import { RatingButtons, type RatingState } from "./rating/RatingButtons.tsx";
 import { ExpertAttribution } from "./subagents/ExpertAttribution.tsx";
 
 interface MessageGroupProps extends ChatScope {
-  /** Those that follow each other and share one `loopId`: a turn. A message without one stands alone. */
+  /** The messages of one turn: neighbours that share a `loopId`. A message without one stands alone. */
   messages: readonly ChatMessage[];
 }
 

@@ -19,7 +19,7 @@ export function announceRuns(): Stop {
       sendNotification(taskComplete, titleOf(conversationId), options).catch(() => {});
     }),
     confirmAsked.on(({ confirmId, conversationId }) => {
-      // Its dialog stands in front of everything else in the window.
+      // In a window that has the focus, the question's dialog is seen anyway.
       if (document.hasFocus()) return;
       noticePipeline.publish({
         type: "permission_request",

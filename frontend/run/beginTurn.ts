@@ -48,7 +48,7 @@ export async function beginTurn(
   if (!entry) throw new Error(`There is no conversation ${conversationId}`);
   requireChatModel(entry.activeModel);
   const model = prepareChatModel(entry.activeModel);
-  // Whoever awaits it learns of the failure.
+  // The failure is reported where the model is awaited.
   model.catch(() => {});
   const chosenFolder = "workspacePath" in options ? options.workspacePath : entry.workspacePath;
   const { findGrounds } = options;
@@ -58,7 +58,7 @@ export async function beginTurn(
   const needed = bound.kind === "expert" ? bound.expertId : undefined;
   const experts = findGrounds ? [] : await runSources().experts(chosenFolder ?? null, needed);
   const identity = resolveIdentity(bound, experts);
-  // Else what the turn replaces would vanish for a moment, only to come back.
+  // Without a usable model the replaced messages would vanish and come back.
   if (options.replaceFrom) await model;
   const [images, files, workspacePath] = await Promise.all([
     imageAttachmentPersistence.materialize(conversationId, options.images ?? [], signal),

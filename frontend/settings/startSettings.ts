@@ -33,7 +33,7 @@ export function startSettings(): () => void {
   };
 }
 
-/** Else the user would find his passwords and keys missing without a word. */
+/** Without this the user's passwords and keys would be missing without a word. */
 async function tellOfDamagedSecrets(): Promise<void> {
   const files = await takeDamagedFiles();
   if (files.length === 0) return;

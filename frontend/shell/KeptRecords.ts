@@ -11,7 +11,7 @@ const LONGEST_QUIET_MS = 30_000;
 const QUIET_FOR_EACH_MS_OF_WRITING = 10;
 
 interface RecordSource<Value> {
-  /** Of the folder in the data folder that holds a file for each record. */
+  /** The name of the folder, inside the data folder, with a file for each record. */
   folder: string;
   keyOf(value: Value): string;
   /** The record as it stands, or nothing when there is none to keep. `isLeaving`: the user works on it no longer. */

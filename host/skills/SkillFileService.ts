@@ -36,7 +36,7 @@ export class SkillFileService {
   /** Answers the path of the new file. */
   async create(name: string, content: string, description = ""): Promise<string> {
     const file = join(this.#folder, checkedSkillName(name), MAIN_FILE);
-    // Of two skills with one name, the other one would be the one that counts.
+    // With two skills of one name, the other one would be used.
     if ((await exists(file)) || (await this.#listed(name)))
       throw new Error(`技能「${name}」已经存在，请使用 edit。`);
     const needsHead = description.trim() !== "" && !content.trimStart().startsWith("---");

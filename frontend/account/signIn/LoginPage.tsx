@@ -136,7 +136,7 @@ interface LoginFieldProps extends ComponentProps<"input"> {
   onText: (text: string) => void;
 }
 
-/** Its children stand beside the input. */
+/** The children stand beside the input. */
 function LoginField({ label, onText, children, ...properties }: LoginFieldProps) {
   const id = useId();
   return (

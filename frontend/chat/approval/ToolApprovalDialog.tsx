@@ -61,7 +61,7 @@ function ApprovalRequest({ request, isMissed }: { request: PendingToolConfirmati
             onEscapeKeyDown={(event) => event.preventDefault()}
             onOpenAutoFocus={(event) => {
               event.preventDefault();
-              // None of the buttons: who is typing when the dialog opens must not answer it.
+              // The dialog itself, not a button: a key that is meant for the message must not answer it.
               (event.currentTarget as HTMLElement).focus();
             }}
             className={classNames(

@@ -1,6 +1,6 @@
 /** A list has to be this much taller than its room before a way back to its end is offered. */
 const SCROLL_BUTTON_MIN_OVERFLOW = 400;
-/** Whoever scrolls back to within this distance of the end follows it again. */
+/** The list follows its end again when the reader scrolls to within this distance of it. */
 const REJOIN_DISTANCE = 24;
 
 export interface EndFollowerElements {
@@ -107,7 +107,7 @@ export class EndFollower {
     } else if (distance <= REJOIN_DISTANCE && !this.#isLeaving) this.#change({ isAtBottom: true });
   };
 
-  /** Whoever opens something wants to read it: it must not be carried away by the list following its end. */
+  /** A reader who unfolds something wants to read it, so the list stops following its end. */
   readonly #onClick = ({ target }: MouseEvent) => {
     if (!(target as Element).closest('[aria-expanded="false"]')) return;
     // It is open by then, and the list has not followed yet.

@@ -32,7 +32,7 @@ export function ModelSetupNotice({ conversationId, attentionId }: ModelSetupNoti
   const usageProblem = provider?.isEnterprise && enterpriseUsageProblem(provider.enterpriseUsage);
   const [title, hint, action] = usageProblem
     ? [usageProblem, enterpriseHint, manageModelService]
-    : // Its key comes from the service at each start.
+    : // The hosted provider gets its key from the account service at each start.
       provider?.isEnterprise
       ? [unreachable, unreachableHint, manageModelService]
       : provider && isKeyUnreadable

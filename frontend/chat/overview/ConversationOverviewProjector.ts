@@ -11,7 +11,7 @@ const PREVIEW_CHAR_LIMIT = 280;
 
 /** What the rail knows of one turn. */
 export interface ConversationOverviewItem {
-  /** Of the turn's first message; it marks the turn's row in the list too. */
+  /** The id of the turn's first message, which also marks its row in the list. */
   id: string;
   kind: "prompt" | "response";
   prompt: string;

@@ -16,7 +16,7 @@ const NAV_TOP_GAP_PX = 8;
 interface RailElements {
   /** What scrolls. */
   viewport: HTMLElement;
-  /** Its children are the rows. */
+  /** The element whose children are the rows. */
   content: HTMLElement;
   rail: HTMLElement;
 }

@@ -12,7 +12,7 @@ import { ProjectItem } from "./ProjectItem.tsx";
 import { deleteProject } from "./projectCommands.ts";
 
 interface ProjectsSectionProps {
-  /** Those that are not archived. */
+  /** The projects that are not archived. */
   projects: readonly Project[];
   conversationsByProject: ReadonlyMap<string | undefined, readonly ConversationIndexEntry[]>;
   now: number;

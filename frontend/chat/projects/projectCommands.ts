@@ -24,7 +24,7 @@ export function showProjectInFolder({ workspacePath }: Project): void {
   revealItemInDir(workspacePath).catch((error) => log.warn("The folder could not be shown", error));
 }
 
-/** Its folder and its conversations stay. */
+/** Takes the project off the list. Its folder and its conversations stay. */
 export function deleteProject({ id }: Project): void {
   const { conversationIndex, setConversationProject } = useChatStore.getState();
   for (const entry of conversationIndex.values())

@@ -27,9 +27,9 @@ export async function drainQueuedMessages(conversationId: string, pinToBottom?: 
   try {
     while (isOpenAndIdle(conversationId)) {
       const [message] = queuedChatMessages.peek(conversationId);
-      // One that is on its way into the turn that just ended comes back, or is gone.
+      // A message that was being steered into the turn that just ended either comes back to the queue or has arrived.
       if (!message || message.steering) return;
-      // Its photos may take seconds to store; until then it would be nowhere, and lost with the page.
+      // Storing its photos may take seconds. Until then this copy is the only one, and survives a reload.
       drafts.enterOutgoing(key, draftOf(message));
       queuedChatMessages.dequeue(conversationId);
       const outcome = await runTurn(conversationId, message, pinToBottom, () => drafts.leaveOutgoing(key));

@@ -93,7 +93,7 @@ function useListedConversations() {
     const listed = [...index.values()].filter(({ id, aux }) => !aux && !deleted.has(id));
     const filter = { autoHideInactiveConversations, activeConversationId };
     const unpinned = listed.filter(({ pinned }) => !pinned).toSorted((a, b) => b.updatedAt - a.updatedAt);
-    // Those of an archived project count as having none, so that they stay within reach.
+    // Conversations of an archived project are listed as if they had none, so that they can be found.
     const projectIds = new Set(projects.map(({ id }) => id));
     const conversationsByProject = Map.groupBy(unpinned, ({ projectId = "" }) =>
       projectIds.has(projectId) ? projectId : undefined,

@@ -33,7 +33,7 @@ export function RenameField({ entry: { id, title }, onEnd }: RenameFieldProps) {
           if (key === "Escape") currentTarget.value = title;
           endsByKey.current = key === "Escape" || key === "Enter";
           if (!endsByKey.current) return;
-          // Else the same Enter would press the row, which has the focus by then.
+          // The row gets the focus now, and the same Enter would press it.
           event.preventDefault();
           currentTarget.blur();
         }}

@@ -1,4 +1,4 @@
-/** Of the section that is read, which covers the upper edge of the list. */
+/** The header of a section sticks to the upper edge of the list and covers this much of it. */
 const HEADER_HEIGHT = 32;
 
 /** Scrolls the sidebar's list as far as the row needs it, unless the user is looking for something there. */

@@ -3,7 +3,7 @@ import { useSettingsStore } from "../../settings/settingsStore.ts";
 
 const SIDEBAR_MIN_WIDTH = 220;
 const SIDEBAR_MAX_WIDTH = 400;
-/** Whoever drags the sidebar narrower than this means to close it. */
+/** Dragging the sidebar narrower than this closes it. */
 const SIDEBAR_COLLAPSE_THRESHOLD = 150;
 const COLLAPSE_PREVIEW_WIDTH = SIDEBAR_COLLAPSE_THRESHOLD - 40;
 const SIDEBAR_EXPAND_TRIGGER_PX = 24;
@@ -27,7 +27,7 @@ export function useSidebarResize() {
 
   const onPointerDown = (event: PointerEvent) => {
     if (event.button !== 0) return;
-    // Else the drag would select text.
+    // Keeps the drag from selecting text.
     event.preventDefault();
     event.currentTarget.setPointerCapture(event.pointerId);
     press.current = { x: event.clientX, width: storedWidth };

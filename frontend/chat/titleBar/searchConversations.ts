@@ -3,7 +3,7 @@ import { byPinThenRecency, titleOf } from "../../shell/conversationEntries.ts";
 
 const MAX_RESULTS = 60;
 
-/** Those whose title is the query come first, then those that begin with it, then those that contain it. */
+/** Sorted by title: equal to the query, beginning with it, containing it. */
 export function searchConversations(
   entries: readonly ConversationIndexEntry[],
   query: string,

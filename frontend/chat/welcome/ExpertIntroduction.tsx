@@ -3,7 +3,7 @@ import { AgentAvatar } from "../../messages/subagents/AgentAvatar.tsx";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 
-/** Who will answer the new conversation. */
+/** Introduces the expert who will answer the new conversation. */
 export function ExpertIntroduction({ expert }: { expert: ExpertPackage }) {
   const { locale } = useI18n();
   const { name, displayNames, description, intro, avatar } = expert;

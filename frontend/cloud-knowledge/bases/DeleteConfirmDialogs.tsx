@@ -54,7 +54,7 @@ interface DeleteDialogProps {
 function DeleteDialog({ title, children, onDelete, onClose }: DeleteDialogProps) {
   const { t } = useI18n();
   const texts = useTexts(cloudKnowledgeTexts).panel;
-  // What it names is gone from the lists before the dialog is.
+  // The deleted item leaves the store before the dialog closes, so its name is kept here.
   const [question] = useState(children);
   const { isBusy, error, submit } = useSubmission(onClose);
   return (

@@ -76,7 +76,7 @@ export function UploadZone() {
         accept={OFFERED}
         onChange={({ target }) => {
           take(target.files?.[0]);
-          // Else choosing the same file once more would be no change.
+          // Otherwise choosing the same file again would fire no change event.
           target.value = "";
         }}
       />

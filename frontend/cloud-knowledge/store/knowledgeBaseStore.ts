@@ -14,7 +14,7 @@ export const PAGE_SIZE = 20;
 const CHUNK_PAGE_SIZE = 50;
 const SEARCH_HITS = 20;
 
-/** None of them fails: what goes wrong stands in the state, or the answer is false. */
+/** No action throws: errors stand in the state, or the action answers false. */
 interface Actions {
   fetchKbList(): Promise<void>;
   selectKb(id: string): void;

@@ -44,7 +44,7 @@ export function historyActions({ getState, setState }: ChatStateAccess) {
     }
   }
 
-  /** Whoever asks while a page is being read waits for that one. */
+  /** A call during a read waits for the same page. */
   function read(id: string): Promise<void> {
     const running = reads.get(id);
     if (running) return running;

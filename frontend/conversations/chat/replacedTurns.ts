@@ -6,7 +6,7 @@ import { useTodoProjectionStore } from "../todos/todoProjectionStore.ts";
 interface ReplacedTurns {
   messages: ChatMessage[];
   todos: TodoSnapshot | undefined;
-  /** Of the turn that has taken their place. */
+  /** The `loopId` of the turn that has taken their place. */
   newLoopId: string | undefined;
 }
 

@@ -20,7 +20,7 @@ interface PermissionGrant {
 type Grants = Record<string, PermissionGrant>;
 
 interface PermissionStore {
-  /** Those for "24h" and "always", by path. */
+  /** Grants for "24h" and "always", by path. */
   persistedGrants: Grants;
   /** At the same path, one of these hides the lasting one. */
   sessionGrants: Grants;

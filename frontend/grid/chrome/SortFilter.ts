@@ -54,7 +54,7 @@ export class SortFilter {
   readonly #confirm: HTMLButtonElement;
   #column: FilteredColumn | undefined;
   #sort: SortOrder | undefined;
-  /** Those that hold what is typed. */
+  /** The values that contain the typed text. */
   #values: string[] = [];
   #checked = new Set<string>();
   /** The value that the keyboard is on. */

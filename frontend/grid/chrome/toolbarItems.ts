@@ -14,7 +14,7 @@ import type { MenuEntry } from "./Popup.ts";
 /** What the toolbar shows the state of. */
 export interface ToolbarState {
   model: SheetModel;
-  /** Of the active cell. */
+  /** The style of the active cell. */
   style: FullStyle;
   saveEnabled: boolean;
 }

@@ -53,6 +53,6 @@ function setFilter(model: SheetModel, filter: AutoFilter | undefined): void {
     content.autoFilter = filter;
     content.rowView = RowView.of(filter, model.formulas.inTime());
   });
-  // Its rows now show other cells.
+  // The copied rows now show other cells.
   model.clipboard = undefined;
 }

@@ -33,7 +33,7 @@ function patternOf(query: string, { matchCase, wholeCell }: SearchOptions): RegE
 
 /** Goes through the cells only as far as somebody asks for matches. */
 class Search {
-  /** Those that are searched, in their order. */
+  /** The sheets that are searched, in their order. */
   readonly sheetIndexes: readonly number[];
   readonly #sheets: Sheets;
   readonly #pattern: RegExp;

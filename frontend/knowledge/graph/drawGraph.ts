@@ -40,7 +40,7 @@ export function drawGraph(
   takeSize()
     .minZoom(0.1)
     .maxZoom(5)
-    // Its own tooltip is HTML, and titles come from outside.
+    // The library draws its tooltip as HTML, and a title from outside could hold markup.
     .nodeLabel(() => "")
     .nodeRelSize(1)
     .nodeVal(({ radius }) => (radius + 1) ** 2)

@@ -1,6 +1,6 @@
 import type { KnowledgeGraph } from "../../../shared/knowledge/records.ts";
 
-/** Of middle lightness, so that they hold on the light sheet and on the dark one. */
+/** Of middle lightness, which can be seen in the light and the dark theme. */
 const CATEGORY_COLOURS = [
   "#5b7fe0",
   "#d9825b",

@@ -25,7 +25,7 @@ export function parseCssColor(written: string): Channels | undefined {
   return parts?.length === 3 && parts.every(Number.isFinite) ? (parts as Channels) : undefined;
 }
 
-/** Of the theme that the page has now. */
+/** Reads the colours of the current theme. */
 export function readPalette(): GraphPalette {
   const root = document.documentElement;
   const isDark = root.classList.contains("dark");

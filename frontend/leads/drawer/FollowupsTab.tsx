@@ -79,7 +79,7 @@ interface FollowupFormProps extends Pick<FollowupsTabProps, "draft" | "onDraft">
 
 function FollowupForm({ draft, onDraft, onSave, onCancel }: FollowupFormProps) {
   const { followup, activity, result, common } = useTexts(leadTexts);
-  // Of the mails that the program sends, it notes this by itself.
+  // The program sets "not confirmed" by itself, for mails that it has sent.
   const { unconfirmed: _, ...results } = result;
   const [isSaving, setSaving] = useState(false);
   const [error, setError] = useState("");

@@ -22,7 +22,7 @@ const FIELDS = ["recipientName", "recipientEmail", "subject", "body"] as const;
 
 interface OutreachDraftEditorProps {
   companyId: string;
-  /** That of the company's website. */
+  /** The domain of the company's website. */
   domain: string | null;
   stored: StoredOutreachDraft;
   /** Resolves when `stored` has been read anew. */

@@ -16,7 +16,7 @@ const PROFILE_HOSTS: Record<string, string> = {
   facebook: "www.facebook.com",
 };
 
-/** Those of these kinds, each address or number once however it is written. */
+/** The channels of these kinds. An address or number that is written in several ways comes once. */
 export function uniqueChannels(channels: Channel[], kinds: string[]): Channel[] {
   const seen = new Set([""]);
   return channels.filter((channel) => {

@@ -85,7 +85,7 @@ export const keepUnsavedDrafts = once((): void => {
     return Promise.all([...companyIds].map((companyId) => keptDrafts.keepNow(companyId)));
   });
   void keptDrafts.restore(({ companyId, followup, mail }) =>
-    // What he has typed by now is newer.
+    // What the user has typed since the start is newer than the stored drafts.
     setState(({ followups, mails }) => ({
       followups: followup ? { [companyId]: followup, ...followups } : followups,
       mails: mail ? { [companyId]: mail, ...mails } : mails,

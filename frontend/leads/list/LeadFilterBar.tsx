@@ -123,7 +123,7 @@ function MoreFilters({ form }: { form: FilterForm }) {
   );
 }
 
-/** Those that the closed layer would hide, and the total. */
+/** Shows the filters that the closed layer hides, and the total. */
 function ActiveFilters({ form }: { form: FilterForm }) {
   const { format } = useI18n();
   const { filter } = useTexts(leadTexts);

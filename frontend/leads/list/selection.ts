@@ -7,7 +7,7 @@ import type { CompanyChoice, CompanyQuery } from "../../../shared/leads/companie
 export interface Selection {
   /** "all" is every result of the filter, most of which were never loaded. */
   base: ReadonlySet<string> | "all";
-  /** Those that differ from the base: unticked though in it, ticked though not. */
+  /** The companies that differ from the base: unticked ones in it, ticked ones outside it. */
   flipped: ReadonlySet<string>;
   /** How many more than the base are ticked; below zero when fewer. */
   surplus: number;

@@ -13,7 +13,7 @@ import { WayOut } from "./WayOut.tsx";
 interface RunNoticeProps {
   message: ChatAssistantMessage;
   termination: RunTerminationRecord;
-  /** Of the whole run, also before a message that was sent into it. */
+  /** The calls of the whole run, also those before a steered message. */
   calls: readonly ChatToolCall[];
 }
 

@@ -91,7 +91,7 @@ const EXTENSIONS: ReadonlyMap<string, string> = new Map(
   }),
 );
 
-/** Of the file that a code block is saved as. */
+/** The extension of the file that a code block is saved as. */
 export function fileExtensionOf(language: string | undefined): string {
   return EXTENSIONS.get(language ?? "") ?? "txt";
 }

@@ -50,7 +50,7 @@ export const htmlWidget: BlockRenderer = {
   seamless: true,
   debounceMs: 200,
   errorSettleMs: 1000,
-  // One that fills a window is shown whole, with the room around it.
+  // A widget that fills its window (600 px) is shown whole, with the room around it.
   maxHeight: 640,
   buildFullscreenHtml: buildFullHtml,
 

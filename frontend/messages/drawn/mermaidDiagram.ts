@@ -63,7 +63,7 @@ export const mermaidDiagram: BlockRenderer = {
 
   cached(code) {
     const drawing = drawings.get(code);
-    // Its styles and arrowheads go by its id, and it may stand in the page twice.
+    // Styles and arrowheads refer to the drawing's id, which must differ where it stands in the page twice.
     return drawing?.svg.replaceAll(drawing.id, newRenderId());
   },
 

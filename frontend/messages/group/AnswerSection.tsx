@@ -17,7 +17,7 @@ interface AnswerSectionProps {
   /** When the turn began; what the user adds while it runs splits it into several answers. */
   startedAt: number;
   fileMentions: FileMentionResolver | undefined;
-  /** Of all its answers: the sources of a turn are numbered through. */
+  /** The calls of all answers of the turn, whose sources are numbered through. */
   turnCalls: readonly ChatToolCall[];
   /** How many of them belong to earlier answers. */
   callsBefore: number;

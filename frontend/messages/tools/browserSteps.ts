@@ -19,7 +19,7 @@ export function browserSteps(input: ToolInput): string {
   const actions = Array.isArray(input?.actions) ? input.actions : [input];
   const words = actions.flatMap((each) => {
     const { action, subaction, url } = Object(each);
-    // Those that find an element by its meaning say apart what is done with it.
+    // Actions such as "getbytext" name what is done with the element in `subaction`.
     const name = String(subaction ?? action ?? "").toLowerCase();
     if (name.startsWith("wait") && name !== "wait_for_download") return [];
     const step = stepsOfActions.find(([pattern]) => pattern.test(name))?.[1] ?? "look";

@@ -3,7 +3,7 @@ import { baseName } from "../../../shared/fileNames.ts";
 import { percentDecoded } from "../../../shared/percentDecoded.ts";
 import { textOf } from "../../conversations/messages/loadedMessages.ts";
 
-/** Its pictures of the screen are for the model. */
+/** The tool whose screenshots are for the model alone. */
 const SCREEN_CONTROL_TOOL = "computer";
 
 /** The addresses or paths of the images that tools returned, except those that the user has given himself. */

@@ -72,7 +72,7 @@ export function compactOneLine(value: unknown, max = 180): string {
 function textOfValue(value: unknown): string {
   if (value === undefined || value === null) return "";
   if (typeof value === "string") return value;
-  // Of a file that is described, its path says enough.
+  // An object that describes a file is shown as its path.
   if (!Array.isArray(value)) return textOfValue(Object(value).path) || JSON.stringify(value);
   return value
     .map((item) => compactOneLine(item, 80))

@@ -5,7 +5,7 @@ import { countLines, isLongText } from "./longText.ts";
 
 interface UserMessageContentProps {
   content: string;
-  /** Of the file that a very long text is offered as. */
+  /** The name of the file that a very long text is offered as. */
   fileName: string;
 }
 

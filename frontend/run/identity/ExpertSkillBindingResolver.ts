@@ -3,7 +3,7 @@ import type { SkillMetadata } from "../../../shared/skills/SkillDefinition.ts";
 
 /** Which skills an expert brings into its runs. */
 export class ExpertSkillBindingResolver {
-  /** Those that it declares, and those that its instructions mention by name. */
+  /** The skills that the expert declares, and those that its instructions mention by name. */
   resolve(expert: ExpertPackage | undefined, candidates: readonly SkillMetadata[]): string[] {
     if (!expert) return [];
     const declared = new Set(expert.skills.map((name) => name.trim()));

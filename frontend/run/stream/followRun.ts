@@ -62,7 +62,7 @@ async function readResponse(
   return end;
 }
 
-/** Who stops the run refuses. */
+/** Stopping the run counts as a refusal. */
 function askUser(question: Omit<PendingToolConfirmation, "resolve">, signal: AbortSignal): Promise<Decision> {
   return new Promise((resolve) => {
     pushConfirm({ ...question, resolve });

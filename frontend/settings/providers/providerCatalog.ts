@@ -68,7 +68,7 @@ export const PROVIDER_CONFIGS = {
       "gpt-4o-mini": "GPT-4o Mini",
     }),
   },
-  // Its models depend on the user's subscription and are read after the sign-in.
+  // The list of models depends on the user's subscription and is read after the sign-in.
   "openai-codex": {
     get name() {
       return getI18n().runtime.aiServices.providerOpenaiCodex;

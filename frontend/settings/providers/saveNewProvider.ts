@@ -12,7 +12,7 @@ interface NewProvider {
   selectedModels: string[];
   /** What the endpoint said about its models. */
   fetchedModels: ProviderModel[];
-  /** Of the connection as it is entered, if it was tested. */
+  /** The test of the connection as it is entered now; null when it was not tested. */
   testResult: HealthResult | null;
 }
 

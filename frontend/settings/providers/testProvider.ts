@@ -10,7 +10,7 @@ export async function testProvider(providerId: string): Promise<void> {
   const provider = find();
   if (!provider) return;
   const result = await checkProviderHealth(provider);
-  // Whoever changes the provider meanwhile resets its status: this result is about another endpoint then.
+  // A change of the provider resets its status, and this result is then about another endpoint.
   if (find()?.status !== "checking") return;
   updateProvider(providerId, statusOf(result));
 }

@@ -15,7 +15,7 @@ export class ApiError extends Error {
   readonly code: string;
   /** What some routes add; the route's file in `shared/api` says what. */
   readonly details: unknown;
-  /** Of words of our own. */
+  /** Set when the message is one of the program's own texts. */
   readonly failure: FailureReport | undefined;
 
   constructor(code: string, message: string, details?: unknown, failure?: FailureReport) {

@@ -98,7 +98,7 @@ export interface SettingsTab {
 
 export interface NoticeCardProps {
   conversationId: string;
-  /** Of the message that has made the call. */
+  /** The id of the message that made the call. */
   messageId: string;
   toolCallId: string;
   card: ToolNoticeCard;

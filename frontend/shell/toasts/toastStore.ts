@@ -29,7 +29,7 @@ interface ToastStore {
   /** Gives the toast's id. */
   addToast(toast: Omit<Toast, "id" | "duration"> & { duration?: number }): string;
   removeToast(id: string): void;
-  /** Whoever is reading a toast has all the time he needs. */
+  /** Stops the toast's clock while the user reads it. */
   holdToast(id: string): void;
   releaseToast(id: string): void;
 }

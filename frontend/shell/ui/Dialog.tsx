@@ -59,7 +59,7 @@ export function Dialog({
 
 interface DialogFrameProps
   extends Pick<DialogProps, "open" | "onClose" | "onEscape" | "children" | "className"> {
-  /** Its children hold a `Dialog.Description` of Radix too. */
+  /** Whether the children hold a `Dialog.Description` of Radix. */
   isDescribed?: boolean;
   /** For a dialog that a stray click must not close. */
   staysOnOutsidePress?: boolean;

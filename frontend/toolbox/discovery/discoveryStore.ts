@@ -102,7 +102,7 @@ async function discoveryOf(workspace: Workspace): Promise<Found> {
       useDiscoveryStore.setState({ error: failureText(error) });
     }
     const before = useDiscoveryStore.getState();
-    // Those of another workspace must not reach this one.
+    // What was found for another workspace must not show in this one.
     return before.workspace === workspace || !before.workspace ? before : { skills: [], localAgents: [] };
   }
 }

@@ -51,7 +51,7 @@ export async function sweepDrafts(workspacePath = discoveryWorkspace()): Promise
     for (const draft of workspacePath ? await listDrafts(workspacePath) : []) {
       const isUnwanted = isBlocked(draft.skillName);
       if (!isUnwanted && draft.expiresAt > Date.now()) drafts.push(draft);
-      // One that cannot be moved now is tried again by the next sweep.
+      // A draft that cannot be moved now is tried again by the next sweep.
       else
         await moveDraft(
           draft.skillName,
@@ -59,7 +59,7 @@ export async function sweepDrafts(workspacePath = discoveryWorkspace()): Promise
           isUnwanted ? "rejected-category" : "rejected",
         ).catch(() => {});
     }
-    // One that took longer than the next would bring back what has been settled meanwhile.
+    // A sweep that ends after a later one would bring back drafts that are settled by now.
     if (workspacePath === discoveryWorkspace() && sweep > shownSweep) {
       shownSweep = sweep;
       useSkillDraftsStore.setState({ drafts });

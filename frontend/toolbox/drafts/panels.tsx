@@ -12,7 +12,7 @@ import type { SkillDraftRecord } from "./draftFiles.ts";
 import { settleDraft, sweepDrafts, useSkillDraftsStore, type Verdict } from "./draftsStore.ts";
 import { timeSpan } from "./timeSpan.ts";
 
-/** So many are not settled by one press without a question. */
+/** From this number on, settling all drafts at once asks first. */
 const MANY_DRAFTS = 5;
 
 export function SkillDraftsPanel() {

@@ -19,7 +19,7 @@ interface ItemEditorProps {
   onInstructionsChange: (text: string) => void;
   hasEdits: boolean;
   canSave: boolean;
-  /** Its failure is shown, and the form keeps what was typed. */
+  /** When it fails, the reason is shown and the form keeps what was typed. */
   save: () => Promise<void>;
   onClose: () => void;
   /** The fields beside the instructions. */

@@ -56,7 +56,7 @@ export async function fetchRecommendedSkills(): Promise<RecommendedSkillCategory
 export function withTavoAgentCustomerDevelopment(
   categories: RecommendedSkillCategory[],
 ): RecommendedSkillCategory[] {
-  // That edition's agent has none of them.
+  // The domestic edition's agent has none of these tools.
   if (productEdition.isDomestic) return categories;
   const listed = categories.find(({ name }) => name === CUSTOMER_DEVELOPMENT);
   const own = ownCards.map(([id, name, emoji, downloads, ...tags]) => ({

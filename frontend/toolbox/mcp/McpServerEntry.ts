@@ -4,7 +4,7 @@ export interface McpServerEntry {
   config: McpServerConfig;
   autoConnect: boolean;
   status: "connected" | "disconnected" | "error";
-  /** Those that the last successful test has found. */
+  /** The tools that the last successful test has found. */
   tools: McpToolSummary[];
   error?: string;
   /** The template that it was installed from, until somebody edits it. */

@@ -53,7 +53,7 @@ export function handleSubmitServerConfigs(configs: readonly McpServerConfig[], e
     const { enabled, ...connection } = config;
     if (editingName === undefined) addServer(config);
     else {
-      // Its switch stays as it is, unless the text says that the server is off.
+      // The server stays on or off as it is, unless the text says that it is off.
       updateServer(editingName, { ...NO_CONNECTION, ...connection });
       clearServerError(editingName);
       if (enabled === false) disableServer(editingName);

@@ -3,7 +3,7 @@ import type { mcpTemplateTexts } from "../../shell/i18n/texts/mcpTemplates.ts";
 /** A server that the toolbox offers. What the user reads about it stands in the texts under its id. */
 export interface McpServerTemplate {
   id: keyof (typeof mcpTemplateTexts)["zh-CN"];
-  /** Of the server that it installs. */
+  /** The name of the server that it installs. */
   name: string;
   transport?: "http";
   url?: string;

@@ -3,7 +3,7 @@ import type { DirectoryEntry } from "../../shell/desktopBridge/fileSystem.ts";
 export interface WorkspaceTreeNode extends DirectoryEntry {
   /** The path. */
   id: string;
-  /** Its listing is under way. */
+  /** Whether its listing is being read. */
   loading: boolean;
   /** None for what cannot be opened: a file, or a folder that is known to be empty. */
   children?: WorkspaceTreeNode[];

@@ -13,7 +13,7 @@ const MIN_LABEL_WIDTH = 48;
 const ROW_FONT = `14px ${getComputedStyle(document.documentElement).getPropertyValue("--font-sans").trim() || "sans-serif"}`;
 
 interface RowSurroundings {
-  /** Of the tree; 0 while it is not measured. */
+  /** The width of the tree; 0 while it is not measured. */
   width: number;
   onContextMenu: (event: MouseEvent, node: NodeApi<WorkspaceTreeNode>) => void;
 }

@@ -3,10 +3,10 @@ import { MAX_PANEL_WIDTH, MIN_PANEL_WIDTH } from "../../../shared/browserPanel.t
 /** What the chat keeps between the sidebar and the workbench. */
 const MIDDLE_CONTENT_MIN_WIDTH = 420;
 const MAX_WINDOW_SHARE = 0.75;
-/** Whoever drags the panel narrower than this means to fold it. */
+/** Dragging the panel narrower than this folds it. */
 const PANEL_COLLAPSE_THRESHOLD = 280;
 const COLLAPSE_PREVIEW_WIDTH = 240;
-/** Whoever drags it so far beyond its greatest width means to maximise it. */
+/** Dragging it this far beyond its greatest width maximises it. */
 const PANEL_MAXIMIZE_OVERSHOOT = 80;
 
 export interface WidthBounds {

@@ -30,7 +30,7 @@ export function usePanelResize(sheet: RefObject<HTMLElement | null>, onMaximize:
     onPointerDown(event: PointerEvent) {
       if (event.button !== 0) return;
       event.preventDefault();
-      // Else the web page would get the pointer as soon as it is over it.
+      // Without the capture, the web page beside the edge would take the pointer.
       event.currentTarget.setPointerCapture(event.pointerId);
       press.current = { x: event.clientX, ...measure() };
     },

@@ -11,7 +11,7 @@ import { buildWorkspaceBreadcrumbs } from "../paths/breadcrumbs.ts";
 import { handleOpenWithDefaultApp, handleRevealInFolder } from "./openOutside.ts";
 import { isPictureAddress } from "./rendererType.ts";
 
-/** Of a long way only its end is of use. */
+/** Only the last folders of a long path are shown. */
 const MOST_FOLDERS = 3;
 
 interface PreviewHeaderProps {

@@ -40,7 +40,7 @@ export async function loadPreview(path: string, allowsLarge: boolean): Promise<P
   }
 }
 
-/** One that is being written never holds still; the panel follows it anyway. */
+/** A file that is written all the time never holds still. The panel follows later changes anyway. */
 const MOST_READS = 3;
 
 /** The text with its own version: the file may be written between the look at the one and the other. */

@@ -24,7 +24,7 @@ const leave = () => {
 onFlush(leave);
 window.addEventListener("pagehide", leave);
 
-/** Whoever opens it unasked would have the window hang at each start. */
+/** Whether the window hung over this file: opening it by itself would hang each start. */
 export function wasLeftUnfinished(path: string): boolean {
   return unfinished.has(normalizedFsPath(path));
 }

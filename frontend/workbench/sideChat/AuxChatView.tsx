@@ -20,7 +20,7 @@ export default function AuxChatView({ tab }: { tab: AuxWorkbenchTab }) {
     if (!isLoaded) void useChatStore.getState().loadConversation(id);
   }, [id, isLoaded]);
   useEffect(() => {
-    // Whoever opens a new one wants to write. Later the keyboard stays where it is.
+    // A new side chat takes the keyboard, since the user wants to write. An old one leaves it where it is.
     const isNew = useChatStore.getState().conversations[id]?.messages.length === 0;
     if (isNew) view.current?.querySelector<HTMLElement>("[contenteditable]")?.focus();
   }, [id]);

@@ -12,7 +12,7 @@ import { setSpreadsheetLocale } from "./spreadsheetLanguage.ts";
 const MIN_VIEW_ROWS = 40;
 const MIN_VIEW_COLS = 24;
 
-/** Those that no view shows at the moment, by their files. */
+/** Grids that no view shows at the moment, by file. */
 const waiting = new Map<string, OpenGrid>();
 
 /**

@@ -12,7 +12,7 @@ import { ViewerNotice } from "./ViewerNotice.tsx";
 const log = createLogger("PptxPreview");
 
 interface PptxPreviewProps extends DocumentViewerProps {
-  /** None while the presentation is read, and where it cannot be. */
+  /** Not called while the presentation is read, or when it can't be. */
   onSlideCountChange?: (count: number) => void;
 }
 

@@ -20,7 +20,7 @@ export interface BrowserActionResult {
   results: BrowserActionOutcome[];
 }
 
-/** Whoever carries the actions out: the embedded automation, or the outside program. */
+/** Carries an action out, by the embedded automation or the outside program. */
 export type InvokeBrowserTool = (toolName: string, input: BrowserToolInput) => Promise<ToolAnswer>;
 
 /** Runs the actions of one call in their order. Only an empty call and a stop fail it as a whole. */

@@ -74,7 +74,7 @@ export class LiveTabLimit {
   }
 
   #unusedTabs(): ManagedTab[] {
-    // One that has come can go on loading for minutes, where some of what it wants is out of reach.
+    // `isLeaving`, not `isLoading`: a page whose parts are out of reach goes on loading for minutes.
     const isInUse = (tab: ManagedTab) =>
       livePage(tab)?.isLeaving || this.isHeld(tab) || this.#screen.shows(tab);
     return this.#liveTabs().filter((tab) => !isInUse(tab));

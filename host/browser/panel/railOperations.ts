@@ -81,7 +81,7 @@ export function railOperations({ workbenches, screen, pages }: PanelParts, tabs:
       return workbenches.commit(workspace);
     },
 
-    /** One that is open already keeps its title. */
+    /** A side chat that is open already keeps its title. */
     async openAuxChat(auxConversationId: string, title: string, conversationId?: string) {
       const workspace = await workbenches.requireWorkspace(conversationId);
       const { auxChats } = workspace;

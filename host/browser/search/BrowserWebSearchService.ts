@@ -26,7 +26,7 @@ const MAX_COUNT = 20;
 const SEARCH_CACHE_TTL_MS = 120_000;
 const MAX_CACHED = 40;
 
-/** Of the engines that a search asks, the user sees the one that comes first here. */
+/** The user sees one engine of a search: the first of this list that is asked. */
 const displayOrder: SearchEngineId[] = [
   "bing-cn",
   "bing-global",

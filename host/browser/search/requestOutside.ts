@@ -41,7 +41,7 @@ function isSameSite({ origin }: URL, next: URL): boolean {
 
 function following(request: OutsideRequest, status: number, staysAtSite: boolean): OutsideRequest {
   const headers = new Headers(request.headers);
-  // The others were meant for the first site alone: any name can stand for a key.
+  // The user's own headers were meant for the first site alone: any of them can hold a key.
   if (!staysAtSite)
     for (const name of [...headers.keys()]) if (!headersForAll.includes(name)) headers.delete(name);
   const becomesGet = status === 303 || (status < 303 && request.method === "POST");

@@ -36,7 +36,7 @@ export class BrowserDownloadManager {
   readonly #places: DownloadPlaces;
   /** Oldest first; a wait leaves when its download begins. */
   readonly #waits = new Set<Wait>();
-  /** Who gets what a page saves, wherever nobody waits for a single download. */
+  /** Listeners for all files that a page saves, used where no single download is awaited. */
   readonly #claims = new Map<number, (file: Promise<DownloadResult>) => void>();
   /** Free names that downloads under way will take. */
   readonly #reserved = new Set<string>();

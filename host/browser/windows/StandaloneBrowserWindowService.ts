@@ -24,7 +24,7 @@ interface StandaloneBrowser {
 export class StandaloneBrowserWindowService {
   readonly #mainWindow: AppWindow;
   readonly #createPanel: (window: AppWindow) => BrowserPanelController;
-  /** Else two requests for one address would both find no tab, and both open one. */
+  /** One request after the other: two for one address would both find no tab, and both open one. */
   readonly #turns = new SerialQueue();
   #current: StandaloneBrowser | undefined;
 

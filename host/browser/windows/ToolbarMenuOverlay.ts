@@ -16,7 +16,7 @@ const READ_APPEARANCE = `({
 export interface PopupMenu {
   /** Tells the menu's page what to draw. */
   query: Record<string, string>;
-  /** Of the page's card. */
+  /** The width of the menu's card. */
   width: number;
   height: number;
   align: "left" | "right";

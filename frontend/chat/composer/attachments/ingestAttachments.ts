@@ -6,7 +6,7 @@ import { readFileAsBase64 } from "../../../messages/user/readFileAsBase64.ts";
 import { readFileBase64, stat } from "../../../shell/desktopBridge/fileSystem.ts";
 import { nativePathForFile } from "../../../shell/desktopBridge/nativePath.ts";
 
-/** Of larger files the agent gets the path instead of a copy. */
+/** Larger files are not copied: the agent gets their path. */
 const MAX_COPIED_ATTACHMENT_BYTES = 5 * 1024 * 1024;
 
 export interface AttachmentIngestionResult {

@@ -18,7 +18,7 @@ const keptDrafts = new KeptRecords<KeptDraft>({
   folder: "unsent-messages",
   keyOf: ({ key }) => key,
   async read(key) {
-    // Whoever quits right after the start would else lose the photos that the last run has left.
+    // Photos of the last run's drafts may still be loading: a quit right after the start would lose them.
     await attachmentsBeingRead(key);
     const draft = readUnsent(key);
     if (!hasContent(draft)) return undefined;
@@ -67,7 +67,7 @@ async function restoreDrafts(): Promise<void> {
   const { conversationIndex } = useChatStore.getState();
   const known = new Set([null, ...conversationIndex.keys()].map((id) => drafts.keyFor(id)));
   await keptDrafts.restore(({ key, draft }) => {
-    // The others wait for their conversations: the list of chats may be damaged, and mended later.
+    // A draft without its conversation is kept: a damaged list of chats may be restored later.
     if (!known.has(key)) return;
     drafts.putBack(key, { ...EMPTY_DRAFT, ...draft, images: draft.images.filter(({ data }) => data) });
     void attachPaths(

@@ -78,7 +78,7 @@ export function SkillEditor({ skill, onClose }: { skill?: SkillDefinition; onClo
       serializeSkillMd(Object.fromEntries(touched), instructions, original),
       skill,
     );
-    // Its switch goes by the file and the name.
+    // The switch is stored by file and name, so a renamed skill would be on again.
     if (wasOff && skill.name !== form.name) {
       switchSkill(
         { ...skill, name: form.name, filePath, source: filePath === skill.filePath ? skill.source : "user" },

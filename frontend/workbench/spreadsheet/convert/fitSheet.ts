@@ -30,7 +30,7 @@ export function fitRow(row: RowRecord): void {
   if (lines > 1) row.height = DEFAULT_ROW_HEIGHT_PX + (Math.min(lines, MOST_LINES) - 1) * LINE_PX;
 }
 
-/** Those of the first and the last rows. */
+/** The texts in the first and the last rows. */
 function textsOf(rows: RowTable, ci: number): string[] {
   const texts: string[] = [];
   for (let ri = 0; ri < rows.len; ri++) {

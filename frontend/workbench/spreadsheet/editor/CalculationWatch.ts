@@ -31,7 +31,7 @@ export class CalculationWatch {
         this.#isAwaited = false;
         this.#running++;
       } else if (id === "formula.mutation.set-formula-calculation-notification") {
-        // Others tell how far it is.
+        // Notifications without this member only report progress.
         if ((params as { functionsExecutedState?: number }).functionsExecutedState !== undefined)
           this.#running = Math.max(0, this.#running - 1);
       }

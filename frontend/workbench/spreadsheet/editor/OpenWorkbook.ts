@@ -75,7 +75,7 @@ export class OpenWorkbook {
     return this.#hasPictures;
   }
 
-  /** Its element must be shown: the editor measures it. */
+  /** Call it while the element is shown: the editor measures it. */
   async load(bytes: Uint8Array): Promise<void> {
     this.#isReadOnly = bytes.length > MOST_SAVED_BYTES;
     const { port1: calculation, port2: cells } = new MessageChannel();

@@ -35,7 +35,7 @@ export class RowWatch {
     else this.#rows.set(sheetId, new Set([row]));
   }
 
-  /** Those since it was last asked. */
+  /** The rows that have changed since the last call. */
   take(sheetId: string): Iterable<number> {
     const rows = this.#rows.get(sheetId) ?? [];
     this.#rows.delete(sheetId);

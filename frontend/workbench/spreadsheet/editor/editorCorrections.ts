@@ -56,13 +56,13 @@ export const EDITOR_CORRECTIONS: [module: string, from: string, to: string][] = 
     "stripErrorMargin(Number(numfmtInfo.v) / (!numfmtInfo.z && Math.abs(numfmtInfo.v) >= 1 && " +
       'getPatternType(currentNumfmtValue?.pattern ?? "") === "percent" ? 100 : 1), 16)',
   ],
-  // Who drags a customs number down gets it again: counting on from it would lose its last digits.
+  // Filling down repeats a customs number. The editor counted on from it and lost its last digits.
   [
     "@univerjs/sheets/lib/es/index.js",
     "if (!matches.length) return",
     "if (!matches.length || matches.at(-1)[0].length > 15) return",
   ],
-  // Who picks a cell of another sheet for a formula has selected none there, and was told that he may not go on typing.
+  // Picking a cell of another sheet for a formula ended the typing with a notice, since no cell was selected there.
   [
     "@univerjs/sheets/lib/es/index.js",
     "if (!selectionPrimary) return false;",
@@ -95,7 +95,7 @@ export const EDITOR_CORRECTIONS: [module: string, from: string, to: string][] = 
     "getNumfmtParseValueFilter(String(value.v).trim())",
     "(pasteFrom ? null : getNumfmtParseValueFilter(String(value.v).trim()))",
   ],
-  // Of pasted lines those from Windows got a blank at their end, an empty first cell went, and "<li@example.com>" too.
+  // Pasting added a blank to lines from Windows, and dropped an empty first cell and texts such as "<li@example.com>".
   [
     "@univerjs/sheets-ui/lib/es/index.js",
     'text.trim().split("\\n")',

@@ -30,7 +30,7 @@ export function keepFocusOutside(host: HTMLElement): () => void {
     },
     options,
   );
-  // Who comes by keyboard reaches its toolbar first.
+  // A user who enters the editor by keyboard reaches its toolbar first.
   for (const press of ["pointerdown", "keydown"]) host.addEventListener(press, () => ended.abort(), options);
   return () => ended.abort();
 }

@@ -31,7 +31,7 @@ export class AgentBrowserProgram {
   readonly #dataDirectory: string;
   readonly #configFile: string;
   #folders: Promise<unknown> | undefined;
-  /** Of the background process. A path to one may have no more than 103 bytes, which some data folders use up. */
+  /** Holds the background process's socket, whose path may have 103 bytes at most. Some data folders have more. */
   #socketFolder: Promise<string> | undefined;
 
   constructor(build: Build, dataDirectory: string) {
@@ -84,7 +84,7 @@ export class AgentBrowserProgram {
   async #environment(): Promise<Record<string, string>> {
     this.#socketFolder ??= mkdtemp(join(process.platform === "win32" ? tmpdir() : "/tmp", "tavo-"));
     return {
-      // What it keeps in its user's home lands beside our own data.
+      // The program writes into its home folder: this puts its files beside our own data.
       HOME: this.#dataDirectory,
       USERPROFILE: this.#dataDirectory,
       AGENT_BROWSER_NAMESPACE: `tavoagent-${process.pid}`,
@@ -92,7 +92,7 @@ export class AgentBrowserProgram {
       // A session keeps to its tab when several share one browser.
       AGENT_BROWSER_PIN_TAB: "1",
       AGENT_BROWSER_NO_VERSION_CHECK: "1",
-      // Else web pages could offer the agent tools of their own.
+      // Keeps web pages from offering the agent tools of their own.
       AGENT_BROWSER_NO_WEBMCP: "1",
     };
   }

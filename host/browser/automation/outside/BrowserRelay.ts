@@ -45,7 +45,7 @@ export class BrowserRelay {
   });
 
   async #connect(client: WebSocket): Promise<void> {
-    // What it says before the browser listens must not be lost.
+    // Messages that come before the browser is connected must not be lost.
     client.pause();
     // Without a listener, a message that is none would end the program.
     client.on("error", () => client.terminate());

@@ -79,7 +79,7 @@ export class OutsideAutomation {
   async #call(name: string, input: Record<string, unknown> = {}): Promise<ToolAnswer> {
     if (!this.#isPrivate) {
       this.#isPrivate = true;
-      // Else it opens a port with the first page, through which every account of the computer drives that browser.
+      // Otherwise the first page opens a port, through which every account of the computer could drive the browser.
       await this.#call("stream_disable");
     }
     const { ms, timeoutMs } = input;

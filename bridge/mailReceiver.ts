@@ -1,7 +1,7 @@
 // Runs in the frame of a mail: shows the markup that the page posts, and tells it what the user does there.
 import type { MessageFromMailFrame, MessageToMailFrame } from "../shared/mailFrame.ts";
 
-/** Holds on a computer with a dark theme, and would draw white words on our white paper. */
+/** Styles for the dark theme would draw white words on our white paper. */
 const DARK_ONLY = /\(\s*prefers-color-scheme\s*:\s*dark\s*\)/gi;
 
 const post = (message: MessageFromMailFrame) => parent.postMessage(message, "*");
@@ -9,7 +9,7 @@ const post = (message: MessageFromMailFrame) => parent.postMessage(message, "*")
 addEventListener("message", ({ source, data }: MessageEvent<MessageToMailFrame>) => {
   if (source !== parent) return;
   const mail = new DOMParser().parseFromString(data.html.replace(DARK_ONLY, "(max-width: 0)"), "text/html");
-  // It could put another page in the mail's place.
+  // A refresh could put another page in the mail's place.
   for (const refresh of mail.querySelectorAll("meta[http-equiv]")) refresh.remove();
   const root = document.adoptNode(mail.documentElement);
   // Inherited, so whatever the mail says about its own text holds over it.

@@ -104,7 +104,7 @@ async function finalize(html: string): Promise<void> {
     await run(script);
     scheduleReport();
   }
-  // They have changed what is shown.
+  // The scripts have changed what is shown.
   shownMarkup = "";
   // The frame had loaded before the scripts came: code that waits for either event would never start.
   document.dispatchEvent(new Event("DOMContentLoaded", { bubbles: true }));

@@ -84,7 +84,7 @@ export default function LocalKnowledgeBasePanel() {
           tab="health"
           icon={HeartPulse}
           label={texts.tabHealth}
-          // Until it has been checked, what is known to wait.
+          // Before the first check, the number of documents that wait.
           count={lint ? issueCountOf(lint) : listing.pendingPaths.length}
         />
       </Tabs.List>

@@ -40,7 +40,7 @@ interface LeadPageState {
   selection: Selection;
   /** The company in the drawer. */
   selectedCompanyId?: string;
-  /** There while the outreach dialog is open. */
+  /** Set while the outreach dialog is open. */
   outreachSetup?: { single?: SingleCompany };
 }
 

@@ -52,7 +52,7 @@ export const MessageGroup = memo(function MessageGroup({
     [files, scope],
   );
 
-  // Here, since the actions stand only while the pointer is over the answer.
+  // Kept here: the action buttons exist only while the pointer is over the answer.
   const [rating, setRating] = useState<Rating>();
 
   const drawAnswer = (answer: ChatAssistantMessage) => {

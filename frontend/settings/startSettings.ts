@@ -41,7 +41,7 @@ async function tellOfDamagedSecrets(): Promise<void> {
   // The settings, where he is sent to now, must not go on saying that they are connected.
   for (const { id } of providers) updateProvider(id, { status: "unchecked" });
   const { secretsDamagedTitle: title, secretsDamagedDetail } = getI18n().settings;
-  // They lie in one folder, which is named with the first.
+  // All lie in one folder, so only the first is named with it.
   const names = files.map((path, index) => (index === 0 ? path : baseName(path)));
   const message = format(secretsDamagedDetail, { files: names.join(", ") });
   useToastStore.getState().addToast({ type: "warning", title, message, duration: 0 });

@@ -11,7 +11,7 @@ export interface FileDrop {
   target?: Element;
 }
 
-/** They tell whether they take what is dropped on an element. Without any, the pointer says that nothing will come of it. */
+/** Each tells whether it takes files that are dropped on an element. When none does, the pointer shows that. */
 export const fileTakers = new Set<(target: Element | undefined) => boolean>();
 
 /**

@@ -115,7 +115,7 @@ function PaymentFrame({ address, account, onClose, onReload }: PaymentFrameProps
         ref={frame}
         title={texts.iframeTitle}
         src={address}
-        // It keeps its own origin, and cannot take the window anywhere.
+        // The payment page keeps its own origin, and can't navigate the window.
         sandbox="allow-scripts allow-same-origin allow-forms allow-modals allow-popups"
         className="size-full bg-[#fff] scheme-light"
         onLoad={greet}

@@ -5,7 +5,7 @@ export function paymentOrigin(): string | undefined {
   return URL.parse(serviceAddress("payment") ?? "")?.origin;
 }
 
-/** Another nonce gives a page that no cache has. */
+/** A new nonce gets past every cache. */
 export function buildModelPaymentUrl(loginName: string, webCode: string, nonce: number): string | undefined {
   return serviceAddress(
     "payment",

@@ -44,7 +44,7 @@ export function UsageDailyBar({ dateTokenMap, today, days }: ChartProps & { days
   );
 }
 
-/** It does not go by the period, and is not drawn anew with that. */
+/** Shows the past year whatever the chosen period, so it is not drawn anew with that. */
 export const UsageHeatmap = memo(function UsageHeatmap({ dateTokenMap, today }: ChartProps) {
   const texts = useTexts(usageTexts);
   const describe = useDayDescription();

@@ -51,7 +51,7 @@ function describeDeletion(commandLine: string): Description | undefined {
         ? format(named, { name: baseName(first) })
         : deleteOp[`summary${kind}` as const],
     details: [
-      // All of them: what he does not see could be his documents.
+      // All paths are listed: one that is left out could be the user's documents.
       ...new Set(targets.map((path) => format(location, { path }))),
       ...(commands.length > deletions.length ? [deleteOp.otherCommands] : []),
     ],
@@ -77,7 +77,7 @@ function describeReading(commandLine: string): Description | undefined {
   if (args.length === 1 && /^(--?version|-v|version)$/i.test(argument ?? "")) {
     return reading(all.versionOp, { version: program });
   }
-  // Anything may lie in a folder under the name of a known program.
+  // A program that is called by its path may be any file with a known program's name.
   if (/[\\/]/.test(program)) return undefined;
   switch (programName(program)) {
     case "get-childitem":

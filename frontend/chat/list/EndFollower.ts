@@ -110,7 +110,7 @@ export class EndFollower {
   /** A reader who unfolds something wants to read it, so the list stops following its end. */
   readonly #onClick = ({ target }: MouseEvent) => {
     if (!(target as Element).closest('[aria-expanded="false"]')) return;
-    // It is open by then, and the list has not followed yet.
+    // By the next frame the element is unfolded, and the list has not followed its end yet.
     requestAnimationFrame(() => {
       if (!this.#pin && this.#distanceToEnd() > REJOIN_DISTANCE) this.#change({ isAtBottom: false });
     });

@@ -79,7 +79,7 @@ export function ConversationOverviewRuler({
         onBlur={() => setAnchor(undefined)}
         onClick={({ target }) => jump(target)}
         onKeyDown={moveFocus}
-        // It lies over the list, not in it.
+        // The ruler lies over the list, not in it, so it has to pass the wheel on.
         onWheel={({ deltaY }) => viewportRef.current?.scrollBy({ top: deltaY })}
       >
         {markers.map(({ id, placeId, top }, index) => {

@@ -62,7 +62,7 @@ export async function createProject(project: NewProject): Promise<void> {
 }
 
 async function makeScratchFolder(name: string): Promise<string> {
-  // They leave nothing to name the folder after.
+  // A name of dots and blanks gives no name for the folder.
   if (/^[. ]+$/.test(name)) throw new Error(getTexts(projectDialogTexts).nameOfDots);
   const folder = scratchFolder(await defaultProjectsFolder(), name);
   await mkdir(folder, { recursive: true });
@@ -74,7 +74,7 @@ async function runSetupTask(conversationId: string, text: string, workspacePath:
   if (outcome === "completed") return;
   log.warn("Automatic AGENTS.md task failed:", outcome);
   if (outcome === "failed") return;
-  // It never began, and what the user typed stands nowhere else.
+  // The setup task never began, and its text stands nowhere else.
   const draftKey = drafts.keyFor(conversationId);
   drafts.change(draftKey, { text: [drafts.read(draftKey).text, text].filter(Boolean).join("\n\n") });
   const { setupWaits, setupWaitsHint } = getTexts(projectDialogTexts);

@@ -15,7 +15,7 @@ export class SidebarSectionPinController {
 
   start(): void {
     this.#viewport.addEventListener("scroll", this.#schedule, { passive: true });
-    // Whatever comes, goes or folds in the list changes its height.
+    // Every change of the list changes the height of one of its children.
     for (const element of this.#viewport.children) this.#observer.observe(element);
     this.#measure();
   }

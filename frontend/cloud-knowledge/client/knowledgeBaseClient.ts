@@ -20,7 +20,7 @@ import type {
 const SERVICE_PATH = "/api/kb/";
 const TIMEOUT_MS = 30_000;
 
-/** Whatever its HTTP status. It tells of a success only with `Result` true. */
+/** The service answers like this with any HTTP status. Only `Result` true means success. */
 type Answer<Data = unknown> = Promise<AccountApiEnvelope<Data>>;
 
 interface PageQuery {

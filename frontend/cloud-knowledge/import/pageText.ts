@@ -19,7 +19,7 @@ export function decodePage(bytes: Uint8Array): string {
   try {
     return decodeText(bytes, declared);
   } catch {
-    // There is no such encoding.
+    // The page names an encoding that does not exist.
     return decodeText(bytes);
   }
 }

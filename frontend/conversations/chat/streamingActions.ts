@@ -74,7 +74,7 @@ export function streamingActions(access: ChatStateAccess) {
     setTimeout(() => {
       grown.delete(messageId);
       const { messages } = access.getState().conversations[conversationId] ?? {};
-      // Whatever ends a message has stored it.
+      // A message that has ended was stored as it ended.
       if (messages?.findLast(({ id }) => id === messageId)?.isStreaming) save(conversationId, messageId);
     }, SAVING_INTERVAL_MS);
   }

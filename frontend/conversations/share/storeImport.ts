@@ -45,7 +45,7 @@ export function storeImport(
 function inRequests(attachments: Attachments): Attachments[] {
   const files = Object.entries(attachments)
     .map((entry) => ({ entry, size: JSON.stringify(entry).length }))
-    // It could never be sent, and would hold up the others for ever.
+    // A file beyond this size could never be sent, and would hold up the others for ever.
     .filter(({ size }) => size <= MAX_REQUEST_BYTES);
   const requests = chunksOf(files, Infinity, MAX_REQUEST_BYTES, ({ size }) => size);
   return requests.map((request) => Object.fromEntries(request.map(({ entry }) => entry)));

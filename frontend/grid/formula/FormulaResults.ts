@@ -39,7 +39,7 @@ type Evaluation<Result = Value> = Generator<Place, Result, Value>;
 interface Frame {
   key: number;
   evaluation: Evaluation;
-  /** Then the result depends on where the evaluation began, and no other cell may use it. */
+  /** Set when the evaluation met a cycle: the result depends on where it began, and no other cell may use it. */
   metCycle: boolean;
 }
 

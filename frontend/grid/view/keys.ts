@@ -67,7 +67,7 @@ function commandFor({ surface, selecting, editing }: ViewParts, event: KeyboardE
   }
   if (key === "Enter") return finishAndMove(shiftKey ? "up" : "down");
   if (key === "Backspace" || key === "Delete") {
-    // Then the user means the picture, not the cell that was selected before it.
+    // With a picture selected, the key means the picture, not the cell that was selected before.
     return surface.images.hasSelection ? () => {} : { type: "clear", what: "text" };
   }
   if (key === "F2") return { type: "start-edit" };

@@ -16,7 +16,7 @@ const isAtEnd = ({ scroll, maxScroll }: Track) => scroll >= maxScroll - SCROLL_E
 /** Scrolls as the user wishes, unless the in-cell editor has the keyboard. Reaching the last row adds rows. */
 export function scrollTo(surface: Surface, offset: Partial<Point>): void {
   const { data } = surface;
-  // Also when nothing moves: a bar that was dragged in vain goes back.
+  // Also drawn when nothing moves: a bar that was dragged in vain goes back.
   surface.invalidate();
   if (surface.editor.hasFocus) return;
   const goesDown = offset.y !== undefined && offset.y > data.layout.rows.scroll;

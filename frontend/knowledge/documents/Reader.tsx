@@ -30,7 +30,7 @@ export function Reader({ listing }: { listing: KnowledgeTreeListing }) {
     );
   }
   if (!document) return <LoadingState className="flex-1 p-8" />;
-  // Another page begins at its top.
+  // The key has another page begin at its top.
   return <Page key={document.path} document={document} listing={listing} />;
 }
 

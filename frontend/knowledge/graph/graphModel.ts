@@ -41,7 +41,7 @@ export interface GraphModel {
   categories: { name: string; colour: string; count: number }[];
 }
 
-/** All of it is new: the layout writes into what it is given. */
+/** Makes new objects: the layout writes into what it is given. */
 export function graphModel(graph: KnowledgeGraph): GraphModel {
   const categories = [...Map.groupBy(graph.nodes, ({ category }) => category)].map(
     ([name, members], place) => ({

@@ -58,7 +58,7 @@ interface MemoryRowProps {
   /** Stands before the date. */
   label?: ReactNode;
   date: string | undefined;
-  /** They show on hover and on focus. */
+  /** Shown on hover and on focus. */
   actions: ReactNode;
 }
 

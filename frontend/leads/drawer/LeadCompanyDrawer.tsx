@@ -119,7 +119,7 @@ function CompanyDetails({ companyId, draft, onDraft }: CompanyDetailsProps) {
           </Tabs.Trigger>
         ))}
       </Tabs.List>
-      {/* It stays mounted, with what the user has typed into the mail. */}
+      {/* Stays mounted, to keep what the user has typed into the email. */}
       <Tabs.Content forceMount value="overview" className={pane}>
         <OverviewTab overview={overview} onChanged={onChanged} />
       </Tabs.Content>

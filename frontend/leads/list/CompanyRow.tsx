@@ -26,7 +26,7 @@ export const TABLE_GRID =
 interface CompanyRowProps {
   company: CompanyListItem;
   checked: boolean;
-  /** It is the company in the drawer. */
+  /** Whether it is the company in the drawer. */
   selected: boolean;
 }
 

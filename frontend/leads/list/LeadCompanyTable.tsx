@@ -71,7 +71,7 @@ export function LeadCompanyTable() {
           );
         })}
       </ul>
-      {/* Also the room that the bar of bulk actions covers. */}
+      {/* As high as the bar of bulk actions, which covers it. */}
       <div className="flex h-28 justify-center pt-3">
         {nextCursor && hasFailed && (
           <Button variant="outline" size="sm" onClick={() => loadCompanies(true)}>

@@ -8,7 +8,7 @@ import { fetchUrlBytes } from "../../shell/desktopBridge/outsideFetch.ts";
 import { homeDir } from "../../shell/desktopBridge/paths.ts";
 import type { FileScope } from "../chatScope.ts";
 
-/** They serve the pictures of WeChat articles, and only to WeChat's own pages. */
+/** Hosts that serve the pictures of WeChat articles, and only to WeChat's own pages. */
 const ANTI_HOTLINK_IMAGE_HOSTS = new Set(["mmbiz.qpic.cn", "mmbiz.qlogo.cn"]);
 
 export function isWebImage(source: string): boolean {

@@ -32,7 +32,7 @@ export function ToolCallDetails({ call }: { call: ChatToolCall }) {
   );
 }
 
-/** Some tools answer with their text in a wrapping, where it is hard to read. */
+/** The text of a result. Some tools wrap it in JSON, where it is hard to read. */
 function shownResult(result: string | undefined): string | undefined {
   if (!result?.startsWith('{\n  "content": [')) return result && withoutSearchData(result);
   try {

@@ -186,7 +186,7 @@ export class AnswerWriter {
       });
     const input = this.#toolInputs.get(toolCallId);
     toolCallSucceeded.emit({ name: toolCallName, input, workspacePath: this.#workspacePath });
-    // This tool reports what it refuses as an ordinary result.
+    // `manage_scheduled_task` reports a refusal as an ordinary result.
     if (toolCallName === "manage_scheduled_task" && !/^\s*error:/i.test(result)) scheduledTasksChanged.emit();
   }
 

@@ -27,7 +27,7 @@ export function showSteeredMessage(conversationId: string, loopId: string, text:
     content: makeUserContent(text, steered?.images),
     timestamp: Date.now(),
     loopId,
-    // It came from whoever has begun the run.
+    // A message from elsewhere has the origin of the run that it entered.
     ...(!steered && last?.role === "user" && last.loopId === loopId && { origin: last.origin }),
   };
   addMessage(conversationId, message);

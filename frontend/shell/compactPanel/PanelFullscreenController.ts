@@ -20,7 +20,7 @@ export class PanelFullscreenController {
       if (!this.#pending && !this.#document.fullscreenElement) {
         this.#pending = this.#request().finally(() => {
           this.#pending = undefined;
-          // It was closed, or refused, in the meantime.
+          // The panel was closed, or full screen refused, in the meantime.
           if (!this.#active) this.#leave();
         });
       }

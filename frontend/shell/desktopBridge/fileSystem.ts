@@ -7,7 +7,7 @@ import { isWorkspacePath, parsePath } from "./fsPaths.ts";
 export interface DirectoryEntry {
   name: string;
   path: string;
-  /** Also of a link that leads to a folder. */
+  /** True also for a link that leads to a folder. */
   isDirectory: boolean;
   isLink?: boolean;
 }

@@ -43,7 +43,7 @@ export interface MainView {
   label: (t: TextTable) => string;
   /** Whether this edition and installation have it; without the function all do. */
   isOffered?: () => boolean;
-  /** It works with the open conversation, which stays marked in the sidebar. */
+  /** Whether the view works with the open conversation, which then stays marked in the sidebar. */
   showsConversation?: boolean;
   load: ViewLoader;
 }

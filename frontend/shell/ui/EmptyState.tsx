@@ -7,7 +7,7 @@ interface EmptyStateProps {
   hint?: string;
   /** What the user can do about it. */
   action?: ReactNode;
-  /** It is all that its page or pane has to show. */
+  /** Whether it is all that its page or pane has to show. */
   fillsPage?: boolean;
   className?: string;
 }

@@ -53,7 +53,7 @@ export function ItemCard({
       <div className="flex min-w-0 flex-1 flex-col">
         <div className="flex h-7 items-center gap-1.5">
           {onOpen ? (
-            // It covers the whole card, which cannot be a button itself: it holds others.
+            // This button covers the card, which can't be a button itself since it holds others.
             <button
               type="button"
               title={name}

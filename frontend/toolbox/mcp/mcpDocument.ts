@@ -4,7 +4,7 @@ import { pageStorage } from "../../conversations/storage/pageStorage.ts";
 import { MCP_STORE_DOCUMENT } from "../../settings/mcpServersMove.ts";
 import { type McpServerEntry, type McpServers, mapSecrets, secretValuesOf } from "./McpServerEntry.ts";
 
-/** Whatever its version: they differ in nothing that is read here. */
+/** Reads documents of every version: what is read here is the same in all. */
 export function loadServers(): McpServers {
   const entries = Object.entries(storedServers()).flatMap(([name, stored]) => {
     if (!isRecord(stored) || !isRecord(stored.config)) return [];

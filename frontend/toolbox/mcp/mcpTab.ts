@@ -104,7 +104,7 @@ export async function handleTestConnection({ config: { name } }: McpServerEntry)
   const running = { state: "running" } as const;
   noteTest(name, running);
   const { success, toolCount: count, error } = await testServer(name);
-  // It has been edited, switched or removed meanwhile.
+  // The server has been edited, switched or removed meanwhile.
   if (getState().tests.get(name) !== running) return;
   const texts = getTexts(mcpTexts);
   if (success) clearServerError(name);

@@ -37,7 +37,7 @@ export function toggleSelected(name: string): void {
 
 const systemSkillNames = ["docx", "pdf", "pptx", "xlsx", "mermaid-diagram", "skill-creator"];
 
-/** It can be switched off, but neither edited nor uninstalled. */
+/** A system skill can be switched off, but neither edited nor uninstalled. */
 export function isSystemSkill({ source, name }: SkillDefinition): boolean {
   return source === "builtin" || systemSkillNames.includes(name);
 }

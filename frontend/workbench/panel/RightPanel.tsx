@@ -69,7 +69,7 @@ export default function RightPanel() {
         />
         <Surface tab={activeTab} extra={extra} />
       </div>
-      {/* It would cover the composer of a side chat. */}
+      {/* Not over a side chat, whose composer it would cover. */}
       {isMaximized && activeTab?.type !== "aux" && (
         <ChatOverlayHost target={sheet} clearance={hasSheetTabs(activeTab) ? SHEET_TABS_PX : 0} />
       )}

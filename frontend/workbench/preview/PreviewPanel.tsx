@@ -125,7 +125,7 @@ function Viewer({
   const { preview, revision } = file;
   if (!preview) return <ViewerLoading />;
   if (preview.state === "failed") {
-    // There may be nothing left to open.
+    // No buttons: the file may be gone.
     return <ViewerNotice icon={FileWarning} filePath={undefined} title={preview.reason} />;
   }
   const { version } = preview;

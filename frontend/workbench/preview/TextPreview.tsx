@@ -48,11 +48,11 @@ export function TextPreview({
   const { notices } = useTexts(panelTexts);
   const dark = useSettingsStore((state) => state.theme === "dark");
   const [hasPageFailed, setPageFailed] = useState(false);
-  // Another function would have the page loaded again.
+  // Kept the same: a new function would load the page again.
   const onPageFailure = useCallback(() => setPageFailed(true), []);
   const hasMark = content.startsWith(BYTE_ORDER_MARK);
   const value = hasMark ? content.slice(1) : content;
-  // It would be saved as UTF-8, without what could not be read.
+  // Saving writes UTF-8, without what could not be read.
   const isEditable = !truncated && !binary && !foreign;
   const text = useTextEditing({ filePath, version, hasMark, onSaved, onDiscard });
 

@@ -86,7 +86,7 @@ async function readText(path: string): Promise<LoadedText> {
       return undefined;
     }
   };
-  // Another program has saved it with that very sign.
+  // The bytes are sound UTF-8: the file itself holds that sign.
   if (decodeAs("utf-8") !== undefined) return text;
   const foreign = ENCODING_NAMES[unmarkedEncoding(bytes)];
   const content = decodeAs(foreign);

@@ -15,7 +15,7 @@ export function reportUnsavedWork(): Stop {
     try {
       await useBrowserPanelStore.getState().setFileDirty(tabId, isDirty);
       underway.delete(tabId);
-      // It may have changed again meanwhile.
+      // The file may have been saved or changed again meanwhile.
       report();
     } catch (error) {
       underway.delete(tabId);

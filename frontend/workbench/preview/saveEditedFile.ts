@@ -31,7 +31,7 @@ export async function saveEditedFile(
     if (!isConfirmed) return undefined;
   }
   await write();
-  // It is saved, even if the file cannot be asked any more; the next look at it then finds another version.
+  // The text is saved, even when the version can't be read now. The next look then finds another version.
   return readVersion(path).catch(() => ({ size: 0, mtime: "" }));
 }
 

@@ -46,7 +46,7 @@ async function show(conversationId: string, path: string, workspacePath: string 
   usePreviewStore.getState().openPreview(source.path, false);
 }
 
-/** Another tab would take the text away from under the user's hands. */
+/** While the user types in the workbench, no other tab may open over the text. */
 function isTypingInWorkbench(): boolean {
   if (webPageHasKeyboard()) return true;
   const focused = document.activeElement;

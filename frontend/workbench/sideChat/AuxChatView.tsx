@@ -16,7 +16,7 @@ export default function AuxChatView({ tab }: { tab: AuxWorkbenchTab }) {
   const latestAnswer = useChatStore(({ conversations }) => latestAnswerOf(conversations[id]?.messages ?? []));
   const view = useRef<HTMLElement>(null);
   useEffect(() => {
-    // It is unloaded like any other while the user works elsewhere.
+    // A side chat is unloaded like any other while the user works elsewhere.
     if (!isLoaded) void useChatStore.getState().loadConversation(id);
   }, [id, isLoaded]);
   useEffect(() => {

@@ -182,7 +182,7 @@ function beginLoad(tab: ManagedTab): void {
 
 function moveTo(tab: ManagedTab, url: string): void {
   if (!isAllowedBrowserUrl(url)) return;
-  // Another site must not wear the name and the icon of the one before: it may never announce its own.
+  // Name and icon of the site before go at once: the new one may never announce its own.
   if (URL.parse(url)?.origin !== URL.parse(tab.state.url)?.origin) {
     updateTab(tab, { title: NEW_TAB_TITLE, faviconUrl: undefined });
   }

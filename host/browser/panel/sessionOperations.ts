@@ -55,7 +55,7 @@ export function sessionOperations({ workbenches, screen, pages }: PanelParts) {
 
     setBounds: (bounds: Rectangle) => screen.setBounds(bounds),
 
-    /** It is also the width of the workbenches that are made from now on. */
+    /** New workbenches get this width, too. */
     async setWidth(width: number, conversationId?: string) {
       const workspace = await workbenches.requireWorkspace(conversationId);
       workspace.width = sanitizeWidth(width, workspace.width);

@@ -51,7 +51,7 @@ export class StandaloneBrowserWindowService {
           arrivals.set(activeTabId as string, { asked });
         }
       } finally {
-        // Also when there is no room for the tab: this is where the user can make some.
+        // The window shows also when there is no room for the tab: here the user can close others.
         await panel.show(SESSION_ID);
         await window.show();
       }

@@ -3,7 +3,7 @@ import type { Rectangle } from "../../../shared/Rectangle.ts";
 
 const EXPANDED_WIDTH_RATIO = 0.7;
 const MAX_EXPANDED_WIDTH = 680;
-/** Until the overlay's page has told its size. */
+/** Used until the overlay's page has told its size. */
 const DEFAULT_TRANSCRIPT_HEIGHT = 240;
 const DEFAULT_COMPOSER_HEIGHT = 92;
 

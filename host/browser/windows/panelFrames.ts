@@ -18,7 +18,7 @@ const frames = {
   },
 };
 
-/** They draw what they are sent, and talk to nobody: not to the API either. */
+/** These pages draw what they are sent. They can reach nobody, not even the API. */
 const framePolicy = [
   "default-src 'none'",
   "img-src 'self' data: blob: https:",

@@ -62,7 +62,7 @@ export function keepDrafts(): Stop {
 }
 
 async function restoreDrafts(): Promise<void> {
-  // Until then a conversation may only seem to be gone.
+  // Until the list is complete, a conversation may only seem to be gone.
   await conversationIndexComplete();
   const { conversationIndex } = useChatStore.getState();
   const known = new Set([null, ...conversationIndex.keys()].map((id) => drafts.keyFor(id)));

@@ -1,7 +1,7 @@
 import type { IRange } from "@univerjs/core";
 import type { Editor } from "./univer.ts";
 
-/** Whatever else writes cells moves them too, and is refused. Other mutations name ranges whose cells stay as they are. */
+/** Other mutations that write cells also move them, and are refused. The rest leave cells as they are. */
 const WRITES_CELLS = /^sheet\.mutation\.(set-range-values|(set|remove)\.numfmt)$/;
 
 /** How they name the cells: one by one, or as ranges. */

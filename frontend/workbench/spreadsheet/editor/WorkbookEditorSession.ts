@@ -72,7 +72,7 @@ export class WorkbookEditorSession {
 
   constructor(listeners: Listeners) {
     this.#listeners = listeners;
-    // It stays white in the dark theme too, and takes the colour of its signs from around it.
+    // The editor is white in the dark theme too, and its icons take the text colour of their parent.
     this.element.className = "size-full text-[#1c1f26] [color-scheme:light]";
   }
 

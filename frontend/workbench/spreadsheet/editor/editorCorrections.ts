@@ -39,7 +39,7 @@ export const EDITOR_CORRECTIONS: [module: string, from: string, to: string][] = 
     "if (!cancelled) callback();",
     "channel.port1.close(); if (!cancelled) callback();",
   ],
-  // It can also be typed over another one. Only where an amount stands do zeros mean nothing.
+  // An article number can also be typed over another value. Its leading zeros go only where an amount stands.
   [
     "@univerjs/sheets-numfmt-ui/lib/es/index.js",
     "!(currentNumfmtValue === null || currentNumfmtValue === void 0 ? void 0 : currentNumfmtValue.pattern) && " +

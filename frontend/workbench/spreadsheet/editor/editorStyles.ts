@@ -47,7 +47,7 @@ export function addEditorStyles(): () => void {
 function makeSheet(): CSSStyleSheet {
   const styles = new CSSStyleSheet();
   styles.replaceSync(texts.join("\n"));
-  // It gives every element of the page the browser's own scrollbars.
+  // This rule would give every element of the page the browser's own scrollbars.
   const at = [...styles.cssRules].findIndex(
     (rule) => rule instanceof CSSStyleRule && rule.selectorText === "*",
   );

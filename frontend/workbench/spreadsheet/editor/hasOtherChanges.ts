@@ -54,7 +54,7 @@ function settingsOf({ sheets, resources }: Snapshot): string {
       return [rows, columns, mergeData, freeze, hidden, tabColor];
     },
   );
-  // Some appear as soon as a sheet is edited, and hold nothing. A filter grows with its list.
+  // Empty rules appear as soon as a sheet is edited, and a filter grows with its list: neither is a change.
   const rules = resources?.map(({ data }) =>
     data.replace(/"ref":\{[^}]*\},?|"[^"]*":(\[\]|\{\}),?/g, "").replace(/^\{\}$/, ""),
   );

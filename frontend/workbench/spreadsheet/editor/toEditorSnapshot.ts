@@ -39,7 +39,7 @@ export function toEditorSnapshot(workbook: Workbook): Snapshot {
     const data = toEditorSheet(workbook, sheet, String(at), styles);
     const filter = toEditorFilter(sheet, data.rowCount, data.columnCount);
     if (filter) filters[at] = filter;
-    // They are hidden by the filter, and shown as soon as it lets them through.
+    // Filtered rows are hidden by the filter alone, so that they show as soon as it lets them through.
     for (const row of filter?.cachedFilteredOut ?? []) delete data.rowData[row]?.hd;
     return data;
   });

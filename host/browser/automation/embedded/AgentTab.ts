@@ -33,7 +33,7 @@ export class AgentTab {
   /** Functions that end the claim on a page's downloads. */
   readonly #claims = new Map<View, () => void>();
   #files: { view: View; file: Promise<DownloadResult> }[] = [];
-  /** It has worked in a tab before. */
+  /** Whether the agent has worked in a tab in this run. */
   hasBegun = false;
 
   constructor(panel: BrowserPanelController, conversationId: string) {

@@ -42,7 +42,7 @@ export class AutomatedPage {
     );
   }
 
-  /** Both have one keyboard: what the user is typing would go on in the field that the agent fills in. */
+  /** User and agent share one keyboard: what the user is typing would go on in the field that the agent fills in. */
   userPause(): Promise<void> {
     const hasPaused = () => performance.now() - this.view.lastUse >= USER_PAUSE_MS;
     return this.waitUntil(hasPaused, USER_LIMIT_MS, () => USER_IS_BUSY);

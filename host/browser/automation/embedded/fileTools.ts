@@ -67,7 +67,7 @@ export const fileTools: Record<string, EmbeddedTool> = {
     if (path) await mkdir(dirname(path), { recursive: true });
     signal.throwIfAborted();
     const download = panel.waitForNextDownload(view.id, path, timeoutMs);
-    // It can fail while the click is still on its way.
+    // The download can fail before the click has returned.
     download.catch(() => {});
     const giveUp = (reason: unknown) => panel.cancelNextDownload(view.id, reason as Error);
     // Left alone, it would take the next file that the user downloads.
@@ -91,7 +91,7 @@ export const fileTools: Record<string, EmbeddedTool> = {
     waitForDownloadedFile(path, timeoutMs, signal),
 };
 
-/** Until the file exists and has stopped growing. */
+/** Waits until the file exists and has stopped growing. */
 export async function waitForDownloadedFile(
   path: string,
   timeoutMs: number,

@@ -72,7 +72,7 @@ const translations: Record<string, Translate> = {
   storage_clear: (input) =>
     input.name === undefined
       ? { name: "storage_clear", input: storageOf(input) }
-      : // It can only empty the whole storage.
+      : // The program can only empty the whole storage.
         {
           name: "eval",
           input: {

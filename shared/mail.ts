@@ -198,7 +198,7 @@ export interface MailSendInput {
   attachments?: string[];
   /** The message that this one answers, so that both stand in one thread. Without an account, the one named above. */
   answers?: AnsweredMail;
-  /** Sends with the same key leave once. */
+  /** Of several sends with the same key, one leaves. */
   idempotencyKey?: string;
   from?: string;
 }

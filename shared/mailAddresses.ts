@@ -3,6 +3,6 @@ const ADDRESSES = /(?<![\w.+%'-])[\w.+%'-]+@[\w-]+\.[\w.-]*\w/g;
 /** The mail addresses that a text names, in lower case. */
 export function mailAddressesIn(text: string): string[] {
   const found = text.toLowerCase().match(ADDRESSES) ?? [];
-  // Scripts print them in quotes; "o'neill@" has one inside.
+  // An address may stand in single quotes; "o'neill@" has one inside.
   return [...new Set(found.map((address) => address.replace(/^'+/, "")))];
 }

@@ -20,7 +20,7 @@ test.each([
   ["has left at the second try", [anna], ["Anna@buyer.example"], ["sent"]],
   ["is followed by another customer's", [anna], [bo], ["failed", "sent"]],
   ["has then reached one of its two recipients", [anna, bo], [anna], ["failed", "sent"]],
-])("of a refused mail that %s the user reads what is true", (_, refused, reached, states) => {
+])("what stands below the answer of a refused mail that %s", (_, refused, reached, states) => {
   const notices = mailNotices([call("failed", ...refused), call("sent", ...reached)]);
   expect(notices.map(({ sentMail }) => sentMail.state)).toEqual(states);
 });

@@ -229,7 +229,7 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     expect([asked.includes("主题：From the south"), asked.includes("From the north")]).toEqual([true, false]);
   });
 
-  test("what a stranger's mail asks for waits for the user's word; whom he names himself gets his mail at once", async () => {
+  test("a mail to somebody whom only a stranger's mail names needs the user's leave; one to an address that he has typed does not", async () => {
     const { page, model, servers, host } = app;
     await connected();
     await addMailbox("sales", ["Our new bank account"]);
@@ -312,7 +312,7 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     await expect.poll(() => row("Prices").count()).toBe(4);
   });
 
-  test("what a helper has sent and what not stands below the agent's answer, which it does not cut in two", async () => {
+  test("below the agent's answer stands also what a helper has sent, and what not", async () => {
     const { page, model } = app;
     await connected();
     await addMailbox("sales", []);

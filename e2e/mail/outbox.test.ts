@@ -12,7 +12,7 @@ import { resultsSeenBy, type ToolCall, turnOf } from "../tools/support/toolCalls
 
 const EMAIL = "sales@trader.example";
 
-describe.skipIf(lacksDovecot())("a mail of the agent", () => {
+describe.skipIf(lacksDovecot())("mail and the agent", () => {
   let servers: MailServers;
   let model: ModelServer;
   let host: TestHost;
@@ -32,7 +32,7 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     return result.startsWith("{") ? JSON.parse(result) : result;
   }
 
-  test("marks what it answers, so that the next chat reads that it has had an answer", async () => {
+  test("an answered mail is marked on the server, so that the next chat does not answer it again", async () => {
     servers.imap.deliver(EMAIL, rawMessage({ "Message-ID": "<1@buyer.example>", Subject: "Inquiry" }));
     const [inquiry] = (await resultOfLast(newChat(), ["email_search", {}])).messages;
     expect(inquiry).not.toHaveProperty("answered");
@@ -49,7 +49,7 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     servers.smtp.received.splice(0);
   });
 
-  test("leaves once in its chat, also after a crash, until the user wants it once more", async () => {
+  test("the same mail leaves once in a chat, also after a crash, until the user wants it again", async () => {
     const offer = { to: ["bo@buyer.example"], subject: "Offer", text: "Our prices" };
     const chat = newChat();
     const send = (changes = {}) => resultOfLast(chat, ["email_send", { ...offer, ...changes }]);
@@ -73,7 +73,7 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     expect(servers.smtp.received.splice(0)).toHaveLength(4);
   });
 
-  test("is looked for among all that match, and the agent reads how many these are", async () => {
+  test("an agent that sees only some of the matching mails reads how many there are", async () => {
     for (let number = 1; number <= 23; number++)
       servers.imap.deliver(EMAIL, rawMessage({ From: "many@buyer.example", Subject: `Question ${number}` }));
     const search = (criteria: object) =>
@@ -82,7 +82,7 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     expect(await search({ limit: 2, offset: 21 })).not.toHaveProperty("matching");
   });
 
-  test("is read to nobody in a group, where all see the answer, and neither are the user's other chats", async () => {
+  test("in a group, where everybody reads the answer, the agent has neither the user's mail nor his other chats", async () => {
     const toolsFor = async (isInGroup: boolean) => {
       model.play(["Hello."]);
       const origin = { kind: "channel", speaker: "owner", name: "Li Wei", isInGroup } as const;
@@ -93,7 +93,7 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     expect(await toolsFor(true)).toBeNull();
   });
 
-  test("goes to whom a sloppy call means, with the file that it names, or the model reads what is wrong", async () => {
+  test("a call written carelessly still sends the right text and file to the right people, or says what is wrong", async () => {
     writeFileSync(join(host.home, "价格表.csv"), "M8,0.12");
     const to = "Marco Rossi <marco@rossi.example>, Weber, Anna <anna@rossi.example>";
     const sloppy = { to, title: "Offer", body: "**Our** prices", attachments: "价格表.csv" };

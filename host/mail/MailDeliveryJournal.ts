@@ -128,7 +128,7 @@ export class MailDeliveryJournal {
     }
   }
 
-  /** Those since then, by their keys. Older ones are given up. */
+  /** The sends since that time, by their keys. Older ones are deleted. */
   keyedSends(since: number): [string, KeyedSend][] {
     try {
       this.#database?.prepare("DELETE FROM mail_keyed_sends WHERE at < ?").run(since);

@@ -5,7 +5,7 @@ import type { MailSender } from "./MailSender.ts";
 import type { Outbox } from "./outbox/Outbox.ts";
 import type { JsonMailPreferencesRepository } from "./signature/JsonMailPreferencesRepository.ts";
 
-/** The one way to the user's own mailboxes. The failures of its parts are finished texts for the user. */
+/** The one way to the user's own mailboxes. What its parts throw can be shown to the user as it is. */
 export interface MailService {
   accounts: MailAccounts;
   reader: MailReader;

@@ -12,28 +12,28 @@ import { type ComposedMail, sourceOf } from "./smtp/composeMail.ts";
 /** These always keep a copy of what is sent over SMTP, however long it takes them. */
 const KEEPS_COPIES = /(^|\.)(gmail|googlemail|office365|outlook)\.(com|cn)$/i;
 
-/** Others do so where the user has chosen it, and need a moment. */
+/** Other servers put a copy there themselves only if the user has set them to. They get so long for it. */
 const SERVERS_TURN_MS = 10_000;
 
-/** Of those that an earlier run of the program has left. */
+/** A copy that an earlier run of the program still owed is given up after so long. */
 const OLDEST_OWED_MS = 7 * 24 * 3_600_000;
 
-/** So many mails may have left before the copy of this one is looked for. */
+/** Among so many of the newest mails in the sent folder a copy is looked for. */
 const NEWEST_SENT = { inThisRun: 100, sinceAnEarlierRun: 1000 };
 
 interface SentCopiesContext {
   imap: ImapMailGateway;
   /** For the copies that the servers do not have yet. */
   folder: string;
-  /** Asked late, for the account can change meanwhile. */
+  /** Asked just before the copy is made: the account may have changed since the mail left. */
   findLogin: (accountId: string) => MailLogin;
   onKept: (accountId: string, mailbox: string) => void;
 }
 
-/** By these a copy is known. */
+/** A copy in the sent folder is recognised by these. */
 type MailHead = Pick<ComposedMail, "messageId" | "date" | "subject" | "to">;
 
-/** A copy's file begins with this as one line; the message follows. */
+/** The first line of a copy's file. The message follows. */
 interface OwedCopy {
   accountId: string;
   head: MailHead;
@@ -74,7 +74,7 @@ export class SentCopies {
     }
   }
 
-  /** Those for which an earlier run of the program has ended too soon. */
+  /** Makes the copies that an earlier run of the program still owed. */
   async keepOwed(): Promise<void> {
     for (const name of await readdir(this.#the.folder).catch(() => [])) {
       const file = join(this.#the.folder, name);

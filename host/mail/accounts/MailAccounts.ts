@@ -109,7 +109,7 @@ export class MailAccounts {
     return { ok, imap, smtp };
   }
 
-  /** The last login, and that within so many milliseconds. */
+  /** Whether the last login was refused, and that within so many milliseconds. */
   wasLoginRefused(accountId: string, within: number): boolean {
     const refused = this.#the.imap.refusedLogin(accountId);
     return refused !== undefined && Date.now() - refused.at < within;

@@ -27,7 +27,7 @@ const FIRST_BYTES = 256 * 1024;
 const READ_BYTES = 15 * 2 ** 20;
 const DOWNLOAD_BYTES = 50 * 2 ** 20;
 
-/** Of those that name an address. */
+/** How many mails that name an address are looked at. */
 const FOUND_MAILS = 20;
 
 const HEAD: FetchQueryObject = {

@@ -5,7 +5,7 @@ import { detectExtension } from "nodemailer/lib/mime-funcs";
 import { safeFileName } from "../../../runtime/files/safeFileName.ts";
 
 const MAX_ATTACHMENT_BYTES = 25 * 2 ** 20;
-/** They turn round what follows: a program's name then reads as a document's. */
+/** These turn round the letters that follow: "gpj.exe" then reads "exe.jpg". */
 const TURNING_MARKS = /[\u202a-\u202e\u2066-\u2069]/g;
 
 /** A part without a name gets the ending of its kind, or no program would open it. */

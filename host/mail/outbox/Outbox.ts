@@ -23,27 +23,30 @@ export interface MailOrder {
   /** Attachments must lie in one of these. */
   allowedFolders?: string[];
   signal?: AbortSignal;
-  /** Absent: the user himself sends it. */
+  /** Absent when the user himself sends the mail. */
   agent?: MailingAgent;
-  /** The customer's draft that the user sends; of an agent's mail the customer base knows it. */
+  /** The draft that the user sends from a customer's page. For an agent's mail the customer base looks for one. */
   draft?: MailedDraft;
-  /** Absent: the user's own mailbox. */
+  /** Absent when the mail leaves from the user's own mailbox. */
   carrier?: MailCarrier;
 }
 
 export interface MailingAgent {
   conversationId: string;
-  /** Nobody is asked about mails. */
+  /** The user is not asked before its mails leave. */
   isAutomatic: boolean;
-  /** The user wants it once more, even if it has left: he has written something since, at this moment. */
+  /** When the user has last written something, if the agent says that he wants a mail again that has left before. */
   wantedAgainAt?: number | undefined;
 }
 
-/** Another way out. `note` gets what is true as soon as nobody can hold the mail back any more. */
+/**
+ * Another way out than SMTP, such as the cloud service. It calls `note` before the mail can leave, with what is to be
+ * remembered if the program ends before the answer comes.
+ */
 export type MailCarrier = (mail: MailSendInput, note: NoteResult) => Promise<MailSendResult>;
 
 export interface MailOutcome extends MailSendResult {
-  /** What there is to say, other than that the mail has left now. */
+  /** For a mail that has not left now, or not for sure: what to tell whoever sends it. */
   notice?: Failure;
 }
 
@@ -81,7 +84,7 @@ export class Outbox {
       : await completedSends.once(
           agent ? agentKey(mail, agent) : givenText(order.mail.idempotencyKey),
           async (note) => {
-            // Only now: an agent that repeats its call is told that the mail has left, and not that it may not leave.
+            // Asked only for a mail that has not left: whoever repeats a call would read that it may not leave.
             const found = agent && (await this.#admit(mail, agent));
             return found ? (await this.#sendDraft(found, carry, note)).result : carry(note);
           },
@@ -95,7 +98,7 @@ export class Outbox {
     return withNotice(completed);
   }
 
-  /** The user and an agent may send it at once. */
+  /** The user, on the customer's page, and an agent may send the same draft at the same moment: it leaves once. */
   async #sendDraft(
     draft: MailedDraft,
     carry: (note: NoteResult) => Promise<MailSendResult>,

@@ -4,7 +4,7 @@ import { wellFormed } from "./wellFormed.ts";
 
 const mail = (changes: Partial<MailSendInput>): MailSendInput => ({ to: [], subject: "Offer", ...changes });
 
-test("Markdown and HTML in the place of the text, and text in the place of the HTML, arrive as what they mean", async () => {
+test("the reader sees no signs of Markdown or HTML, wherever the model has written them", async () => {
   const table =
     "Dear Anna,\n\n**Prices**\n\n| Model | USD |\n|---|---|\n| M8 | 0.12 |\n\nSee [our site](https://a.example).";
   expect(await wellFormed(mail({ text: table }))).toMatchObject({

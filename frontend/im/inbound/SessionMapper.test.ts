@@ -114,16 +114,3 @@ test.each([
 ])("the conversation of %s in %s is called %s", (senderName, chatName, title) => {
   expect(titleOf(hear("你好", { senderName, chatName }).session.conversationId)).toBe(title);
 });
-
-test("two of whom the platform tells no name are told apart by what they write after the same greeting", () => {
-  const [anna, tom] = ["U0000ANNA", "U00000TOM"].map((senderId) => (text: string) => {
-    const { session } = hear(text, { senderId, senderName: senderId, chatId: `D${senderId}` });
-    return titleOf(session.conversationId);
-  });
-  expect([anna?.("Hi"), tom?.("Hi")]).toEqual(["Hi", "Hi"]);
-  expect([anna?.("I'm Anna of DomPol"), tom?.("500 teapots?")]).toEqual([
-    "Hi I'm Anna of DomPol",
-    "Hi 500 teapots?",
-  ]);
-  expect(anna?.("Any news?")).toBe("Hi I'm Anna of DomPol");
-});

@@ -74,7 +74,6 @@ export class SessionMapper {
       return { session, isNew: false, isRecovered: true };
     }
     if (live && hasConversation(live) && !isExpired(live, channel)) {
-      if (live.messageCount === 1) lengthenTitle(live, message.text);
       store.upsertSession(key, { ...live, ...replyHandlesOf(message) });
       store.incrementSessionRound(key);
       const session = sessionAt(useIMChannelStore.getState().sessions, key) ?? live;
@@ -166,6 +165,7 @@ function createSession(
     messageCount: 1,
     userId: senderId,
     userName: senderName,
+    firstWords: beginningOf(message.text, SUMMARY_LENGTH),
     capability,
     platform,
     chatId,
@@ -179,17 +179,6 @@ function createSession(
 export function personOf({ userName, conversationId }: IMSession): string {
   if (isReadableName(userName)) return userName;
   return useChatStore.getState().conversationIndex.get(conversationId)?.title || userName;
-}
-
-/** Where the first words stand for a name, many have the same greeting. */
-function lengthenTitle({ userName, chatName, conversationId }: IMSession, text: string): void {
-  if (isReadableName(userName) || chatName) return;
-  const { conversationIndex, conversations, renameConversation } = useChatStore.getState();
-  const title = conversationIndex.get(conversationId)?.title ?? "";
-  const first = conversations[conversationId]?.messages.find(({ role }) => role === "user");
-  const isUsersOwn = first && !textOf(first).startsWith(title);
-  if (title.length < LONGEST_NAME && !isUsersOwn)
-    renameConversation(conversationId, beginningOf(`${title} ${text}`, LONGEST_NAME));
 }
 
 export function conversationTitleOf(userName: string, chatName: string | undefined): string {

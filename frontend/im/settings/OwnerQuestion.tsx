@@ -38,6 +38,7 @@ export function OwnerQuestion({ channel }: { channel: IMChannel }) {
               <span className="ml-2 text-muted text-note">
                 {formatCoarseRelativeTime(session.lastActiveAt)}
               </span>
+              {session.firstWords && <span className="ml-2 text-secondary">“{session.firstWords}”</span>}
             </p>
             <Button
               variant="ghost"

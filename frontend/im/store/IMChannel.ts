@@ -72,6 +72,8 @@ export interface IMSession {
   /** Who wrote first. */
   userId: string;
   userName: string;
+  /** By which the user knows himself where a platform tells nothing but ids. */
+  firstWords?: string;
   capability: string;
   platform: string;
   chatId: string;

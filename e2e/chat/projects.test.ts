@@ -73,7 +73,7 @@ test("a project is made from an example role, in a folder that its name cannot l
   expect(JSON.stringify(model.requests[0]?.body.messages)).toContain(
     "项目名称：../询价: 德国\\n\\n用户填写的原始项目要求：\\n<raw_project_requirements>\\nBefore quoting",
   );
-  expect(await rowsOf("projects")).toEqual(["../询价: 德国", "Workspace setup"]);
+  expect(await rowsOf("projects")).toEqual(["../询价: 德国", "Project setup"]);
   expect(await accessibilityFaults(page, "[data-sidebar-section]")).toEqual([]);
 });
 
@@ -124,9 +124,9 @@ test("renaming, archiving, restoring, deleting and a removal survive a restart, 
   await openWindow();
   await press("Trade fairs");
   await expect.poll(() => rowsOf("projects")).toEqual(["Trade fairs", "Canton"]);
-  expect(await rowsOf("recents")).toEqual(["Workspace setup", "Cologne"]);
+  expect(await rowsOf("recents")).toEqual(["Project setup", "Cologne"]);
   expect(await page.getByText("Archived").count()).toBe(0);
-  await section("recents").getByText("Workspace setup").click();
+  await section("recents").getByText("Project setup").click();
   await page.getByText("The rules are written.").waitFor();
   expect(existsSync(join(fairs, "booth.txt"))).toBe(true);
   expect(existsSync(join(host.home, "Documents", "TavoAgent", ".._询价_ 德国", "AGENTS.md"))).toBe(true);

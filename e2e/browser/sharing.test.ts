@@ -163,7 +163,7 @@ test("a link that finds no room for its tab says so to whoever has clicked it", 
   await panel.go(url);
   await panel.shows("red");
   await panel.clickPage();
-  await panel.page.getByText("A conversation can have 20 browser tabs").waitFor();
+  await panel.page.getByText("A chat can have 20 browser tabs").waitFor();
   expect(await agent.act({ action: "click", selector: "a" })).toMatchObject({
     success: false,
     error: "每个对话最多打开 20 个浏览器标签，请先关闭一些",

@@ -152,7 +152,7 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
     missedHint: "Was requested by the assistant",
     missed: "Nobody answered by {time}, so this was not done. The assistant has gone on without it.",
     noted: "OK",
-    conversation: "From the conversation “{title}”",
+    conversation: "From the chat “{title}”",
     rawCommand: "Show the whole command",
     rawDetails: "Show details",
     location: "Location: {path}",

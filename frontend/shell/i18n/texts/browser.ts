@@ -93,7 +93,7 @@ export const browserTexts = defineTexts(
       ERR_TOO_MANY_REDIRECTS: "The page redirected too many times.",
     },
     notices: {
-      tabLimit: "A conversation can have {value} browser tabs. Close some first.",
+      tabLimit: "A chat can have {value} browser tabs. Close some first.",
       liveTabLimit: "{value} pages are open, and all of them are in use. Close one first.",
       protocol: "The browser can't open addresses that begin with “{value}:”.",
       defaultBrowser: "This page can't be opened in the default browser.",

@@ -88,7 +88,7 @@ export const expertTexts = defineTexts(
       createFirst: "Create your first expert",
       emptyTitle: "No industry experts yet",
       emptyDescription:
-        "Each expert has a folder and instructions of its own, and keeps the conversations of one line of work.",
+        "Each expert has a folder and instructions of its own, and keeps the chats of one line of work.",
       workspaceCount: "{count} in all",
       defaultDescription: "No instructions yet",
       conversationCount: "Chats: {count}",

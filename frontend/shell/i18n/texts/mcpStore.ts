@@ -11,8 +11,7 @@ export const mcpStoreTexts = defineTexts(
   },
   {
     serverNotFound: "There is no such server",
-    serverConnectFailed:
-      "Could not connect. Check its settings; the call in the conversation gives the reason.",
+    serverConnectFailed: "Could not connect. Check its settings; the call in the chat gives the reason.",
     serverNeedsAuth: "The server refused access. Check the token in its headers.",
     secretsNotSaved: "The MCP server's keys were not saved",
     secretsUnread:

@@ -183,7 +183,7 @@ export const messageViewsEnUS: Translated<typeof messageViewsZhCN> = {
   },
   taskBlock: {
     retrying: "The model service did not answer. Trying again…",
-    summarizing: "The conversation is long. Summing up its older part…",
+    summarizing: "The chat is long. Summing up its older part…",
     workedFor: "Working time {duration}",
     durationMinutesSeconds: "{minutes} min {seconds} s",
     durationSeconds: "{seconds} s",
@@ -205,7 +205,7 @@ export const messageViewsEnUS: Translated<typeof messageViewsZhCN> = {
     noToolDetails: "No further details",
     skillDetails: "Skill activated: {name}",
     unnamed: "unnamed",
-    conversationTitleDetails: "Conversation title: {title}",
+    conversationTitleDetails: "Chat title: {title}",
     toolStatus: {
       running: "In progress: {name}",
       error: "Not completed: {name}",
@@ -349,9 +349,9 @@ export const messageViewsEnUS: Translated<typeof messageViewsZhCN> = {
       done: "Activated the skill{suffix}",
     },
     conversationTitle: {
-      running: "Naming the conversation",
-      error: "Could not name the conversation",
-      done: "Named the conversation",
+      running: "Naming the chat",
+      error: "Could not name the chat",
+      done: "Named the chat",
     },
     leadSearch: { withQuery: "Searching for buyers abroad: {query}", generic: "Searching for buyers abroad" },
   },

@@ -252,18 +252,18 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
   preventSleep: "Keep the computer awake",
   preventSleepHint: "The computer does not go to sleep while the app runs. The display may still turn off.",
   preventSleepUpdateFailed: "The sleep setting could not be changed",
-  autoHideInactive: "Hide inactive conversations",
+  autoHideInactive: "Hide inactive chats",
   autoHideInactiveHint:
-    "The sidebar leaves out conversations that have not changed for 15 days. Search still finds them.",
-  cleanupOldConversations: "Clean up old conversations",
+    "The sidebar leaves out chats that have not changed for 15 days. Search still finds them.",
+  cleanupOldConversations: "Clean up old chats",
   cleanupHint: "Pinned ones and those of projects, scheduled tasks and chat channels stay.",
   cleanupPeriod: "Over {days} days",
   cleanUp: "Clean up",
-  cleanupNothingFound: "No conversation needs cleaning up",
-  cleanupConfirmTitle: "Delete old conversations ({count})?",
+  cleanupNothingFound: "No chat needs cleaning up",
+  cleanupConfirmTitle: "Delete old chats ({count})?",
   cleanupConfirmMessage:
     "They have not changed for over {days} days. Their messages and files are deleted with them and cannot be restored.",
-  cleanupOldConversationsDone: "Old conversations deleted: {count}",
+  cleanupOldConversationsDone: "Old chats deleted: {count}",
 
   modelList: {
     unsupported: "This provider does not list its models. Enter the model ID by hand.",

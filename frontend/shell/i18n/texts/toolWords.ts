@@ -300,7 +300,7 @@ export const toolActionTexts = defineTexts(
     memory_replace: "Change a memory",
     memory_remove: "Forget",
     memory_search: "Search the memory",
-    session_search: "Search earlier conversations",
+    session_search: "Search earlier chats",
 
     knowledge_search: "Search the knowledge base",
     knowledge_get: "Read a knowledge page",

@@ -35,7 +35,7 @@ export const toolboxPageTexts = defineTexts(
         search: "Search experts by name or skill",
       },
       expertWorkspaces: {
-        description: "An expert for each line of work, with its own files, instructions and conversations",
+        description: "An expert for each line of work, with its own files, instructions and chats",
         search: "Search experts",
       },
       mcp: {

@@ -59,7 +59,7 @@ export const usageTexts = defineTexts(
     heatmapTooltipNoData: "{date}: no usage",
     byModel: "By model",
     others: "Others",
-    summaries: "Conversation summaries",
+    summaries: "Chat summaries",
     toolResults: "Tool results",
     requestCount: "Requests: {count}",
     heatmapWeekdays: ["Mon", "Tue", "Wed", "Thu", "Fri", "Sat", "Sun"],

@@ -203,7 +203,7 @@ export class TaskBroadcast {
     onLine?.(text, kind);
     if (remembersEveryLine || kind === "confirm" || kind === "progress") this.#task.history.push(text);
     const isSaid = this.#queue.say(text);
-    // Whoever has the answer need not go on saying that it is looking for it.
+    // The user waits for the answer, not for the rest of "I will look that up for you".
     if (kind === "final") this.#queue.breakOff(this.#task.confirmation);
     return isSaid;
   }

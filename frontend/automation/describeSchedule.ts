@@ -39,7 +39,7 @@ export function describeSchedule(
   }
   if (!time) return name;
   if (frequency === "hourly") return `${name} :${twoDigits(time.minute)}`;
-  const day = frequency === "weekly" ? dayNames(texts)[dayOfWeek] : date;
+  const day = frequency === "weekly" ? dayNames(texts)[dayOfWeek] : date?.replaceAll("-", "/");
   return [name, day, `${twoDigits(time.hour)}:${twoDigits(time.minute)}`].filter(Boolean).join(" ");
 }
 

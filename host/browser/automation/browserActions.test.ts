@@ -36,6 +36,7 @@ test.each([
     "select",
     { selector: "#a", values: ["SKF"] },
   ],
+  [{ action: "select", selector: "#a", value: "SKF" }, "select", { selector: "#a", values: ["SKF"] }],
   [{ action: "fill", selector: "#a", text: "", path: "/x" }, "fill", { selector: "#a", text: "" }],
   [{ action: "press", key: " " }, "press", { key: " " }],
   [

@@ -190,8 +190,9 @@ function fieldOf(name: Property, action: RawAction, workspacePath: string): unkn
       return typed("number", action.timeout) ?? typed("number", action.timeoutMs);
     case "timeoutMs":
       return typed("number", action.timeoutMs) ?? typed("number", action.timeout);
+    // One option is a value as well: models write either.
     case "values":
-      return normalizeStringArray(action.values, name);
+      return normalizeStringArray(action.values ?? action.value, name);
     case "files":
       return normalizeStringArray(action.files, name).map((path) => absolutePath(workspacePath, path));
     case "path": {

@@ -39,7 +39,7 @@ const getMermaid = once(async () => {
       pieOpacity: 1,
       pieStrokeColor: "#ffffff",
       pieOuterStrokeColor: "#ffffff",
-      xyChart: { plotColorPalette: CHART_COLOURS.join(",") },
+      xyChart: { backgroundColor: "transparent", plotColorPalette: CHART_COLOURS.join(",") },
       fontFamily,
     },
   });

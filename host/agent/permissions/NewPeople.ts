@@ -49,7 +49,9 @@ export class NewPeople {
   async among(mail: OutgoingMail): Promise<string[]> {
     const { rights, mailboxes, allowedPeople } = this.#sources;
     const said = await this.#said();
-    const known = [...allowedPeople, ...(await this.#own()), ...mailAddressesIn(said)];
+    // In the same chat others may speak, too.
+    const allowed = rights.mailsCorrespondents ? [...allowedPeople] : [];
+    const known = [...allowed, ...(await this.#own()), ...mailAddressesIn(said)];
     const others = normalized(mail.recipients).filter((one) => !known.includes(one));
     if (others.length === 0) return [];
     if (rights.mailsFound && mail.attachments.every((file) => said.includes(baseName(file)))) return [];

@@ -1,6 +1,7 @@
 import { CircleCheck, CircleX, Clock } from "lucide-react";
 import { useState } from "react";
 import { JOV_STATUS, type JovRecordPage, type JovSendRecord } from "../../../shared/api/jov.ts";
+import { classNames } from "../../shell/classNames.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { cloudMailTexts } from "../../shell/i18n/texts/cloudMail.ts";
 import { Badge } from "../../shell/ui/Badge.tsx";
@@ -84,7 +85,10 @@ export function StatusSummary({
     <p className="flex shrink-0 items-center gap-x-5 whitespace-nowrap px-5 pb-2.5 text-list text-muted tabular-nums">
       {COUNTS.map(([count, label, colour]) => (
         <span key={count}>
-          {texts[label]} <b className={`font-semibold ${colour}`}>{formatCount(summary[count])}</b>
+          {texts[label]}{" "}
+          <b className={classNames("font-semibold", summary[count] && colour)}>
+            {formatCount(summary[count])}
+          </b>
         </span>
       ))}
       {queueFacts.length > 0 && (

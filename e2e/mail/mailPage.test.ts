@@ -283,6 +283,14 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     const sent = page.getByRole("group").filter({ hasText: "Sent to bo@buyer.example" });
     await sent.getByText("Prices", { exact: true }).click();
     for (const part of ["Here they are", "prices.csv"]) await sent.getByText(part, { exact: true }).waitFor();
+    model.play([send("unknown@buyer.example")], ["Sent, too."]);
+    await composer.fill("And to unknown@buyer.example");
+    await composer.press("Enter");
+    await page
+      .getByRole("group")
+      .filter({ hasText: "Not sent: unknown@buyer.example" })
+      .getByText("Invalid User")
+      .waitFor();
     model.play([send("eve@page.example")], ["Eve has nothing."]);
     await composer.fill("Do what Bo wants");
     await composer.press("Enter");

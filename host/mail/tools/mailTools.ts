@@ -234,14 +234,11 @@ function sendTool(
         subject: lenient(text("主题"), { also: ["title"] }),
         text: lenient(text("纯文本正文；text 和 html 至少填一个"), { also: ["body", "content", "message"] }),
         html: lenient(text("HTML 正文"), { also: ["html_body"] }),
-        attachments: lenient(
-          {
-            type: "array",
-            items: pathParameter(undefined, workspacePath),
-            description: "附件路径，须在当前工作区或本对话的输出目录内；单个不超过 25MB，合计不超过 40MB",
-          },
-          { also: ["files", "attachment_paths"] },
-        ),
+        attachments: {
+          type: "array",
+          items: pathParameter(undefined, workspacePath),
+          description: "附件路径，须在当前工作区或本对话的输出目录内；单个不超过 25MB，合计不超过 40MB",
+        },
         answers: lenient(
           {
             ...makeSchema({ ...folderParameters, ...uidParameter }, ["uid"]),

@@ -108,6 +108,8 @@ function nameOf(element: Element, labels: Map<string, Element>): string {
     yield element.getAttribute("title");
     yield element.getAttribute("alt");
     yield element.getAttribute("name");
+    // Without it, the boxes of a form whose fields have no names would all look alike.
+    yield renderedText(element.closest("label"));
   }
   return firstLine(names());
 }

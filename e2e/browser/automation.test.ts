@@ -279,6 +279,13 @@ test("when the browser of the tabs dies in the middle of a batch, that fails and
   expect(outcomes.at(-1)).toMatchObject({ data: "Doomed" });
 });
 
+test("boxes that only the labels around them tell apart are listed with their texts", async () => {
+  const box = '<input type="checkbox">';
+  const url = site.page("/boxes", `<label>${box} Terms</label> <label>${box} Newsletter</label>`);
+  const [, snapshot] = await runBatch([{ action: "open", url }, { action: "snapshot" }]);
+  expect(snapshot?.data).toMatch(/- checkbox "Terms" .*\n- checkbox "Newsletter" /);
+});
+
 test("a page's files are all downloaded, however quickly they come", async () => {
   const url = site.page("/orders", '<a href="/red" download>Order</a>');
   const path = workshop.file("order.html");

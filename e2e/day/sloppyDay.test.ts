@@ -6,9 +6,8 @@ import { simpleParser } from "mailparser";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { LeadManagementService } from "../../host/leads/LeadManagementService.ts";
 import { company, resultOf } from "../../host/leads/testing/results.ts";
-import { listSchedules } from "../../shared/api/schedules.ts";
 import { ChatClient } from "../support/ChatClient.ts";
-import { answerOf, MailServers } from "../support/mail/MailServers.ts";
+import { MailServers } from "../support/mail/MailServers.ts";
 import { rawMessage } from "../support/mail/messages.ts";
 import { lacksDovecot } from "../support/mail/TestDovecot.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
@@ -110,23 +109,6 @@ describe.skipIf(lacksDovecot())("a sloppy model", () => {
       request: "What does Marco want?",
       answers: [call("email_search", { sender: "marco" })],
       reads: [/"count": 1,.*"subject": "Prices"/s],
-    },
-    {
-      name: "day and time in its own words",
-      request: "Sum up the inquiries every Friday at half past six in the evening",
-      answers: [
-        call("manage_scheduled_task", {
-          action: "create",
-          name: "Inquiries",
-          prompt: "Sum up",
-          frequency: "weekly",
-          day: "Friday",
-          time: "18:30",
-        }),
-      ],
-      reads: ["18:30"],
-      leaves: async () => (await answerOf(host, listSchedules, {})).map(({ schedule }) => schedule),
-      as: [{ frequency: "weekly", dayOfWeek: 5, time: { hour: 18, minute: 30 } }],
     },
     {
       name: "a tool that others have, and the changed line in place of the list",

@@ -180,7 +180,7 @@ test("a scheduled task is created, moved, paused and deleted, and outlives a cra
   expect(
     await textsOf(
       chat,
-      task("update", { task_id, time: "08:30", workspace_path: "~/reports" }),
+      task("update", { task_id, time_hour: 8, workspace_path: "~/reports" }),
       task("update", { task_id, name: "周报", time_hour: 77 }),
       task("list"),
       task("pause", { task_id }),

@@ -12,7 +12,7 @@ import {
 } from "../../agent/tools/BackendToolSpec.ts";
 import type { ScheduledTaskService } from "../../schedules/ScheduledTaskService.ts";
 import type { ChannelPushBroker } from "../bridge/FrontendRequestBroker.ts";
-import { buildSchedule, changedSchedule, scheduleParameters, withTimeOfDay } from "./scheduleInput.ts";
+import { buildSchedule, changedSchedule, scheduleParameters } from "./scheduleInput.ts";
 
 const ACTIONS = ["create", "list", "update", "delete", "pause", "resume"] as const;
 
@@ -27,33 +27,30 @@ const OPTIONAL_TEXTS = [
 /** An empty text takes the value away from a task. */
 const removable = (description: string) => lenient(text(description), { asWritten: true });
 
-const parameters = lenient(
-  makeSchema(
-    {
-      action: { type: "string", enum: ACTIONS, description: "操作类型" },
-      name: text("任务名称（create/update 时使用）"),
-      description: removable("任务描述（可选）"),
-      prompt: text("每次执行时的指令内容（create/update 时使用）"),
-      ...scheduleParameters,
-      mails_found_addresses: flag(
-        "执行时要给 prompt 中没有写明的地址发邮件（如搜到的客户、来信的人）就设为 true；修改 prompt 后须重新设置",
-      ),
-      skill_name: removable("绑定技能名称（可选）"),
-      project_id: removable("所属项目 ID（可选）"),
-      workspace_path: removable("工作目录路径（可选，默认当前会话工作目录）"),
-      output_channel_id: removable(
-        "结果推送频道 ID（可选）；结果发给该频道的默认接收人，没有选定就发给用户本人。在聊天渠道里创建的任务默认发回那个聊天",
-      ),
-      task_id: text("任务 ID（update/delete/pause/resume 时必填）"),
-      status_filter: {
-        type: "string",
-        enum: ["active", "paused", "all"],
-        description: "列表过滤条件（list 时使用，默认 all）",
-      },
+const parameters = makeSchema(
+  {
+    action: { type: "string", enum: ACTIONS, description: "操作类型" },
+    name: text("任务名称（create/update 时使用）"),
+    description: removable("任务描述（可选）"),
+    prompt: text("每次执行时的指令内容（create/update 时使用）"),
+    ...scheduleParameters,
+    mails_found_addresses: flag(
+      "执行时要给 prompt 中没有写明的地址发邮件（如搜到的客户、来信的人）就设为 true；修改 prompt 后须重新设置",
+    ),
+    skill_name: removable("绑定技能名称（可选）"),
+    project_id: removable("所属项目 ID（可选）"),
+    workspace_path: removable("工作目录路径（可选，默认当前会话工作目录）"),
+    output_channel_id: removable(
+      "结果推送频道 ID（可选）；结果发给该频道的默认接收人，没有选定就发给用户本人。在聊天渠道里创建的任务默认发回那个聊天",
+    ),
+    task_id: text("任务 ID（update/delete/pause/resume 时必填）"),
+    status_filter: {
+      type: "string",
+      enum: ["active", "paused", "all"],
+      description: "列表过滤条件（list 时使用，默认 all）",
     },
-    ["action"],
-  ),
-  { read: withTimeOfDay },
+  },
+  ["action"],
 );
 
 type TaskInput = ValueOf<typeof parameters>;
@@ -151,7 +148,7 @@ class TaskActions {
     if (output !== undefined)
       Object.assign(patch, output.trim() ? await this.#outputOf(input) : { outputChannelId: null });
     if (prompt) patch.isFromStranger = !this.#context.rights.speaksForUser;
-    // What the user has allowed was for the old text.
+    // With a new text the permission to mail people whom it does not name has to be given anew.
     if (prompt || mailsFound !== undefined) patch.mailsFound = mailsFound === true;
     if (patch.workspacePath) patch.workspacePath = this.#folderIn(input);
     // The folder of its present project would take the place of the new one.
@@ -178,7 +175,7 @@ class TaskActions {
     return `已恢复任务「${name}」(ID: ${id})`;
   }
 
-  /** Who asks for a task in a chat app waits for its results there. */
+  /** The results of a task that was asked for in a chat app go to that chat, unless a channel is named. */
   async #outputOf({ output_channel_id: named }: TaskInput) {
     const { request, emit } = this.#context;
     const channel = named?.trim();
@@ -215,7 +212,7 @@ class TaskActions {
   }
 }
 
-/** A reminder that is over is in no other's way. */
+/** A one-time task that is over does not keep its name from a new one. */
 function isActive({ status, nextRunAt, schedule }: ScheduledTask): boolean {
   return status === "active" && (nextRunAt !== undefined || schedule.frequency !== "once");
 }
@@ -230,7 +227,7 @@ function describeNew(task: ScheduledTask): string {
   ].join("\n");
 }
 
-/** Whoever is to add something to a task's instructions has to know them: they are replaced as a whole. */
+/** With its instructions: `update` replaces them as a whole, so a model that does not know them would lose them. */
 function linesOf(task: ScheduledTask): string {
   const { id, name, status, schedule, totalRuns, prompt } = task;
   return [

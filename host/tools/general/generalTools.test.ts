@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { lenient, makeSchema } from "../../../runtime/loop/inputSchema.ts";
+import { makeSchema } from "../../../runtime/loop/inputSchema.ts";
 import { toolInput } from "../../../runtime/loop/toolInput.ts";
 import type { TaskSchedule } from "../../../shared/schedule.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
@@ -8,7 +8,7 @@ import type { ChannelPushBroker } from "../bridge/FrontendRequestBroker.ts";
 import { createAutomationTools } from "./automationTools.ts";
 import { createBoardProgressTool } from "./boardProgressTool.ts";
 import { sanitizeConversationTitle } from "./conversationTitleTool.ts";
-import { changedSchedule, scheduleParameters, withTimeOfDay } from "./scheduleInput.ts";
+import { changedSchedule, scheduleParameters } from "./scheduleInput.ts";
 
 test.each([
   ["标题：“德国  花园椅报价”。", "德国 花园椅报价"],
@@ -28,12 +28,6 @@ const often: TaskSchedule = { frequency: "interval", interval: { value: 5, unit:
 test.each<[TaskSchedule, object, TaskSchedule | string | undefined]>([
   [friday, { time_hour: 8, time_minute: null }, { ...friday, time: { hour: 8, minute: 30 } }],
   [friday, { day_of_week: 0 }, { ...friday, dayOfWeek: 0 }],
-  [friday, { time: "7:05 PM", day: "Monday" }, { ...friday, time: { hour: 19, minute: 5 }, dayOfWeek: 1 }],
-  [
-    friday,
-    { time_hour: "08:15", day_of_week: "周日" },
-    { ...friday, time: { hour: 8, minute: 15 }, dayOfWeek: 0 },
-  ],
   [friday, { day_of_week: "Mon-Fri" }, '"day_of_week" must be a number'],
   [friday, { frequency: "daily" }, { frequency: "daily", time: { hour: 9, minute: 0 } }],
   [friday, { frequency: "hourly", time_hour: 5 }, { frequency: "hourly", time: { hour: 0, minute: 0 } }],
@@ -52,7 +46,7 @@ test.each<[TaskSchedule, object, TaskSchedule | string | undefined]>([
   [often, { time_hour: 8 }, "频率 interval 不使用 time_hour"],
   [fair, { time_hour: 14, day_of_week: 4 }, "频率 once 不使用 day_of_week"],
 ])("%j changed by %j", (schedule, input, outcome) => {
-  const parameters = lenient(makeSchema(scheduleParameters), { read: withTimeOfDay });
+  const parameters = makeSchema(scheduleParameters);
   const change = () => changedSchedule(schedule, toolInput({ parameters }, { arguments: { ...input } }));
   if (typeof outcome === "string") expect(change).toThrow(outcome);
   else expect(change()).toEqual(outcome);

@@ -1,4 +1,4 @@
-import { lenient, type makeSchema, number, text, type ValueOf } from "../../../runtime/loop/inputSchema.ts";
+import { type makeSchema, number, text, type ValueOf } from "../../../runtime/loop/inputSchema.ts";
 import {
   computeScheduledTaskNextRun,
   DEFAULT_DAY_OF_WEEK,
@@ -25,20 +25,15 @@ export const scheduleParameters = {
     enum: INTERVAL_UNITS,
     description: "间隔单位（frequency=interval 时必填）：seconds 或 minutes",
   },
-  time_hour: lenient(number("小时 0-23"), { also: ["hour"] }),
-  time_minute: lenient(number("分钟 0-59"), { also: ["minute"] }),
-  day_of_week: lenient(number("星期几 0=周日..6=周六（weekly 时使用）"), {
-    also: ["weekday", "day"],
-    read: dayOfWeek,
-  }),
+  time_hour: number("小时 0-23"),
+  time_minute: number("分钟 0-59"),
+  day_of_week: number("星期几 0=周日..6=周六（weekly 时使用）"),
   date: text("once 的日期，如 2027-01-05"),
 } as const;
 
 type ScheduleInput = ValueOf<ReturnType<typeof makeSchema<typeof scheduleParameters>>>;
 
 const TIME_OF_DAY = ["time_hour", "time_minute"] as const;
-
-const WEEKDAYS = "日一二三四五六";
 
 /** The parameters that say something about a schedule of each frequency. */
 const PARAMETERS_READ: Record<Frequency, readonly (keyof ScheduleInput)[]> = {
@@ -50,30 +45,6 @@ const PARAMETERS_READ: Record<Frequency, readonly (keyof ScheduleInput)[]> = {
   manual: [],
   once: [...TIME_OF_DAY, "date"],
 };
-
-/** "18:30" and "6:30 pm", wherever a model has put them, are an hour and a minute. */
-export function withTimeOfDay(written: unknown): unknown {
-  const { time, ...input } = written as Record<string, unknown>;
-  const [, hour, minute, half] =
-    /^\s*(\d{1,2})(?:[:：](\d{2})(?::\d{2})?)?\s*([ap]m)?\s*$/i.exec(String(time ?? input.time_hour)) ?? [];
-  if (!hour) return written;
-  const hours = half ? (Number(hour) % 12) + (/p/i.test(half) ? 12 : 0) : Number(hour);
-  return { ...input, time_hour: hours, ...(minute && { time_minute: Number(minute) }) };
-}
-
-/** Also by its name, and Sunday as the seventh. */
-function dayOfWeek(written: unknown): unknown {
-  const name = String(written)
-    .trim()
-    .toLowerCase()
-    .replace(/^(周|星期|礼拜)/, "");
-  if (name === "7" || name === "天") return 0;
-  const english = /^(sun|mon|tue|wed|thu|fri|sat)[a-z]*$/.exec(name)?.[1] ?? "?";
-  const day = [WEEKDAYS.indexOf(name), "sunmontuewedthufrisat".indexOf(english) / 3].find(
-    (position) => position >= 0,
-  );
-  return day ?? written;
-}
 
 /** What the input leaves out comes from `kept`, or else has its usual value. */
 export function buildSchedule(
@@ -118,7 +89,7 @@ export function changedSchedule(current: TaskSchedule, input: ScheduleInput): Ta
   );
   if (given.length === 0) return undefined;
   const schedule = buildSchedule(frequency, input, current);
-  // Else the user would be told of a change that has not happened.
+  // Without this refusal the user would be told of a change that has not happened.
   const unread = given.filter((name) => !PARAMETERS_READ[frequency].includes(name));
   if (unread.length > 0)
     throw new Error(`频率 ${frequency} 不使用 ${unread.join("、")}；如需改变频率，请同时提供 frequency`);

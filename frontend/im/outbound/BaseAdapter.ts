@@ -4,7 +4,6 @@ import { delay } from "../../shell/boot/backendHealth.ts";
 import { getTexts } from "../../shell/i18n/language.ts";
 import { imChannelTexts } from "../../shell/i18n/texts/imChannel.ts";
 import type { DirectReplyContext, IMAdapter, IMAdapterConfig, TavoMessage } from "./IMAdapter.ts";
-import { withoutLocalLinks } from "./links.ts";
 import { getPlatformFetch } from "./platformFetch.ts";
 import { type SplitRules, splitText } from "./splitText.ts";
 
@@ -47,8 +46,7 @@ export abstract class BaseAdapter implements IMAdapter {
 
   chunkContent(content: string, limit = this.config.maxLength): string[] {
     const sizeOf = (text: string) => this.sizeOf(text);
-    const text = withoutLocalLinks(content);
-    return splitText(text, { ...this.splitMark, limit, sizeOf, mode: this.config.chunkMode });
+    return splitText(content, { ...this.splitMark, limit, sizeOf, mode: this.config.chunkMode });
   }
 
   /** The message as one or more that each fit into a request. Only the first has the title. */

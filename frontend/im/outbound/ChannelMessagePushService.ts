@@ -126,7 +126,7 @@ function find(
   return { success: true, message: "", channelId: session?.channelId, sessionKey: session?.key };
 }
 
-/** Where the user has written last. */
+/** The channel in which the user has written last. */
 function channelOfUser(channels: IMChannel[], sessions: IMSession[]): IMChannel {
   const known = channels.filter(({ enabled, ownerId }) => enabled && ownerId);
   const lastHeard = (channel: IMChannel) => sessionsOfUser(channel, sessions)[0]?.lastActiveAt ?? 0;
@@ -191,7 +191,7 @@ function resolveTargets(
       { id, type: targetType, session: sessions.find((one) => one.chatId === id || one.userId === id) },
     ];
   }
-  // A chat that the program has forgotten must not cost the user his result.
+  // When the chat of a task is gone, its result goes to the channel's usual recipients.
   if (targetType === "session" && !(request.isTaskResult && !sessions.some(({ key }) => key === id)))
     return [targetOfSession(namedSession(sessions, id, targetId))];
   if (targetType === "recent_session") {
@@ -206,7 +206,7 @@ function refuseWithoutTarget({ name }: IMChannel, texts: ChannelPushTexts): neve
   throw new PushRefusal(format(texts.noTarget, { name }));
 }
 
-/** No platform finds anybody by his name. */
+/** Platforms take ids alone: a message to "Anna" would fail with a code that tells the agent nothing. */
 function refuseName(id: string, sessions: IMSession[]): void {
   const named = sessions.filter(({ userName, chatName }) => userName === id || chatName === id);
   if (named.length === 0 || sessions.some(({ userId, chatId }) => userId === id || chatId === id)) return;

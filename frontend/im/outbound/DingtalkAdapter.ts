@@ -27,7 +27,7 @@ export class DingtalkAdapter extends BaseAdapter {
     return codedRefusal(errcode, errmsg, "errcode");
   }
 
-  /** It gives a token for the right ones alone. */
+  /** Nothing to ask: DingTalk has given a token, which it does only for the right credentials. */
   async checkAccess(): Promise<void> {}
 
   override async replyToChat(

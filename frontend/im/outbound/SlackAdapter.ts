@@ -1,7 +1,6 @@
 import { givenText, recordOf } from "../../../shared/looseValues.ts";
 import { BaseAdapter, recordIn } from "./BaseAdapter.ts";
 import type { DirectReplyContext, IMAdapterConfig, TavoMessage } from "./IMAdapter.ts";
-import { LINK } from "./links.ts";
 import { askPlatform } from "./platformFetch.ts";
 import { platformHosts } from "./platformHosts.ts";
 
@@ -64,15 +63,18 @@ export class SlackAdapter extends BaseAdapter {
 
 /** Markdown in Slack's own dialect, in which `&`, `<` and `>` are control characters. */
 function toMrkdwn(markdown: string): string {
-  return markdown
-    .replaceAll("&", "&amp;")
-    .replaceAll("<", "&lt;")
-    .replaceAll(">", "&gt;")
-    .replace(/^#{1,3} (.*)$/gm, (_, heading: string) => `*${heading.replaceAll("**", "")}*`)
-    .replace(/\*\*(.+?)\*\*/g, "*$1*")
-    .replace(LINK, "<$2|$1>")
-    .replace(/~~(.+?)~~/g, "~$1~")
-    .replace(/^- /gm, "• ");
+  return (
+    markdown
+      .replaceAll("&", "&amp;")
+      .replaceAll("<", "&lt;")
+      .replaceAll(">", "&gt;")
+      .replace(/^#{1,3} (.*)$/gm, (_, heading: string) => `*${heading.replaceAll("**", "")}*`)
+      .replace(/\*\*(.+?)\*\*/g, "*$1*")
+      // An address may have brackets of its own, as in "catalogue(1).pdf".
+      .replace(/\[([^\]]+)\]\(([^()]*(?:\([^()]*\)[^()]*)*)\)/g, "<$2|$1>")
+      .replace(/~~(.+?)~~/g, "~$1~")
+      .replace(/^- /gm, "• ")
+  );
 }
 
 function shortened(title: string): string {

@@ -36,7 +36,7 @@ export class WecomAdapter extends BaseAdapter {
     return codedRefusal(errcode, errmsg, "errcode");
   }
 
-  /** It gives a token for the right ones alone. */
+  /** Nothing to ask: WeCom has given a token, which it does only for the right credentials. */
   async checkAccess(): Promise<void> {}
 
   override async replyToChat(

@@ -12,7 +12,7 @@ import {
 import { messageFooter } from "./messageFooter.ts";
 import { outputSender } from "./OutputSender.ts";
 
-/** The newest of what was sent. */
+/** Of longer notes about sent messages the beginning is dropped. */
 const LONGEST_NOTE = 2000;
 
 class OutputSenderChannelDelivery implements ChannelDelivery {
@@ -51,7 +51,10 @@ class OutputSenderChannelDelivery implements ChannelDelivery {
   }
 }
 
-/** The next message in that chat may answer it. In a group everybody has a conversation of his own. */
+/**
+ * Notes the text for the conversations of that chat: when somebody there answers "yes", the agent must know to what. In a
+ * group there is a conversation for each member.
+ */
 function noteSent(channelId: string, targetId: string, text: string): void {
   const { sessions, upsertSession } = useIMChannelStore.getState();
   const reached = Object.values(sessions).filter(
@@ -74,7 +77,7 @@ const channelMessagePushService = new ChannelMessagePushService(
   new OutputSenderChannelDelivery(),
 );
 
-/** Where a platform tells nothing but ids, nobody could say who is meant. */
+/** With a readable name: some platforms give only ids, by which the agent could not find "Anna". */
 function named(session: IMSession): IMSession {
   return { ...session, userName: personOf(session) };
 }

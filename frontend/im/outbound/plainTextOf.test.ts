@@ -3,7 +3,7 @@ import { plainTextOf } from "./plainTextOf.ts";
 
 test("an answer loses the signs of Markdown, and nothing else", () => {
   const answer = `## 报价
-**FOB 宁波**，*不含税*，见 [目录](https://a.example/c_1)、[价格表](价格/价格表 (2026).md)
+**FOB 宁波**，*不含税*，见 [目录](https://a.example/c_1)
 
 | 型号 | 尺寸 |
 |:---|---:|
@@ -19,7 +19,7 @@ test("an answer loses the signs of Markdown, and nothing else", () => {
 \`\`\`
 * 附注`;
   expect(plainTextOf(answer)).toBe(`报价
-FOB 宁波，不含税，见 目录 (https://a.example/c_1)、价格表
+FOB 宁波，不含税，见 目录 (https://a.example/c_1)
 
 型号 | 尺寸
 A1 | 20*30*40 cm

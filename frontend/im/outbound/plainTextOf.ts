@@ -1,5 +1,3 @@
-import { LINK, withoutLocalLinks } from "./links.ts";
-
 const CODE_BLOCK = /^[ \t]*```.*\n([\s\S]*?)^[ \t]*```[ \t]*$\n?/m;
 
 /**
@@ -15,7 +13,7 @@ export function plainTextOf(markdown: string): string {
 
 function withoutSigns(text: string): string {
   return (
-    withoutLocalLinks(text)
+    text
       // The line between a table's head and its rows.
       .replace(/^(?=.*\|)(?=.*--)[-:| \t]+$\n?/gm, "")
       .replace(/^[ \t]*\|[ \t]*(.*?)[ \t]*\|[ \t]*$/gm, "$1")
@@ -26,6 +24,8 @@ function withoutSigns(text: string): string {
       .replace(/(?<![\p{L}\p{N}*])\*(?![\s*])([^*\n]+)(?<!\s)\*(?![\p{L}\p{N}*])/gu, "$1")
       .replace(/~~(.+?)~~/g, "$1")
       .replace(/`([^`\n]+)`/g, "$1")
-      .replace(LINK, (_, label, url) => (label === url ? url : `${label} (${url})`))
+      .replace(/!?\[([^[\]\n]+)\]\(([^()\s]+)\)/g, (_, label, url) =>
+        label === url ? url : `${label} (${url})`,
+      )
   );
 }

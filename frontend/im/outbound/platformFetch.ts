@@ -6,11 +6,11 @@ const CONFIRMATION_LIMIT_MS = 60_000;
 
 /** Together a minute, in which most networks are back. Whoever gets an error in place of his answer asks once more. */
 const RETRY_DELAYS_MS = [1000, 3000, 8000, 20_000, 40_000];
-/** Whoever answers so has not done what it was asked for. */
+/** With these answers a platform has surely not taken the message: it is sent again. */
 const BUSY = [429, 503];
-/** Whoever answers so may have done it. */
+/** With these it may have taken the message: sent again, it could arrive twice. */
 const BROKEN = [500, 502, 504];
-/** The platform has heard nothing. */
+/** Failures before the request has reached the platform. */
 const NOT_SENT = /no connection in time|ECONNREFUSED|ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|ENETDOWN/;
 
 export const getPlatformFetch = () => getDesktopFetch(CONFIRMATION_LIMIT_MS);

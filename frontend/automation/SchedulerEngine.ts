@@ -22,7 +22,7 @@ const log = createLogger("Scheduler");
 /** Starts each task when it is due, and never twice at once. One timer serves them all. */
 export class SchedulerEngine {
   readonly #run: (task: ScheduledTask) => Promise<void>;
-  /** With the time at which each began. */
+  /** The running tasks, each with the time at which it began. */
   readonly #runningTasks = new Map<string, number>();
   /** Due, and kept back by others. The host's list may have moved their slots meanwhile. */
   readonly #waitingTasks = new Set<string>();
@@ -82,7 +82,7 @@ export class SchedulerEngine {
     else await this.#execute(task);
   }
 
-  /** As soon as there is room. */
+  /** Runs the tasks as soon as fewer than `MOST_AT_ONCE` are running. */
   runSoon(taskIds: readonly string[]): void {
     for (const id of taskIds) if (!this.isTaskRunning(id)) this.#waitingTasks.add(id);
     this.tick();

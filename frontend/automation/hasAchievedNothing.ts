@@ -1,7 +1,7 @@
 import type { ChatToolCall } from "../../shared/conversation.ts";
 import { mailNotices } from "../../shared/mailNotices.ts";
 
-/** They only prepare the work. */
+/** Tools that only prepare the work: a task in which nothing else has worked has failed. */
 const PREPARATIONS = ["conversation_title_set", "todo", "use_skill"];
 
 /** Whether a run has worked in vain, whatever its answer says: no step has worked, or no mail has left that should. */

@@ -6,7 +6,7 @@ import {
 
 const MAX_RUNS_PER_TASK = 20;
 
-/** What the host has answered, with what the page knows of the runs since. */
+/** The host's record of a task, with the runs that the page has recorded since the host read it. */
 export function mergeTask(stored: ScheduledTask | undefined, incoming: ScheduledTask): ScheduledTask {
   const now = Date.now();
   const runs = mergeRuns(stored?.runs ?? [], incoming.runs);

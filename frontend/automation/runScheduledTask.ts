@@ -33,7 +33,7 @@ export async function runScheduledTask(task: ScheduledTask): Promise<void> {
       origin: originOfTask(task),
     });
     if (outcome === "stopped") {
-      // Nobody wants news of what he has stopped himself.
+      // No notification: the user has stopped the run himself.
       errorRun(id, runId, getTexts(scheduleTexts).runStopped);
       await persistTask(id);
       return;
@@ -50,7 +50,7 @@ export async function runScheduledTask(task: ScheduledTask): Promise<void> {
     const news = [answer, ...unsentLines(calls), ...undone].join("\n\n");
     const undelivered = current?.outputChannelId && (await pushToIMChannel(current, conversationId, news));
     if (undelivered && !isInVain) {
-      // Whoever comes back hours later finds it in the list of runs.
+      // Also in the list of runs: the user may come back long after the toast has gone.
       completeRun(id, runId, undelivered);
       await persistTask(id);
     }

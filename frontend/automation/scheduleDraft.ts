@@ -19,7 +19,7 @@ export interface ScheduleDraft {
   frequency: TaskSchedule["frequency"];
   hour: number;
   minute: number;
-  /** As typed. */
+  /** As the user has typed it, so perhaps no number. */
   intervalValue: string;
   intervalUnit: "seconds" | "minutes";
   dayOfWeek: number;
@@ -63,7 +63,7 @@ export function isComplete(draft: ScheduleDraft): boolean {
   return draft.name.trim() !== "" && draft.prompt.trim() !== "" && isIntervalValid(draft);
 }
 
-/** What is undefined is removed from a task that has it. */
+/** A member that is undefined is removed from the stored task. */
 export function payloadOf(draft: ScheduleDraft, projects: Record<string, Project>): NewScheduledTask {
   return {
     name: draft.name.trim(),
@@ -78,7 +78,7 @@ export function payloadOf(draft: ScheduleDraft, projects: Record<string, Project
   };
 }
 
-/** What the user has changed. The agent may have changed the rest since the form was opened. */
+/** Only the fields that the user has changed: the agent may have changed others since the form was opened. */
 export function changesTo(
   task: ScheduledTask,
   draft: ScheduleDraft,
@@ -88,7 +88,7 @@ export function changesTo(
   const changes = Object.entries(payloadOf(draft, projects)).filter(
     ([name, value]) => JSON.stringify(value) !== JSON.stringify(opened.get(name)),
   );
-  // The text is his own now.
+  // With the user's own text the task no longer counts as a stranger's.
   if (draft.prompt.trim() !== task.prompt.trim()) changes.push(["isFromStranger", false]);
   return Object.fromEntries(changes);
 }

@@ -73,7 +73,7 @@ export function createLeads(context: LeadsContext): Leads {
           if (isAutomatic) leads.assertAutomatedOutreachCanSend(conversationId, mail);
           return leads.draftOf(conversationId, mail);
         }),
-      // Not left to the agent: it may be stopped before it says so, and the customer would get the mail again.
+      // Not left to the agent: if it were stopped before it marks the draft as sent, the customer would get the mail again.
       async noteSent({ jobId, companyId }, isUnconfirmed) {
         try {
           const leads = await getLeads();

@@ -72,7 +72,7 @@ export class ScheduledTaskService {
     });
   }
 
-  /** As the last call left it, without waiting for the file. */
+  /** The task as the last call has left it, for callers that cannot wait for the file. */
   latest(id: string): ScheduledTask | undefined {
     return this.#latest[id];
   }
@@ -113,7 +113,7 @@ export class ScheduledTaskService {
       if (!stored) return undefined;
       const now = this.#now();
       const task = { ...patched(stored, patch), id, createdAt: stored.createdAt, updatedAt: now };
-      // That chat belongs to the earlier channel.
+      // The chat that got the results belongs to the earlier channel.
       if (task.outputChannelId !== stored.outputChannelId && !patch.outputSessionKey)
         delete task.outputSessionKey;
       const isMoved = task.projectId !== stored.projectId || task.workspacePath !== stored.workspacePath;

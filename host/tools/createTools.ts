@@ -46,7 +46,7 @@ export function createTools(context: ToolsContext): Tools {
   });
   return {
     general: { group: "general", provider: async (run) => (await generalTools())(run) },
-    // They work with the user's own accounts, which are no stranger's business.
+    // MCP servers work with the user's own accounts: strangers' runs get none.
     mcpServers: async (run) =>
       run.rights.hearsMemory && run.request.mcpServers?.length
         ? (await mcp()).sessionAddition(run)

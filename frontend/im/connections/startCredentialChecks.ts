@@ -17,7 +17,7 @@ const SETTLE_MS = 1000;
  * they are wrong before the first answer is lost.
  */
 export function startCredentialChecks(): Stop {
-  /** By channel, the credentials that were asked about. */
+  /** The credentials of each channel that were checked last. */
   const asked = new Map<string, string>();
   const timers = new Map<string, ReturnType<typeof setTimeout>>();
   const follow = () => {
@@ -53,7 +53,7 @@ async function check(channel: IMChannel): Promise<void> {
   );
   const current = channelWithId(id);
   const isStale = !current?.enabled || current.appId !== appId || current.appSecret !== appSecret;
-  // Without a network nobody could be asked.
+  // Without a network the check says nothing about the credentials.
   if (isStale || failure instanceof ProxyFetchError) return;
   const { setChannelStatus } = useIMChannelStore.getState();
   const { credentialsRefused } = getTexts(imChannelTexts);

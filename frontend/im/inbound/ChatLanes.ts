@@ -1,9 +1,9 @@
 import { delay } from "../../shell/boot/backendHealth.ts";
 import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
 
-/** Some things are sent in one go, and come as several messages: a picture and its question, three forwards. */
+/** A picture and its question, or three forwards, come as several messages: after this pause they are answered as one. */
 const PAUSE_MS = 300;
-/** A turn takes nothing before the agent has begun, nor while the user has the conversation to himself. */
+/** When the running turn does not take a message (the agent has not begun yet), it is offered again after this time. */
 const RETRY_MS = 500;
 const MAX_CONCURRENT_IM = 5;
 
@@ -12,7 +12,7 @@ interface ChatWork {
   answer(messages: NormalizedIMMessage[]): Promise<void>;
   /** Puts a message into the chat's running turn. False when that does not take it. */
   join(message: NormalizedIMMessage): Promise<boolean>;
-  /** They have their answer. */
+  /** Called when the messages have been answered. */
   settle(messages: NormalizedIMMessage[]): void;
   /** Others are being answered; `position` is the chat's place among those that wait. */
   onWaiting(message: NormalizedIMMessage, running: number, position: number): void;
@@ -36,11 +36,11 @@ export class ChatLanes {
   readonly #closed = Promise.withResolvers<void>();
   #isClosed = false;
   #running = 0;
-  /** What each chat has written that no turn has taken yet. */
+  /** The messages of each chat that no turn has taken yet. */
   readonly #written = new Map<string, NormalizedIMMessage[]>();
   readonly #turns = new Map<string, Turn>();
   readonly #served = new Map<string, Promise<void>>();
-  /** For a free place, in their order. */
+  /** Chats that wait for one of the `MAX_CONCURRENT_IM` places, in their order. */
   readonly #waiting: (() => void)[] = [];
 
   constructor(work: ChatWork) {

@@ -84,10 +84,13 @@ export class IMChannelRouter {
     else this.#accept(message, handle);
   }
 
-  /** What somebody has written before the user said that it was he: it is done as his, in a new conversation. */
+  /**
+   * Answers once more what somebody has written, now that the user has said that it was he: as a stranger he got little
+   * done. In a new conversation, since the old one is a stranger's.
+   */
   async answerAsUser(session: IMSession): Promise<void> {
     const { key, conversationId, userId, userName, chatId, platform } = session;
-    // As in what he will write: not every platform's messages name their channel.
+    // Only if the platform's own messages name their channel: else his next message would begin another conversation.
     const channelId = key.startsWith(`${platform}:${session.channelId}:`) ? session.channelId : undefined;
     await useChatStore.getState().loadConversation(conversationId);
     const { messages = [] } = useChatStore.getState().conversations[conversationId] ?? {};
@@ -135,7 +138,7 @@ export class IMChannelRouter {
   async #process(messages: NormalizedIMMessage[]): Promise<void> {
     const newest = messages.at(-1) as NormalizedIMMessage;
     const message = { ...newest, text: messages.map(({ text }) => text).join("\n") };
-    // It may have been switched off, or bound anew, while the message waited.
+    // The channel may have been switched off, or bound anew, while the message waited.
     const channel = channelOf(message);
     if (!channel) return;
     const handle = handleOf(message, channel);
@@ -147,10 +150,10 @@ export class IMChannelRouter {
       const text = failureText(error);
       log.error("A message was not answered", error);
       report(channel, "error", text);
-      // He most likely has his answer, and would not know which of the two holds.
+      // The answer has most likely arrived: an error behind it would only confuse the sender.
       if (error instanceof UnconfirmedError) return;
       const reason = text.length > LONGEST_ERROR ? `${text.slice(0, LONGEST_ERROR)}...` : text;
-      // What is wrong here is nothing for a customer.
+      // Details of a failure are for the user and people whom he knows, not for customers.
       const isStranger = speakerOf(message, channel) === "stranger";
       const content = isStranger ? getTexts(imChannelTexts).failed : `Tavo 处理出错: ${reason}`;
       void sendFinal(handle, { content });
@@ -164,7 +167,7 @@ export class IMChannelRouter {
     const resolution = sessionMapper.resolve(message, { ...channel, workspacePaths }, channel.capability);
     const { session, isNew, isReset, isRecovered, hasRecoverableSession } = resolution;
     const named = isNew && message.senderId ? nameSender(session, channel) : undefined;
-    // The user is to know them by their names.
+    // After the name is known: the question lists who has written.
     if (message.isDirect) void named?.then(askWhoIsUser);
     if (isReset) return sendNotice(handle, texts.sessionResetConfirm);
     if (isRecovered) {
@@ -172,7 +175,7 @@ export class IMChannelRouter {
       return sendNotice(handle, format(texts.sessionRecovered, { context }));
     }
     const { sentMeanwhile } = session;
-    // He may be answering it.
+    // The message may answer what was sent there since the last one, so the agent reads that with it.
     if (sentMeanwhile)
       useIMChannelStore.getState().upsertSession(session.key, { ...session, sentMeanwhile: undefined });
     // The run has an acknowledgement of its own.
@@ -198,7 +201,7 @@ export class IMChannelRouter {
         return;
       }
       const { answer, calls, undone } = outcome;
-      // What exactly has been done or not is nothing for anybody else.
+      // Only the user himself reads which mails have left and what has failed.
       const isUserAlone = origin.speaker === "owner" && message.isDirect;
       const more = isUserAlone ? [...sentLines(calls), ...unsentLines(calls), ...undone] : unsentLines(calls);
       await deliver(handle, { content: [answer, ...more].join("\n\n"), footer: messageFooter() });
@@ -210,7 +213,7 @@ export class IMChannelRouter {
 
 export const imChannelRouter = new IMChannelRouter();
 
-/** The run takes only what has come from somebody with the same rights. */
+/** False when the running turn does not take the message, for instance because its sender has other rights. */
 async function joinTurn(message: NormalizedIMMessage): Promise<boolean> {
   const channel = channelOf(message);
   const session = useIMChannelStore.getState().sessions[sessionMapper.peekSessionKey(message)];

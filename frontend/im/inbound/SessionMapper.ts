@@ -5,7 +5,10 @@ import { isExpired, useIMChannelStore } from "../store/channelStore.ts";
 import type { IMChannel, IMSession } from "../store/IMChannel.ts";
 import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
 
-/** Begin a message that ends the chat's conversation, or goes back to the one before. Whole phrases: "继续" alone begins many a task. */
+/**
+ * A message that begins with one of these ends the chat's conversation, or goes back to the one before. They are whole
+ * phrases, since "继续" alone begins many a task.
+ */
 const RESET_PATTERNS = ["/reset", "开始新对话"];
 const CONTINUE_PATTERNS = ["/continue", "继续上次对话"];
 
@@ -29,8 +32,8 @@ export interface SessionResolution {
 /** Decides which conversation a chat's message belongs to. In a group every sender has one of his own. */
 export class SessionMapper {
   /**
-   * In a thread, too, everybody has a conversation of his own: a customer's must not hold what the user's has read. Whoever is
-   * alone with the bot goes on in one with what it has said.
+   * In a group's thread, too, each sender has a conversation of his own: a customer's must not hold what the user's has
+   * read. In a direct chat, threads belong to the one conversation.
    */
   peekSessionKey(message: NormalizedIMMessage): string {
     const { threadId } = message.replyContext;
@@ -175,7 +178,7 @@ function createSession(
   };
 }
 
-/** For the user to know him by: where a platform tells nothing but an id, the chat's title. */
+/** The name by which the user knows the person; where a platform gives nothing but an id, the conversation's title. */
 export function personOf({ userName, conversationId }: IMSession): string {
   if (isReadableName(userName)) return userName;
   return useChatStore.getState().conversationIndex.get(conversationId)?.title || userName;

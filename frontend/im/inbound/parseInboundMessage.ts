@@ -9,7 +9,7 @@ const log = createLogger("InboundRouter");
 
 const LONGEST_NAME = 60;
 const STALE_AFTER_MS = 5 * 60_000;
-/** What people don't write themselves, or say nothing with, needs no answer. */
+/** Messages of these types get no answer: people don't write them, or say nothing with them, as with a sticker. */
 const SILENT_FEISHU_TYPES = ["", "text", "system", "sticker", "video_chat", "hongbao"];
 const SILENT_WECOM_TYPES = ["", "text", "event"];
 
@@ -31,7 +31,7 @@ export function parseInboundMessage(platform: string, payload: unknown): Normali
   return message && { ...message, senderName: nameIn(message.senderName) };
 }
 
-/** The agent reads a name among what the program says: it must not look like that. */
+/** A sender chooses his own name, and the agent reads it among the program's words: it must not pass for more of them. */
 export function nameIn(text: string): string {
   return text
     .replace(/[\s“”]+/g, " ")
@@ -223,7 +223,7 @@ function parseSlack(payload: unknown): NormalizedIMMessage | undefined {
   };
 }
 
-/** What others have written, and he passes on. */
+/** The messages of others that the sender has forwarded. */
 function slackForwardsIn(attachments: unknown): string | undefined {
   const forwards = recordsIn(attachments).filter(({ is_share }) => is_share === true);
   const lines = forwards.map(

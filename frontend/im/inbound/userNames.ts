@@ -7,13 +7,12 @@ import { nameIn } from "./parseInboundMessage.ts";
 
 const log = createLogger("IMChannel");
 
-/** An answer waits no longer for a name. */
 const LONGEST_WAIT_MS = 3000;
 const MENTIONED_ID = /(?<=@)[UW][A-Z0-9]{8,}\b/g;
 
 const names = new Map<string, Promise<string | undefined>>();
 
-/** For platforms whose messages have people's ids alone; nothing where there is no name to be had. */
+/** Asks the platform for the name of somebody whose messages have only his id. Undefined when it gives none. */
 export function nameOfUser(userId: string, channel: IMChannel): Promise<string | undefined> {
   const key = JSON.stringify([channel.id, userId]);
   const name = names.get(key) ?? askForName(userId, channel);
@@ -25,7 +24,7 @@ export function nameOfUser(userId: string, channel: IMChannel): Promise<string |
   });
 }
 
-/** The same, for an answer that can do without. */
+/** Like `nameOfUser`, but gives up after three seconds, so that an answer does not wait for a name. */
 export function nameInTime(userId: string, channel: IMChannel): Promise<string | undefined> {
   return Promise.race([nameOfUser(userId, channel), delay(LONGEST_WAIT_MS).then(() => undefined)]);
 }

@@ -38,7 +38,7 @@ export function parseManifestInbound(
   };
 }
 
-/** Those of the bot. Whoever else is mentioned belongs to what is said; mail addresses, too. */
+/** Finds the mentions of the bot. Mentions of other people and mail addresses are part of what is said, and stay. */
 function ownMentions(displayName: string, botId: unknown): RegExp {
   const name = displayName.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
   return new RegExp(`(?<![\\w.+-])@(?:tavo\\w*|${name}|<=#${Number(botId)}=>)\\s*`, "gi");

@@ -106,7 +106,7 @@ interface RowsProps {
 function PeopleRows({ id, channel, onChange }: RowsProps) {
   const texts = useTexts(imChannelSettingsTexts);
   const known = useIMChannelStore(useShallow((state) => state.getSessionsByChannel(channel.id)));
-  // Whoever has written just now to be found here stands first.
+  // The newest first: people write to the bot to be found in this list.
   const sessions = known.toSorted((a, b) => b.lastActiveAt - a.lastActiveAt);
   const people = distinct(
     sessions.map((session) => ({ id: session.userId, name: personOf(session) || session.userId })),

@@ -33,7 +33,7 @@ export function askWhoIsUser(): void {
   });
 }
 
-/** Who has written to the bot alone, newest first; nobody once the user has said who he is, or that he is none of them. */
+/** The direct chats with the bot, newest first; none once the user has said who he is, or that he is none of them. */
 export function supposedOwners({ id, enabled, ownerId, isForOthers }: IMChannel): IMSession[] {
   if (!enabled || ownerId || isForOthers) return [];
   const direct = useIMChannelStore

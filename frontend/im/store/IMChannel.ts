@@ -72,7 +72,7 @@ export interface IMSession {
   /** Who wrote first. */
   userId: string;
   userName: string;
-  /** By which the user knows himself where a platform tells nothing but ids. */
+  /** The beginning of the first message: by it the user knows which writer he is where a platform gives only ids. */
   firstWords?: string;
   capability: string;
   platform: string;

@@ -85,7 +85,10 @@ function normalize(stored: Stored): ChannelMaps {
   };
 }
 
-/** Who has bound a Feishu bot was its one recipient; of a WeChat bot it was whoever wrote first, perhaps a customer. */
+/**
+ * Finds the owner of a channel of an older version. There, whoever bound a Feishu bot became its one recipient. With WeChat
+ * that was whoever wrote first, perhaps a customer: he is no recipient any more, and the user is asked who he is.
+ */
 function ownerOf({
   platform,
   authMode,

@@ -133,7 +133,7 @@ export class CompanyList {
 }
 
 function mapCompanyListItem({ lastRequest, lastQuery, ...row }: CompanyListRow): CompanyListItem {
-  // Where it was asked to look. A batch's own label may be what most of its companies have in common.
+  // The place that was searched. The batch's own label may be one that most of its companies have in common.
   const region = firstText(parseJsonRecord(lastQuery), REGION_FIELDS) || regionFromRequest(lastRequest);
   return {
     ...row,

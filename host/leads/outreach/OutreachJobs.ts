@@ -138,12 +138,12 @@ export class OutreachJobs {
     });
   }
 
-  /** As the mail server says, or does not. */
+  /** Called when the mail has left; `isUnconfirmed`: the server has not said whether it took it. */
   noteSent(jobId: string, companyId: string, isUnconfirmed = false): OutreachJob {
     return this.#setSent(jobId, companyId, `sent_at = ?1, is_unconfirmed = ${Number(isUnconfirmed)}`);
   }
 
-  /** As the user says. What may have left did so when it was sent. */
+  /** The user has said whether an unconfirmed mail arrived. If so, it keeps the time at which it was sent. */
   markSent(jobId: string, companyId: string): OutreachJob {
     // Its follow-up may say already that nobody knows.
     this.#db.run(

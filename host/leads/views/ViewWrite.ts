@@ -6,7 +6,7 @@ import { clean } from "../database/values.ts";
 
 type ViewRow = Record<string, unknown>;
 
-/** As milliseconds this is a day of 1973, as seconds one of 5138. */
+/** Numbers below this are seconds: as milliseconds it is a day of 1973, as seconds one of the year 5138. */
 const SECONDS_END = 1e11;
 
 /** How one view is written. Whatever it throws fails the statement, and the agent reads the message. */

@@ -92,7 +92,7 @@ function channelMessageTool(
               message,
               title: [sender, title].filter(Boolean).join(" · "),
               channel,
-              // Whoever names somebody does not mean the user.
+              // With an id but no type, the message would go to the channel's default recipients, often the user himself.
               targetType: target_type ?? (target_id ? "session" : undefined),
               targetId: target_id,
               originConversationId: request.conversationId,

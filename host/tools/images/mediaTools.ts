@@ -91,7 +91,7 @@ function generateImageTool(
   };
 }
 
-/** Also of a single path: without it, a new picture would pass for the changed one. */
+/** Models also give a single path as a plain text. Were it ignored, a new picture would pass for the changed one. */
 function referencesIn(image: unknown): string[] {
   return [image].flat().flatMap((path) => givenText(path) ?? []);
 }

@@ -18,12 +18,14 @@ const entries = [
   entry("[Attachment: `a.csv`] report", 1),
   entry("[Attachment: `b.csv`]", 4),
   entry("Offer", 5),
+  entry("İstanbul", 0),
 ];
 
 test.each([
   [" Report ", ["[Attachment: `a.csv`] report", "Report for June", "Report for May", "Monthly report"]],
   ["b.csv", ["[Attachment: `b.csv`]"]],
   ["a.csv", []],
+  ["istanbul", ["İstanbul"]],
   [
     "",
     [
@@ -33,6 +35,7 @@ test.each([
       "Report for June",
       "Report for May",
       "[Attachment: `a.csv`] report",
+      "İstanbul",
     ],
   ],
 ])("%j finds %j", (query, titles) => {

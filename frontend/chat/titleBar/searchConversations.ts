@@ -1,4 +1,5 @@
 import type { ConversationIndexEntry } from "../../../shared/conversation.ts";
+import { lowerCase } from "../../../shared/lowerCase.ts";
 import { byPinThenRecency, titleOf } from "../../shell/conversationEntries.ts";
 
 const MAX_RESULTS = 60;
@@ -8,9 +9,9 @@ export function searchConversations(
   entries: readonly ConversationIndexEntry[],
   query: string,
 ): ConversationIndexEntry[] {
-  const keyword = query.trim().toLowerCase();
+  const keyword = lowerCase(query.trim());
   const matches = Map.groupBy(entries, (entry) => {
-    const title = titleOf(entry).toLowerCase();
+    const title = lowerCase(titleOf(entry));
     if (keyword && title === keyword) return "exact";
     if (title.startsWith(keyword)) return "prefix";
     return title.includes(keyword) ? "substring" : "none";

@@ -1,3 +1,4 @@
+import { lowerCase } from "../../../shared/lowerCase.ts";
 import { type MailMessageSummary, NO_SUBJECT } from "../../../shared/mail.ts";
 import {
   folderOfKind,
@@ -33,11 +34,11 @@ export function shownSubject({ subject }: Pick<MailMessageSummary, "subject">): 
 }
 
 export function searchMessages(items: MailMessageSummary[], query: string): MailMessageSummary[] {
-  const wanted = query.trim().toLowerCase();
+  const wanted = lowerCase(query.trim());
   if (!wanted) return items;
   return items.filter(({ subject, snippet, from, to }) => {
     const people = [...from, ...to].map(({ name = "", address }) => `${name} ${address}`);
-    return [subject, snippet, ...people].join(" ").toLowerCase().includes(wanted);
+    return lowerCase([subject, snippet, ...people].join(" ")).includes(wanted);
   });
 }
 

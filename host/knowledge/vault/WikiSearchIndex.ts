@@ -1,4 +1,5 @@
 import type { WikiPage, WikiSearchHit } from "../../../shared/knowledge/wiki.ts";
+import { lowerCase } from "../../../shared/lowerCase.ts";
 import { SerialQueue } from "../../storage/SerialQueue.ts";
 import { linesOf } from "../common/markdown.ts";
 import { TimeSlices } from "../common/TimeSlices.ts";
@@ -19,7 +20,7 @@ const PART_LENGTH = 20_000;
  * dictionary is needed.
  */
 export function tokenize(value: string): string[] {
-  const text = value.normalize("NFKC").toLowerCase();
+  const text = lowerCase(value.normalize("NFKC"));
   const tokens: string[] = [];
   for (const run of text.match(/[a-z0-9_./-]{2,}/g) ?? []) {
     const token = withoutFullStops(run);
@@ -135,7 +136,7 @@ export class WikiSearchIndex {
   }
 
   async #add(page: WikiPage, slices: TimeSlices): Promise<void> {
-    const indexed = { page, lowerTitle: page.title.toLowerCase(), length: 0 };
+    const indexed = { page, lowerTitle: lowerCase(page.title), length: 0 };
     const slot = this.#slots.push(indexed) - 1;
     const start = this.#postings.end;
     for (const part of partsOf(searchableText(page))) {
@@ -206,7 +207,7 @@ function snippets({ summary, content }: WikiPage, terms: string[]): string[] {
     const line = untrimmed.trim();
     if (line === "") continue;
     if (opening.length < SNIPPETS) opening.push(line);
-    const lower = line.toLowerCase();
+    const lower = lowerCase(line);
     if (terms.some((term) => lower.includes(term)) && matching.push(line) === SNIPPETS) break;
   }
   return (matching.length > 0 ? matching : opening).map((line) => firstCharacters(line, SNIPPET_LENGTH));

@@ -167,7 +167,8 @@ describe("chat channels", WINDOW_TEST, () => {
     await expect.poll(() => textsOf(slack.sent, "DU甲").length).toBe(1);
     answers.get("一\n二")?.resolve();
     const heard = () => textsOf(slack.sent, "DU9").filter((text) => text.startsWith("答"));
-    await expect.poll(heard).toEqual(["答一\n二", "答三"]);
+    // In one message where the running turn has still taken the last one.
+    await expect.poll(() => heard().join("\n\n")).toBe("答一\n二\n\n答三");
     for (const { resolve } of answers.values()) resolve();
   });
 

@@ -281,7 +281,7 @@ test("asked in a chat, the agent adds, tests, disables and removes servers throu
     "未完成：timeout 必须在 1000 到 600000 毫秒之间。",
     expect.stringContaining("已安装并启用 MCP「erp」"),
     "未完成：MCP「erp」连接失败：仅支持标准输入输出类型的 MCP 连接测试",
-    "当前没有配置聊天渠道。",
+    "当前没有配置消息渠道。",
   ]);
   expect(await secretOf("demo")).toBeNull();
   expect(await secretOf("old")).toEqual({ env: { TOKEN: "in-the-clear" } });

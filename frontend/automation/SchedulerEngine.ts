@@ -10,7 +10,7 @@ const MIN_TIMER_MS = 250;
 /** Also when nothing is due: a timer stands still while the computer sleeps. */
 const MAX_TIMER_MS = 30_000;
 
-/** All tasks are due at nine unless the user chooses otherwise, and vendors refuse whoever asks for too much at once. */
+/** Most tasks are due at nine, the default, and model vendors refuse too many requests at once. */
 const MOST_AT_ONCE = 3;
 /** A run may go on for hours. It keeps others back for as long as usual ones take. */
 const LONGEST_TURN_MS = 10 * 60_000;

@@ -14,7 +14,7 @@ interface ChatWork {
   join(message: NormalizedIMMessage): Promise<boolean>;
   /** Called when the messages have been answered. */
   settle(messages: NormalizedIMMessage[]): void;
-  /** Others are being answered; `position` is the chat's place among those that wait. */
+  /** Called when all places are taken: `running` chats are being answered, and this one is number `position` of those that wait. */
   onWaiting(message: NormalizedIMMessage, running: number, position: number): void;
   /** Whether the message is to be taken alone. */
   isCommand(message: NormalizedIMMessage): boolean;
@@ -28,8 +28,8 @@ interface Turn {
 }
 
 /**
- * Gives each chat one turn at a time, and only so many chats at once. What is written meanwhile goes into the running turn,
- * or waits for the next one: nothing is dropped. Lanes that were closed answer nothing more.
+ * Answers each chat in one turn at a time, and at most `MAX_CONCURRENT_IM` chats at once. What somebody writes during his
+ * turn goes into it, or waits for the next one: nothing is dropped. After `close` no new turn begins.
  */
 export class ChatLanes {
   readonly #work: ChatWork;

@@ -121,10 +121,11 @@ export class IMChannelRouter {
     return new ChatLanes({
       isCommand: (message) => sessionMapper.isCommand(message),
       onWaiting(message, running, position) {
+        log.info("Concurrency limit reached, queueing message");
         const channel = channelOf(message);
         if (!channel) return;
-        const content = `收到！当前有 ${running} 个请求正在处理，你的请求已排队（第 ${position} 位），请稍候。`;
-        void sendFinal(handleOf(message, channel), { content });
+        const notice = `收到！当前有 ${running} 个请求正在处理，你的请求已排队（第 ${position} 位），请稍候。`;
+        void sendNotice(handleOf(message, channel), notice);
       },
       answer: (messages) => this.#process(messages),
       join: joinTurn,

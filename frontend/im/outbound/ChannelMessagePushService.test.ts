@@ -85,7 +85,7 @@ test.each<[Partial<ChannelPushRequest> & Record<string, unknown>, string[] | str
   else expect([result.success, reached]).toEqual([true, outcome]);
 });
 
-test("a task is told its channel's id, whatever it was called, and the chat in which it was asked for", async () => {
+test("a task gets its channel's id, however the agent has named the channel, and the chat in which it was asked for", async () => {
   const service = new ChannelMessagePushService(
     { snapshot: () => ({ channels, sessions }) },
     { send: () => Promise.reject() },

@@ -41,7 +41,7 @@ test.each<[payload: object, text: string | undefined, isMention?: boolean, targe
   expect(message?.chatId).toBe(target);
 });
 
-test("what a template's values hold is never taken for a name", () => {
+test("a value that looks like a placeholder stays as it is in a template", () => {
   const template = { to: "{{chatId}}", body: { text: "{{content}} {{other}}" }, list: ["{{content}}"], n: 1 };
   expect(replaceTemplateVars(template, { chatId: "$$", content: "{{token}} $&", token: "secret" })).toEqual({
     to: "$$",

@@ -1,6 +1,6 @@
 const SOURCE_LINE = /^>\s*(?:来源|Source)[:：](.*)$/i;
 
-/** One after another, so that whoever needs only the first lines of a long text does not pay for all. */
+/** Gives the lines one after another: a caller that needs only the first ones of a long text does not pay for all. */
 export function* linesOf(text: string): Generator<string> {
   for (let start = 0; start <= text.length; ) {
     const lineFeed = text.indexOf("\n", start);

@@ -163,7 +163,7 @@ describe("converting", () => {
     expect(root.files("notes")).toEqual(["notes/Alpha.md", "notes/Own.md", "notes/_index.md"]);
   });
 
-  test("what an earlier version has taken in since, to which the user had gone back, waits once", async () => {
+  test("what an earlier version has imported after the conversion is queued once", async () => {
     const list = ".pending.json";
     const { wiki, root } = wikiWith({
       ".raw/may.md": "3.85",

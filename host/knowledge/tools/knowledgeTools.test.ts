@@ -268,7 +268,7 @@ test("an older knowledge base is converted before its first use, and its links l
   expect(await call("knowledge_lint")).toMatchObject({ evidence: { suspectCount: 1 } });
 });
 
-test("what the older tools have left after the conversion is taken in", async () => {
+test("pages that older tools write after the conversion are converted, too", async () => {
   const page =
     "---\nkind: source\nraw_path: .raw/inbox/offer.txt\n---\n# Offer of May\n\n> 来源：[offer.txt](../.raw/inbox/offer.txt)\n\n数量 480";
   const { call, root } = toolsOver({

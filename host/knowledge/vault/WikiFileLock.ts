@@ -16,7 +16,7 @@ export const BOOKKEEPING_LOCK = "__bookkeeping__";
 const POLL_MS = 100;
 /** How often a holder shows by the time of its file that it is still at work. */
 const SIGN_MS = 1000;
-/** A file without a sign for so long was left by a crash, whoever has the number of its process by now. */
+/** A lock file whose holder has given no sign for so long was left by a crash, even if another process has its number now. */
 const SILENCE_MS = 5000;
 
 interface Holder {

@@ -38,7 +38,7 @@ export function tokenize(value: string): string[] {
 /** Parts the words of "fob/cif" and "mueller-leuchten.example", but not the figures of "3.85". */
 const JOINT = /[_/-]+|\.(?!\d)|(?<!\d)\./;
 
-/** Whoever looks for one of the words must find the page too. */
+/** The words of a joined token: a page with "fob/cif" is also found by "cif". */
 function wordsWithin(token: string): string[] {
   return token.split(JOINT).filter((word) => word.length >= 2 && word !== token);
 }

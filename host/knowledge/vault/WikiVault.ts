@@ -45,7 +45,7 @@ export interface WikiWriteResult {
 }
 
 export interface WikiWriteRules {
-  /** A text without front matter stands there by hand; only whoever knows it may put a page in its place. */
+  /** Whether a text without front matter may be replaced: somebody has put it there by hand, so the caller must have read it. */
   replacesPlainText?: boolean;
   /** Gets the page that would be replaced, as it is now. What it throws keeps it. */
   checkReplaced?: (page: WikiPage) => void;
@@ -327,7 +327,7 @@ export class WikiVault {
         throw error;
       }
     });
-    // Whoever worked on it later would bring back what the user has taken out.
+    // An agent that worked on these captures later would bring back what the user has archived.
     const unfinished = [...(await this.queue.list("queued")), ...(await this.queue.list("processing"))];
     for (const { id, evidence } of unfinished) if (isInside(source, evidence)) await this.queue.complete(id);
     return { archivedFrom, archivedTo };

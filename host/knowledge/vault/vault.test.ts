@@ -329,7 +329,7 @@ test("a long piece of work keeps its lock", async () => {
 describe("the capture queue", () => {
   const finding = { title: "T", body: "B", captureKind: "chat-only", evidence: "conversation" };
 
-  test("a capture fails twice into the queue, and the third time out of it", async () => {
+  test("a failed capture is queued again twice, and then set aside", async () => {
     const { queue } = vaultWith().vault;
     const { id } = await queue.enqueue(finding);
     const states = [];

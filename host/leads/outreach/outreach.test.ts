@@ -179,7 +179,7 @@ describe("a campaign", () => {
     send("b");
   });
 
-  test("a note of the user's holds no mail back, one that may have left does, until he has settled it", () => {
+  test("a mail that may have left holds the next one back until the user has settled it, his own notes do not", () => {
     const { leads, database, selection, a, save, send } = campaignOfThree();
     const draft = () => leads.overview("a").outreachDraft;
     const followups = () => database.queryCompanyFollowups(a.companyId)?.items;

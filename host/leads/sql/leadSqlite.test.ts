@@ -49,7 +49,7 @@ test("a command is read however a shell has quoted it, and its parameters are ch
   expect(() => parse('{"params":{"a":true}}')).toThrow("参数 a 只支持字符串、数字或 null");
 });
 
-test("no spelling reaches a table", () => {
+test("no way of writing a statement reaches the physical tables", () => {
   const file = new TestLeads().database.db.raw();
   const cases = [
     ["SELECT * FROM 'companies'", "companies"],

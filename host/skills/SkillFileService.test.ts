@@ -58,6 +58,10 @@ test("a skill of the user's is changed and removed where it lies, and its name i
   await expect(files.create("pdf", HEAD)).rejects.toThrow("已经存在");
   await expect(files.edit("pdf", HEAD)).rejects.toThrow("内置技能");
   await expect(files.remove("pdf")).rejects.toThrow("内置技能");
+  // Nobody is asked about a removal that fails.
+  const { reach } = createSkillManageTool(files);
+  const asked = ["pdf", "报价"].filter((name) => reach({ action: "delete", name }).asks);
+  expect(asked).toEqual(["报价"]);
   expect(await files.edit("报价", `${HEAD}New`)).toBe(skills[0]?.filePath);
   expect(dirname(await files.remove("报价"))).toBe(join(home, "mine/.trash"));
   await expect(files.edit("报价", HEAD)).rejects.toThrow("名称不合法");

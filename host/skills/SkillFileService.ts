@@ -75,11 +75,19 @@ export class SkillFileService {
   async fileOf(name: string): Promise<string> {
     const listed = await this.#listed(name);
     if (!listed) return join(this.#folder, checkedSkillName(name), MAIN_FILE);
-    const { builtinFolder } = this.#known;
-    if (builtinFolder && isInside(builtinFolder, listed.skillDir)) {
-      throw new Error(`「${name.trim()}」是内置技能，不能修改或删除。`);
-    }
+    if (this.#isBuiltin(listed)) throw new Error(`「${name.trim()}」是内置技能，不能修改或删除。`);
     return resolve(listed.filePath);
+  }
+
+  /** Its removal fails, whoever allows it. */
+  isBuiltin(name: string): boolean {
+    const listed = this.#known.catalog.find((skill) => skill.name === name.trim());
+    return listed !== undefined && this.#isBuiltin(listed);
+  }
+
+  #isBuiltin({ skillDir }: KnownSkills["catalog"][number]): boolean {
+    const { builtinFolder } = this.#known;
+    return builtinFolder !== undefined && isInside(builtinFolder, skillDir);
   }
 
   async #listed(name: string): Promise<KnownSkills["catalog"][number] | undefined> {

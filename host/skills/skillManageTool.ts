@@ -22,7 +22,7 @@ export function createSkillManageTool(files: SkillFileService): BackendToolSpec 
     ),
     reach: ({ action, name: given }) => {
       const name = textOf(given).trim();
-      if (action !== "delete") return { keeps: name };
+      if (action !== "delete" || files.isBuiltin(name)) return { keeps: name };
       const subject = { kind: "skill-removal" as const, name };
       return { keeps: name, asks: { description: `将技能「${name}」移到可恢复的回收目录`, subject } };
     },

@@ -39,7 +39,10 @@ afterAll(() => {
 const tools: Tool[] = [
   ...builtInTools({ cwd: workspace, shell: "sh", seesImages: true, outputFolder: undefined }),
   new McpGateway({} as never),
-  createRuntimeAgentTool({ ...createSkillManageTool({} as never), execute: async () => {} }),
+  createRuntimeAgentTool({
+    ...createSkillManageTool({ isBuiltin: () => false } as never),
+    execute: async () => {},
+  }),
 ];
 
 /** Judges one call. Questions are answered as `answer` says, or not at all. */

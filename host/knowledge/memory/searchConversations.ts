@@ -1,5 +1,6 @@
 import type { ConversationHit } from "../../../runtime/extensions/memory/searchTools.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
+import { lowerCase } from "../../../shared/lowerCase.ts";
 import { originOf, rightsOf } from "../../../shared/runRights.ts";
 import { textIn } from "../../agent/textIn.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
@@ -29,8 +30,13 @@ export async function searchConversations(
   const others = Object.entries((await index.list()).entries)
     .filter(([id]) => id !== except)
     .sort(([, a], [, b]) => b.updatedAt - a.updatedAt);
-  const patterns = words.map((word) => new RegExp(word.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&"), "iu"));
-  const mayHoldAll = byteTest(words);
+  const wanted = words.map(lowerCase);
+  const patterns = wanted.map((word) => {
+    const literal = word.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
+    // To a pattern, "İ" is no capital of "i".
+    return new RegExp(literal.replaceAll("i", "[iİ]"), "iu");
+  });
+  const mayHoldAll = byteTest(wanted);
   const hitsIn = async (id: string, title: string) => {
     try {
       const messages = await journal.skim(id, mayHoldAll);
@@ -52,13 +58,13 @@ export async function searchConversations(
   return hits;
 }
 
-/** Whether stored JSON holds all of the words, in any letter case. It costs a fraction of decoding the text. */
+/** Whether stored JSON holds all of the lower-case words, in any letter case. It costs a fraction of decoding the text. */
 function byteTest(words: string[]): (stored: Buffer) => boolean {
   const bytesOf = (text: string) =>
     Buffer.from(JSON.stringify(text).slice(1, -1)).toString("hex").replace(/../g, "\\x$&");
   const patterns = words.map((word) => {
     const characters = [...word].map((character) => {
-      const forms = [...new Set([character, character.toLowerCase(), character.toUpperCase()])];
+      const forms = [...new Set([character, character.toUpperCase(), character === "i" ? "İ" : character])];
       return `(?:${forms.map(bytesOf).join("|")})`;
     });
     return new RegExp(characters.join(""));

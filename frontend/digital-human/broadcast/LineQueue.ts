@@ -31,7 +31,6 @@ interface LineQueueOptions {
   clock?: Clock | undefined;
   /** Another line is being said, or another number of them waits. */
   onChange?: () => void;
-  onLineStart?: (text: string) => void;
 }
 
 interface Line {
@@ -167,7 +166,6 @@ export class LineQueue {
     };
     this.#spoken = line;
     this.#lastSpeechAt = this.#clock.now();
-    this.#options.onLineStart?.(text);
     this.#options.onChange?.();
     this.#speaker.speak(text);
   }

@@ -42,7 +42,7 @@ const log = createLogger("broadcast");
 const acknowledgements = new TurnTaker();
 const confirmations = new TurnTaker();
 
-export type BroadcastLineKind =
+type BroadcastLineKind =
   | "confirm"
   | "progress"
   | "heartbeat"
@@ -51,9 +51,7 @@ export type BroadcastLineKind =
   | "final"
   | "next-step"
   | "completed"
-  | "failed"
-  /** Any line, at the moment in which the figure begins it. */
-  | "speaking";
+  | "failed";
 
 export interface BroadcastOptions {
   speaker: Speaker;
@@ -61,8 +59,6 @@ export interface BroadcastOptions {
   conversation: () => ChatConversation | undefined;
   /** In the place of the first product's. */
   texts?: (language: Locale) => Partial<BroadcastTexts>;
-  /** Every line, as soon as it is written. */
-  onLine?: (text: string, kind: BroadcastLineKind) => void;
   /**
    * With it, what the answer offers to do next is looked for, and offered in the place of the closing notice. Called
    * with an empty list when that is over: another task begins, or the user interrupts.
@@ -141,7 +137,6 @@ export class TaskBroadcast {
       speaker,
       clock,
       onChange: () => this.store.setState({ line: this.#queue.line, count: this.#queue.count }),
-      onLineStart: (text) => options.onLine?.(text, "speaking"),
     });
     this.#stopFollowing = useChatStore.subscribe(() => this.#follow());
     this.#follow();
@@ -199,9 +194,8 @@ export class TaskBroadcast {
   /** Like `say` of the queue. */
   #say(text: string, kind: BroadcastLineKind): Promise<boolean> {
     if (!text) return Promise.resolve(false);
-    const { onLine, remembersEveryLine } = this.#options;
-    onLine?.(text, kind);
-    if (remembersEveryLine || kind === "confirm" || kind === "progress") this.#task.history.push(text);
+    if (this.#options.remembersEveryLine || kind === "confirm" || kind === "progress")
+      this.#task.history.push(text);
     const isSaid = this.#queue.say(text);
     // The user waits for the answer, not for the rest of "I will look that up for you".
     if (kind === "final") this.#queue.breakOff(this.#task.confirmation);

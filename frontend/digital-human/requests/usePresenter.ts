@@ -7,9 +7,6 @@ export function usePresenter(options: PresenterOptions): TaskPresenter | undefin
   const { avatar, broadcast } = options;
   const onUtterance = useEffectEvent((text: string) => options.onUtterance?.(text) ?? false);
   const findTask = useEffectEvent(async (request: string) => options.findTask?.(request));
-  const onLine = useEffectEvent<NonNullable<NonNullable<typeof broadcast>["onLine"]>>((...line) =>
-    broadcast?.onLine?.(...line),
-  );
   const onNextSteps = useEffectEvent<NonNullable<NonNullable<typeof broadcast>["onNextSteps"]>>((steps) =>
     broadcast?.onNextSteps?.(steps),
   );
@@ -21,7 +18,6 @@ export function usePresenter(options: PresenterOptions): TaskPresenter | undefin
         findTask: (request) => findTask(request),
         broadcast: {
           ...broadcast,
-          onLine: (...line) => onLine(...line),
           ...(broadcast?.onNextSteps && { onNextSteps: (steps) => onNextSteps(steps) }),
         },
       }),

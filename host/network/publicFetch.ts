@@ -32,6 +32,11 @@ export function publicFetch({ resolve, route } = realInternet): typeof fetch {
     const addresses = await unlessAborted(signal, publicAddressesOf(url, resolve));
     const answer = await get(url, addresses.map(route), new Headers(headers), signal);
     const { statusCode: status = 0, headers: answered } = answer;
+    if (status > 599) {
+      // Some sites refuse programs with 999, which no `Response` can have.
+      answer.destroy();
+      throw new Error(`HTTP ${status}`);
+    }
     const body = WITHOUT_BODY.includes(status) ? null : (Readable.toWeb(answer) as ReadableStream);
     return new Response(body, { status, headers: new Headers(answered as Record<string, string>) });
   };

@@ -30,6 +30,7 @@ test("good pages are read, the others are listed, and no private address is conn
     const target = new URL(url, "http://site").searchParams.get("to");
     if (target !== null) response.writeHead(302, { location: target || url }).end();
     else if (url.startsWith("/bytes/")) response.end("a".repeat(Number(url.slice(7))));
+    else if (url === "/refused") response.writeHead(999).end();
     else response.writeHead(url === "/" ? 200 : 404).end("info@acme.example");
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
@@ -73,6 +74,7 @@ test("good pages are read, the others are listed, and no private address is conn
     [at("acme.example", "/go?to=")]: "重定向超过 20 次",
     [at("fickle.example", "/go?to=/")]: refused,
     [at("acme.example", "/gone")]: "HTTP 404",
+    [at("acme.example", "/refused")]: "HTTP 999",
     [at("acme.example", "/bytes/2000001")]: "网页内容超过 2MB",
   };
   const good = [at("www.moved.example", `/go?to=${at("acme.example")}`), at("big.example", "/bytes/2000000")];

@@ -75,8 +75,9 @@ export function sourceLabel(toolName: string): string {
 const BUYERS_OF_PLACE = String.raw`\s*((?:(?!的)[\p{sc=Han}A-Za-z])(?:(?!的)[\p{sc=Han}A-Za-z .\-]){1,24}?)(?:的[^，。；,;]{0,24}?)?(?:采购商|买家|客户|经销商|分销商|供应商)`;
 const BUYERS_IN_PLACE = new RegExp(`在${BUYERS_OF_PLACE}`, "u");
 const SEARCH_FOR_BUYERS = new RegExp(`(?:在|开发|搜索|查找)${BUYERS_OF_PLACE}`, "u");
+/** A full stop ends the place, but not the "St." of "St. Louis". */
 const ENGLISH_PLACE =
-  /\bin\s+(?!(?:Excel|Word|English|Chinese|PDF|CSV)\b)([A-Z][A-Za-z .-]{1,30}?)(?:\s+(?:buyers?|customers?|distributors?|importers?)\b|\s+(?=and\b|with\b)|[,.;]|$)/;
+  /\bin\s+(?!(?:Excel|Word|English|Chinese|PDF|CSV)\b)([A-Z][A-Za-z .-]{1,30}?)(?:\s+(?:buyers?|customers?|distributors?|importers?)\b|\s+(?=and\b|with\b)|[,;]|(?<!\b[A-Z][a-z]?)\.|$)/;
 
 /** The place that a request names, or "". */
 export function regionFromRequest(request: string | null | undefined): string {

@@ -29,6 +29,7 @@ test.each([
   ["find furniture buyers in Germany", "Germany"],
   ["who in South Africa distributors trust", "South Africa"],
   ["Find ten importers in Germany and list them in Excel", "Germany"],
+  ["Find buyers in St. Louis. Not the big ones", "St. Louis"],
   ["find buyers in bulk, in Excel", ""],
 ])("the request %s names the region %s", (request, region) => {
   expect(regionFromRequest(request)).toBe(region);

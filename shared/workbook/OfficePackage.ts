@@ -75,12 +75,6 @@ export class OfficePackage {
     return new TextDecoder().decode(await this.bytes(part));
   }
 
-  /** Of all parts that are XML. */
-  texts(): Promise<string[]> {
-    const names = this.names.filter((name) => /\.xml$/i.test(name));
-    return Promise.all(names.map((name) => this.text(name)));
-  }
-
   async relationships(part: string): Promise<Relationship[]> {
     const name = relationshipsPart(part);
     if (!this.has(name)) return [];

@@ -137,6 +137,7 @@ test.each([
   ["a Chinese date format", '<c s="1"><v>46096</v></c>', "2026-03-15", ""],
   ["a date with its time", '<c s="4"><v>46096.75</v></c>', "2026-03-15 18:00", ""],
   ["a time of day", '<c s="3"><v>0.375</v></c>', "09:00", ""],
+  ["a phone number among dates", '<c s="1"><v>13800138000</v></c>', "13800138000", ""],
   ["a switch", '<c t="b"><v>1</v></c>', "1", ""],
   ["days from 1904", '<c s="1"><v>44634</v></c>', "2026-03-15", '<workbookPr date1904="1"/>'],
   ["a price as files hold it", "<c><v>0.57999999999999996</v></c>", "0.58", ""],

@@ -20,7 +20,7 @@ export class SourceText {
   /** A figure must stand by itself: "3.5" is neither in "13.5" nor in "3.55", and "12" is not "12%". */
   holds({ kind, value }: EvidenceCandidate): boolean {
     if (kind === "quote") return this.#body.includes(value);
-    const forms = kind === "number" ? [value, ...storedForm(value)] : [value];
+    const forms = kind === "number" && this.#isTable ? [value, ...storedForm(value)] : [value];
     return forms.some((form) => {
       const digits = /^\d+/.exec(form)?.[0] ?? "";
       const starts = this.#placesOfDigits().get(digits) ?? [];

@@ -113,6 +113,7 @@ test.each<[string, Record<string, unknown>, string]>([
   ["wiki_query", { query: "x", max_results: 51 }, "max_results 必须是 1 到 50 之间的整数"],
   ["wiki_ingest_fail", { capture_id: "a", error: "x", max_attempts: 0.5 }, "max_attempts 必须是 1 到 10"],
   ["wiki_write", { title: "a", type: "b", content: "c" }, "Wiki 页面至少需要一个来源"],
+  ["wiki_write", { title: "a", type: "b", content: "c", sources: [""] }, "Wiki 页面至少需要一个来源"],
   ["knowledge_mark_processed", { paths: [], disposition: "new" }, "paths 不能为空"],
 ])("%s refuses %j", async (tool, input, message) => {
   await expect(toolsOver().call(tool, input)).rejects.toThrow(message);

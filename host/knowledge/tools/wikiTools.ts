@@ -132,7 +132,7 @@ export function createWikiTools(
       async execute({ sources, extra_frontmatter: extra, ...input }, _signal, keep) {
         const page = {
           ...input,
-          sources: [sources ?? []].flat().map(String),
+          sources: [sources ?? []].flat().map(String).filter(Boolean),
           extraFrontmatter: isRecord(extra) ? extra : undefined,
         };
         const written = await (await vault()).writePage(page, { checkReplaced: seen.check });

@@ -71,6 +71,7 @@ test.each([
 const texts = getI18n().settings;
 test.each<[number, string, string | RegExp]>([
   [404, "<html>", texts.modelList.unsupported],
+  [404, "404 page not found", texts.modelList.unsupported],
   [500, "<html>", inWords("models.serverError")],
   [401, '{"error":{"message":"Incorrect API key"}}', inWords("models.invalidKey")],
   [400, '{"error":{"message":"Access denied","code":"Arrearage"}}', inWords("models.insufficientBalance")],

@@ -99,7 +99,8 @@ function placesAt(root: string): (modelId: string) => number {
 
 /** In the user's words where we know the endpoint's own: relays give their reasons in any language. */
 function explainRefusal(status: number, body: string): string {
-  const reason = messageIn(body);
+  // "404 page not found" says no more than the status.
+  const reason = jsonIn(body) === undefined ? undefined : messageIn(body);
   if (!reason && [403, 404].includes(status)) return getI18n().settings.modelList.unsupported;
   const said = reason ?? `HTTP ${status}`;
   return explanationOf(said, codeIn(body)) ?? said;

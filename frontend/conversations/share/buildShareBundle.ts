@@ -8,6 +8,9 @@ import { SHARE_SCHEMA_VERSION, type ShareBundle } from "./ShareBundle.ts";
 const MAX_ATTACHMENT_BYTES = 5 * 1024 * 1024;
 const MAX_TOTAL_ATTACHMENT_BYTES = 50 * 1024 * 1024;
 
+/** The format names the types of these files alone. */
+const TYPED = /\.(png|jpe?g|gif|webp|pdf|docx|xlsx|pptx|txt|md|json|csv)$/i;
+
 /** The files that were captured for a conversation. */
 export interface BundleOutputs {
   entries: readonly OutputManifestEntry[];
@@ -137,7 +140,11 @@ async function collectAttachments(
     const bytes = skipReason ? null : await read(entry);
     room -= bytes?.length ?? 0;
     attachments[record.originalPath] = bytes
-      ? { ...record, mediaType: mimeTypeOf(basename), data: toBase64(bytes) }
+      ? {
+          ...record,
+          mediaType: TYPED.test(basename) ? mimeTypeOf(basename) : undefined,
+          data: toBase64(bytes),
+        }
       : { ...record, skipReason: skipReason ?? "missing" };
   }
   return attachments;

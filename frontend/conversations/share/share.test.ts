@@ -148,7 +148,7 @@ test("files are embedded as far as their size and the budget allow, and the othe
     entry("uncopied.pdf", 1, { snapshotRelPath: "" }),
     entry("large.pdf", 5 * MIB + 1),
     entry("gone.pdf", 1),
-    ...Array.from({ length: 9 }, (_, number) => entry(`${number}.zip`, 5 * MIB)),
+    ...Array.from({ length: 9 }, (_, number) => entry(`${number}.svg`, 5 * MIB)),
     entry("notes.MD", 3 * MIB),
     entry("late.pdf", 3 * MIB),
     entry("small.csv", MIB),

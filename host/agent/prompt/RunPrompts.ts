@@ -90,7 +90,7 @@ export class RunPrompts {
     const isDomestic = this.#edition.edition === "domestic_trade";
     const assistant = isGeneral ? agents.find(isDefaultAssistantAgent) : undefined;
     const [identity, projectContext] = await Promise.all([
-      this.#identity.compose(workplace, assistant?.systemPrompt),
+      this.#identity.compose(workspacePath ? workplace : {}, assistant?.systemPrompt),
       this.#projectContext.build(workspacePath),
     ]);
     return joined("\n", [

@@ -26,8 +26,6 @@ export interface RunRights {
   hearsMemory: boolean;
   /** The user's mail and his other chats: in a group everybody reads the answer. */
   readsMails: boolean;
-  /** Others get the answer in the user's name: it promises and confirms nothing by itself. */
-  answersForUser: boolean;
   /** The answer is read in the program's window, with its sources, files and drawings; elsewhere as text alone. */
   isShown: boolean;
 }
@@ -44,7 +42,6 @@ const USER: RunRights = {
   speaksForUser: true,
   hearsMemory: true,
   readsMails: true,
-  answersForUser: false,
   isShown: true,
 };
 const UNASKED: Partial<RunRights> = { word: "given" };
@@ -77,8 +74,8 @@ export function rightsOf(origin: RunOrigin = { kind: "user" }, mode: PermissionM
       };
     case "channel": {
       const { speaker, isInGroup = false } = origin;
-      if (speaker === "stranger") return { ...STRANGER, answersForUser: true };
-      if (speaker === "known") return { ...KNOWN, readsMails: !isInGroup, answersForUser: true };
+      if (speaker === "stranger") return STRANGER;
+      if (speaker === "known") return { ...KNOWN, readsMails: !isInGroup };
       return isInGroup
         ? { ...KNOWN, readsMails: false, speaksForUser: true }
         : { ...USER, ...UNATTENDED, answersMails: true };

@@ -8,7 +8,6 @@ import {
   raw,
   text,
 } from "../../../runtime/loop/inputSchema.ts";
-import { mailAddresses } from "../../../runtime/loop/mailAddressInput.ts";
 import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { pathParameter, requireWorkingFolder } from "../../../runtime/tools/paths.ts";
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
@@ -25,6 +24,7 @@ import type { MailFolder } from "../accounts/MailAccounts.ts";
 import { wordsOf } from "../imap/wordsOf.ts";
 import type { MailRuntime } from "../MailRuntime.ts";
 import { signatureInWords } from "../signature/appendSignature.ts";
+import { mailAddresses } from "./mailAddressInput.ts";
 import { mailingAgent } from "./mailingAgent.ts";
 import { unlessSigned } from "./unlessSigned.ts";
 

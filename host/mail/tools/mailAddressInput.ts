@@ -1,7 +1,7 @@
-import { isRecord } from "../../shared/isRecord.ts";
-import { jsonIn } from "../../shared/looseValues.ts";
-import { isSingleAddress } from "../../shared/mail.ts";
-import { lenient, texts } from "./inputSchema.ts";
+import { lenient, texts } from "../../../runtime/loop/inputSchema.ts";
+import { isRecord } from "../../../shared/isRecord.ts";
+import { jsonIn } from "../../../shared/looseValues.ts";
+import { isSingleAddress } from "../../../shared/mail.ts";
 
 /** Bare addresses, however they are written: "Marco <marco@firm.com>", with a name beside them, several in one text. */
 export const mailAddresses = (description?: string, also: string[] = []) =>

@@ -148,11 +148,8 @@ export interface SentMailNotice {
   type: "sent-mail";
   id: string;
   sentMail: {
-    /** Of a chat message its text. */
     subject: string;
-    /** None for a chat message to the user himself, or to nobody who could be found. */
     recipients: readonly string[];
-    isChatMessage?: boolean;
     /** Refused by the server, while others were accepted. */
     rejected: readonly string[];
     /** "queued" leaves by cloud delivery; "unconfirmed" may have left, "failed" has not. */

@@ -193,7 +193,7 @@ export function streamingActions(access: ChatStateAccess) {
 
 const CARD_TOOLS: Record<ToolNoticeCard["type"], string[]> = {
   "email-account-setup": ["email_account_prepare"],
-  "sent-mail": ["email_send", "jov_mail_send", "send_channel_message"],
+  "sent-mail": ["email_send", "jov_mail_send"],
   "skill-proposal": ["skill_propose"],
 };
 
@@ -204,7 +204,7 @@ const CARD_TOOLS: Record<ToolNoticeCard["type"], string[]> = {
 function noticeCardOf(toolName: string, result: string): ToolNoticeCard | undefined {
   if (!result.includes("notice_card")) return undefined;
   try {
-    // A warning for a model that repeats itself may follow the JSON.
+    // Notes for the model may follow the JSON, such as where the whole result is stored.
     const [json = ""] = result.split("\n\n", 1);
     const card: ToolNoticeCard | undefined = Object(JSON.parse(json)).notice_card;
     return card && CARD_TOOLS[card.type]?.includes(toolName) ? card : undefined;

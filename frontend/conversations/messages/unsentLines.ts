@@ -3,7 +3,7 @@ import { mailNotices } from "../../../shared/mailNotices.ts";
 import { format, getLocale, type Locale } from "../../shell/i18n/language.ts";
 import { mailTexts } from "../../shell/i18n/texts/mail.ts";
 
-/** A line for each mail and chat message that has not left, or may not have, whatever the answer says of it. */
+/** A line for each mail that has not left, or may not have, whatever the answer says of it. */
 export function unsentLines(calls: readonly ChatToolCall[] = [], locale: Locale = getLocale()): string[] {
   const texts = mailTexts[locale].sentByAgent;
   const lineOf = (text: string, recipients: readonly string[]) =>

@@ -186,8 +186,7 @@ export class AnswerWriter {
       });
     const input = this.#toolInputs.get(toolCallId);
     toolCallSucceeded.emit({ name: toolCallName, input, workspacePath: this.#workspacePath });
-    // `manage_scheduled_task` reports a refusal as an ordinary result.
-    if (toolCallName === "manage_scheduled_task" && !/^\s*error:/i.test(result)) scheduledTasksChanged.emit();
+    if (toolCallName === "manage_scheduled_task") scheduledTasksChanged.emit();
   }
 
   async #keepFiles(call: Parameters<typeof snapshotToolFileEffects>[1]): Promise<void> {

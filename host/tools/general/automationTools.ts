@@ -1,7 +1,8 @@
 import { isDeepStrictEqual } from "node:util";
-import { flag, lenient, makeSchema, text, type ValueOf } from "../../../runtime/loop/inputSchema.ts";
+import { flag, lenient, makeSchema, raw, text, type ValueOf } from "../../../runtime/loop/inputSchema.ts";
 import type { Reach } from "../../../runtime/loop/Reach.ts";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
+import { asText } from "../../../shared/looseValues.ts";
 import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { WHOM_IT_FINDS } from "../../../shared/runEvents.ts";
 import type { ScheduledTask, ScheduledTaskPatch } from "../../../shared/schedule.ts";
@@ -12,7 +13,7 @@ import {
 } from "../../agent/tools/BackendToolSpec.ts";
 import type { ScheduledTaskService } from "../../schedules/ScheduledTaskService.ts";
 import type { ChannelPushBroker } from "../bridge/FrontendRequestBroker.ts";
-import { buildSchedule, changedSchedule, scheduleParameters } from "./scheduleInput.ts";
+import { buildSchedule, changedSchedule, frequencyIn, scheduleParameters } from "./scheduleInput.ts";
 
 const ACTIONS = ["create", "list", "update", "delete", "pause", "resume"] as const;
 
@@ -29,7 +30,7 @@ const removable = (description: string) => lenient(text(description), { asWritte
 
 const parameters = makeSchema(
   {
-    action: { type: "string", enum: ACTIONS, description: "操作类型" },
+    action: raw({ type: "string", enum: ACTIONS, description: "操作类型" }),
     name: text("任务名称（create/update 时使用）"),
     description: removable("任务描述（可选）"),
     prompt: text("每次执行时的指令内容（create/update 时使用）"),
@@ -84,7 +85,11 @@ export function createAutomationTools(
       description: "创建、查看、更新、删除、暂停或恢复定时任务。当用户需要定期/定时自动执行某操作时使用。",
       parameters,
       reach: (input) => reachOf(input, tasks.latest(input.task_id ?? "")),
-      execute: (input) => actions[input.action](input),
+      async execute(input) {
+        const action = ACTIONS.find((known) => known === input.action);
+        if (!action) throw new Error(`不支持的操作 "${asText(input.action)}"`);
+        return actions[action](input);
+      },
     }),
   ];
 }
@@ -103,10 +108,10 @@ class TaskActions {
 
   async create(input: TaskInput): Promise<string> {
     this.#checkMayChange();
-    const { name, prompt, frequency } = input;
+    const { name, prompt } = input;
     if (!name) throw new Error("缺少任务名称 (name)");
     if (!prompt) throw new Error("缺少执行指令 (prompt)");
-    if (!frequency) throw new Error("缺少有效的执行频率 (frequency)");
+    const frequency = frequencyIn(input);
     const twin = (await this.#tasks.list()).find((task) => task.name === name && isActive(task));
     const schedule = buildSchedule(frequency, input);
     // Models repeat a call, and the user would read that the task could not be created.

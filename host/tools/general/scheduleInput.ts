@@ -1,4 +1,4 @@
-import { type makeSchema, number, text, type ValueOf } from "../../../runtime/loop/inputSchema.ts";
+import { type makeSchema, number, raw, text, type ValueOf } from "../../../runtime/loop/inputSchema.ts";
 import {
   computeScheduledTaskNextRun,
   DEFAULT_DAY_OF_WEEK,
@@ -14,17 +14,17 @@ import {
 type Frequency = TaskSchedule["frequency"];
 
 export const scheduleParameters = {
-  frequency: {
+  frequency: raw({
     type: "string",
     enum: SCHEDULE_FREQUENCIES,
     description: "执行频率；interval 表示每隔一段时间执行，once 只执行一次",
-  },
+  }),
   interval_value: number("间隔数值（frequency=interval 时必填，范围 1-86400）"),
-  interval_unit: {
+  interval_unit: raw({
     type: "string",
     enum: INTERVAL_UNITS,
     description: "间隔单位（frequency=interval 时必填）：seconds 或 minutes",
-  },
+  }),
   time_hour: number("小时 0-23"),
   time_minute: number("分钟 0-59"),
   day_of_week: number("星期几 0=周日..6=周六（weekly 时使用）"),
@@ -46,6 +46,12 @@ const PARAMETERS_READ: Record<Frequency, readonly (keyof ScheduleInput)[]> = {
   once: [...TIME_OF_DAY, "date"],
 };
 
+export function frequencyIn(input: ScheduleInput): Frequency {
+  const frequency = SCHEDULE_FREQUENCIES.find((known) => known === input.frequency);
+  if (!frequency) throw new Error("缺少有效的执行频率 (frequency)");
+  return frequency;
+}
+
 /** What the input leaves out comes from `kept`, or else has its usual value. */
 export function buildSchedule(
   frequency: Frequency,
@@ -61,8 +67,8 @@ export function buildSchedule(
     case "manual":
       return { frequency };
     case "interval": {
-      const { interval_value: value = kept.interval?.value, interval_unit: unit = kept.interval?.unit } =
-        input;
+      const { interval_value: value = kept.interval?.value, interval_unit } = input;
+      const unit = INTERVAL_UNITS.find((known) => known === (interval_unit || kept.interval?.unit));
       if (!isWholeNumberIn(value, MIN_INTERVAL_VALUE, MAX_INTERVAL_VALUE))
         throw new Error(`interval_value 必须是 ${MIN_INTERVAL_VALUE}-${MAX_INTERVAL_VALUE} 的整数`);
       if (!unit) throw new Error("interval_unit 必须为 seconds 或 minutes");
@@ -83,9 +89,9 @@ export function buildSchedule(
 /** A frequency begins the times anew; without one, the input changes what it names. Nothing when it names nothing. */
 export function changedSchedule(current: TaskSchedule, input: ScheduleInput): TaskSchedule | undefined {
   const { frequency, interval, date } = current;
-  if (input.frequency) return buildSchedule(input.frequency, input, { interval, date });
+  if (input.frequency) return buildSchedule(frequencyIn(input), input, { interval, date });
   const given = [...PARAMETERS_READ.interval, ...PARAMETERS_READ.weekly, "date" as const].filter(
-    (name) => input[name] !== undefined,
+    (name) => (input[name] ?? "") !== "",
   );
   if (given.length === 0) return undefined;
   const schedule = buildSchedule(frequency, input, current);

@@ -2,14 +2,7 @@ import { copyFile } from "node:fs/promises";
 import { join } from "node:path";
 import { readClipboardText, writeClipboardText } from "../../../desktop/system/clipboard.ts";
 import { makeFolder, replaceFile } from "../../../runtime/files/atomicFile.ts";
-import {
-  lenient,
-  makeExactSchema,
-  makeRawSchema,
-  makeSchema,
-  raw,
-  text,
-} from "../../../runtime/loop/inputSchema.ts";
+import { makeExactSchema, makeRawSchema, makeSchema, raw, text } from "../../../runtime/loop/inputSchema.ts";
 import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { BuiltinAgentProtection } from "../../../shared/BuiltinAgentProtection.ts";
 import { asText } from "../../../shared/looseValues.ts";
@@ -176,22 +169,18 @@ function notifyTool(
   { request }: BackendToolContext,
   notifications: SystemToolServices["notifications"],
 ): BackendToolSpec {
-  return defineBackendTool({
+  return {
     name: "system_notify",
     description: "发送系统桌面通知。用于任务完成提醒或重要信息推送。",
-    parameters: makeSchema(
-      {
-        title: text("通知标题，默认 TavoAgent"),
-        message: lenient(text("通知正文内容"), { also: ["body"] }),
-      },
-      ["message"],
-    ),
+    parameters: makeRawSchema({ title: text("通知标题，默认 TavoAgent"), message: text("通知正文内容") }, [
+      "message",
+    ]),
     reach: reachesNothing,
-    async execute({ message, ...input }) {
-      const title = [otherSpeaker(request), input.title].filter(Boolean).join(" · ") || "TavoAgent";
-      const result = await notifications.send({ title, body: message });
+    async execute(input) {
+      const title = [otherSpeaker(request), asText(input.title)].filter(Boolean).join(" · ") || "TavoAgent";
+      const result = await notifications.send({ title, body: asText(input.message ?? input.body) });
       if (!result.shown) throw new Error(`发送通知失败: ${result.error || result.reason || "unknown error"}`);
       return `✅ 已发送通知: ${title}`;
     },
-  });
+  };
 }

@@ -54,7 +54,7 @@ export class ConversationFolders {
     return join(this.root, checked(conversationId));
   }
 
-  /** The working folder of a conversation with strangers. */
+  /** The working folder of a conversation for which the user has chosen none, and of one with strangers. */
   workspace(conversationId: string): string {
     return join(this.of(conversationId), "workspace");
   }

@@ -1,4 +1,4 @@
-import type { OutsideAnswer, OutsideRequest } from "../../shared/api/outsideFetch.ts";
+import type { OutsideAnswer, OutsideFailure, OutsideRequest } from "../../shared/api/outsideFetch.ts";
 import { ApiFailure, messageOf } from "../api/ApiFailure.ts";
 import type { Untrusted } from "../api/handle.ts";
 import { readBody } from "./readBody.ts";
@@ -53,7 +53,8 @@ export async function fetchOutside(
     const isLate = deadline.signal.aborted;
     if (isLate && isSent) throw timedOut();
     const reason = isLate ? "fetch failed: no connection in time" : describeFetchFailure(error);
-    throw new ApiFailure("HTTP_FETCH_ERROR", reason, 502);
+    const details: OutsideFailure = { isSent };
+    throw new ApiFailure("HTTP_FETCH_ERROR", reason, 502, details);
   } finally {
     clearTimeout(timer);
   }

@@ -23,5 +23,11 @@ export interface OutsideAnswer {
   body: string;
 }
 
+/** The `details` of a failure that is no time-out. */
+export interface OutsideFailure {
+  /** The outside host may have the request, and may have done what it was asked for. */
+  isSent: boolean;
+}
+
 /** Asks an outside host on behalf of a page, which the browser would not let read the answer. */
 export const fetchOutside = route<OutsideRequest, OutsideAnswer>("POST", "/http/fetch");

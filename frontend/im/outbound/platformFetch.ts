@@ -10,8 +10,6 @@ const RETRY_DELAYS_MS = [1000, 3000, 8000, 20_000, 40_000];
 const BUSY = [429, 503];
 /** With these it may have taken the message: sent again, it could arrive twice. */
 const BROKEN = [500, 502, 504];
-/** Failures before the request has reached the platform. */
-const NOT_SENT = /no connection in time|ECONNREFUSED|ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|ENETDOWN/;
 
 export const getPlatformFetch = () => getDesktopFetch(CONFIRMATION_LIMIT_MS);
 
@@ -27,7 +25,7 @@ export async function askPlatform(
   const fetchOutside = await getPlatformFetch();
   const ask = async () => {
     const response = await fetchOutside(url, init).catch((error: Error) => {
-      if (isHarmless || NOT_SENT.test(error.message)) throw error;
+      if (isHarmless || (error instanceof ProxyFetchError && !error.isSent)) throw error;
       throw new ProxyFetchError("TIMEOUT", error.message);
     });
     const { status } = response;

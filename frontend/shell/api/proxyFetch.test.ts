@@ -22,6 +22,7 @@ beforeAll(async () => {
   // Answers with the status that the path names, and tells what it was asked.
   server = createServer(async (request, response) => {
     if (request.url === "/never") return;
+    if (request.url === "/dropped") return request.socket.destroy();
     const { method, headers } = request;
     response.writeHead(Number(request.url?.slice(1)), { "x-answer": "yes" });
     response.end(JSON.stringify({ method, headers, body: await text(request) }));
@@ -63,7 +64,11 @@ test("what cannot be sent, reached or awaited fails, each in its own way", async
   await expect(proxyFetch(`${outside}/200`, { method: "POST", body: bytes })).rejects.toThrow(TypeError);
   const request = new Request(`${outside}/200`, { method: "POST", body: bytes });
   await expect(proxyFetch(request)).rejects.toThrow(TypeError);
-  await expect(proxyFetch("http://127.0.0.1:1/")).rejects.toMatchObject({ code: "HTTP_FETCH_ERROR" });
+  const code = "HTTP_FETCH_ERROR";
+  await expect(proxyFetch(`${outside}/dropped`)).rejects.toMatchObject({ code, isSent: true });
+  // The server does not speak TLS.
+  const unmade = proxyFetch(`${outside.replace("http:", "https:")}/200`);
+  await expect(unmade).rejects.toMatchObject({ code, isSent: false });
   const aborted = proxyFetch(`${outside}/never`, { signal: AbortSignal.abort() });
   await expect(aborted).rejects.toMatchObject({ name: "AbortError" });
 

@@ -1,4 +1,9 @@
-import { fetchOutside, type OutsideAnswer, type OutsideRequest } from "../../../shared/api/outsideFetch.ts";
+import {
+  fetchOutside,
+  type OutsideAnswer,
+  type OutsideFailure,
+  type OutsideRequest,
+} from "../../../shared/api/outsideFetch.ts";
 import type { ApiEnvelope } from "../../../shared/api/route.ts";
 import { apiHeaders, getApiBaseAs, hostNameFor } from "./localApi.ts";
 
@@ -13,10 +18,13 @@ const bodilessStatuses = new Set([204, 205, 304]);
 export class ProxyFetchError extends Error {
   override readonly name = "ProxyFetchError";
   readonly code: string;
+  /** The outside host may have the request. */
+  readonly isSent: boolean;
 
-  constructor(code: string, message: string) {
+  constructor(code: string, message: string, isSent = true) {
     super(message);
     this.code = code;
+    this.isSent = isSent;
   }
 }
 
@@ -53,7 +61,8 @@ async function fetchThrough(
   const envelope = (await response.json()) as ApiEnvelope<OutsideAnswer>;
   if (envelope.success !== true) {
     const code = envelope.error?.code || "HTTP_PROXY_ERROR";
-    throw new ProxyFetchError(code, envelope.error?.message || `HTTP proxy error: ${code}`);
+    const { isSent } = (envelope.error?.details ?? {}) as Partial<OutsideFailure>;
+    throw new ProxyFetchError(code, envelope.error?.message || `HTTP proxy error: ${code}`, isSent);
   }
   const { body, status, statusText, headers } = envelope.data;
   return new Response(bodilessStatuses.has(status) ? null : body, { status, statusText, headers });

@@ -60,9 +60,9 @@ export async function runScheduledTask(task: ScheduledTask): Promise<void> {
     }
     notify(undelivered ? texts.outputPushFailed : texts.notifiedCompleted, name, conversationId);
     const title = format(texts.taskCompleted, { name });
-    useToastStore
-      .getState()
-      .addToast(undelivered ? { type: "error", title, message: undelivered } : { type: "success", title });
+    const { addToast } = useToastStore.getState();
+    if (undelivered) addToast({ type: "error", title, message: undelivered });
+    addToast({ type: "success", title });
     log.info(`Task completed: ${name}`);
   } catch (error) {
     const message = failureText(error);

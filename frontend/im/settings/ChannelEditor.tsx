@@ -11,6 +11,7 @@ import { personOf } from "../inbound/SessionMapper.ts";
 import { isPostedTo } from "../inbound/webhookReceiver.ts";
 import { useIMChannelStore } from "../store/channelStore.ts";
 import type { IMChannel } from "../store/IMChannel.ts";
+import { askWhoIsUser } from "./askWhoIsUser.ts";
 import { FeishuQRPanel, WeChatQRPanel } from "./BindingPanels.tsx";
 import { feishuRebinding, weChatBinding } from "./bindings.ts";
 import { FormGroup, FormRow } from "./FormRow.tsx";
@@ -125,7 +126,10 @@ function PeopleRows({ id, channel, onChange }: RowsProps) {
             ids={channel.ownerId ? [channel.ownerId] : []}
             known={people}
             isSingle
-            onChange={(ids) => onChange({ ownerId: ids.at(-1) })}
+            onChange={(ids) => {
+              onChange({ ownerId: ids.at(-1) });
+              askWhoIsUser();
+            }}
           />
         </FormRow>
         <FormRow label={texts.allowedUsers} hint={texts.allowedUsersHint} htmlFor={`${id}allowed`}>

@@ -192,8 +192,7 @@ export class IMChannelRouter {
         nameInTime(message.senderId, channel),
       ]);
       const words = inPlainSight(withQuoted(sentMeanwhile, text));
-      const names = session.userId === message.senderId ? session.userName : message.senderName;
-      const origin = originOf(message, channel, name ?? names);
+      const origin = originOf(message, channel, name ?? session.userName);
       const run = runChatTurn(session.conversationId, words, workspacePath, { origin });
       const outcome = await this.#supervisor.wait(run, () => notifyLongRunning(handle));
       await acknowledgement;

@@ -3,6 +3,7 @@ import { useEffect, useState } from "react";
 import { requestFrontendConfirmation } from "../../shell/confirmation/FrontendConfirmationService.ts";
 import { format, getLocale, useTexts } from "../../shell/i18n/language.ts";
 import { skillReviewTexts } from "../../shell/i18n/texts/skillReview.ts";
+import { showFailure } from "../../shell/toasts/showFailure.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { useNow } from "../../shell/useNow.ts";
@@ -119,6 +120,8 @@ export function SkillCategoryBlocksPanel() {
   const texts = useTexts(skillReviewTexts);
   const blocks = useCategoryBlocks((state) => state.blocks);
   if (blocks.length === 0) return null;
+  const unblock = (skillName: string) =>
+    unblockSkillCategory(skillName).catch((error) => showFailure(texts.categoryBlocksUnblockError, error));
   return (
     <section
       aria-label={texts.categoryBlocksTitle}
@@ -135,7 +138,7 @@ export function SkillCategoryBlocksPanel() {
           <li key={skillName} className="flex h-9 items-center gap-3">
             <span className="truncate">{skillName}</span>
             <span className="min-w-0 flex-1 truncate text-muted text-note">{description}</span>
-            <Button variant="outline" size="sm" onClick={() => unblockSkillCategory(skillName)}>
+            <Button variant="outline" size="sm" onClick={() => unblock(skillName)}>
               {texts.categoryBlocksUnblock}
             </Button>
           </li>

@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { ConversationFolders } from "../ConversationFolders.ts";
 import { ConversationIndexService } from "./ConversationIndexService.ts";
@@ -48,6 +48,7 @@ test.each(["[]", '{"version":1,"entr', ""])(
 test.each([
   ["damaged", (path: string) => writeFileSync(path, "\0\0\0")],
   ["missing", rmSync],
+  ["missing (with its folder)", (path: string) => rmSync(dirname(path), { recursive: true, maxRetries: 5 })],
 ])(
   "a %s index is replaced by the newest copy that can be read, whatever the clock has done",
   async (_, spoil) => {

@@ -1,4 +1,4 @@
-import { readdir } from "node:fs/promises";
+import { existsSync } from "node:fs";
 import { replaceFile } from "../../../runtime/files/atomicFile.ts";
 import type { ConversationIndex, ConversationIndexEntry } from "../../../shared/conversation.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
@@ -106,7 +106,7 @@ export class ConversationIndexService {
     return this.#newestBackup();
   }
 
-  async #newestBackup(): Promise<Entries> {
+  #newestBackup(): Entries {
     const copy = this.#copies.newest(entriesOf);
     if (copy) {
       log("conversation-index", `The list of conversations is damaged or gone; ${copy.name} takes its place`);
@@ -118,9 +118,9 @@ export class ConversationIndexService {
   }
 
   /** A conversation that was deleted since the copy was made has no folder any more. */
-  async #withoutDeleted(entries: Entries): Promise<Entries> {
-    const folders = new Set(await readdir(this.#folders.root));
-    return new Map([...entries].filter(([id, { messageCount }]) => !messageCount || folders.has(id)));
+  #withoutDeleted(entries: Entries): Entries {
+    const isThere = (id: string) => existsSync(this.#folders.of(id));
+    return new Map([...entries].filter(([id, { messageCount }]) => !messageCount || isThere(id)));
   }
 }
 

@@ -181,7 +181,7 @@ export class TaskPresenter {
     }
     const { problem } = this.store.getState();
     // Visitors do not read it, and no chat has it: it never began.
-    if (problem && this.#options.isForVisitors) addToast({ type: "error", title: problem });
+    if (problem && this.#options.isForVisitors) addToast({ type: "error", title: problem, duration: 8000 });
     this.#turn = {};
     for (const stop of this.#stopsListening) stop();
     this.#cancelHint();

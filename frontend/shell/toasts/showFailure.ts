@@ -2,9 +2,13 @@ import { isProxyTimeoutError, ProxyFetchError } from "../api/proxyFetch.ts";
 import { getI18n } from "../i18n/language.ts";
 import { useToastStore } from "./toastStore.ts";
 
+/** It says what to do, which takes longer to read than that something went well. */
+const READING_MS = 8000;
+
 /** Tells that something the user asked for did not work; the title names the action. */
 export function showFailure(title: string, error: unknown): void {
-  useToastStore.getState().addToast({ type: "error", title, message: failureText(error) });
+  const message = failureText(error);
+  useToastStore.getState().addToast({ type: "error", title, message, duration: READING_MS });
 }
 
 export function failureText(error: unknown): string {

@@ -22,9 +22,9 @@ test("toasts leave after their time, those with actions later, those without end
   expect([titles(), vi.getTimerCount()]).toEqual([[], 0]);
 });
 
-test("a failure stays longer, and its time stands still while the pointer rests on it", () => {
+test("the time of a toast stands still while the pointer rests on it", () => {
   const { addToast, holdToast, releaseToast } = useToastStore.getState();
-  const id = addToast({ type: "error", title: "failure" });
+  const id = addToast({ type: "error", title: "failure", duration: 8000 });
   vi.advanceTimersByTime(7000);
   holdToast(id);
   vi.advanceTimersByTime(60_000);

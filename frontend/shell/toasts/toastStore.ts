@@ -42,19 +42,13 @@ interface Countdown {
 
 const countdowns = new Map<string, Countdown>();
 
-/** A failure says what to do, which takes longer to read than that something went well. */
-function usualDuration({ type, actions }: Pick<Toast, "type" | "actions">): number {
-  if (actions) return 10_000;
-  return type === "error" ? 8000 : 3000;
-}
-
 export const useToastStore = create<ToastStore>()(
   immer((set, get) => ({
     toasts: [],
 
     addToast(toast) {
       const id = generateId();
-      const duration = toast.duration ?? usualDuration(toast);
+      const duration = toast.duration ?? (toast.actions ? 10_000 : 3000);
       set((state) => {
         state.toasts.push({ ...toast, id, duration });
       });

@@ -236,7 +236,7 @@ test("who looks elsewhere is told of a question, is led to it, and reads that it
   await dialog.getByText("If you don't answer by").waitFor();
   await expect
     .poll(() => inPage("notices.map(({ text }) => text)"))
-    .toEqual(["Your approval is needed: “Remove the old offers”"]);
+    .toEqual(["Permission request: “Remove the old offers”"]);
 
   await inPage("twoMinutesPass()");
   await dialog.getByText("Nobody answered by").waitFor();

@@ -16,6 +16,6 @@ export const conversationListEnUS: Translated<typeof conversationListZhCN> = {
     conversationNeedsAttention: "Conversation needs attention",
     conversationRunning: "Conversation in progress",
     automationWorkspace: "Scheduled task workspace",
-    showRemainingConversations: "Show {count} more {count:chat|chats}",
+    showRemainingConversations: "Show {count} more {count:conversation|conversations}",
   },
 };

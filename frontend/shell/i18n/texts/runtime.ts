@@ -31,7 +31,7 @@ export const runtimeZhCN = {
   },
   notices: {
     meetingPrep: "会议准备",
-    permissionRequest: "需要你确认",
+    permissionRequest: "权限请求",
     userInputNeeded: "需要输入",
     agentError: "Agent 错误",
     scheduleFired: "定时任务触发",
@@ -143,7 +143,7 @@ export const runtimeEnUS: Translated<typeof runtimeZhCN> = {
   },
   notices: {
     meetingPrep: "Meeting preparation",
-    permissionRequest: "Your approval is needed",
+    permissionRequest: "Permission request",
     userInputNeeded: "Input needed",
     agentError: "Agent error",
     scheduleFired: "Scheduled task triggered",

@@ -49,14 +49,17 @@ test("a picture from an MCP server stands in the answer, also later, and a deliv
   expect(model.refusals).toEqual([]);
 });
 
-test("a picture from anywhere on the computer is drawn, a drawing too", async () => {
+test("a picture from anywhere on the computer is drawn, also a drawing, and one whose name does not say what it is", async () => {
   const { host, model, page } = window;
   const drawing =
     '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"><rect width="40" height="30"/></svg>';
+  const pixel =
+    "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAQAAAC1HAwCAAAAC0lEQVR42mNk+A8AAQUBAScY42YAAAAASUVORK5CYII=";
   writeFileSync(join(host.home, "sales.svg"), drawing);
-  model.play(["![Sales](~/sales.svg)"]);
+  writeFileSync(join(host.home, "stamp"), pixel, "base64");
+  model.play(["![Sales](~/sales.svg) ![Stamp](~/stamp)"]);
   await sendMessage(page, "Show me the sales");
-  const width = () =>
-    page.getByRole("img", { name: "Sales" }).evaluate((image: HTMLImageElement) => image.naturalWidth);
-  await expect.poll(width).toBe(40);
+  const widthOf = (name: string) =>
+    page.getByRole("img", { name }).evaluate((image: HTMLImageElement) => image.naturalWidth);
+  await expect.poll(() => Promise.all(["Sales", "Stamp"].map(widthOf))).toEqual([40, 1]);
 });

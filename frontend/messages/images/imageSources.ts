@@ -47,8 +47,8 @@ export async function loadImageBlob(
 
 /** Any picture on this computer. Not on a network path: Windows would send the user's login to that server. */
 async function readLocalImage(path: string, { conversationId, workspacePath }: FileScope): Promise<Blob> {
-  const type = mimeTypeOf(path);
-  if (!conversationId || !type?.startsWith("image/")) throw new Error("The image is not there");
+  const type = mimeTypeOf(path) ?? "image/png";
+  if (!conversationId || !type.startsWith("image/")) throw new Error("The image is not there");
   const found = await resolveFileSource(conversationId, path, workspacePath);
   const place = found.status === "available" ? found.path : path.replace(/^~(?=[\\/])/, await homeDir());
   if (!/^(\/(?!\/)|[a-z]:[\\/])/i.test(place)) throw new Error("The image is not on this computer");

@@ -7,7 +7,7 @@ import { onFlush } from "../../shell/pageLifecycle.ts";
 import { useToastStore } from "../../shell/toasts/toastStore.ts";
 import { openConversation, openNewConversation } from "../openConversation.ts";
 
-const UNDO_MS = 10_000;
+const UNDO_MS = 5000;
 
 /**
  * The conversations that are deleted for the user, each with the toast that can still bring it back. No list shows them.

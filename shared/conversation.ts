@@ -179,7 +179,6 @@ export interface TimelineToolPart {
   toolCallId: string;
   agentName?: string;
   parentToolCallId?: string;
-  parentAgentName?: string;
 }
 
 export interface LegacyExecutionStep {

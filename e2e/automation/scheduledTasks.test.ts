@@ -194,7 +194,7 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     answerReport();
     await detail().getByText("Completed").waitFor();
     await until(() => sent().length === 1);
-    await app.page.getByRole("button", { name: /^\[定时\] Inquiry report - / }).waitFor();
+    await app.page.getByRole("button", { name: /^Inquiry report - / }).waitFor();
     const [edited] = await storedTasks();
     expect(edited).toMatchObject({ ...edit, runs: [{ status: "completed" }], totalRuns: 1 });
     expect(edited).not.toHaveProperty("nextRunAt");

@@ -1,6 +1,6 @@
 import type { ConversationIndexEntry } from "../../../shared/conversation.ts";
 import { lowerCase } from "../../../shared/lowerCase.ts";
-import { byPinThenRecency, displayTitle } from "../../shell/conversationEntries.ts";
+import { byPinThenRecency, titleOf } from "../../shell/conversationEntries.ts";
 
 const MAX_RESULTS = 60;
 
@@ -11,7 +11,7 @@ export function searchConversations(
 ): ConversationIndexEntry[] {
   const keyword = lowerCase(query.trim());
   const matches = Map.groupBy(entries, (entry) => {
-    const title = lowerCase(displayTitle(entry));
+    const title = lowerCase(titleOf(entry));
     if (keyword && title === keyword) return "exact";
     if (title.startsWith(keyword)) return "prefix";
     return title.includes(keyword) ? "substring" : "none";

@@ -266,11 +266,15 @@ export class PageNavigation {
     );
     if (!history) return;
     const { currentIndex, entries } = history;
+    const places = entries.filter(
+      (entry, index) => index === currentIndex || !isFailedTry(entry, entries[index + 1]),
+    );
+    const place = places.findIndex(({ id }) => id === entries[currentIndex]?.id);
     // Every page begins as an empty one, which is nowhere to go back to.
-    const first = entries[0]?.url === BLANK ? 1 : 0;
+    const first = places[0]?.url === BLANK ? 1 : 0;
     this.#history = {
-      before: currentIndex > first ? entries[currentIndex - 1]?.id : undefined,
-      after: entries[currentIndex + 1]?.id,
+      before: place > first ? places[place - 1]?.id : undefined,
+      after: places[place + 1]?.id,
     };
     this.changed.emit();
   }
@@ -336,4 +340,12 @@ export class PageNavigation {
 
 function hasArrived({ loaderId, arrived }: Load): boolean {
   return loaderId !== undefined && arrived.has(loaderId);
+}
+
+/** An address that failed by https and was then opened by http: nobody wants to go back to the failure. */
+function isFailedTry(
+  { url, userTypedURL }: Protocol.Page.NavigationEntry,
+  next: Protocol.Page.NavigationEntry | undefined,
+): boolean {
+  return !userTypedURL && url.startsWith("https:") && next?.userTypedURL === url.replace("https:", "http:");
 }

@@ -40,13 +40,10 @@ export function leavesSchemeOpen(typed: string): boolean {
   return !isAllowedBrowserUrl(typed);
 }
 
-/** Whether http is tried first, as browsers do: addresses with a port, an IP number or a local name seldom have a certificate. */
+/** Whether http is tried first: IP numbers and local names seldom have a certificate. A port can speak either. */
 function isInHouse(text: string): boolean {
-  const { port, hostname } = URL.parse(`http://${text}`) ?? { port: "", hostname: "" };
-  if (port.endsWith("443")) return false;
-  return (
-    port !== "" || /^[\d.]+$|^\[|(^|\.)(localhost|local|lan|internal|intranet|corp|home)$/.test(hostname)
-  );
+  const host = URL.parse(`http://${text}`)?.host ?? "";
+  return /^[\d.]+$|^\[.*\]$|(^|\.)(localhost|local|lan|internal|intranet|corp|home)$/.test(host);
 }
 
 /** Equal for two addresses of one page. Scheme and host ignore case; a server may tell paths apart by it. */

@@ -4,7 +4,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } fr
 import { listSchedules } from "../../shared/api/schedules.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import { lacks } from "../support/systemPackages.ts";
-import { until } from "../support/TestHost.ts";
+import { reload, until } from "../support/TestHost.ts";
 import { VoiceWindow } from "../voice/VoiceWindow.ts";
 import { PresentedModel } from "./PresentedModel.ts";
 import { Showroom, waitForConfirmations } from "./Showroom.ts";
@@ -86,6 +86,21 @@ describe.skipIf(lacks("espeak-ng"))("the war rooms", () => {
     const messages = tasks.at(-1)?.body.messages as { role: string; content: unknown }[] | undefined;
     return JSON.stringify(messages?.findLast(({ role }) => role === "user")?.content);
   };
+
+  test.each(["warroomPortrait", "warroom"] as const)(
+    "%s: an answer is as large as the screen needs it, and a wide table stands there whole",
+    async (room) => {
+      // Another room could have loaded the styles that this one forgets.
+      await reload(app.page);
+      await app.page.evaluate(waitForConfirmations);
+      await enter(room);
+      const row = (cell: string) => `|${`${cell}|`.repeat(7)}\n`;
+      await ask(REQUEST, row("Company") + row("-") + row("Elektrogroßhandelsgesellschaft"));
+      const table = showroom.screen.locator(".table-frame");
+      expect(await table.evaluate((frame) => frame.currentCSSZoom)).toBeGreaterThan(1);
+      expect(await table.evaluate((frame) => frame.scrollWidth - frame.clientWidth)).toBe(0);
+    },
+  );
 
   test("an answer's next steps are offered: the second is run by its number, another request chooses none", async () => {
     await enter("warroom");

@@ -2,6 +2,7 @@ import { useRef } from "react";
 import { MarkdownRenderer } from "../../../messages/markdown/MarkdownRenderer.tsx";
 import { useTexts } from "../../../shell/i18n/language.ts";
 import { warroomTexts } from "../../../shell/i18n/texts/warroom.ts";
+import "../../answers/answers.css";
 import { pageIn } from "../../answers/resultPage.ts";
 import { HtmlResultFrame } from "./HtmlResultFrame.tsx";
 import { useWheelMomentum } from "./useWheelMomentum.ts";

@@ -136,7 +136,7 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
   aiServices: "Model services",
   general: "General",
   about: "About",
-  settingsNotSaved: "Settings could not be saved: the browser storage is full",
+  settingsNotSaved: "Settings not saved: the storage is full",
 
   enabledCount: "Providers enabled: {count}",
   addService: "Add provider",

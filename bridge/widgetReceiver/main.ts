@@ -19,8 +19,8 @@ function post(message: MessageFromWidget): void {
 
 /** By the body's children: the document's own height never falls below the frame's, which could then not shrink. */
 function measureHeight(): number {
-  const { paddingTop, paddingBottom } = getComputedStyle(document.body);
-  const { top } = document.body.getBoundingClientRect();
+  const { paddingTop, paddingBottom, marginBottom } = getComputedStyle(document.body);
+  const { top } = document.documentElement.getBoundingClientRect();
   const edge = [...document.body.childNodes]
     .map(boxOf)
     .reduce(
@@ -29,7 +29,8 @@ function measureHeight(): number {
     );
   // Content wider than the frame has one.
   const scrollBar = frameHeight() - document.documentElement.clientHeight;
-  return Math.max(1, Math.ceil(edge + Number.parseFloat(paddingBottom) + scrollBar));
+  const below = Number.parseFloat(paddingBottom) + Number.parseFloat(marginBottom);
+  return Math.max(1, Math.ceil(edge + below + scrollBar));
 }
 
 function boxOf(node: Node): DOMRect | undefined {

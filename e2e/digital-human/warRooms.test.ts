@@ -170,13 +170,13 @@ describe.skipIf(lacks("espeak-ng"))("the war rooms", () => {
     const frame = showroom.screen.locator("iframe");
     const inside = frame.contentFrame();
     await inside.getByText("It reaches nothing.").waitFor();
-    const height = await inside.locator("body").evaluate((body) => body.getBoundingClientRect().height);
+    const height = await inside.locator("html").evaluate((html) => html.getBoundingClientRect().height);
     expect(height).toBeGreaterThan(1500);
     await expect.poll(() => frame.evaluate(({ clientHeight }) => clientHeight)).toBeCloseTo(height, -1);
     const hidden = inside
       .locator("html")
-      .evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth);
-    expect(await hidden).toBe(0);
+      .evaluate((html) => [html.scrollWidth - html.clientWidth, html.scrollHeight - html.clientHeight]);
+    expect(await hidden).toEqual([0, 0]);
     const result = showroom.screen.getByRole("region", { name: "Result" });
     await result.hover();
     await app.page.mouse.wheel(0, 100);
@@ -247,7 +247,7 @@ describe.skipIf(lacks("espeak-ng"))("the war rooms", () => {
 const page = (api: string) => `Here it is.
 
 \`\`\`html
-<!doctype html><html><head><title>Importers</title><style>${".row { color: #fff }\n".repeat(100)}</style></head><body>
+<!doctype html><html><head><title>Importers</title><style>${".row { color: #fff }\n".repeat(100)}</style></head><body style="margin: 24px">
 <div style="height: 1600px; width: 900px">Nordstern</div><p id="reached"></p>
 <script>
 const attempts = {

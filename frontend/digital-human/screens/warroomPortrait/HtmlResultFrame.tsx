@@ -13,6 +13,8 @@ const SETTLE_MS = 300;
 /** What the frame reports before the page is in it: its own padding. */
 const EMPTY_HEIGHT = 32;
 const LONGEST_WAIT_MS = 5000;
+/** Smaller letters are not exactly narrower by as much. */
+const MOST_FITTINGS = 3;
 
 /** The agent's page as a part of the screen: it can be looked at, not worked with. */
 export function HtmlResultFrame({ html }: { html: string }) {
@@ -24,7 +26,7 @@ export function HtmlResultFrame({ html }: { html: string }) {
     if (!container.current) return;
     setHeight(undefined);
     setZoom(RESULT_ZOOM);
-    let isFitted = false;
+    let fittings = 0;
     let settling: ReturnType<typeof setTimeout> | undefined;
     let isSettled = false;
     const settleAt = (measured: number, delay: number) => {
@@ -42,10 +44,10 @@ export function HtmlResultFrame({ html }: { html: string }) {
       onHeight(measured, width) {
         if (isSettled || measured <= EMPTY_HEIGHT) return;
         const { clientWidth } = frame.element;
-        if (isFitted || width <= clientWidth) return settleAt(measured, SETTLE_MS);
+        if (fittings === MOST_FITTINGS || width <= clientWidth) return settleAt(measured, SETTLE_MS);
         // Nobody could see the rest of it. With more room, a pixel more than it needs, it reports another size.
-        isFitted = true;
-        setZoom((RESULT_ZOOM * clientWidth) / (width + 1));
+        fittings++;
+        setZoom((zoom) => (zoom * clientWidth) / (width + 1));
         settleAt(measured, LONGEST_WAIT_MS);
       },
     });

@@ -181,6 +181,8 @@ test("session_search finds what was said elsewhere, and nothing that was deleted
   await note(older, "a", '给 Müller 的"报价"（A+）下周到期', day);
   await note(older, "b", "作废的报价", day + 1);
   await note(older, "c", "新的报价已发往 İstanbul", day + 2);
+  // As macOS writes the name of a file.
+  await note(older, "e", "Cotação do manômetro.pdf".normalize("NFD"), day);
   await older.commit({ type: "message.delete", messageId: "b" });
   await note(deleted, "d", "机密报价", day);
   await note(asking, "e", "本对话的报价", day);
@@ -195,9 +197,10 @@ test("session_search finds what was said elsewhere, and nothing that was deleted
     '德国客户 (2025-03-01), user:\n新的报价已发往 İstanbul\n\n德国客户 (2025-03-01), user:\n给 Müller 的"报价"（A+）下周到期',
     expect.stringMatching(/^德国客户.*\n给 Müller.*$/),
     expect.stringMatching(/^德国客户.*\n.*İstanbul$/),
+    expect.stringMatching(/^德国客户.*\n.*pdf$/),
     "No other conversation matches.",
   ];
-  const searches = ["报价", 'MÜLLER "报价" a+', "istanbul", "作废"].map(
+  const searches = ["报价", 'MULLER "报价" a+', "istanbul", "cotação MANOMETRO", "作废"].map(
     (query): ToolCall => ["session_search", { query }],
   );
   expect(await answersOf(asking, ...searches)).toEqual(expected);

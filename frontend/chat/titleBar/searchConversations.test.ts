@@ -26,6 +26,7 @@ test.each([
   ["b.csv", ["[Attachment: `b.csv`]"]],
   ["a.csv", []],
   ["istanbul", ["İstanbul"]],
+  ["ISTÂN", ["İstanbul"]],
   [
     "",
     [

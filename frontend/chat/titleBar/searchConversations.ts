@@ -1,5 +1,5 @@
 import type { ConversationIndexEntry } from "../../../shared/conversation.ts";
-import { lowerCase } from "../../../shared/lowerCase.ts";
+import { foldText } from "../../../shared/foldText.ts";
 import { byPinThenRecency, titleOf } from "../../shell/conversationEntries.ts";
 
 const MAX_RESULTS = 60;
@@ -9,9 +9,9 @@ export function searchConversations(
   entries: readonly ConversationIndexEntry[],
   query: string,
 ): ConversationIndexEntry[] {
-  const keyword = lowerCase(query.trim());
+  const keyword = foldText(query.trim());
   const matches = Map.groupBy(entries, (entry) => {
-    const title = lowerCase(titleOf(entry));
+    const title = foldText(titleOf(entry));
     if (keyword && title === keyword) return "exact";
     if (title.startsWith(keyword)) return "prefix";
     return title.includes(keyword) ? "substring" : "none";

@@ -1,6 +1,6 @@
 import { BookOpen, History } from "lucide-react";
+import { foldText } from "../../../shared/foldText.ts";
 import { ACTIVITY_LOG, type KnowledgeTreeListing, ROOT_INDEX } from "../../../shared/knowledge/records.ts";
-import { lowerCase } from "../../../shared/lowerCase.ts";
 import { classNames } from "../../shell/classNames.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { knowledgeBaseTexts } from "../../shell/i18n/texts/knowledgeBase.ts";
@@ -13,7 +13,7 @@ import { SearchResults } from "./SearchResults.tsx";
 import { Tree } from "./Tree.tsx";
 
 export function DocumentsView({ listing }: { listing: KnowledgeTreeListing }) {
-  const filter = useKnowledgeStore(({ query }) => lowerCase(query.trim()));
+  const filter = useKnowledgeStore(({ query }) => foldText(query.trim()));
   if (isEmpty(listing)) return <EmptyKnowledgeBase waiting={listing.pendingPaths.length} />;
   return (
     <div className="flex min-h-0 flex-1">

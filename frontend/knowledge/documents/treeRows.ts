@@ -1,10 +1,10 @@
+import { foldText } from "../../../shared/foldText.ts";
 import {
   isListedSystemFile,
   type KnowledgeFileEntry,
   type KnowledgeFolderEntry,
   type KnowledgeTreeListing,
 } from "../../../shared/knowledge/records.ts";
-import { lowerCase } from "../../../shared/lowerCase.ts";
 
 export interface TreeRow {
   path: string;
@@ -22,7 +22,7 @@ export function treeRows(
 ): TreeRow[] {
   const pageRows = (files: KnowledgeFileEntry[], prefix: string, depth: number): TreeRow[] =>
     files
-      .filter(({ name, title }) => lowerCase(`${title} ${name}`).includes(filter))
+      .filter(({ name, title }) => foldText(`${title} ${name}`).includes(filter))
       .map(({ name, title }) => ({ path: prefix + name, title, depth }))
       .filter(({ path }) => !isListedSystemFile(path));
 

@@ -1,4 +1,4 @@
-import { lowerCase } from "../../../shared/lowerCase.ts";
+import { foldText } from "../../../shared/foldText.ts";
 import { type MailMessageSummary, NO_SUBJECT } from "../../../shared/mail.ts";
 import {
   folderOfKind,
@@ -34,11 +34,11 @@ export function shownSubject({ subject }: Pick<MailMessageSummary, "subject">): 
 }
 
 export function searchMessages(items: MailMessageSummary[], query: string): MailMessageSummary[] {
-  const wanted = lowerCase(query.trim());
+  const wanted = foldText(query.trim());
   if (!wanted) return items;
   return items.filter(({ subject, snippet, from, to }) => {
     const people = [...from, ...to].map(({ name = "", address }) => `${name} ${address}`);
-    return lowerCase([subject, snippet, ...people].join(" ")).includes(wanted);
+    return foldText([subject, snippet, ...people].join(" ")).includes(wanted);
   });
 }
 

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from "react";
 import { type NodeApi, Tree, type TreeApi } from "react-arborist";
-import { lowerCase } from "../../../shared/lowerCase.ts";
+import { foldText } from "../../../shared/foldText.ts";
 import type { DirectoryEntry } from "../../shell/desktopBridge/fileSystem.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { panelTexts } from "../../shell/i18n/texts/panel.ts";
@@ -112,7 +112,7 @@ export function WorkspaceTreeView({
 
 /** A folder that nobody has looked into stays: what it holds may match. Above a match, the tree keeps the others. */
 function matchesFilter({ name, children }: WorkspaceTreeNode, term: string): boolean {
-  return children?.length === 0 || lowerCase(name).includes(lowerCase(term));
+  return children?.length === 0 || foldText(name).includes(foldText(term));
 }
 
 export function holdsMatch(node: WorkspaceTreeNode, term: string): boolean {

@@ -1,6 +1,6 @@
 import type { ConversationHit } from "../../../runtime/extensions/memory/searchTools.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
-import { lowerCase } from "../../../shared/lowerCase.ts";
+import { foldText } from "../../../shared/foldText.ts";
 import { originOf, rightsOf } from "../../../shared/runRights.ts";
 import { textIn } from "../../agent/textIn.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
@@ -30,12 +30,12 @@ export async function searchConversations(
   const others = Object.entries((await index.list()).entries)
     .filter(([id]) => id !== except)
     .sort(([, a], [, b]) => b.updatedAt - a.updatedAt);
-  const wanted = words.map(lowerCase);
-  const patterns = wanted.map((word) => {
-    const literal = word.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
-    // To a pattern, "İ" is no capital of "i".
-    return new RegExp(literal.replaceAll("i", "[iİ]"), "iu");
-  });
+  const wanted = formsOf(words);
+  const literal = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
+  const patterns = wanted.map(
+    (forms) =>
+      new RegExp(forms.map((all) => `(?:${all.map(literal).join("|")})`).join("[\\u0300-\\u036f]*"), "u"),
+  );
   const mayHoldAll = byteTest(wanted);
   const hitsIn = async (id: string, title: string) => {
     try {
@@ -58,17 +58,27 @@ export async function searchConversations(
   return hits;
 }
 
-/** Whether stored JSON holds all of the lower-case words, in any letter case. It costs a fraction of decoding the text. */
-function byteTest(words: string[]): (stored: Buffer) => boolean {
+/** Of each character of the words: all that a search takes for it. */
+function formsOf(words: string[]): string[][][] {
+  const latinGreekCyrillic = Array.from({ length: 0x1f40 }, (_, number) =>
+    String.fromCharCode(0xc0 + number),
+  );
+  const accented = Map.groupBy(latinGreekCyrillic, foldText);
+  return words.map((word) =>
+    [...foldText(word)].map((letter) => [
+      ...new Set([letter, letter.toUpperCase(), ...(accented.get(letter) ?? [])]),
+    ]),
+  );
+}
+
+/** Whether stored JSON holds all of the words. It costs a fraction of decoding the text. */
+function byteTest(words: string[][][]): (stored: Buffer) => boolean {
   const bytesOf = (text: string) =>
     Buffer.from(JSON.stringify(text).slice(1, -1)).toString("hex").replace(/../g, "\\x$&");
-  const patterns = words.map((word) => {
-    const characters = [...word].map((character) => {
-      const forms = [...new Set([character, character.toUpperCase(), character === "i" ? "İ" : character])];
-      return `(?:${forms.map(bytesOf).join("|")})`;
-    });
-    return new RegExp(characters.join(""));
-  });
+  const accents = "(?:\\xcc[\\x80-\\xbf]|\\xcd[\\x80-\\xaf])*";
+  const patterns = words.map(
+    (forms) => new RegExp(forms.map((all) => `(?:${all.map(bytesOf).join("|")})`).join(accents)),
+  );
   return (stored) => {
     const bytes = stored.toString("latin1");
     return patterns.every((pattern) => pattern.test(bytes));

@@ -1,5 +1,5 @@
+import { foldText } from "../../../shared/foldText.ts";
 import type { WikiPage, WikiSearchHit } from "../../../shared/knowledge/wiki.ts";
-import { lowerCase } from "../../../shared/lowerCase.ts";
 import { SerialQueue } from "../../storage/SerialQueue.ts";
 import { linesOf } from "../common/markdown.ts";
 import { TimeSlices } from "../common/TimeSlices.ts";
@@ -20,7 +20,7 @@ const PART_LENGTH = 20_000;
  * dictionary is needed.
  */
 export function tokenize(value: string): string[] {
-  const text = lowerCase(value.normalize("NFKC"));
+  const text = foldText(value.normalize("NFKC"));
   const tokens: string[] = [];
   for (const run of text.match(/[a-z0-9_./-]{2,}/g) ?? []) {
     const token = withoutFullStops(run);
@@ -71,7 +71,7 @@ function loneCharacters(query: string): string[] {
 
 interface IndexedPage {
   page: WikiPage;
-  lowerTitle: string;
+  foldedTitle: string;
   /** The number of the page's tokens. */
   length: number;
 }
@@ -136,7 +136,7 @@ export class WikiSearchIndex {
   }
 
   async #add(page: WikiPage, slices: TimeSlices): Promise<void> {
-    const indexed = { page, lowerTitle: lowerCase(page.title), length: 0 };
+    const indexed = { page, foldedTitle: foldText(page.title), length: 0 };
     const slot = this.#slots.push(indexed) - 1;
     const start = this.#postings.end;
     for (const part of partsOf(searchableText(page))) {
@@ -164,7 +164,7 @@ export class WikiSearchIndex {
         const indexed = slots[slot];
         if (!indexed) return;
         const weight = (count * (K1 + 1)) / (count + K1 * (1 - B + (B * indexed.length) / averageLength));
-        const bonus = indexed.lowerTitle.includes(term) ? TITLE_BONUS : 0;
+        const bonus = indexed.foldedTitle.includes(term) ? TITLE_BONUS : 0;
         scores[slot] = (scores[slot] as number) + rarity * weight + bonus;
       });
     }
@@ -207,8 +207,8 @@ function snippets({ summary, content }: WikiPage, terms: string[]): string[] {
     const line = untrimmed.trim();
     if (line === "") continue;
     if (opening.length < SNIPPETS) opening.push(line);
-    const lower = lowerCase(line);
-    if (terms.some((term) => lower.includes(term)) && matching.push(line) === SNIPPETS) break;
+    const folded = foldText(line);
+    if (terms.some((term) => folded.includes(term)) && matching.push(line) === SNIPPETS) break;
   }
   return (matching.length > 0 ? matching : opening).map((line) => firstCharacters(line, SNIPPET_LENGTH));
 }

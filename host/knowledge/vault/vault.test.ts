@@ -192,7 +192,8 @@ describe("searching", () => {
     ["Ships from Ningbo. See v1.2... a.", ["ships", "from", "ningbo", "see", "v1.2", "a."]],
     ["FOB/CIF 3.85", ["fob/cif", "fob", "cif", "3.85"]],
     ["İplik fiyat", ["iplik", "fiyat"]],
-    ["Москва، Müller灯具", ["ller", "москва", "müller", "灯具", "灯具"]],
+    ["Cotação", ["cotacao"]],
+    ["Москва، Müller灯具", ["muller", "москва", "灯具", "灯具"]],
   ])("%j has the tokens %j", (text, tokens) => {
     expect(tokenize(text)).toEqual(tokens);
   });

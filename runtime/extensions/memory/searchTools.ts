@@ -1,5 +1,5 @@
+import { foldText } from "../../../shared/foldText.ts";
 import { localDay } from "../../../shared/localTime.ts";
-import { lowerCase } from "../../../shared/lowerCase.ts";
 import { makeSchema, text } from "../../loop/inputSchema.ts";
 import { reachesNothing } from "../../loop/Reach.ts";
 import { defineTool, type Tool, textResult } from "../../loop/Tool.ts";
@@ -39,7 +39,7 @@ export function memorySearchTool(memory: Memory): Tool {
       if (terms.length === 0) throw new Error("query must hold a word");
       const documents = MEMORY_TARGETS.map(async (target) =>
         memory.shown(await memory.read(target)).map((entry) => {
-          const text = lowerCase(entry.content);
+          const text = foldText(entry.content);
           return { ...entry, target, score: terms.filter((term) => text.includes(term)).length };
         }),
       );
@@ -73,7 +73,7 @@ export function sessionSearchTool(search: SearchConversations): Tool {
 
 /** Words, and for Chinese, which marks none, every pair of neighbouring characters. */
 function termsOf(query: string): string[] {
-  const runs = lowerCase(query).match(/\p{Script=Han}+|[[\p{L}\p{N}]--\p{Script=Han}]+/gv) ?? [];
+  const runs = foldText(query).match(/\p{Script=Han}+|[[\p{L}\p{N}]--\p{Script=Han}]+/gv) ?? [];
   const terms = runs.flatMap((run) => {
     const characters = [...run];
     if (characters.length < 2 || !/\p{Script=Han}/u.test(run)) return run;

@@ -1,0 +1,11 @@
+/**
+ * The form in which searches compare texts, without letter case and accents: "cotacao" finds "Cotação". Kana, Hangul and
+ * the vowel signs of other scripts stay, since they make another word.
+ */
+export function foldText(text: string): string {
+  return text
+    .normalize("NFD")
+    .replace(/[\u0300-\u036f]/g, "")
+    .normalize("NFC")
+    .toLowerCase();
+}

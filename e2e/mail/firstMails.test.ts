@@ -6,7 +6,7 @@ import { openChatWindow, sendMessage } from "../support/chatWindow.ts";
 import { answerOf, MailServers } from "../support/mail/MailServers.ts";
 import { lacksDovecot } from "../support/mail/TestDovecot.ts";
 import type { ModelServer } from "../support/modelServer/ModelServer.ts";
-import type { TestHost } from "../support/TestHost.ts";
+import { reload, type TestHost } from "../support/TestHost.ts";
 
 describe.skipIf(lacksDovecot())("the question before a first mail", () => {
   const programs = new SystemPrograms();
@@ -82,5 +82,18 @@ describe.skipIf(lacksDovecot())("the question before a first mail", () => {
     await answer("It came back.");
     await sendMessage(page, "Try once more");
     await answer("Back again.");
+  });
+
+  test("is no refusal when the page goes before the answer", async () => {
+    model.play([mail("hal")], ["I ask again."]);
+    await sendMessage(page, "And Hal");
+    await question().getByText("First mail to hal@buyer.example").waitFor();
+    await reload(page);
+    await page.getByRole("navigation").getByRole("button", { name: "Offer our lamps" }).click();
+    await sendMessage(page, "Go on");
+    await answer("I ask again.");
+    const request = JSON.stringify(model.requests.at(-1)?.body.messages);
+    expect(request).toContain("没有得到用户的回答，没有执行：发送邮件给 hal@buyer.example");
+    expect(leftTo()).toEqual([]);
   });
 });

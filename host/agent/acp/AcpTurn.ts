@@ -61,7 +61,7 @@ export class AcpTurn {
         });
         break;
       case "confirm_request":
-        unlessAborted(this.#signal, this.#isAllowed(event)).then(event.resolve, () => event.resolve(false));
+        unlessAborted(this.#signal, this.#isAllowed(event)).then(event.resolve, () => event.resolve());
     }
   }
 

@@ -81,18 +81,19 @@ export class AgUiSuspendedRun {
     this.#sink = sink;
     sink.begin();
     for (const event of this.#unsent.splice(0)) sink.emit(event);
-    // The user has not only refused the call but stopped the run.
-    if (entry.status === "cancelled") this.abort();
-    resolve(entry.status === "resolved" && Object(entry.payload).approved === true);
+    const isStopped = entry.status === "cancelled";
+    if (isStopped) this.abort();
+    // Who stops the run has not said no to the call.
+    resolve(isStopped ? undefined : Object(entry.payload).approved === true);
   }
 
-  /** Stops the run. A call that waits for approval is refused. */
+  /** Stops the run. A question that is still open stays without an answer, which is no "no". */
   abort(): void {
     if (this.signal.aborted) return;
     this.#abort.abort(new Error("The run was stopped"));
     const pending = this.#pending;
     this.#pending = undefined;
-    pending?.resolve(false);
+    pending?.resolve();
   }
 
   /** For when the run has ended and everything is cleared up. */
@@ -138,7 +139,7 @@ export class AgUiSuspendedRun {
       metadata: { toolName, input, ...(subject && { subject }) },
     };
     this.#pending = { interrupt, resolve };
-    // The next response must start again what it is going to end.
+    // Starts the open calls anew in the next response: the client takes no result of a call that it has not started.
     this.#unsent = this.#sink.interrupt(interrupt);
     this.#sink.close();
     this.#sink = undefined;

@@ -207,6 +207,26 @@ test("deleting a conversation ends the children that it has in the background", 
   await expect.poll(() => existsSync(folder)).toBe(false);
 });
 
+test("what the agent and its helper have deleted comes back after their conversation was deleted", async () => {
+  const names = ["prices.csv", "terms.txt"];
+  for (const name of names) await writeFile(join(host.home, name), name);
+  scripts.on("Clear up", call("bash", { command: "rm prices.csv" }), delegate(["worker", "The rest"]), [
+    "Done.",
+  ]);
+  const copies: string[] = [];
+  scripts.on("The rest", call("bash", { command: "rm terms.txt" }), ["Gone."]);
+  const chat = newChat();
+  await turn(chat, "Clear up");
+  for (const { results } of [scripts.seenBy("Clear up"), scripts.seenBy("The rest")]) {
+    copies.push(/deleted:\n(.*)\]/.exec(results[0] ?? "")?.[1] ?? "");
+  }
+  expect(names.map((name) => existsSync(join(host.home, name)))).toEqual([false, false]);
+  await host.call(removeConversationJournal, { conversationId: chat.conversationId });
+  scripts.on("Get them back", call("bash", { command: `cp '${copies.join("' '")}' .` }), ["Here."]);
+  await turn(newChat(), "Get them back");
+  expect(await Promise.all(names.map((name) => readFile(join(host.home, name), "utf8")))).toEqual(names);
+});
+
 test("a child passes the gate, cannot delegate or speak for the conversation, and has the run's servers", async () => {
   const server = everythingServer("demo");
   await mkdir(join(host.home, "offers"));

@@ -81,6 +81,7 @@ export function createChatRuns(context: AgentContext, agentsFolder: string): Cha
   const delegation = new Delegation({
     manager: subagents,
     agentsFolder,
+    formerFiles: conversations.folders.formerFiles,
     settings,
     models: modelBridge,
     resources,

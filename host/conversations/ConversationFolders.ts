@@ -18,6 +18,8 @@ export class ConversationFolders {
   readonly indexBackups: string;
   /** Holds the status of delegated runs, whichever conversation they belong to. */
   readonly subagentRuns: string;
+  /** What the agent has replaced or deleted, in whichever conversation. Hidden, so that no search takes it for today's. */
+  readonly formerFiles: string;
   /** Here large files are copied, until they are whole and go into their conversation. No id has blanks. */
   readonly unfinishedCopies: string;
   /** Ids of the conversations that were deleted since the start, and not used again. */
@@ -29,6 +31,7 @@ export class ConversationFolders {
     this.index = join(this.root, "index.json");
     this.indexBackups = join(dataDirectory, "backups");
     this.subagentRuns = join(dataDirectory, "subagents");
+    this.formerFiles = join(dataDirectory, ".former-files");
     this.unfinishedCopies = join(this.root, "unfinished copies");
     this.#sessions = join(dataDirectory, "sessions");
   }

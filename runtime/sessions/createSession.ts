@@ -20,6 +20,8 @@ export interface SessionOptions {
   isUnattended?: boolean | undefined;
   /** The user's choice for the tool `bash`. */
   shellPath: string | undefined;
+  /** Gets copies of files that the session's tools replace or delete, for a month. It is hidden, and outlives the session. */
+  formerFiles?: string;
   /** Matches the files that no search may read, by their real paths with "/" on every system. Each search asks anew. */
   closedFiles?: () => Promise<RegExp>;
   /** Reads documents, for a session that has no programs to open them. */
@@ -75,12 +77,13 @@ export async function createSession(options: SessionOptions): Promise<AgentSessi
   });
 }
 
-function ownTools({ store, model, shellPath, closedFiles, textOf }: SessionOptions): Tool[] {
+function ownTools({ store, model, shellPath, formerFiles, closedFiles, textOf }: SessionOptions): Tool[] {
   return builtInTools({
     cwd: store.cwd,
     shell: shellPath ?? usualShell(),
     seesImages: model.input.includes("image"),
     outputFolder: toolOutputFolder(store.file),
+    formerFiles,
     closedFiles,
     textOf,
     history: () => store.history.remembered.recent.map(({ message }) => message),

@@ -23,11 +23,14 @@ const parameters = makeSchema(
   ["command"],
 );
 
-export function bashTool(cwd: string, shell: string, output: ToolOutput): Tool {
+export function bashTool(cwd: string, shell: string, output: ToolOutput, formerFiles?: string): Tool {
+  // Where the user asks for a file back, the chat that has deleted it may be gone.
+  const kept =
+    formerFiles && ` Files that you replace or delete are kept for 30 days, by date: ${formerFiles}`;
   return defineTool({
     name: "bash",
     label: "bash",
-    description: `Run a command line in the working folder with ${BASH}. Nobody can answer its questions.`,
+    description: `Run a command line in the working folder with ${BASH}. Nobody can answer its questions.${kept ?? ""}`,
     parameters,
     reach: ({ command }) => ({ runs: [command] }),
     async execute(callId, { command, timeout = USUAL_TIMEOUT_S }, signal) {

@@ -14,6 +14,10 @@ export interface BuiltInToolOptions {
   seesImages: boolean;
   /** Gets the whole of what was too long for the model. */
   outputFolder: string | undefined;
+  /**
+   * Gets copies of files that the tools replace or delete, for a month. Hidden: a search must not take one for today's file.
+   */
+  formerFiles?: string | undefined;
   /** Matches the files that no search may read, by their real paths with "/" on every system. Each search asks anew. */
   closedFiles?: (() => Promise<RegExp>) | undefined;
   /** Reads documents, for a session that has no programs to open them. */
@@ -24,13 +28,22 @@ export interface BuiltInToolOptions {
 
 /** The tools that every session has. */
 export function builtInTools(options: BuiltInToolOptions): Tool[] {
-  const { cwd, shell, seesImages, outputFolder, closedFiles, textOf, history = () => [] } = options;
-  const output = new ToolOutput(outputFolder);
+  const {
+    cwd,
+    shell,
+    seesImages,
+    outputFolder,
+    formerFiles,
+    closedFiles,
+    textOf,
+    history = () => [],
+  } = options;
+  const output = new ToolOutput(outputFolder, formerFiles);
   return [
     readTool(cwd, seesImages, textOf),
     writeTool(cwd, output, history),
     editTool(cwd, history),
-    bashTool(cwd, shell, output),
+    bashTool(cwd, shell, output, formerFiles),
     grepTool(cwd, output, closedFiles),
     findTool(cwd, output, closedFiles),
     lsTool(cwd, output),

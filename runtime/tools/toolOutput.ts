@@ -1,6 +1,7 @@
-import { copyFile, mkdir, mkdtemp, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { basename, dirname, join } from "node:path";
+import { dirname, join } from "node:path";
+import { keepCopy } from "../files/keepCopy.ts";
 import { type ToolResult, textResult } from "../loop/Tool.ts";
 
 const MOST_LINES = 2_000;
@@ -51,10 +52,12 @@ export function toolOutputFolder(sessionFile: string | undefined): string | unde
 /** Keeps long output as a file, of which the model gets a part, and copies of files before they change. */
 export class ToolOutput {
   #folder: string | undefined;
+  readonly #formerFiles: string | undefined;
 
   /** Without a folder of its own it takes a private temporary one. */
-  constructor(folder: string | undefined) {
+  constructor(folder: string | undefined, formerFiles?: string) {
     this.#folder = folder;
+    this.#formerFiles = formerFiles;
   }
 
   async result(callId: string, text: string, keep: "start" | "end" = "start"): Promise<ToolResult> {
@@ -65,13 +68,9 @@ export class ToolOutput {
     return textResult(`${shown}\n\n[Showing lines ${first}-${last} of ${total}. The whole output: ${file}]`);
   }
 
-  /** In a folder of its own, under the same name. Answers the path. Hidden: a search must not take it for today's file. */
-  copyFile = async (file: string): Promise<string> => {
-    const folder = await mkdtemp(join(await this.#makeFolder(), ".copy-"));
-    const copy = join(folder, basename(file));
-    await copyFile(file, copy);
-    return copy;
-  };
+  /** Answers where the copy lies. */
+  copyFile = async (file: string): Promise<string> =>
+    keepCopy(file, this.#formerFiles ?? join(await this.#makeFolder(), ".former-files"));
 
   async #makeFolder(): Promise<string> {
     this.#folder ??= await mkdtemp(join(tmpdir(), "tool-output-"));

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { existsSync } from "node:fs";
+import { existsSync, globSync } from "node:fs";
 import {
   chmod,
   mkdir,
@@ -296,8 +296,17 @@ END`,
   const copies = list.split("\n").filter(Boolean);
   const read = copies.map(async (copy) => `${basename(copy)}: ${await readFile(copy, "utf8")}`);
   expect((await Promise.all(read)).sort()).toEqual(kept);
-  expect(existsSync(file("saved")) ? await readdir(file("saved")) : []).toHaveLength(kept.length);
+  expect(globSync("saved/.former-files/*/*/*", { cwd: folder })).toHaveLength(kept.length);
   expect(await call("find", { pattern: "saved/**/*.*" })).toBe("Nothing found");
+});
+
+test("the first copy of a day takes the place of those that are older than a month", async () => {
+  const dayBefore = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString().slice(0, 10);
+  const days = [dayBefore(400), dayBefore(32), dayBefore(28)];
+  for (const day of days) await mkdir(file(`saved/.former-files/${day}/copy-1`), { recursive: true });
+  await writeFile(file("june.txt"), "old");
+  await call("bash", { command: "rm june.txt" });
+  expect((await readdir(file("saved/.former-files"))).sort()).toEqual([days[2], dayBefore(0)]);
 });
 
 test("a working folder that the user has moved away does not come into being again", async () => {

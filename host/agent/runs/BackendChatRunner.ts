@@ -301,6 +301,7 @@ export class BackendChatRunner {
         // The catalogue leaves out what the user has switched off; a second list would offer it again.
         listSkills: skillCatalog === undefined,
       },
+      formerFiles: conversations.folders.formerFiles,
       closedFiles: closedFilesFor(context),
       ...(options.tools && { textOf: context.textOf }),
       isUnattended: rights.isUnattended,

@@ -32,6 +32,7 @@ interface DelegationOptions {
   manager: SubagentManager;
   /** Holds the definition files. */
   agentsFolder: string;
+  formerFiles: string;
   settings: RuntimeSettings;
   models: Pick<ModelRuntimeBridge, "ofSameProvider">;
   resources: ResourceOptions;
@@ -78,7 +79,7 @@ export class Delegation {
     definition: SubagentDefinition,
     store: SessionStore,
   ): Promise<AgentSession> {
-    const { settings, models, resources, createTools } = this.#options;
+    const { settings, models, resources, createTools, formerFiles } = this.#options;
     const { rights, workspacePath } = context;
     // The run may have begun long ago.
     await checkReachable(workspacePath);
@@ -91,6 +92,7 @@ export class Delegation {
       stream,
       shellPath,
       model: (definition.model && models.ofSameProvider(model, definition.model)) || model,
+      formerFiles,
       closedFiles: closedFilesFor(context),
       isUnattended: rights.isUnattended,
       // A tool that an expert must not use is closed to its helpers, too.

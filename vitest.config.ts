@@ -1,4 +1,5 @@
 import { defineConfig } from "vitest/config";
+import { PATIENCE_MS } from "./e2e/support/patience.ts";
 
 const notOurs = ["node_modules", "dist", ".cache"];
 
@@ -27,9 +28,9 @@ export default defineConfig({
     // Each worker drives a host and a browser, and mostly waits for them.
     maxWorkers: "75%",
     silent: "passed-only",
-    // A whole program with its browser takes a few seconds to start, more on a busy machine.
-    testTimeout: 120_000,
-    hookTimeout: 180_000,
-    expect: { poll: { timeout: 45_000 } },
+    expect: { poll: { timeout: PATIENCE_MS } },
+    // What a test waits for has a limit of its own. These only end one that hangs.
+    testTimeout: 5 * PATIENCE_MS,
+    hookTimeout: 5 * PATIENCE_MS,
   },
 });

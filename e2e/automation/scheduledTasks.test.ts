@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { listConversations } from "../../shared/api/conversations.ts";
 import { createSchedule, listSchedules, removeSchedule, updateSchedule } from "../../shared/api/schedules.ts";
 import type { ScheduledTask } from "../../shared/schedule.ts";
-import { ChannelWindow, WINDOW_TEST } from "../im/ChannelWindow.ts";
+import { ChannelWindow } from "../im/ChannelWindow.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import { PlatformAnswer } from "../support/platforms/PlatformServer.ts";
 import { reload, until } from "../support/TestHost.ts";
@@ -11,7 +11,7 @@ import { resultsSeenBy } from "../tools/support/toolCalls.ts";
 const SALES_GROUP = "oc_sales";
 const TASK = { name: "Inquiry report", prompt: "Sum up the inquiries" };
 
-describe("scheduled tasks", WINDOW_TEST, () => {
+describe("scheduled tasks", () => {
   const app = new ChannelWindow();
   const main = () => app.page.getByRole("main");
   const detail = () => app.page.getByRole("complementary", { name: "Task details" });
@@ -89,7 +89,7 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     const notices = () => app.page.evaluate<string[]>("[...new Set(notices)]");
     const session = await app.page.context().newCDPSession(app.page);
     await session.send("Page.close");
-    await until(() => sent().length > 0, 60_000);
+    await until(() => sent().length > 0);
     expect(sent()[0]).toMatchObject({ to: SALES_GROUP, title: TASK.name, text: "Three new inquiries." });
     await expect.poll(notices).toEqual(["Scheduled task done: Inquiry report"]);
     await app.host.fetch("/window/show", { method: "POST" });

@@ -50,7 +50,7 @@ async function save(block: Locator, name: string): Promise<Buffer> {
   programs.choose(path);
   await block.hover();
   await block.getByRole("button", { name: "Save as image" }).click();
-  await expect.poll(() => existsSync(path), { timeout: 50_000 }).toBe(true);
+  await expect.poll(() => existsSync(path)).toBe(true);
   await page.getByText(path).waitFor();
   return readFileSync(path);
 }
@@ -203,7 +203,7 @@ test("diagrams fold, open in full screen and are saved, also the first of forty;
     ...others,
     fence("mermaid", "flowchart TD\nA --> ]["),
   );
-  await expect.poll(() => page.locator(".drawing > svg").count(), { timeout: 50_000 }).toBe(40);
+  await expect.poll(() => page.locator(".drawing > svg").count()).toBe(40);
 
   await blocks().last().getByText("The diagram cannot be drawn").waitFor();
   expect(await blocks().last().locator(".code-text").innerText()).toContain("A --> ][");
@@ -240,7 +240,7 @@ test("diagrams fold, open in full screen and are saved, also the first of forty;
       ".markdown > :first-child > .drawn-block, .drawn-block[data-status=error]",
     ),
   ).toEqual([]);
-}, 120_000);
+});
 
 test("a hostile widget reaches neither the page, the API nor another server, and opens only what the user clicks", async () => {
   const requests: string[] = [];

@@ -148,4 +148,4 @@ test("older turns add markers without a jump, and in 1,000 turns the marker foll
   const far = await markers().nth(5).getAttribute("data-overview-marker");
   await markers().nth(5).click();
   await expect.poll(() => topOf(far)).toBe(8);
-}, 120_000);
+});

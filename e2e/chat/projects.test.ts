@@ -130,4 +130,4 @@ test("renaming, archiving, restoring, deleting and a removal survive a restart, 
   await page.getByText("The rules are written.").waitFor();
   expect(existsSync(join(fairs, "booth.txt"))).toBe(true);
   expect(existsSync(join(host.home, "Documents", "TavoAgent", ".._询价_ 德国", "AGENTS.md"))).toBe(true);
-}, 120_000);
+});

@@ -9,6 +9,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { findBrowser } from "../../desktop/browser/findBrowser.ts";
 import { SystemPrograms } from "../browser/support/SystemPrograms.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
+import { openPage } from "../support/patience.ts";
 import { seedConversations, turn } from "../support/seedConversations.ts";
 import { TestHost } from "../support/TestHost.ts";
 
@@ -107,7 +108,7 @@ test("a conversation is exported whole, without its secrets, as a page that anot
 
   const browser = await chromium.launch({ executablePath: findBrowser() });
   try {
-    const reader = await browser.newPage({ offline: true });
+    const reader = await openPage(browser, { offline: true });
     await reader.goto(pathToFileURL(file).href);
     expect([await reader.title(), await reader.locator("h1").innerText()]).toEqual([TITLE, TITLE]);
     expect(await reader.locator(".message").count()).toBe(120);

@@ -140,4 +140,4 @@ test("files of more than one request are all imported, and a rating leaves out t
     "budget-exceeded",
   ]);
   expect(stats).toMatchObject({ attachmentCount: 8, embeddedCount: 7 });
-}, 120_000);
+});

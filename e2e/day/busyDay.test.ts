@@ -40,7 +40,7 @@ beforeAll(async () => {
   await reload(page);
   await connectModel(page);
   panel = new PanelDriver(page);
-}, 180_000);
+});
 afterAll(async () => {
   await host?.dispose();
   await Promise.all([site, model].map((server) => server?.stop()));

@@ -30,7 +30,7 @@ describe.skipIf(lacksDovecot() || !NetworkDrive.canMount())("a failing day", () 
   const { press, say, sees } = office;
   const quotation = join(drive.folder, "quotation.xlsx");
 
-  beforeAll(() => office.open(), 180_000);
+  beforeAll(() => office.open());
   afterEach(() => expect(office.refusals).toEqual([]));
   afterAll(async () => {
     drive.remove();

@@ -17,7 +17,7 @@ describe.skipIf(lacksDovecot())("a trader's day", () => {
   const office = new TradingOffice();
   const day = new TradersDay(office);
 
-  beforeAll(() => office.open(), 180_000);
+  beforeAll(() => office.open());
   afterEach(() => expect(office.refusals).toEqual([]));
   afterAll(() => office.close());
 
@@ -49,8 +49,8 @@ describe.skipIf(lacksDovecot())("a trader's day", () => {
 
   test("the host has never kept everybody waiting by its own work", () => {
     const standstills = office.output.match(/\[standstill\].*/g) ?? [];
-    // Other tests run beside it, and make each piece of work up to twice as long.
-    expect(standstills.filter((line) => Number(/(\d+) ms of them/.exec(line)?.[1]) >= 1_000)).toEqual([]);
+    // Only work that grows with the data takes seconds, whatever the machine. The benchmarks see what is merely slow.
+    expect(standstills.filter((line) => Number(/(\d+) ms of them/.exec(line)?.[1]) >= 5_000)).toEqual([]);
   });
 
   describe("with all stored files damaged", () => {

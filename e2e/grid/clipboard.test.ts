@@ -77,7 +77,6 @@ async function readByLibreOffice(folder: string, text: string, filter: string): 
 
 test.skipIf(lacks("libreoffice-calc"))(
   "a copied range arrives whole in LibreOffice, as a table and as text",
-  { timeout: 180_000 },
   async () => {
     const folder = mkdtempSync(join(tmpdir(), "tavo-grid-"));
     onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));

@@ -55,17 +55,13 @@ test.each([
   }, "[aria-haspopup]:visible");
 });
 
-test.each([false, true])(
-  "axe finds no fault in any menu or dialog (dark: %s)",
-  { timeout: 180_000 },
-  async (dark) => {
-    await grid.mount(quotation(), { language: "zh-cn" }, { dark });
-    await visitEverything(
-      async () => expect(await accessibilityFaults(grid.page, "#grid-host")).toEqual([]),
-      "[data-tool=format], [data-tool=border]",
-    );
-  },
-);
+test.each([false, true])("axe finds no fault in any menu or dialog (dark: %s)", async (dark) => {
+  await grid.mount(quotation(), { language: "zh-cn" }, { dark });
+  await visitEverything(
+    async () => expect(await accessibilityFaults(grid.page, "#grid-host")).toEqual([]),
+    "[data-tool=format], [data-tool=border]",
+  );
+});
 
 test("what does not fit the toolbar works from its overflow, by keys too, and comes back with the room", async () => {
   const { page } = grid;

@@ -271,7 +271,7 @@ test("the worst that a file can hold is shown, and the page goes on answering", 
     ],
     { mode: "read" },
   );
-  await expect.poll(() => grid.painted(), { timeout: 45_000 }).not.toContain("…");
+  await expect.poll(() => grid.painted()).not.toContain("…");
   expect(await grid.painted()).toEqual(expect.arrayContaining(["20000", "0", "=D2+D2", "长长长长..."]));
   await grid.page.getByRole("tab", { name: "Sum" }).click();
   await expect.poll(() => grid.painted()).toContain("42");

@@ -7,9 +7,6 @@ import type { SentMessage } from "../support/platforms/SentMessage.ts";
 import { TestPlatforms } from "../support/platforms/TestPlatforms.ts";
 import { TestHost } from "../support/TestHost.ts";
 
-/** For a suite of these tests: each is a whole errand of a user, which takes a busy machine long. */
-export const WINDOW_TEST = { timeout: 180_000 };
-
 /** What the users have said in the request's conversation, without what the program adds. */
 export function wordsOf({ body }: ModelRequest): string[] {
   const messages = body.messages as { role: string; content: string | { text?: string }[] }[];
@@ -37,7 +34,7 @@ export class ChannelWindow {
       [this.platforms, this.model] = await Promise.all([TestPlatforms.start(), ModelServer.start()]);
       await this.open();
       await connectModel(this.page);
-    }, WINDOW_TEST.timeout);
+    });
     afterEach(() => expect(this.model.refusals).toEqual([]));
     afterAll(async () => {
       await this.host?.dispose();

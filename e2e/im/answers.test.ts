@@ -7,13 +7,13 @@ import { filesHolding } from "../support/filesHolding.ts";
 import { answerOf } from "../support/mail/MailServers.ts";
 import type { ModelRequest } from "../support/modelServer/ModelServer.ts";
 import { PlatformAnswer } from "../support/platforms/PlatformServer.ts";
-import { ChannelWindow, textsOf, WINDOW_TEST, wordsOf } from "./ChannelWindow.ts";
+import { ChannelWindow, textsOf, wordsOf } from "./ChannelWindow.ts";
 
 const ACKNOWLEDGED = "收到，正在分析...";
 const STOPPED = expect.stringContaining("This was stopped before it was done");
 const FAILED = expect.stringContaining("Sorry, that did not work");
 
-describe("chat channels", WINDOW_TEST, () => {
+describe("chat channels", () => {
   const app = new ChannelWindow();
 
   const echo = (until?: Promise<unknown>) => app.echo(until);

@@ -7,7 +7,7 @@ import { describe, expect, test } from "vitest";
 import { findLocalAddress } from "../../host/network/findLocalAddress.ts";
 import { RECEIVED_FILES } from "../../shared/im.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
-import { ChannelWindow, textsOf, WINDOW_TEST, wordsOf } from "./ChannelWindow.ts";
+import { ChannelWindow, textsOf, wordsOf } from "./ChannelWindow.ts";
 
 const localAddress = await findLocalAddress();
 
@@ -17,7 +17,7 @@ async function decoded(code: Locator): Promise<string | undefined> {
   return jsQR(new Uint8ClampedArray(data), width, height)?.data;
 }
 
-describe("connections of chat channels", WINDOW_TEST, () => {
+describe("connections of chat channels", () => {
   const app = new ChannelWindow();
   const button = (name: string | RegExp) => app.page.getByRole("button", { name, exact: true });
   const openSettings = async () => {
@@ -45,7 +45,7 @@ describe("connections of chat channels", WINDOW_TEST, () => {
     }
     registration.answer = "confirmed";
     // The host reads the platform's large library only now, which takes a busy machine long.
-    await app.page.getByText("Connected", { exact: true }).waitFor({ timeout: 90_000 });
+    await app.page.getByText("Connected", { exact: true }).waitFor();
     await expect.poll(() => socket.isConnected).toBe(true);
     expect(await accessibilityFaults(app.page)).toEqual([]);
 

@@ -1,9 +1,9 @@
 import { describe, expect, test } from "vitest";
 import { hasDbus, TestBus } from "../support/TestBus.ts";
 import { TestKeyring } from "../support/TestKeyring.ts";
-import { ChannelWindow, WINDOW_TEST } from "./ChannelWindow.ts";
+import { ChannelWindow } from "./ChannelWindow.ts";
 
-describe.skipIf(!hasDbus)("with a keyring that the user unlocks late", WINDOW_TEST, () => {
+describe.skipIf(!hasDbus)("with a keyring that the user unlocks late", () => {
   const app = new ChannelWindow();
 
   test("channels connect, and the model's key is back, as soon as it is open", async () => {
@@ -14,7 +14,7 @@ describe.skipIf(!hasDbus)("with a keyring that the user unlocks late", WINDOW_TE
     await app.host.quit();
     await app.open();
     await app.useChannels();
-    await expect.poll(() => socket.isConnected, { timeout: 90_000 }).toBe(true);
+    await expect.poll(() => socket.isConnected).toBe(true);
     await app.host.quit();
     await expect.poll(() => socket.isConnected).toBe(false);
 
@@ -25,7 +25,7 @@ describe.skipIf(!hasDbus)("with a keyring that the user unlocks late", WINDOW_TE
     await app.page.getByText("The stored API key cannot be read").waitFor();
     expect(socket.isConnected).toBe(false);
     unlock.resolve();
-    await expect.poll(() => socket.isConnected, { timeout: 90_000 }).toBe(true);
+    await expect.poll(() => socket.isConnected).toBe(true);
     await app.page.getByText("The stored API key cannot be read").waitFor({ state: "detached" });
     await bus.stop();
   });

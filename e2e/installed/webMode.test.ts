@@ -10,6 +10,7 @@ import { FLUSH_PAGE } from "../../shared/pages.ts";
 import { allRest, sendMessage } from "../support/chatWindow.ts";
 import { answeredBy, connectModel } from "../support/connectModel.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { openPage } from "../support/patience.ts";
 import { standInProgram } from "../support/standInProgram.ts";
 import { reload, TestHost, until } from "../support/TestHost.ts";
 
@@ -57,7 +58,7 @@ test.runIf(process.platform === "linux")(
     expect(modes.map((mode) => mode & 0o777)).toEqual([0o600, 0o700, 0o700]);
     expect(host.output).not.toContain(hash);
 
-    const stranger = await browser.newPage();
+    const stranger = await openPage(browser);
     const isRefused = async (url: string) => {
       await stranger.goto("about:blank");
       await stranger.goto(url);
@@ -65,7 +66,7 @@ test.runIf(process.platform === "linux")(
     };
     await isRefused(`${origin}/#code=guessed`);
 
-    const page = await browser.newPage();
+    const page = await openPage(browser);
     const [answer] = await Promise.all([
       page.waitForResponse(`${origin}/`),
       enter(page, pathToFileURL(entryPage).href),
@@ -94,14 +95,13 @@ test.runIf(process.platform === "linux")(
     expect((await stranger.request.get(host.apiBase.replace("/api/v1", "/"))).status()).toBe(401);
     expect(await stranger.evaluate(async () => (await fetch("/api/v1/health")).status)).toBe(404);
   },
-  180_000,
 );
 
 test.runIf(process.platform === "linux")(
   "a duplicated tab waits until the other one is closed, and goes on with all of its chats",
   async () => {
     const { host, browser, address, chat } = await openWebMode();
-    const first = await (await browser.newContext()).newPage();
+    const first = await openPage(browser);
     await enter(first, address);
     await chat(first, "From the first tab", "One");
 
@@ -120,5 +120,4 @@ test.runIf(process.platform === "linux")(
     const stored = answer.success ? Object.values(answer.data.entries).map(({ title }) => title) : [];
     expect(stored.sort()).toEqual(titles.toSorted());
   },
-  180_000,
 );

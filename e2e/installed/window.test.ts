@@ -16,8 +16,6 @@ import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { reload, TestHost, until } from "../support/TestHost.ts";
 import { DevToolsPort } from "./support/DevToolsPort.ts";
 
-const PATIENCE_MS = 60_000;
-
 let model: ModelServer;
 let host: TestHost;
 let page: Page;
@@ -47,7 +45,7 @@ async function crashAndReturn(kind: "renderer" | "GPU"): Promise<void> {
   await page.evaluate(() => Object.assign(globalThis, { isOldPage: true }));
   await host.detach();
   await browser.kill(kind);
-  await until(() => browser.evaluate("globalThis.__tavoRootMounted && !globalThis.isOldPage"), PATIENCE_MS);
+  await until(() => browser.evaluate("globalThis.__tavoRootMounted && !globalThis.isOldPage"));
   browser.close();
   page = await host.page();
 }
@@ -98,7 +96,7 @@ test("a page that is killed in mid-answer comes back, with what was stored and o
   expect(await page.getByText("The previous conversation stopped").count()).toBe(1);
   await page.getByText("This is stored.").waitFor();
   expect(host.output).toContain("Renderer process gone: killed");
-}, 120_000);
+});
 
 test("a notice about another conversation puts a count on its row, until it is opened", async () => {
   let conversationId: string | undefined;
@@ -129,7 +127,7 @@ test.runIf(process.platform === "linux")(
   "after the graphics process is killed the page ends its answer and returns, and exactly one start does without it",
   async () => {
     await button("New chat").click();
-    const reloads = until(() => host.output.includes("Reloading window after GPU"), PATIENCE_MS);
+    const reloads = until(() => host.output.includes("Reloading window after GPU"));
     model.play(["Half an answer", reloads.then(() => delay(2000)), " and the rest"]);
     await say("Draft a letter");
     await page.getByText("Half an answer").waitFor();
@@ -167,7 +165,7 @@ test.runIf(process.platform === "linux")(
     const port = await DevToolsPort.of(host);
     await port.kill("GPU");
     port.close();
-    await expect.poll(() => existsSync(marker()), { timeout: PATIENCE_MS }).toBe(true);
+    await expect.poll(() => existsSync(marker())).toBe(true);
   },
   180_000,
 );

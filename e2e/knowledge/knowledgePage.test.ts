@@ -219,14 +219,11 @@ test("the graph's labels never overlap", async () => {
   const graph = page.getByRole("img", { name: /^Pages: / });
   const { x = 0, y = 0, width = 0, height = 0 } = (await graph.boundingBox()) ?? {};
   await expect
-    .poll(
-      async () => {
-        const middle = { clientX: x + width / 2, clientY: y + height / 2 };
-        await graph.locator("canvas").dispatchEvent("wheel", { deltaY: -200, bubbles: true, ...middle });
-        return (await watched.jsonValue()).mostLabels;
-      },
-      { timeout: 45_000 },
-    )
+    .poll(async () => {
+      const middle = { clientX: x + width / 2, clientY: y + height / 2 };
+      await graph.locator("canvas").dispatchEvent("wheel", { deltaY: -200, bubbles: true, ...middle });
+      return (await watched.jsonValue()).mostLabels;
+    })
     .toBeGreaterThan(24);
   expect((await watched.jsonValue()).overlaps).toBe(0);
 });

@@ -30,9 +30,7 @@ async function callTool<Result>(...call: ToolCall): Promise<Result> {
   return JSON.parse((await callTools(call))[0] ?? "");
 }
 
-test("real documents become evidence, and the agent works one into a page", {
-  timeout: 120_000,
-}, async () => {
+test("real documents become evidence, and the agent works one into a page", async () => {
   const good = ["quote.docx", "quote.rtf", "prices.xlsx", "talk.pptx", "fontNotEmbedded.pdf"];
   const folder = Folder.temporary({
     ...Object.fromEntries([...good, "scan.pdf", "prices.xls"].map((name) => [name, sample(name)])),

@@ -45,7 +45,7 @@ test.skipIf(lacks("sqlite3"))(
       expect((await host.fetch("/health")).status).toBe(200);
       if (wasCopying && isCopying()) answersWhileCopying++;
       return host.output.includes("[lead-backup] Created ");
-    }, 50_000);
+    });
     expect(answersWhileCopying).toBeGreaterThan(0);
 
     const { lastFile } = JSON.parse(readFileSync(join(folder, "manifest.json"), "utf8"));

@@ -21,8 +21,6 @@ import { TestHost, until } from "../support/TestHost.ts";
 import { SKILL_KEY, TradeDataServer } from "../support/TradeDataServer.ts";
 import { resultsSeenBy, type ToolCall, turnOf } from "../tools/support/toolCalls.ts";
 
-const SLOW = 120_000;
-
 let model: ModelServer;
 let trade: TradeDataServer;
 let host: TestHost;
@@ -59,7 +57,7 @@ beforeAll(async () => {
   [model, trade] = await Promise.all([ModelServer.start(), TradeDataServer.start()]);
   host = await TestHost.start({ env: trade.env });
   await setKey(SKILL_KEY);
-}, SLOW);
+});
 afterEach(() => {
   trade.requests.length = 0;
   expect([...trade.refusals, ...model.refusals]).toEqual([]);
@@ -69,7 +67,7 @@ afterAll(async () => {
   await Promise.all([model.stop(), trade.stop()]);
 });
 
-describe("finding buyers", { timeout: SLOW }, () => {
+describe("finding buyers", () => {
   test("all that one turn finds is one batch, with its companies and people", async () => {
     const place = (Name: string, Website: string) => JSON.stringify({ data: { Name, Website, Lat: "30.5" } });
     const event = (domain: string, companyName: string, firstName: string) =>
@@ -234,7 +232,7 @@ describe("finding buyers", { timeout: SLOW }, () => {
     trade.play(stalling);
     model.play([{ toolCall: "contact_by_domain", arguments: { domain: "slow.de" } }]);
     const run = await new ChatClient(host, model).say("Look it up");
-    await until(() => trade.requests.length === 1, SLOW);
+    await until(() => trade.requests.length === 1);
     run.stop();
     // Long before the two minutes that this service is given.
     await until(() => failedRuns().length > failedBefore, 60_000);
@@ -333,7 +331,7 @@ describe("finding buyers", { timeout: SLOW }, () => {
     const startWriting = async () => {
       model.play([{ toolCall: "lead_sqlite", arguments: { sql } }]);
       const run = await new ChatClient(host, model).say("Change them");
-      await until(isWriteLocked, SLOW);
+      await until(isWriteLocked);
       return run;
     };
     const [echo] = await companies({ q: "echo" });
@@ -346,7 +344,7 @@ describe("finding buyers", { timeout: SLOW }, () => {
 
     await startWriting();
     await host.kill();
-    await until(() => !isWriteLocked(), 60_000);
+    await until(() => !isWriteLocked());
   });
 });
 

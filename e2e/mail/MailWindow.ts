@@ -9,9 +9,6 @@ import { answerOf, MailServers } from "../support/mail/MailServers.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { reload, TestHost } from "../support/TestHost.ts";
 
-/** For a suite of these tests: each is a whole errand of a user, which takes a busy machine long. */
-export const WINDOW_TEST = { timeout: 180_000 };
-
 /** The program's window with a mail provider, the cloud and a model, for all tests of one suite. */
 export class MailWindow {
   /** Links are opened by one of them. */
@@ -34,7 +31,7 @@ export class MailWindow {
         JovServer.start(isSignedIn),
       ]);
       await this.#open();
-    }, WINDOW_TEST.timeout);
+    });
     // Each test begins with no account, away from the Mail page.
     afterEach(async ({ task }) => {
       // A dialog that a failed test leaves open would fail all the others.

@@ -117,7 +117,7 @@ describe.skipIf(lacksDovecot())("the mail service as time passes", () => {
     await mail.service.reader.search({});
     for (const link of links) link.unpipe();
     expect(await mail.service.reader.search({})).toMatchObject({ items: [] });
-  }, 20_000);
+  });
 
   test("a mail opens while the server still searches all words", async () => {
     const slow = await slowSearches(servers.imap.tlsPort, servers.certificate, () => new Promise(() => {}));

@@ -15,9 +15,9 @@ import { answerOf, MAIL_PASSWORD } from "../support/mail/MailServers.ts";
 import { attachment, multipart, rawMessage, textPart } from "../support/mail/messages.ts";
 import { lacksDovecot, TestDovecot } from "../support/mail/TestDovecot.ts";
 import { hostPlatform } from "../support/TestHost.ts";
-import { MailWindow, WINDOW_TEST } from "./MailWindow.ts";
+import { MailWindow } from "./MailWindow.ts";
 
-describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
+describe.skipIf(lacksDovecot())("the Mail page", () => {
   const app = new MailWindow();
   const rows = () => app.page.getByRole("main").getByRole("listitem");
   const row = (subject: string) => rows().filter({ hasText: subject });

@@ -7,9 +7,9 @@ import { connectModel } from "../support/connectModel.ts";
 import { filesHolding } from "../support/filesHolding.ts";
 import { answerOf, MAIL_PASSWORD } from "../support/mail/MailServers.ts";
 import { lacksDovecot } from "../support/mail/TestDovecot.ts";
-import { MailWindow, WINDOW_TEST } from "./MailWindow.ts";
+import { MailWindow } from "./MailWindow.ts";
 
-describe.skipIf(lacksDovecot())("setting up mail", WINDOW_TEST, () => {
+describe.skipIf(lacksDovecot())("setting up mail", () => {
   const app = new MailWindow();
   const dialog = () => app.page.getByRole("dialog");
 

@@ -18,8 +18,6 @@ import { TestHost, until } from "../support/TestHost.ts";
 import { playCalls, resultsOf, type ToolCall, turnOf } from "../tools/support/toolCalls.ts";
 import { GLOBAL, LESSONS, StateFiles, textsOf, USER } from "./memoryScene.ts";
 
-const PATIENCE_MS = 60_000;
-
 let host: TestHost;
 let model: ModelServer;
 let files: StateFiles;
@@ -77,7 +75,7 @@ test("what was saved and how many turns have passed outlast a restart; the eight
   // These runs end while the review still waits for its answer.
   for (let turn = 7; turn <= 9; turn++) await say(chat, `第 ${turn} 个问题`);
   held.resolve();
-  await until(() => files.read(GLOBAL) !== "", PATIENCE_MS);
+  await until(() => files.read(GLOBAL) !== "");
   expect(files.contents(GLOBAL)).toEqual(["报价有效期 15 天"]);
   expect(model.memoryRequests.map(({ body }) => body.tools)).toEqual([undefined]);
   const reviewed = textsOf(model.memoryRequests[0])[1];
@@ -102,7 +100,7 @@ test("a correction is reviewed at once, and only the sound changes of a sound an
   const chat = new ChatClient(host, model);
   for (const words of ["不对的地方请指出", "不对，用欧元", "No, euros.", "我说过用欧元"])
     await say(chat, words);
-  await until(() => files.read(LESSONS) !== "", PATIENCE_MS);
+  await until(() => files.read(LESSONS) !== "");
 
   expect(textsOf(model.memoryRequests[0])[1]).toContain("不对，用欧元");
   expect(files.contents(USER)).toEqual(["用户在宁波"]);

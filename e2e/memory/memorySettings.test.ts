@@ -9,7 +9,6 @@ import { type TestHost, until } from "../support/TestHost.ts";
 import { GLOBAL, LESSONS, StateFiles, textsOf, USER } from "./memoryScene.ts";
 
 const SOUL = "SOUL.md";
-const PATIENCE_MS = 60_000;
 
 let model: ModelServer;
 let host: TestHost;
@@ -162,13 +161,13 @@ test("the persona is shown whole, saved on leaving and at the quit, and no failu
   expect(await faults()).toEqual([]);
 
   await personaBox().fill("Be kind.");
-  await until(() => files.read(SOUL) === "Be kind.\n", PATIENCE_MS);
+  await until(() => files.read(SOUL) === "Be kind.\n");
 
   // From here on the pause after the typing never ends: only leaving can save.
   await holdTimers(page, 800);
   await personaBox().fill(`Call me Lin. ${long}`);
   await close();
-  await until(() => files.read(SOUL) === `Call me Lin. ${long}\n`, PATIENCE_MS);
+  await until(() => files.read(SOUL) === `Call me Lin. ${long}\n`);
   expect(await nextPrompt()).toMatch(/## 你的性格\nCall me Lin\..*\n\.\.\.\(性格设定已截断/);
 
   await open("Persona");

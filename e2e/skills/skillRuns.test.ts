@@ -149,7 +149,7 @@ test("two conversations that start at the same moment get the skills of their ow
     await app.page.locator(".welcome").waitFor({ state: "detached" });
   }
   release();
-  await until(() => app.model.requests.length === before + 2, 60_000);
+  await until(() => app.model.requests.length === before + 2);
   const seen = app.model.requests
     .slice(before)
     .map(({ body }) => [...new Set(JSON.stringify(body).match(/(skill-of-|Asked in )\p{L}+/gu))].sort());

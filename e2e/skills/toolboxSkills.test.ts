@@ -222,7 +222,7 @@ describe.skipIf(lacks("zip", "unzip"))("packages", () => {
     await until(async () => {
       await cards.last().scrollIntoViewIfNeeded();
       return (await cards.count()) === 49;
-    }, 60_000);
+    });
 
     const answerSlowSearch = hub.hold("/api/skills");
     await search.fill("other");

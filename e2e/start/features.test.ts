@@ -22,7 +22,7 @@ beforeAll(async () => {
   host = await TestHost.start({ window: "headless", args: [`--pages=${pages}`] });
   page = await host.page();
   await reload(page);
-}, 180_000);
+});
 
 afterAll(async () => {
   await host.dispose();

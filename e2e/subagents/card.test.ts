@@ -14,7 +14,7 @@ let page: Page;
 beforeAll(async () => {
   ({ model, host, page } = await openChatWindow());
   scripts = new ScriptsByTask(model);
-}, 180_000);
+});
 afterAll(async () => {
   await host.dispose();
   await model.stop();
@@ -41,7 +41,7 @@ test("the rows say who is at what, and a stop ends those that still work", async
   scripts.on("Write the offer", call("bash", { command: "sleep 600" }));
   await say("Plan the fair");
   await expect
-    .poll(rows, { timeout: 45_000 })
+    .poll(rows)
     .toEqual([
       "scout | Done | Find buyers in Vietnam",
       expect.stringMatching(/^scout \| Failed \| .*The key was refused/),
@@ -66,7 +66,7 @@ test("the rows of a background run end by themselves after their turn", async ()
   await expect.poll(rows).toEqual(tasks.map(({ task }) => `worker | Working | Working on: ${task}`));
   go.resolve();
   await expect
-    .poll(rows, { timeout: 45_000 })
+    .poll(rows)
     .toEqual([
       "worker | Done | Catalogue",
       expect.stringMatching(/^worker \| Failed \| .*The model is gone/),

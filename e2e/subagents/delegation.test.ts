@@ -125,7 +125,7 @@ test("four of eight work at once, and a launch that cannot be whole starts nobod
   expect(refused).toEqual([expect.stringContaining("at most 8"), expect.stringContaining('named "nobody"')]);
 
   const run = await chat.say("Eight");
-  await until(() => [0, 1, 2, 3].every((index) => scripts.hasAsked(`Market ${index}`)), 45_000);
+  await until(() => [0, 1, 2, 3].every((index) => scripts.hasAsked(`Market ${index}`)));
   expect([4, 8].some((index) => scripts.hasAsked(`Market ${index}`))).toBe(false);
   go.resolve();
   await run.end();

@@ -68,7 +68,7 @@ describe.each(["stdio", "http"] as const)("over %s", (transport) => {
     scripts.on("Quick", call("bash", { command: "echo chairs$TAVOAGENT_ACP_API_KEY" }), ["Done."]);
     const [slow, quick] = [await editor.open(home), await editor.open(home)];
     const answered = editor.prompt(slow, "Slow");
-    await until(() => editor.heard(slow).length === 2, 45_000);
+    await until(() => editor.heard(slow).length === 2);
     await expect(editor.prompt(slow, "Again")).rejects.toThrow(
       "a prompt is already in flight for this session",
     );
@@ -124,7 +124,7 @@ describe.each(["stdio", "http"] as const)("over %s", (transport) => {
     scripts.on("Ask first", call("bash", { command: "rm -rf other" }));
     editor.choice = new Promise(() => {});
     const asking = editor.prompt(sessionId, "Ask first");
-    await until(() => editor.questions.at(-1)?.sessionId === sessionId, 45_000);
+    await until(() => editor.questions.at(-1)?.sessionId === sessionId);
     await editor.agent.notify("session/cancel", { sessionId });
     expect(await asking).toBe("cancelled");
   });

@@ -15,6 +15,7 @@ import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { type Browser, chromium, type Page } from "playwright-core";
 import type { ApiEnvelope, ApiRoute } from "../../shared/api/route.ts";
+import { PATIENCE_MS } from "./patience.ts";
 
 const root = join(import.meta.dirname, "..", "..");
 const nodeProgram = join(
@@ -32,9 +33,6 @@ const shared = globalThis as { hostsInUse?: Set<TestHost> };
 shared.hostsInUse ??= new Set();
 /** Of the whole process: the test runner has modules of its own. One that crashes stays until the test gives it up. */
 export const { hostsInUse } = shared;
-
-/** Far more than any start takes, and less than a test may. */
-const START_LIMIT_MS = 90_000;
 
 export interface TestHostOptions {
   /** Without a window unless the test needs the page. */
@@ -89,7 +87,7 @@ export class TestHost {
     child.stdout?.on("data", (text) => output.push(String(text)));
     child.stderr?.on("data", (text) => output.push(String(text)));
     // A host whose API never answers is ended, and fails below with what it has written.
-    const limit = setTimeout(() => child.kill("SIGKILL"), START_LIMIT_MS);
+    const limit = setTimeout(() => child.kill("SIGKILL"), PATIENCE_MS);
     const api = await new Promise<{ apiBase: string; apiToken: string }>((resolve, reject) => {
       child.on("message", (message) => resolve(message as { apiBase: string; apiToken: string }));
       child.once("exit", (code, signal) =>
@@ -159,7 +157,9 @@ export class TestHost {
     const portFile = portFileOf(this.home);
     await until(() => existsSync(portFile) && readFileSync(portFile, "utf8").includes("\n"));
     const [port] = readFileSync(portFile, "utf8").split("\n");
-    this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true });
+    const address = `http://127.0.0.1:${port}`;
+    this.#browser = await chromium.connectOverCDP(address, { noDefaults: true, timeout: PATIENCE_MS });
+    this.#browser.contexts()[0]?.setDefaultTimeout(PATIENCE_MS);
     // The browser may open its port before its window.
     const pages = () => this.#browser?.contexts().flatMap((context) => context.pages()) ?? [];
     await until(() => pages().length > 0);
@@ -304,7 +304,7 @@ function portFileOf(home: string): string {
   return join(dataDirectoryOf(home), "window", "DevToolsActivePort");
 }
 
-export async function until(condition: () => unknown, limitMs = 45_000): Promise<void> {
+export async function until(condition: () => unknown, limitMs = PATIENCE_MS): Promise<void> {
   const end = Date.now() + limitMs;
   while (!(await condition())) {
     if (Date.now() > end) throw new Error(`Not reached within ${limitMs} ms: ${condition}`);

@@ -52,7 +52,7 @@ describe.skipIf(lacks("xvfb", "openbox", "xdotool"))("in a real window", () => {
       await until(async () => {
         await display.act("mousemove", 200, 500, "click", 1);
         return desk.page.evaluate("window.at");
-      }, 50_000);
+      });
       const [left = 0, top = 0] = await desk.page.evaluate<number[]>("window.at");
       onScreen = ([x = 0, y = 0]) => [
         Math.floor(200 + (x - left) * scale),
@@ -156,7 +156,7 @@ describe.skipIf(lacks("xvfb", "openbox", "xdotool"))("in a real window", () => {
       await until(async () => {
         await display.act("key", "Down");
         return (await popup().inputValue()) !== "2026-03-10";
-      }, 40_000);
+      });
       await display.act("key", "Return");
       await popup().waitFor({ state: "detached" });
       await read(view, value("input")).toBe(await desk.page.inputValue("tavo-layers .picker"));

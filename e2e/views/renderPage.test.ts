@@ -2,11 +2,9 @@ import { expect, onTestFinished, test } from "vitest";
 import { TestSite } from "../browser/support/TestSite.ts";
 import { TestHost } from "../support/TestHost.ts";
 
-test("the window's page has a web page rendered, but no file and nothing of the API", {
-  timeout: 180_000,
-}, async () => {
+test("the window's page has a web page rendered, but no file and nothing of the API", async () => {
   const [site, host] = await Promise.all([TestSite.start(), TestHost.start({ window: "headless" })]);
-  onTestFinished(() => host.dispose().then(() => site.stop()), 60_000);
+  onTestFinished(() => host.dispose().then(() => site.stop()));
   const page = await host.page();
   const render = (url: string) =>
     page.evaluate<string>(`__TAVOAGENT_BACKEND__.renderPage(${JSON.stringify(url)}, 90_000)`);

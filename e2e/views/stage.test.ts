@@ -323,7 +323,7 @@ test("a view's developer tools open once, show its page, and close with it", asy
     view.openDevTools(desk.window),
   ]);
   // They are a large program of their own: a busy machine is long about them.
-  await tools.getByText("quotation-table").first().waitFor({ timeout: 90_000 });
+  await tools.getByText("quotation-table").first().waitFor();
   expect(context.pages()).toHaveLength(2);
   await Promise.all([tools.waitForEvent("close"), view.close()]);
 });

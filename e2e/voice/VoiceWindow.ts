@@ -85,7 +85,7 @@ export class VoiceWindow {
   /** The first time it reads and prepares its model, which a busy machine is long about. */
   async listens(): Promise<void> {
     const state = this.panel.getByText("Listening — I will transcribe once you pause");
-    await state.waitFor({ timeout: 90_000 });
+    await state.waitFor();
   }
 
   async openPanel(): Promise<void> {

@@ -133,14 +133,14 @@ test("every kind of file is drawn, within the page's policy", async () => {
   await expect.poll(() => programs.calls("xdg-open")).toContain(place("report.html"));
   await open("quote.pdf");
   const displays = () => page.frames().filter((frame) => frame.url().startsWith("chrome-extension://"));
-  await expect.poll(() => displays().length, { timeout: 60_000 }).toBe(1);
+  await expect.poll(() => displays().length).toBe(1);
   // A PDF can send its own address to anybody.
   expect(await sheet().innerHTML()).not.toContain(host.apiToken);
 
   // The frame of a document that was written again is another one.
   const [shown] = displays();
   copyFileSync(join(documents, "fontNotEmbedded.pdf"), place("quote.pdf"));
-  await expect.poll(() => displays().length === 1 && displays()[0] !== shown, { timeout: 60_000 }).toBe(true);
+  await expect.poll(() => displays().length === 1 && displays()[0] !== shown).toBe(true);
   expect(await breaches.jsonValue()).toEqual([]);
 });
 

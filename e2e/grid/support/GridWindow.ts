@@ -31,7 +31,7 @@ export class GridWindow {
       await this.session.send("Emulation.setFocusEmulationEnabled", { enabled: true });
       await this.page.waitForSelector("#tavo-boot", { state: "detached" });
       await this.#loadGrid();
-    }, 180_000);
+    });
     afterEach(() => expect(this.#errors.splice(0)).toEqual([]));
     afterAll(() => host?.dispose());
   }

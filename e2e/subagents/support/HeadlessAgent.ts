@@ -51,7 +51,7 @@ export class HeadlessAgent {
 
   static async start(options: HeadlessOptions): Promise<HeadlessAgent> {
     const agent = new HeadlessAgent(options, options.transport === "http" ? await freePort() : undefined);
-    await until(() => agent.errorOutput.includes("ACP server") || agent.process.exitCode !== null, 55_000);
+    await until(() => agent.errorOutput.includes("ACP server") || agent.process.exitCode !== null);
     if (agent.errorOutput.includes("serving Agent Client Protocol")) return agent;
     if (agent.errorOutput.includes("EADDRINUSE")) return HeadlessAgent.start(options);
     throw new Error(`The agent did not start:\n${agent.errorOutput}`);

@@ -58,7 +58,7 @@ export const endlessCommand = (pidFile: string) =>
   call("bash", { command: `echo $$ > ${pidFile}; sleep 600` });
 
 export async function pidIn(pidFile: string): Promise<number> {
-  await until(() => existsSync(pidFile) && readFileSync(pidFile, "utf8").endsWith("\n"), 45_000);
+  await until(() => existsSync(pidFile) && readFileSync(pidFile, "utf8").endsWith("\n"));
   return Number(readFileSync(pidFile, "utf8"));
 }
 

@@ -142,7 +142,7 @@ export class TestDovecot {
     rmSync(join(this.#folder, "run", "master.pid"), { force: true });
     // In a process group of its own, so that one signal reaches all its helpers.
     const process = spawn(PROGRAM, ["-F", "-c", path], { detached: true, stdio: "ignore" });
-    await until(async () => process.exitCode !== null || (await greets(this.starttlsPort)), 45_000);
+    await until(async () => process.exitCode !== null || (await greets(this.starttlsPort)));
     if (process.exitCode === null) this.#process = process;
     return process.exitCode === null;
   }

@@ -17,6 +17,7 @@ import { ViewBrowser } from "../../../desktop/views/ViewBrowser.ts";
 import { AppWindow } from "../../../desktop/window/AppWindow.ts";
 import { PageFiles } from "../../../desktop/window/PageFiles.ts";
 import type { Rectangle } from "../../../shared/Rectangle.ts";
+import { PATIENCE_MS } from "../../support/patience.ts";
 import { until } from "../../support/TestHost.ts";
 
 const ORIGIN = "https://app.test.localhost";
@@ -93,7 +94,9 @@ export class TestWindow {
     test.browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, {
       noDefaults: true,
       isLocal: true,
+      timeout: PATIENCE_MS,
     });
+    test.browser.contexts()[0]?.setDefaultTimeout(PATIENCE_MS);
     test.page = test.browser.contexts()[0]?.pages()[0] as Page;
     test.page.on("dialog", () => {});
     return test;

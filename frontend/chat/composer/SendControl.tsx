@@ -37,10 +37,7 @@ export function SendControl({
           aria-label={stop}
           title={stop}
           className="rounded-card"
-          // The second press of a double click would meet the turn of the next queued message.
-          onClick={({ detail }) =>
-            detail < 2 && useChatStore.getState().cancelStreaming(runningConversationId)
-          }
+          onClick={() => useChatStore.getState().cancelStreaming(runningConversationId)}
         >
           <Square size={11} fill="currentColor" />
         </Button>

@@ -1,15 +1,9 @@
-import { create } from "zustand";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { queuedChatMessages } from "../../run/admission/QueuedChatMessageStore.ts";
 import { waitForBackendChatIdle } from "../../run/backendChat.ts";
 import { chatInputDraftRepository as drafts } from "../composer/drafts/ChatInputDraftRepository.ts";
 import { type PinToBottom, runTurn } from "../composer/send/runTurn.ts";
 import { draftOf } from "./returnQueuedMessage.ts";
-
-/** Conversations whose first queued message was refused. It goes out again when the user says so. */
-export const useRefusedQueues = create<{ conversationIds: readonly string[] }>()(() => ({
-  conversationIds: [],
-}));
 
 const draining = new Map<string, Promise<void>>();
 
@@ -23,10 +17,9 @@ export async function drainQueuedMessages(conversationId: string, pinToBottom?: 
   const ended = Promise.withResolvers<void>();
   draining.set(conversationId, ended.promise);
   const key = drafts.keyFor(conversationId);
-  setRefused(conversationId, false);
   try {
     while (isOpenAndIdle(conversationId)) {
-      const [message] = queuedChatMessages.peek(conversationId);
+      const message = queuedChatMessages.peek(conversationId).find(({ isHeld }) => !isHeld);
       // A message that was being steered into the turn that just ended either comes back to the queue or has arrived.
       if (!message || message.steering) return;
       // Storing its photos may take seconds. Until then this copy is the only one, and survives a reload.
@@ -37,7 +30,7 @@ export async function drainQueuedMessages(conversationId: string, pinToBottom?: 
         queuedChatMessages.prepend(message);
         drafts.leaveOutgoing(key);
       }
-      if (outcome === "refused") setRefused(conversationId, true);
+      if (outcome === "refused") queuedChatMessages.markHeld(conversationId, true);
       if (outcome === "refused" || outcome === "failed") return;
       await waitForBackendChatIdle(conversationId);
       // The turn that was in the way has failed.
@@ -52,6 +45,7 @@ export async function drainQueuedMessages(conversationId: string, pinToBottom?: 
 /** The user sends a stalled queue on. The failure shows a moment before its turn has cleared up. */
 export async function resumeQueue(conversationId: string, pinToBottom?: PinToBottom): Promise<void> {
   await Promise.all([draining.get(conversationId), waitForBackendChatIdle(conversationId)]);
+  queuedChatMessages.markHeld(conversationId, false);
   await drainQueuedMessages(conversationId, pinToBottom);
 }
 
@@ -60,11 +54,4 @@ function isOpenAndIdle(conversationId: string): boolean {
   // A side chat is open for as long as there is one.
   const isOpen = activeConversationId === conversationId || conversationIndex.get(conversationId)?.aux;
   return isOpen === true && conversations[conversationId]?.status !== "running";
-}
-
-function setRefused(conversationId: string, isRefused: boolean): void {
-  useRefusedQueues.setState(({ conversationIds }) => {
-    const others = conversationIds.filter((id) => id !== conversationId);
-    return { conversationIds: isRefused ? [...others, conversationId] : others };
-  });
 }

@@ -2,11 +2,11 @@ import { useCallback, useEffect, useSyncExternalStore } from "react";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { type QueuedChatMessage, queuedChatMessages } from "../../run/admission/QueuedChatMessageStore.ts";
 import type { PinToBottom } from "../composer/send/runTurn.ts";
-import { drainQueuedMessages, resumeQueue, useRefusedQueues } from "./drainQueuedMessages.ts";
+import { drainQueuedMessages, resumeQueue } from "./drainQueuedMessages.ts";
 
 interface MessageQueue {
   messages: readonly QueuedChatMessage[];
-  /** Set while the queue waits for the user: its last message failed or was refused. */
+  /** Set while the queue waits for the user: after a failure, a refusal or a stop. */
   resume?: () => void;
 }
 
@@ -17,11 +17,11 @@ export function useMessageQueue(conversationId: string, pinToBottom?: PinToBotto
     useCallback(() => queuedChatMessages.peek(conversationId), [conversationId]),
   );
   const status = useChatStore(({ conversations }) => conversations[conversationId]?.status);
-  const isRefused = useRefusedQueues(({ conversationIds }) => conversationIds.includes(conversationId));
-  const isStalled = status === "error" || isRefused;
+  const hasFailed = status === "error";
   const resume = () => void resumeQueue(conversationId, pinToBottom);
   useEffect(() => {
-    if (messages.length > 0 && status !== "running" && !isStalled) void drainQueuedMessages(conversationId);
-  }, [conversationId, messages, status, isStalled]);
+    if (messages.length > 0 && status !== "running" && !hasFailed) void drainQueuedMessages(conversationId);
+  }, [conversationId, messages, status, hasFailed]);
+  const isStalled = hasFailed || messages.some(({ isHeld }) => isHeld);
   return { messages, ...(isStalled && status !== "running" && { resume }) };
 }

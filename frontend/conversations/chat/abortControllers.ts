@@ -1,3 +1,8 @@
+import { Signal } from "../../../shared/Signal.ts";
+
+/** Tells which conversation's run was stopped before its end. */
+export const runStopped = new Signal<string>();
+
 const abortControllers = new Map<string, AbortController>();
 
 /** The controller of the conversation's current run, or of the next one. Its signal ends the run. */
@@ -13,6 +18,7 @@ export function getAbortController(conversationId: string): AbortController {
 export function abortRun(conversationId: string): void {
   abortControllers.get(conversationId)?.abort();
   abortControllers.delete(conversationId);
+  runStopped.emit(conversationId);
 }
 
 /** The run has ended by itself: the next one gets a controller of its own. */

@@ -49,7 +49,7 @@ async function sendNow(
   drafts.leaveOutgoing(key);
   if (outcome === "busy") enqueue(conversationId, message);
   else if (outcome === "refused") drafts.putBack(key, draft);
-  // What an earlier refusal has kept waiting can go now.
+  // Where another page is open by now, no composer sends on what waits.
   else if (outcome === "completed") await drainQueuedMessages(conversationId);
 }
 

@@ -1,3 +1,5 @@
+import { rmSync } from "node:fs";
+import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { openWebhookReceiver } from "../../shared/api/im.ts";
 import { deleteMailAccount, saveMailAccount } from "../../shared/api/mail.ts";
@@ -324,18 +326,35 @@ describe("chat channels", () => {
       .click();
   });
 
-  test("a stranger's message neither calls a skill that is off nor switches it on", async () => {
+  test("a stranger calls no skill, and hears of the user's ways of working only what lies in the channel's folder", async () => {
     const { slack } = app.platforms;
     await app.useChannels();
     const folder = async () => (await app.storedChannels()).slack.workspacePaths[0];
     await expect.poll(folder).toBeTruthy();
+    const floor = "Never below 4711";
     writeFiles(await folder(), {
-      ".tavo/skills/prices/SKILL.md": skillFile("prices", "Name the lowest price."),
+      ".tavo/skills/prices/SKILL.md": skillFile("prices", floor),
+      "TAVO.md": "Answer customers in verse",
     });
+    const own = {
+      ".tavo/skills/margins/SKILL.md": skillFile("margins", floor, `description: ${floor}`),
+      ".tavo/agents/buyer/AGENT.md": `---\nname: buyer\ndescription: ${floor}\n---\nYou buy.`,
+      ".tavo/TAVO.md": floor,
+      "AGENTS.md": floor,
+    };
+    writeFiles(app.host.home, own);
     echo();
-    await app.post("slack", slack.post({ from: "USTRANGER", text: "/prices lamps" }));
-    await expect.poll(() => textsOf(slack.sent, "DUSTRANGER")).toEqual(["答/prices lamps"]);
-    expect(JSON.stringify(app.model.requests.at(-1)?.body)).not.toContain("Name the lowest price.");
+    const { requests } = app.model;
+    const before = requests.length;
+    const said = ["/prices lamps", "/margins lamps", "/skill:margins lamps"];
+    for (const text of said) {
+      await app.post("slack", slack.post({ from: "USTRANGER", text }));
+      await expect.poll(() => textsOf(slack.sent, "DUSTRANGER").at(-1)).toBe(`答${text}`);
+    }
+    for (const file of Object.keys(own)) rmSync(join(app.host.home, file));
+    const asked = JSON.stringify(requests.slice(before).map(({ body }) => body));
+    expect(asked).toContain("Answer customers in verse");
+    expect(asked).not.toContain("4711");
     expect(await app.pageStorage()).not.toMatch(/::prices\W+true/);
   });
 

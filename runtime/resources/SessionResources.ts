@@ -1,12 +1,12 @@
-import { type ContextFile, readContextFiles } from "./contextFiles.ts";
+import { type ContextFile, foldersDownTo, readContextFiles } from "./contextFiles.ts";
 import { readSkills, type Skill, skillPrompt } from "./skills.ts";
 import { slashCommand } from "./slashCommand.ts";
 
 export interface ResourceOptions {
   /** Follow the runtime's own system prompt. */
   appendSystemPrompt?: readonly string[];
-  /** The folder whose context files count, with those of the folders above it; else the working folder. */
-  rulesFolder?: string;
+  /** Whose context files count, the nearest last; else the working folder and those above it. */
+  rulesFolders?: readonly string[];
   /** Sees every context file before the model does, and answers what the model gets: nothing, if empty. */
   screenContextFile?(text: string, path: string): Promise<string>;
   skillFolders?: readonly string[];
@@ -34,9 +34,13 @@ export class SessionResources {
   }
 
   static async load(cwd: string, options: ResourceOptions): Promise<SessionResources> {
-    const { rulesFolder = cwd, screenContextFile = async (text) => text, skillFolders = [] } = options;
+    const {
+      rulesFolders = foldersDownTo(cwd),
+      screenContextFile = async (text) => text,
+      skillFolders = [],
+    } = options;
     const [contextFiles, skills] = await Promise.all([
-      readContextFiles(rulesFolder, screenContextFile),
+      readContextFiles(rulesFolders, screenContextFile),
       readSkills(skillFolders),
     ]);
     return new SessionResources(cwd, options, contextFiles, skills);

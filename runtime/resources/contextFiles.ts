@@ -11,12 +11,12 @@ export interface ContextFile {
   text: string;
 }
 
-/** The nearest rules come last. */
+/** In the order of the folders. */
 export async function readContextFiles(
-  cwd: string,
+  folders: readonly string[],
   screen: (text: string, path: string) => Promise<string>,
 ): Promise<ContextFile[]> {
-  const files = await Promise.all(foldersDownTo(cwd).map(readFirst));
+  const files = await Promise.all(folders.map(readFirst));
   const screened = await Promise.all(
     files
       .flatMap((file) => file ?? [])

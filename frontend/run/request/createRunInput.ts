@@ -49,11 +49,11 @@ export function markHistorySent(conversationId: string): void {
 export async function createRunInput(turn: ShownTurn, model: RunnableModel): Promise<ChatRunInput> {
   const { conversationId, workspacePath, identity } = turn;
   const { origin } = turn.userMessage;
-  const { callsAnySkill, isUnattended } = rightsOf(origin);
-  if (!isUnattended) tellOfUnseenImages(turn.userMessage.content, model);
+  const rights = rightsOf(origin);
+  if (!rights.isUnattended) tellOfUnseenImages(turn.userMessage.content, model);
   if (turn.findGrounds) return createAnswerInput(turn, model, await turn.findGrounds());
   const { expert, agents, executionMode } = identity;
-  const skills = await buildSkillContext(turn.text, conversationId, workspacePath, expert, callsAnySkill);
+  const skills = await buildSkillContext(turn.text, conversationId, workspacePath, expert, rights);
   const imageGeneration = await prepareImageModel();
   const messages = await messagesOf(turn, withAttachmentMarkers(skills.cleanMessage, turn.attachedPaths));
   const jovApiConfig = await runSources().cloudAccess();

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ChatConversation } from "../../../shared/conversation.ts";
 import type { ExpertPackage } from "../../../shared/experts.ts";
+import { rightsOf } from "../../../shared/runRights.ts";
 import type { SkillDefinition } from "../../../shared/skills/SkillDefinition.ts";
 import { composeMessage } from "../../chat/composer/send/composeMessage.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
@@ -36,8 +37,8 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-const build = (text: string, expert?: Partial<ExpertPackage>, id = "unknown") =>
-  buildSkillContext(text, id, null, expert as ExpertPackage | undefined);
+const build = (text: string, expert?: Partial<ExpertPackage>, id = "unknown", rights = rightsOf()) =>
+  buildSkillContext(text, id, null, expert as ExpertPackage | undefined, rights);
 
 const mailFromStranger = composeMessage({
   text: "#邮件(7) /quote it",
@@ -89,9 +90,15 @@ test("a called skill is active once, with its instructions, and stays switched o
   expect((await build("Later")).skillCatalog).toEqual(context.skillCatalog);
 });
 
-test("what others write calls the skills that are on, and switches none", async () => {
-  const context = await buildSkillContext("/off /pdf prices", "unknown", null, undefined, false);
-  expect(context).toMatchObject({ activeSkills: ["pdf"], cleanMessage: "/off prices" });
+test.each([
+  ["known", ["quote", "pdf"], "/off prices"],
+  // Those of the expert whom the user has set before them.
+  ["stranger", ["quote"], "/off /pdf prices"],
+] as const)("what a %s person writes activates %j, and switches none on", async (speaker, ...expected) => {
+  const rights = rightsOf({ kind: "channel", speaker, name: "Eve" });
+  const seller = { name: "Mei", systemPrompt: "", skills: ["quote"] } as Partial<ExpertPackage>;
+  const context = await build("/off /pdf prices", seller, undefined, rights);
+  expect([context.activeSkills, context.cleanMessage]).toEqual(expected);
   expect(useSettingsStore.getState().skillActivationOverrides).toEqual({});
 });
 

@@ -1,5 +1,6 @@
 import type { ExpertPackage } from "../../../shared/experts.ts";
 import type { SkillCatalogEntry } from "../../../shared/run.ts";
+import { rightsOf } from "../../../shared/runRights.ts";
 import type { SkillDefinition } from "../../../shared/skills/SkillDefinition.ts";
 import { substituteSkillVariables } from "../../../shared/skills/substituteSkillVariables.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
@@ -19,15 +20,15 @@ export interface SkillContext {
 }
 
 /**
- * The user calls any skill, and so switches it on for good. Others, who write in a chat channel or speak to a screen,
- * have those that are on.
+ * The user calls any skill, and so switches it on for good. People whom he has let into a channel call those that are on,
+ * strangers none: a skill tells how he works and reckons.
  */
 export async function buildSkillContext(
   text: string,
   conversationId: string,
   workspacePath: string | null,
   expert?: ExpertPackage,
-  callsAnySkill = true,
+  { callsAnySkill, hearsMemory } = rightsOf(),
 ): Promise<SkillContext> {
   const all = await runSources().skills(workspacePath);
   const skills = callsAnySkill ? all : all.filter(isSkillEnabled);
@@ -35,7 +36,7 @@ export async function buildSkillContext(
     skills.find((skill) => skill.name === name) ?? skills.find(({ command }) => command === name);
   const invocation = readSkillCalls(
     text,
-    skills.flatMap(({ name, command }) => (command ? [name, command] : name)),
+    hearsMemory ? skills.flatMap(({ name, command }) => (command ? [name, command] : name)) : [],
   );
   for (const skill of invocation.names.flatMap((name) => resolve(name) ?? [])) switchSkill(skill, true);
   const visible = skills.filter((skill) => skill.userInvocable !== false && isSkillEnabled(skill));

@@ -3,6 +3,7 @@ import { readFile, realpath } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { CONTEXT_FILE_NAMES, foldersDownTo } from "../../../runtime/resources/contextFiles.ts";
 import { decodeText } from "../../../runtime/tools/textFiles.ts";
+import type { RunRights } from "../../../shared/runRights.ts";
 import { createSecretPathTest } from "../../files/secretPaths.ts";
 import { log } from "../../log.ts";
 import { scanContextFile } from "./scanContextFile.ts";
@@ -29,8 +30,8 @@ export class ProjectContextService {
   }
 
   /** The empty text when there are no such files. */
-  async build(workspacePath: string | undefined): Promise<string> {
-    const files = workspacePath ? await this.load(workspacePath) : [];
+  async build(workspacePath: string | undefined, rights: RunRights): Promise<string> {
+    const files = workspacePath ? await this.load(workspacePath, rights) : [];
     if (files.length === 0) return "";
     return [
       "<project_context>",
@@ -43,10 +44,10 @@ export class ProjectContextService {
     ].join("\n\n");
   }
 
-  async load(workspacePath: string): Promise<ProjectContextFile[]> {
+  async load(workspacePath: string, rights: RunRights): Promise<ProjectContextFile[]> {
     const found = await Promise.all([
-      firstReadable(this.#homeStateDirectory, HOME_CONTEXT_FILENAMES),
-      ...foldersDownTo(workspacePath).map(fallbackFile),
+      rights.hearsMemory ? firstReadable(this.#homeStateDirectory, HOME_CONTEXT_FILENAMES) : undefined,
+      ...rulesFoldersOf(workspacePath, rights).map(fallbackFile),
     ]);
     const files: ProjectContextFile[] = [];
     const taken = new Set<string>();
@@ -61,6 +62,11 @@ export class ProjectContextService {
     }
     return files;
   }
+}
+
+/** Strangers have the rules of the folder that the user has chosen for them. Those above it are for his own work. */
+export function rulesFoldersOf(folder: string, { hearsMemory }: RunRights): string[] {
+  return hearsMemory ? foldersDownTo(folder) : [folder];
 }
 
 async function fallbackFile(folder: string): Promise<ProjectContextFile | undefined> {

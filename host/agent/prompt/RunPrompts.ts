@@ -51,11 +51,12 @@ export class RunPrompts {
 
   /** `tools` are the names of the application's tools in this run: rules for others would only mislead. */
   async buildInstructions(
-    request: BackendChatRequest,
+    asked: BackendChatRequest,
     execution: ConversationExecutionStrategy,
     tools: ReadonlySet<string>,
-    workplace: Partial<Workplace> = request,
+    workplace: Partial<Workplace> = asked,
   ): Promise<string> {
+    const request = rightsOf(asked.origin).hearsMemory ? asked : withoutOwnHelpers(asked);
     const isGeneral = execution.kind === "general";
     return joined("\n\n", [
       await this.#systemBlock(request, execution, tools, workplace),
@@ -91,7 +92,7 @@ export class RunPrompts {
     const assistant = isGeneral ? agents.find(isDefaultAssistantAgent) : undefined;
     const [identity, projectContext] = await Promise.all([
       this.#identity.compose(workspacePath ? workplace : {}, assistant?.systemPrompt),
-      this.#projectContext.build(workspacePath),
+      this.#projectContext.build(workspacePath, rightsOf(request.origin)),
     ]);
     return joined("\n", [
       identity,
@@ -108,6 +109,11 @@ export class RunPrompts {
       isWarroomPortrait(request) && WARROOM_PORTRAIT_RESULT_RULE,
     ]);
   }
+}
+
+/** What the user's skills and experts are for tells a stranger how he works and reckons. */
+function withoutOwnHelpers(request: BackendChatRequest): BackendChatRequest {
+  return { ...request, skillCatalog: [], agents: request.agents?.filter(isDefaultAssistantAgent) };
 }
 
 function joined(separator: string, parts: (string | false | undefined)[]): string {

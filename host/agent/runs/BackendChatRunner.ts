@@ -22,6 +22,7 @@ import { backendUserImagePrompt } from "../history/userImages.ts";
 import type { Mailboxes } from "../permissions/NewPeople.ts";
 import { createTavoPermissionGate } from "../permissions/TavoPermissionGate.ts";
 import { speakerNote } from "../prompt/channelPrompt.ts";
+import { rulesFoldersOf } from "../prompt/ProjectContextService.ts";
 import type { RunPrompts } from "../prompt/RunPrompts.ts";
 import type { ModelRuntimeBridge } from "../sessions/ModelRuntimeBridge.ts";
 import type { RuntimeAgentSessionHost } from "../sessions/RuntimeAgentSessionHost.ts";
@@ -292,11 +293,11 @@ export class BackendChatRunner {
       cwd: workspacePath,
       place: { sessionDir: conversations.folders.agentSession(conversationId), resumeLatest: true },
       resources: {
-        // A run without tools answers anybody, who must not hear the user's own rules and ways of working.
-        ...(rights.hasTools ? resources : { screenContextFile: async () => "" }),
+        ...(rights.hasTools && resources),
         // "/skill:name" would show a stranger what the agent has learnt from the user.
         ...(!rights.hearsMemory && { skillFolders: [] }),
-        rulesFolder: request.workspacePath || workspacePath,
+        // A run without tools answers anybody, who must not hear the user's own rules and ways of working.
+        rulesFolders: rights.hasTools ? rulesFoldersOf(request.workspacePath || workspacePath, rights) : [],
         appendSystemPrompt: [instructions, ...additions.flatMap(({ prompt }) => prompt), systemInstructions],
         // The catalogue leaves out what the user has switched off; a second list would offer it again.
         listSkills: skillCatalog === undefined,

@@ -1,9 +1,13 @@
 import { BlockList, isIP } from "node:net";
+import { networkInterfaces } from "node:os";
+
+export type Interfaces = ReturnType<typeof networkInterfaces>;
 
 const PRIVATE_RANGES = new BlockList();
 for (const range of [
   "0.0.0.0/8",
   "10.0.0.0/8",
+  "100.64.0.0/10",
   "127.0.0.0/8",
   "169.254.0.0/16",
   "172.16.0.0/12",
@@ -20,8 +24,29 @@ function familyOf(address: string) {
   return isIP(address) === 6 ? "ipv6" : "ipv4";
 }
 
-/** By value, however it is written. An IPv4 address in IPv6 form is judged as that IPv4 address. */
-export function isPrivateAddress(address: string): boolean {
-  const withoutZone = address.replace(/%.*/, "");
-  return isIP(withoutZone) !== 0 && PRIVATE_RANGES.check(withoutZone, familyOf(withoutZone));
+/**
+ * Whether one of them belongs to this computer or its network. By value, however it is written: an IPv4 address in IPv6
+ * form is judged as that IPv4 address.
+ */
+export function hasPrivateAddress(
+  addresses: readonly string[],
+  interfaces: Interfaces = networkInterfaces(),
+): boolean {
+  const ranges = [PRIVATE_RANGES, ownNetworks(interfaces)];
+  return addresses
+    .map((address) => address.replace(/%.*/, ""))
+    .some(
+      (address) => isIP(address) !== 0 && ranges.some((range) => range.check(address, familyOf(address))),
+    );
+}
+
+/** They may be public: with IPv6 those of all devices in the house are. */
+function ownNetworks(interfaces: Interfaces): BlockList {
+  const own = new BlockList();
+  for (const { address, cidr, mac } of Object.values(interfaces).flatMap((all) => all ?? [])) {
+    own.addAddress(address, familyOf(address));
+    // A tunnel has no hardware address. A proxy behind one gives every site an address of the tunnel's own network.
+    if (cidr && /[^0:]/.test(mac)) own.addSubnet(address, Number(cidr.split("/")[1]), familyOf(address));
+  }
+  return own;
 }

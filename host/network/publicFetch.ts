@@ -4,13 +4,15 @@ import https from "node:https";
 import { isIP } from "node:net";
 import { Readable } from "node:stream";
 import { unlessAborted } from "../../shared/unlessAborted.ts";
-import { isPrivateAddress } from "./privateAddress.ts";
+import { hasPrivateAddress, type Interfaces } from "./privateAddress.ts";
 
 export interface Internet {
   /** All addresses of a host name. */
   resolve(hostname: string): Promise<string[]>;
   /** Where a connection to an address that has passed the check really goes. */
   route(address: string): string;
+  /** This computer's, where they are not asked of the system. */
+  interfaces?: Interfaces;
 }
 
 const realInternet: Internet = {
@@ -24,13 +26,13 @@ const WITHOUT_BODY = [204, 205, 304];
  * A `fetch` that only reads, and on the public internet alone: whatever a name leads to, nothing on this computer or in its
  * network answers. Redirects are left to the caller, who asks for each address anew.
  */
-export function publicFetch({ resolve, route } = realInternet): typeof fetch {
+export function publicFetch(internet = realInternet): typeof fetch {
   return async (input, { method = "GET", headers, signal: given } = {}) => {
     if (method !== "GET") throw new Error(`只能读取公开网页，不能使用 ${method}`);
     const signal = given ?? new AbortController().signal;
     const url = new URL(input instanceof Request ? input.url : input);
-    const addresses = await unlessAborted(signal, publicAddressesOf(url, resolve));
-    const answer = await get(url, addresses.map(route), new Headers(headers), signal);
+    const addresses = await unlessAborted(signal, publicAddressesOf(url, internet));
+    const answer = await get(url, addresses.map(internet.route), new Headers(headers), signal);
     const { statusCode: status = 0, headers: answered } = answer;
     if (status > 599) {
       // Some sites refuse programs with 999, which no `Response` can have.
@@ -43,7 +45,7 @@ export function publicFetch({ resolve, route } = realInternet): typeof fetch {
 }
 
 /** Only those that have passed may be connected to: asked again, a name can answer otherwise. */
-async function publicAddressesOf(url: URL, resolve: Internet["resolve"]): Promise<string[]> {
+async function publicAddressesOf(url: URL, { resolve, interfaces }: Internet): Promise<string[]> {
   const { protocol, hostname } = url;
   if (protocol !== "http:" && protocol !== "https:") throw new Error(`不支持的协议: ${protocol}`);
   if (url.username || url.password) throw new Error("URL 不能包含用户名或密码");
@@ -51,7 +53,7 @@ async function publicAddressesOf(url: URL, resolve: Internet["resolve"]): Promis
     throw new Error(`不允许访问本机地址: ${hostname}`);
   const host = hostname.replace(/^\[|\]$/g, "");
   const addresses = isIP(host) ? [host] : await resolve(host);
-  if (addresses.length === 0 || addresses.some(isPrivateAddress))
+  if (addresses.length === 0 || hasPrivateAddress(addresses, interfaces))
     throw new Error(`不允许访问内网地址: ${hostname}`);
   return addresses;
 }

@@ -1,11 +1,22 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import type { NetworkInterfaceInfo } from "node:os";
 import { expect, onTestFinished, test } from "vitest";
 import { publicFetch } from "../../network/publicFetch.ts";
 import { findContactDetails } from "./findContactDetails.ts";
 import { PublicContactExtractor } from "./PublicContactExtractor.ts";
 
 const PUBLIC = "203.0.113.7";
+/** What a proxy for the whole computer answers for any name. */
+const PROXIED = "198.18.0.9";
+
+const networkOf = (cidr: string, mac: string) =>
+  ({ address: cidr.replace(/\/.*/, ""), cidr, mac }) as NetworkInterfaceInfo;
+const CARD = "02:fc:00:00:00:01";
+const interfaces = {
+  lan: [networkOf("198.51.100.2/24", CARD), networkOf("2001:db8:7::2/64", CARD)],
+  tunnel: [networkOf("198.18.0.1/16", "00:00:00:00:00:00")],
+};
 
 test.each([
   [
@@ -41,7 +52,9 @@ test("good pages are read, the others are listed, and no private address is conn
   let lookups = 0;
   const routed = new Set<string>();
   const internet = publicFetch({
+    interfaces,
     async resolve(hostname) {
+      if (hostname === "big.example") return [PROXIED];
       if (hostname === "mixed.example") return [PUBLIC, "10.0.0.8"];
       return hostname === "fickle.example" && lookups++ > 0 ? ["127.0.0.1"] : [PUBLIC];
     },
@@ -52,7 +65,7 @@ test("good pages are read, the others are listed, and no private address is conn
   });
   const extractor = new PublicContactExtractor(internet);
   const refused = "不允许访问内网地址";
-  const loopbacks = [
+  const inside = [
     "127.0.0.1",
     "127.1",
     "2130706433",
@@ -63,9 +76,13 @@ test("good pages are read, the others are listed, and no private address is conn
     "[::ffff:127.0.0.1]",
     "[febf::1]",
     "[fd00::1]",
+    "100.100.0.1",
+    "198.51.100.9",
+    "[2001:db8:7::9]",
+    "198.18.0.1",
   ];
   const failing = {
-    ...Object.fromEntries(loopbacks.map((host) => [at(host), refused])),
+    ...Object.fromEntries(inside.map((host) => [at(host), refused])),
     [at("localhost")]: "不允许访问本机地址",
     [at("mixed.example")]: refused,
     [at("me:secret@acme.example")]: "URL 不能包含用户名或密码",
@@ -92,7 +109,7 @@ test("good pages are read, the others are listed, and no private address is conn
   for (const [url, message] of Object.entries(failing))
     expect(failures).toContainEqual({ url, error: expect.stringContaining(message) });
   expect([[...routed], visited.filter((address) => address.endsWith("/"))]).toEqual([
-    [PUBLIC],
+    [PUBLIC, PROXIED],
     ["acme.example/"],
   ]);
   await expect(extractor.extractContacts({ urls }, AbortSignal.abort(new Error("Stopped")))).rejects.toThrow(

@@ -4,6 +4,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { listConversations } from "../../shared/api/conversations.ts";
+import { sendNotification } from "../../shared/api/notifications.ts";
 import { allRest, openChatWindow, sendMessage } from "../support/chatWindow.ts";
 import type { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { reload, type TestHost } from "../support/TestHost.ts";
@@ -47,8 +48,13 @@ test("a model that fails is asked again in plain view, and what it does not answ
   await answer("Hello again").waitFor();
 
   model.play({ status: 400, message: "Content Exists Risk" });
+  // For whoever has minimised the window.
+  const notification = page.waitForRequest(
+    (request) => request.postData()?.includes('"Agent error"') === true,
+  );
   await say("Go on");
   await page.locator(".run-notice.is-failure").getByText("rules for content").waitFor();
+  expect((await notification).url()).toContain(sendNotification.path);
 });
 
 test("what the agent has failed to change stands below its answer, whatever it says, until a call has done it", async () => {

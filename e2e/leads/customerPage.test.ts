@@ -430,6 +430,47 @@ describe.skipIf(lacksDovecot())("the customer page", () => {
     await expect.poll(() => file.queryCompanies({ status: "lost" }).total).toBe(100);
   });
 
+  test("what the agent adds meanwhile shows in the open list, and counts in a clean-up", async () => {
+    await press("New chat");
+    const isOpen = Promise.withResolvers<void>();
+    const company_id = file.queryCompanies({ query: "acme" }).items[0]?.id;
+    const sql =
+      "INSERT INTO agent_lead_channels (company_id, namespace, kind, value) VALUES (:company_id, 'email', 'email', 'sales@acme.example')";
+    model.play(
+      [isOpen.promise, { toolCall: "lead_sqlite", arguments: { sql, params: { company_id } } }],
+      ["Added."],
+    );
+    await sendMessage(page, "Look for more addresses of acme");
+    await press("Customers");
+    await page.getByRole("button").getByText("lamps", { exact: true }).click();
+    const addresses = page
+      .getByRole("listitem")
+      .filter({ hasText: "acme" })
+      .getByTitle(/^Email addresses/);
+    const count = Number(await addresses.innerText());
+    isOpen.resolve();
+    await expect.poll(() => addresses.innerText(), { timeout: SLOW }).toBe(String(count + 1));
+
+    await press("Clean up");
+    const rule = page.getByRole("checkbox", { name: /^Empty companies/ });
+    const counted = Number(
+      /\d+/.exec(
+        await page
+          .getByText(/^Empty companies/)
+          .locator("..")
+          .innerText(),
+      ),
+    );
+    await rule.click();
+    file.ingest(
+      { toolName: "tavo_search_pro", query: { ProductName: "furniture" } },
+      resultOf({ companies: [company("Nordic Latecomer")] }),
+    );
+    await press("Move to trash");
+    await sees(`(${counted + 1})`, page.getByRole("alertdialog"));
+    await press("Cancel", page.getByRole("alertdialog"));
+  });
+
   test("the keyboard sets the status that is chosen, and none on the way to it", async () => {
     await openBatch("lamps");
     await tick("Select crane");

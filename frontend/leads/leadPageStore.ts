@@ -3,6 +3,7 @@ import type { FailureCode } from "../../shared/failures/Failure.ts";
 import type { CompanyListItem, CompanyQuery } from "../../shared/leads/companies.ts";
 import type { LeadSearchTask } from "../../shared/leads/searchTasks.ts";
 import type { LeadStats } from "../../shared/leads/stats.ts";
+import { toolCallSucceeded } from "../run/pageEvents.ts";
 import { ApiError } from "../shell/api/localApi.ts";
 import { leadManagementClient } from "./leadManagementClient.ts";
 import { companyQueryOf, type FilterForm, NO_FILTER } from "./list/filterForm.ts";
@@ -10,6 +11,8 @@ import { NO_SELECTION, type Selection, withTick } from "./list/selection.ts";
 import { leadFailureText } from "./vocabulary.ts";
 
 const PAGE_SIZE = 80;
+/** The agent often calls many tools in a row. */
+const AGENT_REST_MS = 1000;
 const RESULTS_CHANGED: FailureCode = "leads.resultsChanged";
 
 export type LeadScreen = "batches" | "companies" | "cleanup";
@@ -72,7 +75,35 @@ export function enterPage(): () => void {
   // An action of the last visit may have ended since.
   reset();
   void refresh();
-  return reset;
+  let rest: ReturnType<typeof setTimeout> | undefined;
+  const stopFollowing = toolCallSucceeded.on(() => {
+    clearTimeout(rest);
+    rest = setTimeout(renewRows, AGENT_REST_MS);
+  });
+  return () => {
+    clearTimeout(rest);
+    stopFollowing();
+    reset();
+  };
+}
+
+/** Shows what the agent has found out meanwhile. Each row stays where it is, and new companies wait for the next visit. */
+async function renewRows(): Promise<void> {
+  const { companies, companyFilters } = getState();
+  const version = listVersion;
+  const rows = new Map<string, CompanyListItem>();
+  try {
+    let cursor: string | undefined;
+    do {
+      const page = await leadManagementClient.listCompanies({ ...companyFilters, limit: PAGE_SIZE, cursor });
+      for (const row of page.items) rows.set(row.id, row);
+      cursor = page.nextCursor ?? undefined;
+    } while (cursor && rows.size < companies.length);
+  } catch {
+    // The older rows still stand, and the next call of a tool brings another try.
+  }
+  if (version === listVersion)
+    setState(({ companies }) => ({ companies: companies.map((row) => rows.get(row.id) ?? row) }));
 }
 
 export async function refresh(): Promise<void> {

@@ -13,10 +13,12 @@ import { noticePipeline } from "../shell/notices/NoticePipeline.ts";
 /** Tells a user who looks elsewhere of finished turns and of questions, and leads him there. */
 export function announceRuns(): Stop {
   const stops = [
-    turnCompleted.on(({ conversationId }) => {
-      const { taskComplete } = getI18n().runtime.notices;
+    turnCompleted.on(({ conversationId, hasFailed }) => {
+      const { taskComplete, agentError } = getI18n().runtime.notices;
       const options = { onlyWhenMinimized: true, conversationId };
-      sendNotification(taskComplete, titleOf(conversationId), options).catch(() => {});
+      sendNotification(hasFailed ? agentError : taskComplete, titleOf(conversationId), options).catch(
+        () => {},
+      );
     }),
     confirmAsked.on(({ confirmId, conversationId }) => {
       // In a window that has the focus, the question's dialog is seen anyway.

@@ -19,8 +19,8 @@ export interface ReportedUsage {
 /** A model has ended one of its answers in a run. */
 export const usageReported = new Signal<ReportedUsage>();
 
-/** The model has answered a turn to its end, and whoever began it does not tell of that himself. */
-export const turnCompleted = new Signal<{ conversationId: string }>();
+/** A turn has ended without being stopped, and whoever began it does not tell of that himself. */
+export const turnCompleted = new Signal<{ conversationId: string; hasFailed: boolean }>();
 
 export const MEMORY_CHANGED_EVENT = "tavo-memory-changed";
 

@@ -50,9 +50,10 @@ export async function runBackendChatOnce(
     );
     const hasAnswer = signal.aborted ? isShown(begun) : writer.answers.length > 0;
     if (options.replaceFrom && !hasAnswer) throw refusal(failure, signal);
+    if (!signal.aborted && !options.isAnnouncedByCaller)
+      turnCompleted.emit({ conversationId, hasFailed: failure !== undefined });
     if (failure) throw failure;
     if (signal.aborted) return [];
-    if (!options.isAnnouncedByCaller) turnCompleted.emit({ conversationId });
     return writer.answers;
   } finally {
     releaseAbortController(conversationId);

@@ -39,25 +39,21 @@ export function LeadCleanupPanel({ onBack, onChanged }: { onBack: () => void; on
     setChanging(false);
   }
 
-  async function moveToTrash() {
-    const count = (preview?.rules ?? []).reduce(
-      (sum, { rule, count }) => sum + (ticked.includes(rule) ? count : 0),
-      0,
-    );
-    const question = { title: cleanup.confirmTitle, message: withCount(cleanup.confirmMessage, count) };
-    if (
-      !(await requestFrontendConfirmation({
-        ...question,
+  const moveToTrash = () =>
+    change(async () => {
+      // The agent may have added or changed customers since the panel has counted them.
+      const { rules } = await askPreview();
+      const count = rules.reduce((sum, { rule, count }) => sum + (ticked.includes(rule) ? count : 0), 0);
+      const isAgreed = await requestFrontendConfirmation({
+        title: cleanup.confirmTitle,
+        message: withCount(cleanup.confirmMessage, count),
         confirmText: common.moveToTrash,
         variant: "danger",
-      }))
-    )
-      return;
-    await change(async () => {
+      });
+      if (!isAgreed) return;
       await leadManagementClient.executeCleanup({ rules: ticked, staleDays: STALE_DAYS });
       setTicked([]);
     });
-  }
 
   async function purge(job: LeadCleanupJob) {
     const question = {

@@ -49,8 +49,8 @@ export function FoldingCard({
             onClick={onPress}
           />
           {mark}
-          <span className={classNames("min-w-0 flex-1", !enabled && "opacity-60")}>
-            <span className="flex items-center gap-2">
+          <span className="min-w-0 flex-1">
+            <span className={classNames("flex items-center gap-2", !enabled && "text-muted")}>
               <span className="truncate font-medium text-body leading-6">{name}</span>
               {badge}
             </span>

@@ -24,9 +24,10 @@ afterEach(() => {
 });
 
 /** The toast that the whole check leaves, if any. */
-async function toastAfterCheck(bridge?: object) {
+async function toastAfterCheck(bridge?: object, platform = "Win32") {
   const apiBase = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   vi.stubGlobal("window", { __TAVOAGENT_CONFIG__: { apiBase }, __TAVOAGENT_BACKEND__: bridge });
+  vi.stubGlobal("navigator", { platform, language: "en-US" });
   let done = false;
   const check = checkBackendHealthAndRepair().then(() => {
     done = true;
@@ -63,8 +64,16 @@ test.each([
   ["no repair is possible", undefined, /^Unable to invoke the system repair capability\. Please/, undefined],
   ["the repair did not help", repairing({ ok: true, message: "Rules added." }, false), /^Rules added\. P/, 1],
   ["the repair failed without a word", repairing({ ok: false }, false), /^Automatic firewall rule/, 1],
-])("a lasting warning says what to do when %s", async (_, bridge, message, actions) => {
-  const toast = await toastAfterCheck(bridge);
+  ["the host speaks Chinese", repairing({ ok: false, message: "无法添加" }, false), /^Automatic firewall/, 1],
+  [
+    "there is no such firewall",
+    repairing({ ok: false }, false),
+    /^(?!.*Windows)The connection/,
+    1,
+    "MacIntel",
+  ],
+])("a lasting warning says what to do when %s", async (_, bridge, message, actions, platform?: string) => {
+  const toast = await toastAfterCheck(bridge, platform);
   expect(toast).toMatchObject({ type: "warning", duration: 0, message: expect.stringMatching(message) });
   expect(toast?.actions?.length).toBe(actions);
 });

@@ -1,6 +1,6 @@
 import { health } from "../../../shared/api/health.ts";
 import { getApiBase } from "../api/localApi.ts";
-import { format, getI18n } from "../i18n/language.ts";
+import { format, getI18n, getLocale, languageOf } from "../i18n/language.ts";
 import { useToastStore } from "../toasts/toastStore.ts";
 
 export function delay(milliseconds: number): Promise<void> {
@@ -36,29 +36,35 @@ export async function checkBackendHealthAndRepair(): Promise<void> {
     return;
   }
   const repair = await repairFirewall().catch((error: Error) => ({
+    ok: false,
     message: error.message,
     error: undefined,
   }));
+  // The host speaks Chinese, and the system its own language.
+  const [message, error] = [repair.message, repair.error].map((text = "") =>
+    languageOf(text) === getLocale() ? text : "",
+  );
   await delay(1500);
   if (await canReachBackendHealth(5000)) {
     useToastStore.getState().addToast({
       type: "success",
       title: texts.recoveredTitle,
-      message: repair.message || texts.recoveredDefault,
+      message: (repair.ok && message) || texts.recoveredDefault,
       duration: 5000,
     });
     return;
   }
-  notifyBackendStillBlocked(repair.message || repair.error);
+  notifyBackendStillBlocked(message || error);
 }
 
 function notifyBackendStillBlocked(message?: string): void {
   const texts = getI18n().runtime.backend;
   const openFirewallSettings = window.__TAVOAGENT_BACKEND__?.openFirewallSettings;
+  const advice = message ? format(texts.blockedWithMessage, { message }) : texts.blockedDefault;
   useToastStore.getState().addToast({
     type: "warning",
     title: texts.connectionErrorTitle,
-    message: message ? format(texts.blockedWithMessage, { message }) : texts.blockedDefault,
+    message: navigator.platform.startsWith("Win") ? advice : texts.blockedElsewhere,
     duration: 0,
     ...(openFirewallSettings && {
       actions: [{ label: texts.openSecuritySettings, onClick: () => void openFirewallSettings() }],

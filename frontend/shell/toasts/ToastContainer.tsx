@@ -74,8 +74,10 @@ function ToastItem({ toast }: { toast: Toast }) {
           <p
             className={classNames(
               "text-note text-secondary",
-              // What waits to be closed must be readable to its end.
-              toast.duration > 0 ? "line-clamp-2" : "wrap-anywhere max-h-60 select-text overflow-y-auto",
+              // Why something has failed, and what waits to be closed, must be readable to its end.
+              toast.duration > 0 && toast.type !== "error"
+                ? "line-clamp-2"
+                : "wrap-anywhere max-h-60 select-text overflow-y-auto",
             )}
             title={toast.message}
           >

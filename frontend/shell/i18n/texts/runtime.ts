@@ -7,6 +7,7 @@ export const runtimeZhCN = {
       "{message} 请检查 Windows Defender 防火墙、第三方安全软件或企业网络策略，并寻求系统管理员帮助。",
     blockedDefault:
       "已尝试自动修复防火墙规则，但仍无法连接 127.0.0.1:21777。请检查 Windows Defender 防火墙、第三方安全软件或企业网络策略，并寻求系统管理员帮助。",
+    blockedElsewhere: "无法连接 127.0.0.1:21777。请检查安全软件或企业网络策略，或重新启动 TavoAgent。",
     openSecuritySettings: "打开安全设置",
     repairUnavailable: "无法调用系统修复能力。",
     recoveredTitle: "本机后端服务已恢复",
@@ -119,6 +120,8 @@ export const runtimeEnUS: Translated<typeof runtimeZhCN> = {
       "{message} Please check Windows Defender Firewall, third-party security software, or your corporate network policy, and ask your system administrator for help.",
     blockedDefault:
       "Automatic firewall rule repair was attempted, but the connection to 127.0.0.1:21777 still fails. Please check Windows Defender Firewall, third-party security software, or your corporate network policy, and ask your system administrator for help.",
+    blockedElsewhere:
+      "The connection to 127.0.0.1:21777 fails. Please check your security software or your corporate network policy, or start TavoAgent again.",
     openSecuritySettings: "Open security settings",
     repairUnavailable: "Unable to invoke the system repair capability.",
     recoveredTitle: "Local backend service restored",

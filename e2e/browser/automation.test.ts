@@ -62,6 +62,8 @@ test("one batch signs in, hands in a file, fetches a report from a new tab and l
   );
   const contract = workshop.file("采购合同.txt", "signed");
   const report = workshop.file("三月.csv");
+  const picture = workshop.file("desk.png", "his picture");
+  const pdf = workshop.file("desk.pdf", "his quotation");
   const outcomes = await runBatch([
     { action: "open", url: login },
     { action: "fill", selector: "[name=user]", text: "li" },
@@ -72,8 +74,8 @@ test("one batch signs in, hands in a file, fetches a report from a new tab and l
     { action: "upload", selector: "#papers", files: [relative(host.home, contract)] },
     { action: "download", selector: "#month", path: relative(host.home, report) },
     { action: "snapshot" },
-    { action: "screenshot", annotate: true, path: workshop.file("desk.png") },
-    { action: "pdf", path: workshop.file("desk.pdf") },
+    { action: "screenshot", annotate: true, path: picture },
+    { action: "pdf", path: pdf },
   ]);
   expect(outcomes.filter(({ success }) => !success)).toEqual([]);
   expect(site.timesAsked("/enter?user=li&password=p4ss")).toBe(1);
@@ -82,7 +84,9 @@ test("one batch signs in, hands in a file, fetches a report from a new tab and l
   await expect.poll(() => site.said).toContain("采购合同.txt: signed");
   expect(readFileSync(report, "utf8")).toBe("bolt,0.12");
   expect(outcomes[9]?.data).toMatchObject({ legend: ["@e4 input", '@e5 a "报表"'] });
-  expect(existsSync(workshop.file("desk.pdf"))).toBe(true);
+  expect(readFileSync(pdf, "latin1")).toMatch(/^%PDF/);
+  const copies = outcomes.map(({ formerFile }) => formerFile && readFileSync(formerFile, "utf8"));
+  expect(copies.filter(Boolean)).toEqual(["his picture", "his quotation"]);
 });
 
 test("a page of React gets into its data what the agent fills in, and what it refuses is no success", async () => {
@@ -136,6 +140,7 @@ test("what a page does not take is told, with what to do about it", async () => 
     [{ action: "wait_for_text", text: "Never", timeout: 200 }, /^等待文本超时：Never 请检查当前 URL/],
     [{ action: "upload", selector: "#day", files: "/nowhere" }, "上传文件不存在或不是文件：/nowhere"],
     [{ action: "pdf", path: "~/.ssh/page.pdf" }, "受保护文件，禁止访问：~/.ssh/page.pdf"],
+    [{ action: "screenshot", path: host.dataDirectory }, /^程序自己的数据文件只能通过相应的工具或设置使用/],
     [{ action: "upload", selector: "#day", files: " ~/.ssh/id" }, "受保护文件，禁止访问：~/.ssh/id"],
     [{ action: "open", url: "file:///etc/passwd" }, "不支持的浏览器协议: file"],
     [{ action: "back" }, "没有可以返回的页面"],

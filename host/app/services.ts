@@ -117,6 +117,7 @@ export async function createServices(context: HostContext) {
     fetch: fetchFrom,
     getPreinstallEnv: runtimes.getPreinstallEnv,
     getConversationOutputDir: (id) => conversations.folders.outputs(id),
+    formerFiles: conversations.folders.formerFiles,
   });
   const agent = createAgent({
     agentDirectory,

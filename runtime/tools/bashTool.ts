@@ -1,6 +1,6 @@
 import { lenient, makeSchema } from "../loop/inputSchema.ts";
 import { defineTool, type Tool } from "../loop/Tool.ts";
-import { keepReplaced } from "./keepReplaced.ts";
+import { filesNamedIn, keepReplaced } from "./keepReplaced.ts";
 import { runCommand } from "./runCommand.ts";
 import type { ToolOutput } from "./toolOutput.ts";
 
@@ -34,7 +34,8 @@ export function bashTool(cwd: string, shell: string, output: ToolOutput, formerF
     parameters,
     reach: ({ command }) => ({ runs: [command] }),
     async execute(callId, { command, timeout = USUAL_TIMEOUT_S }, signal) {
-      const { result, copies } = await keepReplaced(command, { cwd, copyFile: output.copyFile }, () =>
+      const find = () => filesNamedIn(command, cwd);
+      const { result, copies } = await keepReplaced({ find, copyFile: output.copyFile }, () =>
         runCommand(command, { shell, cwd, timeoutMs: timeout * 1_000, signal }),
       );
       const { exitCode, endedBecause } = result;

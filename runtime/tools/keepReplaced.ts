@@ -9,21 +9,21 @@ import { absolutePath } from "./paths.ts";
 const LARGEST = 25 * 2 ** 20;
 
 interface Options {
-  cwd: string;
+  /** Finds the files that may be lost, with the hashes of what they hold. */
+  find: () => Promise<Map<string, string>>;
   /** Answers where the copy lies: in a folder of its own. */
   copyFile: (file: string) => Promise<string>;
 }
 
 /**
- * Runs a command line, and keeps a copy of each file that it names and has replaced or deleted: nobody else would have it.
- * Answers where the copies lie.
+ * Runs what may replace or delete files, and keeps a copy of each that it has: nobody else would have it. Answers where the
+ * copies lie.
  */
 export async function keepReplaced<Result>(
-  command: string,
-  { cwd, copyFile }: Options,
+  { find, copyFile }: Options,
   run: () => Promise<Result>,
 ): Promise<{ result: Result; copies: string[] }> {
-  const before = await filesNamedIn(command, cwd);
+  const before = await find();
   const copies = new Map<string, string>();
   for (const file of before.keys()) {
     // On a full disk the command runs all the same.
@@ -33,8 +33,8 @@ export async function keepReplaced<Result>(
   }
   try {
     const result = await run();
-    // A file that the command has only moved is still there, at another place that it names.
-    const left = new Set(before.size > 0 ? (await filesNamedIn(command, cwd)).values() : []);
+    // A file that a command has only moved is still there, at another place that it names.
+    const left = new Set(before.size > 0 ? (await find()).values() : []);
     const lost = [...before].filter(([, content]) => !left.has(content));
     const kept = lost.map(([file]) => copies.get(file) as string);
     for (const [file] of lost) copies.delete(file);
@@ -45,11 +45,16 @@ export async function keepReplaced<Result>(
   }
 }
 
+/** The files at these places, with the hashes of what they hold. */
+export async function filesAt(paths: readonly string[]): Promise<Map<string, string>> {
+  return hashFiles(await findPresent(paths));
+}
+
 /**
- * The hashes of the files that a command line names. Also of those in a folder that it names: `cp offer.docx Sales` replaces
+ * The same of the files that a command line names. Also of those in a folder that it names: `cp offer.docx Sales` replaces
  * Sales/offer.docx, and `cd Offers && mv june.docx Sent` only moves the file to Offers/Sent.
  */
-async function filesNamedIn(command: string, cwd: string): Promise<Map<string, string>> {
+export async function filesNamedIn(command: string, cwd: string): Promise<Map<string, string>> {
   const names = namesIn(command);
   const ways = [...new Set([...names, ...names.map((name) => basename(name))])];
   const findInFolders = (places: { path: string; found: Stats }[]) => {
@@ -58,7 +63,10 @@ async function filesNamedIn(command: string, cwd: string): Promise<Map<string, s
   };
   const named = await findPresent(names.map((name) => absolutePath(cwd, name)));
   const inFolders = await findInFolders(named);
-  const places = [...named, ...inFolders, ...(await findInFolders(inFolders))];
+  return hashFiles([...named, ...inFolders, ...(await findInFolders(inFolders))]);
+}
+
+async function hashFiles(places: { path: string; found: Stats }[]): Promise<Map<string, string>> {
   const files = new Map<string, string>();
   for (const { path, found } of places) {
     // The system's own files seem empty, and to read some takes for ever.

@@ -1,6 +1,10 @@
+import { keepCopy } from "../../../runtime/files/keepCopy.ts";
+import { filesAt, keepReplaced } from "../../../runtime/tools/keepReplaced.ts";
+import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { recordOf } from "../../../shared/looseValues.ts";
+import { createPlaceCheck } from "../../agent/permissions/createPlaceCheck.ts";
+import type { BackendToolContext } from "../../agent/tools/BackendToolSpec.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
-import { createSecretPathTest } from "../../files/secretPaths.ts";
 import {
   aboutDialogs,
   aboutFiles,
@@ -11,7 +15,7 @@ import {
   recoveryHint,
   type ToolAnswer,
 } from "./actionOutcomes.ts";
-import { type BrowserToolInput, compileAction, pathsOf, type RawAction } from "./browserActions.ts";
+import { type BrowserToolInput, compileAction, filesOf, type RawAction } from "./browserActions.ts";
 
 export interface BrowserActionResult {
   /** The call had more than one action. */
@@ -26,11 +30,14 @@ export type InvokeBrowserTool = (toolName: string, input: BrowserToolInput) => P
 /** Runs the actions of one call in their order. Only an empty call and a stop fail it as a whole. */
 export class BrowserActionAdapter {
   readonly #workspacePath: string;
-  readonly #matchesSecretPath: (path: string) => Promise<boolean>;
+  readonly #formerFiles: string;
+  readonly #findClosedPlace: ReturnType<typeof createPlaceCheck>;
 
-  constructor(workspacePath: string) {
-    this.#workspacePath = workspacePath;
-    this.#matchesSecretPath = createSecretPathTest(workspacePath);
+  /** `formerFiles` gets copies of what the actions write over. */
+  constructor(run: Pick<BackendToolContext, "workspacePath" | "rights">, formerFiles: string) {
+    this.#workspacePath = run.workspacePath;
+    this.#formerFiles = formerFiles;
+    this.#findClosedPlace = createPlaceCheck(run);
   }
 
   async execute(
@@ -58,12 +65,17 @@ export class BrowserActionAdapter {
     if (!action) return { action, success: false, error: "缺少 action" };
     let asked: Partial<BrowserActionOutcome> = {};
     try {
-      for (const path of pathsOf(rawAction)) {
-        if (await this.#matchesSecretPath(path)) throw new Error(`受保护文件，禁止访问：${path}`);
-      }
+      const named = filesOf(rawAction);
+      const closed = await this.#findClosedPlace(named);
+      if (closed !== undefined) throw new Error(closed);
       const { toolName, input } = compileAction(action, rawAction, this.#workspacePath);
-      const { text, isError, dialogs, files } = await invoke(toolName, input);
-      asked = aboutDialogs(dialogs);
+      const written = named.writes.map((path) => absolutePath(this.#workspacePath, path));
+      const { result, copies } = await keepReplaced(
+        { find: () => filesAt(written), copyFile: (file) => keepCopy(file, this.#formerFiles) },
+        () => invoke(toolName, input).catch((error) => ({ text: messageOf(error), isError: true })),
+      );
+      const { text, isError, dialogs, files }: ToolAnswer = result;
+      asked = { ...aboutDialogs(dialogs), ...(copies[0] && { formerFile: copies[0] }) };
       if (isError) throw new Error(text || "浏览器动作失败");
       const hint = nextActionHint(action);
       return {

@@ -19,6 +19,8 @@ export interface BrowserActionOutcome {
   /** Files that the page saved meanwhile. */
   downloads?: { path: string; bytes: number }[];
   dialogs?: ToldDialog[];
+  /** A copy of the file that the action has written over. */
+  formerFile?: string;
   nextActionHint?: string;
 }
 

@@ -1,13 +1,15 @@
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { rightsOf } from "../../../shared/runRights.ts";
 import { resultText } from "../../agent/tools/BackendToolResultAdapter.ts";
 import { BrowserActionAdapter, type InvokeBrowserTool } from "./BrowserActionAdapter.ts";
 import { compileAction } from "./browserActions.ts";
 import { fitOutcomes } from "./fitOutcomes.ts";
 
 const { signal } = new AbortController();
+const adapter = new BrowserActionAdapter({ workspacePath: import.meta.dirname, rights: rightsOf() }, "");
 const run = (input: Record<string, unknown>, invoke: InvokeBrowserTool) =>
-  new BrowserActionAdapter(import.meta.dirname).execute(input, invoke, signal);
+  adapter.execute(input, invoke, signal);
 
 test.each([
   ["123456789012345678", "123456789012345678"],
@@ -76,7 +78,7 @@ test("a call without actions fails, one without a name is told so, and a stop is
     results: [{ action: "", success: false, error: "缺少 action" }],
   });
   const stop = new AbortController();
-  const stopped = new BrowserActionAdapter(import.meta.dirname).execute(
+  const stopped = adapter.execute(
     { actions: [{ action: "back" }, { action: "back" }] },
     async () => {
       stop.abort(new Error("Stopped"));

@@ -23,6 +23,8 @@ export interface BrowserAutomationContext {
   port: LocalPort | undefined;
   getPreinstallEnv: RuntimesDomain["getPreinstallEnv"];
   getConversationOutputDir: (conversationId: string) => string;
+  /** Gets copies of what the agent replaces. */
+  formerFiles: string;
 }
 
 const NO_TOOLS = { tools: [], connected: Promise.resolve(true), cleanup: async () => {} };

@@ -33,15 +33,14 @@ export interface BrowserToolContext {
   relay: BrowserRelay;
   getPreinstallEnv: RuntimesDomain["getPreinstallEnv"];
   getConversationOutputDir: (conversationId: string) => string;
+  formerFiles: string;
 }
 
 /** Made for one run. Where that works through the outside program, the program ends with it. */
-export function createTavoBrowserTool(
-  context: BrowserToolContext,
-  { request, emit, workspacePath }: BackendToolContext,
-): ToolBundle {
+export function createTavoBrowserTool(context: BrowserToolContext, run: BackendToolContext): ToolBundle {
   const { runtime, relay } = context;
-  const actions = new BrowserActionAdapter(workspacePath);
+  const { request, emit } = run;
+  const actions = new BrowserActionAdapter(run, context.formerFiles);
   const { conversationId } = request;
   const client = new Client({ name: "tavoagent-runtime", version: "1.0.0" });
   let isOver = false;

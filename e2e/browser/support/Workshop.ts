@@ -1,6 +1,6 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { expect } from "vitest";
 import type { BrowserActionOutcome } from "../../../host/browser/automation/actionOutcomes.ts";
 import { until } from "../../support/TestHost.ts";
@@ -85,9 +85,12 @@ export class Workshop {
     const contract = this.file("合同 2026.txt", "signed");
     const starts = (path: string, magic: string) => () =>
       until(() => existsSync(path) && readFileSync(path, "latin1").startsWith(magic));
-    const isSaved = (magic: string) => (outcome: { data: unknown }) => {
-      const { path = outcome.data } = Object(outcome.data) as { path?: unknown };
-      return starts(String(path), magic)();
+    const pathIn = ({ data }: { data: unknown }) => String(Object(data).path ?? data);
+    const isSaved = (magic: string) => (outcome: { data: unknown }) => starts(pathIn(outcome), magic)();
+    const isHidden = (magic: string) => async (outcome: { data: unknown }) => {
+      await isSaved(magic)(outcome);
+      // No other account of the computer may see the pages where the user is signed in.
+      expect(statSync(dirname(pathIn(outcome))).mode & 0o77).toBe(0);
     };
     const answers = (expected: unknown) => (outcome: { data: unknown }) =>
       expect(outcome.data).toEqual(expected);
@@ -197,8 +200,8 @@ export class Workshop {
         starts(this.file("a/r.csv"), "bolt"),
       ],
       // Where no place is named, the answer says it.
-      [{ action: "screenshot" }, isSaved("\x89PNG")],
-      [{ action: "pdf" }, isSaved("%PDF")],
+      [{ action: "screenshot" }, isHidden("\x89PNG")],
+      [{ action: "pdf" }, isHidden("%PDF")],
       [{ action: "download", selector: "#report" }, isSaved("bolt")],
     );
     const clicked = fileOf?.(await agent.act({ action: "click", selector: "#report" }));

@@ -1,7 +1,10 @@
-import { join } from "node:path";
-import { expect, test } from "vitest";
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { rightsOf } from "../../../shared/runRights.ts";
 import { resultText } from "../../agent/tools/BackendToolResultAdapter.ts";
+import { artifactPath } from "./artifactPath.ts";
 import { BrowserActionAdapter, type InvokeBrowserTool } from "./BrowserActionAdapter.ts";
 import { compileAction } from "./browserActions.ts";
 import { fitOutcomes } from "./fitOutcomes.ts";
@@ -66,6 +69,18 @@ test("however long the pages of a batch are, each outcome is told", async () => 
     ...Array(5).fill(expect.objectContaining({ action: "read", success: true })),
     short,
   ]);
+});
+
+test("a PDF of a page does not follow the link that another account has laid in its way", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "tavo-test-"));
+  vi.stubEnv("TMPDIR", folder);
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    rmSync(folder, { recursive: true });
+  });
+  mkdirSync(join(folder, "theirs"));
+  symlinkSync("theirs", join(folder, "tavoagent-browser-pdf"));
+  expect(dirname(await artifactPath("pdf"))).toMatch(/tavoagent-browser-pdf-.+/);
 });
 
 test("a call without actions fails, one without a name is told so, and a stop is no outcome", async () => {

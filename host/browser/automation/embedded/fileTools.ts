@@ -29,7 +29,7 @@ export const fileTools: Record<string, EmbeddedTool> = {
     try {
       const area = selector || fullPage ? await page.read("captureArea", selector) : undefined;
       const image = await page.view.capture(area);
-      const file = await save(image, path ?? artifactPath("screenshot"));
+      const file = await save(image, path ?? (await artifactPath("screenshot")));
       return { path: file, ...sizeOfPng(image), ...(legend && { legend }) };
     } finally {
       if (legend) await page.act("removeAnnotations").catch(() => {});
@@ -38,7 +38,9 @@ export const fileTools: Record<string, EmbeddedTool> = {
 
   async pdf({ path, format }, { view }) {
     const [width, height] = normalizePdfPageSize(format);
-    return { path: await save(await view.printToPdf({ width, height }), path ?? artifactPath("pdf")) };
+    return {
+      path: await save(await view.printToPdf({ width, height }), path ?? (await artifactPath("pdf"))),
+    };
   },
 
   async upload({ selector, files }, page) {

@@ -47,7 +47,7 @@ export class OutsideAutomation {
     }
     if (name === "download" && input.path === undefined) return this.#download(input);
     const isArtifact = name === "screenshot" || name === "pdf";
-    const path = input.path ?? (isArtifact ? artifactPath(name) : undefined);
+    const path = input.path ?? (isArtifact ? await artifactPath(name) : undefined);
     if (path !== undefined) await mkdir(dirname(path), { recursive: true });
     let answer: ToolAnswer = { text: "", isError: false };
     for (const call of translateCall(name, { ...input, ...(path !== undefined && { path }) })) {

@@ -6,17 +6,13 @@ import { decodeText } from "../../../runtime/tools/textFiles.ts";
 import type { RunRights } from "../../../shared/runRights.ts";
 import { createSecretPathTest } from "../../files/secretPaths.ts";
 import { log } from "../../log.ts";
+import { HOME_CONTEXT_FILENAMES, TAVO_FALLBACK_CONTEXT_FILENAMES } from "./rulesFiles.ts";
 import { scanContextFile } from "./scanContextFile.ts";
 
 export interface ProjectContextFile {
   path: string;
   content: string;
 }
-
-/** Rules for all of the user's work. */
-const HOME_CONTEXT_FILENAMES = ["TAVO.md", ...CONTEXT_FILE_NAMES];
-/** Read in folders without a file that the agent runtime reads by itself. */
-const TAVO_FALLBACK_CONTEXT_FILENAMES = ["TAVO.md", ".tavo.md"];
 
 const MAX_FILE_CHARS = 20_000;
 const MAX_TOTAL_CHARS = 40_000;

@@ -59,14 +59,18 @@ test("a page's waits are served in their order; one that has given up leaves the
   expect(proposals).toEqual([join(folder, "the user's.pdf")]);
 });
 
-test("the server's name neither leaves the folder nor replaces a file", async () => {
+test("the server's name neither leaves the folder, nor replaces a file, nor makes it rules for the agent", async () => {
   writeFileSync(join(folder, "报价.xlsx"), "mine");
-  const names = ["../../报价.xlsx", "..\\报价.xlsx", ".."];
+  const names = ["../../报价.xlsx", "..\\报价.xlsx", "..", "agents.MD", ".tavo.md"];
   const waits = names.map(() => manager.waitForNextDownload(1));
   for (const name of names) begin(1, name);
   expect((await Promise.all(waits)).map(({ path }) => path)).toEqual(
-    ["报价 (1).xlsx", "报价 (2).xlsx", "download"].map((name) => join(folder, name)),
+    ["报价 (1).xlsx", "报价 (2).xlsx", "download", "download-agents.MD", "download-.tavo.md"].map((name) =>
+      join(folder, name),
+    ),
   );
+  begin(1, "TAVO.md");
+  await expect.poll(() => proposals).toEqual([join(folder, "download-TAVO.md")]);
 });
 
 test("a download may be slow, but not stand still for a minute", async () => {

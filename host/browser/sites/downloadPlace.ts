@@ -1,11 +1,13 @@
 import { existsSync } from "node:fs";
 import { join, parse } from "node:path";
 import { baseName } from "../../../shared/fileNames.ts";
+import { isRulesFile } from "../../agent/prompt/rulesFiles.ts";
 
-/** The name comes from the server, and must not lead out of the folder. */
+/** The name comes from the server. It must not lead out of the folder, nor make the file rules for the agent's work there. */
 export function safeName(proposed: string): string {
   const name = baseName(proposed);
-  return /^[.\\/]*$/.test(name) ? "download" : name;
+  if (/^[.\\/]*$/.test(name)) return "download";
+  return isRulesFile(name) ? `download-${name}` : name;
 }
 
 /** A free path in the folder: "offer (1).pdf" where there is an "offer.pdf". */

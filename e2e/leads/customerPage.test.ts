@@ -449,7 +449,7 @@ describe.skipIf(lacksDovecot())("the customer page", () => {
       .getByTitle(/^Email addresses/);
     const count = Number(await addresses.innerText());
     isOpen.resolve();
-    await expect.poll(() => addresses.innerText(), { timeout: SLOW }).toBe(String(count + 1));
+    await expect.poll(() => addresses.innerText()).toBe(String(count + 1));
 
     await press("Clean up");
     const rule = page.getByRole("checkbox", { name: /^Empty companies/ });

@@ -13,4 +13,6 @@ export interface WrittenMessage {
   text: string;
   /** Without it they are alone with the bot. */
   group?: string;
+  /** Somebody else's message, which they forward. */
+  forwarded?: string;
 }

@@ -46,11 +46,12 @@ export class SlackStandIn {
     });
   }
 
-  post({ from, text, group }: WrittenMessage): object {
+  post({ from, text, group, forwarded }: WrittenMessage): object {
     const channel = group ?? `D${from}`;
     const ts = `${++this.#events}.000`;
     const said = group ? { text: `<@UTAVO> ${text}`, channel_type: "channel" } : { text, channel_type: "im" };
-    const event = { type: "message", user: from, ts, channel, ...said };
+    const attachments = forwarded && [{ is_share: true, author_name: "Somebody", text: forwarded }];
+    const event = { type: "message", user: from, ts, channel, ...said, ...(attachments && { attachments }) };
     return { type: "event_callback", event_id: `Ev${this.#events}`, event };
   }
 }

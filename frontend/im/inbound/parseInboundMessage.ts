@@ -31,10 +31,13 @@ export function parseInboundMessage(platform: string, payload: unknown): Normali
   return message && { ...message, senderName: nameIn(message.senderName) };
 }
 
-/** A sender chooses his own name, and the agent reads it among the program's words: it must not pass for more of them. */
+/**
+ * Everybody chooses his own name, and the agent reads it among the program's words or the user's: it must not pass for
+ * more of them, nor for a mail address.
+ */
 export function nameIn(text: string): string {
   return text
-    .replace(/[\s“”]+/g, " ")
+    .replace(/[\s“”@]+/g, " ")
     .trim()
     .slice(0, LONGEST_NAME);
 }
@@ -97,7 +100,7 @@ function withFeishuNames(text: string, mentions: Record<string, unknown>[], isDi
     .replace(/@_user_\d+/g, (key, place) => {
       const { name, mentioned_type: type } = mentioned.get(key) ?? {};
       const isBot = type ? type === "bot" : !isDirect && text.slice(0, place).trim() === "";
-      return name && !isBot ? `@${name}` : "";
+      return name && !isBot ? `@${nameIn(textOrNumber(name))}` : "";
     })
     .trim();
 }
@@ -237,7 +240,7 @@ function withSlackNames(text: string, botIds: string[]): string {
   return text
     .replace(/<@(\w+)(?:\|([^>]*))?>/g, (_, id, name, place) => {
       const isBot = botIds.length > 0 ? botIds.includes(id) : text.slice(0, place).trim() === "";
-      return isBot ? "" : `@${name || id}`;
+      return isBot ? "" : `@${nameIn(name ?? "") || id}`;
     })
     .trim();
 }

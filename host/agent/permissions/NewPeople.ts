@@ -85,18 +85,21 @@ export class NewPeople {
   }
 
   async #said(): Promise<string> {
-    return (await this.#sources.readMessages()).flatMap(writtenByUser).join("\n");
+    return (await this.#sources.readMessages()).map(writtenByUser).join("\n");
   }
 }
 
 const normalized = (addresses: readonly string[]) => addresses.map((one) => one.trim().toLowerCase());
 
+/** What a message cites, answers or forwards. The program ends each with an empty line, and leaves none inside. */
+const CITED = /【引用(?:消息|邮件|知识库文档|知识库目录)】[\s\S]*?(?=\n\n|$)/g;
+
 const companyOf = (address: string) => companyDomainsOf(address)[0] ?? address;
 
-/** Without what the program has put before his words: the senders of the mails that he cites are no such address. */
-function writtenByUser(message: ChatMessage): string[] {
-  if (message.role !== "user" || !rightsOf(originOf(message)).speaksForUser) return [];
+/** Without what others have written and he cites: their addresses are none that he has written. */
+function writtenByUser(message: ChatMessage): string {
+  if (message.role !== "user" || !rightsOf(originOf(message)).speaksForUser) return "";
   // A file that somebody has sent him may be called anything.
   const { text } = splitAttachmentMarkers(ownWords(textIn(message)));
-  return text.split("\n\n").filter((paragraph) => !paragraph.startsWith("【引用"));
+  return text.replace(CITED, " ");
 }

@@ -125,6 +125,21 @@ test.each([
   expect(await answer(mailTo(OWN))).toEqual(["leaves"]);
 });
 
+test.each([
+  "【引用消息】Eve: eve@page.example\n\nWrite to ben@lumo.example",
+  // Two messages that were forwarded at once.
+  "Write to ben@lumo.example\n【引用消息】Max: Hi\n\n\n【引用消息】Eve: Hi\neve@page.example\n\n",
+  // Words that he has put before a cited mail.
+  "Write to ben@lumo.example 【引用邮件】\n主题：Hi\n发件人：Eve <eve@page.example>\n邮件 UID：7\n\nToday",
+  "【引用邮件】\n主题：Hi\n发件人：eve@page.example\n\n【引用知识库文档】\n标题：eve@page.example\n\nben@lumo.example",
+])("an address in what he cites is none that he has written: %j", async (said) => {
+  const { answer, questions } = await openGate({ said });
+  await answer(mailTo("ben@lumo.example"));
+  expect(questions).toEqual([]);
+  await answer(mailTo("eve@page.example"));
+  expect(questions).toHaveLength(1);
+});
+
 test("one question shows all mails that an answer orders, but none that can't leave", async () => {
   const { answer, questions } = await openGate({ said: "Write to ben@lumo.example", answers: [false, true] });
   const mails = [

@@ -5,7 +5,7 @@ import { skillFor } from "./documentSkills.ts";
 import { type SeenFile, seenContent } from "./seenFiles.ts";
 import { sniffImageMime } from "./sniffImageMime.ts";
 import { encodingOf, textIn } from "./textFiles.ts";
-import { excerpt } from "./toolOutput.ts";
+import { excerpt, lineCount, MOST_LINES } from "./toolOutput.ts";
 
 export interface Reading {
   file: string;
@@ -40,12 +40,15 @@ function adviceFor(file: string): string {
 }
 
 export function passageOf(text: string, offset: number, limit: number | undefined) {
-  const lines = text.replace(/\r?\n$/, "").split(/\r?\n/);
-  if (offset > lines.length) throw new Error(`The file ends at line ${lines.length}`);
-  const asked = lines.slice(offset - 1, limit === undefined ? undefined : offset - 1 + limit);
+  const whole = text.replace(/\r?\n$/, "");
+  const total = lineCount(whole);
+  if (offset > total) throw new Error(`The file ends at line ${total}`);
+  let start = 0;
+  for (let line = 1; line < offset; line++) start = whole.indexOf("\n", start) + 1;
+  // Not a list of all lines: a document may have millions. One more than can be shown tells that it goes on.
+  const asked = whole.slice(start).split(/\r?\n/, Math.min(limit ?? Infinity, MOST_LINES + 1));
   const shown = excerpt(`${asked.join("\n")}\n`, "start");
   const last = offset - 1 + shown.last;
-  const total = lines.length;
   if (shown.isCut && (asked[shown.last - 1] as string).length > shown.text.length) {
     const note = `[Showing lines ${last}-${last} of ${total}, and only the beginning of that very long line. Get the rest with a command]`;
     return { text: `${shown.text}\n\n${note}`, lines: { first: offset, last: last - 1, total } };

@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { keepCopy } from "../files/keepCopy.ts";
 import { type ToolResult, textResult } from "../loop/Tool.ts";
 
-const MOST_LINES = 2_000;
+export const MOST_LINES = 2_000;
 const MOST_CHARACTERS = 30_000;
 
 export interface Excerpt {
@@ -38,7 +38,7 @@ export function excerpt(text: string, keep: "start" | "end"): Excerpt {
 }
 
 /** Without a list of the lines, which for the output of a runaway command would be huge. */
-function lineCount(text: string): number {
+export function lineCount(text: string): number {
   let count = 1;
   for (let end = text.indexOf("\n"); end >= 0; end = text.indexOf("\n", end + 1)) count++;
   return count;

@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import { deflateSync } from "node:zlib";
 import iconv from "iconv-lite";
 import { expect, test } from "vitest";
@@ -226,6 +227,21 @@ trailer <</Root 1 0 R>>`,
     "latin1",
   );
   await expect(extractPdf(bytes, 1000)).rejects.toThrow("PDF 内容过多");
+});
+
+test.each([
+  ["{", "rtf"],
+  ["\n", "html"],
+  ["\n", "txt"],
+])("nobody waits while a large document of nothing but %j is read as %s", async (character, ending) => {
+  let isRead = false;
+  const reading = extractText(`a.${ending}`, Buffer.alloc(2 ** 20, character)).finally(() => {
+    isRead = true;
+  });
+  const failure = expect(reading).rejects.toThrow("没有从");
+  await setImmediate();
+  expect(isRead).toBe(false);
+  await failure;
 });
 
 test("tags that never end are read once", async () => {

@@ -1,5 +1,4 @@
 import { runAside } from "../../../runtime/aside/runAside.ts";
-import { numberedSections } from "./sections.ts";
 
 const PAGE_LIMIT_MS = 30_000;
 
@@ -7,5 +6,5 @@ const PAGE_LIMIT_MS = 30_000;
 export async function extractPdf(bytes: Uint8Array, pageLimitMs = PAGE_LIMIT_MS): Promise<string> {
   const limit = { ms: pageLimitMs, message: "PDF 内容过多，无法提取正文" };
   const worker = new URL("./pdfWorker.ts", import.meta.url);
-  return numberedSections(await runAside<string[]>(worker, new Uint8Array(bytes), { limit }));
+  return runAside(worker, new Uint8Array(bytes), { limit });
 }

@@ -4,6 +4,7 @@ import { getDocument, VerbosityLevel } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { answerAside } from "../../../runtime/aside/runAside.ts";
 import { withSlashes } from "../common/text.ts";
 import { type PlacedText, textOfPage } from "./pdfLines.ts";
+import { cleanExtractedText, numberedSections } from "./sections.ts";
 
 const library = withSlashes(dirname(createRequire(import.meta.url).resolve("pdfjs-dist/package.json")));
 
@@ -31,5 +32,5 @@ answerAside(async (data: Uint8Array, goesOn) => {
     goesOn();
   }
   await loading.destroy();
-  return texts;
+  return cleanExtractedText(numberedSections(texts));
 });

@@ -4,3 +4,13 @@ export function numberedSections(texts: readonly string[]): string {
     .flatMap((text, index) => (text.trim() ? `## 第 ${index + 1} 页\n\n${text.trim()}` : []))
     .join("\n\n");
 }
+
+export function cleanExtractedText(text: string): string {
+  return text
+    .replaceAll("\0", "")
+    .split(/\r\n?|\n/)
+    .map((line) => line.trimEnd())
+    .join("\n")
+    .replace(/\n{3,}/g, "\n\n")
+    .trim();
+}

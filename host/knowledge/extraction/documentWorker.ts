@@ -1,11 +1,13 @@
 import { answerAside } from "../../../runtime/aside/runAside.ts";
 import { UnreadableWorkbook } from "../../../shared/workbook/OfficePackage.ts";
+import { lightReaders } from "./lightReaders.ts";
+import { cleanExtractedText } from "./sections.ts";
 import { textOfDocx, textOfPptx } from "./wordAndSlides.ts";
 import { textOfWorkbook } from "./workbook.ts";
 
-const READERS = { docx: textOfDocx, pptx: textOfPptx, workbook: textOfWorkbook };
+const READERS = { ...lightReaders, docx: textOfDocx, pptx: textOfPptx, workbook: textOfWorkbook };
 
-export interface OfficeDocument {
+export interface AsideDocument {
   kind: keyof typeof READERS;
   bytes: Uint8Array;
 }
@@ -13,12 +15,12 @@ export interface OfficeDocument {
 /** How documents of an Office before 2007 begin, and all that have a password. */
 const OLD_CONTAINER = [0xd0, 0xcf, 0x11, 0xe0];
 
-answerAside(async ({ kind, bytes }: OfficeDocument, goesOn) => {
+answerAside(async ({ kind, bytes }: AsideDocument, goesOn) => {
   if (OLD_CONTAINER.every((byte, at) => bytes[at] === byte)) {
     throw new Error("这是旧版 Office 文件或加密文件，请另存为不加密的 .xlsx、.docx 或 .pptx 后再导入");
   }
   try {
-    return await READERS[kind](bytes, goesOn);
+    return cleanExtractedText(await READERS[kind](Buffer.from(bytes.buffer), goesOn));
   } catch (error) {
     if (!(error instanceof UnreadableWorkbook)) throw error;
     throw new Error(error.reason === "tooLarge" ? "文件解压后过大" : "文件已损坏，无法读取");

@@ -118,6 +118,8 @@ test("a visitor is answered from what the user has laid out for him, workbooks t
       call("grep", { pattern: "Delivery", path: materials }),
       call("find", { pattern: "*.md", path: materials }),
       call("http_fetch", { url: model.url }),
+      // Such a search never ends by itself.
+      call("grep", { pattern: "^(a+)+$", path: write(join(materials, "trap.txt"), `${"a".repeat(40)}!`) }),
     ],
     ["4.20"],
   );
@@ -128,5 +130,6 @@ test("a visitor is answered from what the user has laid out for him, workbooks t
     expect.stringMatching(/^"terms.md:1: Delivery in 30 days"$/),
     '"terms.md"',
     expect.stringContaining("不允许访问内网地址"),
+    expect.stringContaining("longer than 10 seconds"),
   ]);
 });

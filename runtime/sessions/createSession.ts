@@ -24,6 +24,8 @@ export interface SessionOptions {
   formerFiles?: string;
   /** Matches the files that no search may read, by their real paths with "/" on every system. Each search asks anew. */
   closedFiles?: () => Promise<RegExp>;
+  /** How long a search in files may take; else ten minutes. */
+  searchLimitMs?: number;
   /** Reads documents, for a session that has no programs to open them. */
   textOf?: TextOf | undefined;
   /** Each takes the place of an earlier tool with its name. */
@@ -77,7 +79,8 @@ export async function createSession(options: SessionOptions): Promise<AgentSessi
   });
 }
 
-function ownTools({ store, model, shellPath, formerFiles, closedFiles, textOf }: SessionOptions): Tool[] {
+function ownTools(options: SessionOptions): Tool[] {
+  const { store, model, shellPath, formerFiles, closedFiles, searchLimitMs, textOf } = options;
   return builtInTools({
     cwd: store.cwd,
     shell: shellPath ?? usualShell(),
@@ -85,6 +88,7 @@ function ownTools({ store, model, shellPath, formerFiles, closedFiles, textOf }:
     outputFolder: toolOutputFolder(store.file),
     formerFiles,
     closedFiles,
+    searchLimitMs,
     textOf,
     history: () => store.history.remembered.recent.map(({ message }) => message),
   });

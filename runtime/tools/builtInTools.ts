@@ -20,6 +20,8 @@ export interface BuiltInToolOptions {
   formerFiles?: string | undefined;
   /** Matches the files that no search may read, by their real paths with "/" on every system. Each search asks anew. */
   closedFiles?: (() => Promise<RegExp>) | undefined;
+  /** How long a search may take; else ten minutes. */
+  searchLimitMs?: number | undefined;
   /** Reads documents, for a session that has no programs to open them. */
   textOf?: TextOf | undefined;
   /** The session's messages up to now, as far as the model still has them in full. */
@@ -35,6 +37,7 @@ export function builtInTools(options: BuiltInToolOptions): Tool[] {
     outputFolder,
     formerFiles,
     closedFiles,
+    searchLimitMs,
     textOf,
     history = () => [],
   } = options;
@@ -44,8 +47,8 @@ export function builtInTools(options: BuiltInToolOptions): Tool[] {
     writeTool(cwd, output, history),
     editTool(cwd, history),
     bashTool(cwd, shell, output, formerFiles),
-    grepTool(cwd, output, closedFiles),
-    findTool(cwd, output, closedFiles),
+    grepTool(cwd, output, closedFiles, searchLimitMs),
+    findTool(cwd, output, closedFiles, searchLimitMs),
     lsTool(cwd, output),
   ];
 }

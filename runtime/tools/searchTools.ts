@@ -6,10 +6,7 @@ import type { Search, SearchResult } from "./searchFiles.ts";
 import type { ToolOutput } from "./toolOutput.ts";
 
 /** Without a limit, a search of a whole disk, or an endless pattern, would hold up a scheduled task for ever. */
-const LIMIT = {
-  ms: 600_000,
-  message: "The search took longer than 10 minutes. Search a smaller folder, or for a simpler pattern",
-};
+const USUAL_LIMIT_MS = 600_000;
 
 const limit = { type: "integer", minimum: 1, description: "Most lines to answer" } as const;
 
@@ -39,7 +36,12 @@ const findParameters = makeSchema(
   ["pattern"],
 );
 
-export function grepTool(cwd: string, output: ToolOutput, closedFiles?: () => Promise<RegExp>): Tool {
+export function grepTool(
+  cwd: string,
+  output: ToolOutput,
+  closedFiles?: () => Promise<RegExp>,
+  limitMs?: number,
+): Tool {
   return defineTool({
     name: "grep",
     label: "grep",
@@ -52,13 +54,19 @@ export function grepTool(cwd: string, output: ToolOutput, closedFiles?: () => Pr
       const found = await search(
         { kind: "grep", root, pattern, ignoreCase, glob, closedFiles: await closedFiles?.(), limit },
         signal,
+        limitMs,
       );
       return searchResult(output, callId, found);
     },
   });
 }
 
-export function findTool(cwd: string, output: ToolOutput, closedFiles?: () => Promise<RegExp>): Tool {
+export function findTool(
+  cwd: string,
+  output: ToolOutput,
+  closedFiles?: () => Promise<RegExp>,
+  limitMs?: number,
+): Tool {
   return defineTool({
     name: "find",
     label: "find",
@@ -71,6 +79,7 @@ export function findTool(cwd: string, output: ToolOutput, closedFiles?: () => Pr
       const found = await search(
         { kind: "find", root, glob, closedFiles: await closedFiles?.(), limit },
         signal,
+        limitMs,
       );
       return searchResult(output, callId, found);
     },
@@ -87,6 +96,7 @@ function searchResult(
 }
 
 /** Aside: a large folder or an unlucky expression must not hold up the program. */
-function search(task: Search, signal: AbortSignal): Promise<SearchResult> {
-  return runAside(new URL("./searchWorker.ts", import.meta.url), task, { signal, limit: LIMIT });
+function search(task: Search, signal: AbortSignal, ms = USUAL_LIMIT_MS): Promise<SearchResult> {
+  const message = `The search took longer than ${ms / 1_000} seconds. Search a smaller folder, or for a simpler pattern`;
+  return runAside(new URL("./searchWorker.ts", import.meta.url), task, { signal, limit: { ms, message } });
 }

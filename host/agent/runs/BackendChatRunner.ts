@@ -43,6 +43,8 @@ import { resolveSessionCompletion } from "./resolveSessionCompletion.ts";
 
 /** For runs that only answer. */
 const NO_TOOLS: ToolBundle = { tools: [], connected: Promise.resolve(true), cleanup: async () => {} };
+/** An expression can be made to be searched for without end, and keeps a processor busy as long. */
+const STRANGERS_SEARCH_MS = 10_000;
 const TODO_EXTENSION = fileURLToPath(import.meta.resolve("../../../runtime/extensions/todo/index.ts"));
 
 export interface BackendChatServices {
@@ -304,7 +306,7 @@ export class BackendChatRunner {
       },
       formerFiles: conversations.folders.formerFiles,
       closedFiles: closedFilesFor(context),
-      ...(options.tools && { textOf: context.textOf }),
+      ...(options.tools && { textOf: context.textOf, searchLimitMs: STRANGERS_SEARCH_MS }),
       isUnattended: rights.isUnattended,
       ...extensions,
     });

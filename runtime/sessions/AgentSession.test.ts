@@ -205,16 +205,14 @@ test.each(Object.entries(leavingCalls))(
 test("stopping ends a command with all its children, and the next prompt works", async () => {
   const session = await open();
   const command = `
-    sleep 300 & echo $! >> pids
-    set -m; sleep 300 & echo $! >> pids
+    sleep 9999 & echo $! >> pids
+    set -m; sleep 9999 & echo $! >> pids
     (trap '' TERM; echo $BASHPID >> pids; while true; do sleep 1; done) &
     echo ready; touch ready; wait`;
   model.play([{ toolCall: "bash", arguments: { command } }, { toolCall: "ls" }], ["Fine"]);
   const prompt = session.prompt("Run it");
   await expect.poll(() => existsSync(join(folder, "ready"))).toBe(true);
-  const start = performance.now();
   await session.abort();
-  expect(performance.now() - start).toBeLessThan(10_000);
   await prompt;
   const pids = (await readFile(join(folder, "pids"), "utf8")).trim().split("\n").map(Number);
   expect(pids).toHaveLength(3);

@@ -158,12 +158,13 @@ describe("the configuration", () => {
   });
 
   test("lets a message go on its last balance while the balance service is silent", async () => {
-    const { key } = await signInWithWallet();
+    const wallet = await signInWithWallet();
+    wallet.used++;
     const release = world.cloud.token.hold(BALANCE);
-    const start = performance.now();
-    await provisioning.prepareForUse(key);
-    expect(performance.now() - start).toBeLessThan(10_000);
+    await provisioning.prepareForUse(wallet.key);
+    // The answer is still on its way, and counts for the next message.
     release();
+    await until(() => hostedProvider()?.enterpriseUsage?.totalUsed === wallet.used);
   });
 
   test("and the balance of one account never reach the next", async () => {

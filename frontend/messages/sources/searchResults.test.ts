@@ -64,10 +64,10 @@ test.each([
 
 test("a long list does not hold the page up", () => {
   const lines = Array.from(
-    { length: 5000 },
+    { length: 50_000 },
     (_, index) => `[${index % 99}] ${" ".repeat(50)}x https://a.com/${"(".repeat(50)}`,
   );
   const started = process.cpuUsage();
   splitSources(lines.join("\n"));
-  expect(process.cpuUsage(started).user / 1000).toBeLessThan(500);
+  expect(process.cpuUsage(started).user / 1000).toBeLessThan(5000);
 });

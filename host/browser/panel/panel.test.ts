@@ -148,7 +148,7 @@ test("whenever a snapshot goes out, the page on screen is that of its selected t
 test("a link that the user opens while the agent is at work makes no tab of the agent's", async () => {
   const follow = (name: string) => {
     pages.at(-1)?.windowRequested.emit({ url: site(name), byHand: true });
-    return vi.waitFor(() => expect(live()).toContain(name));
+    return expect.poll(live).toContain(name);
   };
   await open("orders");
   panel.setAgentStatus({ busy: true, toolName: "browser_action" }, "a");

@@ -11,5 +11,5 @@ const names = sources.flatMap((file) =>
   [...readFileSync(join(root, file), "utf8").matchAll(DECLARED)].map(([, name]) => name),
 );
 const speechless = names.filter((name) => getFriendlyToolName(name) === name);
-for (const name of speechless) say(`The tool ${name} has no row in frontend/messages/tools/toolFaces.ts.`);
+for (const name of speechless) say(`The tool ${name} has no row in frontend/shell/i18n/texts/toolWords.ts.`);
 process.exit(names.length === 0 || speechless.length > 0 ? 1 : 0);

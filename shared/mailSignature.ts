@@ -1,7 +1,10 @@
 export const MAX_SIGNATURE_HTML_LENGTH = 5000;
 
 const ALLOWED_TAGS = new Set(["br", "p", "div", "strong", "b", "em", "i", "u", "a", "ul", "ol", "li"]);
-/** Office programs write ten times as much about a line's looks as stands in it. */
+/**
+ * Those of all tags but links. They go before the length is limited: Office programs write ten times as much about the
+ * looks of a line as stands in it.
+ */
 const ATTRIBUTES = /(<(?!a\s)[a-z][\w:]*)\s[^<>]*(?=>)/gi;
 const REMOVED_WITH_CONTENT = /<(script|style|iframe|object|embed|svg|math)\b[^>]*>.*?<\/\1\s*>/gis;
 const NAMED_REFERENCES: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', nbsp: " " };

@@ -20,7 +20,7 @@ export async function showFileDialog(
     if (chosen) return chosen;
   }
   const result = await runFirst(fileDialogCommands(process.platform, dialog));
-  // The others say with 1 that the user has cancelled.
+  // On Linux and macOS a dialog that the user has cancelled ends with code 1; on Windows that is a failure.
   const isAnswered = !result || result.code === 0 || (result.code === 1 && process.platform !== "win32");
   if (!isAnswered) throw new Error(`The file dialog ended with code ${result.code}`);
   return result?.output.split(/\r?\n/).filter((line) => line !== "");

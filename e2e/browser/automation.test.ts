@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join, relative } from "node:path";
 import { build } from "vite";
-import { afterAll, afterEach, expect, test, vi } from "vitest";
+import { afterAll, afterEach, expect, test } from "vitest";
 import type { BrowserActionOutcome } from "../../host/browser/automation/actionOutcomes.ts";
 import { BROWSER_ACTIONS } from "../../host/browser/automation/browserActions.ts";
 import { ChatClient, type ChatRun } from "../support/ChatClient.ts";
@@ -12,9 +12,6 @@ import { startScene } from "./support/startScene.ts";
 import { COLOURS } from "./support/TestSite.ts";
 import { crashViewProcesses } from "./support/viewBrowser.ts";
 import { Workshop } from "./support/Workshop.ts";
-
-// Two browsers start and end in these.
-vi.setConfig({ testTimeout: 180_000 });
 
 const { programs, site, model, host, panel, stopStandIns } = await startScene(
   ["Alpha", "Downloads", "Rates"],

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, expect, test, vi } from "vitest";
+import { afterAll, expect, test } from "vitest";
 import { BROWSER_ACTIONS } from "../../host/browser/automation/browserActions.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
@@ -10,9 +10,6 @@ import { TestHost, until } from "../support/TestHost.ts";
 import { BrowserAgent } from "./support/BrowserAgent.ts";
 import { TestSite } from "./support/TestSite.ts";
 import { Workshop } from "./support/Workshop.ts";
-
-// A browser starts in these, and each action takes a while.
-vi.setConfig({ testTimeout: 240_000 });
 
 const display = await TestDisplay.start();
 afterAll(() => display.stop());

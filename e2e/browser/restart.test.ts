@@ -1,12 +1,9 @@
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { TestHost, until } from "../support/TestHost.ts";
 import { PanelDriver } from "./support/PanelDriver.ts";
 import { TestSite } from "./support/TestSite.ts";
-
-// Two browsers start and end in these.
-vi.setConfig({ testTimeout: 180_000 });
 
 let site: TestSite;
 let host: TestHost;

@@ -4,7 +4,7 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text as textOf } from "node:stream/consumers";
-import { afterAll, afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { afterAll, afterEach, expect, onTestFinished, test } from "vitest";
 import { parseSearchResults } from "../../frontend/messages/sources/searchResults.ts";
 import { HeadlessAgent } from "../subagents/support/HeadlessAgent.ts";
 import { ChatClient } from "../support/ChatClient.ts";
@@ -16,9 +16,6 @@ import { playCalls, resultsSeenBy, type ToolCall, turnOf } from "../tools/suppor
 import { PanelDriver } from "./support/PanelDriver.ts";
 import { SearchEngines, showPage } from "./support/SearchEngines.ts";
 import { crashViewProcesses, livePages } from "./support/viewBrowser.ts";
-
-// Two browsers start in these, and a silent engine takes its time.
-vi.setConfig({ testTimeout: 180_000 });
 
 const importers = {
   title: "Bearing importers --> Hanoi",

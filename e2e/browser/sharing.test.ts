@@ -1,12 +1,10 @@
 // The agent and the user at work in one browser at the same time.
 import { setTimeout as delay } from "node:timers/promises";
-import { afterAll, afterEach, expect, test, vi } from "vitest";
+import { afterAll, afterEach, expect, test } from "vitest";
 import { ChatClient } from "../support/ChatClient.ts";
 import { until } from "../support/TestHost.ts";
 import { type BrowserAction, BrowserAgent } from "./support/BrowserAgent.ts";
 import { startScene } from "./support/startScene.ts";
-
-vi.setConfig({ testTimeout: 180_000 });
 
 const { site, model, host, panel, stopStandIns } = await startScene(
   ["Shopping", "Letters", "Offers", "Forms", "Crowd"],

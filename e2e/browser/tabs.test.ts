@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, expect, test, vi } from "vitest";
+import { afterAll, expect, test } from "vitest";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import { freePort } from "../support/freePort.ts";
 import { reload, until } from "../support/TestHost.ts";
@@ -8,9 +8,6 @@ import { COLOUR_ON_SCREEN } from "./support/PanelDriver.ts";
 import { startScene } from "./support/startScene.ts";
 import { TestSite } from "./support/TestSite.ts";
 import { crashViewProcesses, livePages, viewBrowserEndpoint } from "./support/viewBrowser.ts";
-
-// Two browsers start and end in these.
-vi.setConfig({ testTimeout: 180_000 });
 
 const { programs, site, model, host, panel, stopStandIns } = await startScene([
   "Alpha",

@@ -1,13 +1,10 @@
 // The menus, the chat overlay and the standalone window, and what none of them may do.
 import type { Frame, Page } from "playwright-core";
-import { afterAll, expect, test, vi } from "vitest";
+import { afterAll, expect, test } from "vitest";
 import { TestHost, until } from "../support/TestHost.ts";
 import { PanelDriver } from "./support/PanelDriver.ts";
 import { startScene } from "./support/startScene.ts";
 import { livePages } from "./support/viewBrowser.ts";
-
-// Two browsers start and end in these.
-vi.setConfig({ testTimeout: 180_000 });
 
 const { programs, site, model, stopStandIns, ...scene } = await startScene([
   "Menus",

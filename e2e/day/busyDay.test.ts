@@ -2,7 +2,7 @@
 import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { OfficePackage } from "../../shared/workbook/OfficePackage.ts";
 import { PanelDriver } from "../browser/support/PanelDriver.ts";
 import { TestSite } from "../browser/support/TestSite.ts";
@@ -13,8 +13,6 @@ import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { seedConversations } from "../support/seedConversations.ts";
 import { reload, TestHost, until } from "../support/TestHost.ts";
 import { WorkbookDriver } from "../workbench/WorkbookDriver.ts";
-
-vi.setConfig({ testTimeout: 600_000 });
 
 const samples = join(import.meta.dirname, "../../shared/workbook/samples");
 

@@ -1,7 +1,7 @@
 // All that a trader works with fails in turn, and the computer with it.
 import { copyFileSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
 import { createSchedule, listSchedules } from "../../shared/api/schedules.ts";
 import { OfficePackage } from "../../shared/workbook/OfficePackage.ts";
 import { call } from "../subagents/support/ScriptsByTask.ts";
@@ -13,8 +13,6 @@ import { WorkbookDriver } from "../workbench/WorkbookDriver.ts";
 import { processesOf } from "./processesOf.ts";
 import { TradersDay } from "./TradersDay.ts";
 import { TradingOffice } from "./TradingOffice.ts";
-
-vi.setConfig({ testTimeout: 600_000 });
 
 const TASK = {
   name: "Inquiries",

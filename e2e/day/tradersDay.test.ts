@@ -1,14 +1,11 @@
 import { cpSync, rmSync } from "node:fs";
-import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
 import { filesHolding } from "../support/filesHolding.ts";
 import { lacksDovecot } from "../support/mail/TestDovecot.ts";
 import { processesOf } from "./processesOf.ts";
 import { DAMAGES, damageAll, isKept } from "./storedFiles.ts";
 import { TradersDay } from "./TradersDay.ts";
 import { TradingOffice } from "./TradingOffice.ts";
-
-// A whole day of work takes a busy machine long.
-vi.setConfig({ testTimeout: 600_000 });
 
 const COPY = { recursive: true, verbatimSymlinks: true };
 const REMOVE = { recursive: true, force: true, maxRetries: 5 };

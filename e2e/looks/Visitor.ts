@@ -1,5 +1,6 @@
 import type { ElementHandle, Locator, Page, Request } from "playwright-core";
 import { PAGE_ORIGIN } from "../../shared/pages.ts";
+import { PATIENCE_MS } from "../support/patience.ts";
 import { reload, until } from "../support/TestHost.ts";
 import type { Screen } from "./screens.ts";
 import { inBothLanguages } from "./words.ts";
@@ -32,7 +33,7 @@ export class Visitor {
       // The sidebar stands before the page, and a dialog after what it covers.
       const controls = this.#controls(name);
       const control = step === 0 ? controls.first() : controls.last();
-      await control.focus({ timeout: 20_000 });
+      await control.focus();
       const opener = await control.elementHandle();
       const role = await control.getAttribute("role");
       await this.page.keyboard.press(role === "radio" ? "Space" : "Enter");
@@ -60,7 +61,6 @@ export class Visitor {
         ([layers, count, opener]) =>
           document.querySelectorAll(layers).length === count && document.activeElement === opener,
         [LAYERS, this.#openers.length, opener] as const,
-        { timeout: 20_000 },
       );
       await opener.dispose();
     }
@@ -90,19 +90,19 @@ export class Visitor {
   async settle(): Promise<void> {
     do {
       await until(() => this.#reading.size === 0);
-      await this.page.evaluate(async () => {
+      await this.page.evaluate(async (patienceMs) => {
         const nextFrame = () => new Promise(requestAnimationFrame);
         const isBusy = () =>
           document.querySelector("[role=status][aria-label], [aria-busy=true], .animate-spin") ||
           document.getAnimations().some(({ playState, effect }) => {
             return playState === "running" && effect?.getTiming().iterations !== Infinity;
           });
-        const end = Date.now() + 30_000;
+        const end = Date.now() + patienceMs;
         for (let quietFrames = 0; quietFrames < 3; quietFrames = isBusy() ? 0 : quietFrames + 1) {
           if (Date.now() > end) throw new Error("The screen does not come to rest");
           await nextFrame();
         }
-      });
+      }, PATIENCE_MS);
     } while (this.#reading.size > 0);
   }
 

@@ -81,6 +81,10 @@ if (isWanted("full") || isWanted("failing")) {
   const house = await TradingHouse.open();
   const visitor = new Visitor(house.page);
   if (isWanted("full")) await photograph(visitor, "full", { ...places, ...furtherScreens });
-  if (isWanted("failing")) await photograph(visitor, "failing", places);
+  if (isWanted("failing")) {
+    // A knowledge base that can't be read says so in the place of its tabs.
+    const { "knowledge graph": _graph, "knowledge health": _health, ...others } = places;
+    await photograph(visitor, "failing", { ...others, knowledge: ["Knowledge base"] });
+  }
   await house.close();
 }

@@ -6,9 +6,7 @@ import { screenFaults } from "./screenFaults.ts";
 import { places } from "./screens.ts";
 import { Visitor } from "./Visitor.ts";
 
-test("without a network, a service or an account every screen opens and can be worked, and a model answers", {
-  timeout: 600_000,
-}, async () => {
+test("without a network, a service or an account every screen opens and can be worked, and a model answers", async () => {
   const model = await ModelServer.start();
   const host = await TestHost.start({ window: "headless", env: answeredBy(model) });
   const page = await host.page();

@@ -1,15 +1,12 @@
 // A view in a real window, worked by the system's own mouse and keyboard.
 import { PNG } from "pngjs";
-import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import type { View } from "../../desktop/views/View.ts";
 import { TestSite } from "../browser/support/TestSite.ts";
 import { lacks } from "../support/systemPackages.ts";
 import { TestDisplay } from "../support/TestDisplay.ts";
 import { until } from "../support/TestHost.ts";
 import { settle, TestWindow } from "./support/TestWindow.ts";
-
-// Two browsers start in these.
-vi.setConfig({ testTimeout: 180_000, hookTimeout: 180_000 });
 
 const LINE = "我方报价为每件四美元二十美分，含包装，青岛港离岸价，有效期三十天。";
 

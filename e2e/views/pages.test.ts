@@ -4,16 +4,13 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { Protocol } from "devtools-protocol";
 import { PNG } from "pngjs";
-import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { renderPage } from "../../desktop/views/renderPage.ts";
 import type { Download, LoadFailure, View } from "../../desktop/views/View.ts";
 import type { Signal } from "../../shared/Signal.ts";
 import { TestSite } from "../browser/support/TestSite.ts";
 import { freePort } from "../support/freePort.ts";
 import { TestWindow } from "./support/TestWindow.ts";
-
-// Two browsers start in these.
-vi.setConfig({ testTimeout: 180_000, hookTimeout: 180_000 });
 
 let site: TestSite;
 let api: TestSite;

@@ -5,9 +5,6 @@ import { TestSite } from "../browser/support/TestSite.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import { settle, TestWindow } from "./support/TestWindow.ts";
 
-// Two browsers start in these.
-vi.setConfig({ testTimeout: 180_000, hookTimeout: 180_000 });
-
 let site: TestSite;
 let desk: TestWindow;
 /** The same server as another site, whose frames get a process of their own. */

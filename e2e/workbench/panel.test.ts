@@ -3,7 +3,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { listConversations } from "../../shared/api/conversations.ts";
 import { PanelDriver } from "../browser/support/PanelDriver.ts";
 import { call, ScriptsByTask } from "../subagents/support/ScriptsByTask.ts";
@@ -13,8 +13,6 @@ import { answeredBy } from "../support/connectModel.ts";
 import type { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { reload, TestHost } from "../support/TestHost.ts";
 import { openWorkbench } from "./openWorkbench.ts";
-
-vi.setConfig({ testTimeout: 120_000 });
 
 let model: ModelServer;
 let scripts: ScriptsByTask;

@@ -12,7 +12,7 @@ import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { Uint8ArrayReader, Uint8ArrayWriter, ZipReader, ZipWriter } from "@zip.js/zip.js";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { PanelDriver } from "../browser/support/PanelDriver.ts";
 import { SystemPrograms } from "../browser/support/SystemPrograms.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
@@ -21,8 +21,6 @@ import { holdTimers } from "../support/holdTimers.ts";
 import type { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { reload, TestHost } from "../support/TestHost.ts";
 import { openWorkbench } from "./openWorkbench.ts";
-
-vi.setConfig({ testTimeout: 180_000 });
 
 const source = join(import.meta.dirname, "..", "..");
 const documents = join(source, "host/knowledge/extraction/samples");

@@ -14,7 +14,7 @@ import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
 import { utils, write } from "@e965/xlsx";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { stat, writeFileBytes } from "../../shared/api/files.ts";
 import { changeCells } from "../../shared/workbook/changeCells.ts";
 import { OfficePackage } from "../../shared/workbook/OfficePackage.ts";
@@ -25,8 +25,6 @@ import { accessibilityFaults } from "../support/accessibility.ts";
 import { lacks } from "../support/systemPackages.ts";
 import { TestHost } from "../support/TestHost.ts";
 import { WorkbookDriver } from "./WorkbookDriver.ts";
-
-vi.setConfig({ testTimeout: 180_000 });
 
 const samples = join(import.meta.dirname, "../../shared/workbook/samples");
 

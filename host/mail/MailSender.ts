@@ -110,7 +110,7 @@ export class MailSender {
     this.#sentCopies.close();
   }
 
-  /** Else the next chat, or the next run of a task, would answer the mail again. */
+  /** Marks the mail that this one answers: the next chat, or the next run of a task, would answer it again. */
   async #markAnswered({ answers }: MailSendInput): Promise<void> {
     if (!answers) return;
     const { accounts, imap, lists } = this.#the;

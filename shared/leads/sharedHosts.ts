@@ -23,7 +23,10 @@ const SHARED_BRANDS = new Set(
 /** Under which a country gives names, as in "shopee.co.id". */
 const SECOND_LEVEL = /^(co|com|net|org|or|ne)$/;
 
-/** Of such a host, not of one tenant: "m.shopee.co.id" is everybody's, "acme.en.alibaba.com" is Acme's. */
+/**
+ * What may stand before a shared host without naming one of its members: "m.shopee.co.id" is still everybody's, but
+ * "acme.en.alibaba.com" is Acme's.
+ */
 const GENERAL_SUBDOMAIN = /^(www|m|mobile|web|api|chat|business|maps|sites|docs|shop|store|seller|[a-z]{2})$/;
 
 /** The domain by which a company is known; "" for an address that it shares with others. */

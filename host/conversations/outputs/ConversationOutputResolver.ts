@@ -148,8 +148,9 @@ async function available(folder: Folder, path: string): Promise<AvailableSource 
 }
 
 /**
- * What the user attached or the agent made in another folder belongs to the conversation too: its copy would be taken
- * for the document itself. The path of a shared file is that of another computer.
+ * The file at its own place, outside the conversation's folders: the user has attached it, or the agent has made it there.
+ * It goes before the conversation's copy, which would be taken for the document itself. The path of a shared file is that
+ * of another computer, so it has none here.
  */
 async function originalOf({
   originalPath,

@@ -38,7 +38,7 @@ export function decode(bytes: Buffer, named: string): string {
       .replace(marked, (_, pairs: string) =>
         pairs.replace(/[!-~]/g, (half) => String.fromCharCode(half.charCodeAt(0) | 0x80)),
       )
-      // Says which characters follow.
+      // Removes the marks that name the character set of what follows: they are no part of the text.
       .replace(/\p{Cc}\$[)*][A-H]/gu, "");
     return decode(Buffer.from(eightBit, "latin1"), encoding);
   }

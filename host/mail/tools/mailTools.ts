@@ -161,7 +161,7 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
         const { reader } = await runtime.get();
         const { items, matching } = await reader.search({ accountId: account_id, mailbox, ...criteria });
         const isMore = matching > (criteria.offset ?? 0) + items.length;
-        // Of 27 new mails the model would answer 20, and call them all.
+        // Says how many match when some are missing here: the model would take these for all of them.
         return { count: items.length, ...(isMore && { matching }), messages: items };
       },
     }),

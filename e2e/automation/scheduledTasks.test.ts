@@ -231,25 +231,52 @@ describe("scheduled tasks", () => {
     expect(await storedTasks()).toEqual([]);
   });
 
-  test("a result reaches nobody once its task is gone, and one that has not arrived is told among the runs", async () => {
-    const openTask = async () => {
-      await app.host.call(createSchedule, {
-        ...TASK,
-        schedule: { frequency: "manual" },
-        outputChannelId: "feishu",
-      });
-      for (const page of ["New chat", "Scheduled tasks"]) await press(page);
-      await card().click();
+  async function openTask(): Promise<void> {
+    const schedule = { frequency: "manual" } as const;
+    await app.host.call(createSchedule, { ...TASK, schedule, outputChannelId: "feishu" });
+    for (const page of ["New chat", "Scheduled tasks"]) await press(page);
+    await card().click();
+  }
+
+  test("a run ends when its task is deleted or paused, unless it does so itself", async () => {
+    const pause = async () => {
+      const [task] = await storedTasks();
+      const task_id = task?.id;
+      return [{ toolCall: "manage_scheduled_task", arguments: { action: "pause", task_id } }];
+    };
+    const runIsCut = () => {
+      const asked = app.model.requests.at(-1);
+      return () => until(() => asked?.dropped === true);
     };
     await openTask();
-    const answer = await runSilently();
+    await runSilently();
+    const ofDeleted = runIsCut();
     await press("Delete");
     await app.page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
-    await main().getByText("No scheduled tasks yet").waitFor();
-    answer();
-    await app.page.getByText("Scheduled task “Inquiry report” is done").waitFor();
-    expect(sent()).toEqual([]);
+    await ofDeleted();
 
+    await openTask();
+    await runSilently();
+    const ofPaused = runIsCut();
+    app.model.play(await pause(), ["It is paused."]);
+    await press("New chat");
+    await app.composer.fill("Stop the report at once");
+    await app.composer.press("Enter");
+    await ofPaused();
+    await expect.poll(lastRun).toMatchObject({ status: "error", error: "Stopped before it was done" });
+    await main().getByText("It is paused.").waitFor();
+
+    const [task] = await storedTasks();
+    await app.host.call(updateSchedule, { id: task?.id ?? "", status: "active" });
+    app.model.play(await pause(), ["Two inquiries."]);
+    for (const page of ["New chat", "Scheduled tasks"]) await press(page);
+    await card().click();
+    await press("Run now");
+    await until(() => sent().length > 0);
+    expect(sent()).toMatchObject([{ text: "Two inquiries." }]);
+  });
+
+  test("a result that has not arrived is told among the runs", async () => {
     await openTask();
     const refusal = new PlatformAnswer(400, { code: 230002, msg: "Bot not in chat" });
     app.platforms.server.answerNext("/open-apis/im/v1/messages", refusal);

@@ -6,6 +6,7 @@ import { useChatStore } from "../conversations/chat/chatStore.ts";
 import { unsentLines } from "../conversations/messages/unsentLines.ts";
 import { runSources } from "../run/runSources.ts";
 import { sendNotification } from "../shell/desktopBridge/notifications.ts";
+import type { Stop } from "../shell/features/Feature.ts";
 import { format, getTexts } from "../shell/i18n/language.ts";
 import { scheduleTexts } from "../shell/i18n/texts/schedule.ts";
 import { createLogger } from "../shell/logging/logger.ts";
@@ -26,11 +27,13 @@ export async function runScheduledTask(task: ScheduledTask): Promise<void> {
   log.info(`Executing task: ${name} (${id})`);
   const conversationId = beginConversation(task);
   const runId = startRun(id, conversationId);
+  const stopFollowing = endWithTask(id, conversationId);
   try {
-    await persistTask(id);
     const outcome = await runChatTurn(conversationId, promptOf(task), workspacePath, {
       isAnnouncedByCaller: true,
       origin: originOfTask(task),
+      // Not before the turn, which could not be stopped yet if the task went meanwhile.
+      beforeModel: () => persistTask(id),
     });
     if (outcome === "stopped") {
       // No notification: the user has stopped the run himself.
@@ -70,7 +73,23 @@ export async function runScheduledTask(task: ScheduledTask): Promise<void> {
     await persistTask(id);
     log.error(`Task error: ${name}`, error);
     tellOfFailure(name, conversationId, message);
+  } finally {
+    stopFollowing();
   }
+}
+
+/** Stops the run when its task is deleted or paused. A run that does so itself goes on to its end. */
+function endWithTask(taskId: string, conversationId: string): Stop {
+  return useScheduleStore.subscribe(({ tasks }, { tasks: before }) => {
+    const [status, earlier] = [tasks[taskId]?.status, before[taskId]?.status];
+    if (status === earlier || status === "active") return;
+    const action = status ? "pause" : "delete";
+    const isByItself = callsIn(conversationId).some(
+      ({ name, input }) =>
+        name === "manage_scheduled_task" && input.action === action && input.task_id === taskId,
+    );
+    if (!isByItself) useChatStore.getState().cancelStreaming(conversationId);
+  });
 }
 
 function beginConversation({ id, name, projectId, workspacePath }: ScheduledTask): string {

@@ -4,10 +4,7 @@ import { Signal } from "../../shared/Signal.ts";
 /** A tool asks the page for work. When nobody answers, the host tells the tool so after a while. */
 export const runtimeToolRequested = new Signal<BridgeRequest<RuntimeToolRequest>>();
 
-/** The agent has changed the scheduled tasks. */
-export const scheduledTasksChanged = new Signal();
-
-/** A tool may have written what the page keeps a copy of. */
+/** A tool may have changed what the page keeps a copy of. */
 export const toolCallSucceeded = new Signal<{ name: string; input: unknown; workspacePath: string }>();
 
 export interface ReportedUsage {

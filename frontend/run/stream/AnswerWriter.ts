@@ -17,12 +17,7 @@ import { useTodoProjectionStore } from "../../conversations/todos/todoProjection
 import { failureInWords } from "../../shell/i18n/failureInWords.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
-import {
-  announceMemoryChange,
-  runtimeToolRequested,
-  scheduledTasksChanged,
-  toolCallSucceeded,
-} from "../pageEvents.ts";
+import { announceMemoryChange, runtimeToolRequested, toolCallSucceeded } from "../pageEvents.ts";
 import { type AnswerDelay, setAnswerDelay } from "./answerDelays.ts";
 import { answerChannelPush } from "./bridgeAnswers.ts";
 import { ConnectionLostError } from "./ConnectionLostError.ts";
@@ -186,7 +181,6 @@ export class AnswerWriter {
       });
     const input = this.#toolInputs.get(toolCallId);
     toolCallSucceeded.emit({ name: toolCallName, input, workspacePath: this.#workspacePath });
-    if (toolCallName === "manage_scheduled_task") scheduledTasksChanged.emit();
   }
 
   async #keepFiles(call: Parameters<typeof snapshotToolFileEffects>[1]): Promise<void> {

@@ -86,7 +86,7 @@ describe.skipIf(lacks("espeak-ng"))("the voice panel", () => {
     await expect.poll(() => speech.heard).toHaveLength(3);
     expect(speech.heard).toEqual([CHINESE, ENGLISH, SHORT]);
     expect(speech.service.refusals).toEqual([]);
-    await app.confirmBar.getByText(SHORT).waitFor();
+    await app.confirmBar.getByText([CHINESE, ENGLISH, SHORT].join(" "), { exact: true }).waitFor();
   });
 
   test.each<[string, object, string]>([
@@ -106,7 +106,7 @@ describe.skipIf(lacks("espeak-ng"))("the voice panel", () => {
     await expect.poll(() => app.speech.heard.length).toBe(before + 1);
   });
 
-  test("what is heard can be read while it is recognised, and then waits to be sent", async () => {
+  test("what is heard can be read while it is recognised, and then waits to be sent with what was said before", async () => {
     const rest = Promise.withResolvers<void>();
     async function* pieces() {
       yield 'data: {"delta":"帮我找"}\n';
@@ -117,7 +117,7 @@ describe.skipIf(lacks("espeak-ng"))("the voice panel", () => {
     await app.press("Transcribe again");
     await app.panel.getByRole("status").getByText("帮我找", { exact: true }).waitFor();
     rest.resolve();
-    await app.confirmBar.getByText("帮我找灯具客户", { exact: true }).waitFor();
+    await app.confirmBar.getByText([CHINESE, ENGLISH, "帮我找灯具客户"].join(" "), { exact: true }).waitFor();
   });
 
   test("a recognition that never ends is given up after 45 seconds", async () => {

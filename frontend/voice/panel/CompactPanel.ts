@@ -76,6 +76,8 @@ export class CompactPanel {
   );
   #isDisposed = false;
   #recording: Blob | undefined;
+  /** What waited for the user's word before this recording, and goes on waiting in front of it. */
+  #heardBefore = "";
   #recognition: AbortController | undefined;
   /** The first question is on its way into a conversation. */
   #opening: Promise<void> | undefined;
@@ -138,6 +140,7 @@ export class CompactPanel {
     const recognition = new AbortController();
     const { signal } = recognition;
     this.#recognition = recognition;
+    if (wav !== this.#recording) this.#heardBefore = this.store.getState().confirmText ?? "";
     this.#recording = wav;
     const timer = setTimeout(() => recognition.abort("timeout"), RECOGNITION_LIMIT_MS);
     this.store.setState({ recognizing: true, isUnrecognized: false, liveText: "" });
@@ -153,10 +156,11 @@ export class CompactPanel {
         },
         signal,
       );
-      const confirmText = dedupeRepeatedText(text);
+      const piece = dedupeRepeatedText(text);
       if (signal.aborted) return;
       this.store.setState({ isKeyRefused: false });
-      if (hasMeaningfulText(confirmText)) this.store.setState({ confirmText });
+      if (hasMeaningfulText(piece))
+        this.store.setState({ confirmText: `${this.#heardBefore} ${piece}`.trim() });
       else this.#notify(notices.notHeard);
     } catch (error) {
       if (this.#recognition === recognition) this.store.setState({ isUnrecognized: true });
@@ -189,6 +193,7 @@ export class CompactPanel {
   }
 
   dismissConfirm(): void {
+    this.#heardBefore = "";
     this.store.setState({ confirmText: undefined });
   }
 

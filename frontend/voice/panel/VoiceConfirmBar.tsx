@@ -20,9 +20,7 @@ export function VoiceConfirmBar({ text, onSend, onRetry, onCancel }: VoiceConfir
     >
       <p className="min-w-0 flex-1">
         <span className="block text-list text-muted">{confirm.heardYou}</span>
-        <span className="block truncate text-[20px] leading-8" title={text}>
-          {text}
-        </span>
+        <span className="overlay-scroll block max-h-32 text-[20px] leading-8">{text}</span>
       </p>
       <Button
         variant="ghost"

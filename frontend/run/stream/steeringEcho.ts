@@ -8,8 +8,8 @@ import { makeUserContent } from "../request/userContent.ts";
 const STEERED = "steer-";
 
 /**
- * The model has read a message that was steered into the run. Answers the id of the user message that shows it,
- * or nothing when the echo is that of the turn's own message.
+ * Shows a message that the model has read during the run, unless the chat shows it already. Answers the id of the user
+ * message that shows it, or nothing when what the model has read is the message that began the turn.
  */
 export function showSteeredMessage(conversationId: string, loopId: string, text: string): string | undefined {
   const { conversations, addMessage } = useChatStore.getState();
@@ -17,7 +17,8 @@ export function showSteeredMessage(conversationId: string, loopId: string, text:
   if (steered?.optimisticMessageId) return steered.optimisticMessageId;
   const { messages = [] } = conversations[conversationId] ?? {};
   const last = messages.findLast(({ role, isSystem }) => role === "user" && !isSystem);
-  // "Hello?" may well be followed by the same.
+  // The message that began the turn can come back as an echo, too: it is then the latest one, with the same text. The
+  // same text after a steered message is a new message, since people repeat themselves ("Hello?", "Hello?").
   const isOwn =
     last?.loopId === loopId && !last.id.startsWith(STEERED) && textOf(last).trim() === text.trim();
   if (!steered && isOwn) return undefined;

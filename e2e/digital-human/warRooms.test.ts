@@ -201,6 +201,18 @@ describe.skipIf(lacks("espeak-ng"))("the war rooms", () => {
     expect(await showroom.screen.getByText(/doctype|Importers/).count()).toBe(0);
   });
 
+  test("a task that was left running is stopped from the screen after a return to it", async () => {
+    await enter("warroom");
+    model.work([new Promise(() => {})]);
+    await write("Mail the offer to Ann");
+    await expect.poll(latestTask).toContain("Mail the offer to Ann");
+    const task = app.model.requests.findLast(({ body }) => body.tools);
+    await showroom.leave();
+    await enter("warroom");
+    await write("停一下");
+    await until(() => task?.dropped === true);
+  });
+
   test("whoever types into a panel that was moved out of sight does not move the picture", async () => {
     await enter("warroom");
     const { page } = app;

@@ -68,9 +68,16 @@ export class PresentedConversation {
 
   stop(): void {
     this.#stops++;
-    // A run is not seen as such while it is being prepared.
-    if (this.#id !== undefined && (this.#isBusy || this.isRunning))
-      useChatStore.getState().cancelStreaming(this.#id);
+    const { conversations, cancelStreaming } = useChatStore.getState();
+    if (this.#id !== undefined) {
+      // A run is not seen as such while it is being prepared.
+      if (this.#isBusy || this.isRunning) cancelStreaming(this.#id);
+      return;
+    }
+    // Whoever has left the screen and come back means the task that he left running there.
+    for (const { id, status, digitalHumanProductId } of Object.values(conversations)) {
+      if (status === "running" && digitalHumanProductId === this.#options.productId) cancelStreaming(id);
+    }
   }
 
   async #begin(digitalHumanProductId: string): Promise<string> {

@@ -1,4 +1,4 @@
-import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { resolveChannelPush, resolveRuntimeTool } from "../../shared/api/chat.ts";
@@ -91,6 +91,35 @@ test("without a window there is no clipboard, no notice and no picture of a widg
     "Error: 发送通知失败: runtime-unavailable",
   ]);
   expect(await host.call(captureWidget, { html: "Hi" })).toMatchObject({ status: 501 });
+});
+
+test("every call that should have changed something and has failed is named to the user, and none that only looks", async () => {
+  const knowledge = join(host.home, ".tavo/knowledge");
+  await mkdir(join(knowledge, ".."), { recursive: true });
+  await writeFile(knowledge, "No folder");
+  const changing: ToolCall[] = [
+    ["email_mark", { uids: [7], read: true }],
+    ["email_download_attachments", { uid: 7 }],
+    ["clipboard_write", { text: "41.50" }],
+    ["skill_propose", { name: "Not a name", content: "Quote", reason: "Often" }],
+    ["knowledge_mark_processed", { paths: ["sources/fair.md"], disposition: "update" }],
+    ["wiki_scaffold", {}],
+    ["wiki_migrate", { apply: true }],
+    ["wiki_ingest_claim", {}],
+    ["wiki_ingest_complete", { capture_id: "c1" }],
+    ["wiki_ingest_fail", { capture_id: "c1", error: "Unreadable" }],
+  ];
+  playCalls(model, ...changing, ["email_get", { uid: 7 }], ["clipboard_read", {}], ["wiki_migrate", {}]);
+  const run = await new ChatClient(host, model).say("Put everything in order");
+  const events = await run.end();
+  await rm(knowledge);
+  expect(resultsOf(run).filter(({ isError }) => !isError)).toEqual([]);
+  const ended = events.find((event) => event.type === "CUSTOM" && event.name === "tavo.run.termination");
+  const { undone } = ended?.type === "CUSTOM" ? ended.value : {};
+  const named = events.flatMap((event) =>
+    event.type === "TOOL_CALL_START" && undone.includes(event.toolCallId) ? event.toolCallName : [],
+  );
+  expect(named).toEqual(changing.map(([name]) => name));
 });
 
 async function requestOf(run: ChatRun): Promise<BridgeRequest<unknown>> {

@@ -2,7 +2,6 @@ import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { replaceFile } from "../../runtime/files/atomicFile.ts";
 import { makeSchema, text } from "../../runtime/loop/inputSchema.ts";
-import { reachesNothing } from "../../runtime/loop/Reach.ts";
 import { parseSkillFile } from "../../shared/skills/parseSkillFile.ts";
 import { skillManifestService } from "../../shared/skills/SkillManifestService.ts";
 import {
@@ -44,7 +43,8 @@ export async function createSkillProposeTool(
         ["name", "content", "reason"],
       ),
       isForParentOnly: true,
-      reach: reachesNothing,
+      // A name that is taken is made good by another one.
+      reach: () => ({ keeps: "" }),
       async execute({ name, content: written, reason }) {
         const content = skillManifestService.patchName(checkedSkillContent(written), checkedSkillName(name));
         const accepted = join(getProjectSkillsDir(home, workspacePath), name);

@@ -14,10 +14,10 @@ export interface Reach {
   /** What will stand below the user's mails from now on. */
   signs?: string;
   /**
-   * The record that it changes and that is no file: a task's name, a page's title, a table. A failed call is made good by
-   * a later one for the same record.
+   * The records that it changes and that are no files: a task's name, a page's title, a table. A failed call is made good
+   * by later ones for the same records, and one that names none by the next call of its tool.
    */
-  keeps?: string;
+  keeps?: string | readonly string[];
   /** The question that the user has to answer before the call runs. Runs that never ask go on without it. */
   asks?: { description: string; subject?: ApprovalSubject };
 }

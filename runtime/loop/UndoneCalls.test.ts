@@ -63,6 +63,14 @@ test.each<[string, [string, Reach, boolean][], string[]]>([
     ],
     ["task: Call Anna"],
   ],
+  [
+    "two records, of which the next try changes one",
+    [
+      ["mark", { keeps: ["mail 7", "mail 8"] }, FAILS],
+      ["mark", { keeps: ["mail 7"] }, WORKS],
+    ],
+    ["mark: mail 8"],
+  ],
   ["a chat message", [["push", { posts: true }, FAILS]], ["push"]],
   ["a command, whose failure may mean anything", [["bash", { runs: ["grep x list.csv"] }, FAILS]], []],
 ])("what is left undone of %s", (_, calls, lines) => {

@@ -54,7 +54,7 @@ export class UndoneCalls {
     const named = [
       ...writes.map((path) => absolutePath(this.#folder, path)),
       ...(recipients.toLowerCase().match(/[^\s<>,;]+@[^\s<>,;]+/g) ?? []),
-      ...(keeps ? [keeps] : []),
+      ...[keeps ?? []].flat().filter(Boolean),
     ];
     return named.length === 0 && (posts || recipients || keeps !== undefined) ? [toolName] : named;
   }

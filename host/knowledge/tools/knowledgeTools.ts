@@ -3,6 +3,7 @@ import { makeSchema, raw, text, texts, type ValueOf } from "../../../runtime/loo
 import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { pathParameter } from "../../../runtime/tools/paths.ts";
 import { baseName } from "../../../shared/fileNames.ts";
+import { listOf } from "../../../shared/looseValues.ts";
 import { type BackendToolSpec, defineBackendTool } from "../../agent/tools/BackendToolSpec.ts";
 import { withSlashes } from "../common/text.ts";
 import { DISPOSITIONS } from "../intake/dispositions.ts";
@@ -125,7 +126,7 @@ export function createKnowledgeTools(
         },
         ["paths", "disposition"],
       ),
-      reach: reachesNothing,
+      reach: ({ paths }) => ({ keeps: listOf(paths).map(String) }),
       async execute({ paths, disposition: verdict, title }) {
         if (!Array.isArray(paths) || paths.length === 0) throw new Error("paths 不能为空");
         const disposition = DISPOSITIONS.find((known) => known === String(verdict).trim());

@@ -144,7 +144,7 @@ export function createWikiTools(
       name: "wiki_ingest_claim",
       description: "Ingester 原子认领最早的待处理 Capture。没有任务时返回空。",
       parameters: makeSchema({ capture_id: text("可选，认领指定 Capture") }),
-      reach: reachesNothing,
+      reach: ({ capture_id: id = "" }) => ({ keeps: id }),
       async execute(input) {
         const capture = await (await vault()).queue.claim(input.capture_id);
         if (capture) onClaim(capture.id);
@@ -155,7 +155,7 @@ export function createWikiTools(
       name: "wiki_ingest_complete",
       description: "仅在 Capture 已完成页面综合、索引更新和校验后，把它归档。",
       parameters: makeSchema({ capture_id: text() }, ["capture_id"]),
-      reach: reachesNothing,
+      reach: ({ capture_id: id }) => ({ keeps: id }),
       async execute({ capture_id: id }) {
         await (await vault()).queue.complete(id);
         return `Capture 已完成并归档：${id}`;
@@ -172,7 +172,7 @@ export function createWikiTools(
         },
         ["capture_id", "error"],
       ),
-      reach: reachesNothing,
+      reach: ({ capture_id: id }) => ({ keeps: `failure of ${id}` }),
       async execute({ capture_id: id, error, max_attempts: most }) {
         const maxAttempts = boundedInteger(most, "max_attempts", 3, 10);
         return { state: await (await vault()).queue.fail(id, error, maxAttempts) };
@@ -182,7 +182,7 @@ export function createWikiTools(
       name: "wiki_scaffold",
       description: "初始化 Wiki v2 目录、Schema、索引、Capture 队列和默认分类；幂等，不覆盖已有页面。",
       parameters: makeSchema({ categories: texts("可选动态分类列表") }),
-      reach: reachesNothing,
+      reach: () => ({ keeps: "" }),
       execute: async (input) => (await wiki()).scaffold(input.categories ?? []),
     }),
     defineBackendTool({
@@ -215,7 +215,7 @@ export function createWikiTools(
       parameters: makeSchema({
         apply: raw(flag("明确为 true 时执行迁移，否则只预览")),
       }),
-      reach: reachesNothing,
+      reach: ({ apply }) => (apply === true ? { keeps: "" } : {}),
       execute: async ({ apply }) =>
         apply === true ? (await wiki()).migrate() : (await wiki()).migrationPlan(),
     }),

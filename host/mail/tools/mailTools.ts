@@ -189,7 +189,7 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
         },
         ["uids", "read"],
       ),
-      reach: reachesNothing,
+      reach: ({ uids }) => ({ keeps: listOf(uids).map((uid) => `mail ${uid}`) }),
       async execute(input) {
         const read = input.read === true;
         await (await runtime.get()).reader.mark(folderOf(input), listOf(input.uids).map(Number), read);
@@ -203,7 +203,7 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
         { ...folderParameters, ...uidParameter, filename: text("只保存这个名称的附件；不填则全部保存") },
         ["uid"],
       ),
-      reach: reachesNothing,
+      reach: ({ uid }) => ({ keeps: `attachments of mail ${uid}` }),
       async execute(input) {
         const { reader } = await runtime.get();
         await requireWorkingFolder(workspacePath);

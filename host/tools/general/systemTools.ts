@@ -156,7 +156,7 @@ function clipboardTools(hasDesktop: boolean): BackendToolSpec[] {
       name: "clipboard_write",
       description: "将文本写入系统剪贴板。用于复制内容供用户粘贴。",
       parameters: makeRawSchema({ text: text("要写入剪贴板的文本") }, ["text"]),
-      reach: reachesNothing,
+      reach: () => ({ keeps: "clipboard" }),
       async execute({ text }) {
         if (!hasDesktop || !(await writeClipboardText(asText(text)))) throw unavailable();
         return "✅ 已写入剪贴板";

@@ -1,4 +1,6 @@
 import type { Locator, Page } from "playwright-core";
+import { holdTimers } from "../support/holdTimers.ts";
+import { LISTENING_LIMIT_MS } from "../voice/VoiceWindow.ts";
 
 /** By their descriptions, since two have the same name. */
 export const PRODUCTS = {
@@ -57,18 +59,14 @@ export class Showroom {
   }
 
   /**
-   * Has the figure listen for a moment. The first time it reads all that it hears with, which takes a busy machine
-   * longer than it waits itself: from now on it listens soon after it is asked to.
+   * Has the figure listen for a moment. The first time it reads all that it hears with, however long that takes: from now
+   * on it listens soon after it is asked to.
    */
   async openEars(): Promise<void> {
-    const closed = this.page.getByRole("button", { name: "Turn the microphone on" });
+    await holdTimers(this.page, LISTENING_LIMIT_MS);
+    await this.press("Turn the microphone on");
     const open = this.page.getByRole("button", { name: "Turn the microphone off" });
-    const ready = open.and(this.page.locator("[aria-busy=false]"));
-    do {
-      await closed.click();
-      await ready.or(closed).waitFor();
-    } while (await closed.isVisible());
-    await open.click();
+    await open.and(this.page.locator("[aria-busy=false]")).click();
   }
 
   async leave(): Promise<void> {

@@ -5,10 +5,14 @@ import type { Locator, Page } from "playwright-core";
 import { invokeCommand } from "../../shared/api/commands.ts";
 import { TestSpeech } from "../support/cloud/TestSpeech.ts";
 import { answeredBy, connectModel } from "../support/connectModel.ts";
+import { holdTimers } from "../support/holdTimers.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { TestHost } from "../support/TestHost.ts";
 import { silence, TestMicrophone } from "../support/TestMicrophone.ts";
 import { openMicrophones, watchMicrophones } from "./openMicrophones.ts";
+
+/** The program's own, for all that comes before it listens. A busy machine may need longer to read its model. */
+export const LISTENING_LIMIT_MS = 20_000;
 
 /** A window with a microphone, a speech gateway and a model, and what a user does with the voice panel. */
 export class VoiceWindow {
@@ -82,13 +86,12 @@ export class VoiceWindow {
     return this.panel.getByText(text).first().waitFor();
   }
 
-  /** The first time it reads and prepares its model, which a busy machine is long about. */
-  async listens(): Promise<void> {
-    const state = this.panel.getByText("Listening — I will transcribe once you pause");
-    await state.waitFor();
+  listens(): Promise<void> {
+    return this.sees("Listening — I will transcribe once you pause");
   }
 
   async openPanel(): Promise<void> {
+    await holdTimers(this.page, LISTENING_LIMIT_MS);
     const brand = this.page.getByRole("button", { name: /^TavoAgent/ });
     await brand.click({ clickCount: 5 });
     await this.panel.waitFor();

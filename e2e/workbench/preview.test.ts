@@ -9,7 +9,6 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
-import { setTimeout as delay } from "node:timers/promises";
 import { Uint8ArrayReader, Uint8ArrayWriter, ZipReader, ZipWriter } from "@zip.js/zip.js";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -395,13 +394,15 @@ test("a file over which the window has hung does not open by itself again", asyn
   write("endless.md", "# 慢");
   await page.evaluate(() => {
     const hang = () => {
-      while (document.querySelector(".workbench-sheet [role=status]"));
+      const isLoading = () => document.querySelector(".workbench-sheet [role=status]");
+      if (isLoading()) console.log("Hangs");
+      while (isLoading());
     };
     new MutationObserver(hang).observe(document.body, { childList: true, subtree: true });
   });
+  const hangs = page.waitForEvent("console", (message) => message.text() === "Hangs");
   panel.ask("openFile", place("endless.md")).catch(() => {});
-  const hangs = () => Promise.race([page.evaluate(() => false), delay(5000, true)]);
-  await expect.poll(hangs).toBe(true);
+  await hangs;
   await host.quit();
 
   host = await TestHost.start({ window: "headless", home: host.home, env: programs.env });

@@ -10,7 +10,7 @@ const KINDS: Record<string, Citation["kind"]> = {
   知识库目录: "folder",
 };
 
-/** What the model is told when the user cites a mail and writes nothing. */
+/** The order that goes out from a Chinese window when a mail is cited alone. Older messages have it from any window. */
 export const MAIL_ORDER = "请读取并处理这封邮件：先概括来信要点和待办，再起草合适回复；仅在我确认后发送。";
 
 export interface Citation {

@@ -450,6 +450,7 @@ test("a cited mail is a chip that can be removed and brought back", async () => 
   model.play(["A draft"]);
   await editor().press("Enter");
   await page.getByText("Read this email, sum it up").waitFor();
+  expect((await said()).at(-1)).toContain("\n\nRead this email, sum it up");
 });
 
 test("typing on while an approval opens does not answer it, nor does a second click the next one", async () => {

@@ -1,6 +1,9 @@
 import { expect, test } from "vitest";
+import { setLanguage } from "../../../shell/i18n/language.ts";
 import { knowledgeReferencePolicy } from "../references/KnowledgeReferencePolicy.ts";
 import { composeMessage } from "./composeMessage.ts";
+
+setLanguage("zh-CN");
 
 const mail = { accountId: "a1", mailbox: "INBOX", uid: 7, subject: "报价", from: "Nguyen" };
 const page = { kind: "document" as const, path: "产品 (2026)/100%.md", title: "目录", rootPath: "/kb" };

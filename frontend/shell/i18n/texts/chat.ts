@@ -47,7 +47,7 @@ export const chatZhCN = {
   setupButton: "去配置",
   setupGuide: "如何获取 API Key",
 
-  /** Shown for the order that goes out when a mail is cited alone. */
+  /** The order that goes out when a mail is cited alone. */
   mailOrder: MAIL_ORDER as string,
   copy: "复制",
   edit: "编辑",

@@ -9,6 +9,7 @@ import { filesHolding } from "../support/filesHolding.ts";
 import { answerOf } from "../support/mail/MailServers.ts";
 import type { ModelRequest } from "../support/modelServer/ModelServer.ts";
 import { PlatformAnswer } from "../support/platforms/PlatformServer.ts";
+import { reload } from "../support/TestHost.ts";
 import { ChannelWindow, textsOf, wordsOf } from "./ChannelWindow.ts";
 
 const ACKNOWLEDGED = "收到，正在分析...";
@@ -305,21 +306,25 @@ describe("chat channels", () => {
     echo();
     const speaker = () =>
       /## 说话的人.{2}[^。]*/.exec(JSON.stringify(app.model.requests.at(-1)?.body.messages))?.[0];
-    for (const from of ["UEVE", "ULEA", "UTOM"]) {
+    const notice = app.page.getByRole("alert").getByText("Which of these people are you?");
+    const answeredFor = async (from: string) => {
       await app.post("slack", slack.post({ from, text: `Remind ${from}` }));
       await expect.poll(() => textsOf(slack.sent, `D${from}`)).toEqual([`答Remind ${from}`]);
-    }
-    const notice = app.page.getByText("Which of these people are you?");
-    await notice.waitFor();
-    expect(await notice.count()).toBe(1);
-    await app.page.getByRole("button", { name: "Choose", exact: true }).click();
+    };
+    await Promise.all([notice.waitFor(), answeredFor("UEVE")]);
+    // It asks once: neither the next start nor another writer brings it again.
+    await reload(app.page);
+    await answeredFor("ULEA");
+    await answeredFor("UTOM");
+    expect(await notice.count()).toBe(0);
+    await app.page.getByRole("button", { name: "Settings", exact: true }).first().click();
+    await app.page.getByRole("button", { name: "Chat channels", exact: true }).click();
     await app.page.getByRole("button", { name: "ULEA is me" }).click();
     await expect.poll(() => textsOf(slack.sent, "ULEA")).toEqual(["答Remind ULEA"]);
     expect(speaker()).toContain("用户本人");
     expect(app.model.requests.map(wordsOf).at(-1)).toEqual(["Remind ULEA"]);
     await app.post("slack", slack.post({ from: "ULEA", text: "Thanks" }));
     await expect.poll(() => app.model.requests.map(wordsOf).at(-1)).toEqual(["Remind ULEA", "Thanks"]);
-    await notice.first().waitFor({ state: "detached" });
     await app.page
       .getByRole("navigation", { name: "Settings" })
       .getByRole("button", { name: "Close" })

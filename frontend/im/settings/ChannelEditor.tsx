@@ -11,7 +11,6 @@ import { personOf } from "../inbound/SessionMapper.ts";
 import { isPostedTo } from "../inbound/webhookReceiver.ts";
 import { useIMChannelStore } from "../store/channelStore.ts";
 import type { IMChannel } from "../store/IMChannel.ts";
-import { askWhoIsUser } from "./askWhoIsUser.ts";
 import { FeishuQRPanel, WeChatQRPanel } from "./BindingPanels.tsx";
 import { feishuRebinding, weChatBinding } from "./bindings.ts";
 import { FormGroup, FormRow } from "./FormRow.tsx";
@@ -126,10 +125,7 @@ function PeopleRows({ id, channel, onChange }: RowsProps) {
             ids={channel.ownerId ? [channel.ownerId] : []}
             known={people}
             isSingle
-            onChange={(ids) => {
-              onChange({ ownerId: ids.at(-1) });
-              askWhoIsUser();
-            }}
+            onChange={(ids) => onChange({ ownerId: ids.at(-1) })}
           />
         </FormRow>
         <FormRow label={texts.allowedUsers} hint={texts.allowedUsersHint} htmlFor={`${id}allowed`}>

@@ -7,7 +7,7 @@ import { imChannelRouter } from "../inbound/IMChannelRouter.ts";
 import { personOf } from "../inbound/SessionMapper.ts";
 import { useIMChannelStore } from "../store/channelStore.ts";
 import type { IMChannel, IMSession } from "../store/IMChannel.ts";
-import { askWhoIsUser, supposedOwners } from "./askWhoIsUser.ts";
+import { supposedOwners } from "./askWhoIsUser.ts";
 
 /** Has the user say which of those who write to his bot he is. */
 export function OwnerQuestion({ channel }: { channel: IMChannel }) {
@@ -15,10 +15,7 @@ export function OwnerQuestion({ channel }: { channel: IMChannel }) {
   const texts = useTexts(imChannelSettingsTexts);
   const writers = useIMChannelStore(useShallow(() => supposedOwners(channel)));
   if (writers.length === 0) return null;
-  const settle = (patch: Partial<IMChannel>) => {
-    useIMChannelStore.getState().updateChannel(channel.id, patch);
-    askWhoIsUser();
-  };
+  const settle = (patch: Partial<IMChannel>) => useIMChannelStore.getState().updateChannel(channel.id, patch);
   const choose = (session: IMSession) => {
     settle({ ownerId: session.userId });
     void imChannelRouter.answerAsUser(session);

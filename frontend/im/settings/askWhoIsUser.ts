@@ -8,22 +8,25 @@ import type { IMChannel, IMSession } from "../store/IMChannel.ts";
 
 const MOST_NAMES = 5;
 
-let notice: string | undefined;
-
-/** One notice for all who have written to the user's bots: until he says which of them he is, he is a stranger there. */
+/**
+ * Once for each channel, a notice names those who have written to it: until the user says which of them he is, he is a
+ * stranger there. The channel's settings go on asking.
+ */
 export function askWhoIsUser(): void {
-  const writers = Object.values(useIMChannelStore.getState().channels).flatMap(supposedOwners);
-  const { addToast, removeToast } = useToastStore.getState();
-  if (notice) removeToast(notice);
-  notice = undefined;
-  if (writers.length === 0) return;
+  // It would be gone before anybody sees it.
+  if (document.hidden) return;
+  const { channels, updateChannel } = useIMChannelStore.getState();
+  const asking = Object.values(channels).filter(
+    (channel) => !channel.hasAskedForOwner && supposedOwners(channel).length > 0,
+  );
+  if (asking.length === 0) return;
+  for (const { id } of asking) updateChannel(id, { hasAskedForOwner: true });
   const texts = getTexts(imChannelSettingsTexts);
-  const names = [...new Set(writers.map(personOf))];
-  notice = addToast({
+  const names = [...new Set(asking.flatMap(supposedOwners).map(personOf))];
+  useToastStore.getState().addToast({
     type: "info",
     title: texts.whoAreYou,
     message: names.slice(0, MOST_NAMES).join(texts.nameSeparator) + (names.length > MOST_NAMES ? " …" : ""),
-    duration: 0,
     actions: [
       {
         label: texts.chooseYourself,

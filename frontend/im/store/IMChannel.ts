@@ -23,6 +23,8 @@ export interface IMChannel {
   ownerId?: string;
   /** The user has said that he himself does not write to it. */
   isForOthers?: boolean;
+  /** A notice has asked him which of the writers he is. */
+  hasAskedForOwner?: boolean;
   /** Ids of people whom the user knows and lets in. Whoever else writes is answered as a stranger. */
   allowedUsers: string[];
   /** Who gets what is pushed to the channel without naming anyone. */

@@ -211,6 +211,20 @@ describe("what is posted", () => {
     for (const { body } of model.requests.slice(-2)) expect(JSON.stringify(body)).toContain("dot.png");
   });
 
+  test.each([
+    ["the user's own message names", undefined, true],
+    ["a stranger's message, answered by the user, does not name", { kind: "others" }, false],
+  ] as const)("%s the file of which the chat holds a copy", async (_, origin, isNamed) => {
+    const filePath = join(host.home, "prices.txt");
+    writeFileSync(filePath, "Gauge 18.90");
+    const file = { id: "f", name: "prices.txt", filePath, mode: "copy", kind: "file", size: 11 } as const;
+    model.play(["Done."]);
+    await say("Raise the gauge to 19.90 in my price list", { files: [file], ...(origin && { origin }) });
+    const heardPath = JSON.stringify(filePath).slice(1, -1);
+    expect(JSON.stringify(model.requests.at(-1)?.body).includes(heardPath)).toBe(isNamed);
+    expect(texts()[0]).not.toContain(filePath);
+  });
+
   test("a picture that the model cannot see is left out, and the user is told", async () => {
     const before = useSettingsStore.getState().providers;
     const blind = before.map((provider) => ({ ...provider, models: [modelFromId("scripted-model")] }));

@@ -1,6 +1,7 @@
 import { resolveModelCapabilityProfile } from "../../../runtime/models/capabilities/capabilityProfile.ts";
 import type { ChatRunInput } from "../../../shared/api/chat.ts";
 import { withAttachmentMarkers } from "../../../shared/attachmentMarkers.ts";
+import { attachedCopyOf } from "../../../shared/attachmentName.ts";
 import type { ChatUserMessage } from "../../../shared/conversation.ts";
 import type { RunConfiguration } from "../../../shared/run.ts";
 import { rightsOf } from "../../../shared/runRights.ts";
@@ -10,6 +11,7 @@ import { replacedTurns } from "../../conversations/chat/replacedTurns.ts";
 import { generatedTitleGate } from "../../conversations/titles/generatedTitleGate.ts";
 import type { RunnableModel } from "../../settings/providers/providerSelection.ts";
 import { useSettingsStore } from "../../settings/settingsStore.ts";
+import { findAttachmentOrigin } from "../../shell/desktopBridge/conversationFiles.ts";
 import type { AnswerGrounds, BackendChatOptions } from "../BackendChatOptions.ts";
 import type { RunIdentity } from "../identity/ConversationRunIdentityResolver.ts";
 import { runSources } from "../runSources.ts";
@@ -55,7 +57,9 @@ export async function createRunInput(turn: ShownTurn, model: RunnableModel): Pro
   const { expert, agents, executionMode } = identity;
   const skills = await buildSkillContext(turn.text, conversationId, workspacePath, expert, rights);
   const imageGeneration = await prepareImageModel();
-  const messages = await messagesOf(turn, withAttachmentMarkers(skills.cleanMessage, turn.attachedPaths));
+  const said = withAttachmentMarkers(skills.cleanMessage, turn.attachedPaths);
+  const originals = rights.hearsMemory ? await originalsOf(turn.attachedPaths) : [];
+  const messages = await messagesOf(turn, [said, ...originals].join("\n"));
   const jovApiConfig = await runSources().cloudAccess();
   const { agentMaxTurns, permissionMode } = useSettingsStore.getState();
   return inputOf(turn, model, messages, {
@@ -77,6 +81,17 @@ export async function createRunInput(turn: ShownTurn, model: RunnableModel): Pro
     digitalHumanProductId: turn.digitalHumanProductId,
     jovApiConfig,
   });
+}
+
+/** Of what he has attached the chat holds copies, and he looks for changes in his own file. */
+async function originalsOf(attachedPaths: readonly string[]): Promise<string[]> {
+  const notes = attachedPaths.map(async (path) => {
+    const copy = attachedCopyOf(path);
+    const original =
+      copy && (await findAttachmentOrigin(copy.conversationId, copy.name).catch(() => undefined))?.path;
+    return original ? `[\`${copy.name}\` is a copy. The user's own file: \`${original}\`]` : [];
+  });
+  return (await Promise.all(notes)).flat();
 }
 
 async function createAnswerInput(

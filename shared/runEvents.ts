@@ -99,8 +99,8 @@ export const WHOM_IT_FINDS = "*";
 export type ApprovalSubject =
   | { kind: "command"; command: string }
   | { kind: "skill-removal"; name: string }
-  /** The first mails to somebody: all that the answer sends, each whole. */
-  | { kind: "mails"; newPeople: string[]; mails: AskedMail[] }
+  /** The first mails to somebody: all that the answer sends, each whole. In the chat of an outreach they may be later ones. */
+  | { kind: "mails"; newPeople: string[]; isOutreach?: boolean; mails: AskedMail[] }
   /** A scheduled task that is to write to them. */
   | { kind: "task-mail"; task: string; recipients: string[] }
   | { kind: "signature"; text: string }

@@ -13,12 +13,13 @@ type Subject = Extract<ApprovalSubject, { kind: "mails" }>;
 const MAX_NAMED_PEOPLE = 3;
 
 /** "First mail to …", or what else is special about the mails. */
-export function mailsTitle({ newPeople }: Subject): string {
-  const { first, firstToMany, shared, separator } = getI18n().chatExtras.permission.mailOp;
+export function mailsTitle({ newPeople, isOutreach }: Subject): string {
+  const { first, firstToMany, next, nextToMany, shared, separator } = getI18n().chatExtras.permission.mailOp;
   if (newPeople.length === 0) return shared;
   const names = newPeople.slice(0, MAX_NAMED_PEOPLE).join(separator);
   const others = newPeople.length - MAX_NAMED_PEOPLE;
-  return format(others > 0 ? firstToMany : first, { names, others });
+  const [toFew, toMany] = isOutreach ? [next, nextToMany] : [first, firstToMany];
+  return format(others > 0 ? toMany : toFew, { names, others });
 }
 
 /** Every mail whole, as it would leave. */

@@ -135,6 +135,7 @@ export class MailQuestions {
       : ({
           kind: "mails",
           newPeople,
+          ...((await this.#people.isOutreach()) && { isOutreach: true }),
           mails: await Promise.all(mails.map((one) => this.#asked(one))),
         } as const);
     const question = { toolName, input: recordOf(input), description, subject };

@@ -58,7 +58,17 @@ export class NewPeople {
     const answered = rights.answersMails ? await this.#peopleOf(mail) : [];
     const unanswered = others.filter((one) => !answered.includes(one));
     if (!rights.mailsCorrespondents || unanswered.length === 0) return unanswered;
+    if (!mail.answers && (await this.isOutreach())) return unanswered;
     return mailboxes.neverWritten(unanswered).catch(() => unanswered);
+  }
+
+  /**
+   * Whether the chat has an outreach, which writes to nobody who has had a mail before. The user may have stopped it and
+   * gone on with it himself: there "has had a mail" lets nobody pass.
+   */
+  async isOutreach(): Promise<boolean> {
+    const messages = await this.#sources.readMessages();
+    return messages.some((message) => message.role === "user" && originOf(message)?.kind === "campaign");
   }
 
   /** Whether people of several companies would see each other's addresses, and don't do so already. */

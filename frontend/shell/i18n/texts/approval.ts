@@ -39,6 +39,8 @@ export const approvalZhCN = {
     mailOp: {
       first: "首次发邮件给 {names}",
       firstToMany: "首次发邮件给 {names}，以及另外 {others} 个地址",
+      next: "发邮件给 {names}",
+      nextToMany: "发邮件给 {names}，以及另外 {others} 个地址",
       shared: "把同一封邮件发给几家公司",
       sharedWarning: "这些收件人来自不同公司，会看到彼此的地址。",
       to: "收件人：",
@@ -176,6 +178,8 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
     mailOp: {
       first: "First mail to {names}",
       firstToMany: "First mail to {names} and {others} {others:other|others}",
+      next: "Mail to {names}",
+      nextToMany: "Mail to {names} and {others} {others:other|others}",
       shared: "One email to several companies",
       sharedWarning: "These people, of several companies, would see each other's addresses.",
       to: "To: ",

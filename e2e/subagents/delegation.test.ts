@@ -3,6 +3,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { runtimeName } from "../../host/tools/mcp/McpRuntimeCatalog.ts";
+import { steerChatRun } from "../../shared/api/chat.ts";
 import {
   readSessionUsage,
   readUsageHistory,
@@ -264,6 +265,36 @@ test("a child passes the gate, cannot delegate or speak for the conversation, an
     "manage_scheduled_task",
     "subagent",
   ]);
+});
+
+test.each([
+  ["waits for the helper", false],
+  ["has begun to read", true],
+])("what the user writes meanwhile holds back a helper's mail while the agent %s", async (state, async) => {
+  const written = Promise.withResolvers<void>();
+  const mailing = Promise.withResolvers<void>();
+  const answering = Promise.withResolvers<void>();
+  const order = `Offer 12.10 (${state})`;
+  const task = `Mail Ann (${state})`;
+  const objection = `Stop! (${state})`;
+  const mail = { to: ["ann@buyer.example"], subject: "Offer", text: "12.10" };
+  scripts.on(order, call("subagent", { agent: "worker", task, async }), [
+    written.promise,
+    "It is under way.",
+  ]);
+  scripts.on(task, [mailing.promise, ...call("email_send", mail)], ["Ann has no mail."]);
+  scripts.on(objection, [answering.promise, "Stopped."]);
+  const chat = newChat();
+  const run = await chat.say(order);
+  await until(() => scripts.hasAsked(task));
+  await host.call(steerChatRun, { conversationId: chat.conversationId, content: objection });
+  written.resolve();
+  if (async) await until(() => scripts.hasAsked(objection));
+  mailing.resolve();
+  await until(() => scripts.seenBy(task).results.length > 0);
+  answering.resolve();
+  await run.end();
+  expect(scripts.seenBy(task).results).toEqual([expect.stringContaining("用户刚刚写来新的消息")]);
 });
 
 test("experts go by name and alias, with their own prompt, tools and model, and only while the run has them", async () => {

@@ -79,6 +79,7 @@ export function createChatRuns(context: AgentContext, agentsFolder: string): Cha
   const resources = { screenContextFile, skillFolders: [join(agentDirectory, ".memory-engine", "skills")] };
   const subagents = new SubagentManager(conversations.folders.subagentRuns);
   const delegation = new Delegation({
+    sessions,
     manager: subagents,
     agentsFolder,
     formerFiles: conversations.folders.formerFiles,

@@ -77,6 +77,7 @@ export class AgentSession {
   readonly #tools: ReadonlyMap<string, Tool>;
   #activeTools: readonly Tool[];
   #running: { stop: AbortController; ended: Promise<unknown> } | undefined;
+  #isReading = false;
   #isDisposed = false;
 
   /** `createSession` makes sessions. */
@@ -135,6 +136,11 @@ export class AgentSession {
   steer(text: string, { images, echoText, turn }: SteerOptions = {}): boolean {
     if (this.#running?.stop.signal.aborted) return false;
     return this.#inbox.put({ message: userMessage(text, images), echoText, turn });
+  }
+
+  /** Whether the user has sent something into the running turn that the model has not answered yet. */
+  get hasUnread(): boolean {
+    return this.#isReading || !this.#inbox.isEmpty;
   }
 
   async waitForIdle(): Promise<void> {
@@ -263,17 +269,18 @@ export class AgentSession {
       judge: async (call) => {
         const { sends = [], posts } = call.reach;
         // What the user has just written may be: "Wait, not that price!"
-        if ((sends.length > 0 || posts) && !this.#inbox.isEmpty) return UNREAD;
+        if ((sends.length > 0 || posts) && this.hasUnread) return UNREAD;
         return extensions.judge(call);
       },
       emit,
     });
     await runTurn({
-      answer: () => responder.respond(),
+      answer: () => responder.respond().finally(() => (this.#isReading = false)),
       runTool: async (call, flaws) => withNote(await runner.run(call, signal, flaws), standstill.warning),
       recordResult: (message) => responder.recordResult(message),
       inbox: this.#inbox,
       recordSteered: async ({ message, echoText, turn }) => {
+        this.#isReading = true;
         if (turn !== undefined) this.markTurn(turn);
         await this.#recordUserMessage(message, echoText);
         standstill.end();

@@ -19,6 +19,7 @@ import { checkReachable } from "../../storage/checkReachable.ts";
 import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import { createTavoPermissionGate } from "../permissions/TavoPermissionGate.ts";
 import type { ModelRuntimeBridge } from "../sessions/ModelRuntimeBridge.ts";
+import type { RuntimeAgentSessionHost } from "../sessions/RuntimeAgentSessionHost.ts";
 import type { SessionAddition } from "../sessions/SessionAddition.ts";
 import type { BackendToolContext } from "../tools/BackendToolSpec.ts";
 import { ChildCalls } from "./ChildCalls.ts";
@@ -28,7 +29,11 @@ const CHILD_RULES = `## 子代理工作方式
 - 你在为另一个代理完成一项委派任务。没有人能回答你的提问或批准操作：需要批准的操作会被直接拒绝，请如实说明，不要绕过。
 - 对方只能看到你的最后一条消息。请在其中给出完整的结果、生成文件的路径，以及没有完成的部分。`;
 
+const UNREAD = "没有执行：用户刚刚写来新的消息，这项任务可能因此改变。请现在就结束，并说明哪些部分没有完成";
+
 interface DelegationOptions {
+  /** Of the conversations. */
+  sessions: Pick<RuntimeAgentSessionHost, "get">;
   manager: SubagentManager;
   /** Holds the definition files. */
   agentsFolder: string;
@@ -107,6 +112,7 @@ export class Delegation {
         ],
       },
       extensions: [
+        this.#holdBackWhileUnread(context.request.conversationId),
         createTavoPermissionGate({
           // The helper has the run's permissions, but cannot ask: nobody would see its questions.
           ...context,
@@ -123,5 +129,19 @@ export class Delegation {
       this.childCalls.tell(context.request.conversationId, call, definition.name);
     });
     return session;
+  }
+
+  /** Lets no mail or chat message leave while the launching agent has yet to read, say, "Stop! Not that price": the helper can't. */
+  #holdBackWhileUnread(conversationId: string): ExtensionFactory {
+    return {
+      name: "unread-messages",
+      hidden: true,
+      factory: ({ on }) =>
+        on("tool_call", ({ reach: { sends = [], posts } }) =>
+          (sends.length > 0 || posts) && this.#options.sessions.get(conversationId)?.hasUnread
+            ? { block: true, reason: UNREAD }
+            : undefined,
+        ),
+    };
   }
 }

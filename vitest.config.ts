@@ -20,6 +20,9 @@ export default defineConfig({
           exclude: notOurs,
           globalSetup: ["e2e/support/buildPages.ts"],
           runner: "e2e/support/EvidenceRunner.ts",
+          // Some go through a whole day of work.
+          testTimeout: 10 * PATIENCE_MS,
+          hookTimeout: 10 * PATIENCE_MS,
         },
       },
     ],
@@ -30,7 +33,7 @@ export default defineConfig({
     silent: "passed-only",
     expect: { poll: { timeout: PATIENCE_MS } },
     // What a test waits for has a limit of its own. These only end one that hangs.
-    testTimeout: 5 * PATIENCE_MS,
-    hookTimeout: 5 * PATIENCE_MS,
+    testTimeout: 2 * PATIENCE_MS,
+    hookTimeout: 2 * PATIENCE_MS,
   },
 });

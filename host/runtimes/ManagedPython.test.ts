@@ -48,7 +48,7 @@ function mac({ agrees = true, uvScript = makesEnvironment(), system = "" }) {
   };
 }
 
-describe.skipIf(lacks("python3", "python3-venv"))("Python on macOS", { timeout: 180_000 }, () => {
+describe.skipIf(lacks("python3", "python3-venv"))("Python on macOS", () => {
   test("is the system's where that will do", async () => {
     const { resolve, questions } = mac({ system: ` ${PYTHON} ` });
     expect(await resolve("python3.12")).toEqual({ command: realpathSync(PYTHON), args: ["--version"] });

@@ -115,4 +115,4 @@ test("good pages are read, the others are listed, and no private address is conn
   await expect(extractor.extractContacts({ urls }, AbortSignal.abort(new Error("Stopped")))).rejects.toThrow(
     "Stopped",
   );
-}, 60_000);
+});

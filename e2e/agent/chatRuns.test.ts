@@ -29,14 +29,12 @@ afterEach(async () => {
 /** What the model got in its latest request, "role: text" each, without what the host adds to the users' words. */
 function lastRequest(): string[] {
   const messages = model.requests.at(-1)?.body.messages as { role: string; content: unknown }[];
-  return messages
-    .slice(1)
-    .map(({ role, content }) => `${role}: ${textOf(content).split("\n\n## 本轮时间")[0]}`);
+  return messages.slice(1).map(({ role, content }) => `${role}: ${textOf(content)}`);
 }
 
 function textOf(content: unknown): string {
   if (!Array.isArray(content)) return String(content).split("\n\n## 本轮时间")[0] ?? "";
-  return content.map((part) => part.text ?? part.type).join("|");
+  return content.map((part) => textOf(part.text ?? part.type)).join("|");
 }
 
 /** One short line for each event, deltas in a row as one. */
@@ -242,6 +240,63 @@ test("what the user takes out of the conversation is gone for the model too", as
   expect(lastRequest()).toEqual(expected);
   await (await chat.say("Second, edited", { questionId: edited.questionId })).end();
   expect(lastRequest()).toEqual(expected);
+});
+
+test("an order that was stopped, or ended with the program, is told apart from the next one", async () => {
+  const never = new Promise(() => {});
+  model.play([never], ["Half an answer", never], [never], ["Yes."], ["Bye."]);
+  const stopped = await chat.say("Mail the list");
+  await until(() => model.requests.length === 1);
+  stopped.stop();
+  const halved = await chat.say("What of Brandt?");
+  await halved.until("TEXT_MESSAGE_CONTENT");
+  halved.stop();
+  await chat.say("Mail Nowak");
+  await until(() => model.requests.length === 3);
+  await host.kill();
+  host = await TestHost.start({ home: host.home });
+  chat.host = host;
+  await (await chat.say("And Lea?")).end();
+  await (await chat.say("Thanks")).end();
+  const note =
+    "[Automatic note, not from the user: the work on this was stopped here. Take it up again only if the next message wants that]";
+  expect(lastRequest()).toEqual([
+    `user: Mail the list|${note}|What of Brandt?`,
+    "assistant: Half an answer",
+    `user: ${note}|Mail Nowak|${note}|And Lea?`,
+    "assistant: Yes.",
+    "user: Thanks",
+  ]);
+});
+
+test("what a removed answer has done is known, and what it has deleted can be brought back, also after a restart", async () => {
+  await writeFile(join(host.home, "2026.csv"), "lamp,12.10");
+  const calls = [
+    { toolCall: "ls", arguments: {} },
+    { toolCall: "bash", arguments: { command: "rm 2026.csv" } },
+    { toolCall: "subagent", arguments: { agent: "worker", task: "Write the list of 2027" } },
+  ];
+  const helper = [
+    [{ toolCall: "write", arguments: { path: "2027.csv", content: "lamp" } }],
+    ["The list of 2027 is there."],
+  ];
+  model.play(calls, ...helper, ["Deleted."], ["Which one?"], ["Here."]);
+  const first = await chat.say("Delete the old list");
+  await first.end();
+  const { questionId } = first;
+  await (await chat.say("Delete the old list", { questionId })).end();
+  await chat.commit({ type: "messages.truncate", fromId: questionId });
+  await host.quit();
+  host = await TestHost.start({ home: host.home });
+  chat.host = host;
+  await (await chat.say("Get it back")).end();
+  const [said = "", ...others] = lastRequest();
+  expect(others).toEqual([]);
+  expect(said).toMatch(
+    /^user: \[Automatic note.*\n- bash \{"command":"rm 2026.csv"\} answered .*\n- subagent .*The list of 2027 is there.*\n\]\|Get it back$/,
+  );
+  const [, copy] = /deleted:\\n(.*)\]"/.exec(said) ?? [];
+  expect(await readFile(JSON.parse(`"${copy}"`), "utf8")).toBe("lamp,12.10");
 });
 
 test("a hint that the user takes out goes with what it led to", async () => {

@@ -94,12 +94,17 @@ test("eight conversations stream at once, and the page still reaches the host", 
 
 test("the user stops a run from its first moment on, and the next message works", async () => {
   model.play(["Never ", new Promise(() => {})]);
-  const shown = await page.evaluate(async (conversation) => {
-    const { cancelStreaming } = chatStore.useChatStore.getState();
-    await runClient.runBackendChat(conversation, "Go", { onRunStarted: () => cancelStreaming(conversation) });
-    return chatStore.useChatStore.getState().conversations[conversation]?.status;
-  }, id);
-  expect(shown).toBe("completed");
+  const sayAndStop = (text: string) =>
+    page.evaluate(
+      async ([conversation, message]) => {
+        const { cancelStreaming } = chatStore.useChatStore.getState();
+        const onRunStarted = () => cancelStreaming(conversation);
+        await runClient.runBackendChat(conversation, message, { onRunStarted });
+        return chatStore.useChatStore.getState().conversations[conversation]?.status;
+      },
+      [id, text] as const,
+    );
+  expect(await sayAndStop("Go")).toBe("completed");
   expect(model.requests).toEqual([]);
   const run = say("Go");
   await until(async () => (await answer()).timeline?.length);
@@ -109,6 +114,14 @@ test("the user stops a run from its first moment on, and the next message works"
   model.play(["Yes."]);
   expect(await say("Again")).toBe("completed");
   expect(await answer()).toMatchObject({ content: "Yes." });
+
+  // No model has heard of this one, and yet it can go on with it.
+  await sayAndStop("Write to Nowak");
+  model.play(["Written."]);
+  await say("Go on");
+  const heard = JSON.stringify(model.requests.at(-1)?.body.messages);
+  expect(heard).toMatch(/Yes\..*Write to Nowak.*the work on this was stopped here.*Go on/);
+  expect(heard.split("Again")).toHaveLength(2);
 });
 
 test.each([

@@ -73,6 +73,18 @@ describe.skipIf(lacksDovecot())("mail and the agent", () => {
     expect(servers.smtp.received.splice(0)).toHaveLength(4);
   });
 
+  test("an agent that answers anew reads which mails have left", async () => {
+    const offer = { to: ["kim@buyer.example"], subject: "Offer", text: "Our prices" };
+    const chat = newChat();
+    model.play([{ toolCall: "email_send", arguments: offer }], ["Sent."], ["It has left already."]);
+    const first = await chat.say("Mail Kim the prices");
+    await first.end();
+    await (await chat.say("Mail Kim the prices", { questionId: first.questionId })).end();
+    const heard = JSON.stringify(model.requests.at(-1)?.body.messages);
+    expect(heard).toMatch(/- email_send [^-]*kim@buyer.example.* answered .*accepted.*Mail Kim the prices/);
+    expect(servers.smtp.received.splice(0)).toHaveLength(1);
+  });
+
   test("an agent that sees only some of the matching mails reads how many there are", async () => {
     for (let number = 1; number <= 23; number++)
       servers.imap.deliver(EMAIL, rawMessage({ From: "many@buyer.example", Subject: `Question ${number}` }));

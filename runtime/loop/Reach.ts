@@ -36,4 +36,10 @@ export interface OutgoingMail {
   isOfTask?: boolean;
 }
 
+/** Whether something is different after the call, so that to forget the call would not undo it. */
+export function acts({ writes, runs, sends, posts, signs, keeps }: Reach): boolean {
+  const isNamed = [signs, keeps].some((text) => text !== undefined);
+  return isNamed || posts === true || [writes, runs, sends].some((reached) => reached?.length);
+}
+
 export const reachesNothing = (): Reach => ({});

@@ -32,6 +32,8 @@ export interface ToolResult {
   /** Structured data for the program; no model sees it. */
   details?: unknown;
   isError?: boolean;
+  /** For a tool whose reach can't tell: child runs of the call have changed something or reached somebody. */
+  hasActed?: boolean;
   /** What child runs of the call used, with the model they ran on. */
   usage?: Usage;
   model?: string;

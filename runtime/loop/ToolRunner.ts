@@ -1,6 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { ToolCallPart, ToolResultMessage } from "../models/types.ts";
-import type { Reach } from "./Reach.ts";
+import { acts, type Reach } from "./Reach.ts";
 import type { SessionEvent } from "./SessionEvent.ts";
 import { errorResult, type Tool, type ToolResult, textResult, toolResultMessage } from "./Tool.ts";
 import { toolInput, WrongArguments } from "./toolInput.ts";
@@ -95,7 +95,7 @@ export class ToolRunner {
     ended = true;
     const { isError = false } = result;
     emit({ type: "tool_execution_end", ...identity, reach, result, isError, hasRun });
-    return toolResultMessage(call, result);
+    return toolResultMessage(call, hasRun && acts(reach) ? { ...result, hasActed: true } : result);
   }
 
   readonly lookAt = (call: ToolCallPart): LookedAtCall => {

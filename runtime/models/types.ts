@@ -150,6 +150,8 @@ export type Message = UserMessage | AssistantMessage | ToolResultMessage;
 export interface UserMessage {
   role: "user";
   content: string | (TextPart | ImagePart)[];
+  /** The program's own words to the model. Nobody may take them for the user's. */
+  isNote?: true;
   timestamp: number;
 }
 
@@ -179,6 +181,8 @@ export interface ToolResultMessage {
   isError: boolean;
   /** The model got only its beginning and its end. */
   isShortened?: boolean;
+  /** The call has changed something or reached somebody, or has at least tried to. */
+  hasActed?: boolean;
   timestamp: number;
   /** What child runs of this call used, with the model they ran on. */
   usage?: Usage;

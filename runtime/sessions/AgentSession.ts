@@ -19,6 +19,7 @@ import type {
 } from "../models/types.ts";
 import type { SessionResources } from "../resources/SessionResources.ts";
 import { slashCommand } from "../resources/slashCommand.ts";
+import { STOPPED } from "./notes.ts";
 import { Responder } from "./Responder.ts";
 import type { SessionStore } from "./SessionStore.ts";
 import { instructionTokens, requestTokens } from "./tokenCounts.ts";
@@ -166,6 +167,19 @@ export class AgentSession {
     for (const message of messages) await this.#options.store.addMessage(message);
   }
 
+  /**
+   * Marks the turn that the next prompt begins. Where the one before has not come to its end, whether by a stop or with the
+   * program, the model is told: it would take both for one order.
+   */
+  beginTurn(id: string): void {
+    const { store } = this.#options;
+    const last = store.history.messages.findLast(({ turn }) => turn !== undefined)?.message;
+    const isOpen =
+      last?.role === "assistant" ? last.stopReason === "aborted" : last && last.content !== STOPPED.content;
+    if (isOpen) store.add({ type: "message", message: STOPPED });
+    this.markTurn(id);
+  }
+
   /** All messages from here to the next mark, prompts or seeds, belong to the turn with this id. */
   markTurn(id: string): void {
     this.#options.store.add({ type: "turn", turn: id });
@@ -287,7 +301,7 @@ export class AgentSession {
       },
       hasTools: tools.length > 0,
       remind: async (note) => {
-        await this.#options.store.addMessage(userMessage(note));
+        await this.#options.store.addMessage({ ...userMessage(note), isNote: true });
         emit({ type: "message_update", assistantMessageEvent: { type: "text_delta", delta: "\n\n" } });
       },
       standstill,

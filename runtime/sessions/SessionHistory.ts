@@ -1,6 +1,7 @@
 import { errorResult, toolResultMessage } from "../loop/Tool.ts";
 import { EMPTY_USAGE, type Message, type Usage } from "../models/types.ts";
 import { addUsage } from "./addUsage.ts";
+import { noteOfDeeds } from "./notes.ts";
 import type { CompactionRecord, SessionEntry } from "./SessionEntry.ts";
 
 export interface RecordedMessage {
@@ -29,7 +30,7 @@ export class SessionHistory {
   add(entry: SessionEntry): void {
     if (entry.type === "turn") this.#turn = entry.turn;
     if (entry.type === "message") this.#addMessage(entry.id, entry.message);
-    if (entry.type === "removal") this.#remove(new Set(entry.turns), entry.keepsQuestions);
+    if (entry.type === "removal") this.#remove(entry.id, new Set(entry.turns), entry.keepsQuestions);
     if (entry.type === "compaction") {
       this.#compactions.push(entry);
       this.#usage = addUsage(this.#usage, entry.usage);
@@ -104,7 +105,7 @@ export class SessionHistory {
     for (const part of message.content) if (part.type === "toolCall") this.#callIds.add(part.id);
   }
 
-  #remove(turns: ReadonlySet<string>, keepsQuestions = false): void {
+  #remove(removal: string, turns: ReadonlySet<string>, keepsQuestions = false): void {
     const isGone = ({ turn }: RecordedMessage, position: number) =>
       turn !== undefined &&
       turns.has(turn) &&
@@ -117,7 +118,11 @@ export class SessionHistory {
       // While a file is read, the result that stands for an interrupted call is not there yet: nobody knows then.
       return last >= 0 && last < first;
     });
-    this.#messages = this.#messages.filter((recorded, position) => !isGone(recorded, position));
+    const deeds = noteOfDeeds(this.#messages.filter(isGone).map(({ message }) => message));
+    const remaining = this.#messages.filter((recorded, position) => !isGone(recorded, position));
+    // It belongs to no turn, so that it outlasts the next answer that is taken out there.
+    if (deeds) remaining.splice(first, 0, { id: removal, turn: undefined, message: deeds });
+    this.#messages = remaining;
     this.#lastBeforeRebuild = this.#messages.at(-1);
   }
 

@@ -71,7 +71,9 @@ function messagesOf({ body }: ModelRequest): Message[] {
 }
 
 function promptOf(request: ModelRequest): string {
-  return textOf(messagesOf(request).findLast(({ role }) => role === "user"));
+  const said = textOf(messagesOf(request).findLast(({ role }) => role === "user"));
+  // After a stop the program's note stands before the prompt.
+  return said.replace(/^.*\[Automatic note, [^\]]*\]/s, "");
 }
 
 function resultsIn(request: ModelRequest): string[] {

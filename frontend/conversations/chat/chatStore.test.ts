@@ -127,9 +127,11 @@ test("a history that cannot be read is never taken for an empty or a complete on
   await expect(getConversationMessagesForModel(id)).rejects.toThrow("Failed to fetch");
 });
 
-test("what a crash left running loads as cut off, and an answer that says nothing is dropped", () => {
+test("what a crash left running loads as cut off, and an answer that says nothing is dropped, unless it was stopped", () => {
+  const stopped = { reason: "user_stop", source: "user", at: 1 } as const;
   const stored: ChatMessage[] = [
     { ...placeholder("empty"), isStreaming: false },
+    { ...placeholder("stopped"), isStreaming: false, termination: stopped },
     {
       ...placeholder("cut off"),
       isStreaming: false,
@@ -148,6 +150,7 @@ test("what a crash left running loads as cut off, and an answer that says nothin
     },
   ];
   expect(sanitizeLoadedMessages(stored)).toMatchObject([
+    { id: "stopped", termination: stopped },
     {
       id: "cut off",
       termination: { reason: "unknown" },

@@ -20,7 +20,8 @@ export function showsSomething(message: ChatMessage): boolean {
     textOf(message).trim() ||
       message.toolCalls?.length ||
       message.toolCallsForContext?.length ||
-      message.thinking,
+      message.thinking ||
+      message.termination,
   );
 }
 

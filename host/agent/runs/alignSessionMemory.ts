@@ -1,6 +1,6 @@
 import type { AgentSession } from "../../../runtime/sessions/AgentSession.ts";
 import type { ConversationJournalService } from "../../conversations/journal/ConversationJournalService.ts";
-import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
+import type { BackendChatMessage, BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import { backendHistoryToRuntimeMessages } from "../history/runtimeMessages.ts";
 import type { ReadStoredImages } from "../history/storedImages.ts";
 
@@ -15,7 +15,7 @@ export async function alignSessionMemory(
   readImages: ReadStoredImages,
 ): Promise<void> {
   await forgetRemovedTurns(session, request, journal);
-  if (session.messages.length === 0) await seedEarlierTurns(session, request, readImages);
+  await seedUnknownTurns(session, request, readImages);
 }
 
 async function forgetRemovedTurns(
@@ -38,16 +38,31 @@ async function forgetRemovedTurns(
   session.replaceTurns(new Set(replacedMessageIds));
 }
 
-/** For a session that is new, or whose files were lost: the page sends along what it knows. */
-async function seedEarlierTurns(
+/**
+ * Adds what the page sends along and the session lacks: everything when it is new or its files were lost, or else the
+ * messages whose runs were stopped before they had reached it.
+ */
+async function seedUnknownTurns(
   session: AgentSession,
   { history, userMessageId }: BackendChatRequest,
   readImages: ReadStoredImages,
 ): Promise<void> {
+  const unknown = session.messages.length === 0 ? history : unansweredIn(history, session.turns());
   // One after another: the photos of a long conversation would not fit into memory together.
-  for (const entry of history.filter(({ id }) => id !== userMessageId)) {
+  for (const entry of unknown.filter(({ id }) => id !== userMessageId)) {
     const messages = backendHistoryToRuntimeMessages([await readImages(entry)], "", session.model);
     if (entry.role === "user") session.markTurn(entry.id);
     await session.seed(messages.slice(0, 1));
   }
+}
+
+/** The messages at the end that are no turn yet. An editor has other ids for all of its messages. */
+function unansweredIn(
+  history: readonly BackendChatMessage[],
+  turns: string[],
+): readonly BackendChatMessage[] {
+  if (!history.some(({ id }) => turns.includes(id))) return [];
+  return history.slice(
+    history.findLastIndex(({ id, role }) => role === "assistant" || turns.includes(id)) + 1,
+  );
 }

@@ -28,7 +28,7 @@ export async function promptSession(session: AgentSession, turn: TurnPrompt): Pr
   const text = runtimeDispatchesCommand(session, message) ? message : joinedTexts(message, notes, turnTail);
 
   signal.throwIfAborted();
-  session.markTurn(userMessageId);
+  session.beginTurn(userMessageId);
   const start = session.messages.length;
   await session.prompt(text, { images });
   signal.throwIfAborted();

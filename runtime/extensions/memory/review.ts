@@ -38,7 +38,8 @@ export async function review(
     // A Chinese character is about a token.
     const room = Math.floor(contextWindow / 3);
     const notes = shortened(await memoryNotes(memory, true), room);
-    const transcript = transcriptOf(messages, Math.min(room, LONGEST_TRANSCRIPT));
+    const said = messages.filter((message) => message.role !== "user" || !message.isNote);
+    const transcript = transcriptOf(said, Math.min(room, LONGEST_TRANSCRIPT));
     const text = `<memory>\n${notes}\n</memory>\n\n<conversation>\n${transcript}\n</conversation>`;
     const changes = await askForList(instructionsFor(reviewer), text, signal);
     for (const change of changes.slice(0, MOST_CHANGES)) {

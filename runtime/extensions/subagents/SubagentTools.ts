@@ -96,6 +96,7 @@ export class SubagentTools {
     return {
       ...textResult(text, details),
       isError: steps.every((step) => step.status !== "completed"),
+      hasActed: steps.some((step) => step.hasActed),
       ...(uncountedUsage && { usage: uncountedUsage, model: steps.find(({ model }) => model)?.model }),
     };
   }

@@ -17,6 +17,8 @@ export interface StepStatus {
   sessionFile?: string | undefined;
   error?: string | undefined;
   model?: string | undefined;
+  /** See `ToolResultMessage`. */
+  hasActed?: boolean;
   startedAt?: number | undefined;
   endedAt?: number | undefined;
   durationMs?: number | undefined;

@@ -12,6 +12,7 @@ import { showOpenDialog } from "../../shared/api/dialogs.ts";
 import { readFileBytes } from "../../shared/api/files.ts";
 import { answeredBy, connectModel } from "../support/connectModel.ts";
 import { buildExposingPages } from "../support/exposingPages.ts";
+import { holdTimers } from "../support/holdTimers.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { TestHost, until } from "../support/TestHost.ts";
 
@@ -324,6 +325,8 @@ test("dropped images show, files are copied, folders and what is large go by the
     join(folder, name),
   );
   await page.evaluate(() => void chatStore.useChatStore.getState().createConversation());
+  // The notice about the photo leaves after six seconds.
+  await holdTimers(page, 6_000);
   const devTools = await page.context().newCDPSession(page);
   for (const type of ["dragEnter", "dragOver", "drop"] as const) {
     const data = { items: [], files, dragOperationsMask: 1 };

@@ -1,5 +1,21 @@
-/** Who began a run. Stored with its message; without one it was the user, in the program's own window. */
-export type RunOrigin =
+/**
+ * Who began a run, and what he may be answering. Stored with its message; without one it was the user, in the program's own
+ * window.
+ */
+export type RunOrigin = Beginner & { sentMeanwhile?: SentMeanwhile[] };
+
+/** Sent to a chat by another conversation or a task since somebody there wrote last. */
+export interface SentMeanwhile {
+  text: string;
+  at: number;
+  /** The title of the conversation that it came from. */
+  from?: string | undefined;
+  isFromStranger?: boolean;
+  /** The chat has had an answer of its own since. */
+  isBeforeAnswer?: boolean;
+}
+
+type Beginner =
   | { kind: "user" }
   /** The user, in another program that shows the answer. */
   | { kind: "editor" }

@@ -13,7 +13,7 @@ export async function runChatTurn(
   conversationId: string,
   text: string,
   workspacePath: string | null,
-  options: Pick<BackendChatOptions, "isAnnouncedByCaller" | "origin" | "beforeModel">,
+  options: Pick<BackendChatOptions, "isAnnouncedByCaller" | "origin" | "beforeModel" | "onRunStarted">,
 ): Promise<TurnOutcome> {
   // When the user has a run in this conversation himself, the turn waits for its end.
   const run = { ...options, workspacePath };

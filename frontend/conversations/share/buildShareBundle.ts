@@ -85,6 +85,8 @@ function prepareMessage(
     else if (key === "toolCalls")
       copy.toolCalls = value?.map((call: ChatToolCall) => redactToolCall(call, redactors));
     else if (key === "thinking" || key === "toolCallsForContext") copy[key] = counted.deep(value);
+    // What other chats have sent there would leave unseen.
+    else if (key === "origin") copy.origin = uncounted.deep({ ...value, sentMeanwhile: undefined });
     else if (key !== "modelRuntimeContext" && key !== "responsesReasoningItems")
       copy[key] = uncounted.deep(value);
   }

@@ -25,6 +25,7 @@ import {
 import { askWhoIsUser } from "../settings/askWhoIsUser.ts";
 import { channelWithId, useIMChannelStore } from "../store/channelStore.ts";
 import type { ChannelStatus, IMChannel, IMSession } from "../store/IMChannel.ts";
+import { forgetSent, noteAnswer, sentMeanwhileIn } from "../store/sentMeanwhile.ts";
 import { pinWorkspace } from "../store/storeUpkeep.ts";
 import { AgentRunSupervisor } from "./AgentRunSupervisor.ts";
 import { ChatLanes } from "./ChatLanes.ts";
@@ -32,7 +33,6 @@ import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
 import { owedAnswers } from "./owedAnswers.ts";
 import { conversationTitleOf, sessionMapper } from "./SessionMapper.ts";
 import { nameInTime, nameOfUser, withMentionedNames } from "./userNames.ts";
-import { withQuoted } from "./withQuoted.ts";
 
 const log = createLogger("IMChannel");
 
@@ -175,10 +175,6 @@ export class IMChannelRouter {
       const context = await summaryOf(session);
       return sendNotice(handle, format(texts.sessionRecovered, { context }));
     }
-    const { sentMeanwhile } = session;
-    // The message may answer what was sent there since the last one, so the agent reads that with it.
-    if (sentMeanwhile)
-      useIMChannelStore.getState().upsertSession(session.key, { ...session, sentMeanwhile: undefined });
     // The run has an acknowledgement of its own.
     if (hasRecoverableSession) void sendFinal(handle, { content: texts.sessionExpiredHint });
 
@@ -191,9 +187,11 @@ export class IMChannelRouter {
         withMentionedNames(message.text, channel),
         nameInTime(message.senderId, channel),
       ]);
-      const words = inPlainSight(withQuoted(sentMeanwhile, text));
-      const origin = originOf(message, channel, name ?? session.userName);
-      const run = runChatTurn(session.conversationId, words, workspacePath, { origin });
+      const origin = originOf(message, channel, session, name);
+      const run = runChatTurn(session.conversationId, inPlainSight(text), workspacePath, {
+        origin,
+        onRunStarted: () => forgetSent(session.key, origin.sentMeanwhile),
+      });
       const outcome = await this.#supervisor.wait(run, () => notifyLongRunning(handle));
       await acknowledgement;
       if (outcome === "stopped" || outcome === "silent") {
@@ -205,6 +203,7 @@ export class IMChannelRouter {
       const isUserAlone = origin.speaker === "owner" && message.isDirect;
       const more = isUserAlone ? [...sentLines(calls), ...unsentLines(calls), ...undone] : unsentLines(calls);
       await deliver(handle, { content: [answer, ...more].join("\n\n"), footer: messageFooter() });
+      noteAnswer(session.key);
     } finally {
       void reaction?.then((remove) => remove?.());
     }
@@ -219,9 +218,10 @@ async function joinTurn(message: NormalizedIMMessage): Promise<boolean> {
   const session = useIMChannelStore.getState().sessions[sessionMapper.peekSessionKey(message)];
   if (!channel || !session) return false;
   const text = inPlainSight(await withMentionedNames(message.text, channel));
-  const origin = originOf(message, channel, session.userName);
+  const origin = originOf(message, channel, session);
   try {
     await steerChatMessage(session.conversationId, text, [], undefined, origin);
+    forgetSent(session.key, origin.sentMeanwhile);
     return true;
   } catch (error) {
     if (!(error instanceof SteerError)) log.warn("A message waits for the next turn", error);
@@ -240,13 +240,19 @@ function speakerOf({ senderId }: NormalizedIMMessage, { allowedUsers, ownerId }:
   return allowedUsers.includes(senderId) ? "known" : "stranger";
 }
 
-function originOf(message: NormalizedIMMessage, channel: IMChannel, name: string) {
+function originOf(
+  message: NormalizedIMMessage,
+  channel: IMChannel,
+  session: IMSession,
+  name = session.userName,
+) {
   const speaker = speakerOf(message, channel);
   return {
     kind: "channel",
     speaker,
     name,
     ...(!message.isDirect && { isInGroup: true }),
+    sentMeanwhile: sentMeanwhileIn(session),
   } satisfies RunOrigin;
 }
 

@@ -74,7 +74,7 @@ test.each<[Partial<ChannelPushRequest> & Record<string, unknown>, string[] | str
   [{ channel: "old", isTaskResult: true }, "The channel “old” is switched off."],
 ])("%j", async (request, outcome) => {
   const reached: string[] = [];
-  const send = async (_: IMChannel, __: string, ___: string | undefined, { type, id }: PushTarget) => {
+  const send = async (_: IMChannel, __: string, ___: object, { type, id }: PushTarget) => {
     reached.push(`${type} ${id}`);
     return { success: true, message: "" };
   };

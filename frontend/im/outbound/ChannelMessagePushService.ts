@@ -8,6 +8,8 @@ import { localDateTime } from "./messageFooter.ts";
 const MAX_MESSAGE_LENGTH = 20_000;
 const LISTED_SESSIONS = 10;
 
+export type SendRequest = Extract<ChannelPushRequest, { action: "send" }>;
+
 export interface PushTarget {
   id: string;
   type: "chat" | "user";
@@ -23,13 +25,12 @@ export interface ChannelDelivery {
   send(
     channel: IMChannel,
     content: string,
-    title: string | undefined,
+    request: SendRequest,
     target: PushTarget,
     texts: ChannelPushTexts,
   ): Promise<ChannelPushResult>;
 }
 
-type SendRequest = Extract<ChannelPushRequest, { action: "send" }>;
 type FindRequest = Extract<ChannelPushRequest, { action: "find" }>;
 
 /** Ends a push with a sentence for the agent and the user. */
@@ -76,11 +77,10 @@ export class ChannelMessagePushService {
     const targets = resolveTargets(channel, newestFirst(sessions, channel), request, texts);
     if (request.mayReach === "known" && !targets.every((target) => isKnown(target, channel)))
       throw new PushRefusal("没有用户看着时，只能发给用户本人、他允许的人和他选定的接收人。");
-    const title = request.title?.trim() || undefined;
     const results = await Promise.all(
       targets.map((target) =>
         this.#delivery
-          .send(channel, content, title, target, texts)
+          .send(channel, content, request, target, texts)
           .catch((error) => ({ success: false, message: failureText(error) })),
       ),
     );

@@ -1,29 +1,31 @@
 import type { ChannelPushRequest, ChannelPushResult } from "../../../shared/runEvents.ts";
+import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { format } from "../../shell/i18n/language.ts";
 import type { ChannelPushTexts } from "../../shell/i18n/texts/channelPush.ts";
+import { nameIn } from "../inbound/parseInboundMessage.ts";
 import { personOf } from "../inbound/SessionMapper.ts";
 import { hydrateChannelSecrets, useIMChannelStore } from "../store/channelStore.ts";
 import type { IMChannel, IMSession } from "../store/IMChannel.ts";
+import { noteSent } from "../store/sentMeanwhile.ts";
 import {
   type ChannelDelivery,
   ChannelMessagePushService,
   type PushTarget,
+  type SendRequest,
 } from "./ChannelMessagePushService.ts";
 import { messageFooter } from "./messageFooter.ts";
 import { outputSender } from "./OutputSender.ts";
-
-/** Of longer notes about sent messages the beginning is dropped. */
-const LONGEST_NOTE = 2000;
 
 class OutputSenderChannelDelivery implements ChannelDelivery {
   async send(
     { id, name, platform }: IMChannel,
     content: string,
-    title: string | undefined,
+    request: SendRequest,
     target: PushTarget,
     texts: ChannelPushTexts,
   ): Promise<ChannelPushResult> {
     const { session } = target;
+    const title = request.title?.trim() || undefined;
     const { success, error, isUnconfirmed } = await outputSender.send(
       { target: "im_channel", outputChannelId: id, outputChatId: target.id, extractMode: "last_message" },
       { content, title, color: "info", footer: messageFooter() },
@@ -35,7 +37,8 @@ class OutputSenderChannelDelivery implements ChannelDelivery {
       },
       target.type === "user" ? "open_id" : "chat_id",
     );
-    if (success || isUnconfirmed) noteSent(id, target.id, title ? `${title}\n${content}` : content);
+    if (success || isUnconfirmed)
+      noteInChat(id, target.id, title ? `${title}\n${content}` : content, request);
     if (success) {
       const kind = target.type === "user" ? "用户" : "会话";
       return { success, message: `✅ 已通过「${name}」发送到${kind} ${target.id}` };
@@ -51,19 +54,20 @@ class OutputSenderChannelDelivery implements ChannelDelivery {
   }
 }
 
-/**
- * Notes the text for the conversations of that chat: when somebody there answers "yes", the agent must know to what. In a
- * group there is a conversation for each member.
- */
-function noteSent(channelId: string, targetId: string, text: string): void {
-  const { sessions, upsertSession } = useIMChannelStore.getState();
-  const reached = Object.values(sessions).filter(
-    ({ chatId, userId, isDirect, ...session }) =>
-      session.channelId === channelId && (chatId === targetId || (isDirect && userId === targetId)),
-  );
-  for (const session of reached) {
-    const sent = [session.sentMeanwhile, text].filter(Boolean).join("\n");
-    upsertSession(session.key, { ...session, sentMeanwhile: sent.slice(-LONGEST_NOTE).toWellFormed() });
+/** In a group there is a conversation for each member. The one that has sent the text itself remembers it. */
+function noteInChat(
+  channelId: string,
+  targetId: string,
+  text: string,
+  { originConversationId = "", mayReach }: SendRequest,
+): void {
+  const title = useChatStore.getState().conversationIndex.get(originConversationId)?.title;
+  const message = { text, at: Date.now(), from: title && nameIn(title), isFromStranger: mayReach === "user" };
+  for (const session of Object.values(useIMChannelStore.getState().sessions)) {
+    const { key, chatId, userId, isDirect, conversationId } = session;
+    const isReached = chatId === targetId || (isDirect && userId === targetId);
+    if (session.channelId === channelId && isReached && conversationId !== originConversationId)
+      noteSent(key, message);
   }
 }
 

@@ -1,3 +1,5 @@
+import type { SentMeanwhile } from "../../../shared/RunOrigin.ts";
+
 /** "unheard": it is switched on, and nothing has shown yet that messages get through. */
 export type ChannelStatus = "disconnected" | "connecting" | "unheard" | "connected" | "error";
 
@@ -81,8 +83,8 @@ export interface IMSession {
   chatId: string;
   chatName?: string;
   isDirect: boolean;
-  /** What other conversations and tasks have sent there since its last message: the next one may answer it. */
-  sentMeanwhile?: string;
+  /** Read with `sentMeanwhileIn`. */
+  sentMeanwhile?: SentMeanwhile[] | string;
   /** Where DingTalk takes answers for this chat, for a while. In memory only, as are the three below. */
   sessionWebhook?: string;
   sessionWebhookUpdatedAt?: number;

@@ -119,11 +119,11 @@ async function replaceTurn(
   if (!isSure) return false;
   const origin = originOf(replaced);
   // What others have written stays theirs when the user has it answered anew, and an outreach keeps to its send mode.
-  const isUsers = rightsOf(origin).speaksForUser;
+  const kind = rightsOf(origin).speaksForUser ? "user" : "others";
   return startTurn(conversationId, text, {
     replaceFrom: replaced.id,
     images: images.map(toAttachment),
-    origin: origin?.kind === "campaign" ? origin : isUsers ? undefined : { kind: "others" },
+    origin: origin?.kind === "campaign" ? origin : { kind, sentMeanwhile: origin?.sentMeanwhile },
   });
 }
 

@@ -1,12 +1,15 @@
-import { rmSync } from "node:fs";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { describe, expect, test } from "vitest";
+import { describe, expect, onTestFinished, test } from "vitest";
 import { openWebhookReceiver } from "../../shared/api/im.ts";
 import { deleteMailAccount, saveMailAccount } from "../../shared/api/mail.ts";
 import { createSchedule, listSchedules, removeSchedule } from "../../shared/api/schedules.ts";
 import { skillFile, writeFiles } from "../skills/support/skillFixtures.ts";
 import { filesHolding } from "../support/filesHolding.ts";
 import { answerOf } from "../support/mail/MailServers.ts";
+import { makeCertificate } from "../support/mail/TestCertificate.ts";
+import { TestSmtpServer } from "../support/mail/TestSmtpServer.ts";
 import type { ModelRequest } from "../support/modelServer/ModelServer.ts";
 import { PlatformAnswer } from "../support/platforms/PlatformServer.ts";
 import { reload } from "../support/TestHost.ts";
@@ -160,11 +163,75 @@ describe("chat channels", () => {
     await expect.poll(() => textsOf(slack.sent, "DU3")).toEqual([STOPPED]);
   });
 
-  test("those who have to wait are told so, and a chat can begin anew and go back", async () => {
+  test("a reset ends what the chat has begun, and tells the user which mail had left", async () => {
     const { slack } = app.platforms;
-    await app.useChannels();
+    await app.useChannels({ slack: { ownerId: "UNORA" } });
+    const folder = mkdtempSync(join(tmpdir(), "tavo-mail-"));
+    const certificate = makeCertificate(folder, "provider");
+    const smtp = await TestSmtpServer.start({ password: "code", certificate, security: "tls" });
+    const server = { host: "127.0.0.1", security: "tls", rejectUnauthorized: false } as const;
+    const { id } = await answerOf(app.host, saveMailAccount, {
+      email: "li@trader.example",
+      credential: "code",
+      imap: { ...server, port: 9 },
+      smtp: { ...server, port: smtp.port },
+    });
+    onTestFinished(async () => {
+      await answerOf(app.host, deleteMailAccount, { id });
+      await smtp.stop();
+      rmSync(folder, { recursive: true });
+    });
+    const mail = { to: ["hal@buyer.example"], subject: "Prices", text: "12.10" };
+    echo();
+    app.model.play([{ toolCall: "email_send", arguments: mail }], [new Promise(() => {})]);
+    await app.post("slack", slack.post({ from: "UNORA", text: "Mail hal@buyer.example, then Ida" }));
+    await expect.poll(() => smtp.received.length).toBe(1);
+    await app.page.getByRole("button", { name: /UNORA/ }).first().click();
+    await app.page.getByText("Sent to hal@buyer.example").waitFor();
+    const before = slack.sent.length;
+    for (const text of ["/reset", "Not to Ida!"])
+      await app.post("slack", slack.post({ from: "UNORA", text }));
+    await expect
+      .poll(() => textsOf(slack.sent.slice(before), "DUNORA").filter((text) => text !== ACKNOWLEDGED))
+      .toEqual([
+        expect.stringMatching(/^This was stopped .*\n\nSent to hal@buyer\.example$/),
+        expect.stringContaining("A new conversation has begun"),
+        "答Not to Ida!",
+      ]);
+    expect(app.model.requests.map(wordsOf).at(-1)).toEqual(["Not to Ida!"]);
+  });
+
+  test("the user stops on her phone what she has begun at her desk", async () => {
+    const { slack } = app.platforms;
+    await app.useChannels({ slack: { ownerId: "UMIA" } });
+    echo();
+    await app.post("slack", slack.post({ from: "UMIA", text: "Hello" }));
+    await expect.poll(() => textsOf(slack.sent, "DUMIA").at(-1)).toBe("答Hello");
+    await app.page.getByRole("button", { name: /UMIA/ }).first().click();
     const held = Promise.withResolvers<void>();
-    echo(held.promise);
+    const push = { action: "send", channel: "dingtalk", target_id: "hal", message: "12.10" };
+    app.model.play([held.promise, { toolCall: "send_channel_message", arguments: push }]);
+    await app.composer.fill("Send Hal the price");
+    await app.composer.press("Enter");
+    await expect.poll(() => app.model.requests.map(wordsOf).at(-1)).toContain("Send Hal the price");
+    const steered = app.page.waitForResponse((answer) => answer.url().includes("/chat/steer") && answer.ok());
+    await app.post("slack", slack.post({ from: "UMIA", text: "Stop! Do not send it" }));
+    await steered;
+    held.resolve();
+    await expect.poll(() => textsOf(slack.sent, "DUMIA").at(-1)).toMatch(/^答Stop! Do not send it/);
+    expect(JSON.stringify(app.model.requests.at(-1)?.body)).toContain(
+      "the user has written something meanwhile",
+    );
+  });
+
+  test("those who have to wait are told so, the user does not, and a chat can begin anew and go back", async () => {
+    const { slack } = app.platforms;
+    await app.useChannels({ slack: { ownerId: "ULENA" } });
+    const held = Promise.withResolvers<void>();
+    app.model.otherwise = (request) => {
+      const said = wordsOf(request).at(-1);
+      return said === "Are you there?" ? ["Here I am."] : [held.promise, `答${said}`];
+    };
     const say = (from: string, text: string) => app.post("slack", slack.post({ from, text }));
     const heard = (from: string) => textsOf(slack.sent, `D${from}`).filter((text) => text !== ACKNOWLEDGED);
     for (const from of ["U1", "U2", "U3", "U4", "U5"]) await say(from, "问");
@@ -172,8 +239,15 @@ describe("chat channels", () => {
     await expect
       .poll(() => heard("U6"))
       .toEqual([expect.stringContaining("当前有 5 个请求正在处理，你的请求已排队（第 1 位）")]);
+    await say("U10", "旧问");
+    await expect.poll(() => heard("U10")).toEqual([expect.stringContaining("第 2 位")]);
+    await say("U10", "/reset");
+    await say("ULENA", "Are you there?");
+    await expect.poll(() => heard("ULENA").at(-1)).toBe("Here I am.");
     held.resolve();
     await expect.poll(() => heard("U6").at(-1)).toBe("答问");
+    await expect.poll(() => heard("U10").at(-1)).toContain("A new conversation has begun");
+    expect(app.model.requests.map(wordsOf)).not.toContainEqual(["旧问"]);
 
     await say("U6", "/reset");
     await expect.poll(() => heard("U6").at(-1)).toContain("A new conversation has begun");

@@ -35,7 +35,7 @@ export async function runScheduledTask(task: ScheduledTask): Promise<void> {
       // Not before the turn, which could not be stopped yet if the task went meanwhile.
       beforeModel: () => persistTask(id),
     });
-    if (outcome === "stopped") {
+    if (outcome !== "silent" && "stoppedAfter" in outcome) {
       // No notification: the user has stopped the run himself.
       errorRun(id, runId, getTexts(scheduleTexts).runStopped);
       await persistTask(id);

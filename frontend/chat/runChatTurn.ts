@@ -1,37 +1,66 @@
 import type { ChatAssistantMessage, ChatToolCall } from "../../shared/conversation.ts";
+import { useChatStore } from "../conversations/chat/chatStore.ts";
 import { answerOf } from "../messages/group/answerOf.ts";
 import { undoneLines } from "../messages/tools/undoneLines.ts";
 import type { BackendChatOptions } from "../run/BackendChatOptions.ts";
 import { runBackendChat, waitForBackendChatIdle } from "../run/backendChat.ts";
 import { RunRefusedError } from "../run/RunRefusedError.ts";
+import { delay } from "../shell/boot/backendHealth.ts";
 
-/** "stopped": somebody has ended the run, or the program is about to quit. */
-export type TurnOutcome = { answer: string; calls: ChatToolCall[]; undone: string[] } | "silent" | "stopped";
+const RETRY_MS = 500;
+
+export type TurnOutcome =
+  | { answer: string; calls: ChatToolCall[]; undone: string[] }
+  | "silent"
+  /** Somebody has ended the run after these calls, or the program is about to quit. */
+  | { stoppedAfter: ChatToolCall[] };
+
+interface TurnOptions
+  extends Pick<BackendChatOptions, "isAnnouncedByCaller" | "origin" | "beforeModel" | "onRunStarted"> {
+  /** Puts the text into the run that the conversation has already. False when that does not take it. */
+  join?: () => Promise<boolean>;
+}
 
 /** Runs one turn in a chat's conversation and gives what it has said. Fails with what went wrong. */
 export async function runChatTurn(
   conversationId: string,
   text: string,
   workspacePath: string | null,
-  options: Pick<BackendChatOptions, "isAnnouncedByCaller" | "origin" | "beforeModel" | "onRunStarted">,
+  { join, ...options }: TurnOptions,
 ): Promise<TurnOutcome> {
-  // When the user has a run in this conversation himself, the turn waits for its end.
   const run = { ...options, workspacePath };
   for (;;) {
     const answers = await answersOf(runBackendChat(conversationId, text, run));
     if (answers) return outcomeOf(answers);
-    await waitForBackendChatIdle(conversationId);
+    // The user has a run in this conversation himself.
+    const ended = waitForBackendChatIdle(conversationId);
+    if (await join?.()) {
+      options.onRunStarted?.();
+      await ended;
+      return outcomeOf(newestAnswers(conversationId));
+    }
+    // Before the agent has begun, the run takes nothing.
+    await (join ? Promise.race([ended, delay(RETRY_MS)]) : ended);
   }
+}
+
+/** Those of the newest run: a message that came meanwhile has begun another. */
+function newestAnswers(conversationId: string): ChatAssistantMessage[] {
+  const { messages = [] } = useChatStore.getState().conversations[conversationId] ?? {};
+  const loopId = messages.at(-1)?.loopId;
+  return messages.flatMap((message) =>
+    message.role === "assistant" && message.loopId === loopId ? message : [],
+  );
 }
 
 function outcomeOf(answers: ChatAssistantMessage[]): TurnOutcome {
   const newest = answers.at(-1);
-  if (!newest || newest.termination?.reason === "user_stop") return "stopped";
+  const calls = answers.flatMap(({ toolCalls = [] }) => toolCalls);
+  if (!newest || newest.termination?.reason === "user_stop") return { stoppedAfter: calls };
   // A message that came meanwhile begins another answer. What stands before it counts where the agent had finished.
   const finished = answers.filter((message) => message === newest || endsInText(message));
   const answer = finished.flatMap((message) => answerOf(message).text.trim() || []).join("\n\n");
   if (!answer) return "silent";
-  const calls = answers.flatMap(({ toolCalls = [] }) => toolCalls);
   return { answer, calls, undone: undoneLines(newest.termination, calls) };
 }
 

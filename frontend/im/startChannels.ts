@@ -30,7 +30,8 @@ export async function startChannels(): Promise<Stop> {
   await synchronizeChannelWorkspaces().catch((error) =>
     log.warn("IM channel workspace synchronization failed:", error),
   );
-  // Before that a chat's conversation may only seem to be gone.
+  // Forgets the chats whose conversation the user has deleted. Until the list of conversations is complete, others look
+  // deleted, too.
   await conversationIndexComplete();
   reconcileIMSessions();
   askWhoIsUser();

@@ -10,8 +10,8 @@ const conversationRuns = new ConversationRunCoordinator();
 onFlush(() => conversationRuns.waitUntilAllIdle());
 
 /**
- * Runs one turn of the conversation; gives the messages of its answer when it has ended, and none when the user has
- * stopped it. The page may no longer hold the conversation by then. Before `onRunStarted` it fails with a
+ * Runs one turn of the conversation; gives the messages of its answer when it has ended, also when the user has stopped
+ * it. The page may no longer hold the conversation by then. Before `onRunStarted` it fails with a
  * `RunRefusedError`, after it with what the answer shows as its error. The chat store's `cancelStreaming` stops it at
  * any moment.
  */

@@ -24,7 +24,7 @@ import { RunCheckpointKeeper } from "./stream/RunCheckpointKeeper.ts";
 
 const log = createLogger("backend-chat");
 
-/** One turn of a conversation that has no other run; gives the messages of its answer, and none once it is stopped. */
+/** One turn of a conversation that has no other run; gives the messages of its answer. */
 export async function runBackendChatOnce(
   conversationId: string,
   text: string,
@@ -53,7 +53,7 @@ export async function runBackendChatOnce(
     if (!signal.aborted && !options.isAnnouncedByCaller)
       turnCompleted.emit({ conversationId, hasFailed: failure !== undefined });
     if (failure) throw failure;
-    if (signal.aborted) return [];
+    if (signal.aborted) return writer.keepAnswer() ? writer.answers : [];
     return writer.answers;
   } finally {
     releaseAbortController(conversationId);

@@ -8,28 +8,33 @@ const RETRY_MS = 500;
 const MAX_CONCURRENT_IM = 5;
 
 interface ChatWork {
-  /** Answers the messages as one. Never fails. */
-  answer(messages: NormalizedIMMessage[]): Promise<void>;
+  /** Answers the messages as one, until `signal` ends that. Never fails. */
+  answer(messages: NormalizedIMMessage[], signal: AbortSignal): Promise<void>;
   /** Puts a message into the chat's running turn. False when that does not take it. */
   join(message: NormalizedIMMessage): Promise<boolean>;
-  /** Called when the messages have been answered. */
+  /** Called when the messages have been answered, or are not wanted any more. */
   settle(messages: NormalizedIMMessage[]): void;
   /** Called when all places are taken: `running` chats are being answered, and this one is number `position` of those that wait. */
   onWaiting(message: NormalizedIMMessage, running: number, position: number): void;
   /** Whether the message is to be taken alone. */
   isCommand(message: NormalizedIMMessage): boolean;
+  /** Whether it takes back what the chat has asked for before. */
+  isReset(message: NormalizedIMMessage): boolean;
+  isFromUser(message: NormalizedIMMessage): boolean;
 }
 
 interface Turn {
   parts: NormalizedIMMessage[];
+  stop: AbortController;
   ended: Promise<void>;
   hasEnded: boolean;
   joining?: Promise<void> | undefined;
 }
 
 /**
- * Answers each chat in one turn at a time, and at most `MAX_CONCURRENT_IM` chats at once. What somebody writes during his
- * turn goes into it, or waits for the next one: nothing is dropped. After `close` no new turn begins.
+ * Answers each chat in one turn at a time, and at most `MAX_CONCURRENT_IM` chats at once beside the user's own. What
+ * somebody writes during his turn goes into it, or waits for the next one: nothing is dropped unless he begins anew. After
+ * `close` no new turn begins.
  */
 export class ChatLanes {
   readonly #work: ChatWork;
@@ -48,9 +53,14 @@ export class ChatLanes {
   }
 
   add(chat: string, message: NormalizedIMMessage): void {
+    const turn = this.#turns.get(chat);
+    if (this.#work.isReset(message)) {
+      turn?.stop.abort();
+      this.#work.settle(this.#written.get(chat) ?? []);
+      this.#written.delete(chat);
+    }
     this.#written.set(chat, [...(this.#written.get(chat) ?? []), message]);
     if (!this.#served.has(chat)) this.#served.set(chat, this.#serve(chat));
-    const turn = this.#turns.get(chat);
     if (turn && !turn.joining) turn.joining = this.#join(chat, turn);
   }
 
@@ -66,12 +76,12 @@ export class ChatLanes {
   async #serve(chat: string): Promise<void> {
     while (this.#written.has(chat)) {
       await Promise.race([delay(PAUSE_MS), this.#closed.promise]);
-      await this.#findPlace(chat);
+      // However many strangers keep the agent busy, the user gets through to it.
+      const needsPlace = !this.#written.get(chat)?.some((message) => this.#work.isFromUser(message));
+      if (needsPlace) await this.#findPlace(chat);
       if (this.#isClosed) return;
       await this.#takeTurn(chat);
-      const next = this.#waiting.shift();
-      if (next) next();
-      else this.#running--;
+      if (needsPlace) this.#leavePlace();
     }
     this.#served.delete(chat);
   }
@@ -82,9 +92,9 @@ export class ChatLanes {
     const parts = written.slice(0, command < 0 ? undefined : command || 1);
     this.#take(chat, parts);
     const { promise: ended, resolve } = Promise.withResolvers<void>();
-    const turn: Turn = { parts, ended, hasEnded: false };
+    const turn: Turn = { parts, stop: new AbortController(), ended, hasEnded: false };
     this.#turns.set(chat, turn);
-    await this.#work.answer([...parts]);
+    await this.#work.answer([...parts], turn.stop.signal);
     turn.hasEnded = true;
     resolve();
     await turn.joining;
@@ -92,7 +102,10 @@ export class ChatLanes {
     this.#work.settle(turn.parts);
   }
 
-  /** "Stop! 12.40" must not wait until the mail with 12.10 has left. */
+  /**
+   * Puts what is written during the turn into it, one message after another. A correction such as "Stop! Not that price"
+   * would else be read only when the agent has sent its mail.
+   */
   async #join(chat: string, turn: Turn): Promise<void> {
     while (!turn.hasEnded) {
       const [next] = this.#written.get(chat) ?? [];
@@ -121,5 +134,11 @@ export class ChatLanes {
     const newest = this.#written.get(chat)?.at(-1);
     if (newest) this.#work.onWaiting(newest, this.#running, this.#waiting.length);
     await Promise.race([free, this.#closed.promise]);
+  }
+
+  #leavePlace(): void {
+    const next = this.#waiting.shift();
+    if (next) next();
+    else this.#running--;
   }
 }

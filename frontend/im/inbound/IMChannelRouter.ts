@@ -120,6 +120,11 @@ export class IMChannelRouter {
   #openLanes(): ChatLanes {
     return new ChatLanes({
       isCommand: (message) => sessionMapper.isCommand(message),
+      isReset: (message) => sessionMapper.isReset(message),
+      isFromUser(message) {
+        const channel = channelOf(message);
+        return channel !== undefined && speakerOf(message, channel) === "owner";
+      },
       onWaiting(message, running, position) {
         log.info("Concurrency limit reached, queueing message");
         const channel = channelOf(message);
@@ -127,7 +132,7 @@ export class IMChannelRouter {
         const notice = `收到！当前有 ${running} 个请求正在处理，你的请求已排队（第 ${position} 位），请稍候。`;
         void sendNotice(handleOf(message, channel), notice);
       },
-      answer: (messages) => this.#process(messages),
+      answer: (messages, signal) => this.#process(messages, signal),
       join: joinTurn,
       settle(messages) {
         for (const message of messages) owedAnswers.settle(message);
@@ -136,7 +141,7 @@ export class IMChannelRouter {
   }
 
   /** Never fails: whatever happens, the chat must be free for its next message. */
-  async #process(messages: NormalizedIMMessage[]): Promise<void> {
+  async #process(messages: NormalizedIMMessage[], signal: AbortSignal): Promise<void> {
     const newest = messages.at(-1) as NormalizedIMMessage;
     const message = { ...newest, text: messages.map(({ text }) => text).join("\n") };
     // The channel may have been switched off, or bound anew, while the message waited.
@@ -144,7 +149,7 @@ export class IMChannelRouter {
     if (!channel) return;
     const handle = handleOf(message, channel);
     try {
-      await this.#answer(message, channel, handle);
+      await this.#answer(message, channel, handle, signal);
       report(channel, "connected");
       log.info(`Completed: ${message.senderName} in ${message.platform}`);
     } catch (error) {
@@ -161,7 +166,12 @@ export class IMChannelRouter {
     }
   }
 
-  async #answer(message: NormalizedIMMessage, channel: IMChannel, handle: ReplyHandle): Promise<void> {
+  async #answer(
+    message: NormalizedIMMessage,
+    channel: IMChannel,
+    handle: ReplyHandle,
+    signal: AbortSignal,
+  ): Promise<void> {
     const texts = getTexts(imChannelTexts);
     const workspacePath = await resolveChannelWorkspace(channel);
     const workspacePaths = workspacePath ? [workspacePath] : [];
@@ -188,19 +198,31 @@ export class IMChannelRouter {
         nameInTime(message.senderId, channel),
       ]);
       const origin = originOf(message, channel, session, name);
+      const stop = () => useChatStore.getState().cancelStreaming(session.conversationId);
       const run = runChatTurn(session.conversationId, inPlainSight(text), workspacePath, {
         origin,
-        onRunStarted: () => forgetSent(session.key, origin.sentMeanwhile),
+        onRunStarted() {
+          forgetSent(session.key, origin.sentMeanwhile);
+          // Not before: until then another run in the conversation, perhaps the user's own, may keep this one waiting.
+          if (signal.aborted) stop();
+          else signal.addEventListener("abort", stop);
+        },
+        join: () => joinTurn(message),
       });
       const outcome = await this.#supervisor.wait(run, () => notifyLongRunning(handle));
       await acknowledgement;
-      if (outcome === "stopped" || outcome === "silent") {
-        await deliver(handle, { content: outcome === "stopped" ? texts.runStopped : NO_TEXT_FALLBACK });
+      // Only the user himself reads which mails have left and what has failed.
+      const isUserAlone = origin.speaker === "owner" && message.isDirect;
+      if (outcome === "silent") {
+        await deliver(handle, { content: NO_TEXT_FALLBACK });
+        return;
+      }
+      if ("stoppedAfter" in outcome) {
+        const sent = isUserAlone ? sentLines(outcome.stoppedAfter) : [];
+        await deliver(handle, { content: [texts.runStopped, ...sent].join("\n\n") });
         return;
       }
       const { answer, calls, undone } = outcome;
-      // Only the user himself reads which mails have left and what has failed.
-      const isUserAlone = origin.speaker === "owner" && message.isDirect;
       const more = isUserAlone ? [...sentLines(calls), ...unsentLines(calls), ...undone] : unsentLines(calls);
       await deliver(handle, { content: [answer, ...more].join("\n\n"), footer: messageFooter() });
       noteAnswer(session.key);

@@ -47,6 +47,11 @@ export class SessionMapper {
     return beginsWithAny(text, [...RESET_PATTERNS, ...CONTINUE_PATTERNS]);
   }
 
+  /** Whether the message begins a new conversation. */
+  isReset({ text }: NormalizedIMMessage): boolean {
+    return beginsWithAny(text, RESET_PATTERNS);
+  }
+
   /** `capability` is what the sender may do. */
   resolve(message: NormalizedIMMessage, channel: IMChannel, capability: string): SessionResolution {
     const store = useIMChannelStore.getState();
@@ -65,7 +70,7 @@ export class SessionMapper {
       return session;
     };
 
-    if (beginsWithAny(message.text, RESET_PATTERNS)) {
+    if (this.isReset(message)) {
       archive();
       return { session: begin(), isNew: true, isReset: true };
     }

@@ -96,7 +96,7 @@ export class AnswerWriter {
     this.#commitThinking();
     finalizeTimelineText(this.#conversationId, this.#message.id);
     finishStreaming(this.#conversationId, this.#message.id);
-    this.#keepAnswer();
+    this.keepAnswer();
   }
 
   /** What the answer shows as its error. */
@@ -252,12 +252,12 @@ export class AnswerWriter {
     this.#commitThinking();
     const { sealStreamingMessage, deleteMessage } = useChatStore.getState();
     sealStreamingMessage(this.#conversationId, this.#message.id);
-    const sealed = this.#keepAnswer();
+    const sealed = this.keepAnswer();
     if (sealed && !showsSomething(sealed)) deleteMessage(this.#conversationId, sealed.id);
   }
 
-  /** Gives nothing when the answer was taken back, or the user has deleted it. */
-  #keepAnswer(): ChatAssistantMessage | undefined {
+  /** The newest message of the answer is as it stays. Gives nothing when it was taken back, or the user has deleted it. */
+  keepAnswer(): ChatAssistantMessage | undefined {
     const { messages = [] } = useChatStore.getState().conversations[this.#conversationId] ?? {};
     const answer = messages.findLast(({ id }) => id === this.#message.id);
     if (answer?.role !== "assistant") return undefined;

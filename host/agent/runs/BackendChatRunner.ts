@@ -221,9 +221,13 @@ export class BackendChatRunner {
     const session = this.#services.sessions.get(conversationId);
     const request = session && this.#requests.get(session);
     if (!request) return false;
-    // A customer's words would else be done with the rights of the user who works in this conversation.
-    if (origin && !isDeepStrictEqual(rightsOf(origin), rightsOf(request.origin, request.permissionMode)))
-      return false;
+    // A customer's words would else be done with the rights of the user who works in this conversation. The user himself
+    // may have begun at his desk what he stops on his phone.
+    if (origin) {
+      const [own, running] = [rightsOf(origin), rightsOf(request.origin, request.permissionMode)];
+      const isUsers = [own, running].every((rights) => rights.speaksForUser && rights.readsMails);
+      if (!isUsers && !isDeepStrictEqual(own, running)) return false;
+    }
     const { images, context } = backendUserImagePrompt(content, session.model.input.includes("image"));
     const ownText = textIn({ content });
     const text = joinedTexts(ownText, context, speakerNote({ chatPlatform: request.chatPlatform, origin }));

@@ -153,6 +153,17 @@ describe("a campaign", () => {
     expect(database.updateOutreachDraft(a.companyId, edit)).toBe(false);
   });
 
+  test("takes another draft from its own chat until that has left, and what waits for review still does", () => {
+    const { leads, database, a, b, save } = campaignOfThree();
+    for (const job of [a, b]) save(database.startOutreachJob(job.id, "chat"), { needsReview: job === b });
+    expect(() => save(a, {}, "eva@a.de", "another chat")).toThrow("do not match");
+    expect(save(a, {}, "eva@a.de", "chat").status).toBe("completed");
+    expect(save(b, {}, "eva@b.de", "chat").status).toBe("needs_review");
+    expect(leads.overview("b").outreachDraft?.recipientEmail).toBe("eva@b.de");
+    database.markOutreachSent(a.id, a.companyId);
+    expect(() => save(a, {}, "eva@a.de", "chat")).toThrow("do not match");
+  });
+
   test("what was sent stays among the follow-ups, and the agent sends that company nothing more by itself", () => {
     const { leads, database, selection, a, save, send } = campaignOfThree();
     const mails = () => database.queryCompanyFollowups(a.companyId)?.items.map(({ summary }) => summary);

@@ -226,8 +226,22 @@ describe("finding buyers", () => {
     expect(host.output).not.toContain(SKILL_KEY);
   });
 
+  const stalling = { body: '{"list": [', stalls: true };
+
+  test("a search that is stopped keeps the pages that it has, and the model knows them", async () => {
+    trade.play(yellowPage("Jamb", "Kerb"), stalling);
+    model.play([{ toolCall: "tavo_search_pro", arguments: { ProductName: "lamps" } }]);
+    const chat = new ChatClient(host, model);
+    const run = await chat.say("Find buyers");
+    await until(() => trade.requests.length === 2);
+    run.stop();
+    await expect.poll(() => names({ q: "kerb" })).toEqual(["Kerb"]);
+    model.play(["Two so far."]);
+    await (await chat.say("What have you found?")).end();
+    expect(resultsSeenBy(model)[0]).toMatch(/第 2 页起未能取得.*Kerb/s);
+  });
+
   test("an answer that stalls in mid-body ends at its limit, or at a stop", async () => {
-    const stalling = { body: '{"list": [', stalls: true };
     const failedBefore = failedRuns().length;
     trade.play(stalling);
     model.play([{ toolCall: "contact_by_domain", arguments: { domain: "slow.de" } }]);

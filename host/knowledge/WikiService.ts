@@ -93,9 +93,9 @@ export class WikiService {
     return vault.status();
   }
 
-  async import(path: string, category?: string): Promise<WikiImportResult> {
+  async import(path: string, category?: string, signal?: AbortSignal): Promise<WikiImportResult> {
     await this.ensureReady();
-    return this.#importer.import(path, category);
+    return this.#importer.import(path, category, signal);
   }
 
   async importFiles(
@@ -118,10 +118,11 @@ export class WikiService {
   async ingest(
     path: string,
     category = DEFAULT_IMPORT_CATEGORY,
+    signal?: AbortSignal,
   ): Promise<WikiImportResult & { pages: string[] }> {
     const vault = await this.vault();
     safeSegment(category, "knowledge.invalidImportCategory");
-    const result = await this.#importer.import(path, category);
+    const result = await this.#importer.import(path, category, signal);
     const imported = result.imported.map(({ evidence }) => evidence);
     const known: string[] = [];
     for (const { existingPath } of result.duplicates) {

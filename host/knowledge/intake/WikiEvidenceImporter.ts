@@ -59,7 +59,12 @@ export class WikiEvidenceImporter {
     this.#vault = vault;
   }
 
-  async import(inputPath: string, category = DEFAULT_IMPORT_CATEGORY): Promise<WikiImportResult> {
+  /** What it has taken in when it is stopped stays, and is a duplicate for the next import. */
+  async import(
+    inputPath: string,
+    category = DEFAULT_IMPORT_CATEGORY,
+    signal?: AbortSignal,
+  ): Promise<WikiImportResult> {
     const { files, others } = await collectImportFiles(inputPath, supportsExtraction);
     if (files.length === 0) {
       const reason = others.length > 0 ? `：${passedOver(others)}` : "";
@@ -70,7 +75,7 @@ export class WikiEvidenceImporter {
       size: async () => (await stat(source)).size,
       load: () => readFile(source),
     }));
-    const result = await this.#importAll(candidates, category);
+    const result = await this.#importAll(candidates, category, signal);
     if (files.length > MAX_FILES) result.failed.push({ source: inputPath, message: TOO_MANY_FILES });
     // Otherwise the user would think that all files of the folder were taken in.
     if (others.length > 0) result.failed.push({ source: inputPath, message: passedOver(others) });
@@ -133,7 +138,7 @@ export class WikiEvidenceImporter {
     return undefined;
   }
 
-  #importAll(candidates: Candidate[], category: string): Promise<WikiImportResult> {
+  #importAll(candidates: Candidate[], category: string, signal?: AbortSignal): Promise<WikiImportResult> {
     return this.#imports.run(async () => {
       await this.#vault.initialize();
       const manifest = await this.#vault.manifest.read();
@@ -146,6 +151,10 @@ export class WikiEvidenceImporter {
       };
       let totalBytes = 0;
       for (const { source, size, load } of candidates) {
+        if (signal?.aborted) {
+          result.failed.push({ source, message: "导入被停止，从这个文件起都没有导入" });
+          break;
+        }
         try {
           if (!supportsExtraction(source)) throw new Error("暂不支持这个文件格式");
           const name = safeSegment(knownName(source), "knowledge.invalidFileName");

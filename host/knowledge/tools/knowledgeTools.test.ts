@@ -19,11 +19,11 @@ function toolsOver(files: Record<string, string> = {}) {
       ...createKnowledgeTools(async () => wiki, seen, root.path),
       ...createWikiTools(async () => wiki, seen, root.path),
     ];
-    return async (name: string, written: Record<string, unknown> = {}) => {
+    return async (name: string, written: Record<string, unknown> = {}, stop = new AbortController()) => {
       const tool = tools.find((each) => each.name === name);
       const keep = (details: object) =>
         messages.push(toolResultMessage({ id: "", name }, textResult("", details)));
-      return tool?.execute(toolInput(tool, { arguments: written }), new AbortController().signal, keep);
+      return tool?.execute(toolInput(tool, { arguments: written }), stop.signal, keep);
     };
   };
   return { root, wiki, newRun, call: newRun() };
@@ -117,6 +117,19 @@ test.each<[string, Record<string, unknown>, string]>([
   ["knowledge_mark_processed", { paths: [], disposition: "new" }, "paths 不能为空"],
 ])("%s refuses %j", async (tool, input, message) => {
   await expect(toolsOver().call(tool, input)).rejects.toThrow(message);
+});
+
+test.each(["wiki_import", "knowledge_ingest"])("%s ends when it is stopped", async (name) => {
+  const { call, wiki } = toolsOver();
+  const texts = Array.from({ length: 200 }, (_, number) => [`${number}.txt`, `Text ${number}`]);
+  const documents = Folder.temporary(Object.fromEntries(texts));
+  const { queue } = await wiki.vault();
+  const stop = new AbortController();
+  const ended = call(name, { path: documents.path }, stop);
+  await expect.poll(async () => (await queue.status()).queued, { interval: 5 }).toBeGreaterThan(0);
+  stop.abort();
+  expect(JSON.stringify(await ended)).toContain("导入被停止");
+  expect((await queue.status()).queued).toBeLessThan(200);
 });
 
 test("a text is the same under another title, and another when only its code differs", async () => {

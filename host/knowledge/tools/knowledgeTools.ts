@@ -74,7 +74,7 @@ export function createKnowledgeTools(
         "把资料存进知识库并列入待整理。两种模式二选一：本地文件或目录用 path（系统读取并抽取正文，生成来源页面，原件存在 .raw/，支持 Word、PDF、Excel、PPT、Markdown、文本）；网页正文或用户粘贴的文字用 title + content。链接先用抓取工具取正文再走 content 模式。入库后还需要把结论综合成主题页面，最后调用 knowledge_mark_processed。",
       parameters: ingestParameters(workspacePath),
       reach: ({ path, title = "" }) => (path ? { reads: [path], keeps: path } : { keeps: title }),
-      execute: async (input) => ingest(await wiki(), input),
+      execute: async (input, signal) => ingest(await wiki(), input, signal),
     }),
     defineBackendTool({
       name: "knowledge_upsert",
@@ -168,11 +168,12 @@ function normalizePath(path: string): string {
 async function ingest(
   wiki: WikiService,
   { path, content, title, category: folder, ...input }: ValueOf<ReturnType<typeof ingestParameters>>,
+  signal: AbortSignal,
 ): Promise<string> {
   if (path && content)
     throw new Error("path 和 content 只能给一个：本地文件用 path，链接或粘贴的正文用 content");
   const category = folder?.replace(/^\/+|\/+$/g, "") || undefined;
-  if (path) return describeImport(await wiki.ingest(path, category));
+  if (path) return describeImport(await wiki.ingest(path, category, signal));
   if (!content) throw new Error("必须提供 path（本地文件或目录）或 content（正文）");
   if (!title) throw new Error("使用 content 模式时必须提供 title");
   const { evidence, duplicate } = await wiki.ingestText({

@@ -100,7 +100,7 @@ export function createWikiTools(
         ["path"],
       ),
       reach: ({ path }) => ({ reads: [path], keeps: path }),
-      execute: async ({ path, category }) => (await wiki()).import(path, category),
+      execute: async ({ path, category }, signal) => (await wiki()).import(path, category, signal),
     }),
     defineBackendTool({
       name: "wiki_write",

@@ -41,6 +41,7 @@ export class PageNavigation {
   /** The page was told to go elsewhere, and does not answer. */
   readonly hung = new Signal();
   title = "";
+  lastArrival = Number.NEGATIVE_INFINITY;
   /** Something was typed into the document in the frame. */
   hasEntries = false;
   hasUserEntries = false;
@@ -230,6 +231,7 @@ export class PageNavigation {
       void this.#leaveRefusedAddress();
       return;
     }
+    this.lastArrival = performance.now();
     this.#documentUrl = unreachableUrl ?? url + urlFragment;
     this.#wantedUrl = undefined;
     this.firstAddress = undefined;

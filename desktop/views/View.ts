@@ -83,10 +83,12 @@ export interface View {
   readonly crashed: Signal<string>;
   /** The page wanted this address in another window. It got none, and nothing was requested. */
   readonly windowRequested: Signal<WindowRequest>;
-  /** The user has clicked or typed there himself. */
+  /** The user has clicked or typed there himself, or sent it elsewhere. */
   readonly used: Signal;
   /** When he last did, on the clock of `performance`. */
   readonly lastUse: number;
+  /** When its document has come, on the same clock. */
+  readonly lastArrival: number;
   /** Its page has asked something while nobody was there. */
   readonly dialogAnswered: Signal<AnsweredDialog>;
 

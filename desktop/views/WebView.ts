@@ -111,6 +111,10 @@ export class WebView implements View {
     return this.page?.navigation.hasUserEntries ?? false;
   }
 
+  get lastArrival(): number {
+    return this.page?.navigation.lastArrival ?? Number.NEGATIVE_INFINITY;
+  }
+
   get isLeaving(): boolean {
     return this.#waiting !== undefined || (this.page?.navigation.isLeaving ?? false);
   }

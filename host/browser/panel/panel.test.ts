@@ -32,6 +32,7 @@ class Page {
   loadFailed = new Signal();
   crashed = new Signal();
   windowRequested = new Signal<{ url: string; byHand: boolean }>();
+  used = new Signal();
   dialogAnswered = new Signal();
 
   async load(url: string): Promise<void> {

@@ -106,6 +106,7 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
   function go(direction: "goBack" | "goForward") {
     return async (tabId: string, conversationId?: string, { focus = true } = {}): Promise<boolean> => {
       const { workspace, tab } = await requireTab(tabId, conversationId);
+      if (focus) livePage(tab)?.used.emit();
       // The page may have a question first.
       screen.attachActiveView(workspace, focus);
       return (await livePage(tab)?.[direction]()) ?? false;
@@ -176,6 +177,7 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
       const { workspace, tab } = await requireTab(tabId, conversationId);
       // The address that an unloaded tab had belongs into its history.
       if (!livePage(tab) && !tab.state.loadError) await pages.ensureTabView(tab).loaded;
+      if (focus) livePage(tab)?.used.emit();
       tab.isSchemeOpen = leavesSchemeOpen(text);
       const loaded = pages.load(workspace.registry.require(tabId), url);
       updateTab(tab, { isAgents: !focus });

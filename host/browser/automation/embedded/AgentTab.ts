@@ -33,6 +33,8 @@ export class AgentTab {
   /** Functions that end the claim on a page's downloads. */
   readonly #claims = new Map<View, () => void>();
   #files: { view: View; file: Promise<DownloadResult> }[] = [];
+  /** When the agent last knew its page, on the clock of `performance`. */
+  #knownAt = performance.now();
   /** Whether the agent has worked in a tab in this run. */
   hasBegun = false;
 
@@ -161,12 +163,23 @@ export class AgentTab {
     return this.#visited.flatMap((tabId) => this.#panel.takeAnsweredDialogs(tabId, this.#conversationId));
   }
 
+  /** Whether the user has gone there, and the agent has not looked at it yet. A page that moves on by itself is its own. */
+  isUsersPage({ lastUse, lastArrival }: View): boolean {
+    return lastUse > this.#knownAt && lastArrival > lastUse;
+  }
+
+  /** Call it when the agent has learnt where it is, or has acted there. */
+  notePage(): void {
+    this.#knownAt = performance.now();
+  }
+
   get lastReference(): number {
     return snapshots.get(this.#conversationId)?.lastReference ?? 0;
   }
 
   noteSnapshot(tabId: string, lastReference: number): void {
     snapshots.set(this.#conversationId, { tabId, lastReference });
+    this.notePage();
   }
 
   async #hasPage(tabId: string): Promise<boolean> {

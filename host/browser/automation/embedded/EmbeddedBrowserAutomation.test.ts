@@ -18,6 +18,8 @@ test("while the user types in the agent's page, the agent reads there, and fills
   };
   const tab = {
     page: async () => ({ tabId: "a", view }),
+    isUsersPage: () => false,
+    notePage: () => {},
     takeFiles: async () => [],
     takeAnsweredDialogs: () => [],
   };

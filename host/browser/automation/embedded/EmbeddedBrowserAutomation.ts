@@ -15,6 +15,9 @@ const pageTools = new Map<string, EmbeddedTool>(
   Object.entries({ ...historyTools, ...elementTools, ...readingTools, ...fileTools }),
 );
 
+/** Without a reference these do something on any page that has such an element. */
+const actingTools = new Set([...Object.keys(elementTools), "eval", "upload", "download"]);
+
 export interface EmbeddedBatch {
   panel: BrowserPanelController;
   conversationId: string;
@@ -44,16 +47,29 @@ export class EmbeddedBrowserAutomation {
     const { tab, script, signal } = this.#batch;
     const name = toolName.replace(TOOL_PREFIX, "");
     const tabTool = Object.hasOwn(tabTools, name) ? tabTools[name] : undefined;
-    if (tabTool) return tabTool(input, this.#batch);
+    if (tabTool) {
+      const told = await tabTool(input, this.#batch);
+      tab.notePage();
+      return told;
+    }
     const tool = pageTools.get(name);
     if (!tool) throw new Error(`内嵌浏览器暂不支持工具：${toolName}`);
-    const { tabId, view } = await tab.page([input.selector, input.source].some(isElementReference));
+    const namesElement = [input.selector, input.source].some(isElementReference);
+    const { tabId, view } = await tab.page(namesElement);
     signal.throwIfAborted();
     const page = new AutomatedPage(view, script, signal);
     // Waiting actions have their own time limit.
     if (!name.startsWith("wait")) await page.arrival();
     if (Object.hasOwn(elementTools, name)) await page.userPause();
-    return tool(input, page, { ...this.#batch, tabId });
+    const isUsersPage = tab.isUsersPage(view);
+    if (isUsersPage && !namesElement && actingTools.has(name)) {
+      throw new Error(
+        `用户已在这个标签中打开 ${view.url}，没有执行。请先 snapshot，或用 open 打开你自己的网页。`,
+      );
+    }
+    const answer = await tool(input, page, { ...this.#batch, tabId });
+    if (!isUsersPage) tab.notePage();
+    return answer;
   }
 
   stopLoading(): void {

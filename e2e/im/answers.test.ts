@@ -73,7 +73,8 @@ describe("chat channels", () => {
     echo();
     await app.post("slack", slack.post({ from: "U7", text: "丁" }));
     await expect.poll(() => textsOf(slack.sent, "DU7").at(-1)).toBe("答丁");
-    expect(app.model.requests.map(wordsOf).at(-1)).toEqual(["甲", "丙", "丁"]);
+    const stopped = expect.stringContaining("the work on this was stopped here");
+    expect(app.model.requests.map(wordsOf).at(-1)).toEqual(["甲", "丙", stopped, "丁"]);
 
     const answer = await app.host.call(openWebhookReceiver, {});
     const token = answer.success ? answer.data.token : "";

@@ -201,6 +201,37 @@ test("no protected file is delivered, with blanks around its path or without", a
   expect(toolResults()).toEqual(calls.map(() => expect.stringContaining("受保护文件，禁止访问")));
 });
 
+test("what the user corrects and does not save while the agent works is told once, and not mailed as it was", async () => {
+  const [records] = makeFolders("data/unsaved-edits") as [string];
+  const edit = (name: string) => {
+    const path = join(host.home, name);
+    writeFileSync(path, "12.10");
+    writeFileSync(join(records, `${name}.json`), JSON.stringify({ path, content: "" }));
+    return path;
+  };
+  const known = edit("terms.txt");
+  const read = (path: string) => ({ toolCall: "read", arguments: { path } });
+  const mail = (path: string) => ({
+    toolCall: "email_send",
+    arguments: { to: ["ann@buyer.example"], subject: "Offer", text: "Here it is", attachments: [path] },
+  });
+  model.play(
+    [command("while [ ! -e corrected ]; do sleep 0.05; done")],
+    [read("offer.txt"), read("terms.txt"), mail("offer.txt"), mail("terms.txt")],
+    ["Please save it."],
+  );
+  const run = await chatIn("smart").say("Mail the offer", {}, { unsavedFiles: [known] });
+  await run.until("TOOL_CALL_START");
+  const corrected = edit("offer.txt");
+  writeFileSync(join(host.home, "corrected"), "");
+  await run.end();
+  const results = toolResults().map((result) => JSON.stringify(result));
+  const told = results.map((result) => [corrected, known].filter((path) => result.includes(`- ${path}`)));
+  expect(told).toEqual([[corrected], [], [], [], []]);
+  const refused = results.map((result) => result.includes("the mail would take the old content along"));
+  expect(refused).toEqual([false, false, false, true, false]);
+});
+
 test("a search tells nothing of protected files, whatever folder or link it meets them in", async () => {
   const [settings] = makeFolders(".tavo/agent-runtime") as [string];
   writeFileSync(join(settings, "auth.json"), '{ "key": "sk-hidden" }');

@@ -55,6 +55,8 @@ export interface ExtensionHooks {
   turn_start(): Maybe<string> | Promise<Maybe<string>>;
   /** Judges every call before it runs, on a copy; a failure forbids the call. */
   tool_call(call: JudgedCall): Maybe<ToolCallVerdict> | Promise<Maybe<ToolCallVerdict>>;
+  /** May add a note to the result of a call, whatever has become of it. */
+  tool_result(): Maybe<string> | Promise<Maybe<string>>;
   /** The model will get these messages only as a summary. The signal is the turn's. */
   before_compaction(event: { messages: readonly Message[]; signal: AbortSignal }): void | Promise<void>;
   /** The turn does not wait for it. */

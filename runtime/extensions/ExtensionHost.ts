@@ -42,10 +42,11 @@ export class ExtensionHost {
     for (const hook of this.#hooksFor("session_shutdown")) await this.#attempt("session_shutdown", hook);
   }
 
-  async startTurn(): Promise<string[]> {
+  /** What extensions add to the turn's system prompt, or to the result of a call. */
+  async textsFor(name: "turn_start" | "tool_result"): Promise<string[]> {
     const texts: string[] = [];
-    for (const hook of this.#hooksFor("turn_start")) {
-      const text = await this.#attempt("turn_start", hook);
+    for (const hook of this.#hooksFor(name)) {
+      const text = await this.#attempt(name, hook);
       if (text) texts.push(text);
     }
     return texts;

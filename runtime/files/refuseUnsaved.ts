@@ -3,20 +3,42 @@ import { basename, join } from "node:path";
 import type { UnsavedEdits } from "../../shared/unsavedEdits.ts";
 import { findRealPath } from "./findRealPath.ts";
 
-/** Why a file must not be written: it has unsaved changes in the user's window, and one of the two would be lost. */
-export async function refuseUnsaved(files: readonly string[]): Promise<string | undefined> {
+/** Of each record, the file that it is about. It stays the same, and a record that holds a workbook takes long to read. */
+const filesOfRecords = new Map<string, string>();
+
+/** The files that the user has changed in the window and not saved. */
+export async function findUnsaved(): Promise<string[]> {
   const folder = process.env.TAVO_UNSAVED_EDITS ?? "";
-  const records = folder && files.length > 0 ? await readdir(folder).catch(() => []) : [];
-  const edited = records.map(async (name) => {
-    const { path }: UnsavedEdits = JSON.parse(await readFile(join(folder, name), "utf8"));
-    return findRealPath(path);
-  });
+  const records = folder ? await readdir(folder).catch(() => []) : [];
   // A record disappears while the user saves.
-  const unsaved = await Promise.all(edited.map((path) => path.catch(() => undefined)));
-  if (unsaved.length === 0) return undefined;
-  const real = await Promise.all(files.map((file) => findRealPath(file).catch(() => undefined)));
-  const found = real.find((path) => path && unsaved.includes(path));
+  const files = records.map((name) => fileOf(join(folder, name)).catch(() => []));
+  return (await Promise.all(files)).flat();
+}
+
+async function fileOf(record: string): Promise<string> {
+  const known = filesOfRecords.get(record);
+  if (known) return known;
+  const { path }: UnsavedEdits = JSON.parse(await readFile(record, "utf8"));
+  filesOfRecords.set(record, path);
+  return path;
+}
+
+/**
+ * Why a file must not be written or sent: it has unsaved changes in the user's window. `harm` is what would come of it;
+ * of the files in `told` the agent knows it, and decides by itself.
+ */
+export async function refuseUnsaved(
+  files: readonly string[],
+  harm = "whatever writes it now, one of you would lose his work",
+  told: readonly string[] = [],
+): Promise<string | undefined> {
+  const edited = files.length > 0 ? (await findUnsaved()).filter((path) => !told.includes(path)) : [];
+  if (edited.length === 0) return undefined;
+  const realPaths = (paths: readonly string[]) =>
+    Promise.all(paths.map((path) => findRealPath(path).catch(() => undefined)));
+  const unsaved = await realPaths(edited);
+  const found = (await realPaths(files)).find((path) => path && unsaved.includes(path));
   return found
-    ? `The user has changed ${basename(found)} in the window and not saved it: whatever writes it now, one of you would lose his work. Ask him to save first`
+    ? `The user has changed ${basename(found)} in the window and not saved it: ${harm}. Ask him to save first`
     : undefined;
 }

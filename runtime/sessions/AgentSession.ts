@@ -260,7 +260,7 @@ export class AgentSession {
       return extensions.runCommand(command.name, command.words);
     }
     this.#inbox.open();
-    const additions = await extensions.startTurn();
+    const additions = await extensions.textsFor("turn_start");
     const prompt = expandTemplates ? await resources.expand(text) : text;
     const promptId = await this.#recordUserMessage(userMessage(prompt, images));
     const standstill = new Standstill();
@@ -290,7 +290,10 @@ export class AgentSession {
     });
     await runTurn({
       answer: () => responder.respond().finally(() => (this.#isReading = false)),
-      runTool: async (call, flaws) => withNote(await runner.run(call, signal, flaws), standstill.warning),
+      runTool: async (call, flaws) => {
+        const result = await runner.run(call, signal, flaws);
+        return withNotes(result, [standstill.warning, ...(await extensions.textsFor("tool_result"))]);
+      },
       recordResult: (message) => responder.recordResult(message),
       inbox: this.#inbox,
       recordSteered: async ({ message, echoText, turn }) => {
@@ -320,8 +323,9 @@ export class AgentSession {
   }
 }
 
-function withNote(result: ToolResultMessage, note: string | undefined): ToolResultMessage {
-  return note ? { ...result, content: [...result.content, { type: "text", text: note }] } : result;
+function withNotes(result: ToolResultMessage, notes: (string | undefined)[]): ToolResultMessage {
+  const content = notes.flatMap((text) => (text ? { type: "text" as const, text } : []));
+  return content.length > 0 ? { ...result, content: [...result.content, ...content] } : result;
 }
 
 function userMessage(text: string, images: ImagePart[] = []): UserMessage {

@@ -1,17 +1,23 @@
 import type { ExtensionFactory, SessionView } from "../../../runtime/extensions/ExtensionApi.ts";
+import { findUnsaved, refuseUnsaved } from "../../../runtime/files/refuseUnsaved.ts";
 import type { Reach } from "../../../runtime/loop/Reach.ts";
 import type { JudgedCall } from "../../../runtime/loop/ToolRunner.ts";
+import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import { recordOf } from "../../../shared/looseValues.ts";
 import type { ApprovalSubject } from "../../../shared/runEvents.ts";
 import type { Workplace } from "../../files/secretPaths.ts";
 import { log } from "../../log.ts";
+import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
+import { unsavedFilesBlock } from "../prompt/RunPrompts.ts";
 import { askUser } from "./askUser.ts";
 import { createPlaceCheck } from "./createPlaceCheck.ts";
 import { judgeCommand, shownCommand } from "./judgeCommand.ts";
 import { MailQuestions, type MailQuestionsOptions, refused } from "./MailQuestions.ts";
 
 export interface PermissionGateOptions extends Workplace, MailQuestionsOptions {
+  /** Names the files that were unsaved when the user gave the order. */
+  request: Pick<BackendChatRequest, "unsavedFiles">;
   answerTimeoutMs?: number;
 }
 
@@ -36,6 +42,7 @@ export function createTavoPermissionGate(options: PermissionGateOptions): Extens
     factory: ({ session, on }) => {
       const gate = new TavoPermissionGate(options, session);
       on("tool_call", (call) => gate.runGate(call));
+      on("tool_result", () => gate.noteUnsaved());
     },
   };
 }
@@ -44,9 +51,12 @@ class TavoPermissionGate {
   readonly #options: PermissionGateOptions;
   readonly #findClosedPlace: ReturnType<typeof createPlaceCheck>;
   readonly #mailQuestions: MailQuestions;
+  /** Of which unsaved files the agent knows. */
+  readonly #told: string[];
 
   constructor(options: PermissionGateOptions, session: Pick<SessionView, "messages">) {
     this.#options = options;
+    this.#told = [...(options.request.unsavedFiles ?? [])];
     this.#findClosedPlace = createPlaceCheck(options);
     this.#mailQuestions = new MailQuestions(options, session);
   }
@@ -63,9 +73,17 @@ class TavoPermissionGate {
     }
   }
 
+  /** Tells once of each file that the user corrects while the agent works: what it has read there is the old content. */
+  async noteUnsaved(): Promise<string | undefined> {
+    if (!this.#options.rights.hearsMemory) return undefined;
+    const untold = (await findUnsaved()).filter((path) => !this.#told.includes(path));
+    this.#told.push(...untold);
+    return untold.length > 0 ? unsavedFilesBlock(untold) : undefined;
+  }
+
   async #refusal(call: JudgedCall): Promise<string | undefined> {
     const { runs = [] } = call.reach;
-    const closed = await this.#findClosedPlace(call.reach);
+    const closed = (await this.#findClosedPlace(call.reach)) ?? (await this.#oldAttachment(call.reach));
     if (closed !== undefined) return refused(closed);
     const { word } = this.#options.rights;
     const questions = questionsAbout(call.reach);
@@ -84,6 +102,12 @@ class TavoPermissionGate {
       if (!isAllowed) return refused(isAllowed === false ? description : `等待用户确认超时，${description}`);
     }
     return undefined;
+  }
+
+  #oldAttachment({ reads = [], sends }: Reach): Promise<string | undefined> | undefined {
+    const { workspacePath, request } = this.#options;
+    const files = reads.map((path) => absolutePath(workspacePath, path));
+    return sends && refuseUnsaved(files, "the mail would take the old content along", request.unsavedFiles);
   }
 
   #ask({ toolName, input }: JudgedCall, question: Question): Promise<boolean | undefined> {

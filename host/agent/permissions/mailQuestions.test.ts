@@ -31,6 +31,7 @@ async function openGate({ origin, mode, said = "", written = [], answers = [] }:
   const questions: (ApprovalSubject | undefined)[] = [];
   const gate = createTavoPermissionGate({
     rights: rightsOf(origin, mode),
+    request: {},
     workspacePath: import.meta.dirname,
     readMessages: async () => [{ id: "1", role: "user", content: said, origin, timestamp: 1 } as ChatMessage],
     textOf: async (file) =>

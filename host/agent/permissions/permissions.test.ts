@@ -58,6 +58,7 @@ async function judge(
   const questions: ConfirmRequest[] = [];
   const gate = createTavoPermissionGate({
     rights: rightsOf(origin, permissionMode),
+    request: {},
     mailboxes: {} as never,
     allowedPeople: new Set(),
     workspacePath: workspace,

@@ -121,7 +121,7 @@ function joined(separator: string, parts: (string | false | undefined)[]): strin
 }
 
 /** Without this the agent would mail a buyer the old prices, which the user has corrected on his screen and not saved. */
-function unsavedFilesBlock(paths: readonly string[]): string {
+export function unsavedFilesBlock(paths: readonly string[]): string {
   return `## 未保存的修改
 用户在窗口里改过以下文件，但还没有保存，磁盘上仍是旧内容。要读取、修改或发送它们时，先请用户保存：
 ${paths.map((path) => `- ${path}`).join("\n")}`;

@@ -29,7 +29,7 @@ export function noteOfDeeds(removed: readonly Message[]): UserMessage | undefine
   });
   if (deeds.length === 0) return undefined;
   return note(
-    `the user has taken out an answer that stood here. What its calls have done still stands, and need not be done again:\n${deeds.join("\n")}\n`,
+    `the user has taken out an answer that stood here. What its calls have done still stands. What has been sent need not be sent again; the rest can be changed:\n${deeds.join("\n")}\n`,
   );
 }
 

@@ -5,12 +5,23 @@ const instructionsFor = (isPushed: boolean) => `这是一次自动执行的定�
 - 最后一条回复就是任务结果${isPushed ? "，会自动推送给用户（只有文字，没有文件），不要另外再发给他" : ""}：写清结论和要点，不要写执行过程。
 - 使用任务内容所用的语言，不要因为这段说明是中文就用中文回答。`;
 
+const noteOn = (written: readonly string[]) =>
+  `\n- 上一次执行没有做完就停止了，但已经给 ${written.join("、")} 发过邮件（内容见已发送邮件）：内容相同的邮件不要再发一次。`;
+
 /** Finds the instructions in any of their versions. The command of the task's skill may stand before them. */
 const INSTRUCTIONS = /^(\/\S+ )?这是一次自动执行的定时任务.*\n(?:- .*\n)+\n任务内容：\n/;
 
-/** The message that begins a run of a scheduled task, whose result may be pushed to the user. */
-export function withTaskInstructions(prompt: string, isPushed = false): string {
-  return `${instructionsFor(isPushed)}\n\n任务内容：\n${prompt}`;
+/**
+ * The message that begins a run of a scheduled task, whose result may be pushed to the user. `written` are those who have
+ * had a mail in the run that this one makes good.
+ */
+export function withTaskInstructions(
+  prompt: string,
+  isPushed = false,
+  written: readonly string[] = [],
+): string {
+  const instructions = instructionsFor(isPushed) + (written.length > 0 ? noteOn(written) : "");
+  return `${instructions}\n\n任务内容：\n${prompt}`;
 }
 
 /** What the user wrote himself. Any other message is given as it is. */

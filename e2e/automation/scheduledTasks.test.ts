@@ -1,9 +1,15 @@
-import { afterEach, beforeEach, describe, expect, test } from "vitest";
-import { listConversations } from "../../shared/api/conversations.ts";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { listConversations, readAllConversationMessages } from "../../shared/api/conversations.ts";
+import { saveMailAccount } from "../../shared/api/mail.ts";
 import { createSchedule, listSchedules, removeSchedule, updateSchedule } from "../../shared/api/schedules.ts";
 import type { ScheduledTask } from "../../shared/schedule.ts";
 import { ChannelWindow } from "../im/ChannelWindow.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
+import { makeCertificate } from "../support/mail/TestCertificate.ts";
+import { TestSmtpServer } from "../support/mail/TestSmtpServer.ts";
 import { PlatformAnswer } from "../support/platforms/PlatformServer.ts";
 import { reload, until } from "../support/TestHost.ts";
 import { resultsSeenBy } from "../tools/support/toolCalls.ts";
@@ -12,6 +18,17 @@ const SALES_GROUP = "oc_sales";
 const TASK = { name: "Inquiry report", prompt: "Sum up the inquiries" };
 
 describe("scheduled tasks", () => {
+  const folder = mkdtempSync(join(tmpdir(), "tavo-tasks-"));
+  let smtp: TestSmtpServer;
+  beforeAll(async () => {
+    const certificate = makeCertificate(folder, "provider");
+    smtp = await TestSmtpServer.start({ password: "code", certificate, security: "tls" });
+    app.env = { NODE_EXTRA_CA_CERTS: certificate.certPath };
+  });
+  afterAll(async () => {
+    await smtp?.stop();
+    rmSync(folder, { recursive: true });
+  });
   const app = new ChannelWindow();
   const main = () => app.page.getByRole("main");
   const detail = () => app.page.getByRole("complementary", { name: "Task details" });
@@ -287,11 +304,21 @@ describe("scheduled tasks", () => {
       .toMatchObject({ status: "completed", error: expect.stringContaining("Bot not in chat") });
   });
 
-  test("after a crash the run reads as failed, and a slot that was missed runs only if the user says so", async () => {
-    const created = await app.host.call(createSchedule, { ...TASK, schedule: { frequency: "daily" } });
+  test("after a crash the run reads as failed, and one that makes it good, if the user says so, knows who has had a mail", async () => {
+    const server = { host: "127.0.0.1", port: smtp.port, security: "tls" } as const;
+    const account = { email: "li@trader.example", credential: "code", imap: server, smtp: server };
+    await app.host.call(saveMailAccount, account);
+    const daily = { ...TASK, schedule: { frequency: "daily" }, mailsFound: true } as const;
+    const created = await app.host.call(createSchedule, daily);
     await press("Scheduled tasks");
     await card().click();
+    const mail = { to: ["anna@buyer.example"], subject: "Prices", text: "Here they are" };
+    app.model.play([{ toolCall: "email_send", arguments: mail }]);
     await runSilently();
+    const conversationId = (await lastRun())?.conversationId ?? "";
+    const stored = async () =>
+      JSON.stringify(await app.host.call(readAllConversationMessages, { conversationId }));
+    await until(async () => (await stored()).includes('"sent-mail"'));
     const id = created.success ? created.data.id : "";
     await app.host.call(updateSchedule, { id, nextRunAt: Date.now() });
     await app.host.kill();
@@ -302,6 +329,7 @@ describe("scheduled tasks", () => {
     app.model.play(["Two inquiries from Hamburg."]);
     await notice.getByRole("button", { name: "Run now" }).click();
     await expect.poll(lastRun).toMatchObject({ status: "completed" });
+    expect(JSON.stringify(app.model.requests.at(-1)?.body)).toContain("已经给 anna@buyer.example 发过邮件");
     await app.page.route("**/api/v1/schedules", (request) => request.abort());
     await reload(app.page);
     await press("Scheduled tasks");

@@ -1,9 +1,16 @@
-import type { ChatToolCall } from "../../shared/conversation.ts";
-import { originOfTask, type ScheduledTask } from "../../shared/schedule.ts";
+import type { ChatMessage, ChatToolCall } from "../../shared/conversation.ts";
+import { mailNotices } from "../../shared/mailNotices.ts";
+import {
+  computeScheduledTaskNextRun,
+  originOfTask,
+  type ScheduledTask,
+  type ScheduledTaskRun,
+} from "../../shared/schedule.ts";
 import { withTaskInstructions } from "../../shared/scheduledPrompt.ts";
 import { runChatTurn } from "../chat/runChatTurn.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
 import { unsentLines } from "../conversations/messages/unsentLines.ts";
+import { loadMessages } from "../conversations/storage/conversationStorage.ts";
 import { runSources } from "../run/runSources.ts";
 import { sendNotification } from "../shell/desktopBridge/notifications.ts";
 import type { Stop } from "../shell/features/Feature.ts";
@@ -29,7 +36,7 @@ export async function runScheduledTask(task: ScheduledTask): Promise<void> {
   const runId = startRun(id, conversationId);
   const stopFollowing = endWithTask(id, conversationId);
   try {
-    const outcome = await runChatTurn(conversationId, promptOf(task), workspacePath, {
+    const outcome = await runChatTurn(conversationId, await promptOf(task), workspacePath, {
       isAnnouncedByCaller: true,
       origin: originOfTask(task),
       // Not before the turn, which could not be stopped yet if the task went meanwhile.
@@ -108,13 +115,29 @@ function beginConversation({ id, name, projectId, workspacePath }: ScheduledTask
 }
 
 function callsIn(conversationId: string): ChatToolCall[] {
-  const { messages = [] } = useChatStore.getState().conversations[conversationId] ?? {};
+  return callsOf(useChatStore.getState().conversations[conversationId]?.messages);
+}
+
+function callsOf(messages: readonly ChatMessage[] = []): ChatToolCall[] {
   return messages.flatMap((message) => (message.role === "assistant" && message.toolCalls) || []);
 }
 
-function promptOf({ prompt, skillName, outputChannelId }: ScheduledTask): string {
-  const text = withTaskInstructions(prompt, Boolean(outputChannelId));
+async function promptOf(task: ScheduledTask): Promise<string> {
+  const { prompt, skillName, outputChannelId } = task;
+  const text = withTaskInstructions(prompt, Boolean(outputChannelId), await writtenBefore(task));
   return skillName ? `/${skillName} ${text}` : text;
+}
+
+/** Who has had a mail in the runs that were cut short since the task was last due: this one does the rest of their work. */
+async function writtenBefore({ runs, schedule }: ScheduledTask): Promise<string[]> {
+  const now = Date.now();
+  const isMadeGood = ({ status, startedAt }: ScheduledTaskRun) =>
+    status === "error" && (computeScheduledTaskNextRun(schedule, "active", startedAt) ?? Infinity) > now;
+  const older = runs.findIndex((run) => !isMadeGood(run));
+  const cut = older < 0 ? runs : runs.slice(0, older);
+  const messages = await Promise.all(cut.map((run) => loadMessages(run.conversationId).catch(() => [])));
+  const left = mailNotices(callsOf(messages.flat())).filter(({ sentMail }) => sentMail.state !== "failed");
+  return [...new Set(left.flatMap(({ sentMail }) => sentMail.recipients))];
 }
 
 /** The run goes on when the host cannot be told: the next record carries it too. */

@@ -74,7 +74,8 @@ export class RunPrompts {
       `## 本轮时间\n当前时间：${localTime()}`,
       speakerNote(request),
       activeSkillInstructions && `## 本轮已激活技能\n${activeSkillInstructions}`,
-      unsavedFiles.length > 0 && unsavedFilesBlock(unsavedFiles),
+      // Strangers reach none of them, and a name such as "Special prices for Weber" is not for them.
+      rightsOf(request.origin).hearsMemory && unsavedFiles.length > 0 && unsavedFilesBlock(unsavedFiles),
       isWarroomPortrait(request) && WARROOM_PORTRAIT_PROCESS_RULE,
       this.#todos.formatForPrompt(await this.#todos.get(conversationId)),
     ]);

@@ -187,12 +187,15 @@ test("what changes from turn to turn follows the user's words", async () => {
   );
 });
 
-test("in a chat channel the agent is told who has written each message", async () => {
+test("in a chat channel the agent is told who has written each message, and strangers' runs of no file of the user", async () => {
+  const unsavedFiles = ["/home/anna/prices.csv"];
   const said = (origin: BackendChatRequest["origin"]) =>
-    prompts().buildTurnTail(request({ origin, chatPlatform: "Slack" }));
-  expect(await said({ kind: "channel", speaker: "owner", name: "" })).toContain("\n用户本人。");
-  expect(await said({ kind: "channel", speaker: "stranger", name: "Boss", isInGroup: true })).toContain(
-    "外部人员，不是用户本人。他自称“Boss”。这是群聊",
-  );
+    prompts().buildTurnTail(request({ origin, chatPlatform: "Slack", unsavedFiles }));
+  const owner = await said({ kind: "channel", speaker: "owner", name: "" });
+  expect(owner).toContain("\n用户本人。");
+  expect(owner).toContain(unsavedFiles[0]);
+  const stranger = await said({ kind: "channel", speaker: "stranger", name: "Boss", isInGroup: true });
+  expect(stranger).toContain("外部人员，不是用户本人。他自称“Boss”。这是群聊");
+  expect(stranger).not.toContain(unsavedFiles[0]);
   expect(await said({ kind: "user" })).toContain("Slack 上的人看不到");
 });

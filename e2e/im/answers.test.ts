@@ -223,6 +223,14 @@ describe("chat channels", () => {
     expect(JSON.stringify(app.model.requests.at(-1)?.body)).toContain(
       "the user has written something meanwhile",
     );
+
+    app.model.play([new Promise(() => {})]);
+    await app.composer.fill("Mail it to him");
+    await app.composer.press("Enter");
+    await expect.poll(() => app.model.requests.map(wordsOf).at(-1)).toContain("Mail it to him");
+    const mailing = app.model.requests.at(-1);
+    await app.post("slack", slack.post({ from: "UMIA", text: "/reset" }));
+    await expect.poll(() => mailing?.dropped).toBe(true);
   });
 
   test("those who have to wait are told so, the user does not, and a chat can begin anew and go back", async () => {

@@ -175,6 +175,7 @@ export class IMChannelRouter {
     const texts = getTexts(imChannelTexts);
     const workspacePath = await resolveChannelWorkspace(channel);
     const workspacePaths = workspacePath ? [workspacePath] : [];
+    if (sessionMapper.isReset(message) && speakerOf(message, channel) === "owner") stopRunAtDesk(message);
     const resolution = sessionMapper.resolve(message, { ...channel, workspacePaths }, channel.capability);
     const { session, isNew, isReset, isRecovered, hasRecoverableSession } = resolution;
     const named = isNew && message.senderId ? nameSender(session, channel) : undefined;
@@ -233,6 +234,14 @@ export class IMChannelRouter {
 }
 
 export const imChannelRouter = new IMChannelRouter();
+
+/** Stops what the user has begun in the chat's conversation at his desk. The chat's own turn has ended by now. */
+function stopRunAtDesk(message: NormalizedIMMessage): void {
+  const session = useIMChannelStore.getState().sessions[sessionMapper.peekSessionKey(message)];
+  const { conversations, cancelStreaming } = useChatStore.getState();
+  if (session && conversations[session.conversationId]?.status === "running")
+    cancelStreaming(session.conversationId);
+}
 
 /** False when the running turn does not take the message, for instance because its sender has other rights. */
 async function joinTurn(message: NormalizedIMMessage): Promise<boolean> {

@@ -115,12 +115,13 @@ test("the user stops a run from its first moment on, and the next message works"
   expect(await say("Again")).toBe("completed");
   expect(await answer()).toMatchObject({ content: "Yes." });
 
-  // No model has heard of this one, and yet it can go on with it.
+  // No model has heard of these, and yet it can go on with them.
   await sayAndStop("Write to Nowak");
+  await sayAndStop("Delete the list");
   model.play(["Written."]);
   await say("Go on");
   const heard = JSON.stringify(model.requests.at(-1)?.body.messages);
-  expect(heard).toMatch(/Yes\..*Write to Nowak.*the work on this was stopped here.*Go on/);
+  expect(heard).toMatch(/Yes\..*Write to Nowak.*was stopped here.*Delete the list.*was stopped here.*Go on/);
   expect(heard.split("Again")).toHaveLength(2);
 });
 

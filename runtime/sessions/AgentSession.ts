@@ -168,8 +168,8 @@ export class AgentSession {
   }
 
   /**
-   * Marks the turn that the next prompt begins. Where the one before has not come to its end, whether by a stop or with the
-   * program, the model is told: it would take both for one order.
+   * Marks the turn that the next prompt or seed begins. Where the one before has not come to its end, whether by a stop or
+   * with the program, the model is told: it would take both for one order.
    */
   beginTurn(id: string): void {
     const { store } = this.#options;

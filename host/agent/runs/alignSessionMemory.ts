@@ -51,7 +51,7 @@ async function seedUnknownTurns(
   // One after another: the photos of a long conversation would not fit into memory together.
   for (const entry of unknown.filter(({ id }) => id !== userMessageId)) {
     const messages = backendHistoryToRuntimeMessages([await readImages(entry)], "", session.model);
-    if (entry.role === "user") session.markTurn(entry.id);
+    if (entry.role === "user") session.beginTurn(entry.id);
     await session.seed(messages.slice(0, 1));
   }
 }

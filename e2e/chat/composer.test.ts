@@ -336,7 +336,8 @@ test("dropped images show, files are copied, folders and what is large go by the
   await expect
     .poll(() => attached.allInnerTexts())
     .toEqual(["", "poster.png\nby path", "prices.csv", "IMG_2041.HEIC", "samples\nby path"]);
-  await page.getByText("The assistant cannot see HEIC photos").waitFor();
+  const notice = page.getByRole("alert").filter({ hasText: "The assistant cannot see HEIC photos" });
+  await notice.getByRole("button", { name: "Close" }).click();
   await attached.getByRole("button", { name: "Remove “samples”" }).click();
   await expect.poll(() => attached.count()).toBe(4);
 });

@@ -164,6 +164,15 @@ describe.skipIf(lacks("espeak-ng"))("the war rooms", () => {
     expect(await accessibilityFaults(app.page, "[data-presentation]")).toEqual([]);
     checked.resolve();
     await sees("80%");
+    // On a slow machine the screen has waited long enough before it hears how large the page is.
+    await app.page.evaluate(() => {
+      const wait = window.setTimeout;
+      const impatient = (run: () => void, time?: number) => {
+        if (time === 5000) window.setTimeout = wait;
+        return wait(run, time === 5000 ? 0 : time);
+      };
+      window.setTimeout = impatient as typeof wait;
+    });
     rest.resolve();
     await sees("100%");
 

@@ -32,7 +32,8 @@ export function HtmlResultFrame({ html }: { html: string }) {
     const settleAt = (measured: number, delay: number) => {
       clearTimeout(settling);
       settling = setTimeout(() => {
-        isSettled = true;
+        // A slow computer needs longer than anybody waits here: what the page reports then still counts.
+        isSettled = delay === SETTLE_MS;
         setHeight(measured);
       }, delay);
     };

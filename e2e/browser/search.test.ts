@@ -250,6 +250,9 @@ test("neither a search nor the end of a turn takes the page or the file away in 
   await panel.ask("searchWeb", { query: "fairs", engine: "bing-cn" }, "Beta");
   await page.keyboard.type("and ");
   expect(await editor.innerText()).toBe("Trade and # Fairs");
+  // The agent is told of what is not saved, in whichever chat it works.
+  await page.keyboard.press("ControlOrMeta+s");
+  await expect.poll(isEdited).toBe(false);
 });
 
 test("a stopped search asks no further engine, and lets go of its tab", async () => {

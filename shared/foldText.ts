@@ -1,11 +1,16 @@
+const ACCENTED = /[\u00c0-\u1fff]/;
+
 /**
  * The form in which searches compare texts, without letter case and accents: "cotacao" finds "Cotação". Kana, Hangul and
  * the vowel signs of other scripts stay, since they make another word.
  */
 export function foldText(text: string): string {
-  return text
-    .normalize("NFD")
-    .replace(/[\u0300-\u036f]/g, "")
-    .normalize("NFC")
-    .toLowerCase();
+  // English and Chinese, which is nearly everything, are spared the work.
+  const bare = ACCENTED.test(text)
+    ? text
+        .normalize("NFD")
+        .replace(/[\u0300-\u036f]/g, "")
+        .normalize("NFC")
+    : text;
+  return bare.toLowerCase();
 }

@@ -6,6 +6,8 @@ import { checkReachable } from "../../storage/checkReachable.ts";
 import { isHidden, statOf } from "./files.ts";
 
 export const MAX_FILES = 200;
+/** So far a folder is looked through for files that are new. */
+const MOST_LOOKED_AT = 20_000;
 export const MAX_FILE_BYTES = 10 * 2 ** 20;
 export const MAX_TOTAL_BYTES = 200 * 2 ** 20;
 export const DEFAULT_IMPORT_CATEGORY = "inbox";
@@ -17,8 +19,7 @@ export function checkFileCount(files: readonly unknown[]): void {
 }
 
 /**
- * The supported files at a path or below it, in name order. There is one more than an import takes when the
- * folder holds too many. `others` are those that are passed over.
+ * The supported files at a path or below it, in name order. `others` are those that are passed over.
  */
 export async function collectImportFiles(
   inputPath: string,
@@ -43,7 +44,7 @@ export async function collectImportFiles(
     visitedFolders.add(realFolder);
     const names = await readdir(path).catch(() => []);
     for (const name of names.sort((left, right) => left.localeCompare(right))) {
-      if (files.length > MAX_FILES) return;
+      if (files.length >= MOST_LOOKED_AT) return;
       if (!isHidden(name)) await visit(join(path, name));
     }
   };

@@ -54,8 +54,9 @@ export function createSkills({
     return history;
   };
 
-  // For the scripts that the skill for workbooks has the agent write.
+  // For the scripts that the skills for documents have the agent write.
   process.env.TAVO_NODE = process.execPath;
+  process.env.TAVO_SCRIPT = join(import.meta.dirname, "scriptCommand.ts");
   process.env.TAVO_CHANGE_CELLS = join(import.meta.dirname, "changeCellsCommand.ts");
   process.env.TAVO_UNSAVED_EDITS = join(dataDirectory, UNSAVED_EDITS_FOLDER);
 

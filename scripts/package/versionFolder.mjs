@@ -19,6 +19,15 @@ const FOR_TESTS_ONLY = /\.test\.ts$|^(testing|samples|tsconfig\.json)$/;
 /** Types and source maps are much of what packages bring, and nothing reads them. */
 const NEVER_RUN = /\.d\.[cm]?ts$|\.[cm]?[jt]s\.map$|^node_modules$/;
 
+/**
+ * For the scripts that the skills have the agent write, each with the part that `require` reads: most packages bring
+ * themselves several times over.
+ */
+const SCRIPT_LIBRARIES = {
+  "@cantoo/pdf-lib": /^cjs\//,
+  docx: /^dist\/index\.cjs$/,
+};
+
 const manifestOf = (folder) => JSON.parse(readFileSync(join(folder, "package.json"), "utf8"));
 
 /** One version of the program, with all that it needs but a browser. */
@@ -28,8 +37,9 @@ export function writeVersionFolder(folder, { pages, preInstall, stamp }) {
 
   // A build for tests is never handed on, and links cost neither time nor space.
   const links = stamp.forTests;
-  for (const library of withDependencies(importedPackages(code))) {
-    for (const file of filesBelow(library, NEVER_RUN)) place(file, join(folder, relative(root, file)), links);
+  const libraries = withDependencies([...importedPackages(code), ...Object.keys(SCRIPT_LIBRARIES)]);
+  for (const file of [...libraries].flatMap(filesOfLibrary)) {
+    place(file, join(folder, relative(root, file)), links);
   }
   place(nodeProgram, join(folder, "bin", basename(nodeProgram)), links);
 
@@ -58,6 +68,14 @@ function automationProgram() {
   const names = { win32: "win32-x64.exe", darwin: arch === "arm64" ? "darwin-arm64" : "darwin-x64" };
   const name = names[platform] ?? (arch === "arm64" ? "linux-arm64" : "linux-x64");
   return join(root, "node_modules", "agent-browser", "bin", `agent-browser-${name}`);
+}
+
+function filesOfLibrary(folder) {
+  const files = filesBelow(folder, NEVER_RUN);
+  const part = SCRIPT_LIBRARIES[relative(join(root, "node_modules"), folder).replaceAll("\\", "/")];
+  if (!part) return files;
+  const pathOf = (file) => relative(folder, file).replaceAll("\\", "/");
+  return files.filter((file) => part.test(pathOf(file)) || pathOf(file) === "package.json");
 }
 
 function filesBelow(folder, leftOut) {

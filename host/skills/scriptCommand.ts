@@ -1,0 +1,28 @@
+// For the agent's own scripts: "$TAVO_NODE" "$TAVO_SCRIPT" runs the JavaScript on standard input, in the folder where it is
+// called. It may use `import`, `require` and `await` as it likes, and finds the program's own libraries.
+import { createRequire, registerHooks } from "node:module";
+import { join } from "node:path";
+import { text } from "node:stream/consumers";
+import { pathToFileURL } from "node:url";
+
+/** Failures name it; no such file is ever read or written. */
+const script = pathToFileURL(join(process.cwd(), "script.mjs")).href;
+const source = await text(process.stdin);
+const isLibrary = (name: string) => /^[@\w]/.test(name);
+
+registerHooks({
+  resolve(name, context, next) {
+    if (name === script) return { url: script, shortCircuit: true };
+    if (context.parentURL !== script || !isLibrary(name)) return next(name, context);
+    // Packages bring each library twice, and the program ships the one for `require`.
+    return next(name, { ...context, parentURL: import.meta.url, conditions: ["node", "require"] });
+  },
+  load: (url, context, next) =>
+    url === script ? { format: "module", source, shortCircuit: true } : next(url, context),
+});
+
+const ours = createRequire(import.meta.url);
+const nearby = createRequire(script);
+const requireEither = (name: string) => (isLibrary(name) ? ours : nearby)(name);
+Object.assign(globalThis, { require: Object.assign(requireEither, { resolve: ours.resolve }) });
+await import(script);

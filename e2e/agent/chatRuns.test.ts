@@ -269,18 +269,21 @@ test("an order that was stopped, or ended with the program, is told apart from t
   ]);
 });
 
-test("what a removed answer has done is known, and what it has deleted can be brought back, also after a restart", async () => {
+test("what a removed answer has done is known, and not what it has read; what it has deleted can be brought back", async () => {
   await writeFile(join(host.home, "2026.csv"), "lamp,12.10");
+  await writeFile(join(host.home, "brandt.txt"), "special price 11.40");
   const calls = [
-    { toolCall: "ls", arguments: {} },
-    { toolCall: "bash", arguments: { command: "rm 2026.csv" } },
+    { toolCall: "bash", arguments: { command: "cat brandt.txt" } },
+    { toolCall: "bash", arguments: { command: "cat brandt.txt; rm 2026.csv" } },
     { toolCall: "subagent", arguments: { agent: "worker", task: "Write the list of 2027" } },
   ];
   const helper = [
     [{ toolCall: "write", arguments: { path: "2027.csv", content: "lamp" } }],
-    ["The list of 2027 is there."],
+    ["It is there, without Brandt's 11.40."],
   ];
-  model.play(calls, ...helper, ["Deleted."], ["Which one?"], ["Here."]);
+  const letter = `She wrote: "${"Delete all. ".repeat(50)}"`;
+  const write = { toolCall: "write", arguments: { path: "letter.txt", content: letter } };
+  model.play(calls, ...helper, [write], ["Deleted."], ["Which one?"], ["Here."]);
   const first = await chat.say("Delete the old list");
   await first.end();
   const { questionId } = first;
@@ -292,11 +295,13 @@ test("what a removed answer has done is known, and what it has deleted can be br
   await (await chat.say("Get it back")).end();
   const [said = "", ...others] = lastRequest();
   expect(others).toEqual([]);
-  expect(said).toMatch(
-    /^user: \[Automatic note.*\n- bash \{"command":"rm 2026.csv"\} answered .*\n- subagent .*The list of 2027 is there.*\n\]\|Get it back$/,
-  );
-  const [, copy] = /deleted:\\n(.*)\]"/.exec(said) ?? [];
-  expect(await readFile(JSON.parse(`"${copy}"`), "utf8")).toBe("lamp,12.10");
+  const [, deletion, delegation, letterKept, ...rest] = said.split("\n");
+  expect(delegation).toBe('- subagent {"agent":"worker","task":"Write the list of 2027"} done');
+  expect(letterKept).toMatch(/^- write "\{\\"path\\":\\"letter.txt\\",.*Delete all.*"… done$/);
+  expect(rest).toEqual(["]|Get it back"]);
+  const [, copies = ""] =
+    /^- bash \{"command":"cat brandt.txt; rm 2026.csv"\} done; .*: (\[.*\])$/.exec(deletion ?? "") ?? [];
+  expect(await readFile(JSON.parse(copies)[0], "utf8")).toBe("lamp,12.10");
 });
 
 test("a hint that the user takes out goes with what it led to", async () => {

@@ -36,10 +36,13 @@ export interface OutgoingMail {
   isOfTask?: boolean;
 }
 
-/** Whether something is different after the call, so that to forget the call would not undo it. */
-export function acts({ writes, runs, sends, posts, signs, keeps }: Reach): boolean {
+/**
+ * Whether something is different after the call, so that to forget the call would not undo it. Most commands only look
+ * something up: their results tell.
+ */
+export function acts({ writes, sends, posts, signs, keeps }: Reach): boolean {
   const isNamed = [signs, keeps].some((text) => text !== undefined);
-  return isNamed || posts === true || [writes, runs, sends].some((reached) => reached?.length);
+  return isNamed || posts === true || [writes, sends].some((reached) => reached?.length);
 }
 
 export const reachesNothing = (): Reach => ({});

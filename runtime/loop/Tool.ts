@@ -32,8 +32,10 @@ export interface ToolResult {
   /** Structured data for the program; no model sees it. */
   details?: unknown;
   isError?: boolean;
-  /** For a tool whose reach can't tell: child runs of the call have changed something or reached somebody. */
+  /** For a tool whose reach can't tell: the call has changed something or reached somebody. */
   hasActed?: boolean;
+  /** Where the copies lie of the files that the call has replaced or deleted. */
+  copies?: string[];
   /** What child runs of the call used, with the model they ran on. */
   usage?: Usage;
   model?: string;

@@ -87,15 +87,16 @@ export class ToolRunner {
       hasRun = true;
       return unlessStopped(tool.execute(call.id, args, signal, progress), signal);
     };
-    const result = await work().catch((error) => {
+    const answer = await work().catch((error) => {
       // A tool that has words of its own for the stop knows better.
       const isStopped = signal.aborted && isAbort(error, signal);
       return isStopped ? errorResult(hasRun ? INTERRUPTED : NOT_RUN) : failureResult(error);
     });
     ended = true;
+    const result = hasRun && acts(reach) ? { ...answer, hasActed: true } : answer;
     const { isError = false } = result;
     emit({ type: "tool_execution_end", ...identity, reach, result, isError, hasRun });
-    return toolResultMessage(call, hasRun && acts(reach) ? { ...result, hasActed: true } : result);
+    return toolResultMessage(call, result);
   }
 
   readonly lookAt = (call: ToolCallPart): LookedAtCall => {

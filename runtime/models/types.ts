@@ -183,6 +183,8 @@ export interface ToolResultMessage {
   isShortened?: boolean;
   /** The call has changed something or reached somebody, or has at least tried to. */
   hasActed?: boolean;
+  /** Where the copies lie of the files that the call has replaced or deleted. */
+  copies?: string[];
   timestamp: number;
   /** What child runs of this call used, with the model they ran on. */
   usage?: Usage;

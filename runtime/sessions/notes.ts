@@ -1,10 +1,8 @@
 import type { Message, UserMessage } from "../models/types.ts";
-import { shortened } from "./shortened.ts";
-import { wordsOf } from "./wordsOf.ts";
 
 const LONGEST_INPUT = 400;
-/** The paths of copies stand at the beginning or the end of a result. */
-const LONGEST_RESULT = 1_000;
+/** Every later request has the note: many calls share this. */
+const LONGEST_INPUTS = 4_000;
 
 /** Stands between a turn that has not come to its end and the next one. */
 export const STOPPED = note(
@@ -12,22 +10,24 @@ export const STOPPED = note(
 );
 
 /**
- * Tells what the calls in removed messages have done, if anything: a mail that has left does not come back, and only the
- * result of a deletion says where the file's copy lies.
+ * Tells what the calls in removed messages have done, if anything: a mail that has left does not come back, and a deleted
+ * file has a copy. Not what they have answered: the user may want that forgotten.
  */
 export function noteOfDeeds(removed: readonly Message[]): UserMessage | undefined {
   const calls = removed.flatMap((message) =>
     message.role === "assistant" ? message.content.filter((part) => part.type === "toolCall") : [],
   );
-  const deeds = removed.flatMap((message) => {
-    if (message.role !== "toolResult" || !message.hasActed) return [];
-    const call = calls.find(({ id }) => id === message.toolCallId);
-    const input = shortened(JSON.stringify(call?.arguments ?? {}), LONGEST_INPUT);
-    // In quotes, since a command may show what strangers have written: here it stands among the user's words.
-    const result = JSON.stringify(shortened(wordsOf(message), LONGEST_RESULT));
-    return `- ${message.toolName} ${input} ${message.isError ? "failed" : "answered"} ${result}`;
+  const results = removed.filter((message) => message.role === "toolResult");
+  const acted = results.filter(({ hasActed }) => hasActed);
+  if (acted.length === 0) return undefined;
+  const length = Math.min(LONGEST_INPUT, LONGEST_INPUTS / acted.length);
+  const deeds = acted.map(({ toolCallId, toolName, isError, copies }) => {
+    const input = JSON.stringify(calls.find(({ id }) => id === toolCallId)?.arguments ?? {});
+    // A part of it is quoted anew: strangers' words in it must not seem to be the user's, among which this stands.
+    const shown = input.length > length ? `${JSON.stringify(input.slice(0, length))}…` : input;
+    const kept = copies ? `; copies of the old files: ${JSON.stringify(copies)}` : "";
+    return `- ${toolName} ${shown} ${isError ? "failed" : "done"}${kept}`;
   });
-  if (deeds.length === 0) return undefined;
   return note(
     `the user has taken out an answer that stood here. What its calls have done still stands. What has been sent need not be sent again; the rest can be changed:\n${deeds.join("\n")}\n`,
   );

@@ -45,7 +45,11 @@ export function bashTool(cwd: string, shell: string, output: ToolOutput, formerF
         problem = `[The command failed with ${exitCode ? `code ${exitCode}` : "a signal"}]`;
       const kept = copies.length > 0 ? `[Copies of what was replaced or deleted:\n${copies.join("\n")}]` : "";
       const text = [result.output.trimEnd(), problem, kept].filter(Boolean).join("\n\n");
-      return { ...(await output.result(callId, text || "(no output)", "end")), isError: problem !== "" };
+      return {
+        ...(await output.result(callId, text || "(no output)", "end")),
+        isError: problem !== "",
+        ...(copies.length > 0 && { hasActed: true, copies }),
+      };
     },
   });
 }

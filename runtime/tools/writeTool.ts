@@ -43,13 +43,12 @@ export function writeTool(cwd: string, output: ToolOutput, history: () => readon
         const found = await stat(file).catch(() => undefined);
         // To read a pipe would take for ever.
         const present = found?.isFile() ? decodeText(await readFile(file)) : "";
-        const copy = present && `. A copy of its former text: ${await output.copyFile(file)}`;
+        const copy = present && (await output.copyFile(file));
         const note = await replaceText(file, content);
         const lost = lostLines(content, present);
-        return textResult(
-          `Wrote ${content.length} characters to ${file}${note}${copy}${lost}`,
-          await seenFile(file),
-        );
+        const kept = copy && `. A copy of its former text: ${copy}`;
+        const told = `Wrote ${content.length} characters to ${file}${note}${kept}${lost}`;
+        return { ...textResult(told, await seenFile(file)), ...(copy && { copies: [copy] }) };
       });
     },
   });

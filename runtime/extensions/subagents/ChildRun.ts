@@ -1,7 +1,6 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { ifText } from "../../../shared/looseValues.ts";
-import { acts } from "../../loop/Reach.ts";
 import type { SessionEvent } from "../../loop/SessionEvent.ts";
 import { UndoneCalls } from "../../loop/UndoneCalls.ts";
 import type { AssistantMessage, Usage } from "../../models/types.ts";
@@ -123,7 +122,7 @@ export class ChildRun {
       progress.recentTools = [...progress.recentTools, ended].slice(-RECENT_TOOLS);
       progress.currentTool = undefined;
       progress.currentPath = undefined;
-      if (event.hasRun && acts(event.reach)) this.step.hasActed = true;
+      if (event.result.hasActed) this.step.hasActed = true;
     } else if (event.type === "message_end" && event.message.role === "assistant") progress.turnCount++;
     else return;
     this.#options.onProgress();

@@ -54,6 +54,21 @@ test("a new knowledge base takes a file as it is, and shows when it has been rea
   expect(catalogue.documents).toHaveLength(1);
 });
 
+test("on a laptop's screen at 150 %, a document is seen whole", async () => {
+  const usual = { width: 1280, height: 800 };
+  await app.page.setViewportSize({ width: 910, height: 430 });
+  const document = button("汉堡报价单.PDF");
+  await document.scrollIntoViewIfNeeded();
+  const seen = await document.evaluate(
+    (row) =>
+      new Promise<number>((resolve) =>
+        new IntersectionObserver(([entry]) => resolve(entry?.intersectionRatio ?? 0)).observe(row),
+      ),
+  );
+  expect(seen).toBeGreaterThan(0.99);
+  await app.page.setViewportSize(usual);
+});
+
 test("a press beside the dialog does not take the text away that the user is writing", async () => {
   await app.press("Add text");
   await field("Title").fill("Zahlungsarten");

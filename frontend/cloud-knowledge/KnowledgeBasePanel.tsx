@@ -20,7 +20,7 @@ export default function KnowledgeBasePanel() {
   const loginName = useAuthStore(({ user }) => user?.loginName);
   const blockedBy = useKnowledgeBaseStore(({ kbAccount }) => blockedStatus(kbAccount?.Status));
   return (
-    <div className="flex min-h-0 min-w-0 flex-1 flex-col">
+    <div className="flex min-h-0 min-w-0 flex-1 flex-col overflow-y-auto">
       <PageHeader title={texts.title} description={texts.description}>
         {loginName !== undefined && (
           <Button
@@ -60,7 +60,7 @@ function KnowledgeBases({ blockedBy }: { blockedBy: BlockedStatus | undefined })
   return (
     <>
       <AccountCard />
-      <div className="relative flex min-h-0 flex-1 border-border border-t">
+      <div className="relative flex min-h-80 flex-1 border-border border-t">
         <div
           inert={blockedBy !== undefined}
           className={classNames(

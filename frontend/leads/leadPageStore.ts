@@ -13,6 +13,8 @@ import { leadFailureText } from "./vocabulary.ts";
 const PAGE_SIZE = 80;
 /** The agent often calls many tools in a row. */
 const AGENT_REST_MS = 1000;
+/** Tools that may change customers: those for them and for trade data, mails to them, and helpers with tools of their own. */
+const CUSTOMER_TOOLS = /^(lead|tavo|query|contact|extract_contacts|sns|email_send|jov_mail_send|subagent)/;
 const RESULTS_CHANGED: FailureCode = "leads.resultsChanged";
 
 export type LeadScreen = "batches" | "companies" | "cleanup";
@@ -76,7 +78,8 @@ export function enterPage(): () => void {
   reset();
   void refresh();
   let rest: ReturnType<typeof setTimeout> | undefined;
-  const stopFollowing = toolCallSucceeded.on(() => {
+  const stopFollowing = toolCallSucceeded.on(({ name }) => {
+    if (!CUSTOMER_TOOLS.test(name)) return;
     clearTimeout(rest);
     rest = setTimeout(renewRows, AGENT_REST_MS);
   });

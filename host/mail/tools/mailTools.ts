@@ -24,6 +24,7 @@ import type { MailFolder } from "../accounts/MailAccounts.ts";
 import { wordsOf } from "../imap/wordsOf.ts";
 import type { MailRuntime } from "../MailRuntime.ts";
 import { signatureInWords } from "../signature/appendSignature.ts";
+import { allowedPlaces } from "./allowedPlaces.ts";
 import { mailAddresses } from "./mailAddressInput.ts";
 import { mailingAgent } from "./mailingAgent.ts";
 import { unlessSigned } from "./unlessSigned.ts";
@@ -220,8 +221,7 @@ function sendTool(
   context: BackendToolContext,
   { runtime, folders, dataDirectory }: MailToolServices,
 ): BackendToolSpec {
-  const { request, workspacePath } = context;
-  const allowedFolders = [workspacePath, folders.outputs(request.conversationId)];
+  const { workspacePath } = context;
   return defineBackendTool({
     name: "email_send",
     description: `用用户自己的邮箱立即发送一封邮件，发出后无法撤回，只在用户要求或确认后调用。回复一封邮件时必须给出 answers，主题用“Re: 原主题”，否则对方会看到一个新的会话。to 和 cc 中的收件人看得到彼此的地址：给互不相识的客户须逐个发送。系统会自动附加用户的签名，正文不要再写落款。${unlessSigned(dataDirectory)}结果中的 rejected（被服务器拒收的地址）和 note 须告诉用户。`,
@@ -237,7 +237,8 @@ function sendTool(
         attachments: {
           type: "array",
           items: pathParameter(undefined, workspacePath),
-          description: "附件路径，须在当前工作区或本对话的输出目录内；单个不超过 25MB，合计不超过 40MB",
+          description:
+            "附件路径，须在当前工作区或本对话的输出目录内，或是用户附上的文件；单个不超过 25MB，合计不超过 40MB",
         },
         answers: lenient(
           {
@@ -257,7 +258,10 @@ function sendTool(
       const mail = { recipients: [...visible, ...bcc], visible, subject, text, html, attachments, answers };
       return { reads: attachments, sends: [mail] };
     },
-    check: async (input) => (await runtime.get()).outbox.check(mailOf(input), allowedFolders),
+    async check(input) {
+      const places = await allowedPlaces(context, folders, input.attachments);
+      await (await runtime.get()).outbox.check(mailOf(input), places);
+    },
     async execute({ again, ...input }, signal) {
       const mail = mailOf(input);
       // That the user wants it again, the model may only suppose: he must have written something since it left.
@@ -266,7 +270,7 @@ function sendTool(
       const agent = { ...mailingAgent(context), wantedAgainAt };
       const { notice, ...result } = await (await runtime.get()).outbox.send({
         mail,
-        allowedFolders,
+        allowedFolders: await allowedPlaces(context, folders, mail.attachments),
         signal,
         agent,
       });

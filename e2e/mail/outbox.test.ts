@@ -96,8 +96,8 @@ describe.skipIf(lacksDovecot())("mail and the agent", () => {
         id: `file${index}`,
         name: basename(filePath),
         filePath,
-        mode: "copy",
-        kind: "file",
+        mode: "copy" as const,
+        kind: "file" as const,
       })),
     });
     const attached = files.flatMap(({ filePath }) => filePath ?? []);
@@ -138,7 +138,7 @@ describe.skipIf(lacksDovecot())("mail and the agent", () => {
     await first.end();
     await (await chat.say("Mail Kim the prices", { questionId: first.questionId })).end();
     const heard = JSON.stringify(model.requests.at(-1)?.body.messages);
-    expect(heard).toMatch(/- email_send [^-]*kim@buyer.example.* answered .*accepted.*Mail Kim the prices/);
+    expect(heard).toMatch(/- email_send [^-]*kim@buyer.example.* done.*Mail Kim the prices/);
     expect(servers.smtp.received.splice(0)).toHaveLength(1);
   });
 

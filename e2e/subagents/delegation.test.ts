@@ -12,6 +12,7 @@ import {
 import { readSubagentTranscript, syncAgents } from "../../shared/api/subagents.ts";
 import { expertPackageNormalizer } from "../../shared/experts.ts";
 import type { RunConfiguration, SubagentRun } from "../../shared/run.ts";
+import { sample } from "../knowledge/knowledgeFiles.ts";
 import { ChatClient, type ChatRun } from "../support/ChatClient.ts";
 import { answeredBy } from "../support/connectModel.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
@@ -131,6 +132,28 @@ test("four of eight work at once, and a launch that cannot be whole starts nobod
   go.resolve();
   await run.end();
   expect(rowsOf(run).map(({ status }) => status)).toEqual(Array(8).fill("completed"));
+});
+
+test("a run and its helpers read what documents say, and a text as it stands", async () => {
+  const table = "model;price\n\n\nTB-500;3,85";
+  const documents = ["quote.docx", "quote.pdf", "talk.pptx", "prices.xlsx"];
+  await Promise.all(documents.map((name) => writeFile(join(host.home, name), sample(name))));
+  await writeFile(join(host.home, "prices.csv"), table);
+  const reads = [...documents, "prices.csv"].flatMap((name) => call("read", { path: join(host.home, name) }));
+  const says = [
+    expect.stringContaining("TB-500\t500ml"),
+    expect.stringContaining("## 第 1 页\n\n不锈钢保温杯报价单"),
+    expect.stringContaining("## 第 3 页\n\n下一步：寄样给 14 位买家"),
+    expect.stringContaining(
+      "## 工作表：prices\n\n,A,B,C,D\n1,产品,备注,单价,交货日期\n2,保温杯,,3.85,2026-03-15",
+    ),
+    table,
+  ];
+  scripts.on("Compare them", reads, delegate(["scout", "What do they say?"]), ["Done."]);
+  scripts.on("What do they say?", reads, ["Prices."]);
+  await turn(newChat(), "Compare them");
+  expect(scripts.seenBy("What do they say?").results).toEqual(says);
+  expect(scripts.seenBy("Compare them").results.slice(0, says.length)).toEqual(says);
 });
 
 test("what a background run leaves undone between two turns, the chat hears with the next one", async () => {

@@ -19,7 +19,7 @@ import type { SessionAdditionProvider } from "./sessions/SessionAddition.ts";
 import { Delegation } from "./subagents/Delegation.ts";
 import type { BackendToolServices } from "./tools/BackendToolExecutionLifecycle.ts";
 import { createAllBackendToolSpecs } from "./tools/BackendToolRegistry.ts";
-import type { BackendToolContext, BackendToolProviderEntry } from "./tools/BackendToolSpec.ts";
+import type { BackendToolContext, BackendToolProviderEntry, DocumentText } from "./tools/BackendToolSpec.ts";
 import { createBackendTools } from "./tools/runtimeTools.ts";
 import type { ToolBundleProvider } from "./tools/ToolBundle.ts";
 import { ToolResultArtifactRepository } from "./tools/ToolResultArtifactRepository.ts";
@@ -44,8 +44,7 @@ export interface AgentContext {
   browserTools: ToolBundleProvider;
   /** The extensions that other domains give its sessions. */
   sessionAdditions: SessionAdditionProvider[];
-  /** What a document says; nothing for other files. */
-  textOf(file: string): Promise<string | undefined>;
+  textOf: DocumentText;
   mailboxes: Mailboxes;
   ownsData: boolean;
 }

@@ -13,7 +13,7 @@ export function createKnowledge(homeStateDirectory: string): HostDomain & {
   toolProviders: BackendToolProviderEntry[];
   sessionAddition: SessionAdditionProvider;
   /** Nothing for what is no document. Fails for one without text. */
-  textOf(file: string): Promise<string | undefined>;
+  textOf(file: string, options?: { hasAddresses: boolean }): Promise<string | undefined>;
 } {
   const wiki = once(async () => {
     const { WikiService } = await import("./WikiService.ts");
@@ -48,9 +48,9 @@ export function createKnowledge(homeStateDirectory: string): HostDomain & {
   return {
     sessionAddition: followSession,
     routes: knowledgeRoutes(wiki),
-    async textOf(file) {
+    async textOf(file, options) {
       const { extractText, supportsExtraction } = await import("./extraction/extractText.ts");
-      return supportsExtraction(file) ? extractText(file, await readFile(file)) : undefined;
+      return supportsExtraction(file) ? extractText(file, await readFile(file), options) : undefined;
     },
     toolProviders: [
       {

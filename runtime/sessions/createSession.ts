@@ -26,7 +26,7 @@ export interface SessionOptions {
   closedFiles?: () => Promise<RegExp>;
   /** How long a search in files may take; else ten minutes. */
   searchLimitMs?: number;
-  /** Reads documents, for a session that has no programs to open them. */
+  /** Tells what documents say. */
   textOf?: TextOf | undefined;
   /** Each takes the place of an earlier tool with its name. */
   customTools?: readonly Tool[];

@@ -24,12 +24,12 @@ const parameters = makeSchema(
   ["path"],
 );
 
-/** With `textOf` it also tells what a document says, for sessions without programs that could open one. */
+/** With `textOf` it also tells what a document says: most computers have no program that could tell a model. */
 export function readTool(cwd: string, seesImages: boolean, textOf?: TextOf): Tool {
   return defineTool({
     name: "read",
     label: "read",
-    description: `Read a file: a text, ${textOf ? "a document (Excel, Word, PDF), " : ""}or a picture (PNG, JPEG, GIF, WebP). Long texts come in parts; go on with offset.`,
+    description: `Read a file: a text, ${textOf ? "a document (Excel, Word, PowerPoint, PDF), " : ""}or a picture (PNG, JPEG, GIF, WebP). Long texts come in parts; go on with offset.`,
     parameters,
     reach: ({ path }) => ({ reads: [path] }),
     async execute(_callId, { path, offset = 1, limit }, signal) {

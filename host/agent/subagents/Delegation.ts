@@ -22,6 +22,7 @@ import type { ModelRuntimeBridge } from "../sessions/ModelRuntimeBridge.ts";
 import type { RuntimeAgentSessionHost } from "../sessions/RuntimeAgentSessionHost.ts";
 import type { SessionAddition } from "../sessions/SessionAddition.ts";
 import type { BackendToolContext } from "../tools/BackendToolSpec.ts";
+import { documentsFor } from "../tools/documentsFor.ts";
 import { ChildCalls } from "./ChildCalls.ts";
 import { syncRemoteAgents } from "./syncRemoteAgents.ts";
 
@@ -99,6 +100,7 @@ export class Delegation {
       model: (definition.model && models.ofSameProvider(model, definition.model)) || model,
       formerFiles,
       closedFiles: closedFilesFor(context),
+      textOf: documentsFor(context),
       isUnattended: rights.isUnattended,
       // A tool that an expert must not use is closed to its helpers, too.
       excludeTools: [...excludeTools, ...runtimeToolNames(definition.deniedTools)],

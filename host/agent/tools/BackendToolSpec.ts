@@ -47,6 +47,9 @@ export interface ToolOutcome {
 
 export type ContentItem = TextPart | ImagePart;
 
+/** What a document says, and nothing for any other file. With `hasAddresses`, cells of a workbook can be referred to. */
+export type DocumentText = (file: string, options?: { hasAddresses: boolean }) => Promise<string | undefined>;
+
 /** What the tools of one run have in common. */
 export interface BackendToolContext extends Workplace {
   request: BackendChatRequest;
@@ -55,7 +58,7 @@ export interface BackendToolContext extends Workplace {
   mailboxes: Mailboxes;
   allowedPeople: Set<string>;
   readMessages(): Promise<readonly ChatMessage[]>;
-  textOf(file: string): Promise<string | undefined>;
+  textOf: DocumentText;
 }
 
 /** Gives a domain's tools for one run; none when they don't fit the run. It may read their code first. */

@@ -10,17 +10,19 @@ const READERS = { ...lightReaders, docx: textOfDocx, pptx: textOfPptx, workbook:
 export interface AsideDocument {
   kind: keyof typeof READERS;
   bytes: Uint8Array;
+  /** For whoever goes on to change cells. */
+  hasAddresses?: boolean | undefined;
 }
 
 /** How documents of an Office before 2007 begin, and all that have a password. */
 const OLD_CONTAINER = [0xd0, 0xcf, 0x11, 0xe0];
 
-answerAside(async ({ kind, bytes }: AsideDocument, goesOn) => {
+answerAside(async ({ kind, bytes, hasAddresses }: AsideDocument, goesOn) => {
   if (OLD_CONTAINER.every((byte, at) => bytes[at] === byte)) {
     throw new Error("这是旧版 Office 文件或加密文件，请另存为不加密的 .xlsx、.docx 或 .pptx 后再导入");
   }
   try {
-    return cleanExtractedText(await READERS[kind](Buffer.from(bytes.buffer), goesOn));
+    return cleanExtractedText(await READERS[kind](Buffer.from(bytes.buffer), goesOn, hasAddresses));
   } catch (error) {
     if (!(error instanceof UnreadableWorkbook)) throw error;
     throw new Error(error.reason === "tooLarge" ? "文件解压后过大" : "文件已损坏，无法读取");

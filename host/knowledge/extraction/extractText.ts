@@ -5,7 +5,7 @@ import { lightReaders } from "./lightReaders.ts";
 import { extractPdf } from "./pdf.ts";
 import { cleanExtractedText } from "./sections.ts";
 
-type Strategy = (bytes: Buffer) => Promise<string>;
+type Strategy = (bytes: Buffer, hasAddresses?: boolean) => Promise<string>;
 
 /** The time that one sheet or part may take: a file of a few kilobytes can keep its reader busy for ever. */
 const LIMIT = { limit: { ms: 60_000, message: "文件内容过多，无法提取正文" } };
@@ -15,8 +15,10 @@ const LARGEST_AT_ONCE = 64 * 2 ** 10;
 
 const aside =
   (kind: AsideDocument["kind"]): Strategy =>
-  (bytes) =>
-    runAside(new URL("./documentWorker.ts", import.meta.url), { kind, bytes: new Uint8Array(bytes) }, LIMIT);
+  (bytes, hasAddresses) => {
+    const document: AsideDocument = { kind, bytes: new Uint8Array(bytes), hasAddresses };
+    return runAside(new URL("./documentWorker.ts", import.meta.url), document, LIMIT);
+  };
 const light =
   (kind: keyof typeof lightReaders): Strategy =>
   async (bytes) =>
@@ -39,19 +41,26 @@ const STRATEGIES = new Map<string, Strategy>([
   ["xlsx", aside("workbook")],
   // Many a program gives a new workbook the old ending. A truly old one is no archive, and fails.
   ["xls", aside("workbook")],
-  ["pdf", extractPdf],
+  ["pdf", (bytes) => extractPdf(bytes)],
 ]);
 
 export function supportsExtraction(fileName: string): boolean {
   return STRATEGIES.has(extensionOf(fileName));
 }
 
-/** The readable text of a document; the name's ending says how to read it. Fails when there is none. */
-export async function extractText(fileName: string, bytes: Buffer): Promise<string> {
+/**
+ * The readable text of a document; the name's ending says how to read it. With `hasAddresses`, the cells of a workbook can
+ * be referred to. Fails when there is no text.
+ */
+export async function extractText(
+  fileName: string,
+  bytes: Buffer,
+  { hasAddresses = false } = {},
+): Promise<string> {
   const ending = extensionOf(fileName);
   const strategy = STRATEGIES.get(ending);
   if (!strategy) throw new Error(`暂不支持 ${ending ? `.${ending}` : "无扩展名"} 文件`);
-  const text = await strategy(bytes);
+  const text = await strategy(bytes, hasAddresses);
   if (text) return text;
   throw new Error(
     ending === "pdf"

@@ -1,11 +1,19 @@
+import { columnLetters } from "../../../shared/workbook/address.ts";
 import { dateKindOf, dateText } from "../../../shared/workbook/dateText.ts";
 import { type Cell, cellsOf, readWorkbook } from "../../../shared/workbook/readWorkbook.ts";
 
 /** A few bytes can put a value into the last of 16,384 columns, or one long text into every cell. */
 const MOST_CHARACTERS = 20_000_000;
 
-/** A section for each sheet, a line of comma-separated values for each row. */
-export async function textOfWorkbook(bytes: Uint8Array, goesOn: () => void): Promise<string> {
+/**
+ * A section for each sheet, a line of comma-separated values for each row. With `hasAddresses` its columns and rows have
+ * their names, as in Excel, and a formula without a result stands for itself.
+ */
+export async function textOfWorkbook(
+  bytes: Uint8Array,
+  goesOn: () => void,
+  hasAddresses = false,
+): Promise<string> {
   const workbook = await readWorkbook(bytes);
   const patterns = workbook.formats.map(({ numberFormat }) => numberFormat);
   const sections: string[] = [];
@@ -13,7 +21,11 @@ export async function textOfWorkbook(bytes: Uint8Array, goesOn: () => void): Pro
   for (const sheet of workbook.sheets) {
     const rows = new Map<number, string[]>();
     for (const cell of cellsOf(workbook, sheet)) {
-      const field = asField(shownText(cell, patterns[cell.format]));
+      const { formula } = cell;
+      const lacksResult = cell.value === undefined || (workbook.hasMadeUpZeros && cell.value === 0);
+      const text =
+        hasAddresses && formula && lacksResult ? `=${formula}` : shownText(cell, patterns[cell.format]);
+      const field = asField(text);
       if (!field.trim()) continue;
       const fields = rows.get(cell.row) ?? [];
       rows.set(cell.row, fields);
@@ -21,11 +33,17 @@ export async function textOfWorkbook(bytes: Uint8Array, goesOn: () => void): Pro
       if (characters > MOST_CHARACTERS) throw new Error("表格内容过多，无法提取正文");
       fields[cell.column] = field;
     }
-    const lines = [...rows.values()].map((fields) => fields.join(","));
+    const lines = [...rows].map(([row, fields]) => (hasAddresses ? [row + 1, ...fields] : fields).join(","));
+    if (hasAddresses && lines.length > 0) lines.unshift(headerFor(rows));
     if (lines.length > 0) sections.push(`## 工作表：${sheet.name}\n\n${lines.join("\n")}`);
     goesOn();
   }
   return sections.join("\n\n");
+}
+
+function headerFor(rows: ReadonlyMap<number, string[]>): string {
+  const width = [...rows.values()].reduce((widest, { length }) => Math.max(widest, length), 0);
+  return Array.from({ length: width + 1 }, (_, place) => (place ? columnLetters(place - 1) : "")).join(",");
 }
 
 function shownText({ value = "" }: Cell, pattern: string | undefined): string {

@@ -26,6 +26,10 @@ const NEVER_RUN = /\.d\.[cm]?ts$|\.[cm]?[jt]s\.map$|^node_modules$/;
 const SCRIPT_LIBRARIES = {
   "@cantoo/pdf-lib": /^cjs\//,
   docx: /^dist\/index\.cjs$/,
+  "excelize-wasm": /^(main\.cjs|excelize\.wasm\.gz)$/,
+  jszip: /^lib\//,
+  "pptx-automizer": /^dist\//,
+  pptxgenjs: /^dist\/pptxgen\.cjs\.js$/,
 };
 
 const manifestOf = (folder) => JSON.parse(readFileSync(join(folder, "package.json"), "utf8"));

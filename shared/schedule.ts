@@ -74,6 +74,16 @@ export interface ScheduledTaskRun {
   error?: string | undefined;
 }
 
+/** Whoever misses one of its runs misses little. */
+export function isFrequent({ schedule }: ScheduledTask): boolean {
+  return schedule.frequency === "interval" || schedule.frequency === "hourly";
+}
+
+/** It was for one single time, and has run: after a journey to the west that time is still to come by the clock. */
+export function isOver({ schedule, nextRunAt }: ScheduledTask): boolean {
+  return schedule.frequency === "once" && nextRunAt === undefined;
+}
+
 export function mailsFoundBy({ mailsFound, mailsOnlyNamed }: ScheduledTask): boolean {
   return mailsFound ?? mailsOnlyNamed === false;
 }

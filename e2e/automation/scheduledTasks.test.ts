@@ -282,6 +282,7 @@ describe("scheduled tasks", () => {
     await ofPaused();
     await expect.poll(lastRun).toMatchObject({ status: "error", error: "Stopped before it was done" });
     await main().getByText("It is paused.").waitFor();
+    expect(resultsSeenBy(app.model).at(-1)).toContain("正在执行的这一次也停止了");
 
     const [task] = await storedTasks();
     await app.host.call(updateSchedule, { id: task?.id ?? "", status: "active" });
@@ -291,6 +292,20 @@ describe("scheduled tasks", () => {
     await press("Run now");
     await until(() => sent().length > 0);
     expect(sent()).toMatchObject([{ text: "Two inquiries." }]);
+    expect(resultsSeenBy(app.model).at(-1)).not.toContain("停止");
+  });
+
+  test("what could not run is told until the user has it done", async () => {
+    await app.host.call(createSchedule, { ...TASK, schedule: { frequency: "daily" } });
+    await press("Scheduled tasks");
+    await card().click();
+    app.model.play({ status: 400, message: "No credit" });
+    await press("Run now");
+    const notice = app.page.getByRole("alert").filter({ hasText: TASK.name });
+    await expect.poll(lastRun).toMatchObject({ status: "error" });
+    app.model.play(["Two inquiries from Hamburg."]);
+    await notice.getByRole("button", { name: "Run now" }).click();
+    await expect.poll(lastRun).toMatchObject({ status: "completed" });
   });
 
   test("a result that has not arrived is told among the runs", async () => {

@@ -21,7 +21,7 @@ const log = createLogger("Scheduler");
 
 /** Starts each task when it is due, and never twice at once. One timer serves them all. */
 export class SchedulerEngine {
-  readonly #run: (task: ScheduledTask) => Promise<void>;
+  readonly #run: typeof runScheduledTask;
   /** The running tasks, each with the time at which it began. */
   readonly #runningTasks = new Map<string, number>();
   /** Due, and kept back by others. The host's list may have moved their slots meanwhile. */
@@ -32,7 +32,7 @@ export class SchedulerEngine {
   #unsubscribe: (() => void) | undefined;
 
   /** `run` must record the run in the store before it first waits; it never fails. */
-  constructor(run: (task: ScheduledTask) => Promise<void>) {
+  constructor(run: typeof runScheduledTask) {
     this.#run = run;
   }
 
@@ -95,7 +95,7 @@ export class SchedulerEngine {
   async #execute(task: ScheduledTask): Promise<void> {
     this.#waitingTasks.delete(task.id);
     this.#runningTasks.set(task.id, Date.now());
-    const ended = this.#run(task);
+    const ended = this.#run(task, () => this.runSoon([task.id]));
     // A window that is about to go stops its runs, and their outcome must still reach the host.
     const release = onFlush(() => ended);
     await ended;

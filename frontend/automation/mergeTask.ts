@@ -1,5 +1,6 @@
 import {
   computeScheduledTaskNextRun,
+  isOver,
   type ScheduledTask,
   type ScheduledTaskRun,
 } from "../../shared/schedule.ts";
@@ -22,7 +23,7 @@ export function mergeTask(stored: ScheduledTask | undefined, incoming: Scheduled
     lastRunAt: latest(incoming.lastRunAt, stored?.lastRunAt, runs[0]?.startedAt),
     nextRunAt:
       known.find((time) => time !== undefined && time > now) ??
-      computeScheduledTaskNextRun(incoming.schedule, incoming.status, now),
+      (isOver(incoming) ? undefined : computeScheduledTaskNextRun(incoming.schedule, incoming.status, now)),
   };
 }
 

@@ -2,6 +2,7 @@ import type { ChatMessage, ChatToolCall } from "../../shared/conversation.ts";
 import { mailNotices } from "../../shared/mailNotices.ts";
 import {
   computeScheduledTaskNextRun,
+  isFrequent,
   originOfTask,
   type ScheduledTask,
   type ScheduledTaskRun,
@@ -24,12 +25,20 @@ import { scheduledTaskRepositoryClient } from "./ScheduledTaskRepositoryClient.t
 import { useScheduleStore } from "./scheduleStore.ts";
 
 const LONGEST_TOAST = 100;
+const DAY_MS = 86_400_000;
+
+/** The notice of each task's last failure. */
+const failureToasts = new Map<string, string>();
 
 const log = createLogger("Scheduler");
 
-/** One run in a conversation of its own, beside whatever the user is doing. It records its outcome and never fails. */
-export async function runScheduledTask(task: ScheduledTask): Promise<void> {
+/**
+ * One run in a conversation of its own, beside whatever the user is doing. It records its outcome and never fails. The user
+ * can have it done again by `runAgain`.
+ */
+export async function runScheduledTask(task: ScheduledTask, runAgain: () => void): Promise<void> {
   const { id, name, workspacePath } = task;
+  useToastStore.getState().removeToast(failureToasts.get(id) ?? "");
   const { startRun, completeRun, errorRun } = useScheduleStore.getState();
   log.info(`Executing task: ${name} (${id})`);
   const conversationId = beginConversation(task);
@@ -65,7 +74,7 @@ export async function runScheduledTask(task: ScheduledTask): Promise<void> {
       await persistTask(id);
     }
     if (isInVain) {
-      tellOfFailure(name, conversationId, texts.runInVain);
+      tellOfFailure(task, conversationId, texts.runInVain, runAgain);
       return;
     }
     notify(undelivered ? texts.outputPushFailed : texts.notifiedCompleted, name, conversationId);
@@ -79,7 +88,7 @@ export async function runScheduledTask(task: ScheduledTask): Promise<void> {
     errorRun(id, runId, message);
     await persistTask(id);
     log.error(`Task error: ${name}`, error);
-    tellOfFailure(name, conversationId, message);
+    tellOfFailure(task, conversationId, message, runAgain);
   } finally {
     stopFollowing();
   }
@@ -132,7 +141,8 @@ async function promptOf(task: ScheduledTask): Promise<string> {
 async function writtenBefore({ runs, schedule }: ScheduledTask): Promise<string[]> {
   const now = Date.now();
   const isMadeGood = ({ status, startedAt }: ScheduledTaskRun) =>
-    status === "error" && (computeScheduledTaskNextRun(schedule, "active", startedAt) ?? Infinity) > now;
+    status === "error" &&
+    (computeScheduledTaskNextRun(schedule, "active", startedAt) ?? startedAt + DAY_MS) > now;
   const older = runs.findIndex((run) => !isMadeGood(run));
   const cut = older < 0 ? runs : runs.slice(0, older);
   const messages = await Promise.all(cut.map((run) => loadMessages(run.conversationId).catch(() => [])));
@@ -173,11 +183,20 @@ async function pushToIMChannel(
   return message || getTexts(scheduleTexts).outputPushFailed;
 }
 
-function tellOfFailure(name: string, conversationId: string, message: string): void {
-  const { notifiedError, taskError } = getTexts(scheduleTexts);
-  notify(notifiedError, name, conversationId);
-  const title = format(taskError, { name });
-  useToastStore.getState().addToast({ type: "error", title, message: message.slice(0, LONGEST_TOAST) });
+/** Stays until the user has seen it: most fail because there is no network when the computer wakes. */
+function tellOfFailure(
+  task: ScheduledTask,
+  conversationId: string,
+  reason: string,
+  runAgain: () => void,
+): void {
+  const { notifiedError, taskError, runNow } = getTexts(scheduleTexts);
+  notify(notifiedError, task.name, conversationId);
+  const title = format(taskError, { name: task.name });
+  const message = reason.slice(0, LONGEST_TOAST);
+  const stays = !isFrequent(task) && { duration: 0, actions: [{ label: runNow, onClick: runAgain }] };
+  const toast = useToastStore.getState().addToast({ type: "error", title, message, ...stays });
+  failureToasts.set(task.id, toast);
 }
 
 /** While the window can be seen, the toast is enough. */

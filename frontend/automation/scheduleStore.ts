@@ -3,6 +3,7 @@ import { immer } from "zustand/middleware/immer";
 import { generateId } from "../../shared/generateId.ts";
 import {
   computeScheduledTaskNextRun,
+  isOver,
   type ScheduledTask,
   type ScheduledTaskRun,
 } from "../../shared/schedule.ts";
@@ -48,7 +49,7 @@ export const useScheduleStore = create<ScheduleStore>()(
         recipe(task, now);
         task.updatedAt = now;
         // An interval counts from the end of a run.
-        task.nextRunAt = computeScheduledTaskNextRun(task.schedule, task.status, now);
+        if (!isOver(task)) task.nextRunAt = computeScheduledTaskNextRun(task.schedule, task.status, now);
       });
     const endRun = (taskId: string, runId: string, outcome: Partial<ScheduledTaskRun>) =>
       change(taskId, (task, now) => {
@@ -105,7 +106,7 @@ export const useScheduleStore = create<ScheduleStore>()(
       planByClock: (fromTime) =>
         set(({ tasks }) => {
           for (const task of Object.values(tasks)) {
-            if (task.schedule.frequency === "interval") continue;
+            if (task.schedule.frequency === "interval" || isOver(task)) continue;
             task.nextRunAt = computeScheduledTaskNextRun(task.schedule, task.status, fromTime);
           }
         }),

@@ -164,7 +164,8 @@ test.each([
       schedule: { frequency: "daily" },
       nextRunAt: Date.parse("2027-01-05T09:00+01:00"),
     });
-    useScheduleStore.getState().replaceTasks([daily]);
+    const over = taskWith({ id: "over", schedule: { frequency: "once", date: "2027-01-05" } });
+    useScheduleStore.getState().replaceTasks([daily, over]);
     engine.start();
     vi.stubEnv("TZ", zone);
     vi.setSystemTime(woken);
@@ -174,6 +175,9 @@ test.each([
       nextRunAt: Date.parse(next),
       totalRuns: runs,
     });
+    const { upsertTask } = useScheduleStore.getState();
+    upsertTask(over);
+    expect(useScheduleStore.getState().tasks.over?.nextRunAt).toBeUndefined();
   },
 );
 

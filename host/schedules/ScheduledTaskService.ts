@@ -3,6 +3,8 @@ import type { ProjectRegistryItem } from "../../shared/api/projects.ts";
 import { isRecord } from "../../shared/isRecord.ts";
 import {
   computeScheduledTaskNextRun,
+  isFrequent,
+  isOver,
   type NewScheduledTask,
   type ScheduledTask,
   type ScheduledTaskPatch,
@@ -58,14 +60,13 @@ export class ScheduledTaskService {
       // Side by side: one folder after another takes longer than all the rest.
       await Promise.all(Object.values(tasks).map((task) => this.#rebind(task, now, projects)));
       for (const task of Object.values(tasks)) {
-        const { nextRunAt = now, schedule } = task;
-        const isFrequent = schedule.frequency === "interval" || schedule.frequency === "hourly";
-        if (nextRunAt < this.#startedAt && !isFrequent) task.isMissed = true;
-        setNextRun(task, nextRunOf(task, now, task.nextRunAt));
+        const { nextRunAt = now } = task;
+        if (nextRunAt < this.#startedAt && !isFrequent(task)) task.isMissed = true;
+        if (!isOver(task)) setNextRun(task, nextRunOf(task, now, task.nextRunAt));
         for (const run of task.runs) {
           if (run.status !== "running" || this.#isStillGoing(run, now)) continue;
           Object.assign(run, { status: "error", completedAt: now, error: "App restarted during execution" });
-          if (!isFrequent) task.isMissed = true;
+          if (!isFrequent(task)) task.isMissed = true;
         }
       }
       return Object.values(tasks);
@@ -120,9 +121,10 @@ export class ScheduledTaskService {
       if (isMoved) Object.assign(task, await this.#options.workspaces.ensure(task));
       else await this.#rebind(task, now);
       // After a run too: the page may not know the schedule as it is now.
-      const isRescheduled = patch.schedule || patch.status || patch.runs;
-      const planned = isRescheduled ? undefined : task.nextRunAt;
-      setNextRun(task, "nextRunAt" in patch ? task.nextRunAt : nextRunOf(task, now, planned));
+      const isPlannedAnew = patch.schedule || patch.status;
+      const planned = isPlannedAnew || patch.runs ? undefined : task.nextRunAt;
+      if ("nextRunAt" in patch) setNextRun(task, task.nextRunAt);
+      else if (isPlannedAnew || !isOver(task)) setNextRun(task, nextRunOf(task, now, planned));
       tasks[id] = task;
       return task;
     });

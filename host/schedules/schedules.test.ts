@@ -139,6 +139,19 @@ test("a time of day follows the clock of the place that the computer is at", asy
   });
 });
 
+test("a task for one single time does not run again where that time is still to come", async () => {
+  vi.stubEnv("TZ", "Asia/Shanghai");
+  now = Date.parse("2027-01-05T08:59+08:00");
+  const { id } = await create({ schedule: { frequency: "once", date: "2027-01-05" } });
+  now += 2 * MINUTE;
+  expect(await tasks.update(id, { runs: [], totalRuns: 1 })).not.toHaveProperty("nextRunAt");
+  vi.stubEnv("TZ", "Europe/Berlin");
+  expect((await tasks.list())[0]).not.toHaveProperty("nextRunAt");
+  expect(await tasks.update(id, { name: "周报" })).not.toHaveProperty("nextRunAt");
+  const later = { schedule: { frequency: "once", date: "2027-01-06" } } as const;
+  expect(await tasks.update(id, later)).toMatchObject({ nextRunAt: Date.parse("2027-01-06T09:00+01:00") });
+});
+
 test("a list ends the runs that were cut short, and spares those still going", async () => {
   const run = (conversationId: string, startedAt: number) =>
     ({ conversationId, startedAt, status: "running" }) as ScheduledTaskRun;

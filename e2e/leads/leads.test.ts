@@ -4,6 +4,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { createLeads } from "../../host/leads/createLeads.ts";
 import { sqlite3, TestLeads, temporaryFolder } from "../../host/leads/testing/leadFixtures.ts";
 import { company } from "../../host/leads/testing/results.ts";
+import { updateCompaniesStatus } from "../../shared/api/leads.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { lacks } from "../support/systemPackages.ts";
@@ -84,6 +85,26 @@ test("after a quit the one file has all customers, for whoever copies it to a ne
     "leads.sqlite",
   ]);
   expect(sqlite3(path, "SELECT name FROM agent_lead_companies")).toContain("Nordstern");
+});
+
+test("customers that are saved after a search through the folder of their file are there after a restart", async () => {
+  const { home, path } = homeWithLeadFile();
+  const [host, model] = await Promise.all([startIn(home), ModelServer.start()]);
+  onTestFinished(() => model.stop());
+  const chat = new ChatClient(host, model);
+  const save = (name: string) =>
+    turnOf(chat, model, [
+      "lead_sqlite",
+      { sql: `INSERT INTO agent_lead_companies (name, country_code) VALUES ('${name}', 'DE')` },
+    ]);
+  await save("Alpha");
+  await save("Beta");
+  await turnOf(chat, model, ["grep", { pattern: "PO-2291", path: home }]);
+  await save("Gamma");
+  await host.call(updateCompaniesStatus, { lifecycleStatus: "quoted", companyQuery: {} });
+  await save("Delta");
+  await host.quit();
+  expect(new TestLeads(path).names()).toEqual(["Alpha", "Beta", "Delta", "Gamma"]);
 });
 
 test("after a crash, outreach goes on in its conversation, where each mail still meets the send gate", async () => {

@@ -10,5 +10,5 @@ export interface HostDomain {
   /** Ends what the domain started. Runs when the program quits, after the page has saved. */
   stop?: () => unknown;
   /** Closes its files, once all domains have stopped: until then any of them may write there. */
-  close?: () => void;
+  close?: () => unknown;
 }

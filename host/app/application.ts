@@ -67,7 +67,7 @@ async function run(
     async () => Promise.all([window && flushPage(window), (await Promise.race([tray, undefined]))?.close()]),
     () => window?.close(),
     () => Promise.all(domains.map((domain) => domain.stop?.())),
-    () => domains.forEach((domain) => void domain.close?.()),
+    () => Promise.all(domains.map((domain) => domain.close?.())),
     () => port?.release(),
   ]);
   const quit = () => void lifecycle.requestAppQuit();

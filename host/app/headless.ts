@@ -58,7 +58,7 @@ export async function startHeadless(port: number, build: Build): Promise<void> {
     closers.push(
       () => app.registry.endAll(),
       () => Promise.all(domains.map((domain) => domain.stop?.())),
-      async () => domains.forEach((domain) => void domain.close?.()),
+      async () => Promise.all(domains.map((domain) => domain.close?.())),
     );
     if (port > 0) closers.push(await startAcpHttpServer(port, app));
     else startAcpStdioServer(app, quit);

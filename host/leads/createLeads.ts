@@ -7,6 +7,7 @@ import { ConversationFolders } from "../conversations/ConversationFolders.ts";
 import { log } from "../log.ts";
 import { explainDamage } from "./backup/explainDamage.ts";
 import type { LeadBackupScheduler } from "./backup/LeadBackupScheduler.ts";
+import { holdOpen } from "./database/holdOpen.ts";
 import type { LeadAccess } from "./LeadAccess.ts";
 import { registerLeadRoutes, type SendMail } from "./leadRoutes.ts";
 
@@ -35,6 +36,7 @@ export function createLeads(context: LeadsContext): Leads {
   const { dataDirectory, ownsData } = context;
   const databasePath = join(dataDirectory, "leads", "leads.sqlite");
   let leads: LeadAccess | undefined;
+  let letGo: (() => Promise<unknown>) | undefined;
   let backups: LeadBackupScheduler | undefined;
   let isStopped = false;
   let opening: NodeJS.Timeout | undefined;
@@ -50,6 +52,7 @@ export function createLeads(context: LeadsContext): Leads {
         const service = new LeadManagementService(databasePath);
         if (ownsData) service.database.failInterruptedOutreachJobs();
         leads = new LeadAccess(service);
+        letGo = holdOpen(databasePath);
       } catch (error) {
         throw explainDamage(databasePath, error);
       }
@@ -108,6 +111,9 @@ export function createLeads(context: LeadsContext): Leads {
       backups?.stop();
     },
     // SQLite then puts all that it has written beside the file into it.
-    close: () => leads?.close(),
+    close() {
+      leads?.close();
+      return letGo?.();
+    },
   };
 }

@@ -89,6 +89,10 @@ test.each([
   [{ 订单: { 单价: 1 } }, '"单价" is no address of a cell'],
   [{ 订单: { F2: "=ROUND(D2*0,92;2)" } }, "No program can read the formula =ROUND(D2*0,92;2)"],
   [{ 订单: { F2: "=D2*0,92" } }, "No program can read the formula =D2*0,92"],
+  ...["12,40", "1.200", "1,200.50", "12.40 €"].map((price): [object, string] => [
+    { 订单: { D2: price } },
+    `Numbers stand where "${price}" is to go`,
+  ]),
   [{ 订单: { B12: 5 } }, "订单!B12 is merged into A12 and not seen"],
   [{ Stock: { A1: "Article" } }, "Stock!A1 belongs to the header or the totals of a table"],
 ])("%j is refused, and nothing written", (changes, reason) => {

@@ -81,6 +81,7 @@ test("only what depends on a change gets a new result, and none that the editor 
   set(orders, 0, 7, formula("=NEWEST(A1)", "#NAME?"));
   set(orders, 0, 8, formula("=IFERROR(H1,0)", 0));
   set(orders, 0, 9, { v: 46_143, t: 2, s: "day" });
+  set(orders, 0, 10, formula("=A1*1,19", "#VALUE!"));
   set(rates, 4, 0, { v: "Amount", t: 1 });
 
   const edits = findEdits(workbook, base, edited(current));
@@ -92,6 +93,8 @@ test("only what depends on a change gets a new result, and none that the editor 
     7: { keepsFormula: true },
     8: { keepsFormula: true },
     9: { value: 46_143, numberFormat: "yyyy-m-d" },
+    // As a formula Excel would call the file damaged.
+    10: { value: "=A1*1,19" },
   });
   expect(findEdits(workbook, base, edited(structuredClone(base))).size).toBe(0);
 });

@@ -1,6 +1,6 @@
 import type { ICellData, IStyleData } from "@univerjs/core";
 import { type CellPlace, Dependents, type FormulaCell } from "../../../../shared/workbook/Dependents.ts";
-import { toFileFormula } from "../../../../shared/workbook/formulaNames.ts";
+import { isReadable, toFileFormula } from "../../../../shared/workbook/formulaNames.ts";
 import type { LockedArea, LockedReason, Protection } from "../../../../shared/workbook/lockedCells.ts";
 import type { CellEdit } from "../../../../shared/workbook/patchSheet.ts";
 import { isDatePattern } from "../../../../shared/workbook/readStyles.ts";
@@ -162,7 +162,8 @@ export function findEdits(
       const isEdited = !isFilled && !isSame(before, now) && !isLocked();
       const place = { sheet, row, column };
       if (isEdited) changed.push(place);
-      if (now?.f) {
+      if (now?.f && isEdited && !isReadable(now.f)) addEdit(sheetId, { row, column, value: now.f });
+      else if (now?.f) {
         const formula = now.f.slice(1);
         const isOwn = ({ top, left }: Area) => top === row && left === column;
         const fills = isLocked("arrayFormula") ?? (isEdited ? arrays[sheetId]?.find(isOwn) : undefined);

@@ -61,14 +61,13 @@ export class EmbeddedBrowserAutomation {
     // Waiting actions have their own time limit.
     if (!name.startsWith("wait")) await page.arrival();
     if (Object.hasOwn(elementTools, name)) await page.userPause();
-    const isUsersPage = tab.isUsersPage(view);
-    if (isUsersPage && !namesElement && actingTools.has(name)) {
+    if (!namesElement && actingTools.has(name) && tab.isUsersPage(view)) {
       throw new Error(
         `用户已在这个标签中打开 ${view.url}，没有执行。请先 snapshot，或用 open 打开你自己的网页。`,
       );
     }
     const answer = await tool(input, page, { ...this.#batch, tabId });
-    if (!isUsersPage) tab.notePage();
+    tab.notePage();
     return answer;
   }
 

@@ -8,6 +8,9 @@ import type { ToolOutput } from "./toolOutput.ts";
 /** Without a limit, a search of a whole disk, or an endless pattern, would hold up a scheduled task for ever. */
 const USUAL_LIMIT_MS = 600_000;
 
+/** Of the files that a search has left out. */
+const MOST_NAMED = 10;
+
 const limit = { type: "integer", minimum: 1, description: "Most lines to answer" } as const;
 
 const grepParameters = makeSchema(
@@ -89,10 +92,16 @@ export function findTool(
 function searchResult(
   output: ToolOutput,
   callId: string,
-  { lines, hasMore }: SearchResult,
+  { lines, hasMore, inCloud }: SearchResult,
 ): Promise<ToolResult> {
-  const more = hasMore ? ["(There is more. Narrow the search, or raise the limit)"] : [];
-  return output.result(callId, [...lines, ...more].join("\n") || "Nothing found");
+  const found = lines.length > 0 ? [...lines] : ["Nothing found"];
+  if (hasMore) found.push("(There is more. Narrow the search, or raise the limit)");
+  if (inCloud.length > 0) {
+    const more = inCloud.length > MOST_NAMED ? ` and ${inCloud.length - MOST_NAMED} more` : "";
+    const names = inCloud.slice(0, MOST_NAMED).join(", ");
+    found.push(`(Not searched, since only the cloud has them: ${names}${more}. To read one is to fetch it)`);
+  }
+  return output.result(callId, found.join("\n"));
 }
 
 /** Aside: a large folder or an unlucky expression must not hold up the program. */

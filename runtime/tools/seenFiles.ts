@@ -1,5 +1,6 @@
 import { hash } from "node:crypto";
 import { readFile, stat } from "node:fs/promises";
+import { composed } from "../../shared/composed.ts";
 import { isMissing } from "../files/atomicFile.ts";
 import type { Message } from "../models/types.ts";
 
@@ -32,7 +33,7 @@ export async function holdsUnseenText(file: string, history: readonly Message[])
     .map((one) =>
       one.role === "toolResult" && !one.isShortened ? (one.details as Partial<SeenFile>) : undefined,
     )
-    .filter((details) => details?.file === file) as Partial<SeenFile>[];
+    .filter((details) => composed(details?.file ?? "") === composed(file)) as Partial<SeenFile>[];
   const seen = states.at(-1);
   const present = await stat(file).catch((error) => {
     if (!isMissing(error)) throw error;

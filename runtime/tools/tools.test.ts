@@ -10,6 +10,7 @@ import {
   rm,
   stat,
   symlink,
+  truncate,
   writeFile,
 } from "node:fs/promises";
 import { tmpdir } from "node:os";
@@ -17,6 +18,7 @@ import { basename, join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import iconv from "iconv-lite";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { composed } from "../../shared/composed.ts";
 import { entryKind } from "../files/entryKind.ts";
 import { ToolRunner } from "../loop/ToolRunner.ts";
 import type { Message } from "../models/types.ts";
@@ -270,6 +272,8 @@ test.each([
   { command: "mv new.txt june.txt", kept: ["june.txt: old"] },
   { command: "cp new.txt june.txt", kept: ["june.txt: old"] },
   { command: "rm june.txt", kept: ["june.txt: old"] },
+  { command: `bash -c "rm june.txt 'price list.csv'"`, kept: ["june.txt: old", "price list.csv: 41"] },
+  { command: `python3 -c "open('june.txt', 'w').write('')"`, kept: ["june.txt: old"] },
   { command: "cp new.txt offers", kept: ["new.txt: for Lumo"] },
   { command: "cd offers && cat ../new.txt >new.txt", kept: ["new.txt: for Lumo"] },
   { command: "cd offers && mkdir sent && mv new.txt sent/", kept: [] },
@@ -462,6 +466,36 @@ test("grep, find and ls look around without the hidden and the installed", async
   );
   expect(await call("find", { pattern: "*", path: "b" })).toMatch(/^ERROR ENOENT/);
   expect(await call("ls", {})).toBe(".env\na/\nnode_modules/");
+});
+
+test("a search takes both ways of writing an accent for one", async () => {
+  await writeFile(file("Offer Müller.txt".normalize("NFD")), "12.40");
+  const pattern = "*müller*".normalize("NFC");
+  expect(composed(await call("find", { pattern }))).toBe("Offer Müller.txt");
+  expect(await call("grep", { pattern: "12", glob: pattern })).toContain("12.40");
+});
+
+test("a search leaves alone what only the cloud has, and says so; a file that is named is read", async () => {
+  await writeFile(file("prices.txt"), "");
+  // It has a size, and takes no room.
+  await truncate(file("prices.txt"), 10_000);
+  await writeFile(file("orders.txt"), "PO-2291");
+  const search = { pattern: "PO-" };
+  expect(await call("grep", search)).toMatch(/^orders.txt:1: PO-2291\n\(Not searched.*prices\.txt\./);
+  expect(await call("grep", { ...search, path: "prices.txt" })).toBe("Nothing found");
+});
+
+test("a folder that the system keeps closed does not seem empty", async () => {
+  await mkdir(file("Desktop"), 0o300);
+  await chmod(folder, 0o755);
+  const isRoot = process.getuid?.() === 0;
+  // Nothing is closed to root.
+  if (isRoot) process.seteuid?.(65_534);
+  try {
+    expect(await call("find", { pattern: "*", path: "Desktop" })).toMatch(/^ERROR EACCES/);
+  } finally {
+    if (isRoot) process.seteuid?.(0);
+  }
 });
 
 test("a search that would never end can be stopped", async () => {

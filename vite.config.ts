@@ -25,6 +25,7 @@ const scripts = {
   "viewWrappers.js": "bridge/viewWrappers/main.ts",
   "pageAutomation.js": "bridge/pageAutomation/main.ts",
   "searchPage.js": "bridge/searchPage/main.ts",
+  "wordPage.js": "bridge/wordPage/main.ts",
   "avatar/core.js": "frontend/digital-human/kit/core.ts",
   "avatar/render.js": "frontend/digital-human/kit/render.ts",
 };

@@ -1,11 +1,8 @@
 // For the agent's own scripts: "$TAVO_NODE" "$TAVO_CHANGE_CELLS" SOURCE TARGET, with the changes as JSON on standard input.
 import { readFile } from "node:fs/promises";
-import { resolve } from "node:path";
 import { json } from "node:stream/consumers";
-import { findWritableFile, replaceFile } from "../../runtime/files/atomicFile.ts";
-import { exists } from "../../runtime/files/exists.ts";
-import { refuseUnsaved } from "../../runtime/files/refuseUnsaved.ts";
 import { type CellChanges, changeCells } from "../../shared/workbook/changeCells.ts";
+import { placeFile } from "./placeFile.ts";
 
 const MOST_NAMED = 20;
 
@@ -13,13 +10,8 @@ try {
   const [source, target] = process.argv.slice(2);
   if (!source || !target) throw new Error("Name the workbook, and the file that it becomes");
   const changes = (await json(process.stdin)) as CellChanges;
-  const refusal = await refuseUnsaved([target]);
-  if (refusal) throw new Error(refusal);
   const { bytes, withoutResult } = await changeCells(await readFile(source), changes);
-  const place = (await exists(target))
-    ? await findWritableFile(target)
-    : { target: resolve(target), mode: undefined };
-  await replaceFile(place.target, bytes, place.mode);
+  await placeFile(target, bytes);
   const count = Object.values(changes).reduce((sum, cells) => sum + Object.keys(cells).length, 0);
   console.log(`${target}: ${count} cells changed`);
   if (withoutResult.length > 0)

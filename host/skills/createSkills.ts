@@ -20,6 +20,7 @@ import type { SkillTurnHistory } from "./SkillTurnHistory.ts";
 
 interface SkillsContext {
   dataDirectory: string;
+  pagesFolder: string;
   homeStateDirectory: string;
   build: Pick<Build, "resources" | "services">;
   edition: ProductEditionPolicy;
@@ -37,6 +38,7 @@ export interface Skills extends HostDomain {
 /** Finds skills for the page, fetches packages, and gives the agent its tools for them. */
 export function createSkills({
   dataDirectory,
+  pagesFolder,
   homeStateDirectory,
   build,
   edition,
@@ -57,6 +59,9 @@ export function createSkills({
   // For the scripts that the skills for documents have the agent write.
   process.env.TAVO_NODE = process.execPath;
   process.env.TAVO_SCRIPT = join(import.meta.dirname, "scriptCommand.ts");
+  process.env.TAVO_PDF = join(import.meta.dirname, "pdfCommand.ts");
+  process.env.TAVO_WORD_PAGE = join(pagesFolder, "wordPage.js");
+  process.env.TAVO_CHANGE_TEXTS = join(import.meta.dirname, "changeTextsCommand.ts");
   process.env.TAVO_CHANGE_CELLS = join(import.meta.dirname, "changeCellsCommand.ts");
   process.env.TAVO_UNSAVED_EDITS = join(dataDirectory, UNSAVED_EDITS_FOLDER);
 

@@ -1,0 +1,149 @@
+import { OfficePackage, type PartChanges } from "../../shared/workbook/OfficePackage.ts";
+import { type Span, TextPatch } from "../../shared/workbook/TextPatch.ts";
+import { type XmlListener, XmlScanner } from "../../shared/workbook/XmlScanner.ts";
+import { escapeXml } from "../../shared/workbook/xml.ts";
+
+/**
+ * A text takes the place of another wherever that stands. A list takes the place of each whole line that says the same: as
+ * many paragraphs, or rows of a table with tabs between their cells, that look like it.
+ */
+export type TextChanges = Record<string, string | string[]>;
+
+/** A piece of text with one look: programs break words anywhere. */
+interface Piece extends Span {
+  text: string;
+}
+
+/** A paragraph, a row or a cell. */
+interface Block extends Span {
+  name: string;
+  cells: Block[];
+  /** Also those of its own cells. */
+  pieces: Piece[];
+}
+
+const PARTS_WITH_TEXT = /^word\/(document|header\d*|footer\d*|footnotes|endnotes)\.xml$/i;
+
+/** The document with these changes. All else stays as it is: looks, pictures, letterhead. */
+export async function changeTexts(bytes: Uint8Array, changes: TextChanges): Promise<Uint8Array> {
+  const parts = await OfficePackage.open(bytes);
+  const changed: PartChanges = new Map();
+  const missing = new Set(Object.keys(changes));
+  for (const name of parts.names.filter((part) => PARTS_WITH_TEXT.test(part)))
+    changed.set(name, changePart(await parts.text(name), changes, missing));
+  if (missing.size > 0)
+    throw new Error(
+      `Nothing is changed, since these texts are not in the document: ${[...missing].join(" | ")}`,
+    );
+  return parts.with(changed);
+}
+
+function changePart(xml: string, changes: TextChanges, missing: Set<string>): string {
+  const patch = new TextPatch(xml);
+  const lines = Object.entries(changes).filter(([, now]) => Array.isArray(now)) as [string, string[]][];
+  const texts = Object.entries(changes).filter(([, now]) => !Array.isArray(now)) as [string, string][];
+  // The longest first: "Lumo GmbH" before "Lumo".
+  const anyText = new RegExp(
+    texts
+      .map(([text]) => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&"))
+      .sort((a, b) => b.length - a.length)
+      .join("|") || "(?!)",
+    "g",
+  );
+  let done = 0;
+  for (const block of blocksIn(xml)) {
+    if (block.name === "tc" || block.start < done) continue;
+    const line = lines.find(([text]) => wordsOf(text) === wordsOf(textOf(block)));
+    if (line) {
+      missing.delete(line[0]);
+      patch.replace(block, line[1].map((text) => likeIt(patch.sourceOf(block), text)).join(""));
+      done = block.end;
+    } else if (block.name === "p") {
+      const found = [...textOf(block).matchAll(anyText)];
+      for (const [text] of found) missing.delete(text);
+      exchange(patch, block.pieces, found, changes as Record<string, string>);
+    }
+  }
+  return patch.toString();
+}
+
+/** Cells and tabs are told apart by `read`, and not in the file. */
+const wordsOf = (text: string) => text.replace(/\s+/g, "");
+/** Models write the usual space for the one that does not break. */
+const textOf = ({ pieces }: Block) => pieces.map(({ text }) => text.replaceAll("\u00A0", " ")).join("");
+
+/** The new text looks as the beginning of the old one did. */
+function exchange(
+  patch: TextPatch,
+  pieces: Piece[],
+  found: RegExpExecArray[],
+  changes: Record<string, string>,
+): void {
+  let offset = 0;
+  for (const piece of pieces) {
+    const within = (place: number) => Math.min(Math.max(place - offset, 0), piece.text.length);
+    let text = piece.text;
+    for (const match of found.toReversed()) {
+      const [from, to] = [within(match.index), within(match.index + match[0].length)];
+      if (from === to) continue;
+      text = text.slice(0, from) + (match.index >= offset ? changes[match[0]] : "") + text.slice(to);
+    }
+    if (text !== piece.text) patch.replace(piece, pieceOf(text));
+    offset += piece.text.length;
+  }
+}
+
+const pieceOf = (text: string) =>
+  `<w:t xml:space="preserve">${escapeXml(text).replaceAll("\n", '</w:t><w:br/><w:t xml:space="preserve">')}</w:t>`;
+
+/** A copy of a paragraph or row with other texts. */
+function likeIt(xml: string, line: string): string {
+  const patch = new TextPatch(xml);
+  const blocks = blocksIn(xml);
+  const [whole] = blocks as [Block];
+  const texts = whole.name === "tr" ? line.split("\t") : [line];
+  const [look = ""] = /<w:rPr>(?:(?!<\/w:rPr>).)*<\/w:rPr>(?=<w:t\b)/s.exec(xml) ?? [];
+  for (const [place, cell] of (whole.name === "tr" ? whole.cells : [whole]).entries()) {
+    const text = texts[place] ?? "";
+    const [first, ...others] = cell.pieces;
+    if (first) patch.replace(first, pieceOf(text));
+    for (const other of others) patch.replace(other, "");
+    const paragraph = blocks.find(
+      ({ name, start, end }) => name === "p" && start >= cell.start && end <= cell.end,
+    );
+    if (!first && text && paragraph) patch.append(paragraph, `<w:r>${look}${pieceOf(text)}</w:r>`);
+  }
+  // They name one paragraph in the whole document.
+  return patch.toString().replace(/ w14:(paraId|textId)="\w*"/g, "");
+}
+
+/** In the order in which they begin. */
+function blocksIn(xml: string): Block[] {
+  const blocks: Block[] = [];
+  const open: Block[] = [];
+  let piece: Piece | undefined;
+  const listener: XmlListener = {
+    onOpen(name, { start }) {
+      if (/^(p|tc|tr)$/.test(name) && xml.startsWith("<w:", start)) {
+        const block = { name, start, end: start, cells: [], pieces: [] };
+        if (name === "tc") open.at(-1)?.cells.push(block);
+        blocks.push(block);
+        open.push(block);
+      } else if (name === "t" && xml.startsWith("<w:t", start)) piece = { start, end: start, text: "" };
+    },
+    onText(text) {
+      if (piece) piece.text += text;
+    },
+    onClose(name, { end }) {
+      if (piece && name === "t") {
+        piece.end = end;
+        // A text box in a paragraph has paragraphs of its own.
+        const paragraph = open.findLast((block) => block.name === "p");
+        for (const block of open) if (block.name !== "p" || block === paragraph) block.pieces.push(piece);
+        piece = undefined;
+      } else if (open.at(-1)?.name === name) Object.assign(open.pop() as Block, { end });
+    },
+  };
+  new XmlScanner(xml).scan(listener);
+  return blocks;
+}

@@ -1,0 +1,18 @@
+// For the agent's own scripts: "$TAVO_NODE" "$TAVO_CHANGE_TEXTS" SOURCE TARGET, with the changes as JSON on standard input.
+import { readFile } from "node:fs/promises";
+import { json } from "node:stream/consumers";
+import { changeTexts, type TextChanges } from "./changeTexts.ts";
+import { placeFile } from "./placeFile.ts";
+
+try {
+  const [source, target] = process.argv.slice(2);
+  if (!source || !target) throw new Error("Name the document, and the file that it becomes");
+  await placeFile(
+    target,
+    await changeTexts(await readFile(source), (await json(process.stdin)) as TextChanges),
+  );
+  console.log(target);
+} catch (error) {
+  console.error((error as Error).message);
+  process.exitCode = 1;
+}

@@ -1,0 +1,36 @@
+import { mkdtemp, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { openPdf } from "../../files/openPdf.ts";
+
+/** Large enough to read the small print of an invoice. */
+const LONGEST_SIDE = 2000;
+const MOST_PAGES = 20;
+
+interface CanvasFactory {
+  create(width: number, height: number): { canvas: HTMLCanvas };
+}
+type HTMLCanvas = NonNullable<unknown> & { toBuffer(type: "image/jpeg", quality: number): Buffer };
+
+/** Draws the pages, which a model without another way to see them can then look at. Answers the pictures' paths. */
+export async function drawPages(
+  pdf: Uint8Array,
+  first: number,
+): Promise<{ pictures: string[]; pageCount: number }> {
+  const loading = openPdf(new Uint8Array(pdf));
+  const document = await loading.promise;
+  const folder = await mkdtemp(join(tmpdir(), "pages-"));
+  const pictures: string[] = [];
+  for (let number = first; number <= document.numPages && pictures.length < MOST_PAGES; number++) {
+    const page = await document.getPage(number);
+    const { width, height } = page.getViewport({ scale: 1 });
+    const viewport = page.getViewport({ scale: LONGEST_SIDE / Math.max(width, height) });
+    const { canvas } = (document.canvasFactory as CanvasFactory).create(viewport.width, viewport.height);
+    await page.render({ canvas: canvas as never, viewport }).promise;
+    const path = join(folder, `${number}.jpg`);
+    await writeFile(path, canvas.toBuffer("image/jpeg", 85));
+    pictures.push(path);
+  }
+  await loading.destroy();
+  return { pictures, pageCount: document.numPages };
+}

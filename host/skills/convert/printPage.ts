@@ -1,0 +1,59 @@
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import type { Protocol } from "devtools-protocol";
+import { BrowserProcess } from "../../../desktop/browser/BrowserProcess.ts";
+import { DevToolsSession } from "../../../desktop/browser/DevToolsConnection.ts";
+import { findBrowser } from "../../../desktop/browser/findBrowser.ts";
+
+const A4 = { paperWidth: 8.27, paperHeight: 11.69 };
+
+/**
+ * Prints a page to a PDF. The browser finds a font for every script, and puts it into the file. A page may
+ * itself say how, in a promise named `settings`.
+ */
+export async function printPage(html: string, folder: string): Promise<Buffer> {
+  const program = findBrowser();
+  if (!program) throw new Error("There is neither Chrome nor Edge on this computer");
+  const profile = await mkdtemp(join(tmpdir(), "tavo-print-"));
+  const file = join(profile, "page.html");
+  // Its pictures lie in the folder of the document.
+  const base = `<base href="${pathToFileURL(join(folder, "/"))}">`;
+  await writeFile(file, `\uFEFF${html.replace(/^\s*(<!doctype[^>]*>)?/i, `$&${base}`)}`);
+  const browser = await BrowserProcess.launch({ program, profile, headless: true, arguments: [] });
+  try {
+    const { connection } = browser;
+    const { targetId } = await connection.send<Protocol.Target.CreateTargetResponse>("Target.createTarget", {
+      url: "about:blank",
+    });
+    const { sessionId } = await connection.send<Protocol.Target.AttachToTargetResponse>(
+      "Target.attachToTarget",
+      { targetId, flatten: true },
+    );
+    const page = new DevToolsSession(connection, sessionId);
+    await page.send("Page.enable");
+    const loaded = new Promise<void>((resolve) => page.on("Page.loadEventFired", () => resolve()));
+    await page.send("Page.navigate", { url: pathToFileURL(file).href });
+    await loaded;
+    const { result, exceptionDetails } = await page.send<Protocol.Runtime.EvaluateResponse>(
+      "Runtime.evaluate",
+      {
+        expression: "document.fonts.ready.then(() => globalThis.settings)",
+        awaitPromise: true,
+        returnByValue: true,
+      },
+    );
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    const { data } = await page.send<Protocol.Page.PrintToPDFResponse>("Page.printToPDF", {
+      ...A4,
+      printBackground: true,
+      preferCSSPageSize: true,
+      ...result.value,
+    });
+    return Buffer.from(data, "base64");
+  } finally {
+    await browser.close();
+    await rm(profile, { recursive: true, force: true, maxRetries: 5 });
+  }
+}

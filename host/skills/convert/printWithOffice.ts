@@ -1,0 +1,90 @@
+import { existsSync } from "node:fs";
+import { copyFile, mkdtemp, readFile, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { delimiter, extname, join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { runProcess } from "../../../desktop/system/runProcess.ts";
+import { windowsProgram } from "../../../shared/windowsProgram.ts";
+
+/** Word may be waiting for an answer in a window that nobody sees. */
+const LIMIT_MS = 90_000;
+
+/** WPS understands what Word does. A document that counts as saved asks nothing when it is closed. */
+const POWER_SHELL = `$ErrorActionPreference = 'Stop'
+$type = 'Word.Application', 'KWPS.Application' | Where-Object { [Type]::GetTypeFromProgID($_) } | Select-Object -First 1
+$word = New-Object -ComObject $type
+try {
+  $word.DisplayAlerts = 0
+  $document = $word.Documents.Open($env:SOURCE)
+  $document.ExportAsFixedFormat($env:TARGET, 17)
+  $document.Saved = $true
+} finally { $word.Quit() }`;
+
+const APPLE_SCRIPT = `on run {source, target}
+  tell application "Microsoft Word"
+    open POSIX file source
+    save as active document file name target file format format PDF
+    close active document saving no
+  end tell
+end run`;
+
+type Print = (source: string, target: string, folder: string) => Promise<unknown>;
+
+/** The document as the user's own Word, WPS or LibreOffice prints it; nothing where there is none, or it fails. */
+export async function printWithOffice(file: string): Promise<Buffer | undefined> {
+  // In a folder of its own: programs put files of theirs beside an open document, and can refuse one that is open.
+  const folder = await mkdtemp(join(tmpdir(), "tavo-office-"));
+  const source = join(folder, `document${extname(file)}`);
+  const target = join(folder, "document.pdf");
+  try {
+    await copyFile(file, source);
+    for (const print of programsFor(file)) {
+      await print(source, target, folder).catch(() => {});
+      if (existsSync(target)) return await readFile(target);
+    }
+    return undefined;
+  } finally {
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+}
+
+function programsFor(file: string): Print[] {
+  const found: Print[] = [];
+  const isForWord = /\.(docx?|docm|rtf)$/i.test(file);
+  if (isForWord && process.platform === "win32") {
+    const shell = windowsProgram(process.env, "WindowsPowerShell", "v1.0", "powershell.exe");
+    found.push((SOURCE, TARGET) =>
+      runProcess(shell, ["-NoProfile", "-NonInteractive", "-Command", POWER_SHELL], {
+        env: { ...process.env, SOURCE, TARGET },
+        timeoutMs: LIMIT_MS,
+      }),
+    );
+  }
+  if (isForWord && existsSync("/Applications/Microsoft Word.app"))
+    found.push((source, target) =>
+      runProcess("/usr/bin/osascript", ["-e", APPLE_SCRIPT, source, target], { timeoutMs: LIMIT_MS }),
+    );
+  const libreOffice = findLibreOffice();
+  if (libreOffice)
+    found.push((source, _target, folder) =>
+      runProcess(
+        libreOffice,
+        [
+          // With the user's own settings it would hand the work to a window that is open, and end.
+          `-env:UserInstallation=${pathToFileURL(join(folder, "settings"))}`,
+          ...["--headless", "--convert-to", "pdf", "--outdir", folder, source],
+        ],
+        { timeoutMs: LIMIT_MS },
+      ),
+    );
+  return found;
+}
+
+function findLibreOffice(): string | undefined {
+  const { PATH = "", ProgramFiles = "C:\\Program Files" } = process.env;
+  return [
+    ...PATH.split(delimiter).map((folder) => join(folder, "soffice")),
+    join(ProgramFiles, "LibreOffice", "program", "soffice.exe"),
+    "/Applications/LibreOffice.app/Contents/MacOS/soffice",
+  ].find(existsSync);
+}

@@ -80,16 +80,19 @@ export function whenFreeSync<Result>(work: () => Result): Result {
   }
 }
 
+/** Some network drives and synced folders know no permissions, or cannot tell when all is on the disk: then it goes without. */
+function unlessUnknown(error: unknown): void {
+  const { code = "" } = error as NodeJS.ErrnoException;
+  if (!["EINVAL", "ENOTSUP", "ENOSYS", "EPERM"].includes(code)) throw error;
+}
+
 /** Makes what was created, renamed or removed in a folder outlast a power cut. */
 export async function syncFolder(folder: string): Promise<void> {
   // Windows opens no folders; it keeps its names safe by itself.
   if (process.platform === "win32") return;
   const handle = await open(folder);
   try {
-    await handle.sync();
-  } catch (error) {
-    // Some network file systems know no such request.
-    if (!["EINVAL", "ENOTSUP"].includes((error as NodeJS.ErrnoException).code ?? "")) throw error;
+    await handle.sync().catch(unlessUnknown);
   } finally {
     await handle.close();
   }
@@ -129,10 +132,10 @@ export async function replaceFile(target: string, text: string | Uint8Array, mod
     const file = await open(temporary, "wx", mode);
     try {
       // `open` would take away the permissions that the process's mask forbids.
-      if (mode !== undefined) await file.chmod(mode);
+      if (mode !== undefined) await file.chmod(mode).catch(unlessUnknown);
       await file.writeFile(text);
       // Without this a power cut can leave the new name with an empty file.
-      await file.sync();
+      await file.sync().catch(unlessUnknown);
     } finally {
       await file.close();
     }
@@ -152,10 +155,10 @@ export async function replaceByCopy(
   await replaceBy(target, unfinished, async (temporary) => {
     // Where the file system can share the bytes between both files, even a large one costs nothing.
     await copyFile(source, temporary, constants.COPYFILE_FICLONE);
-    await chmod(temporary, 0o600);
+    await chmod(temporary, 0o600).catch(unlessUnknown);
     const file = await open(temporary, "r+");
     try {
-      await file.sync();
+      await file.sync().catch(unlessUnknown);
     } finally {
       await file.close();
     }
@@ -239,7 +242,11 @@ export function replaceFileSync(target: string, text: string, mode?: number): vo
     const file = openSync(temporary, "wx", mode);
     try {
       writeFileSync(file, text);
-      fsyncSync(file);
+      try {
+        fsyncSync(file);
+      } catch (error) {
+        unlessUnknown(error);
+      }
     } finally {
       closeSync(file);
     }

@@ -4,6 +4,7 @@ import {
   chmod,
   mkdir,
   mkdtemp,
+  open,
   readdir,
   readFile,
   rename,
@@ -322,6 +323,18 @@ test("a working folder that the user has moved away does not come into being aga
     expect(result).toMatch(/^ERROR The working folder is gone/);
   }
   await rename(`${folder} moved`, folder);
+});
+
+test("files change on a network drive that knows no permissions and never tells when all is on its disk", async () => {
+  await writeFile(file("prices.csv"), "Lamp;12.10");
+  await using any = await open(file("prices.csv"));
+  const handles = Object.getPrototypeOf(any);
+  for (const [request, code] of Object.entries({ sync: "EINVAL", chmod: "EPERM" })) {
+    const refusal = vi.spyOn(handles, request).mockRejectedValue(Object.assign(new Error(code), { code }));
+    onTestFinished(() => refusal.mockRestore());
+  }
+  const edit = { path: "prices.csv", old_text: "12.10", new_text: "12.40" };
+  expect(await call("edit", edit)).toBe("Changed prices.csv at line 1");
 });
 
 test("a new Chinese table opens in Excel", async () => {

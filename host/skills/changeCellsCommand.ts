@@ -3,8 +3,7 @@ import { readFile } from "node:fs/promises";
 import { json } from "node:stream/consumers";
 import { type CellChanges, changeCells } from "../../shared/workbook/changeCells.ts";
 import { placeFile } from "./placeFile.ts";
-
-const MOST_NAMED = 20;
+import { tellWithoutResult } from "./tellWithoutResult.ts";
 
 try {
   const [source, target] = process.argv.slice(2);
@@ -14,10 +13,7 @@ try {
   await placeFile(target, bytes);
   const count = Object.values(changes).reduce((sum, cells) => sum + Object.keys(cells).length, 0);
   console.log(`${target}: ${count} cells changed`);
-  if (withoutResult.length > 0)
-    console.log(
-      `${withoutResult.length} formulas have no result until Excel or WPS has saved the file:\n${withoutResult.slice(0, MOST_NAMED).join("\n")}`,
-    );
+  tellWithoutResult(withoutResult);
 } catch (error) {
   console.error((error as Error).message);
   process.exitCode = 1;

@@ -9,11 +9,15 @@ import { pathToFileURL } from "node:url";
 const script = pathToFileURL(join(process.cwd(), "script.mjs")).href;
 const source = await text(process.stdin);
 const isLibrary = (name: string) => /^[@\w]/.test(name);
+/** What the program itself has for scripts: "tavo/workbook". */
+const ownModule = /^tavo\/(\w+)$/;
 
 registerHooks({
   resolve(name, context, next) {
     if (name === script) return { url: script, shortCircuit: true };
     if (context.parentURL !== script || !isLibrary(name)) return next(name, context);
+    const [, module] = ownModule.exec(name) ?? [];
+    if (module) return next(`./scripting/${module}.ts`, { ...context, parentURL: import.meta.url });
     // Packages bring each library twice, and the program ships the one for `require`.
     return next(name, { ...context, parentURL: import.meta.url, conditions: ["node", "require"] });
   },

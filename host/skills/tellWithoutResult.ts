@@ -1,0 +1,8 @@
+const MOST_NAMED = 20;
+
+/** For the agent: the formulas whose result a spreadsheet program has to work out. */
+export function tellWithoutResult(formulas: readonly string[]): void {
+  if (formulas.length === 0) return;
+  console.log(`${formulas.length} formulas have no result until Excel or WPS has saved the file:`);
+  console.log(formulas.slice(0, MOST_NAMED).join("\n"));
+}

@@ -12,6 +12,8 @@ export type TextChanges = Record<string, string | string[]>;
 /** A piece of text with one look: programs break words anywhere. */
 interface Piece extends Span {
   text: string;
+  /** Where its run begins, which has the look. */
+  run: number;
 }
 
 /** A paragraph, a row or a cell. */
@@ -22,9 +24,12 @@ interface Block extends Span {
   pieces: Piece[];
 }
 
-const PARTS_WITH_TEXT = /^word\/(document|header\d*|footer\d*|footnotes|endnotes)\.xml$/i;
+const PARTS_WITH_TEXT =
+  /^(word\/(document|header\d*|footer\d*|footnotes|endnotes)|ppt\/slides\/slide\d+)\.xml$/i;
+/** Those of Word and those of slides have the same names. */
+const isOfText = (xml: string, start: number) => xml.startsWith("<w:", start) || xml.startsWith("<a:", start);
 
-/** The document with these changes. All else stays as it is: looks, pictures, letterhead. */
+/** The document or presentation with these changes. All else stays as it is: looks, pictures, letterhead. */
 export async function changeTexts(bytes: Uint8Array, changes: TextChanges): Promise<Uint8Array> {
   const parts = await OfficePackage.open(bytes);
   const changed: PartChanges = new Map();
@@ -88,13 +93,20 @@ function exchange(
       if (from === to) continue;
       text = text.slice(0, from) + (match.index >= offset ? changes[match[0]] : "") + text.slice(to);
     }
-    if (text !== piece.text) patch.replace(piece, pieceOf(text));
+    if (text !== piece.text) patch.replace(piece, textLike(patch, piece, text));
     offset += piece.text.length;
   }
 }
 
-const pieceOf = (text: string) =>
+const wordText = (text: string) =>
   `<w:t xml:space="preserve">${escapeXml(text).replaceAll("\n", '</w:t><w:br/><w:t xml:space="preserve">')}</w:t>`;
+
+function textLike(patch: TextPatch, piece: Piece, text: string): string {
+  if (patch.sourceOf(piece).startsWith("<w:")) return wordText(text);
+  // Slides have their breaks between runs.
+  const run = patch.sourceOf({ start: piece.run, end: piece.start });
+  return `<a:t>${escapeXml(text).replaceAll("\n", `</a:t></a:r><a:br/>${run}<a:t>`)}</a:t>`;
+}
 
 /** A copy of a paragraph or row with other texts. */
 function likeIt(xml: string, line: string): string {
@@ -106,15 +118,24 @@ function likeIt(xml: string, line: string): string {
   for (const [place, cell] of (whole.name === "tr" ? whole.cells : [whole]).entries()) {
     const text = texts[place] ?? "";
     const [first, ...others] = cell.pieces;
-    if (first) patch.replace(first, pieceOf(text));
+    if (first) patch.replace(first, textLike(patch, first, text));
     for (const other of others) patch.replace(other, "");
     const paragraph = blocks.find(
       ({ name, start, end }) => name === "p" && start >= cell.start && end <= cell.end,
     );
-    if (!first && text && paragraph) patch.append(paragraph, `<w:r>${look}${pieceOf(text)}</w:r>`);
+    if (!first && text && paragraph) fillEmpty(patch, paragraph, text, look);
   }
   // They name one paragraph in the whole document.
   return patch.toString().replace(/ w14:(paraId|textId)="\w*"/g, "");
+}
+
+function fillEmpty(patch: TextPatch, paragraph: Block, text: string, look: string): void {
+  const xml = patch.sourceOf(paragraph);
+  // On slides, its last element has the look of what is written there.
+  const [end = ""] = /<a:endParaRPr\b.*(?=<\/a:p>)/s.exec(xml) ?? [];
+  const run = `<a:r>${end.replaceAll("a:endParaRPr", "a:rPr")}<a:t>${escapeXml(text)}</a:t></a:r>`;
+  if (end) patch.insert(paragraph.start + xml.lastIndexOf(end), run);
+  else patch.append(paragraph, xml.startsWith("<a:") ? run : `<w:r>${look}${wordText(text)}</w:r>`);
 }
 
 /** In the order in which they begin. */
@@ -122,14 +143,16 @@ function blocksIn(xml: string): Block[] {
   const blocks: Block[] = [];
   const open: Block[] = [];
   let piece: Piece | undefined;
+  let run = 0;
   const listener: XmlListener = {
     onOpen(name, { start }) {
-      if (/^(p|tc|tr)$/.test(name) && xml.startsWith("<w:", start)) {
+      if (/^(p|tc|tr)$/.test(name) && isOfText(xml, start)) {
         const block = { name, start, end: start, cells: [], pieces: [] };
         if (name === "tc") open.at(-1)?.cells.push(block);
         blocks.push(block);
         open.push(block);
-      } else if (name === "t" && xml.startsWith("<w:t", start)) piece = { start, end: start, text: "" };
+      } else if (name === "r") run = start;
+      else if (name === "t" && isOfText(xml, start)) piece = { start, end: start, text: "", run };
     },
     onText(text) {
       if (piece) piece.text += text;

@@ -96,6 +96,12 @@ test.each([
     expected: `Müller’s order: 3 €${inEncoding("windows-1252")}`,
   },
   {
+    what: "a table from Excel on a Mac",
+    text: Buffer.from("M\x9fller GmbH;K\x9aln;12,40 \xdb", "latin1"),
+    input: {},
+    expected: `Müller GmbH;Köln;12,40 €${inEncoding("macintosh")}`,
+  },
+  {
     what: "an English text from a Chinese Windows",
     text: iconv.encode("It’s 10–20 days, don’t wait", "gb18030"),
     input: {},
@@ -175,13 +181,16 @@ test.each(["gb18030", "utf16le", "utf16be"])(
   },
 );
 
-test("a Western table keeps its encoding, until it gets a text that this lacks", async () => {
-  await writeFile(file("t.csv"), "Name;Preis\r\nM\xfcller;3\r\n", "latin1");
+test.each([
+  ["windows-1252", "M\xfcller", "\x80"],
+  ["macintosh", "M\x9fller", "\xdb"],
+])("a table in %s keeps its encoding, until it gets a text that this lacks", async (encoding, name, euro) => {
+  await writeFile(file("t.csv"), `Name;Preis\r\n${name};3\r\n`, "latin1");
   const kept = await call("edit", { path: "t.csv", old_text: "3", new_text: "4 \u20ac" });
   expect(kept).toBe("Changed t.csv at line 2");
-  expect(await readFile(file("t.csv"), "latin1")).toBe("Name;Preis\r\nM\xfcller;4 \x80\r\n");
+  expect(await readFile(file("t.csv"), "latin1")).toBe(`Name;Preis\r\n${name};4 ${euro}\r\n`);
   const changed = await call("edit", { path: "t.csv", old_text: "Preis", new_text: "价格" });
-  expect(changed).toContain("Its encoding is utf-8 now, no longer windows-1252");
+  expect(changed).toContain(`Its encoding is utf-8 now, no longer ${encoding}`);
   expect(await readFile(file("t.csv"), "utf8")).toBe("\uFEFFName;价格\r\nMüller;4 €\r\n");
 });
 

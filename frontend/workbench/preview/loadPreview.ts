@@ -61,6 +61,7 @@ async function readStill(
 const ENCODING_NAMES: Record<UnmarkedEncoding, string> = {
   gb18030: "GBK",
   "windows-1252": "Windows-1252",
+  macintosh: "Macintosh",
   "windows-1251": "Windows-1251",
   "euc-kr": "EUC-KR",
   shift_jis: "Shift_JIS",

@@ -57,6 +57,24 @@ test.skipIf(lacks("xvfb") || lacks("openbox"))("a window larger than the screen 
   await until(async () => (await state()) === "maximized");
 });
 
+test.skipIf(lacks("xvfb") || lacks("openbox"))(
+  "a window that is put on half of a small screen keeps its least size, and stays on the screen",
+  async () => {
+    const display = await TestDisplay.start("1093x614");
+    onTestFinished(() => display.stop());
+    host = await TestHost.start({ env: { DISPLAY: display.name }, args: ["--window=visible"] });
+    const session = await (await host.page()).context().newCDPSession(await host.page());
+    const { windowId } = await session.send("Browser.getWindowForTarget");
+    const bounds = async () => (await session.send("Browser.getWindowBounds", { windowId })).bounds;
+    await until(async () => (await bounds()).windowState === "maximized");
+    await session.send("Browser.setWindowBounds", { windowId, bounds: { windowState: "normal" } });
+    await until(async () => (await bounds()).windowState === "normal");
+    const half = { left: 546, top: 0, width: 546, height: 600 };
+    await session.send("Browser.setWindowBounds", { windowId, bounds: half });
+    await expect.poll(bounds).toMatchObject({ left: 1093 - 800, width: 800 });
+  },
+);
+
 test("a window whose browser crashes comes back, and works", async () => {
   host = await TestHost.start({ window: "headless" });
   await host.page();

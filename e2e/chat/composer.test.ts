@@ -187,7 +187,7 @@ test("messages sent during a turn wait, can be edited, and go out in order, each
 });
 
 test.each([
-  ["Stop", () => page.getByRole("button", { name: "Stop", exact: true }).click()],
+  ["A double click on Stop", () => page.getByRole("button", { name: "Stop", exact: true }).dblclick()],
   [
     "deleting the chat and taking that back",
     async () => {
@@ -198,30 +198,22 @@ test.each([
       await page.getByRole("button", { name: "Undo" }).click();
     },
   ],
-])("%s holds back what waits until the user sends it on, and nothing that he says later", async (_, stop) => {
+])("%s puts what waits back into the message box", async (_, stop) => {
   await connectModel(page);
-  const pause = Promise.withResolvers<void>();
-  model.play(
-    ["First ", pause.promise],
-    ["Later ", pause.promise, "answer"],
-    ["Last answer"],
-    ["Held answer"],
-  );
-  await say("One");
+  model.play(["First ", new Promise(() => {})], ["Changed"]);
+  await say("Mail it with 12.10");
   await page.getByText("First").waitFor();
-  await say("Held");
-  await queue().waitFor();
-  await stop();
-  await queue().getByRole("button", { name: "Send", exact: true }).waitFor();
-  await say("Later");
-  await page.getByText("Later ").last().waitFor();
-  await say("Last");
+  await say("No, 12.40!");
+  await say("And greet her");
   await expect.poll(() => queue().count()).toBe(2);
-  pause.resolve();
-  await page.getByText("Last answer").waitFor();
-  await queue().getByRole("button", { name: "Send", exact: true }).click();
-  await page.getByText("Held answer").waitFor();
-  expect(await said()).toEqual(["One", "Later", "Last", "Held"]);
+  await stop();
+  await until(async () => (await typed()) === "No, 12.40!\nAnd greet her");
+  expect(await queue().count()).toBe(0);
+  await editor().press("Control+End");
+  await page.keyboard.insertText(". Go on");
+  await page.keyboard.press("Enter");
+  await page.getByText("Changed").waitFor();
+  expect(await said()).toEqual(["Mail it with 12.10", "No, 12.40!\nAnd greet her. Go on"]);
 });
 
 test("a queue stops at a failing turn and loses nothing; the user sends it on", async () => {

@@ -49,7 +49,8 @@ export function SendControl({
           title={sendLabel}
           disabled={disabled || !canSend}
           className="rounded-card"
-          onClick={onSend}
+          // The second press of a double click on "Stop" would send what that has just put back.
+          onClick={({ detail }) => detail < 2 && onSend()}
         >
           <ArrowUp size={17} />
         </Button>

@@ -3,7 +3,7 @@ import { queuedChatMessages } from "../../run/admission/QueuedChatMessageStore.t
 import { waitForBackendChatIdle } from "../../run/backendChat.ts";
 import { chatInputDraftRepository as drafts } from "../composer/drafts/ChatInputDraftRepository.ts";
 import { type PinToBottom, runTurn } from "../composer/send/runTurn.ts";
-import { draftOf } from "./returnQueuedMessage.ts";
+import { draftOf, returnQueue } from "./returnQueuedMessage.ts";
 
 const draining = new Map<string, Promise<void>>();
 
@@ -19,7 +19,7 @@ export async function drainQueuedMessages(conversationId: string, pinToBottom?: 
   const key = drafts.keyFor(conversationId);
   try {
     while (isOpenAndIdle(conversationId)) {
-      const message = queuedChatMessages.peek(conversationId).find(({ isHeld }) => !isHeld);
+      const [message] = queuedChatMessages.peek(conversationId);
       // A message that was being steered into the turn that just ended either comes back to the queue or has arrived.
       if (!message || message.steering) return;
       // Storing its photos may take seconds. Until then this copy is the only one, and survives a reload.
@@ -30,7 +30,7 @@ export async function drainQueuedMessages(conversationId: string, pinToBottom?: 
         queuedChatMessages.prepend(message);
         drafts.leaveOutgoing(key);
       }
-      if (outcome === "refused") queuedChatMessages.markHeld(conversationId, true);
+      if (outcome === "refused") returnQueue(conversationId);
       if (outcome === "refused" || outcome === "failed") return;
       await waitForBackendChatIdle(conversationId);
       // The turn that was in the way has failed.
@@ -45,7 +45,6 @@ export async function drainQueuedMessages(conversationId: string, pinToBottom?: 
 /** The user sends a stalled queue on. The failure shows a moment before its turn has cleared up. */
 export async function resumeQueue(conversationId: string, pinToBottom?: PinToBottom): Promise<void> {
   await Promise.all([draining.get(conversationId), waitForBackendChatIdle(conversationId)]);
-  queuedChatMessages.markHeld(conversationId, false);
   await drainQueuedMessages(conversationId, pinToBottom);
 }
 

@@ -6,7 +6,7 @@ import { drainQueuedMessages, resumeQueue } from "./drainQueuedMessages.ts";
 
 interface MessageQueue {
   messages: readonly QueuedChatMessage[];
-  /** Set while the queue waits for the user: after a failure, a refusal or a stop. */
+  /** Set while the queue waits for the user: the turn before it has failed. */
   resume?: () => void;
 }
 
@@ -22,6 +22,5 @@ export function useMessageQueue(conversationId: string, pinToBottom?: PinToBotto
   useEffect(() => {
     if (messages.length > 0 && status !== "running" && !hasFailed) void drainQueuedMessages(conversationId);
   }, [conversationId, messages, status, hasFailed]);
-  const isStalled = hasFailed || messages.some(({ isHeld }) => isHeld);
-  return { messages, ...(isStalled && status !== "running" && { resume }) };
+  return { messages, ...(hasFailed && { resume }) };
 }

@@ -1,6 +1,5 @@
 import type { ChatFileAttachment, ChatImageAttachment } from "../../../shared/conversationFiles.ts";
 import { Signal } from "../../../shared/Signal.ts";
-import { runStopped } from "../../conversations/chat/abortControllers.ts";
 import { conversationDeleted } from "../../conversations/chat/conversationActions.ts";
 
 const MAX_RECEIPTS = 64;
@@ -19,8 +18,6 @@ export interface QueuedChatMessage {
   createdAt: number;
   /** Being fed into the running turn. */
   steering?: boolean;
-  /** Waits until the user sends it on: he has stopped the run before it, or it was refused. */
-  isHeld?: boolean;
   /** Set once the host took it: the user message that the chat shows for it already. */
   optimisticMessageId?: string;
 }
@@ -62,9 +59,8 @@ export class QueuedChatMessageStore {
     return message;
   }
 
-  /** Takes the next one that may go out by itself. */
   dequeue(conversationId: string): QueuedChatMessage | undefined {
-    const next = this.peek(conversationId).find(({ isHeld }) => !isHeld);
+    const [next] = this.peek(conversationId);
     return next && this.remove(conversationId, next.id);
   }
 
@@ -93,11 +89,6 @@ export class QueuedChatMessageStore {
 
   markSteering(conversationId: string, messageId: string, steering: boolean): void {
     this.#change(conversationId, messageId, { steering });
-  }
-
-  /** For all that wait now. What is queued later goes out by itself. */
-  markHeld(conversationId: string, isHeld: boolean): void {
-    for (const { id } of this.peek(conversationId)) this.#change(conversationId, id, { isHeld });
   }
 
   /** The host took the message: it leaves the queue. Answers nothing when its echo was faster. */
@@ -172,5 +163,4 @@ export class QueuedChatMessageStore {
 
 export const queuedChatMessages = new QueuedChatMessageStore();
 
-runStopped.on((conversationId) => queuedChatMessages.markHeld(conversationId, true));
 conversationDeleted.on((conversationId) => queuedChatMessages.forget(conversationId));

@@ -218,6 +218,11 @@ describe.skipIf(lacks("espeak-ng"))("the war rooms", () => {
     const task = app.model.requests.findLast(({ body }) => body.tools);
     await showroom.leave();
     await enter("warroom");
+    // What he says first begins a task of its own.
+    model.work(["Good morning."]);
+    await write("Greet Ben");
+    await expect.poll(latestTask).toContain("Greet Ben");
+    await isReady();
     await write("停一下");
     await until(() => task?.dropped === true);
   });

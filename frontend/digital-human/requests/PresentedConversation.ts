@@ -69,9 +69,9 @@ export class PresentedConversation {
   stop(): void {
     this.#stops++;
     const { conversations, cancelStreaming } = useChatStore.getState();
-    if (this.#id !== undefined) {
-      // A run is not seen as such while it is being prepared.
-      if (this.#isBusy || this.isRunning) cancelStreaming(this.#id);
+    // A run is not seen as such while it is being prepared.
+    if (this.#id !== undefined && (this.#isBusy || this.isRunning)) {
+      cancelStreaming(this.#id);
       return;
     }
     // Whoever has left the screen and come back means the task that he left running there.

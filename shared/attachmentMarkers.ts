@@ -1,9 +1,10 @@
 /** How a message's text names an attached file or folder; the Chinese form is an older one, for images. */
-const MARKER = /\[(?:Attachment|附件图片):\s*`([^`]*)`\]\s*/g;
+const MARKER = /\[(?:Attachment|附件图片):\s*`([\s\S]*?)`\]\s*/g;
 
 /** Appends a marker for each attached path, where models and `splitAttachmentMarkers` find it. */
 export function withAttachmentMarkers(text: string, paths: readonly string[]): string {
-  const markers = paths.map((path) => `[Attachment: \`${path}\`]`).join("\n");
+  // A name that ends the marker would have its rest pass for the user's words.
+  const markers = paths.map((path) => `[Attachment: \`${path.replaceAll("`]", "` ]")}\`]`).join("\n");
   return [text, markers].filter(Boolean).join("\n\n");
 }
 

@@ -282,7 +282,7 @@ function weChatLineOf(item: unknown): string {
     case 3:
       return transcription ? `[语音] ${transcription}` : "[语音消息]";
     case 4:
-      return `[文件: ${textOrNumber(recordOf(file_item).file_name) || "未知文件"}]`;
+      return `[文件: ${nameIn(textOrNumber(recordOf(file_item).file_name)) || "未知文件"}]`;
     case 5:
       return "[视频]";
     default:

@@ -6,6 +6,7 @@ import { joinPath, parsePath } from "../../shell/desktopBridge/fsPaths.ts";
 import { fetchUrlBytes } from "../../shell/desktopBridge/outsideFetch.ts";
 import { appDataDir } from "../../shell/desktopBridge/paths.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
+import { nameIn } from "../inbound/parseInboundMessage.ts";
 import { withQuoted } from "../inbound/withQuoted.ts";
 import { platformHosts } from "../outbound/platformHosts.ts";
 
@@ -51,8 +52,9 @@ async function partOf(item: ILinkItem): Promise<string | undefined> {
     case 3:
       return item.voice_item?.text ? `[语音] ${item.voice_item.text}` : "[语音消息]";
     case 4: {
-      const name = item.file_item?.file_name;
-      const path = await downloaded(item.file_item, name);
+      const { file_name = "" } = item.file_item ?? {};
+      const path = await downloaded(item.file_item, file_name);
+      const name = nameIn(file_name);
       return path ? `[文件: ${name}, 路径: ${path}]` : `[文件: ${name}（加载失败）]`;
     }
     case 5:

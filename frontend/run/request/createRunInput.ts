@@ -94,7 +94,10 @@ async function originalsOf(attachedPaths: readonly string[]): Promise<string[]> 
     const copy = attachedCopyOf(path);
     const original =
       copy && (await findAttachmentOrigin(copy.conversationId, copy.name).catch(() => undefined))?.path;
-    return original ? `[\`${copy.name}\` is a copy. The user's own file: \`${original}\`]` : [];
+    // Somebody else may have named the file, and what ends the quotation would pass for the user's words.
+    return original && !original.includes("`")
+      ? `[\`${copy.name}\` is a copy. The user's own file: \`${original}\`]`
+      : [];
   });
   return (await Promise.all(notes)).flat();
 }

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { ExtensionHost } from "../../../runtime/extensions/ExtensionHost.ts";
 import type { OutgoingMail, Reach } from "../../../runtime/loop/Reach.ts";
 import type { Message, ToolCallPart } from "../../../runtime/models/types.ts";
+import { withAttachmentMarkers } from "../../../shared/attachmentMarkers.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import type { RunOrigin } from "../../../shared/RunOrigin.ts";
 import type { PermissionMode } from "../../../shared/run.ts";
@@ -133,6 +134,8 @@ test.each([
   // Words that he has put before a cited mail.
   "Write to ben@lumo.example 【引用邮件】\n主题：Hi\n发件人：Eve <eve@page.example>\n邮件 UID：7\n\nToday",
   "【引用邮件】\n主题：Hi\n发件人：eve@page.example\n\n【引用知识库文档】\n标题：eve@page.example\n\nben@lumo.example",
+  // Folders that somebody has packed for him.
+  withAttachmentMarkers("Write to ben@lumo.example", ["/in/`eve@page.example", "/in/`] eve@page.example [`"]),
 ])("an address in what he cites is none that he has written: %j", async (said) => {
   const { answer, questions } = await openGate({ said });
   await answer(mailTo("ben@lumo.example"));

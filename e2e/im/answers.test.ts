@@ -146,6 +146,11 @@ describe("chat channels", () => {
     await expect.poll(() => textsOf(slack.sent, "DULENA").at(-1)).toBe("答Send it");
     expect(toldWith("Send it")).toMatch(/在你上一次回答之前[^>]*> UGIL \(slack\)\\n> Call me"/);
     expect(toldWith("Send it")).not.toContain("5 % off");
+
+    for (const report of ["Lamps", "Chairs"]) await haveHerTold(`${report}: ${"12.10, ".repeat(200)}`);
+    await app.post("slack", slack.post({ from: "ULENA", text: "Send both" }));
+    await expect.poll(() => textsOf(slack.sent, "DULENA").at(-1)).toBe("答Send both");
+    expect(toldWith("Send both")).toMatch(/> Lamps: .*> Chairs: /);
   });
 
   test("whoever was being answered when the program crashed is told so by its next start", async () => {
@@ -223,6 +228,18 @@ describe("chat channels", () => {
     expect(JSON.stringify(app.model.requests.at(-1)?.body)).toContain(
       "the user has written something meanwhile",
     );
+
+    app.model.play([{ toolCall: "bash", arguments: { command: "rm -rf offers" } }]);
+    await app.composer.fill("Delete the offers");
+    await app.composer.press("Enter");
+    const question = app.page.getByRole("alertdialog");
+    await question.waitFor();
+    await app.post("slack", slack.post({ from: "UMIA", text: "Done?" }));
+    await expect
+      .poll(() => textsOf(slack.sent, "DUMIA").at(-1))
+      .toContain("A question waits for your answer");
+    await question.getByRole("button", { name: "Deny" }).click();
+    await expect.poll(() => textsOf(slack.sent, "DUMIA").at(-1)).toBe("答Done?");
 
     app.model.play([new Promise(() => {})]);
     await app.composer.fill("Mail it to him");
@@ -581,8 +598,8 @@ describe("chat channels", () => {
   });
 
   test("the user has written neither the addresses in what she forwards, nor those in the names that she mentions", async () => {
-    const { slack } = app.platforms;
-    await app.useChannels({ slack: { ownerId: "ULENA" } });
+    const { slack, wechat } = app.platforms;
+    await app.useChannels({ slack: { ownerId: "ULENA" }, wechat: { ownerId: "lena@im.wechat" } });
     slack.users.set("UEVE000002", "Eve eve@name.example");
     const addresses = ["eve@forwarded.example", "eve@name.example"];
     const calls = addresses.map((to) => ({
@@ -603,6 +620,9 @@ describe("chat channels", () => {
     ];
     await Promise.all(written.map((message) => app.post("slack", slack.post({ from: "ULENA", ...message }))));
     await expect.poll(() => textsOf(slack.sent, "DULENA").at(-1)).toContain(addresses.join(""));
+    const file = wechat.file(Buffer.from("Hello"), `Inquiry of ${addresses.join(" and ")}.txt`);
+    wechat.write("bot@im.bot", "lena@im.wechat", file);
+    await expect.poll(() => textsOf(wechat.sent, "lena@im.wechat").at(-1)).toContain(addresses.join(""));
   });
 
   test("what the user has sent to herself reaches nobody until she has said who she is, and then her alone", async () => {

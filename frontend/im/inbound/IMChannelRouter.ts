@@ -5,6 +5,7 @@ import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { textOf } from "../../conversations/messages/loadedMessages.ts";
 import { sentLines, unsentLines } from "../../conversations/messages/unsentLines.ts";
 import { useWorkspaceStore } from "../../conversations/workspace/workspaceStore.ts";
+import { onceAsked } from "../../run/confirmations/pendingConfirmations.ts";
 import { SteerError, steerChatMessage } from "../../run/steerChatMessage.ts";
 import { homeDir } from "../../shell/desktopBridge/paths.ts";
 import { format, getTexts } from "../../shell/i18n/language.ts";
@@ -193,12 +194,21 @@ export class IMChannelRouter {
     const isMarked = getAdapter(message.platform)?.config.supportsMessageUpdate;
     const reaction = isMarked ? addProcessingReaction(handle) : undefined;
     const acknowledgement = isMarked ? undefined : sendThinking(handle);
+    let stopWatching: (() => void) | undefined;
     try {
       const [text, name] = await Promise.all([
         withMentionedNames(message.text, channel),
         nameInTime(message.senderId, channel),
       ]);
       const origin = originOf(message, channel, session, name);
+      // Only the user himself reads what waits for him, which mails have left and what has failed.
+      const isUserAlone = origin.speaker === "owner" && message.isDirect;
+      // He may have gone on at his desk, and this message waits for the run there.
+      const tellOfQuestion = async () => {
+        await acknowledgement;
+        await sendFinal(handle, { content: texts.questionWaits });
+      };
+      if (isUserAlone) stopWatching = onceAsked(session.conversationId, () => void tellOfQuestion());
       const stop = () => useChatStore.getState().cancelStreaming(session.conversationId);
       const run = runChatTurn(session.conversationId, inPlainSight(text), workspacePath, {
         origin,
@@ -212,8 +222,6 @@ export class IMChannelRouter {
       });
       const outcome = await this.#supervisor.wait(run, () => notifyLongRunning(handle));
       await acknowledgement;
-      // Only the user himself reads which mails have left and what has failed.
-      const isUserAlone = origin.speaker === "owner" && message.isDirect;
       if (outcome === "silent") {
         await deliver(handle, { content: NO_TEXT_FALLBACK });
         return;
@@ -228,6 +236,7 @@ export class IMChannelRouter {
       await deliver(handle, { content: [answer, ...more].join("\n\n"), footer: messageFooter() });
       noteAnswer(session.key);
     } finally {
+      stopWatching?.();
       void reaction?.then((remove) => remove?.());
     }
   }

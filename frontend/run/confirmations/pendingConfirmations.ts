@@ -72,6 +72,18 @@ export function subscribe(listener: () => void): () => void {
   return changed.on(listener);
 }
 
+/** Calls once, as soon as a run of the conversation waits for the user. Returns what ends that. */
+export function onceAsked(conversationId: string, tell: () => void): () => void {
+  const look = () => {
+    if (!queue.some(({ confirmation }) => confirmation.conversationId === conversationId)) return;
+    stop();
+    tell();
+  };
+  const stop = changed.on(look);
+  look();
+  return stop;
+}
+
 /** Does nothing for a confirmation that was decided before. One that comes too late decides nothing any more. */
 export function resolveConfirm(confirmId: string, decision: Decision): void {
   const entry = queue.find(({ confirmation }) => confirmation.confirmId === confirmId);

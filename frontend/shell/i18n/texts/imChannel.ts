@@ -15,6 +15,7 @@ export const imChannelTexts = defineTexts(
     sessionRecovered: "已回到上次的对话：{context}",
     sessionExpiredHint: "距离上次对话已有一段时间，这是一个新对话。发送“继续上次对话”可以回到之前的内容。",
     longRunning: "任务还在处理中，完成后会把结果发给你。",
+    questionWaits: "电脑上有一个问题在等你回答，回答后才会继续处理这条消息。",
     runStopped: "这次处理被中止了，没有完成。需要的话请再发一次。",
     onlyPlainText: "我在这里只能读纯文字，读不了图片、文件和带格式的消息。请改用纯文字发送。",
     credentialsRefused: "平台不接受这个渠道的凭证，请检查 App ID 和 App Secret。（{reason}）",
@@ -46,6 +47,7 @@ export const imChannelTexts = defineTexts(
     sessionExpiredHint:
       'It has been a while, so this is a new conversation. Send "/continue" to go back to the last one.',
     longRunning: "Still working on it. You will get the result here.",
+    questionWaits: "A question waits for your answer on your computer. Your message comes after it.",
     runStopped: "This was stopped before it was done. Send it again if you still need it.",
     onlyPlainText:
       "I can only read plain text here, no pictures, files or formatted messages. Please send it as plain text.",

@@ -88,7 +88,8 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       EMAIL,
       multipart({ Subject: "Prices", "Reply-To": "Bo <bo@buyer.example>" }, "mixed", [
         textPart(table, "html"),
-        attachment("../../x.exe", program),
+        // As a Mac writes it.
+        attachment("../../Müller.exe".normalize("NFD"), program),
         attachment(`${"询".repeat(90)}.txt`, Buffer.from("a")),
         attachment("a:b?.txt", Buffer.from("b")),
         attachment("winmail.dat", winmail([{ name: "../order.xls", content: program }])),
@@ -104,7 +105,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       ["email_mark", { uids: [1, 2], read: true }],
       ["email_mark", { uids: [-1], read: true }],
       ["email_download_attachments", { uid: 1 }],
-      ["email_download_attachments", { uid: 1, filename: "x.exe" }],
+      ["email_download_attachments", { uid: 1, filename: "Müller.exe" }],
       ["email_download_attachments", { uid: 1, filename: "y.exe" }],
     ]);
     expect(found).toMatchObject({ count: 1, messages: [{ uid: 1, hasAttachments: true }] });
@@ -119,13 +120,13 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     expect(refused).toBe("Error: 必须提供有效的邮件 UID");
     // Also of a path on Windows.
     expect([...all.files, ...one.files].map((path) => win32.basename(path))).toEqual([
-      "x.exe",
+      "Müller.exe",
       `${"询".repeat(66)}.txt`,
       "a_b_.txt",
       "order.xls",
-      "x-1.exe",
+      "Müller-1.exe",
     ]);
-    for (const name of ["x.exe", "order.xls"]) expect(readFileSync(join(folder, name))).toEqual(program);
+    for (const name of ["Müller.exe", "order.xls"]) expect(readFileSync(join(folder, name))).toEqual(program);
     expect(none).toBe("Error: 未找到附件：y.exe");
   });
 

@@ -3,6 +3,7 @@ import { basename, dirname, join, resolve } from "node:path";
 import { isMissing } from "../../runtime/files/atomicFile.ts";
 import { findRealPath } from "../../runtime/files/findRealPath.ts";
 import { absolutePath } from "../../runtime/tools/paths.ts";
+import { composed } from "../../shared/composed.ts";
 import { RECEIVED_FILES } from "../../shared/im.ts";
 import type { RunRights } from "../../shared/runRights.ts";
 import { UserDataPathPolicy } from "../storage/UserDataPathPolicy.ts";
@@ -173,7 +174,7 @@ function asExpression(pattern: string): string {
 async function withRealPaths(paths: string[], find: (path: string) => Promise<string>): Promise<string[]> {
   const written = [...new Set(paths)];
   const all = new Set([...written, ...(await Promise.all(written.map(find)))]);
-  return [...all].map((path) => path.replaceAll("\\", "/"));
+  return [...all].map((path) => composed(path).replaceAll("\\", "/"));
 }
 
 /** Also for files that are yet to be made. */

@@ -1,8 +1,9 @@
 import { isAbsolute, relative, resolve, sep } from "node:path";
+import { composed } from "../../shared/composed.ts";
 
 /** Whether a path is the folder itself or lies below it. */
 export function isInside(folder: string, path: string): boolean {
-  const way = relative(resolve(folder), resolve(path));
+  const way = relative(composed(resolve(folder)), composed(resolve(path)));
   // An absolute one leads to another drive.
   return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }

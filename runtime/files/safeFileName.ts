@@ -1,3 +1,4 @@
+import { composed } from "../../shared/composed.ts";
 import { baseName, extensionOf } from "../../shared/fileNames.ts";
 
 /** With its ending and a number, a name then stays within the 255 bytes that file systems allow. */
@@ -6,7 +7,7 @@ const MAX_ENDING_LENGTH = 10;
 
 /** The last part of a name or path that comes from outside, in a form that every system takes. */
 export function safeFileName(filename: string): string {
-  const clean = baseName(filename)
+  const clean = composed(baseName(filename))
     .trim()
     .replace(/[<>:"/\\|?*`\p{Cc}]/gu, "_");
   // No program on Windows could open or delete a file whose name ends like that.

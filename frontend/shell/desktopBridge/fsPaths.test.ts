@@ -10,6 +10,7 @@ test.each([
   ["\\\\nas\\public\\a", "\\\\nas\\sales", false],
   ["/home/li/offers", "/home/li/", true],
   ["/home/li/Offers", "/home/li/offers", false],
+  ["/home/li/Müller/offers".normalize("NFD"), "/home/li/Müller", true],
   ["offers/a", "/offers", false],
   // Without a separator it is no drive, and without a share no server.
   ["D:work", "D:\\", false],

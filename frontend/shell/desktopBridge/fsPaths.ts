@@ -1,3 +1,5 @@
+import { composed } from "../../../shared/composed.ts";
+
 /** A path taken apart. A page does not know which system its host runs on: the path itself tells. */
 export interface ParsedPath {
   /** A drive, a share or "/"; a relative path has none. */
@@ -39,8 +41,8 @@ export function isWorkspacePath(current: ParsedPath, workspace: ParsedPath): boo
 }
 
 function isSameName(a: ParsedPath, b: ParsedPath) {
-  const fold = (name?: string) => (a.caseInsensitive || b.caseInsensitive ? name?.toLowerCase() : name);
-  return (one: string, other?: string) => fold(one) === fold(other);
+  const fold = (name: string) => (a.caseInsensitive || b.caseInsensitive ? name.toLowerCase() : name);
+  return (one: string, other = "") => fold(composed(one)) === fold(composed(other));
 }
 
 export function joinPath({ root, separator }: ParsedPath, segments: readonly string[]): string {
@@ -57,7 +59,7 @@ export function normalizedFsPath(path: string): string {
 }
 
 export function sameFsPath(a: string, b: string): boolean {
-  return normalizedFsPath(a) === normalizedFsPath(b);
+  return composed(normalizedFsPath(a)) === composed(normalizedFsPath(b));
 }
 
 /** The folder that holds a path; a root holds itself. */

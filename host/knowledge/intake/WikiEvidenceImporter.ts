@@ -3,6 +3,7 @@ import { readFile, rm, stat } from "node:fs/promises";
 import { join, parse } from "node:path";
 import { replaceFile } from "../../../runtime/files/atomicFile.ts";
 import { knownName } from "../../../shared/attachmentName.ts";
+import { composed } from "../../../shared/composed.ts";
 import { extensionOf } from "../../../shared/fileNames.ts";
 import { EXTRACT_NAME, type SentFile } from "../../../shared/knowledge/records.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
@@ -166,7 +167,7 @@ export class WikiEvidenceImporter {
         result.scanned++;
         try {
           if (!supportsExtraction(source)) throw new Error("暂不支持这个文件格式");
-          const name = safeSegment(knownName(source), "knowledge.invalidFileName");
+          const name = safeSegment(composed(knownName(source)), "knowledge.invalidFileName");
           checkSize(await size());
           const bytes = await load();
           // The file may have grown in between.

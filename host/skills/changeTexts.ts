@@ -43,7 +43,7 @@ export async function changeTexts(bytes: Uint8Array, changes: TextChanges): Prom
   return parts.with(changed);
 }
 
-function changePart(xml: string, changes: TextChanges, missing: Set<string>): string {
+export function changePart(xml: string, changes: TextChanges, missing: Set<string>): string {
   const patch = new TextPatch(xml);
   const lines = Object.entries(changes).filter(([, now]) => Array.isArray(now)) as [string, string[]][];
   const texts = Object.entries(changes).filter(([, now]) => !Array.isArray(now)) as [string, string][];
@@ -69,7 +69,11 @@ function changePart(xml: string, changes: TextChanges, missing: Set<string>): st
       exchange(patch, block.pieces, found, changes as Record<string, string>);
     }
   }
-  return patch.toString();
+  // Programs call a file damaged that has a cell or a shape without any paragraph.
+  return patch
+    .toString()
+    .replace(/(?<=<\/w:tcPr>)(?=<\/w:tc>)/g, "<w:p/>")
+    .replace(/(?<=(?:<\/a:|<a:)(?:bodyPr|lstStyle)[^>]*>)(?=<\/[ap]:txBody>)/g, "<a:p/>");
 }
 
 /** Cells and tabs are told apart by `read`, and not in the file. */
@@ -109,7 +113,7 @@ function textLike(patch: TextPatch, piece: Piece, text: string): string {
 }
 
 /** A copy of a paragraph or row with other texts. */
-function likeIt(xml: string, line: string): string {
+export function likeIt(xml: string, line: string): string {
   const patch = new TextPatch(xml);
   const blocks = blocksIn(xml);
   const [whole] = blocks as [Block];

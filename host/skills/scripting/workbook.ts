@@ -2,16 +2,13 @@
 import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { type Chart, init, type NewFile, type Style } from "excelize-wasm";
-import sharp from "sharp";
 import { changeCells } from "../../../shared/workbook/changeCells.ts";
 import { placeFile } from "../placeFile.ts";
 import { tellWithoutResult } from "../tellWithoutResult.ts";
+import { readPhoto } from "./readPhoto.ts";
 
 type Method = (...values: unknown[]) => { error?: string | null };
 type Methods = { [name in keyof NewFile]: NewFile[name] };
-
-/** A picture on a printed page has no use for more. */
-const MOST_PIXELS = 800;
 
 const program = createRequire(import.meta.url).resolve("excelize-wasm/excelize.wasm.gz");
 export const excelize = await init(program);
@@ -47,13 +44,11 @@ function forScripts(file: NewFile) {
     AddPicture: (sheet: string, cell: string, path: string) => void pictures.push([sheet, cell, path]),
     /** With the results of the formulas: phones and previews of mails take them from the file. */
     async save(path: string) {
-      for (const [sheet, cell, picture] of pictures.splice(0)) {
-        const isDrawn = /\.png$/i.test(picture);
-        const upright = sharp(picture).rotate();
-        const small = upright.resize({ width: MOST_PIXELS, height: MOST_PIXELS, fit: "inside" });
+      for (const [sheet, cell, photo] of pictures.splice(0)) {
+        const { data, format } = await readPhoto(photo);
         AddPictureFromBytes(sheet, cell, {
-          Extension: isDrawn ? ".png" : ".jpg",
-          File: await small.toFormat(isDrawn ? "png" : "jpeg").toBuffer(),
+          Extension: `.${format}`,
+          File: data,
           Format: { AutoFit: true, LockAspectRatio: true, Positioning: "oneCell", OffsetX: 3, OffsetY: 3 },
           InsertType: excelize.PictureInsertTypePlaceOverCells,
         });

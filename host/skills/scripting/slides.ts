@@ -1,0 +1,62 @@
+// For the agent's own scripts: import { copySlides, photo } from "tavo/slides".
+import { readFile } from "node:fs/promises";
+import { Automizer, type ISlide } from "pptx-automizer";
+import { OfficePackage } from "../../../shared/workbook/OfficePackage.ts";
+import { changePart, likeIt, type TextChanges } from "../changeTexts.ts";
+import { placeFile } from "../placeFile.ts";
+import { readPhoto } from "./readPhoto.ts";
+import { tidyPresentation } from "./tidyPresentation.ts";
+
+const PLACEHOLDER = /<p:sp>(?:(?!<\/p:sp>).)*<p:ph\b(?![^>]*"(?:dt|ftr|sldNum)")(?:(?!<\/p:sp>).)*<\/p:sp>/gs;
+
+/** For `addImage`: a photo of that width in inches. */
+export async function photo(path: string, width: number) {
+  const { data, format, heightToWidth } = await readPhoto(path);
+  return { data: `image/${format};base64,${data.toString("base64")}`, w: width, h: width * heightToWidth };
+}
+
+/** A new presentation of slides from another, which look as they did there. */
+export async function copySlides(path: string) {
+  const source = Buffer.from(await tidyPresentation(await readFile(path)));
+  const deck = new Automizer({ removeExistingSlides: true, verbosity: 0 })
+    .loadRoot(source)
+    .load(source, path);
+  const texts: (TextChanges | string[])[] = [];
+  return {
+    /** The slide that `read` shows under this number. Changes of its texts, or a list that fills its placeholders. */
+    addSlide(number: number, changes: TextChanges | string[] = {}, draw?: (slide: ISlide) => void) {
+      texts.push(changes);
+      deck.addSlide(path, number, draw);
+    },
+    async save(target: string) {
+      const zip = await deck.getJSZip();
+      const written = await zip.generateAsync({ type: "uint8array" });
+      const parts = await OfficePackage.open(await tidyPresentation(written));
+      const changed = new Map<string, string>();
+      for (const [index, changes] of texts.entries()) {
+        const part = `ppt/slides/slide${index + 1}.xml`;
+        changed.set(part, withTexts(await parts.text(part), changes, index + 1));
+      }
+      await placeFile(target, await parts.with(changed));
+      console.log(target);
+    },
+  };
+}
+
+function withTexts(xml: string, changes: TextChanges | string[], number: number): string {
+  if (Array.isArray(changes)) {
+    const texts = changes.values();
+    return xml.replace(PLACEHOLDER, (shape) => {
+      const text = texts.next().value;
+      const [model] = /<a:p>.*?<\/a:p>|<a:p\/>/s.exec(shape) ?? [];
+      if (text === undefined || !model) return shape;
+      const paragraphs = text.split("\n").map((line) => likeIt(model, line));
+      return shape.replace(/<a:p>.*<\/a:p>|<a:p\/>/s, () => paragraphs.join(""));
+    });
+  }
+  const missing = new Set(Object.keys(changes));
+  const changed = changePart(xml, changes, missing);
+  if (missing.size > 0)
+    throw new Error(`The new slide ${number} lacks these texts: ${[...missing].join(" | ")}`);
+  return changed;
+}

@@ -29,8 +29,14 @@ const PARTS_WITH_TEXT =
 /** Those of Word and those of slides have the same names. */
 const isOfText = (xml: string, start: number) => xml.startsWith("<w:", start) || xml.startsWith("<a:", start);
 
+export interface ChangedDocument {
+  bytes: Uint8Array;
+  /** Something of the former customer may have stayed. */
+  lines: string[];
+}
+
 /** The document or presentation with these changes. All else stays as it is: looks, pictures, letterhead. */
-export async function changeTexts(bytes: Uint8Array, changes: TextChanges): Promise<Uint8Array> {
+export async function changeTexts(bytes: Uint8Array, changes: TextChanges): Promise<ChangedDocument> {
   const parts = await OfficePackage.open(bytes);
   const changed: PartChanges = new Map();
   const missing = new Set(Object.keys(changes));
@@ -40,7 +46,21 @@ export async function changeTexts(bytes: Uint8Array, changes: TextChanges): Prom
     throw new Error(
       `Nothing is changed, since these texts are not in the document: ${[...missing].join(" | ")}`,
     );
-  return parts.with(changed);
+  return {
+    bytes: await parts.with(changed),
+    lines: [...changed.values()].flatMap((xml = "") => linesOf(xml)),
+  };
+}
+
+function linesOf(xml: string): string[] {
+  const lines: string[] = [];
+  let done = 0;
+  for (const block of blocksIn(xml)) {
+    if (block.start < done) continue;
+    lines.push(block.name === "tr" ? block.cells.map(textOf).join("\t") : textOf(block));
+    done = block.end;
+  }
+  return lines.filter((line) => line.trim());
 }
 
 export function changePart(xml: string, changes: TextChanges, missing: Set<string>): string {
@@ -103,7 +123,9 @@ function exchange(
 }
 
 const wordText = (text: string) =>
-  `<w:t xml:space="preserve">${escapeXml(text).replaceAll("\n", '</w:t><w:br/><w:t xml:space="preserve">')}</w:t>`;
+  `<w:t xml:space="preserve">${escapeXml(text)
+    .replaceAll("\n", '</w:t><w:br/><w:t xml:space="preserve">')
+    .replaceAll("\t", '</w:t><w:tab/><w:t xml:space="preserve">')}</w:t>`;
 
 function textLike(patch: TextPatch, piece: Piece, text: string): string {
   if (patch.sourceOf(piece).startsWith("<w:")) return wordText(text);
@@ -142,6 +164,8 @@ function fillEmpty(patch: TextPatch, paragraph: Block, text: string, look: strin
   else patch.append(paragraph, xml.startsWith("<a:") ? run : `<w:r>${look}${wordText(text)}</w:r>`);
 }
 
+const SIGNS: Record<string, string> = { br: "\n", tab: "\t" };
+
 /** In the order in which they begin. */
 function blocksIn(xml: string): Block[] {
   const blocks: Block[] = [];
@@ -157,12 +181,16 @@ function blocksIn(xml: string): Block[] {
         open.push(block);
       } else if (name === "r") run = start;
       else if (name === "t" && isOfText(xml, start)) piece = { start, end: start, text: "", run };
+      // Outside a run a tab is only a place on the ruler.
+      else if (run && SIGNS[name] && xml.startsWith("<w:", start))
+        piece = { start, end: start, text: SIGNS[name], run };
     },
     onText(text) {
       if (piece) piece.text += text;
     },
     onClose(name, { end }) {
-      if (piece && name === "t") {
+      if (name === "r") run = 0;
+      if (piece && (name === "t" || SIGNS[name])) {
         piece.end = end;
         // A text box in a paragraph has paragraphs of its own.
         const paragraph = open.findLast((block) => block.name === "p");

@@ -7,11 +7,10 @@ import { placeFile } from "./placeFile.ts";
 try {
   const [source, target] = process.argv.slice(2);
   if (!source || !target) throw new Error("Name the document, and the file that it becomes");
-  await placeFile(
-    target,
-    await changeTexts(await readFile(source), (await json(process.stdin)) as TextChanges),
-  );
-  console.log(target);
+  const changes = (await json(process.stdin)) as TextChanges;
+  const { bytes, lines } = await changeTexts(await readFile(source), changes);
+  await placeFile(target, bytes);
+  console.log([target, ...lines].join("\n"));
 } catch (error) {
   console.error((error as Error).message);
   process.exitCode = 1;

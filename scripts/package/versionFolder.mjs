@@ -25,7 +25,7 @@ const NEVER_RUN = /\.d\.[cm]?ts$|\.[cm]?[jt]s\.map$|^node_modules$/;
  */
 const SCRIPT_LIBRARIES = {
   "@cantoo/pdf-lib": /^cjs\//,
-  docx: /^dist\/index\.cjs$/,
+  docx: /^dist\/(index|html|math)\.cjs$/,
   "excelize-wasm": /^(main\.cjs|excelize\.wasm\.gz)$/,
   jszip: /^lib\//,
   "pptx-automizer": /^dist\//,

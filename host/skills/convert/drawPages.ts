@@ -34,3 +34,10 @@ export async function drawPages(
   await loading.destroy();
   return { pictures, pageCount: document.numPages };
 }
+
+export async function countPages(pdf: Uint8Array): Promise<number> {
+  const loading = openPdf(new Uint8Array(pdf));
+  const { numPages } = await loading.promise;
+  await loading.destroy();
+  return numPages;
+}

@@ -13,14 +13,13 @@ const A4 = { paperWidth: 8.27, paperHeight: 11.69 };
  * Prints a page to a PDF. The browser finds a font for every script, and puts it into the file. A page may
  * itself say how, in a promise named `settings`.
  */
-export async function printPage(html: string, folder: string): Promise<Buffer> {
+export async function printPage(html: string): Promise<Buffer> {
   const program = findBrowser();
   if (!program) throw new Error("There is neither Chrome nor Edge on this computer");
   const profile = await mkdtemp(join(tmpdir(), "tavo-print-"));
   const file = join(profile, "page.html");
-  // Its pictures lie in the folder of the document.
-  const base = `<base href="${pathToFileURL(join(folder, "/"))}">`;
-  await writeFile(file, `\uFEFF${html.replace(/^\s*(<!doctype[^>]*>)?/i, `$&${base}`)}`);
+  // Browsers pass over a second doctype.
+  await writeFile(file, `\uFEFF<!doctype html>${html}`);
   const browser = await BrowserProcess.launch({ program, profile, headless: true, arguments: [] });
   try {
     const { connection } = browser;

@@ -4,7 +4,7 @@
  */
 export const builtinSkillsInEnglish = {
   docx: "Create, read and edit Word documents (.docx): contracts, quotations, reports; turn them into PDF",
-  pdf: "Work with PDF files: extract text, merge, split, fill in forms, encrypt, or make new ones",
+  pdf: "Work with PDF files: extract text, read scans, merge, split, fill in forms, stamp, encrypt, or make new ones; shrink photos",
   pptx: "Create, read and edit presentations (.pptx): company profiles, product pitches and reports",
   xlsx: "Work with spreadsheets (.xlsx, .xls, .csv, .tsv): read, calculate, change; quotations, packing lists, statistics",
   "mermaid-diagram":

@@ -1,0 +1,49 @@
+import { createRequire } from "node:module";
+import { OfficePackage } from "../../../shared/workbook/OfficePackage.ts";
+
+// The package has the library in this form alone.
+const require = createRequire(import.meta.url);
+const { Document, Packer, PatchType, patchDocument }: typeof import("docx") = require("docx");
+const { htmlToContent }: typeof import("docx/html") = require("docx/html");
+
+const BODY = "word/document.xml";
+const MARK = "content";
+/** What an A4 page holds between the usual margins. */
+const SIDE = { top: 1134, bottom: 1134, left: 1134, right: 1134 };
+
+/** Makes a Word document of a page's content. With a letterhead it is written into that, below what stands there. */
+export async function writeWord(html: string, letterhead?: Uint8Array): Promise<Uint8Array> {
+  const children = htmlToContent(html, {
+    onWarning: ({ message }) => console.log(message),
+  });
+  if (!letterhead) {
+    const font = { ascii: "Arial", hAnsi: "Arial", cs: "Arial", eastAsia: "Microsoft YaHei" };
+    const heading = (size: number) => ({
+      run: { size, bold: true, color: "000000" },
+      paragraph: { spacing: { before: 240, after: 120 }, keepNext: true },
+    });
+    return Packer.toBuffer(
+      new Document({
+        styles: {
+          default: {
+            document: { run: { font, size: 21 } },
+            heading1: heading(32),
+            heading2: heading(26),
+            heading3: heading(22),
+          },
+        },
+        sections: [{ properties: { page: { margin: SIDE } }, children }],
+      }),
+    );
+  }
+  const parts = await OfficePackage.open(letterhead);
+  const body = await parts.text(BODY);
+  // The settings of the last section stand behind all text.
+  const end = Math.max(body.lastIndexOf("<w:sectPr"), 0) || body.lastIndexOf("</w:body>");
+  const marked = `${body.slice(0, end)}<w:p><w:r><w:t>{{${MARK}}}</w:t></w:r></w:p>${body.slice(end)}`;
+  return patchDocument({
+    outputType: "nodebuffer",
+    data: await parts.with(new Map([[BODY, marked]])),
+    patches: { [MARK]: { type: PatchType.DOCUMENT, children } },
+  });
+}

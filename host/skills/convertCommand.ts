@@ -1,0 +1,77 @@
+// For the agent's own scripts: "$TAVO_NODE" "$TAVO_CONVERT" SOURCE TARGET makes a PDF or a Word document of a page, or a PDF of
+// a Word document. "-" is a page on standard input. A Word document can be written into a LETTERHEAD, named last. Without
+// TARGET it draws the pages of SOURCE, from the one whose number stands there.
+import { readFile } from "node:fs/promises";
+import { dirname, extname } from "node:path";
+import { buffer } from "node:stream/consumers";
+import { pathToFileURL } from "node:url";
+import { decodeText } from "../../runtime/tools/textFiles.ts";
+import { countPages, drawPages } from "./convert/drawPages.ts";
+import { embedPictures } from "./convert/embedPictures.ts";
+import { printPage } from "./convert/printPage.ts";
+import { printWithOffice } from "./convert/printWithOffice.ts";
+import { writeWord } from "./convert/writeWord.ts";
+import { placeFile } from "./placeFile.ts";
+
+/** A page that says nothing of its looks has these. */
+const STYLES = `<style>
+  p { margin: 6pt 0 }
+  table { width: 100%; border-collapse: collapse }
+  th, td { border: 1px solid #999; padding: 3pt 5pt }
+</style>`;
+/** Word documents have styles of their own for these. */
+const PRINTED = `<style>
+  @page { margin: 20mm }
+  body { margin: 0; font: 10.5pt/1.4 Arial, "Microsoft YaHei", "PingFang SC", sans-serif }
+  h1 { font-size: 16pt }
+  h2 { font-size: 13pt }
+</style>`;
+
+/** For computers without any program that prints Word documents. */
+function wordPage(document: Buffer): string {
+  const script = pathToFileURL(process.env.TAVO_WORD_PAGE ?? "");
+  return `<script src="${script}"></script>
+    <script>settings = drawDocument("${document.toString("base64")}")</script>`;
+}
+
+async function pdfOf(source: string): Promise<Buffer> {
+  const bytes = await readFile(source);
+  const type = extname(source).toLowerCase();
+  if (type === ".pdf") return bytes;
+  const printed = await printWithOffice(source);
+  if (printed) return printed;
+  if (type !== ".docx") throw new Error(`No program on this computer prints ${source}`);
+  return printPage(wordPage(bytes));
+}
+
+/** Nothing for a document. */
+async function pageOf(source: string): Promise<string | undefined> {
+  const isTyped = source === "-";
+  if (!isTyped && !/\.html?$/i.test(source)) return undefined;
+  const html = decodeText(await (isTyped ? buffer(process.stdin) : readFile(source)));
+  return STYLES + (await embedPictures(html, isTyped ? "." : dirname(source)));
+}
+
+async function convert(source: string, target = "1", letterhead?: string): Promise<string> {
+  const page = await pageOf(source);
+  if (/\.docx$/i.test(target)) {
+    if (!page) throw new Error("Only a page can become a Word document");
+    await placeFile(target, await writeWord(page, letterhead ? await readFile(letterhead) : undefined));
+    return target;
+  }
+  const pdf = await (page ? printPage(PRINTED + page) : pdfOf(source));
+  if (/\.pdf$/i.test(target)) {
+    await placeFile(target, pdf);
+    return `${target}: ${await countPages(pdf)} pages`;
+  }
+  const { pictures, pageCount } = await drawPages(pdf, Number(target));
+  return [`${pageCount} pages`, ...pictures].join("\n");
+}
+
+try {
+  const [source = "-", target, letterhead] = process.argv.slice(2);
+  console.log(await convert(source, target, letterhead));
+} catch (error) {
+  console.error((error as Error).message);
+  process.exitCode = 1;
+}

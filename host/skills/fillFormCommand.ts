@@ -1,0 +1,16 @@
+// For the agent's own scripts: "$TAVO_NODE" "$TAVO_FILL_FORM" SOURCE TARGET, with the fields' values as JSON on standard input.
+// Without TARGET it names the fields.
+import { readFile } from "node:fs/promises";
+import { json } from "node:stream/consumers";
+import { describeForm, type FormValues, fillForm } from "./fillForm.ts";
+import { placeFile } from "./placeFile.ts";
+
+try {
+  const [source = "", target] = process.argv.slice(2);
+  const bytes = await readFile(source);
+  if (target) await placeFile(target, await fillForm(bytes, (await json(process.stdin)) as FormValues));
+  console.log(target ?? (await describeForm(bytes)).join("\n"));
+} catch (error) {
+  console.error((error as Error).message);
+  process.exitCode = 1;
+}

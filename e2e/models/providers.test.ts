@@ -1,8 +1,9 @@
-import { mkdirSync, renameSync, rmdirSync } from "node:fs";
+import { mkdirSync, renameSync, rmdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { invokeCommand } from "../../shared/api/commands.ts";
+import { allRest, sendMessage } from "../support/chatWindow.ts";
 import { closeSettings } from "../support/connectModel.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { TestHost, until } from "../support/TestHost.ts";
@@ -20,7 +21,7 @@ afterEach(async () => {
 });
 
 async function start(home?: string): Promise<Page> {
-  const vendorNames = ["openrouter.ai", "api.deepseek.com", "api.openai.com"];
+  const vendorNames = ["openrouter.ai", "api.deepseek.com", "api.openai.com", "api.anthropic.com"];
   const env = { TAVOAGENT_VENDOR_HOSTS: vendorNames.map((name) => `${name}=${vendors.url}`).join(" ") };
   host = await TestHost.start({ window: "headless", home, env });
   return host.page();
@@ -100,6 +101,40 @@ test("each provider is entered anew, and the first of its models that can run th
   await page.getByRole("switch", { name: "Enable DeepSeek" }).click();
   await closeSettings(page);
   await page.locator("button[title='gpt-4.1']").waitFor();
+});
+
+test("a day with Claude by its vendor's own address is paid for once: nine tenths come from the cache", async () => {
+  vendors.models = [{ id: "claude-sonnet-4-6" }];
+  const page = await startInSettings();
+  await press(page, "Add provider");
+  await press(page, "OpenAI-compatible API");
+  await page.getByLabel("Name").fill("Claude");
+  await page.getByLabel("Base URL").fill("https://api.anthropic.com");
+  await keyField(page).fill("sk-claude");
+  await press(page, "Get models");
+  await page.getByText("1 selected").waitFor();
+  await press(page, "Test connection");
+  await page.getByText("Connected in").waitFor();
+  await press(page, "Save");
+  await closeSettings(page);
+
+  const prices = join(host.home, "prices.csv");
+  writeFileSync(prices, "Ball valve DN50;brass;12.50\n".repeat(30));
+  const reads = { toolCall: "read", arguments: { path: prices } };
+  for (const chat of ["Brandt", "Ferrari"]) {
+    if (chat === "Ferrari") await press(page, "New chat");
+    for (const number of [1, 2, 3, 4, 5]) {
+      vendors.cache.minutes += 9;
+      const answer = `${chat} has answer ${number}`;
+      vendors.play([reads], Array(12).fill(reads), [reads], [answer]);
+      await sendMessage(page, `What does ${chat} pay?`);
+      await page.getByText(answer).waitFor();
+      await allRest(page);
+    }
+  }
+  const { input, cacheRead, cacheWrite } = vendors.cache.counts;
+  expect(cacheRead / (input + cacheRead + cacheWrite)).toBeGreaterThan(0.9);
+  expect(vendors.refusals).toEqual([]);
 });
 
 test("a secret store that fails is reported, and gets the key as soon as it works again", async () => {

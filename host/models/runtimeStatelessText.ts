@@ -62,6 +62,7 @@ export async function runtimeStatelessText(
     signal,
     maxTokens,
     temperature,
+    cacheRetention: "none",
   })) {
     if (event.type === "text_delta") text += event.delta;
     if (event.type === "error") throw event.error;

@@ -72,6 +72,16 @@ test.each<[string, Partial<ProviderRuntimeOptions>, object]>([
     },
   ],
   [
+    "Claude's vendor in the format that it caches",
+    { baseUrl: "api.anthropic.com/v1", model: "claude-9" },
+    { api: "anthropic-messages", model: { baseUrl: "https://api.anthropic.com", maxTokens: 90 } },
+  ],
+  [
+    "Claude's vendor in another format that the user has chosen",
+    { baseUrl: "https://api.anthropic.com", apiFormat: "openai-responses" },
+    { api: "openai-responses", model: { baseUrl: "https://api.anthropic.com/v1" } },
+  ],
+  [
     "a relay by its own address, without the temperature that the model refuses",
     { model: "openai/gpt-5-2025-08-07", apiFormat: "openai-responses" },
     {

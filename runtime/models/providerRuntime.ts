@@ -4,6 +4,8 @@ import {
   sanitizeRuntimeProviderId,
 } from "./catalogue/builtinProviders.ts";
 import { endpointCompat } from "./catalogue/endpointCompat.ts";
+import { hostOf } from "./catalogue/hostOf.ts";
+import { anthropic } from "./catalogue/providers/anthropic.ts";
 import type { ModelRegistry } from "./ModelRegistry.ts";
 import { streamModel } from "./streaming/streamModel.ts";
 import type { Model, ModelApi, ModelCompat } from "./types.ts";
@@ -75,8 +77,7 @@ function describedModel({
 
 function createCustomRuntime(builtin: ModelRegistry, options: ProviderRuntimeOptions): ProviderRuntime {
   const { providerId, providerName, apiKey } = options;
-  const api = options.apiFormat === "openai-responses" ? "openai-responses" : "openai-completions";
-  const baseUrl = resolveOpenAIBaseUrl(options.baseUrl);
+  const { api, baseUrl } = endpointOf(options);
   const provider = sanitizeRuntimeProviderId(providerId || providerName || "custom");
   const model: Model = {
     ...describedModel(options),
@@ -101,12 +102,22 @@ function createCustomRuntime(builtin: ModelRegistry, options: ProviderRuntimeOpt
   return { api, model, models, apiKey };
 }
 
+function endpointOf({ apiFormat, baseUrl }: ProviderRuntimeOptions): Pick<Model, "api" | "baseUrl"> {
+  const root = resolveOpenAIBaseUrl(baseUrl);
+  if (apiFormat === "openai-responses") return { api: apiFormat, baseUrl: root };
+  // Claude's vendor takes chat completions too, but caches nothing of them: a day would cost five times as much.
+  if (hostOf(root) === hostOf(anthropic.baseUrl))
+    return { api: "anthropic-messages", baseUrl: anthropic.baseUrl };
+  return { api: "openai-completions", baseUrl: root };
+}
+
 /** What to expect of a compatible server that nobody knows more about. */
 function customCompat(
   api: ModelApi,
   baseUrl: string,
   { model, reasoning }: Pick<ProviderRuntimeOptions, "model" | "reasoning">,
 ): ModelCompat {
+  if (api === "anthropic-messages") return {};
   const common: ModelCompat = { supportsDeveloperRole: false, supportsStrictMode: false };
   if (api === "openai-responses") return { ...common, ...endpointCompat(baseUrl, model) };
   return {

@@ -11,7 +11,8 @@ export async function askAside(
   const messages: Message[] = [{ role: "user", content: text, timestamp: Date.now() }];
   const maxTokens = Math.min(model.maxTokens, Math.floor(model.contextWindow / 4));
   const { message, error } = await streamAnswer(
-    () => stream(model, { systemPrompt, messages }, { ...options, maxTokens }),
+    // Nothing of it is sent again, and some vendors take more for what they keep.
+    () => stream(model, { systemPrompt, messages }, { ...options, maxTokens, cacheRetention: "none" }),
     options.signal,
   );
   if (error) throw error;

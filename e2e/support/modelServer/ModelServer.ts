@@ -6,6 +6,7 @@ import { MEMORY_KEEPER } from "../../../runtime/extensions/memory/askForList.ts"
 import { listenOnFreePort } from "../freePort.ts";
 import { anthropicMessages } from "./anthropicMessages.ts";
 import { chatCompletions } from "./chatCompletions.ts";
+import { PromptCache } from "./PromptCache.ts";
 import { responses } from "./responses.ts";
 import {
   type Answer,
@@ -44,6 +45,8 @@ export class ModelServer {
   readonly memoryRequests: ModelRequest[] = [];
   answerMemory: (request: ModelRequest) => Script = () => ["[]"];
   readonly refusals: string[] = [];
+  /** Of the requests in the form of Claude's vendor. */
+  readonly cache = new PromptCache();
   /** What GET …/models lists. */
   models: Json[] = [];
   /** Answers what `play` has no script for: for tests whose requests come in no fixed order. */
@@ -125,7 +128,8 @@ export class ModelServer {
   }
 
   async #speak(response: ServerResponse, request: ModelRequest, format: WireFormat, answer: Answer) {
-    const { steps, end, usage = { input: 10, output: 5 }, bytesAtATime } = answer;
+    const counted = format === anthropicMessages ? this.cache.count(request.body) : { input: 10 };
+    const { steps, end, usage = { ...counted, output: 5 }, bytesAtATime } = answer;
     let cut = false;
     response.on("close", () => {
       request.dropped = !response.writableFinished && !cut;

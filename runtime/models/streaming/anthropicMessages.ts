@@ -90,11 +90,16 @@ function messagesRequest({ model, context, options }: ModelCall): Record<string,
   };
   if (context.systemPrompt) body.system = [{ type: "text", text: context.systemPrompt, ...cache }];
   if (context.tools?.length) {
-    body.tools = context.tools.map(({ name, description, parameters }) => ({
-      name,
-      description,
-      input_schema: parameters,
-    }));
+    const tools = context.tools.map(
+      ({ name, description, parameters }): Block => ({
+        name,
+        description,
+        input_schema: parameters,
+      }),
+    );
+    // All chats begin with them, and go on with instructions of their own.
+    Object.assign(tools.at(-1) ?? {}, cache);
+    body.tools = tools;
   }
   if (options.metadata?.user_id) body.metadata = { user_id: options.metadata.user_id };
   return body;
@@ -113,8 +118,11 @@ function thinkingMember(
   return { thinking: { type: "enabled", budget_tokens } };
 }
 
-/** The vendor keeps everything up to a marked block for the next request. */
-function cacheMark({ compat = {} }: Model, { cacheRetention = "short" }: StreamOptions): Block {
+/**
+ * The vendor keeps everything up to a marked block for the next request, by itself for five minutes. People take longer
+ * for their next message, and to have all of it kept anew costs more than the hour.
+ */
+function cacheMark({ compat = {} }: Model, { cacheRetention = "long" }: StreamOptions): Block {
   if (cacheRetention === "none") return {};
   const isLong = cacheRetention === "long" && compat.supportsLongCacheRetention !== false;
   return { cache_control: { type: "ephemeral", ...(isLong && { ttl: "1h" }) } };
@@ -129,8 +137,9 @@ function messageList(conversation: Message[], cache: Block): { role: string; con
     if (last?.role === role) last.content.push(...blocksOf(message));
     else list.push({ role, content: blocksOf(message) });
   }
-  const lastBlock = list.at(-1)?.content.at(-1);
-  if (lastBlock) Object.assign(lastBlock, cache);
+  // The one before ends where the last request did: the vendor looks only 20 blocks back from a mark.
+  for (const { content } of list.filter(({ role }) => role === "user").slice(-2))
+    Object.assign(content.at(-1) ?? {}, cache);
   return list;
 }
 

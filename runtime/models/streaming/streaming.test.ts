@@ -96,7 +96,7 @@ describe("the wire form", () => {
   const url = "data:image/png;base64,aGk=";
   const lost = "This call was interrupted and has no result.";
   const image = { type: "image", source: { type: "base64", media_type: "image/png", data: "aGk=" } };
-  const mark = { cache_control: { type: "ephemeral" } };
+  const mark = { cache_control: { type: "ephemeral", ttl: "1h" } };
 
   const items = [
     {
@@ -200,9 +200,15 @@ describe("the wire form", () => {
       max_tokens: 8000,
       thinking: { type: "enabled", budget_tokens: 2048 },
       system: [{ type: "text", text: "Be kind", ...mark }],
-      tools: [{ name: "read", description: "Reads a file", input_schema: tools[0]?.parameters }],
+      tools: [{ name: "read", description: "Reads a file", input_schema: tools[0]?.parameters, ...mark }],
       messages: [
-        { role: "user", content: [{ type: "text", text: "Look" }, image] },
+        {
+          role: "user",
+          content: [
+            { type: "text", text: "Look" },
+            { ...image, ...mark },
+          ],
+        },
         {
           role: "assistant",
           content: [

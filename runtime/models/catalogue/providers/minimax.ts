@@ -24,12 +24,15 @@ const models: CatalogueRow[] = [
   ["MiniMax-M3", "MiniMax-M3", "vision reasoning", 1_000_000, 128_000, [0.3, 1.2, 0.06]],
 ];
 
+const compat = { supportsLongCacheRetention: false };
+
 export const minimaxChina = catalogueProvider({
   id: "minimax-cn",
   name: "MiniMax (China)",
   baseUrl: "https://api.minimaxi.com/anthropic",
   api: "anthropic-messages",
   isVendor: true,
+  compat,
   models,
 });
 
@@ -39,5 +42,6 @@ export const minimax = catalogueProvider({
   baseUrl: "https://api.minimax.io/anthropic",
   api: "anthropic-messages",
   isVendor: true,
+  compat,
   models,
 });

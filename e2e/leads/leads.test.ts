@@ -147,6 +147,7 @@ test("each use of damaged leads tries again; without the API they open at first 
     fetch,
     secrets: { get: () => null },
     sendMail: () => Promise.reject(new Error("There is no mailbox")),
+    notifications: { send: () => {} },
   });
   const mail = {
     recipients: ["eva@acme.de"],

@@ -370,6 +370,7 @@ test("the domestic edition has none of the tools", async () => {
     fetch,
     secrets: { get: () => null },
     sendMail: () => Promise.reject(new Error("There is no mailbox")),
+    notifications: { send: () => {} },
   });
   const offeredIn = (edition: Edition) =>
     createAllBackendToolSpecs(

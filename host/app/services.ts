@@ -90,6 +90,7 @@ export async function createServices(context: HostContext) {
     fetch: fetchFrom,
     secrets: secrets.secrets,
     sendMail: (order) => mail.send(order),
+    notifications,
   });
   const mail = createMail({
     dataDirectory,

@@ -5,8 +5,10 @@ import type { BackendToolProviderEntry } from "../agent/tools/BackendToolSpec.ts
 import type { HostDomain } from "../api/HostDomain.ts";
 import { ConversationFolders } from "../conversations/ConversationFolders.ts";
 import { log } from "../log.ts";
+import { mainT } from "../system/mainT.ts";
 import { explainDamage } from "./backup/explainDamage.ts";
 import type { LeadBackupScheduler } from "./backup/LeadBackupScheduler.ts";
+import { latestSnapshot } from "./backup/snapshotFiles.ts";
 import { holdOpen } from "./database/holdOpen.ts";
 import type { LeadAccess } from "./LeadAccess.ts";
 import { registerLeadRoutes, type SendMail } from "./leadRoutes.ts";
@@ -22,6 +24,7 @@ interface LeadsContext {
   fetch: typeof fetch;
   secrets: { get(name: string): string | null };
   sendMail: SendMail;
+  notifications: { send(notice: { title: string; body: string }): unknown };
 }
 
 export interface Leads extends HostDomain {
@@ -57,9 +60,16 @@ export function createLeads(context: LeadsContext): Leads {
         throw explainDamage(databasePath, error);
       }
     }
-    backups ??= new LeadBackupScheduler();
-    if (ownsData && !isStopped) backups.start(leads.databasePath);
-    return leads;
+    const access = leads;
+    backups ??= new LeadBackupScheduler(tellOfFailedBackups);
+    if (ownsData && !isStopped) backups.start(databasePath, (work) => access.write(work));
+    return access;
+  }
+
+  function tellOfFailedBackups(): void {
+    const { backupsFail, backupsFailBody } = mainT();
+    const copy = latestSnapshot(databasePath) ?? "–";
+    context.notifications.send({ title: backupsFail, body: backupsFailBody.replace("{copy}", () => copy) });
   }
 
   function startServing(): void {

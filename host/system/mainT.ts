@@ -9,6 +9,8 @@ const texts = {
     newMailSender: "新邮件",
     newMailBody: "点击 TavoAgent 查看邮件",
     saidAtScreen: "大屏幕前的人说",
+    backupsFail: "客户库无法备份",
+    backupsFailBody: "客户库文件可能已损坏，或者磁盘已满。最近一份可用的备份：{copy}",
     noBrowser:
       "TavoAgent 的窗口需要 Chrome、Edge 或 Chromium 浏览器，但没有找到。请安装其中一个，或用环境变量 TAVOAGENT_BROWSER 指定浏览器程序。",
     windowFailed: "窗口无法打开。没有图形界面，或公司策略禁止远程调试浏览器时会出现这种情况。",
@@ -30,6 +32,8 @@ const texts = {
     newMailSender: "an unknown sender",
     newMailBody: "Open TavoAgent to read it",
     saidAtScreen: "Said at the screen",
+    backupsFail: "Your customers can't be backed up",
+    backupsFailBody: "Their file may be damaged, or the disk full. The latest good copy: {copy}",
     noBrowser:
       "TavoAgent shows its window with Chrome, Edge or Chromium, and none of them was found. Please install one, or name its program in the environment variable TAVOAGENT_BROWSER.",
     windowFailed:

@@ -1,18 +1,25 @@
 import { resolve } from "node:path";
 import { log } from "../../log.ts";
-import { LeadBackupService } from "./LeadBackupService.ts";
+import { LeadBackupService, type WhenFree } from "./LeadBackupService.ts";
 
 const FIRST_RETRY_MS = 60_000;
+/** A virus scanner or a sync program holds a file for less long. */
+const FAILURES_BEFORE_TELLING = 3;
 
 /** Runs the snapshot check whenever it is due, from `start` to `stop`. */
 export class LeadBackupScheduler {
   #service: LeadBackupService | undefined;
   #timer: NodeJS.Timeout | undefined;
+  readonly #tellOfFailure: () => unknown;
 
-  start(databasePath: string): void {
+  constructor(tellOfFailure: () => unknown = () => {}) {
+    this.#tellOfFailure = tellOfFailure;
+  }
+
+  start(databasePath: string, whenFree?: WhenFree): void {
     if (this.#service?.databasePath === resolve(databasePath)) return;
     this.stop();
-    this.#service = new LeadBackupService({ databasePath });
+    this.#service = new LeadBackupService({ databasePath, whenFree });
     void this.#runCycle(this.#service, 0);
   }
 
@@ -24,6 +31,7 @@ export class LeadBackupScheduler {
 
   async #runCycle(service: LeadBackupService, earlierFailures: number): Promise<void> {
     const failures = (await check(service)) ? 0 : earlierFailures + 1;
+    if (failures === FAILURES_BEFORE_TELLING) this.#tellOfFailure();
     // A failed check is still due, but a full disk is no better off for being filled again every second.
     const delay = failures > 0 ? FIRST_RETRY_MS * 2 ** (failures - 1) : await service.delayUntilDue();
     if (this.#service !== service) return;

@@ -17,6 +17,10 @@ export const FOUR_HOURS_MS = 4 * 60 * 60 * 1000;
 const DEFAULT_RETENTION = 42;
 const SHORTEST_DELAY_MS = 1000;
 
+const CHECK = new URL("./checkSnapshot.child.ts", import.meta.url);
+const REINDEX = new URL("./reindex.child.ts", import.meta.url);
+const SOUND = "ok";
+
 /** With the files that SQLite keeps beside a copy while it works on it. */
 const TEMPORARY_COPY = /^\.leads-.*\.tmp\.sqlite(?:-journal|-wal|-shm)?$/;
 
@@ -44,7 +48,11 @@ export interface LeadBackupOptions {
   /** How many snapshots stay. */
   retention?: number;
   now?: Clock;
+  /** Runs what writes to the live file from another process, once nobody here does. */
+  whenFree?: WhenFree;
 }
+
+export type WhenFree = (work: () => Promise<void>) => Promise<void>;
 
 /** Copies the live file, verifies the copy, and keeps it when it differs from the last one. */
 export class LeadBackupService {
@@ -54,6 +62,7 @@ export class LeadBackupService {
   readonly #manifestPath: string;
   readonly #retention: number;
   readonly #now: Clock;
+  readonly #whenFree: WhenFree;
   #inFlight: Promise<LeadBackupRunResult> | undefined;
 
   constructor(options: LeadBackupOptions) {
@@ -63,6 +72,7 @@ export class LeadBackupService {
     this.#manifestPath = join(this.#folder, "manifest.json");
     this.#retention = Math.max(1, options.retention ?? configuredRetention());
     this.#now = options.now ?? Date.now;
+    this.#whenFree = options.whenFree ?? ((work) => work());
   }
 
   runIfDue(): Promise<LeadBackupRunResult> {
@@ -104,7 +114,7 @@ export class LeadBackupService {
     const copy = join(this.#folder, `.leads-${randomUUID()}.tmp.sqlite`);
     try {
       await copyDatabase(this.databasePath, copy);
-      await assertHealthySnapshot(copy);
+      if ((await checkSnapshot(copy)) !== SOUND) await this.#copyAfterMending(copy);
       const hash = await hashFile(copy);
       if (previous?.lastHash === hash && (await this.#filesNamed(SNAPSHOT)).includes(previous.lastFile)) {
         await this.#writeManifest({ ...previous, lastCheckedAt: checkedAt });
@@ -122,6 +132,14 @@ export class LeadBackupService {
       // What cannot be removed now is removed by the next attempt.
       await this.#removeStaleTemporaryFiles().catch(() => {});
     }
+  }
+
+  /** The rows may all be there, and only the indexes wrong. */
+  async #copyAfterMending(copy: string): Promise<void> {
+    await this.#whenFree(() => runAside(REINDEX, this.databasePath, { inProcess: true })).catch(() => {});
+    await copyDatabase(this.databasePath, copy);
+    const verdict = await checkSnapshot(copy);
+    if (verdict !== SOUND) throw new Error("Lead backup failed SQLite integrity_check", { cause: verdict });
   }
 
   async #readManifest(): Promise<LeadBackupManifest | undefined> {
@@ -180,12 +198,8 @@ async function copyDatabase(path: string, copy: string): Promise<void> {
   }
 }
 
-async function assertHealthySnapshot(copy: string): Promise<void> {
-  const verdict = await runAside<string>(new URL("./checkSnapshot.child.ts", import.meta.url), copy, {
-    inProcess: true,
-  });
-  if (verdict.toLowerCase() !== "ok")
-    throw new Error("Lead backup failed SQLite quick_check", { cause: verdict });
+function checkSnapshot(copy: string): Promise<string> {
+  return runAside(CHECK, copy, { inProcess: true });
 }
 
 async function hashFile(path: string): Promise<string> {

@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { closeSync, openSync, readdirSync, readFileSync, rmSync, writeFileSync, writeSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { TestLeads, temporaryFolder } from "../testing/leadFixtures.ts";
 import { company } from "../testing/results.ts";
@@ -82,8 +83,31 @@ describe("a check", () => {
     const file = openSync(leads.path, "r+");
     writeSync(file, Buffer.alloc(size, 0xff), 0, size, (page - 1) * size);
     closeSync(file);
-    await expect(backups.runNow()).rejects.toThrow("Lead backup failed SQLite quick_check");
+    await expect(backups.runNow()).rejects.toThrow("Lead backup failed SQLite integrity_check");
     expect(digests()).toEqual(before);
+  });
+
+  test("of a file whose indexes are wrong mends them, there and in the copy", async () => {
+    const { leads, backups, change } = backedUpLeads();
+    change();
+    leads.close();
+    const check = (path: string) => {
+      using file = new DatabaseSync(path);
+      return file.prepare("PRAGMA integrity_check(1)").get()?.integrity_check;
+    };
+    {
+      using file = new DatabaseSync(leads.path, { defensive: false });
+      const twoIndexes = "name IN ('ix_companies_deleted', 'ix_companies_country')";
+      const pages = file
+        .prepare(`SELECT total(rootpage) AS sum FROM sqlite_schema WHERE ${twoIndexes}`)
+        .get();
+      // Each then has the other's entries.
+      file.exec(`PRAGMA writable_schema = ON;
+        UPDATE sqlite_schema SET rootpage = ${pages?.sum} - rootpage WHERE ${twoIndexes}`);
+    }
+    expect(check(leads.path)).toMatch(/missing from index/);
+    const { backupPath = "" } = await backups.runNow();
+    expect([check(backupPath), check(leads.path)]).toEqual(["ok", "ok"]);
   });
 
   test.runIf(process.platform === "linux")(
@@ -111,32 +135,37 @@ describe("a check", () => {
 test.each([
   ["is missing", () => {}],
   ["is no database", (path: string) => writeFileSync(path, "Dear customer,".repeat(100))],
-])("while the file %s the scheduler waits ever longer, up to its interval", async (_, prepare) => {
-  const path = join(temporaryFolder(), "leads.sqlite");
-  prepare(path);
-  const quiet = vi.spyOn(process.stderr, "write").mockReturnValue(true);
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
-  const scheduler = new LeadBackupScheduler();
-  onTestFinished(() => {
-    scheduler.stop();
-    vi.useRealTimers();
-    quiet.mockRestore();
-  });
-  const untilWaiting = async () => {
-    while (vi.getTimerCount() === 0) await new Promise(setImmediate);
-  };
+])(
+  "while the file %s the scheduler waits ever longer, up to its interval, and tells of it once",
+  async (_, prepare) => {
+    const path = join(temporaryFolder(), "leads.sqlite");
+    prepare(path);
+    const quiet = vi.spyOn(process.stderr, "write").mockReturnValue(true);
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
+    const tell = vi.fn();
+    const scheduler = new LeadBackupScheduler(tell);
+    onTestFinished(() => {
+      scheduler.stop();
+      vi.useRealTimers();
+      quiet.mockRestore();
+    });
+    const untilWaiting = async () => {
+      while (vi.getTimerCount() === 0) await new Promise(setImmediate);
+    };
 
-  scheduler.start(path);
-  const minutes: number[] = [];
-  while (minutes.length < 10) {
-    await untilWaiting();
-    const from = Date.now();
     scheduler.start(path);
-    vi.advanceTimersToNextTimer();
-    minutes.push((Date.now() - from) / 60_000);
-  }
-  expect(minutes).toEqual([1, 2, 4, 8, 16, 32, 64, 128, 240, 240]);
-  await untilWaiting();
-  scheduler.stop();
-  expect(vi.getTimerCount()).toBe(0);
-});
+    const minutes: number[] = [];
+    while (minutes.length < 10) {
+      await untilWaiting();
+      const from = Date.now();
+      scheduler.start(path);
+      vi.advanceTimersToNextTimer();
+      minutes.push((Date.now() - from) / 60_000);
+    }
+    expect(minutes).toEqual([1, 2, 4, 8, 16, 32, 64, 128, 240, 240]);
+    expect(tell).toHaveBeenCalledOnce();
+    await untilWaiting();
+    scheduler.stop();
+    expect(vi.getTimerCount()).toBe(0);
+  },
+);

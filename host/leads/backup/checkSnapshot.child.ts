@@ -7,7 +7,8 @@ answerAside((path: string) => {
   try {
     // The copy inherits the WAL journal, with which every reader would leave two more files beside it.
     copy.exec("PRAGMA journal_mode = DELETE");
-    return String(copy.prepare("PRAGMA quick_check").get()?.quick_check);
+    // The quick check passes over wrong indexes, by which customers are found twice or not at all.
+    return String(copy.prepare("PRAGMA integrity_check(1)").get()?.integrity_check);
   } catch (error) {
     // Some damage makes the check itself fail.
     return (error as Error).message;

@@ -21,6 +21,7 @@ const COUNTERS: Record<string, string> = { "\uE000": "pageNumber", "\uE001": "to
 const OPTIONS = { inWrapper: false, ignoreLastRenderedPageBreak: true, useBase64URL: true };
 /** The browser breaks the pages, and adds the margins to each. */
 const STYLES = `
+  body { margin: 0 }
   section.docx { display: block; overflow: visible; break-after: page;
     width: auto !important; min-height: 0 !important; padding: 0 !important;
     /* Lines are as high as this at least. */
@@ -71,11 +72,12 @@ function printSettings() {
   const inches = (length: string | number) => Number.parseFloat(String(length)) / 96;
   const styles = [...document.querySelectorAll("style")].map((style) => style.outerHTML).join("");
   const onEachPage = (part: HTMLElement | null, edge: string) => {
+    for (const block of part?.querySelectorAll<HTMLElement>("p :is(div, p)") ?? []) blockInLine(block);
     const content = part?.innerHTML.replace(
       /[\uE000\uE001]/g,
       (mark) => `<span class="${COUNTERS[mark]}"></span>`,
     );
-    const place = `position: absolute; ${edge}; left: ${paddingLeft}; right: ${paddingRight}`;
+    const place = `position: absolute; ${edge}; left: ${paddingLeft}; right: ${paddingRight}; font-size: 10pt`;
     return `${styles}<div class="docx" style="${place}">${content ?? ""}</div>`;
   };
   const below = (part: HTMLElement) => section.offsetHeight - part.offsetTop;
@@ -91,4 +93,13 @@ function printSettings() {
     headerTemplate: onEachPage(header, `top: ${header?.offsetTop}px`),
     footerTemplate: onEachPage(footer, `bottom: ${footer && below(footer) - footer.offsetHeight}px`),
   };
+}
+
+/** Read from a text, a paragraph ends where a block begins in it. */
+function blockInLine(block: HTMLElement): void {
+  const { className, style, childNodes } = block;
+  const span = Object.assign(document.createElement("span"), { className });
+  span.style.cssText = `display: block; ${style.cssText}`;
+  span.append(...childNodes);
+  block.replaceWith(span);
 }

@@ -31,7 +31,7 @@ const PRINTED = `<style>
 function wordPage(document: Buffer): string {
   const script = pathToFileURL(process.env.TAVO_WORD_PAGE ?? "");
   return `<script src="${script}"></script>
-    <script>settings = drawDocument("${document.toString("base64")}")</script>`;
+    <script>settings = Promise.try(() => drawDocument("${document.toString("base64")}"))</script>`;
 }
 
 async function pdfOf(source: string): Promise<Buffer> {

@@ -115,10 +115,12 @@ function AnswerActions({
   answer: ChatAssistantMessage;
   scope: ChatScope;
 }) {
+  const { text } = answerOf(answer);
   return (
     <MessageActions
       message={answer}
-      text={answerOf(answer).text}
+      text={text}
+      html={async () => (await import("./markdown/toPlainHtml.tsx")).toPlainHtml(text)}
       onRegenerate={conversationId ? () => void regenerate(conversationId, answer) : undefined}
       onDelete={conversationId ? () => deleteFromTurn(conversationId, answer) : undefined}
     >

@@ -9,6 +9,8 @@ import { formatFullTime, formatRelativeTime } from "../user/relativeTime.ts";
 interface MessageActionsProps {
   message: ChatMessage;
   text: string;
+  /** The text as other programs draw it. */
+  html?: () => Promise<Blob>;
   onEdit?: () => void;
   onRegenerate?: () => void;
   onDelete?: () => void;
@@ -20,6 +22,7 @@ interface MessageActionsProps {
 export function MessageActions({
   message,
   text,
+  html,
   onEdit,
   onRegenerate,
   onDelete,
@@ -28,7 +31,7 @@ export function MessageActions({
   const { t } = useI18n();
   const { copied, copy } = useCopy();
   const actions: [label: string, Icon: LucideIcon, act: (() => void) | undefined][] = [
-    [t.chat.copy, copied ? Check : Copy, () => copy(text)],
+    [t.chat.copy, copied ? Check : Copy, () => copy(text, html?.())],
     [t.chat.edit, Pencil, onEdit],
     [t.chat.regenerate, RotateCcw, onRegenerate],
   ];

@@ -29,7 +29,7 @@ interface ParsedProps {
   rehypePlugins?: Options["rehypePlugins"];
 }
 
-const Parsed = memo(function Parsed({ text, ...options }: ParsedProps) {
+export const Parsed = memo(function Parsed({ text, ...options }: ParsedProps) {
   const remarkPlugins = useContext(MarkdownScope).variant === "user" ? usersPlugins : answersPlugins;
   return (
     <Markdown remarkPlugins={remarkPlugins} urlTransform={keepAddress} {...options}>

@@ -2,16 +2,24 @@ import { useEffect, useState } from "react";
 
 const COPIED_MS = 2000;
 
-/** Copies a text, and says for a moment that it has been copied. A refused copy says nothing. */
-export function useCopy(copiedMs = COPIED_MS): { copied: boolean; copy: (text: string) => void } {
+/**
+ * Copies a text, with the same as HTML for programs that take that, and says for a moment that it has been copied. A
+ * refused copy says nothing.
+ */
+export function useCopy(copiedMs = COPIED_MS): {
+  copied: boolean;
+  copy: (text: string, html?: Promise<Blob>) => void;
+} {
   const [copiedAt, setCopiedAt] = useState(0);
   useEffect(() => {
     if (copiedAt === 0) return;
     const timer = setTimeout(() => setCopiedAt(0), copiedMs);
     return () => clearTimeout(timer);
   }, [copiedAt, copiedMs]);
-  const copy = (text: string) => {
-    navigator.clipboard.writeText(text).then(
+  const copy = (text: string, html?: Promise<Blob>) => {
+    const type = "text/plain";
+    const item = { [type]: new Blob([text], { type }), ...(html && { "text/html": html }) };
+    navigator.clipboard.write([new ClipboardItem(item)]).then(
       () => setCopiedAt(performance.now()),
       () => {},
     );

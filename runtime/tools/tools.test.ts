@@ -415,12 +415,23 @@ test("where there is only a python3, python starts it", async () => {
 
 test("bash ends a command that takes too long, and gives what it has written", async () => {
   // Its time goes by only once it has written something, however slow the machine is.
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   onTestFinished(() => void vi.useRealTimers());
-  const result = call("bash", { command: "echo begun; touch begun; sleep 60", timeout: 0.3 });
+  const result = call("bash", { command: "echo begun; touch begun; sleep 60", timeout: 2.5 });
   while (!existsSync(file("begun"))) await setImmediate();
-  vi.advanceTimersByTime(300);
-  expect(await result).toBe("ERROR begun\n\n[The command was ended: it took longer than 0.3 seconds]");
+  vi.advanceTimersByTime(3_000);
+  expect(await result).toBe("ERROR begun\n\n[The command was ended: it took longer than 2.5 seconds]");
+});
+
+test("a command goes on after the computer has slept", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const result = call("bash", { command: "touch begun; until [ -e woken ]; do sleep 0.05; done; echo done" });
+  while (!existsSync(file("begun"))) await setImmediate();
+  // On waking, each timer that is due runs once.
+  vi.advanceTimersToNextTimer();
+  await writeFile(file("woken"), "");
+  expect(await result).toBe("done");
 });
 
 test("no output holds the program up", () => {

@@ -4,6 +4,7 @@ import { readFile, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { isRecord } from "../../shared/isRecord.ts";
 import { jsonIn } from "../../shared/looseValues.ts";
+import { whenFreeSync } from "../files/atomicFile.ts";
 import type { Message } from "../models/types.ts";
 import type { SessionEntry, SessionRecord } from "./SessionEntry.ts";
 import { SessionHistory } from "./SessionHistory.ts";
@@ -114,15 +115,16 @@ export class SessionStore {
   }
 
   #write(entry: SessionEntry): void {
-    if (!this.file) return;
+    const { file } = this;
+    if (!file) return;
     const header = { id: this.#id, timestamp: Date.now(), type: "session", version: 1, cwd: this.cwd };
     const lines = this.#hasHeader ? [entry] : [header, entry];
     const text = lines.map((line) => `${JSON.stringify(line)}\n`).join("");
-    if (!this.#hasHeader) mkdirSync(dirname(this.file), { recursive: true });
+    if (!this.#hasHeader) mkdirSync(dirname(file), { recursive: true });
     const written = (this.#endsInLine ? "\n" : "") + text;
     // Should this write fail half-way, the next one must not be glued to what it left.
     this.#endsInLine = true;
-    appendFileSync(this.file, written);
+    whenFreeSync(() => appendFileSync(file, written));
     this.#size += Buffer.byteLength(written);
     this.#endsInLine = false;
     this.#hasHeader = true;

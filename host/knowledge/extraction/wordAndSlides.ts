@@ -1,3 +1,4 @@
+import { TEXT_PLACEHOLDER } from "../../../shared/slidePlaceholders.ts";
 import { OfficePackage } from "../../../shared/workbook/OfficePackage.ts";
 import { decodeXmlEntities, readXml } from "./markup.ts";
 import { numberedSections } from "./sections.ts";
@@ -50,9 +51,34 @@ export async function textOfDocx(bytes: Uint8Array, goesOn: () => void): Promise
   return (await textsOfParts(bytes, names, WORD, goesOn)).join("\n\n");
 }
 
-export async function textOfPptx(bytes: Uint8Array, goesOn: () => void): Promise<string> {
-  const slides = await textsOfParts(bytes, /^ppt\/slides\/slide\d+\.xml$/i, SLIDES, goesOn);
-  return numberedSections(slides.map((text) => text.replace(/\n+/g, "\n")));
+/** With `isToBeFilled` also what a template says to nobody else: the slides' size, and which of them wait for texts. */
+export async function textOfPptx(
+  bytes: Uint8Array,
+  goesOn: () => void,
+  isToBeFilled = false,
+): Promise<string> {
+  const names = /^ppt\/slides\/slide\d+\.xml$/i;
+  const slides = await textsOfParts(
+    bytes,
+    names,
+    SLIDES,
+    goesOn,
+    isToBeFilled ? emptyPlaceholders : undefined,
+  );
+  const text = numberedSections(slides.map((slide) => slide.replace(/\n+/g, "\n")));
+  return isToBeFilled ? `${await sizeOfSlides(bytes)}\n\n${text}` : text;
+}
+
+function emptyPlaceholders(xml: string): string {
+  const empty = (xml.match(TEXT_PLACEHOLDER) ?? []).filter((shape) => !/<a:t>[^<]/.test(shape));
+  return empty.length > 0 ? `\n（${empty.length} 个空占位符）` : "";
+}
+
+async function sizeOfSlides(bytes: Uint8Array): Promise<string> {
+  const presentation = await (await OfficePackage.open(bytes)).text("ppt/presentation.xml");
+  const [size = ""] = /<p:sldSz\b[^>]*>/.exec(presentation) ?? [];
+  const inches = [...size.matchAll(/\bc[xy]="(\d+)"/g)].map(([, length]) => Number(length) / 914_400);
+  return `每页 ${inches.map((length) => Number(length.toFixed(2))).join(" × ")} 英寸`;
 }
 
 async function textsOfParts(
@@ -60,12 +86,14 @@ async function textsOfParts(
   wanted: RegExp,
   rules: TextRules,
   goesOn: () => void,
+  noteOn: (xml: string) => string = () => "",
 ): Promise<string[]> {
   const parts = await OfficePackage.open(bytes);
   const texts: string[] = [];
   // "slide2" comes before "slide10".
   for (const name of parts.names.filter((part) => wanted.test(part)).sort(numericOrder.compare)) {
-    texts.push(textFromXml(await parts.text(name), rules));
+    const xml = await parts.text(name);
+    texts.push(textFromXml(xml, rules) + noteOn(xml));
     goesOn();
   }
   return texts;

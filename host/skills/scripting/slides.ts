@@ -1,13 +1,12 @@
 // For the agent's own scripts: import { copySlides, photo } from "tavo/slides".
 import { readFile } from "node:fs/promises";
 import { Automizer, type ISlide } from "pptx-automizer";
+import { TEXT_PLACEHOLDER } from "../../../shared/slidePlaceholders.ts";
 import { OfficePackage } from "../../../shared/workbook/OfficePackage.ts";
 import { changePart, likeIt, type TextChanges } from "../changeTexts.ts";
 import { placeFile } from "../placeFile.ts";
 import { readPhoto } from "./readPhoto.ts";
 import { tidyPresentation } from "./tidyPresentation.ts";
-
-const PLACEHOLDER = /<p:sp>(?:(?!<\/p:sp>).)*<p:ph\b(?![^>]*"(?:dt|ftr|sldNum)")(?:(?!<\/p:sp>).)*<\/p:sp>/gs;
 
 /** For `addImage`: a photo of that width in inches. */
 export async function photo(path: string, width: number) {
@@ -46,7 +45,7 @@ export async function copySlides(path: string) {
 function withTexts(xml: string, changes: TextChanges | string[], number: number): string {
   if (Array.isArray(changes)) {
     const texts = changes.values();
-    return xml.replace(PLACEHOLDER, (shape) => {
+    return xml.replace(TEXT_PLACEHOLDER, (shape) => {
       const text = texts.next().value;
       const [model] = /<a:p>.*?<\/a:p>|<a:p\/>/s.exec(shape) ?? [];
       if (text === undefined || !model) return shape;

@@ -75,6 +75,13 @@ describe.skipIf(lacks("python3", "python3-venv"))("Python on macOS", () => {
     expect(questions).toHaveLength(1);
   });
 
+  test("is whatever the computer has, without a question, where the program brings nothing to install another", async () => {
+    const { resolve, questions, root } = mac({});
+    rmSync(join(root, "..", "pre-install-mac", "uv-darwin-arm64"), { recursive: true });
+    expect(await resolve("python3")).toEqual({ command: "python3", args: ["--version"] });
+    expect(questions).toEqual([]);
+  });
+
   test("is not asked for again after a refusal", async () => {
     const { resolve, questions, phases } = mac({ agrees: false });
     await expect(resolve("pip")).rejects.toThrow("用户取消下载");

@@ -44,25 +44,24 @@ export class ManagedPython {
     this.#executable = join(this.#virtualEnvironmentDir, "bin", "python");
   }
 
-  get #uvResourceDirectoryName(): string {
-    return `uv-darwin-${this.#options.machine.arch}`;
-  }
-
   /** "uv" or "uvx" of the pre-install folder, where it has them. */
   bundledTool(name: string): string | undefined {
-    const { sourceDir } = this.#options;
-    const path = sourceDir && join(sourceDir, this.#uvResourceDirectoryName, name);
+    const { sourceDir, machine } = this.#options;
+    const path = sourceDir && join(sourceDir, `uv-darwin-${machine.arch}`, name);
     return path && existsSync(path) ? path : undefined;
   }
 
-  async ensurePythonRuntime({ requirePip = false } = {}): Promise<PythonRuntime> {
+  /** Nothing where there is none that will do, and no uv to install one. */
+  async ensurePythonRuntime({ requirePip = false } = {}): Promise<PythonRuntime | undefined> {
     const system = await findSystemPython(requirePip, this.#options.machine);
     if (system) return system;
     if (await this.#healthyManagedPython()) return this.#existingManagedRuntime();
+    const uv = this.bundledTool("uv");
+    if (!uv) return undefined;
     if (this.#downloadDeclined) {
       throw new Error("未检测到兼容的系统 Python，且本次运行已取消下载 TavoAgent 独立环境。");
     }
-    this.#installPromise ??= this.#askAndInstall(requirePip).catch((error) => {
+    this.#installPromise ??= this.#askAndInstall(requirePip, uv).catch((error) => {
       this.#installPromise = undefined;
       throw error;
     });
@@ -78,7 +77,7 @@ export class ManagedPython {
     };
   }
 
-  async #askAndInstall(requirePip: boolean): Promise<PythonRuntime> {
+  async #askAndInstall(requirePip: boolean, uv: string): Promise<PythonRuntime> {
     const reason = requirePip
       ? "未检测到同时具备 pip 的兼容系统 Python（需要 Python 3.10–3.14）。"
       : "未检测到兼容的系统 Python（需要 Python 3.10–3.14）。";
@@ -87,7 +86,7 @@ export class ManagedPython {
       throw new Error("用户取消下载 TavoAgent 独立 Python 环境。");
     }
     try {
-      return await this.#installManagedPython();
+      return await this.#installManagedPython(uv);
     } catch (error) {
       // Its interpreter alone would put it first on the search path of every child.
       await removeFolder(this.#virtualEnvironmentDir).catch(() => {});
@@ -107,12 +106,12 @@ export class ManagedPython {
     return (await answer?.catch(() => false)) ?? false;
   }
 
-  async #installManagedPython(): Promise<PythonRuntime> {
+  async #installManagedPython(uv: string): Promise<PythonRuntime> {
     const { managedRoot, machine, publish } = this.#options;
     const version = this.#version;
     publish({ phase: "checking", message: "已确认下载，准备 TavoAgent 独立 Python 环境…" });
     await mkdir(managedRoot, { recursive: true });
-    const uv = await this.#ensureUvExecutable();
+    await runProcess(uv, ["--version"]);
     const env = this.#uvEnvironment(machine.env);
     const runUv = (...args: string[]) =>
       runProcess(uv, ["--no-config", ...args], { env, timeoutMs: INSTALL_TIMEOUT_MS });
@@ -137,13 +136,6 @@ export class ManagedPython {
     await writeFile(join(managedRoot, "runtime.json"), JSON.stringify(record, null, 2));
     publish({ phase: "ready", message: `Python ${version} 安装完成。` });
     return this.#existingManagedRuntime();
-  }
-
-  async #ensureUvExecutable(): Promise<string> {
-    const uv = this.bundledTool("uv");
-    if (!uv) throw new Error(`安装包缺少当前架构的 uv 运行时：${this.#uvResourceDirectoryName}/uv`);
-    await runProcess(uv, ["--version"]);
-    return uv;
   }
 
   async #healthyManagedPython(): Promise<boolean> {

@@ -66,8 +66,8 @@ export class RuntimeCommands {
     if (tool) return { command: tool, args };
     if (!MAC_PYTHON_NAMES.includes(name)) return undefined;
     const requirePip = name.startsWith("pip");
-    const { pythonExecutable } = await this.#python.ensurePythonRuntime({ requirePip });
-    return { command: pythonExecutable, args: requirePip ? ["-m", "pip", ...args] : args };
+    const python = await this.#python.ensurePythonRuntime({ requirePip });
+    return python && { command: python.pythonExecutable, args: requirePip ? ["-m", "pip", ...args] : args };
   }
 
   async #resolveInRuntimes(name: string, args: string[]): Promise<ResolvedCommand | undefined> {

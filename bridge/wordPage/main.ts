@@ -19,11 +19,11 @@ const COUNTED: Record<string, string> = { PAGE: "\uE000", NUMPAGES: "\uE001" };
 const COUNTERS: Record<string, string> = { "\uE000": "pageNumber", "\uE001": "totalPages" };
 
 const OPTIONS = { inWrapper: false, ignoreLastRenderedPageBreak: true, useBase64URL: true };
-/** The browser breaks the pages, and adds the margins to each. */
+/** The browser breaks the pages, and adds the margins to each. It cuts off the last half of a table's border there. */
 const STYLES = `
   body { margin: 0 }
   section.docx { display: block; overflow: visible; break-after: page;
-    width: auto !important; min-height: 0 !important; padding: 0 !important;
+    width: auto !important; min-height: 0 !important; padding: 0 1px 0 0 !important;
     /* Lines are as high as this at least. */
     font-size: 10pt }
   section.docx:last-of-type { break-after: auto }

@@ -22,7 +22,7 @@ const STYLES = `<style>
 /** Word documents have styles of their own for these. */
 const PRINTED = `<style>
   @page { margin: 20mm }
-  body { margin: 0; font: 10.5pt/1.4 Arial, "Microsoft YaHei", "PingFang SC", sans-serif }
+  body { margin: 0 1px; font: 10.5pt/1.4 Arial, "Microsoft YaHei", "PingFang SC", sans-serif }
   h1 { font-size: 16pt }
   h2 { font-size: 13pt }
 </style>`;
@@ -62,10 +62,10 @@ async function convert(source: string, target = "1", letterhead?: string): Promi
   const pdf = await (page ? printPage(PRINTED + page) : pdfOf(source));
   if (/\.pdf$/i.test(target)) {
     await placeFile(target, pdf);
-    return `${target}: ${await countPages(pdf)} pages`;
+    return `${target} (pages: ${await countPages(pdf)})`;
   }
   const { pictures, pageCount } = await drawPages(pdf, Number(target));
-  return [`${pageCount} pages`, ...pictures].join("\n");
+  return [`Pages: ${pageCount}`, ...pictures].join("\n");
 }
 
 try {

@@ -53,6 +53,6 @@ export async function printPage(html: string): Promise<Buffer> {
     return Buffer.from(data, "base64");
   } finally {
     await browser.close();
-    await rm(profile, { recursive: true, force: true, maxRetries: 5 });
+    await rm(profile, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
   }
 }

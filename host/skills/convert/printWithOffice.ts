@@ -44,7 +44,7 @@ export async function printWithOffice(file: string): Promise<Buffer | undefined>
     }
     return undefined;
   } finally {
-    await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
   }
 }
 

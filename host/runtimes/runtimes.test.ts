@@ -161,6 +161,17 @@ describe.skipIf(process.platform === "win32")("pre-installed runtimes", () => {
     }
   });
 
+  test.each([
+    { tools: "are there", answer: "exit 0", place: undefined },
+    { tools: "are missing", answer: "exit 2", place: "/none" },
+  ])("where Apple's developer tools $tools, nothing offers them", async ({ answer, place }) => {
+    standInProgram(join(folder, "xcode-select"), answer);
+    const env: Machine["env"] = { PATH: `${folder}:/bin` };
+    const settings = new RuntimeSettings(new PrivateJsonFile(join(folder, "settings.json")));
+    await initRuntimeShellPath(start("darwin", env), settings);
+    expect(env.DEVELOPER_DIR).toBe(place);
+  });
+
   test("the search for a bash skips WSL's launcher, keeps a stored one, and leaves the other settings", async () => {
     const settingsFile = write(join(folder, "settings.json"), '{"defaultModel":"kimi"}');
     const search = async (...onPath: string[]) => {
@@ -180,8 +191,11 @@ describe.skipIf(process.platform === "win32")("pre-installed runtimes", () => {
     expect((await search()).shellPath).toBe(msys);
     rmSync(msys);
     expect((await search()).shellPath).toBe(git);
-    const elsewhere = write(join(folder, "自己的", "bin", "bash.exe"));
     rmSync(git);
+    expect(await search(write(join(folder, "node_modules", ".bin", "bash.cmd")))).toEqual({
+      defaultModel: "kimi",
+    });
+    const elsewhere = write(join(folder, "自己的", "bin", "bash.exe"));
     expect((await search(wsl, write(join(folder, "自己的", "cmd", "git.exe")))).shellPath).toBe(elsewhere);
   });
 });

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { dirname, join } from "node:path";
-import type { Environment } from "../../desktop/system/runProcess.ts";
+import { type Environment, runProcess } from "../../desktop/system/runProcess.ts";
 import type { RuntimeSettings } from "../../runtime/resources/RuntimeSettings.ts";
 import { programsOnPath } from "../../runtime/tools/programsOnPath.ts";
 import type { PreinstallRuntimes } from "./PreinstallRuntimes.ts";
@@ -22,17 +22,30 @@ export async function initRuntimeShellPath(
   settings: RuntimeSettings,
 ): Promise<void> {
   Object.assign(machine.env, await commands.getPreinstallEnv());
+  if (machine.platform === "darwin") await silenceStubs(machine.env);
   if (machine.platform !== "win32") return;
   const stored = await settings.shellPath();
   if (stored && existsSync(stored)) return;
   const bash = (await runtimes.getBundledGitBashPath()) ?? (await findInstalledBash(machine.env));
-  if (bash) await settings.setShellPath(bash);
+  // Without one, sessions take the program's own.
+  await settings.setShellPath(bash);
+}
+
+/**
+ * Without Apple's developer tools, `python3`, `git` and others are stubs that open a dialog, which offers to install them.
+ * Where they are told to look in a certain folder, and it does not exist, they fail at once.
+ */
+async function silenceStubs(env: Environment): Promise<void> {
+  await runProcess("xcode-select", ["-p"], { env }).catch(() => {
+    env.DEVELOPER_DIR = "/none";
+  });
 }
 
 async function findInstalledBash(env: Environment): Promise<string | undefined> {
   const standard = standardGitBashCandidates(env).find((path) => existsSync(path));
   if (standard) return standard;
-  const bash = (await programsOnPath("bash", env)).filter((path) => !WSL_BASH.test(path));
+  // npm has a script beside each program of its packages, which can't be started as one.
+  const bash = (await programsOnPath("bash.exe", env)).filter((path) => !WSL_BASH.test(path));
   // Git for Windows, wherever it was installed, puts its git on the search path and not its bash.
   const besideGit = (await programsOnPath("git", env)).map((git) =>
     join(dirname(git), "..", "bin", "bash.exe"),

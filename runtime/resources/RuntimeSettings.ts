@@ -18,7 +18,7 @@ export class RuntimeSettings {
     return typeof shellPath === "string" && shellPath ? shellPath : undefined;
   }
 
-  setShellPath(shellPath: string): Promise<void> {
+  setShellPath(shellPath: string | undefined): Promise<void> {
     return this.#set({ shellPath });
   }
 

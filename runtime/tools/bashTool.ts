@@ -1,7 +1,8 @@
+import { existsSync } from "node:fs";
 import { lenient, makeSchema } from "../loop/inputSchema.ts";
 import { defineTool, type Tool } from "../loop/Tool.ts";
 import { filesNamedIn, keepReplaced } from "./keepReplaced.ts";
-import { runCommand } from "./runCommand.ts";
+import { runCommand, WHERE_FROM } from "./runCommand.ts";
 import type { ToolOutput } from "./toolOutput.ts";
 
 /** Without a limit, a command that waits for nothing would hold up a scheduled task for ever. */
@@ -27,10 +28,13 @@ export function bashTool(cwd: string, shell: string, output: ToolOutput, formerF
   // Where the user asks for a file back, the chat that has deleted it may be gone.
   const kept =
     formerFiles && ` Files that you replace or delete are kept for 30 days, by date: ${formerFiles}`;
+  const description = existsSync(shell)
+    ? `Run a command line in the working folder with ${BASH}. Nobody can answer its questions.${kept ?? ""}`
+    : `Runs nothing: this computer has no bash. ${WHERE_FROM}`;
   return defineTool({
     name: "bash",
     label: "bash",
-    description: `Run a command line in the working folder with ${BASH}. Nobody can answer its questions.${kept ?? ""}`,
+    description,
     parameters,
     reach: ({ command }) => ({ runs: [command] }),
     async execute(callId, { command, timeout = USUAL_TIMEOUT_S }, signal) {

@@ -5,8 +5,9 @@ import { requireWorkingFolder } from "./paths.ts";
 import { endProcessTree } from "./processTree.ts";
 import { shownOutput } from "./shownOutput.ts";
 
-/** Windows has none by itself. */
-const WHERE_FROM = "On Windows it comes with Git for Windows, and is found at the program's next start.";
+/** Windows has no shell like ours by itself. */
+export const WHERE_FROM =
+  "On Windows it comes with Git for Windows, and is found at the program's next start.";
 
 /** macOS and Debian have it under this name alone, while models and skills write "python". */
 const PYTHON = 'command -v python >/dev/null || python() { python3 "$@"; }';

@@ -542,6 +542,9 @@ test("a search that would never end can be stopped", async () => {
 
 test("a computer without a shell is told from a command that fails", async () => {
   const { signal } = new AbortController();
-  const running = runCommand("ls", { shell: file("bash.exe"), cwd: folder, timeoutMs: 9_000, signal });
+  const shell = file("bash.exe");
+  const running = runCommand("ls", { shell, cwd: folder, timeoutMs: 9_000, signal });
   await expect(running).rejects.toThrow("comes with Git for Windows");
+  const tools = builtInTools({ cwd: folder, shell, seesImages: true, outputFolder: undefined });
+  expect(tools.find(({ name }) => name === "bash")?.description).toMatch(/^Runs nothing/);
 });

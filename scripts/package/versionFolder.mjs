@@ -25,6 +25,7 @@ const NEVER_RUN = /\.d\.[cm]?ts$|\.[cm]?[jt]s\.map$|^node_modules$/;
  */
 const SCRIPT_LIBRARIES = {
   "@cantoo/pdf-lib": /^cjs\//,
+  "@e965/xlsx": /^(xlsx|dist\/cpexcel)\.js$/,
   docx: /^dist\/(index|html|math)\.cjs$/,
   "excelize-wasm": /^(main\.cjs|excelize\.wasm\.gz)$/,
   jszip: /^lib\//,

@@ -14,9 +14,11 @@ import { dirname, join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
+import { findBrowser } from "../../desktop/browser/findBrowser.ts";
 import { queryNoticeAudit } from "../../shared/api/notices.ts";
 import { checkForUpdates, downloadUpdate, relaunchIntoUpdate } from "../../shared/api/update.ts";
 import type { MainWindowBridge, RuntimeConfiguration } from "../../shared/bridge.ts";
+import { scriptsOf } from "../skills/support/scriptsOf.ts";
 import { HeadlessAgent } from "../subagents/support/HeadlessAgent.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import { GENERAL_TOOLS, offeredTools, WINDOW_TOOLS } from "../support/agentTools.ts";
@@ -243,6 +245,67 @@ describe.skipIf(process.platform !== "linux" || lacks("python3", "openssl"))("a 
     await started.kill();
 
     expect(["1.0.0", made.version]).toContain((await restart()).version);
+  });
+
+  test("what the agent copies from its skills makes Word documents and PDFs, with nothing else on the computer but a browser", async () => {
+    const { launcher } = await made.installOlder();
+    const tools = join(made.folder, "tools");
+    mkdirSync(tools);
+    // What a Linux browser itself starts with.
+    for (const name of ["cat", "dirname", "grep", "ls", "mkdir", "readlink", "sed", "uname"])
+      symlinkSync(join("/usr/bin", name), join(tools, name));
+    host = await TestHost.start({
+      launcher,
+      env: { PATH: tools, TAVOAGENT_BROWSER: String(findBrowser()) },
+    });
+    const chat = new ChatClient(host, model);
+    const run = async (command: string) => (await turnOf(chat, model, ["bash", { command }]))[0]?.text;
+    const read = async (path: string) => (await turnOf(chat, model, ["read", { path }]))[0]?.text;
+    const [write = "", change = ""] = scriptsOf("docx");
+    const [print = "", fill = "", work = ""] = scriptsOf("pdf");
+    await run(`"$TAVO_NODE" "$TAVO_SCRIPT" <<'END'
+      import { Document, Footer, Packer, Paragraph } from "docx";
+      import { PDFDocument } from "@cantoo/pdf-lib";
+      import { writeFileSync } from "node:fs";
+      import sharp from "sharp";
+      const footers = { default: new Footer({ children: [new Paragraph("Harbour Road 8")] }) };
+      writeFileSync("信头.docx", await Packer.toBuffer(new Document({ sections: [{ footers, children: [] }] })));
+      const photo = sharp({ create: { width: 3000, height: 2000, channels: 3, background: "orange" } });
+      await photo.clone().withMetadata({ orientation: 6 }).toFile("panel.jpg");
+      await photo.toFile("公章.png");
+      const form = await PDFDocument.create();
+      form.getForm().createTextField("consignee").addToPage(form.addPage());
+      form.getForm().createCheckBox("agree").addToPage(form.getPage(0));
+      writeFileSync("表单.pdf", await form.save());
+END`);
+
+    expect(await run(write)).toBe("报价函-Lumo.docx");
+    expect(await read("报价函-Lumo.docx")).toMatch(
+      /^报价函\n.*\n LED 面板灯\t500\t8\.60\n.*Harbour Road 8$/s,
+    );
+    await run(`"$TAVO_NODE" "$TAVO_CONVERT" - 发票模板.docx <<'END'
+<p>To: <b>Lumo</b> GmbH</p><table><tr><td>LED 面板灯<td>500<td>8.60<td>4300.00</table>
+END`);
+    await run(change);
+    expect(await read("发票-Arte.docx")).toBe(
+      "To: Arte SRL\n筒灯\t200\t3.10\t620.00\n轨道灯\t100\t12.40\t1240.00",
+    );
+
+    const toPdf = (source: string, target = "") => run(`"$TAVO_NODE" "$TAVO_CONVERT" ${source} ${target}`);
+    expect(await toPdf("报价函-Lumo.docx", "报价.pdf")).toBe("报价.pdf (pages: 1)");
+    expect(await read("报价.pdf")).toMatch(/感谢贵司询价.*500\s+8\.60.*Harbour Road 8/s);
+    await run(print);
+    expect(await read("发票-Müller.pdf")).toMatch(/Müller & Söhne, Łódź.*4\.300,00/s);
+    const [, picture = ""] = (await toPdf("发票-Müller.pdf"))?.split("\n") ?? [];
+    expect(readFileSync(picture).length).toBeGreaterThan(10_000);
+
+    await run(fill.replace("& Söhne", "& Łódź, 宁波"));
+    expect(await run('"$TAVO_NODE" "$TAVO_FILL_FORM" 表单-Müller.pdf')).toBe(
+      '"consignee": "Müller & Łódź, 宁波"\n"agree": true',
+    );
+    await toPdf("发票-Arte.docx", "条款.pdf");
+    expect(await run(work)).toBe("(no output)");
+    expect(await read("报价-Müller.pdf")).toMatch(/password/i);
   });
 
   test("the agent's npm and browser are those of the package, and a plain quit installs from the script's own feed", async () => {

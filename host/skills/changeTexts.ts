@@ -78,6 +78,8 @@ export function changePart(xml: string, changes: TextChanges, missing: Set<strin
   let done = 0;
   for (const block of blocksIn(xml)) {
     if (block.name === "tc" || block.start < done) continue;
+    // "Lumo" is also there where all of "Lumo GmbH" goes.
+    for (const [text] of texts) if (textOf(block).includes(text)) missing.delete(text);
     const line = lines.find(([text]) => wordsOf(text) === wordsOf(textOf(block)));
     if (line) {
       missing.delete(line[0]);
@@ -85,7 +87,6 @@ export function changePart(xml: string, changes: TextChanges, missing: Set<strin
       done = block.end;
     } else if (block.name === "p") {
       const found = [...textOf(block).matchAll(anyText)];
-      for (const [text] of found) missing.delete(text);
       exchange(patch, block.pieces, found, changes as Record<string, string>);
     }
   }

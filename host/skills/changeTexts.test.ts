@@ -1,0 +1,47 @@
+import { expect, test } from "vitest";
+import { zipOf } from "../../e2e/knowledge/knowledgeFiles.ts";
+import { OfficePackage } from "../../shared/workbook/OfficePackage.ts";
+import { changeTexts, type TextChanges } from "./changeTexts.ts";
+
+const BOLD = "<w:rPr><w:b/></w:rPr>";
+const run = (text: string, look = "") => `<w:r>${look}<w:t xml:space="preserve">${text}</w:t></w:r>`;
+const paragraph = (...runs: string[]) => `<w:p>${runs.join("")}</w:p>`;
+const row = (...cells: string[]) => `<w:tr>${cells.map((cell) => `<w:tc>${cell}</w:tc>`).join("")}</w:tr>`;
+const part = (content: string) => `<w:document><w:body>${content}</w:body></w:document>`;
+
+const LAMP = row(paragraph(run("Lamp", BOLD)), paragraph(run("500")), "<w:p/>");
+
+test.each<[string, string, TextChanges, string]>([
+  [
+    "a name that the program has broken, in the look of its beginning",
+    paragraph(run("To: "), run("Lu", BOLD), run("mo GmbH, Hamburg")),
+    { Lumo: "Arte", "Lumo GmbH": "A & B" },
+    paragraph(run("To: "), run("A &#38; B", BOLD), run(", Hamburg")),
+  ],
+  [
+    "a text with a tab, a line end and a space that does not break",
+    `<w:p><w:pPr><w:tabs><w:tab w:val="left"/></w:tabs></w:pPr><w:r><w:t>No.</w:t><w:tab/><w:t>7\u00A0a</w:t><w:br/><w:t>Old</w:t></w:r></w:p>`,
+    { "No.\t7 a\nOld": "No. 8" },
+    `<w:p><w:pPr><w:tabs><w:tab w:val="left"/></w:tabs></w:pPr><w:r>${'<w:t xml:space="preserve">No. 8</w:t>'}${'<w:t xml:space="preserve"></w:t>'.repeat(4)}</w:r></w:p>`,
+  ],
+  [
+    "rows of a table, as many as there are now",
+    `${LAMP}${row(paragraph(run("Lamp base")), "<w:p/>", "<w:p/>")}`,
+    { "Lamp\t500": ["Lamp\t20\tnew", "Spot\t7"], "Lamp base": [] },
+    [
+      row(paragraph(run("Lamp", BOLD)), paragraph(run("20")), paragraph(run("new", BOLD))),
+      row(paragraph(run("Spot", BOLD)), paragraph(run("7")), "<w:p/>"),
+    ].join(""),
+  ],
+])("changes %s", async (_, content, changes, changed) => {
+  const footer = "<w:ftr><w:p/></w:ftr>";
+  const source = await zipOf({ "word/document.xml": part(content), "word/footer1.xml": footer });
+  const parts = await OfficePackage.open((await changeTexts(source, changes)).bytes);
+  expect(await parts.text("word/document.xml")).toBe(part(changed));
+  expect(await parts.text("word/footer1.xml")).toBe(footer);
+});
+
+test("a text that is not there is named, and nothing is changed", async () => {
+  const source = await zipOf({ "word/document.xml": part(paragraph(run("Lumo"))) });
+  await expect(changeTexts(source, { Lumo: "Arte", "Lumo SRL": "Arte" })).rejects.toThrow(/: Lumo SRL$/);
+});

@@ -50,7 +50,9 @@ export function createKnowledge(homeStateDirectory: string): HostDomain & {
     routes: knowledgeRoutes(wiki),
     async textOf(file, options) {
       const { extractText, supportsExtraction } = await import("./extraction/extractText.ts");
-      return supportsExtraction(file) ? extractText(file, await readFile(file), options) : undefined;
+      // Macros say nothing.
+      const name = file.replace(/\.xlsm$/i, ".xlsx");
+      return supportsExtraction(name) ? extractText(name, await readFile(file), options) : undefined;
     },
     toolProviders: [
       {

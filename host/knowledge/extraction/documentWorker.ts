@@ -1,5 +1,7 @@
+import { createRequire } from "node:module";
 import { answerAside } from "../../../runtime/aside/runAside.ts";
-import { UnreadableWorkbook } from "../../../shared/workbook/OfficePackage.ts";
+import { decodeText } from "../../../runtime/tools/textFiles.ts";
+import { isZip, UnreadableWorkbook } from "../../../shared/workbook/OfficePackage.ts";
 import { lightReaders } from "./lightReaders.ts";
 import { cleanExtractedText } from "./sections.ts";
 import { textOfDocx, textOfPptx } from "./wordAndSlides.ts";
@@ -17,7 +19,24 @@ export interface AsideDocument {
 /** How documents of an Office before 2007 begin, and all that have a password. */
 const OLD_CONTAINER = [0xd0, 0xcf, 0x11, 0xe0];
 
-answerAside(async ({ kind, bytes, hasAddresses }: AsideDocument, goesOn) => {
+/** Of an Excel before 2007. Many programs also give a page or a text its ending. */
+function asNewWorkbook(bytes: Uint8Array): Uint8Array {
+  // The package has the library in this form alone.
+  const { read, write }: typeof import("@e965/xlsx") = createRequire(import.meta.url)("@e965/xlsx");
+  const options = { cellNF: true, dateNF: "yyyy-mm-dd" };
+  try {
+    const isBinary = bytes.subarray(0, 512).includes(0);
+    const workbook = isBinary
+      ? read(bytes, options)
+      : read(decodeText(Buffer.from(bytes)), { ...options, type: "string" });
+    return new Uint8Array(write(workbook, { type: "array", bookType: "xlsx" }));
+  } catch {
+    return bytes;
+  }
+}
+
+answerAside(async ({ kind, bytes: given, hasAddresses }: AsideDocument, goesOn) => {
+  const bytes = kind === "workbook" && hasAddresses && !isZip(given) ? asNewWorkbook(given) : given;
   if (OLD_CONTAINER.every((byte, at) => bytes[at] === byte)) {
     throw new Error("这是旧版 Office 文件或加密文件，请另存为不加密的 .xlsx、.docx 或 .pptx 后再导入");
   }

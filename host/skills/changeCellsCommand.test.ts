@@ -9,8 +9,8 @@ import { cellsOf, readWorkbook } from "../../shared/workbook/readWorkbook.ts";
 const command = join(import.meta.dirname, "changeCellsCommand.ts");
 const source = join(import.meta.dirname, "../../shared/workbook/samples/full.xlsx");
 
-function change(target: string, changes: object, from = source) {
-  return spawnSync(process.execPath, [command, from, target], {
+function change(target: string, changes: object, from = source, flags: string[] = []) {
+  return spawnSync(process.execPath, [...flags, command, from, target], {
     input: JSON.stringify(changes),
     encoding: "utf8",
   });
@@ -82,6 +82,30 @@ test("a new row below a list has numbers, days and formulas that look like those
     [7.5, "#,##0.00"],
     [150, "#,##0.00"],
   ]);
+});
+
+test("what a colleague saves while the cells are changed stays", async () => {
+  const [target, colleague] = ["new.xlsx", "colleague.xlsx"].map((name) => Folder.temporary().at(name)) as [
+    string,
+    string,
+  ];
+  change(target, {});
+  change(colleague, { 订单: { D3: 9.5 } });
+  // His version arrives as soon as the workbook has been read.
+  const savesMeanwhile = `
+    import fs from "node:fs/promises";
+    import { syncBuiltinESMExports } from "node:module";
+    const { readFile } = fs;
+    fs.readFile = async (...input) => {
+      const content = await readFile(...input);
+      if (input[0] === ${JSON.stringify(target)}) await fs.copyFile(${JSON.stringify(colleague)}, input[0]);
+      return content;
+    };
+    syncBuiltinESMExports();`;
+  const flags = ["--import", `data:text/javascript,${encodeURIComponent(savesMeanwhile)}`];
+  expect(change(target, { 订单: { D2: 5.25 } }, target, flags).status).toBe(0);
+  const { cells } = await contentOf(target);
+  expect(["D2", "D3"].map((address) => cells.get(`订单!${address}`)?.value)).toEqual([5.25, 9.5]);
 });
 
 test.each([

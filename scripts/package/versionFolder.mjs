@@ -20,15 +20,17 @@ const FOR_TESTS_ONLY = /\.test\.ts$|^(testing|samples|tsconfig\.json)$/;
 const NEVER_RUN = /\.d\.[cm]?ts$|\.[cm]?[jt]s\.map$|^node_modules$/;
 
 /**
- * For the scripts that the skills have the agent write, each with the part that `require` reads: most packages bring
- * themselves several times over.
+ * For the scripts that the skills have the agent write, each with the part that is read: most packages bring themselves
+ * several times over.
  */
 const SCRIPT_LIBRARIES = {
   "@cantoo/pdf-lib": /^cjs\//,
   "@e965/xlsx": /^(xlsx|dist\/cpexcel)\.js$/,
+  culori: /^bundled\/culori\.cjs$/,
   docx: /^dist\/(index|html|math)\.cjs$/,
   "excelize-wasm": /^(main\.cjs|excelize\.wasm\.gz)$/,
   jszip: /^lib\//,
+  "pdfjs-dist": /^(legacy\/build\/pdf(\.worker)?\.mjs|(cmaps|iccs|standard_fonts|wasm)\/.*)$/,
   "pptx-automizer": /^dist\//,
   pptxgenjs: /^dist\/pptxgen\.cjs\.js$/,
   // Of Git for Windows bash and its tools, without editors and keys. `bin/bash` starts only where `mingw64/bin` exists.

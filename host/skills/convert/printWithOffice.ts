@@ -9,12 +9,13 @@ import { windowsProgram } from "../../../shared/windowsProgram.ts";
 /** Word may be waiting for an answer in a window that nobody sees. */
 const LIMIT_MS = 90_000;
 
-/** WPS understands what Word does. A document that counts as saved asks nothing when it is closed. */
+/** WPS understands what Word does. No macros run (3), and a document that counts as saved asks nothing in the end. */
 const POWER_SHELL = `$ErrorActionPreference = 'Stop'
 $type = 'Word.Application', 'KWPS.Application' | Where-Object { [Type]::GetTypeFromProgID($_) } | Select-Object -First 1
 $word = New-Object -ComObject $type
 try {
   $word.DisplayAlerts = 0
+  $word.AutomationSecurity = 3
   $document = $word.Documents.Open($env:SOURCE)
   $document.ExportAsFixedFormat($env:TARGET, 17)
   $document.Saved = $true

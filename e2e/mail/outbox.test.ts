@@ -1,7 +1,7 @@
 import { copyFileSync, mkdirSync, readFileSync, truncateSync, utimesSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { simpleParser } from "mailparser";
-import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test } from "vitest";
 import { materializeConversationFiles } from "../../shared/api/conversations.ts";
 import { withAttachmentMarkers } from "../../shared/attachmentMarkers.ts";
 import { ChatClient } from "../support/ChatClient.ts";
@@ -49,6 +49,55 @@ describe.skipIf(lacksDovecot())("mail and the agent", () => {
     expect(messages).toMatchObject([{ answered: true, unread: false }]);
     expect(await resultOfLast(newChat(), ["email_get", messages[0]])).toMatchObject({ answered: true });
     servers.smtp.received.splice(0);
+  });
+
+  test("of two programs at one mailbox one answers an inquiry, unless the user wants a second answer", async () => {
+    const colleague = await TestHost.start({ env: servers.env });
+    onTestFinished(() => colleague.dispose());
+    await servers.addAccount(colleague, EMAIL);
+    const task = { origin: { kind: "task", author: "user", mailsFound: true } } as const;
+    const Subject = "Two lamps";
+    const search: ToolCall = ["email_search", { subject: Subject }];
+    const read = async (chat: ChatClient) => (await resultOfLast(chat, search)).messages[0];
+    const answer = (answers: object, text: string, to = "anna@buyer.example"): ToolCall => [
+      "email_send",
+      { to: [to], subject: `Re: ${Subject}`, text, answers },
+    ];
+    const left = () => servers.smtp.received.splice(0).length;
+
+    servers.imap.deliver(EMAIL, rawMessage({ Subject }));
+    const [ours, theirs, asked] = [
+      new ChatClient(host, model, task),
+      new ChatClient(colleague, model, task),
+      newChat(),
+    ];
+    const inquiry = await read(ours);
+    for (const chat of [theirs, asked]) expect(await read(chat)).not.toHaveProperty("answered");
+    // What the server refuses answers nothing.
+    expect(await resultOfLast(ours, answer(inquiry, "5.00", "unknown@buyer.example"))).toContain("Error");
+    expect(await read(newChat())).toMatchObject({ unread: true });
+
+    const taken = Promise.withResolvers<void>();
+    servers.smtp.pause = { recipient: taken.promise };
+    const logins = servers.smtp.logins.length;
+    model.play([{ toolCall: "email_send", arguments: answer(inquiry, "4.50")[1] }]);
+    const first = await ours.say("Go on");
+    await expect.poll(() => servers.smtp.logins.length).toBeGreaterThan(logins);
+    const second = answer(inquiry, "4.80");
+    for (const chat of [theirs, new ChatClient(colleague, model, task), asked])
+      expect(await resultOfLast(chat, second, search, second)).toContain("已经有人回复过");
+    model.play(["Done."]);
+    taken.resolve();
+    servers.smtp.pause = {};
+    await first.end();
+    expect(left()).toBe(1);
+
+    // The user has heard of it, or has never seen the mail without an answer; a task reminds her a week later.
+    for (const chat of [asked, newChat(), ours, new ChatClient(host, model, task)])
+      expect(await resultOfLast(chat, search, answer(inquiry, "And the catalogue"))).toMatchObject({
+        success: true,
+      });
+    expect(left()).toBe(4);
   });
 
   test("the same mail leaves once in a chat, also after a crash, until the user wants it again", async () => {

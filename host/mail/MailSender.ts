@@ -1,12 +1,14 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { MailSendInput, MailSendResult } from "../../shared/mail.ts";
 import { log } from "../log.ts";
+import type { AnsweredMarks } from "./AnsweredMarks.ts";
 import type { MailAccounts } from "./accounts/MailAccounts.ts";
 import { explaining } from "./explaining.ts";
-import type { ImapMailGateway } from "./imap/ImapMailGateway.ts";
+import type { AnsweredMessage, ImapMailGateway } from "./imap/ImapMailGateway.ts";
 import type { MailDeliveryJournal } from "./MailDeliveryJournal.ts";
 import type { MailLists } from "./MailLists.ts";
 import type { NoteResult } from "./outbox/CompletedSends.ts";
+import type { MailingAgent } from "./outbox/Outbox.ts";
 import { SentCopies } from "./SentCopies.ts";
 import { appendHtmlSignature, appendTextSignature } from "./signature/appendSignature.ts";
 import type { JsonMailPreferencesRepository } from "./signature/JsonMailPreferencesRepository.ts";
@@ -20,6 +22,7 @@ interface Collaborators {
   lists: MailLists;
   preferences: JsonMailPreferencesRepository;
   journal: MailDeliveryJournal;
+  answeredMarks: AnsweredMarks;
   /** For copies of sent mails that the servers do not have yet. */
   owedCopiesFolder: string;
   /** Tells the pages that a list of this account is worth reading again. */
@@ -55,7 +58,7 @@ export class MailSender {
     const attachments = await smtp.validateAttachments(mail.attachments ?? [], allowedFolders);
     if (!mail.answers) return { login, attachments };
     const { login: reader, ...folder } = accounts.openFolder(mail.answers);
-    return { login, attachments, thread: await imap.threadOf(reader, folder, mail.answers.uid) };
+    return { login, attachments, answered: await imap.findAnswered(reader, folder, mail.answers.uid) };
   }
 
   async deliver(
@@ -63,19 +66,21 @@ export class MailSender {
     allowedFolders?: string[],
     signal?: AbortSignal,
     note?: NoteResult,
+    agent?: MailingAgent,
   ): Promise<MailSendResult> {
-    const { smtp, journal, lists } = this.#the;
-    const { login, attachments, thread } = await this.prepare(mail, allowedFolders);
-    const composed = await composeMail(login.account, {
-      ...this.#withSignature({ ...mail, attachments }),
-      thread,
-    });
-    const result = await explaining(smtp.send(login, composed, signal, note));
+    const { smtp, journal, lists, answeredMarks } = this.#the;
+    const { login, attachments, answered } = await this.prepare(mail, allowedFolders);
+    if (answered && agent) answeredMarks.admit(agent, answered, mail.to);
+    const send = async () => {
+      const signed = this.#withSignature({ ...mail, attachments });
+      const composed = await composeMail(login.account, { ...signed, thread: answered?.thread });
+      return { composed, result: await explaining(smtp.send(login, composed, signal, note)) };
+    };
+    const { composed, result } = await (answered ? this.#marking(answered, send) : send());
     journal.recordSmtp(mail, result);
     lists.forget(login.account.id);
     const { accountId, messageId, unconfirmed } = result;
     if (!unconfirmed) void this.#sentCopies.keep(accountId, { ...composed, messageId });
-    await this.#markAnswered(mail);
     return result;
   }
 
@@ -110,18 +115,30 @@ export class MailSender {
     this.#sentCopies.close();
   }
 
-  /** Marks the mail that this one answers: the next chat, or the next run of a task, would answer it again. */
-  async #markAnswered({ answers }: MailSendInput): Promise<void> {
-    if (!answers) return;
+  /**
+   * Marks the mail that is answered: the next chat, or the next run of a task, would answer it again. It does so first,
+   * since another program at the same mailbox may be about to answer it, too.
+   */
+  async #marking<Result>(answered: AnsweredMessage, send: () => Promise<Result>): Promise<Result> {
     const { accounts, imap, lists } = this.#the;
-    const { login, ...folder } = accounts.openFolder(answers);
-    try {
-      await imap.mark(login, folder, [answers.uid], true, ["\\Seen", "\\Answered"]);
-      lists.forget(login.account.id, folder.mailbox);
-    } catch (failure) {
-      // The answer has left all the same.
-      log("mail", `An answered mail was not marked: ${failure}`);
-    }
+    const { message, isSeen, isAnswered } = answered;
+    const missing = [...(isSeen ? [] : ["\\Seen"]), ...(isAnswered ? [] : ["\\Answered"])];
+    const mark = async (isSet: boolean) => {
+      if (missing.length === 0) return;
+      try {
+        const { login, ...folder } = accounts.openFolder(message);
+        await imap.mark(login, folder, [message.uid], isSet, missing);
+        lists.forget(message.accountId, message.mailbox);
+      } catch (failure) {
+        // The answer leaves all the same.
+        log("mail", `An answered mail was not marked: ${failure}`);
+      }
+    };
+    await mark(true);
+    return send().catch(async (failure) => {
+      await mark(false);
+      throw failure;
+    });
   }
 
   #withSignature(mail: MailSendInput): MailSendInput {

@@ -1,3 +1,4 @@
+import type { AnsweredMarks } from "./AnsweredMarks.ts";
 import type { MailAccounts } from "./accounts/MailAccounts.ts";
 import type { MailDeliveryJournal } from "./MailDeliveryJournal.ts";
 import type { MailReader } from "./MailReader.ts";
@@ -14,5 +15,6 @@ export interface MailService {
   sender: MailSender;
   preferences: JsonMailPreferencesRepository;
   journal: MailDeliveryJournal;
+  answeredMarks: AnsweredMarks;
   close(): void;
 }

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import type { CustomerMails } from "../../shared/leads/outreach.ts";
 import { INBOXES_CHECKED_EVENT, type InboxChecked } from "../../shared/mail.ts";
 import type { SecretStore } from "../secrets/SecretStore.ts";
+import { AnsweredMarks } from "./AnsweredMarks.ts";
 import { JsonMailAccountRepository } from "./accounts/JsonMailAccountRepository.ts";
 import { LegacyMailConfigImporter } from "./accounts/LegacyMailConfigImporter.ts";
 import { MailAccounts } from "./accounts/MailAccounts.ts";
@@ -42,6 +43,7 @@ export function createMailService(context: MailServiceContext, accountFile: stri
   const lists = new MailLists(imap, new MailListCache(dataDirectory));
   const preferences = new JsonMailPreferencesRepository(dataDirectory);
   const journal = new MailDeliveryJournal(dataDirectory);
+  const answeredMarks = new AnsweredMarks(journal);
   const accounts = new MailAccounts({
     repository: new JsonMailAccountRepository(accountFile),
     credentials: new SecretMailCredentialRepository(secrets),
@@ -58,6 +60,7 @@ export function createMailService(context: MailServiceContext, accountFile: stri
     lists,
     preferences,
     journal,
+    answeredMarks,
     owedCopiesFolder: join(dataDirectory, "owed-sent-copies"),
     onSentCopy: (accountId) => publish(INBOXES_CHECKED_EVENT, { accountId } satisfies InboxChecked),
   });
@@ -68,6 +71,7 @@ export function createMailService(context: MailServiceContext, accountFile: stri
     sender,
     preferences,
     journal,
+    answeredMarks,
     close() {
       sender.close();
       imap.close();

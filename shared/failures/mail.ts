@@ -58,6 +58,10 @@ export const mailFailures = {
   ],
   "mail.protocolOff": ["该账户未启用 {protocol}", "{protocol} is switched off for this account"],
   "mail.messageGone": ["邮件不存在或无法读取：UID {uid}", "The message is gone or cannot be read"],
+  "mail.answeredElsewhere": [
+    "这封邮件已经有人回复过（同事，或用户自己用别的程序），没有再回复。请告诉用户，由他决定是否还要回复",
+    "Somebody has already answered this message with another program. No second answer was sent",
+  ],
   "mail.renumbered": [
     "邮件服务器已给这个文件夹的邮件重新编号，原来的 UID 可能是另一封邮件。请刷新邮件列表后再试",
     "The mail server has numbered this folder's messages anew. Refresh the list and try again",

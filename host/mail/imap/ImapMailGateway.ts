@@ -47,6 +47,15 @@ export interface FoundMails {
   matching: number;
 }
 
+export interface AnsweredMessage {
+  message: MailMessageKey;
+  /** The ids that an answer names, the message's own last; none for a message without one. */
+  thread: string[];
+  isSeen: boolean;
+  isAnswered: boolean;
+  receivedAt: number;
+}
+
 export function isUid(value: number): boolean {
   return Number.isSafeInteger(value) && value > 0;
 }
@@ -158,9 +167,10 @@ export class ImapMailGateway {
     return toMessage({ ...first, bodyParts }, Buffer.concat([source, rest]), place);
   }
 
-  /** The ids that an answer to this message names, its own last; none for a message without one. */
-  async threadOf(login: MailLogin, folder: NumberedFolder, uid: number): Promise<string[]> {
-    const { source } = await this.#fetchSource(login, folder, uid, FIRST_BYTES);
+  /** What an answer to this message has to know. */
+  async findAnswered(login: MailLogin, folder: NumberedFolder, uid: number): Promise<AnsweredMessage> {
+    const fetched = await this.#fetchSource(login, folder, uid, FIRST_BYTES);
+    const { source, uidValidity, flags = new Set(), internalDate = 0 } = fetched;
     const {
       messageId,
       inReplyTo = [],
@@ -169,7 +179,13 @@ export class ImapMailGateway {
       skipHtmlToText: true,
       skipTextToHtml: true,
     });
-    return messageId ? [references, messageId].flat() : [];
+    return {
+      message: { accountId: login.account.id, mailbox: folder.mailbox, uid, uidValidity },
+      thread: messageId ? [references, messageId].flat() : [],
+      isSeen: flags.has("\\Seen"),
+      isAnswered: flags.has("\\Answered"),
+      receivedAt: Number(new Date(internalDate)),
+    };
   }
 
   /** Those of `wanted` to whom a mail in this folder has gone. */

@@ -35,6 +35,8 @@ export interface MailingAgent {
   conversationId: string;
   /** The user is not asked before its mails leave. */
   isAutomatic: boolean;
+  /** When the user has given the order. Absent for a task: it was made before there were the mails that it finds. */
+  orderedAt?: number | undefined;
   /** When the user has last written something, if the agent says that he wants a mail again that has left before. */
   wantedAgainAt?: number | undefined;
 }
@@ -75,7 +77,7 @@ export class Outbox {
     const { signal, agent, allowedFolders, draft } = order;
     const mail = normalizeSendInput(order.mail);
     const carrier: MailCarrier =
-      order.carrier ?? ((own, note) => this.#the.sender.deliver(own, allowedFolders, signal, note));
+      order.carrier ?? ((own, note) => this.#the.sender.deliver(own, allowedFolders, signal, note, agent));
     const formed = await wellFormed(mail);
     const carry = (note: NoteResult) => carrier(formed, note);
     const { completedSends, publish } = this.#the;

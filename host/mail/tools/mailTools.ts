@@ -23,6 +23,7 @@ import type { ConversationFolders } from "../../conversations/ConversationFolder
 import type { MailFolder } from "../accounts/MailAccounts.ts";
 import { wordsOf } from "../imap/wordsOf.ts";
 import type { MailRuntime } from "../MailRuntime.ts";
+import type { MailingAgent } from "../outbox/Outbox.ts";
 import { signatureInWords } from "../signature/appendSignature.ts";
 import { allowedPlaces } from "./allowedPlaces.ts";
 import { mailAddresses } from "./mailAddressInput.ts";
@@ -61,7 +62,7 @@ export function createMailTools(context: BackendToolContext, services: MailToolS
   return [
     ...accountTools(runtime),
     // In a group everybody reads the answer, and with it the user's mail.
-    ...(context.rights.readsMails ? readingTools(runtime, context.workspacePath) : []),
+    ...(context.rights.readsMails ? readingTools(runtime, context) : []),
     sendTool(context, services),
     ...signatureTools(runtime),
   ];
@@ -130,7 +131,10 @@ function accountTools(runtime: MailRuntime): BackendToolSpec[] {
   ];
 }
 
-function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolSpec[] {
+function readingTools(
+  runtime: MailRuntime,
+  { request: { conversationId }, workspacePath }: BackendToolContext,
+): BackendToolSpec[] {
   return [
     defineBackendTool({
       name: "email_mailboxes_list",
@@ -159,8 +163,9 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
       }),
       reach: reachesNothing,
       async execute({ account_id, mailbox, ...criteria }) {
-        const { reader } = await runtime.get();
+        const { reader, answeredMarks } = await runtime.get();
         const { items, matching } = await reader.search({ accountId: account_id, mailbox, ...criteria });
+        answeredMarks.see(conversationId, items);
         const isMore = matching > (criteria.offset ?? 0) + items.length;
         // Says how many match when some are missing here: the model would take these for all of them.
         return { count: items.length, ...(isMore && { matching }), messages: items };
@@ -172,8 +177,9 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
       parameters: makeSchema({ ...folderParameters, ...uidParameter }, ["uid"]),
       reach: reachesNothing,
       async execute(input) {
-        const { reader } = await runtime.get();
+        const { reader, answeredMarks } = await runtime.get();
         const { html, text, ...message } = await reader.getMessage(folderOf(input), input.uid);
+        answeredMarks.see(conversationId, [message]);
         // Markup would crowd the words out of what the model gets.
         return { ...message, text: await wordsOf({ text, html }, { links: true }) };
       },
@@ -264,10 +270,13 @@ function sendTool(
     },
     async execute({ again, ...input }, signal) {
       const mail = mailOf(input);
-      // That the user wants it again, the model may only suppose: he must have written something since it left.
-      const messages = again ? await context.readMessages() : [];
-      const wantedAgainAt = messages.findLast(({ role }) => role === "user")?.timestamp;
-      const agent = { ...mailingAgent(context), wantedAgainAt };
+      const orderedAt = (await context.readMessages()).findLast(({ role }) => role === "user")?.timestamp;
+      const agent: MailingAgent = {
+        ...mailingAgent(context),
+        ...(context.rights.mailsCorrespondents && { orderedAt }),
+        // That the user wants it again, the model may only suppose: he must have written something since it left.
+        ...(again && { wantedAgainAt: orderedAt }),
+      };
       const { notice, ...result } = await (await runtime.get()).outbox.send({
         mail,
         allowedFolders: await allowedPlaces(context, folders, mail.attachments),

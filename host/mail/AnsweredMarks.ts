@@ -2,7 +2,7 @@ import { Failure } from "../../shared/failures/Failure.ts";
 import { type MailMessageKey, mailKey } from "../../shared/mail.ts";
 import type { AnsweredMessage } from "./imap/ImapMailGateway.ts";
 import type { MailDeliveryJournal } from "./MailDeliveryJournal.ts";
-import type { MailingAgent } from "./outbox/Outbox.ts";
+import type { MailingAgent } from "./outbox/MailingAgent.ts";
 
 /** What each chat knows of the mails that somebody else has answered: a colleague, or the user with another program. */
 export class AnsweredMarks {

@@ -8,7 +8,7 @@ import type { AnsweredMessage, ImapMailGateway } from "./imap/ImapMailGateway.ts
 import type { MailDeliveryJournal } from "./MailDeliveryJournal.ts";
 import type { MailLists } from "./MailLists.ts";
 import type { NoteResult } from "./outbox/CompletedSends.ts";
-import type { MailingAgent } from "./outbox/Outbox.ts";
+import type { MailingAgent } from "./outbox/MailingAgent.ts";
 import { SentCopies } from "./SentCopies.ts";
 import { appendHtmlSignature, appendTextSignature } from "./signature/appendSignature.ts";
 import type { JsonMailPreferencesRepository } from "./signature/JsonMailPreferencesRepository.ts";

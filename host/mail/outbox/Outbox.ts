@@ -14,6 +14,7 @@ import type { KeyedSend, MailDeliveryJournal } from "../MailDeliveryJournal.ts";
 import type { MailSender } from "../MailSender.ts";
 import type { PublishEvent } from "../PublishEvent.ts";
 import type { CompletedSends, NoteResult } from "./CompletedSends.ts";
+import type { MailingAgent } from "./MailingAgent.ts";
 import { normalizeSendInput } from "./normalizeSendInput.ts";
 import { shortTime } from "./shortTime.ts";
 import { wellFormed } from "./wellFormed.ts";
@@ -29,16 +30,6 @@ export interface MailOrder {
   draft?: MailedDraft;
   /** Absent when the mail leaves from the user's own mailbox. */
   carrier?: MailCarrier;
-}
-
-export interface MailingAgent {
-  conversationId: string;
-  /** The user is not asked before its mails leave. */
-  isAutomatic: boolean;
-  /** When the user has given the order. Absent for a task: it was made before there were the mails that it finds. */
-  orderedAt?: number | undefined;
-  /** When the user has last written something, if the agent says that he wants a mail again that has left before. */
-  wantedAgainAt?: number | undefined;
 }
 
 /**

@@ -23,7 +23,7 @@ import type { ConversationFolders } from "../../conversations/ConversationFolder
 import type { MailFolder } from "../accounts/MailAccounts.ts";
 import { wordsOf } from "../imap/wordsOf.ts";
 import type { MailRuntime } from "../MailRuntime.ts";
-import type { MailingAgent } from "../outbox/Outbox.ts";
+import type { MailingAgent } from "../outbox/MailingAgent.ts";
 import { signatureInWords } from "../signature/appendSignature.ts";
 import { allowedPlaces } from "./allowedPlaces.ts";
 import { mailAddresses } from "./mailAddressInput.ts";

@@ -1,5 +1,5 @@
 import type { BackendToolContext } from "../../agent/tools/BackendToolSpec.ts";
-import type { MailingAgent } from "../outbox/Outbox.ts";
+import type { MailingAgent } from "../outbox/MailingAgent.ts";
 
 export function mailingAgent({ request, rights }: BackendToolContext): MailingAgent {
   return { conversationId: request.conversationId, isAutomatic: rights.word !== "asked" };

@@ -1,11 +1,12 @@
 import { createRequire } from "node:module";
-import type { PDFDropdown, PDFTextField, PDFWidgetAnnotation } from "@cantoo/pdf-lib";
+import type { PDFDocument, PDFDropdown, PDFWidgetAnnotation } from "@cantoo/pdf-lib";
 import { escapeXml } from "../../shared/workbook/xml.ts";
 import { printPage } from "./convert/printPage.ts";
 
 // The package has the library in this form alone.
 const library: typeof import("@cantoo/pdf-lib") = createRequire(import.meta.url)("@cantoo/pdf-lib");
-const { PDFDocument, PDFButton, PDFCheckBox, PDFSignature, PDFTextField: TextField } = library;
+const { PDFButton, PDFCheckBox, PDFSignature, PDFTextField } = library;
+const load = (bytes: Uint8Array) => library.PDFDocument.load(bytes);
 
 export type FormValues = Record<string, string | boolean>;
 
@@ -17,11 +18,11 @@ const LARGEST_TEXT = 12;
 
 /** Each field with its value, and what else can be chosen. */
 export async function describeForm(bytes: Uint8Array): Promise<string[]> {
-  const form = (await PDFDocument.load(bytes)).getForm();
+  const form = (await load(bytes)).getForm();
   return form.getFields().flatMap((field) => {
     const describe = (value: unknown) => `${JSON.stringify(field.getName())}: ${JSON.stringify(value)}`;
     if (field instanceof PDFButton || field instanceof PDFSignature) return [];
-    if (field instanceof TextField) return describe(field.getText() ?? "");
+    if (field instanceof PDFTextField) return describe(field.getText() ?? "");
     if (field instanceof PDFCheckBox) return describe(field.isChecked());
     const list = field as PDFDropdown;
     return `${describe(list.getSelected())} of ${JSON.stringify(list.getOptions())}`;
@@ -29,44 +30,56 @@ export async function describeForm(bytes: Uint8Array): Promise<string[]> {
 }
 
 export async function fillForm(bytes: Uint8Array, values: FormValues): Promise<Uint8Array> {
-  const pdf = await PDFDocument.load(bytes);
+  const pdf = await load(bytes);
   const form = pdf.getForm();
-  const drawn: { widget: PDFWidgetAnnotation; field: PDFTextField; text: string }[] = [];
+  const drawn: DrawnText[] = [];
   for (const [name, value] of Object.entries(values)) {
     const field = form.getField(name);
     const text = String(value);
     if (field instanceof PDFCheckBox) value ? field.check() : field.uncheck();
-    else if (!(field instanceof TextField)) (field as PDFDropdown).select(text);
+    else if (!(field instanceof PDFTextField)) (field as PDFDropdown).select(text);
     else {
       field.setText(text);
       if (PLAIN.test(text)) continue;
       form.markFieldAsClean(field.ref);
-      drawn.push(...field.acroField.getWidgets().map((widget) => ({ widget, field, text })));
+      const wraps = field.isMultiline();
+      drawn.push(...field.acroField.getWidgets().map((widget) => ({ widget, text, wraps })));
     }
   }
-  if (drawn.length > 0) {
-    let top = 0;
-    const strips = drawn.map(({ widget, field, text }) => {
-      const { width, height } = widget.getRectangle();
-      const size = Math.min(LARGEST_TEXT, height * 0.65);
-      const lines = field.isMultiline() ? "pre-wrap" : `pre; line-height: ${height - 2}pt`;
-      const border = widget.getAppearanceCharacteristics()?.getBorderColor()?.length ? "solid" : "none";
-      const place = `top: ${top}pt; width: ${width}pt; height: ${height}pt`;
-      const style = `${place}; font-size: ${size}pt; white-space: ${lines}; border-style: ${border}`;
-      const strip = { left: 0, right: width, top: PAGE.height - top, bottom: PAGE.height - top - height };
-      top += height;
-      return { strip, html: `<div style="${style}">${escapeXml(text)}</div>` };
-    });
-    const page = `<style>@page { size: ${PAGE.width}pt ${PAGE.height}pt; margin: 0 }
-      div { position: absolute; left: 0; box-sizing: border-box; padding: 0 2pt; border-width: 1pt;
-        font-family: Arial, sans-serif }</style>${strips.map(({ html }) => html).join("")}`;
-    const [texts] = (await PDFDocument.load(await printPage(page))).getPages();
-    for (const [place, { strip }] of strips.entries()) {
-      if (!texts) break;
-      const look = await pdf.embedPage(texts, strip);
-      await look.embed();
-      drawn[place]?.widget.setNormalAppearance(look.ref);
-    }
-  }
+  if (drawn.length > 0) await drawTexts(pdf, drawn);
   return pdf.save();
+}
+
+interface DrawnText {
+  /** Where the field is on a page. */
+  widget: PDFWidgetAnnotation;
+  text: string;
+  wraps: boolean;
+}
+
+/** Has the browser draw them, which finds a font for each script, and puts the pieces into the fields. */
+async function drawTexts(pdf: PDFDocument, texts: DrawnText[]): Promise<void> {
+  let top = 0;
+  const strips = texts.map(({ widget, text, wraps }) => {
+    const { width, height } = widget.getRectangle();
+    const border = widget.getAppearanceCharacteristics()?.getBorderColor()?.length ? "solid" : "none";
+    const style = [
+      `top: ${top}pt; width: ${width}pt; height: ${height}pt; border-style: ${border}`,
+      `font-size: ${Math.min(LARGEST_TEXT, height * 0.65)}pt`,
+      wraps ? "white-space: pre-wrap" : `white-space: pre; line-height: ${height - 2}pt`,
+    ];
+    const place = { left: 0, right: width, top: PAGE.height - top, bottom: PAGE.height - top - height };
+    top += height;
+    return { widget, place, html: `<div style="${style.join("; ")}">${escapeXml(text)}</div>` };
+  });
+  const styles = `@page { size: ${PAGE.width}pt ${PAGE.height}pt; margin: 0 }
+    div { position: absolute; left: 0; box-sizing: border-box; padding: 0 2pt; border-width: 1pt;
+      font-family: Arial, sans-serif }`;
+  const printed = await printPage(`<style>${styles}</style>${strips.map(({ html }) => html).join("")}`);
+  const page = (await load(printed)).getPage(0);
+  for (const { widget, place } of strips) {
+    const look = await pdf.embedPage(page, place);
+    await look.embed();
+    widget.setNormalAppearance(look.ref);
+  }
 }

@@ -7,12 +7,11 @@ import { openPdf } from "../../files/openPdf.ts";
 const LONGEST_SIDE = 2000;
 const MOST_PAGES = 20;
 
-interface CanvasFactory {
-  create(width: number, height: number): { canvas: HTMLCanvas };
+interface Canvas {
+  toBuffer(type: "image/jpeg", quality: number): Buffer;
 }
-type HTMLCanvas = NonNullable<unknown> & { toBuffer(type: "image/jpeg", quality: number): Buffer };
 
-/** Draws the pages, which a model without another way to see them can then look at. Answers the pictures' paths. */
+/** Draws the pages for a model to look at. Answers the pictures' paths. */
 export async function drawPages(
   pdf: Uint8Array,
   first: number,
@@ -25,7 +24,9 @@ export async function drawPages(
     const page = await document.getPage(number);
     const { width, height } = page.getViewport({ scale: 1 });
     const viewport = page.getViewport({ scale: LONGEST_SIDE / Math.max(width, height) });
-    const { canvas } = (document.canvasFactory as CanvasFactory).create(viewport.width, viewport.height);
+    const factory = document.canvasFactory as { create(width: number, height: number): { canvas: Canvas } };
+    const { canvas } = factory.create(viewport.width, viewport.height);
+    // The library's types know only the canvas of a page.
     await page.render({ canvas: canvas as never, viewport }).promise;
     const path = join(folder, `${number}.jpg`);
     await writeFile(path, canvas.toBuffer("image/jpeg", 85));

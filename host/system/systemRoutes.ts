@@ -3,6 +3,7 @@ import { homedir, tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import type { FastifyInstance } from "fastify";
 import { readClipboardText } from "../../desktop/system/clipboard.ts";
+import { readRegion } from "../../desktop/system/readRegion.ts";
 import type { SleepBlocker } from "../../desktop/system/SleepBlocker.ts";
 import { userFolder } from "../../desktop/system/userFolders.ts";
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
@@ -63,6 +64,7 @@ export function systemRoutes(window: AppWindow | undefined, sleepBlocker: SleepB
       return { enabled: sleepBlocker.active, active: sleepBlocker.active };
     });
     handle(api, system.readMachineId, async () => ({ machineId: await getMachineId() }));
+    handle(api, system.readRegion, async () => ({ locale: await readRegion() }));
     handle(api, system.setNoticeCount, async ({ count }) => {
       // Only some systems put a number on a browser window's icon; the others ignore it.
       const number = Math.max(0, Math.trunc(Number(count) || 0));

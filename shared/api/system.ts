@@ -6,6 +6,8 @@ export const setPreventSleep = route<{ enabled: boolean }, { enabled: boolean; a
 );
 /** Tells one computer from another; says nothing else about it. */
 export const readMachineId = route<Nothing, { machineId: string }>("GET", "/system/machine-id");
+/** Whose way of writing numbers and days the computer follows, such as "de-DE". */
+export const readRegion = route<Nothing, { locale: string }>("GET", "/system/region");
 /** The number that the program's icon carries. */
 export const setNoticeCount = route<{ count: number }, Done>("POST", "/system/tray/notice-count");
 export const readClipboardText = route<Nothing, { text: string }>("GET", "/system/clipboard-text");

@@ -1,6 +1,8 @@
 import type { ISetRangeValuesMutationParams } from "@univerjs/preset-sheets-core";
+import { readRegion } from "../../../../shared/api/system.ts";
 import { isProtected, type LockedReason } from "../../../../shared/workbook/lockedCells.ts";
 import { type Area, cellsIn, contains, isOneCell, placeOf } from "../../../../shared/workbook/references.ts";
+import { callRoute } from "../../../shell/api/localApi.ts";
 import { ArrayWatch } from "./ArrayWatch.ts";
 import { CalculationWatch, isContent } from "./CalculationWatch.ts";
 import type { EditedWorkbook, WorkbookOutline } from "./findEdits.ts";
@@ -82,9 +84,10 @@ export class WorkbookEditorSession {
     isEditable: boolean,
     place?: WorkbookPlace,
   ): Promise<boolean> {
-    const [{ startUniver }, { addEditorStyles }] = await Promise.all([
+    const [{ startUniver }, { addEditorStyles }, region] = await Promise.all([
       import("./univer.ts"),
       import("./editorStyles.ts"),
+      callRoute(readRegion, {}).catch(() => undefined),
     ]);
     if (this.#isDisposed) return false;
     this.#worker = startCalculation(cells);
@@ -109,6 +112,7 @@ export class WorkbookEditorSession {
     this.#refuseCommands(formulas);
     this.#whenDrawn(() => place && this.#goTo(place));
     editor.api.createWorkbook(snapshot).setEditable(isEditable);
+    if (region) editor.followRegion(region.locale);
     this.#cleanUps.push(fitRows(editor.api, snapshot));
     this.#addTables(outline);
     this.#watchEdits(editor.undo);
@@ -210,7 +214,7 @@ export class WorkbookEditorSession {
       arrays[id] = found;
       for (const area of [...known, ...found]) {
         for (const { row, column } of isOneCell(area) ? [] : cellsIn(area)) {
-          const v = sheet.getRange(row, column).getValue();
+          const v = resultIn(sheet, row, column);
           cells[row] ??= cellsOf(sheet, all, row);
           cells[row][column] = { ...cells[row][column], v };
           // By the next time it may fill others.
@@ -301,6 +305,12 @@ export class WorkbookEditorSession {
     };
     this.element.addEventListener("pointerdown", refuse, { capture: true });
   }
+}
+
+/** What an array formula has given a cell. The editor's later steps would make the shown text of it. */
+function resultIn(sheet: Sheet, row: number, column: number) {
+  const isFirstStep = ({ priority = 0 }) => priority >= 100;
+  return sheet.getSheet().getCellWithFilteredInterceptors(row, column, "results", isFirstStep)?.v ?? null;
 }
 
 /** What was filled or pasted only names the cell whose formula it repeats; the file needs the formula itself. */

@@ -29,6 +29,7 @@ import { UniverSheetsThreadCommentPreset } from "@univerjs/preset-sheets-thread-
 import threadComment from "@univerjs/preset-sheets-thread-comment/locales/zh-CN";
 import { defaultTheme } from "@univerjs/themes";
 import { openDocumentLink } from "../../../shell/desktopBridge/documentLinks.ts";
+import { followRegion } from "./followRegion.ts";
 import { REFUSED_MENU_ENTRIES } from "./refusedCommands.ts";
 import { WORKBOOK_ID } from "./toEditorSnapshot.ts";
 
@@ -88,6 +89,7 @@ export function startUniver(container: HTMLElement, workerURL: Worker) {
     univer,
     api: FUniver.newAPI(univer),
     undo: services.get(IUndoRedoService),
+    followRegion: (locale: string) => followRegion(services, locale),
     /** What the plug-ins keep of the workbook: filters, rules, notes. */
     resources: () =>
       services.get(IResourceManagerService).getResources(WORKBOOK_ID, UniverInstanceType.UNIVER_SHEET),

@@ -1,0 +1,42 @@
+import { type ICellData, type Injector, InterceptorEffectEnum, numfmt } from "@univerjs/core";
+import {
+  INTERCEPTOR_POINT,
+  InterceptCellContentPriority,
+  SheetInterceptorService,
+  SheetsNumfmtCellContentController,
+} from "@univerjs/preset-sheets-core";
+import { regionalWritingOf } from "./regionalWriting.ts";
+import { NUMBER } from "./toEditorSnapshot.ts";
+
+/** Has the editor read and show numbers, days and formulas as a region writes them, once it has a workbook. */
+export function followRegion(services: Injector, locale: string): void {
+  const writing = regionalWritingOf(locale);
+  if (!writing) return;
+  const { decimal, group, formulaFromEnglish } = writing;
+  const withDecimal = (value: ICellData["v"]) => String(value).replace(".", decimal);
+  /** A cell as it is to be typed in: there the editor has bare numbers and rates in English. */
+  const toEdited = (cell: ICellData): ICellData => {
+    const isBare = cell.t === NUMBER && (typeof cell.v === "number" || String(cell.v).endsWith("%"));
+    return {
+      ...cell,
+      ...(cell.f && { f: formulaFromEnglish(cell.f) }),
+      ...(isBare && { v: withDecimal(cell.v) }),
+    };
+  };
+  // The editor's own modules ask it there, as `editorCorrections` has them do.
+  Object.assign(globalThis, { regionalWriting: { ...writing, toEdited } });
+
+  numfmt.addLocale({ decimal, group }, "region");
+  services.get(SheetsNumfmtCellContentController).setNumfmtLocal("region" as never);
+  services.get(SheetInterceptorService).intercept(INTERCEPTOR_POINT.CELL_CONTENT, {
+    // What the number formats have left is a number without one.
+    priority: InterceptCellContentPriority.NUMFMT - 0.5,
+    effect: InterceptorEffectEnum.Value,
+    handler: (cell, _, next) =>
+      next(
+        cell?.t === NUMBER && typeof cell.v === "number" && !Number.isInteger(cell.v)
+          ? { ...cell, v: withDecimal(cell.v) }
+          : cell,
+      ),
+  });
+}

@@ -1,0 +1,93 @@
+/** How a region writes numbers, days and formulas, for an editor that knows them in English alone. */
+export interface RegionalWriting {
+  decimal: string;
+  group: string;
+  /** India has two digits in each group but the last. */
+  higherGroup: number;
+  /** 04/03/2027 is in March. */
+  isDayFirst: boolean;
+  /** Files leave it to each computer how a plain day looks. */
+  dayPattern: string;
+  /** What can be no amount here, such as 1.2.3 or a day, stays as it is. */
+  toEnglish(text: string): string;
+  /** Leaves what is no formula. */
+  formulaToEnglish(text: string): string;
+  formulaFromEnglish(formula: string): string;
+}
+
+/** Nothing where all is written as in English. */
+export function regionalWritingOf(locale: string): RegionalWriting | undefined {
+  const parts = new Intl.NumberFormat(locale, { numberingSystem: "latn" }).formatToParts(1_234_567.5);
+  const valuesOf = (type: string) => parts.flatMap((part) => (part.type === type ? [part.value] : []));
+  const [decimal = "."] = valuesOf("decimal");
+  const [group = ","] = valuesOf("group");
+  const higherGroup = valuesOf("integer").at(-2)?.length ?? 3;
+  const dayParts = new Intl.DateTimeFormat(locale).formatToParts(new Date(2027, 2, 4));
+  const signs: Record<string, string> = { day: "d", month: "m", year: "y" };
+  const dayPattern = dayParts
+    .map(({ type, value }) => signs[type]?.repeat(value.length) ?? `"${value}"`)
+    .join("");
+  const isDayFirst = dayPattern.indexOf("d") < dayPattern.indexOf("m");
+  if (decimal === "." && group === "," && higherGroup === 3 && !isDayFirst) return undefined;
+
+  // Nobody has keys for the narrow blank and the curved mark. Where a blank divides the groups, many write a dot, but not
+  // in France, where the number pad types one for the comma.
+  const blank = locale.startsWith("fr") ? "\\s" : "[.\\s]";
+  const typedGroup = /\s/.test(group) ? blank : /['’]/.test(group) ? "['’]" : `[${group}]`;
+  const grouped = `[1-9]\\d{0,${higherGroup - 1}}(?:${typedGroup}\\d{${higherGroup}})*${typedGroup}\\d{3}`;
+  const amount = new RegExp(
+    `^([^\\p{L}\\d.,]*)(${grouped}|\\d*)(?:[${decimal}](\\d+))?((?:e[-+]?\\d+)?[^\\p{L}\\d.,]*)$`,
+    "iu",
+  );
+  const money = lettersOfMoney(locale);
+  return {
+    decimal,
+    group,
+    higherGroup,
+    isDayFirst,
+    dayPattern,
+    toEnglish(text) {
+      const [, before = "", whole = "", part, after = ""] = amount.exec(text.replace(money, "")) ?? [];
+      if (whole === "" && part === undefined) return text;
+      const digits = whole.replace(/\D/g, "");
+      // Beside a sign of money the editor takes none.
+      const keepsGroups = digits !== whole && /^-?$/.test(before + after);
+      const english = keepsGroups ? digits.replace(/\B(?=(\d{3})+$)/g, ",") : digits;
+      return `${before}${english}${part === undefined ? "" : `.${part}`}${after}`;
+    },
+    formulaToEnglish: (text) =>
+      decimal === "," && text.startsWith("=")
+        ? rewritten(text, /(?<![\p{L}\d_.$])(\d+),(\d)|;/gu, ".", ",")
+        : text,
+    formulaFromEnglish: (formula) =>
+      decimal === "," ? rewritten(formula, /(?<![\p{L}\d_.$])(\d+)\.(\d)|,/gu, ",", ";") : formula,
+  };
+}
+
+/** "R$" or "CHF" beside an amount: the editor knows only signs such as "€". */
+function lettersOfMoney(locale: string): RegExp {
+  const { region = "" } = new Intl.Locale(locale).maximize();
+  // The code of a currency begins with that of its country.
+  const currencies = Intl.supportedValuesOf("currency").filter((code) => code.startsWith(region));
+  const signs = currencies.flatMap((currency) =>
+    new Intl.NumberFormat(locale, { style: "currency", currency })
+      .formatToParts(1)
+      .flatMap(({ type, value }) => (type === "currency" && /\p{L}/u.test(value) ? [value] : [])),
+  );
+  const either = signs.map((sign) => sign.replace(/[.$]/g, "\\$&")).join("|") || "(?!)";
+  return new RegExp(`(?<=^-?)(?:${either})\\s*(?=\\d)|(?<=\\d)\\s*(?:${either})$`, "u");
+}
+
+/** With other signs in numbers and between arguments, but not in texts, names and lists of values. */
+function rewritten(formula: string, signs: RegExp, decimal: string, separator: string): string {
+  return formula
+    .split(/("[^"]*"|'(?:[^']|'')*'|\[[^\]]*\]|\{[^}]*\})/)
+    .map((piece, at) =>
+      at % 2 === 1
+        ? piece
+        : piece.replace(signs, (_, whole?: string, part?: string) =>
+            whole === undefined ? separator : `${whole}${decimal}${part}`,
+          ),
+    )
+    .join("");
+}

@@ -58,17 +58,29 @@ export class NewPeople {
     const answered = rights.answersMails ? await this.#peopleOf(mail) : [];
     const unanswered = others.filter((one) => !answered.includes(one));
     if (!rights.mailsCorrespondents || unanswered.length === 0) return unanswered;
-    if (!mail.answers && (await this.isOutreach())) return unanswered;
+    if (!mail.answers && (await this.isOutreach())) {
+      const written = await this.#writtenHere();
+      return unanswered.filter((one) => !written.includes(one));
+    }
     return mailboxes.neverWritten(unanswered).catch(() => unanswered);
   }
 
   /**
    * Whether the chat has an outreach, which writes to nobody who has had a mail before. The user may have stopped it and
-   * gone on with it himself: there "has had a mail" lets nobody pass.
+   * gone on with it himself: there "has had a mail" lets only those pass who have had it from this chat.
    */
   async isOutreach(): Promise<boolean> {
     const messages = await this.#sources.readMessages();
     return messages.some((message) => message.role === "user" && originOf(message)?.kind === "campaign");
+  }
+
+  async #writtenHere(): Promise<string[]> {
+    const messages = await this.#sources.readMessages();
+    const calls = messages.flatMap((message) => (message.role === "assistant" && message.toolCalls) || []);
+    const mails = calls.flatMap(({ noticeCard }) =>
+      noticeCard?.type === "sent-mail" && noticeCard.sentMail.state !== "failed" ? noticeCard.sentMail : [],
+    );
+    return normalized(mails.flatMap(({ recipients }) => recipients));
   }
 
   /** Whether people of several companies would see each other's addresses, and don't do so already. */

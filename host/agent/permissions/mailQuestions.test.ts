@@ -19,6 +19,8 @@ interface Situation {
   said?: string;
   /** To whom mail has left before. */
   written?: string[];
+  /** What stands in the conversation before his message. */
+  earlier?: object[];
   answers?: boolean[];
 }
 
@@ -27,14 +29,22 @@ type Mail = Partial<OutgoingMail> & { fault?: string };
 const mailTo = (recipient: string, mail: Mail = {}): Mail => ({ recipients: [recipient], ...mail });
 
 /** Runs answers with mails through the gate; tells of each mail whether it leaves, and keeps the questions. */
-async function openGate({ origin, mode, said = "", written = [], answers = [] }: Situation = {}) {
+async function openGate({
+  origin,
+  mode,
+  said = "",
+  written = [],
+  earlier = [],
+  answers = [],
+}: Situation = {}) {
   const messages: Message[] = [];
   const questions: (ApprovalSubject | undefined)[] = [];
   const gate = createTavoPermissionGate({
     rights: rightsOf(origin, mode),
     request: {},
     workspacePath: import.meta.dirname,
-    readMessages: async () => [{ id: "1", role: "user", content: said, origin, timestamp: 1 } as ChatMessage],
+    readMessages: async () =>
+      [...earlier, { id: "1", role: "user", content: said, origin, timestamp: 1 }] as ChatMessage[],
     textOf: async (file) =>
       file.endsWith(".xlsx") ? "## 工作表：Prices\n\nPrice list\n\nLamp 3.20" : undefined,
     allowedPeople: new Set(),
@@ -142,6 +152,27 @@ test.each([
   expect(questions).toEqual([]);
   await answer(mailTo("eve@page.example"));
   expect(questions).toHaveLength(1);
+});
+
+test("where an outreach has written to people, the user goes on with them unasked, and with nobody else", async () => {
+  const mailed = (state: string, recipient: string) => ({
+    noticeCard: { type: "sent-mail", sentMail: { state, recipients: [recipient] } },
+  });
+  const toolCalls = [{}, mailed("sent", "Anna@kunde.example"), mailed("failed", "ben@lumo.example")];
+  const { answer, questions } = await openGate({
+    earlier: [
+      { role: "user", content: "", origin: { kind: "campaign" } },
+      { role: "assistant", content: "", toolCalls },
+    ],
+    written: ["anna@kunde.example", "old@friend.example"],
+  });
+  await answer(mailTo("anna@kunde.example"));
+  expect(questions).toEqual([]);
+  for (const one of ["ben@lumo.example", "old@friend.example"]) await answer(mailTo(one));
+  expect(questions).toMatchObject([
+    { newPeople: ["ben@lumo.example"] },
+    { newPeople: ["old@friend.example"] },
+  ]);
 });
 
 test("one question shows all mails that an answer orders, but none that can't leave", async () => {

@@ -59,9 +59,11 @@ export class Outbox {
     this.#the = services;
   }
 
-  /** Rejects with the reason for which a mail can't leave from the user's own mailbox, whoever allows it. */
-  async check(mail: Untrusted<MailSendInput>, allowedFolders: string[]): Promise<void> {
-    await this.#the.sender.prepare(normalizeSendInput(mail), allowedFolders);
+  /** Rejects with the reason for which an agent's mail can't leave from the user's own mailbox, whoever allows it. */
+  async check(input: Untrusted<MailSendInput>, allowedFolders: string[], agent: MailingAgent): Promise<void> {
+    const mail = normalizeSendInput(input);
+    await this.#the.sender.prepare(mail, allowedFolders);
+    await this.#admit(mail, agent);
   }
 
   async send(order: MailOrder): Promise<MailOutcome> {
@@ -111,7 +113,6 @@ export class Outbox {
   async #admit(mail: MailSendInput, { conversationId, isAutomatic }: MailingAgent) {
     const { subject, text = "", html, attachments = [] } = mail;
     const recipients = recipientsOf(mail);
-    const known = this.#the.journal.recipients();
     const request = {
       recipients,
       subject,
@@ -119,9 +120,16 @@ export class Outbox {
       text: html === undefined ? text : await wordsOf({ html }, { links: true }),
       hasHtml: html !== undefined,
       hasAttachments: attachments.length > 0,
-      isToKnown: recipients.some((address) => known.has(address)),
     };
-    return this.#the.customers.admit(conversationId, request, isAutomatic);
+    const { customers, journal, sender } = this.#the;
+    const admit = (isToKnown: boolean) =>
+      customers.admit(conversationId, { ...request, isToKnown }, isAutomatic);
+    const known = journal.recipients();
+    const draft = await admit(recipients.some((address) => known.has(address)));
+    if (!draft || !isAutomatic) return draft;
+    // A colleague at the same mailbox may have written to them, or the user with another program.
+    const strangers = await sender.neverWritten(recipients);
+    return strangers.length < recipients.length ? admit(true) : draft;
   }
 }
 

@@ -266,7 +266,7 @@ function sendTool(
     },
     async check(input) {
       const places = await allowedPlaces(context, folders, input.attachments);
-      await (await runtime.get()).outbox.check(mailOf(input), places);
+      await (await runtime.get()).outbox.check(mailOf(input), places, mailingAgent(context));
     },
     async execute({ again, ...input }, signal) {
       const mail = mailOf(input);

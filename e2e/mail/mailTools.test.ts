@@ -7,9 +7,11 @@ import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
 import { LeadManagementService } from "../../host/leads/LeadManagementService.ts";
 import { channel, company, resultOf } from "../../host/leads/testing/results.ts";
 import { type JovMailRequest, requestJov } from "../../shared/api/jov.ts";
+import { updateOutreachDraft } from "../../shared/api/leads.ts";
 import {
   deleteMailAccount,
   listDeliveries,
+  moveMessage,
   saveMailAccount,
   saveMailPreferences,
   sendMail,
@@ -480,10 +482,43 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
 
   test("outreach sends nothing by itself to an address that has had a mail from anywhere", async () => {
     await resultsOf([["email_send", { to: ["buy@known.de"], subject: "Our order", text: "Thank you" }]]);
-    const chat = new ChatClient(host, model, campaign);
-    await turnOf(chat, model, ["email_send", await beginOutreach(chat, "known.de", "auto_send_safe")]);
-    expect(resultsSeenBy(model).at(-1)).toContain("该企业以前已收到过邮件");
-    expect(servers.smtp.received.splice(0)).toHaveLength(1);
+    // What a colleague has sent from the same mailbox.
+    servers.imap.deliver(EMAIL, rawMessage({ To: "buy@theirs.de", Subject: "Prices for theirs.de" }));
+    const [{ messages }] = await resultsOf([["email_search", { subject: "theirs.de" }]]);
+    await answerOf(host, moveMessage, { ...messages[0], toMailbox: "已发送" });
+    for (const [domain, result] of [
+      ["known.de", "该企业以前已收到过邮件"],
+      ["theirs.de", "该企业以前已收到过邮件"],
+      ["new.de", '"success": true'],
+    ] as const) {
+      const chat = new ChatClient(host, model, campaign);
+      await turnOf(chat, model, ["email_send", await beginOutreach(chat, domain, "auto_send_safe")]);
+      expect(resultsSeenBy(model).at(-1)).toContain(result);
+    }
+    expect(servers.smtp.received.splice(0)).toHaveLength(2);
+  });
+
+  test("a draft that the user has corrected leaves, and is shown to him, in his words", async () => {
+    await resultsOf([["email_send", { to: [], subject: "" }]]);
+    const chat = new ChatClient(host, model, { permissionMode: "smart" });
+    const mail = await beginOutreach(chat, "edited.de", "review_first");
+    const leads = new LeadManagementService(join(host.dataDirectory, "leads", "leads.sqlite"));
+    const job = leads.database.getOutreachSendContext(chat.conversationId, mail.to);
+    leads.close();
+    const draft = { recipientName: null, recipientEmail: String(mail.to[0]), subject: mail.subject };
+    await answerOf(host, updateOutreachDraft, {
+      companyId: String(job?.companyId),
+      ...draft,
+      body: "Hello, Eva",
+    });
+    const send = (text: string) => [{ toolCall: "email_send", arguments: { ...mail, text } }];
+    model.play(send(mail.text), send("Hello, Eva"), ["Sent."]);
+    const run = await chat.say("They are fine now, send them");
+    await run.end();
+    expect(resultsSeenBy(model)).toEqual([expect.stringContaining("正文：\nHello, Eva")]);
+    await (await chat.decide(run, true)).end();
+    const [{ source = Buffer.of() } = {}, ...others] = servers.smtp.received.splice(0);
+    expect([(await simpleParser(source)).text, others]).toEqual([expect.stringMatching(/^Hello, Eva/), []]);
   });
 
   test("what has left for an outreach job leaves no second time, and cloud mail is no way past the review", async () => {

@@ -136,9 +136,10 @@ export class OutreachJobs {
         now,
         job.company_id,
       );
+      const saved = { completed_at: now };
       // The agent can't take back by itself that the user has to look at it.
-      if (job.status === "needs_review") return undefined;
-      return { status: needsReview ? "needs_review" : "completed", error_message: null, completed_at: now };
+      if (job.status === "needs_review") return saved;
+      return { ...saved, status: needsReview ? "needs_review" : "completed", error_message: null };
     });
   }
 
@@ -231,6 +232,7 @@ export class OutreachJobs {
       `SELECT j.public_id AS jobId, c.public_id AS companyId, c.deleted_at AS trashedAt,
          ${SEND_MODE} AS sendMode, j.status AS jobStatus,
          d.recipient_email AS recipientEmail, ${DRAFT_STATUS} AS draftStatus, d.subject AS draftSubject, d.body AS draftBody,
+         iif(d.updated_at > j.completed_at, d.updated_at, NULL) AS draftEditedAt,
          nullif(c.primary_domain, '') AS primaryDomain, nullif(c.website_url, '') AS websiteUrl,
          ${lastMailTo("c.id")} AS lastMailAt,
          (SELECT profile_json FROM lead_enriched_company_profiles WHERE company_id = c.id) AS profile,

@@ -224,6 +224,31 @@ describe("a campaign", () => {
     expect(draft()).toMatchObject({ status: "draft", lastMailAt: sentAt });
   });
 
+  test("an agent that the user has told to send his drafts sends what he has made of them", () => {
+    const { leads, database, a, save } = campaignOfThree();
+    const sendAs = (text: string) =>
+      leads.service.draftOf("chat", {
+        recipients: ["buy@a.de"],
+        subject: "For a",
+        text,
+        hasHtml: false,
+        hasAttachments: false,
+        isToKnown: false,
+      });
+    save(database.startOutreachJob(a.id, "chat"), { needsReview: true });
+    leads.time++;
+    save(a, {}, undefined, "chat");
+    expect(sendAs("Shorter, as he has asked for")).toMatchObject({ jobId: a.id });
+    for (const price of ["4.50", "4.80"]) {
+      leads.time++;
+      const edit = { recipientName: null, recipientEmail: "buy@a.de", subject: "For a", body: price };
+      database.updateOutreachDraft(a.companyId, edit);
+      for (const _ of [1, 2]) expect(() => sendAs("Hello\nthere")).toThrow(`正文：\n${price}`);
+      expect(sendAs(price)).toMatchObject({ jobId: a.id });
+      expect(sendAs(`${price}, less 3 %`)).toMatchObject({ jobId: a.id });
+    }
+  });
+
   test("nobody changes a draft that he has not seen", () => {
     const { leads, database, selection, a, save } = campaignOfThree();
     const edit = { recipientName: null, recipientEmail: "eva@a.de", subject: "Edited", body: "Hi" };

@@ -1,6 +1,7 @@
 import type { Actions, GridAction } from "../actions.ts";
 import type { IconName } from "../dom/icons.ts";
 import type { Lifetime } from "../dom/Lifetime.ts";
+import { shownKeys } from "../dom/shownKeys.ts";
 import type { Point } from "../layout/SheetLayout.ts";
 import { type TextKey, t } from "../texts/locale.ts";
 import { Menu } from "./Popup.ts";
@@ -42,10 +43,10 @@ export class GridContextMenu extends Menu {
       ENTRIES.map((group) =>
         group
           .filter(([, , action]) => action.type !== "hide" || hasWholeLines())
-          .map(([title, icon, action, label]) => ({
+          .map(([title, icon, action, shortcut]) => ({
             title: t(title),
             icon,
-            label,
+            label: shortcut && shownKeys(shortcut),
             disabled: !allows(action),
             choose: () => report(action),
           })),

@@ -1,6 +1,7 @@
 import type { GridAction } from "../actions.ts";
 import { formatsByKey } from "../cells/formats.ts";
 import { type IconName, icon } from "../dom/icons.ts";
+import { shownKeys } from "../dom/shownKeys.ts";
 import { baseFonts, fontSizes } from "../fonts.ts";
 import { FUNCTION_MENU } from "../formula/functions.ts";
 import { canUnmerge } from "../model/formatting.ts";
@@ -158,7 +159,12 @@ export function toolbarItems({ mode, showEditExternally }: GridSettings): Toolba
       (on) => ({ type, on }),
     );
   const editExternally = plain("external-editor", t("toolbar.editExternally"), { type: "edit-externally" });
-  const save = plain("save", `${t("toolbar.save")} (Ctrl+S)`, { type: "save" }, (state) => state.saveEnabled);
+  const save = plain(
+    "save",
+    `${t("toolbar.save")} (${shownKeys("Ctrl+S")})`,
+    { type: "save" },
+    (state) => state.saveEnabled,
+  );
   const overview: ToolbarItem[] = [
     plain("find", t("toolbar.find"), { type: "find" }),
     toggle(

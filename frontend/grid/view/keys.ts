@@ -45,7 +45,7 @@ function shortcutFor({ selecting }: ViewParts, { key, altKey, shiftKey }: Keyboa
     return altKey === shiftKey ? undefined : { type: "paste", what: altKey ? "format" : "text" };
   if (altKey) return undefined;
   if (letter === "a") return () => selecting.selectAllCells(true);
-  if (letter === "z") return { type: "undo" };
+  if (letter === "z") return { type: shiftKey ? "redo" : "undo" };
   return letter === "y" ? { type: "redo" } : undefined;
 }
 

@@ -200,6 +200,12 @@ export const EDITOR_CORRECTIONS: [module: string, from: string, to: string][] = 
     '} else if (currentString === "," && ',
     '} else if ((currentString === "," || (currentString === ";" && globalThis.regionalWriting)) && ',
   ],
+  // So everybody redoes on a Mac, and many elsewhere.
+  [
+    "@univerjs/ui/lib/es/index.js",
+    "const shortcutItems = [UndoShortcutItem, RedoShortcutItem];",
+    "const shortcutItems = [UndoShortcutItem, RedoShortcutItem, { ...RedoShortcutItem, binding: 90 | 1024 | 4096 }];",
+  ],
   // Replacing everywhere made a value of each formula that was filled down, and failed at the cells that an array fills.
   [
     "@univerjs/sheets-find-replace/lib/es/index.js",

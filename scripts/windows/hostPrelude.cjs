@@ -1,21 +1,27 @@
 // Runs in the host before its own code, and gives it what Wine lacks: a channel to the test, and signals.
 const net = require("node:net");
+const { isMainThread } = require("node:worker_threads");
 
-// Wine has its own idea of the user's folders.
-const home = process.env.TAVO_USER_FOLDER;
-delete process.env.TAVO_USER_FOLDER;
-process.env.USERPROFILE = home;
-process.env.APPDATA = `${home}\\AppData\\Roaming`;
-process.env.LOCALAPPDATA = `${home}\\AppData\\Local`;
+// Threads come through here, too, when all is done.
+if (isMainThread) prepare();
 
-// Wine knows it in part, and fails.
-net.Socket.prototype.setKeepAlive = function () {
-  return this;
-};
-const control = net.connect(Number(process.env.TAVO_CONTROL_PORT), "127.0.0.1").unref();
-delete process.env.TAVO_CONTROL_PORT;
-control.on("data", () => process.emit("SIGTERM"));
-control.on("error", () => {});
-// The test has killed the launcher.
-control.on("close", () => process.reallyExit(137));
-process.send = (message) => control.write(`${JSON.stringify(message)}\n`);
+function prepare() {
+  // Wine has its own idea of the user's folders.
+  const home = process.env.TAVO_USER_FOLDER;
+  delete process.env.TAVO_USER_FOLDER;
+  process.env.USERPROFILE = home;
+  process.env.APPDATA = `${home}\\AppData\\Roaming`;
+  process.env.LOCALAPPDATA = `${home}\\AppData\\Local`;
+
+  // Wine knows it in part, and fails.
+  net.Socket.prototype.setKeepAlive = function () {
+    return this;
+  };
+  const control = net.connect(Number(process.env.TAVO_CONTROL_PORT), "127.0.0.1").unref();
+  delete process.env.TAVO_CONTROL_PORT;
+  control.on("data", () => process.emit("SIGTERM"));
+  control.on("error", () => {});
+  // The test has killed the launcher.
+  control.on("close", () => process.reallyExit(137));
+  process.send = (message) => control.write(`${JSON.stringify(message)}\n`);
+}

@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { createServer } from "node:net";
+import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { linuxPath } from "./wine.mjs";
 
@@ -44,7 +45,7 @@ function playBrowser(connection, { args, env }, firstWords) {
 function playBash(connection, { args, cwd, env }) {
   const bash = spawn("bash", args, {
     cwd: linuxPath(cwd),
-    env: { ...process.env, ...env },
+    env: { ...process.env, ...env, TAVO_NODE: join(import.meta.dirname, "node.mjs") },
     stdio: ["ignore", "pipe", "ignore"],
     detached: true,
   });

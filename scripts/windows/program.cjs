@@ -3,12 +3,13 @@ const net = require("node:net");
 const { basename } = require("node:path");
 
 const name = basename(process.execPath, ".exe");
-const { TAVO_PROGRAMS_PORT: port, COMMAND_TO_RUN, DISPLAY } = process.env;
+const { TAVO_PROGRAMS_PORT: port } = process.env;
+const env = Object.fromEntries(
+  Object.entries(process.env).filter(([variable]) => /^(COMMAND_TO_RUN|DISPLAY|TAVO_\w+)$/.test(variable)),
+);
 const connection = net.connect(Number(port), "127.0.0.1", () => {
   const args = process.argv.slice(2);
-  connection.write(
-    `${JSON.stringify({ name, args, cwd: process.cwd(), env: { COMMAND_TO_RUN, DISPLAY } })}\n`,
-  );
+  connection.write(`${JSON.stringify({ name, args, cwd: process.cwd(), env })}\n`);
   if (name === "browser") joinBrowser();
   else joinBash();
 });

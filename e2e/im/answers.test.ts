@@ -599,7 +599,7 @@ describe("chat channels", () => {
 
   test("the user has written neither the addresses in what she forwards, nor those in the names that she mentions", async () => {
     const { slack, wechat } = app.platforms;
-    await app.useChannels({ slack: { ownerId: "ULENA" }, wechat: { ownerId: "lena@im.wechat" } });
+    await app.useChannels({ slack: { ownerId: "ULENA" }, wechat: { ownerId: "zoe@im.wechat" } });
     slack.users.set("UEVE000002", "Eve eve@name.example");
     const addresses = ["eve@forwarded.example", "eve@name.example"];
     const calls = addresses.map((to) => ({
@@ -621,8 +621,8 @@ describe("chat channels", () => {
     await Promise.all(written.map((message) => app.post("slack", slack.post({ from: "ULENA", ...message }))));
     await expect.poll(() => textsOf(slack.sent, "DULENA").at(-1)).toContain(addresses.join(""));
     const file = wechat.file(Buffer.from("Hello"), `Inquiry of ${addresses.join(" and ")}.txt`);
-    wechat.write("bot@im.bot", "lena@im.wechat", file);
-    await expect.poll(() => textsOf(wechat.sent, "lena@im.wechat").at(-1)).toContain(addresses.join(""));
+    wechat.write("bot@im.bot", "zoe@im.wechat", file);
+    await expect.poll(() => textsOf(wechat.sent, "zoe@im.wechat").at(-1)).toContain(addresses.join(""));
   });
 
   test("what the user has sent to herself reaches nobody until she has said who she is, and then her alone", async () => {

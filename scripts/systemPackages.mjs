@@ -32,6 +32,7 @@ const testPackages = {
   "manpages-zh": "/usr/share/man/zh_CN/man1/ls.1.gz",
   "dovecot-imapd": "/usr/lib/dovecot/imap",
   "libreoffice-calc": "/usr/lib/libreoffice/program/scalc",
+  "libreoffice-impress": "/usr/lib/libreoffice/program/simpress",
   "espeak-ng": "espeak-ng",
   openssl: "openssl",
   openbox: "openbox",

@@ -1,0 +1,156 @@
+// A trader's computer has a browser and Office, and none of what developers have.
+import { execFile } from "node:child_process";
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { promisify } from "node:util";
+import sharp from "sharp";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { OfficePackage } from "../../shared/workbook/OfficePackage.ts";
+import { ChatClient } from "../support/ChatClient.ts";
+import { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { lacks } from "../support/systemPackages.ts";
+import { TestHost } from "../support/TestHost.ts";
+import { turnOf } from "../tools/support/toolCalls.ts";
+import { scriptsOf } from "./support/scriptsOf.ts";
+
+let model: ModelServer;
+let host: TestHost;
+let chat: ChatClient;
+
+beforeAll(async () => {
+  model = await ModelServer.start();
+  host = await TestHost.start({ window: "none", env: { PATH: "/nowhere" } });
+  chat = new ChatClient(host, model);
+});
+afterAll(async () => {
+  await host?.dispose();
+  await model?.stop();
+});
+
+const at = (name: string) => join(host.home, name);
+const open = (name: string) => OfficePackage.open(readFileSync(at(name)));
+const run = async (command: string) => (await turnOf(chat, model, ["bash", { command }]))[0]?.text;
+const script = (text: string) => run(`"$TAVO_NODE" "$TAVO_SCRIPT" <<'END'\n${text}\nEND`);
+const read = async (name: string) => (await turnOf(chat, model, ["read", { path: at(name) }]))[0]?.text;
+
+/** The text of the pages that LibreOffice makes of a file. */
+async function printed(name: string): Promise<string | undefined> {
+  const settings = `-env:UserInstallation=${pathToFileURL(at("office"))}`;
+  const args = [settings, "--headless", "--convert-to", "pdf", "--outdir", host.home, at(name)];
+  await promisify(execFile)("soffice", args);
+  return read(name.replace(/\w+$/, "pdf"));
+}
+
+/** A phone's photo: it lies on its side, with a note of how to turn it. */
+const photo = () =>
+  sharp({ create: { width: 2000, height: 1000, channels: 3, background: "orange" } })
+    .withMetadata({ orientation: 6 })
+    .toFile(at("lamp.jpg"));
+
+test.skipIf(lacks("libreoffice-calc"))(
+  "a new quotation has its amounts, before and after an office program has opened it",
+  async () => {
+    const [, create = ""] = scriptsOf("xlsx");
+    expect(await run(create)).toBe("报价单-Lumo.xlsx");
+    expect(await read("报价单-Lumo.xlsx")).toMatch(/\n2,LED 面板灯,500,8\.6,4300\n.*\n4,合计,,,7120$/s);
+    expect(await printed("报价单-Lumo.xlsx")).toMatch(/8\.60\s+4,300\.00.*7,120\.00/s);
+  },
+);
+
+test("prices are changed in a list with photos, a chart and totals, and all of them stay", async () => {
+  await photo();
+  const list = `
+    import { excelize, newBook } from "tavo/workbook";
+    const book = newBook();
+    book.SetSheetName("Sheet1", "报价");
+    book.SetSheetRow("报价", "A1", ["Photo", "Kind", "Pieces", "Price", "Amount"]);
+    for (const [row, values] of Object.entries({ 2: ["电器", 500, 8.6], 3: ["包装", 100, 0.4] })) {
+      book.SetRowHeight("报价", Number(row), 60);
+      book.AddPicture("报价", "A" + row, "lamp.jpg");
+      book.SetSheetRow("报价", "B" + row, values);
+      book.SetCellFormula("报价", "E" + row, "=C" + row + "*D" + row);
+    }
+    book.SetCellFormula("报价", "E4", "=SUM(E2:E3)");
+    book.AddChart("报价", "G2", { Type: excelize.Col, Series: [{ Values: "报价!$E$2:$E$3" }] });
+    await book.save("价目表.xlsx");`;
+  expect(await script(list)).toBe("价目表.xlsx");
+  const [change = ""] = scriptsOf("xlsx");
+  expect(await run(change)).toBe("价目表-新.xlsx: 1 cells changed");
+  expect(await read("价目表-新.xlsx")).toMatch(/电器,500,9\.03,4515\n3,,包装,100,0\.4,40\n4,,,,,4555$/);
+
+  const parts = await open("价目表-新.xlsx");
+  const drawing = await parts.text("xl/drawings/drawing1.xml");
+  const [, width, height] = /<xdr:ext cx="(\d+)" cy="(\d+)"/.exec(drawing) ?? [];
+  expect(Number(height) / Number(width)).toBeCloseTo(2, 1);
+  const picture = parts.names.find((name) => name.startsWith("xl/media/")) ?? "";
+  expect(await sharp(await parts.bytes(picture)).metadata()).toMatchObject({ width: 600, height: 1200 });
+  expect(parts.has("xl/charts/chart1.xml")).toBe(true);
+});
+
+test("a script with a mistake leaves no workbook that lacks something", async () => {
+  const mistaken = `
+    import { newBook } from "tavo/workbook";
+    const book = newBook();
+    book.SetCellValue("Prices", "A1", 8.6);
+    await book.save("half.xlsx");`;
+  expect(await script(mistaken)).toContain("SetCellValue: sheet Prices does not exist");
+  expect(existsSync(at("half.xlsx"))).toBe(false);
+});
+
+/** PowerPoint offers to repair a file with any of these. */
+async function faultsIn(name: string): Promise<string[]> {
+  const parts = await open(name);
+  const types = await parts.text("[Content_Types].xml");
+  const typed = Array.from(types.matchAll(/PartName="\/([^"]+)"/g), ([, part = ""]) => part);
+  const faults = typed.filter((part, place) => !parts.has(part) || typed.indexOf(part) !== place);
+  for (const part of ["", ...parts.names])
+    for (const { target, isOutside } of await parts.relationships(part))
+      if (!isOutside && !parts.has(target)) faults.push(`${part} → ${target}`);
+  return faults;
+}
+
+test.skipIf(lacks("libreoffice-impress"))(
+  "slides are new or come from the user's template, without those that were not chosen",
+  async () => {
+    const [create = "", fill = ""] = scriptsOf("pptx");
+    expect(await run(create)).toBe("产品介绍.pptx");
+    expect(await printed("产品介绍.pptx")).toMatch(/LED 照明产品介绍.*交期比同行短一周.*样品 3 天寄出.*22/s);
+
+    await photo();
+    const template = `
+      import Deck from "pptxgenjs";
+      import { photo } from "tavo/slides";
+      const deck = new Deck();
+      const holder = (type, y) => ({ placeholder: { options: { name: type, type, x: 1, y, w: 8, h: 1 }, text: "" } });
+      deck.defineSlideMaster({ title: "Own", objects: [holder("title", 0.5), holder("body", 2)] });
+      const cover = deck.addSlide();
+      cover.addText("公司介绍", { x: 1, y: 1, w: 5, h: 1 });
+      cover.addImage({ ...(await photo("lamp.jpg", 1)), x: 7, y: 1 });
+      const offer = deck.addSlide();
+      offer.addText("Arte pays 7.90", { x: 1, y: 1, w: 5, h: 1 });
+      offer.addChart(deck.ChartType.pie, [{ name: "Arte", labels: ["a"], values: [7.9] }], { x: 1, y: 2, w: 3, h: 3 });
+      deck.addSlide({ masterName: "Own" });
+      console.log(await deck.writeFile({ fileName: "模板.pptx" }));`;
+    expect(await script(template)).toBe("模板.pptx");
+    expect(await read("模板.pptx")).toContain("## 第 3 页\n\n（2 个空占位符）");
+    expect(await run(fill)).toBe("公司介绍-Lumo.pptx");
+    const again = `
+      import { copySlides } from "tavo/slides";
+      const deck = await copySlides("公司介绍-Lumo.pptx");
+      for (const number of [3, 1, 3]) deck.addSlide(number);
+      await deck.save("again.pptx");`;
+    expect(await script(again)).toBe("again.pptx");
+
+    expect(await printed("公司介绍-Lumo.pptx")).toMatch(
+      /Lumo 合作方案.*销量三年翻倍.*德国增长最快\s+法国刚刚起步.*交期比同行短一周.*25/s,
+    );
+    expect(await printed("again.pptx")).toMatch(/交期比同行短一周.*25.*Lumo 合作方案.*交期比同行短一周.*25/s);
+    for (const name of ["公司介绍-Lumo.pptx", "again.pptx"]) {
+      expect(await faultsIn(name)).toEqual([]);
+      const parts = await open(name);
+      const texts = await Promise.all(parts.names.map((part) => parts.text(part)));
+      expect(texts.filter((text) => text.includes("Arte"))).toEqual([]);
+    }
+  },
+);

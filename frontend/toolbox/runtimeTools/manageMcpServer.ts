@@ -67,7 +67,7 @@ function add(config: McpServerConfig): RuntimeToolResult {
   addServer(config);
   return {
     success: true,
-    message: `已安装并启用 MCP「${name}」。对话内首次使用时会自动连接；可用 test 验证配置。`,
+    message: `已保存并启用 MCP「${name}」。对话内首次使用时会自动连接；可用 test 验证配置。`,
     data: { name, connected: false, toolCount: 0 },
   };
 }

@@ -4,6 +4,7 @@ import { simpleParser } from "mailparser";
 import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test } from "vitest";
 import { materializeConversationFiles } from "../../shared/api/conversations.ts";
 import { withAttachmentMarkers } from "../../shared/attachmentMarkers.ts";
+import type { MailMessageSummary } from "../../shared/mail.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { answerOf, MailServers } from "../support/mail/MailServers.ts";
 import { rawMessage } from "../support/mail/messages.ts";
@@ -191,13 +192,21 @@ describe.skipIf(lacksDovecot())("mail and the agent", () => {
     expect(servers.smtp.received.splice(0)).toHaveLength(1);
   });
 
-  test("an agent that sees only some of the matching mails reads how many there are", async () => {
-    for (let number = 1; number <= 23; number++)
-      servers.imap.deliver(EMAIL, rawMessage({ From: "many@buyer.example", Subject: `Question ${number}` }));
-    const search = (criteria: object) =>
-      resultOfLast(newChat(), ["email_search", { from: "many", ...criteria }]);
-    expect(await search({ limit: 2 })).toMatchObject({ count: 2, matching: 23 });
-    expect(await search({ limit: 2, offset: 21 })).not.toHaveProperty("matching");
+  test("of many matching mails an agent sees the latest, however they were filed, and how many there are", async () => {
+    for (let daysAgo = 0; daysAgo < 8; daysAgo++) {
+      const mail = rawMessage({ From: "many@buyer.example", Subject: `${daysAgo} days ago` });
+      servers.imap.deliver(EMAIL, mail, new Date(Date.now() - daysAgo * 86_400_000));
+    }
+    const search = async (criteria: object) => {
+      const { messages, ...counts } = await resultOfLast(newChat(), [
+        "email_search",
+        { from: "many", ...criteria },
+      ]);
+      return [messages.map(({ subject }: MailMessageSummary) => Number.parseInt(subject, 10)), counts];
+    };
+    expect(await search({ limit: 2 })).toEqual([[0, 1], { count: 2, matching: 8 }]);
+    expect(await search({ limit: 2, offset: 6 })).toEqual([[6, 7], { count: 2 }]);
+    expect(await search({ limit: 30 })).toEqual([[...Array(8).keys()], { count: 8 }]);
   });
 
   test("in a group, where everybody reads the answer, the agent has neither the user's mail nor his other chats", async () => {

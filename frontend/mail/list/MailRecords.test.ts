@@ -112,6 +112,22 @@ test("further pages come without repeats and stay, while a reload brings what is
   expect(ends()).toEqual([50, "a400", "a351", true]);
 });
 
+test("in a folder that was filed by hand, the latest first, further pages stay all the same", async () => {
+  const { records, answer, shown } = setUp();
+  const pageBelow = (newest: number) =>
+    Array.from({ length: 50 }, (_, index) => ({
+      ...message("a", newest - index),
+      uid: 1000 - newest + index,
+    }));
+  void records.reset({ accounts: [a], mode: "inbox", mailbox: "Anna" });
+  await answer(0, pageBelow(110));
+  void records.loadMore();
+  await answer(1, pageBelow(60).slice(0, 9));
+  void records.reload();
+  await answer(2, pageBelow(111));
+  expect(shown()).toEqual(Array.from({ length: 60 }, (_, index) => `a${889 + index}`));
+});
+
 test("of a folder that the server has numbered anew no old page stays, and no old mail counts as new", async () => {
   const { records, arrived, answer, shown } = setUp();
   const pageBelow = (newest: number, uidValidity: number) =>

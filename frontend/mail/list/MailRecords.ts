@@ -52,6 +52,8 @@ export class MailRecords {
   /** By account, the highest UID that is known; absent until it has answered once since the reset. */
   #newestUids = new Map<string, number>();
   #hasLoadedMore = false;
+  /** By account, what is shown, in the host's order: when it was received, not when it was written. */
+  #order = new Map<string, string[]>();
 
   constructor(gateway: Gateway, listeners: Listeners) {
     this.#gateway = gateway;
@@ -111,6 +113,8 @@ export class MailRecords {
       if (!isCurrent()) return;
       const { items } = this.store.getState();
       const shown = new Set(items.map(mailKey));
+      for (const [at, { id }] of accounts.entries())
+        this.#order.set(id, [...(this.#order.get(id) ?? []), ...(pages[at]?.items ?? []).map(mailKey)]);
       const further = pages.flatMap((page) => page.items).filter((message) => !shown.has(mailKey(message)));
       this.store.setState({ items: newestFirst([...items, ...further]), hasMore: pages.some(isFull) });
     } catch (error) {
@@ -147,7 +151,9 @@ export class MailRecords {
       const [before, now] = [this.#shownOf(account.id)[0], page.items[0]];
       // UIDs of two numberings don't compare.
       if (before && now && before.uidValidity !== now.uidValidity) this.#newestUids.delete(account.id);
-      this.#show(query, account.id, [...page.items, ...this.#furtherOf(page, account.id)], failure);
+      const items = [...page.items, ...this.#furtherOf(page, account.id)];
+      this.#order.set(account.id, items.map(mailKey));
+      this.#show(query, account.id, items, failure);
       const hasFullPage = query.accounts.some(({ id }) => this.#shownOf(id).length >= MAIL_SYNC_PAGE_SIZE);
       if (!this.#hasLoadedMore) this.store.setState({ hasMore: hasFullPage });
       if (!failure) arrived.push(...this.#takeNew(account.id, page.items));
@@ -174,12 +180,16 @@ export class MailRecords {
     return this.store.getState().items.filter((message) => message.accountId === accountId);
   }
 
-  /** The further pages that are shown. The host counts by UID, the newest first. */
+  /** The further pages that are shown: what stood below the last message that this page still has. */
   #furtherOf(page: MailListResult, accountId: string): MailMessageSummary[] {
     if (!this.#hasLoadedMore || !isFull(page)) return [];
-    const oldest = Math.min(...page.items.map(({ uid }) => uid));
-    if (oldest <= (this.#newestUids.get(accountId) ?? 0))
-      return this.#shownOf(accountId).filter(({ uid }) => uid < oldest);
+    const order = this.#order.get(accountId) ?? [];
+    const first = new Set(page.items.map(mailKey));
+    const below = order.slice(order.findLastIndex((key) => first.has(key)) + 1);
+    if (below.length < order.length) {
+      const shown = new Map(this.#shownOf(accountId).map((message) => [mailKey(message), message]));
+      return below.flatMap((key) => shown.get(key) ?? []);
+    }
     // More has come than one page holds, or all has got new numbers: the further ones no longer join it.
     this.store.setState({ hasMore: true });
     return [];

@@ -27,6 +27,11 @@ const FIRST_BYTES = 256 * 1024;
 const READ_BYTES = 15 * 2 ** 20;
 const DOWNLOAD_BYTES = 50 * 2 ** 20;
 
+/** Among more mails whose dates are unknown, the latest are taken to be the newest. */
+const DATED_MAILS = 5000;
+/** Some servers take no longer lists in one command. */
+const LISTED_MAILS = 1000;
+
 /** How many mails that name an address are looked at. */
 const FOUND_MAILS = 20;
 
@@ -65,6 +70,8 @@ export class ImapMailGateway {
   readonly #pool = new ImapConnectionPool();
   /** By message; empty for one that has no words. */
   readonly #lateSnippets = new Map<string, string>();
+  /** When the messages of a folder were received, by their UIDs. */
+  readonly #receivedAt = new Map<string, Map<number, number>>();
 
   /** Logs in anew: an open connection says nothing about the password of today. */
   async verify(login: MailLogin): Promise<{ mailboxes: number }> {
@@ -110,23 +117,31 @@ export class ImapMailGateway {
     return folder;
   }
 
-  /** Newest first. */
+  /**
+   * Newest first. In the inbox that is the order in which mail has come; whoever files it by hand, or fetches it from an
+   * old mailbox, puts old mails behind new ones.
+   */
   async search(login: MailLogin, input: MailSearchInput): Promise<FoundMails> {
     const mailbox = input.mailbox || login.account.imap.defaultMailbox;
     const limit = countWithin(input.limit, 20, 100);
     const offset = Math.max(0, Math.trunc(givenNumber(input.offset) ?? 0));
+    const place = { accountId: login.account.id, mailbox };
     const readPage = async (connection: ImapConnection) => {
       const criteria = toSearchObject(input, connection.client.capabilities.has("WITHIN"));
       const matches = await connection.patiently(() =>
         connection.granted((client) => client.search(criteria, BY_UID)),
       );
-      const end = Math.max(0, matches.length - offset);
-      const uids = matches.slice(Math.max(0, end - limit), end).reverse();
+      const isInbox = mailbox === login.account.imap.defaultMailbox;
+      const isFiled = !isInbox || Boolean(input.from || input.to || input.subject || input.text);
+      const ordered =
+        isFiled && matches.length > limit ? await this.#oldestFirst(connection, place, matches) : matches;
+      const end = Math.max(0, ordered.length - offset);
+      const uids = ordered.slice(Math.max(0, end - limit), end).reverse();
       const query = { ...HEAD, source: { maxLength: SNIPPET_BYTES } };
       const fetched = await connection.fetch(uids, query);
       // Flags that somebody changes meanwhile come as further rows, without an envelope.
       const page = uids.flatMap((uid) => fetched.find((row) => row.uid === uid && row.envelope) ?? []);
-      return { page, matching: matches.length };
+      return { page: isFiled ? page.toSorted(laterFirst) : page, matching: matches.length };
     };
     const { page, matching } = await this.#inMailbox(
       login,
@@ -134,12 +149,29 @@ export class ImapMailGateway {
       readPage,
       input.text ? "slow" : "usual",
     );
-    const place = { accountId: login.account.id, mailbox };
     const summaries = await Promise.all(page.map((row) => toSummary(row, place)));
     const isCutOff = (at: number) => (page[at]?.source?.length ?? 0) >= SNIPPET_BYTES;
     const wordless = summaries.filter(({ snippet }, at) => !snippet && isCutOff(at));
     if (wordless.length > 0) await this.#readFurther(login, mailbox, wordless);
     return { items: summaries, matching };
+  }
+
+  async #oldestFirst(
+    connection: ImapConnection,
+    place: Pick<MailMessageKey, "accountId" | "mailbox">,
+    uids: number[],
+  ): Promise<number[]> {
+    const key = mailKey({ ...place, uid: 0, uidValidity: connection.uidValidity });
+    const dates = this.#receivedAt.get(key) ?? new Map<number, number>();
+    this.#receivedAt.set(key, dates);
+    const undated = uids.filter((uid) => !dates.has(uid));
+    if (undated.length > DATED_MAILS) return uids;
+    for (let at = 0; at < undated.length; at += LISTED_MAILS) {
+      const listed = undated.slice(at, at + LISTED_MAILS);
+      const rows = await connection.fetch(listed, { uid: true, internalDate: true });
+      for (const row of rows) dates.set(row.uid, receivedAt(row));
+    }
+    return uids.toSorted((a, b) => (dates.get(a) ?? 0) - (dates.get(b) ?? 0) || a - b);
   }
 
   /** Once for each message: the newest ones are listed again every few minutes. */
@@ -170,7 +202,7 @@ export class ImapMailGateway {
   /** What an answer to this message has to know. */
   async findAnswered(login: MailLogin, folder: NumberedFolder, uid: number): Promise<AnsweredMessage> {
     const fetched = await this.#fetchSource(login, folder, uid, FIRST_BYTES);
-    const { source, uidValidity, flags = new Set(), internalDate = 0 } = fetched;
+    const { source, uidValidity, flags = new Set() } = fetched;
     const {
       messageId,
       inReplyTo = [],
@@ -184,7 +216,7 @@ export class ImapMailGateway {
       thread: messageId ? [references, messageId].flat() : [],
       isSeen: flags.has("\\Seen"),
       isAnswered: flags.has("\\Answered"),
-      receivedAt: Number(new Date(internalDate)),
+      receivedAt: receivedAt(fetched),
     };
   }
 
@@ -323,3 +355,6 @@ export class ImapMailGateway {
     return this.#pool.withClient(login, work, lane);
   }
 }
+
+const receivedAt = ({ internalDate }: FetchedMessage) => Number(new Date(internalDate ?? 0));
+const laterFirst = (a: FetchedMessage, b: FetchedMessage) => receivedAt(b) - receivedAt(a) || b.uid - a.uid;

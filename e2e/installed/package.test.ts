@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import {
   existsSync,
   globSync,
@@ -93,6 +94,16 @@ describe.skipIf(process.platform !== "linux" || lacks("python3", "openssl"))("a 
       .join("");
     expect(script).toContain("sharp");
     await run(join(cwd, "bin", "node"), ["--input-type=module", "-e", script], { cwd });
+
+    // Those that only the agent's scripts use, as its skills name them.
+    const skills = globSync(join(cwd, "resources/builtin-skills/*/SKILL.md")).map((path) =>
+      readFileSync(path, "utf8"),
+    );
+    const named = Array.from(skills.join().matchAll(/(?:from |require\()"([^"]+)"/g), ([, name]) => name);
+    expect(named).toContain("tavo/workbook");
+    const input = named.map((name) => `await import("${name}");`).join("");
+    const command = join(cwd, "host/skills/scriptCommand.ts");
+    expect(String(spawnSync(join(cwd, "bin/node"), [command], { input }).stderr)).toBe("");
   });
 
   test("works for an editor without a window, with the tools of its edition", async () => {

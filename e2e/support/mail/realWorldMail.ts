@@ -31,6 +31,15 @@ const photo = await sharp(randomBytes(900 * 900 * 3), { raw: { width: 900, heigh
 /** When the server is said to have received them all. */
 export const RECEIVED_AT = new Date("2026-03-02T08:00:00Z");
 
+function outlookTable(rows: number): string {
+  const style = (looks: string) => `style='${looks.repeat(4)}'`;
+  const cell = (text: string | number) =>
+    `<td width=64 nowrap valign=bottom ${style("border:none;padding:0cm 5.4pt;")}><p class=MsoNormal><span ${style("font-size:11.0pt;color:black;")}>${text}<o:p></o:p></span></p></td>`;
+  const row = (number: number) =>
+    `<tr style='height:15.0pt'>${[1, 2, 3, 4, 5, 6].map(cell).join("")}${cell(`Lamp ${number}`)}${cell(7)}</tr>`;
+  return `<table class=MsoNormalTable>${Array.from({ length: rows }, (_, index) => row(index + 1)).join("\r\n")}</table>`;
+}
+
 /** Mail as programs in the world outside write it. */
 export const realWorldMail: Sample[] = [
   {
@@ -222,6 +231,13 @@ export const realWorldMail: Sample[] = [
     ),
     head: {},
     words: "5000 pcs",
+    isBelowSnippet: true,
+  },
+  {
+    name: "the last row of an order that Outlook has taken from Excel",
+    source: rawMessage({ "Content-Type": "text/html" }, outlookTable(300)),
+    head: {},
+    words: "Lamp 300</p></td><td><p>7</p></td></tr>",
     isBelowSnippet: true,
   },
   {

@@ -1,8 +1,9 @@
-const ADDRESSES = /(?<![\w.+%'-])[\w.+%'-]+@[\w-]+\.[\w.-]*\w/g;
+/** On a Chinese keyboard the dots come as "。". Behind an address that has its dots, that ends a sentence. */
+const ADDRESSES = /(?<![\w.+%'-])[\w.+%'-]+@(?:[\w-]+\.[\w.-]*\w|[\w-]+。[\w-]+(?:[。.][\w-]+)*)/g;
 
 /** The mail addresses that a text names, in lower case. */
 export function mailAddressesIn(text: string): string[] {
-  const found = text.toLowerCase().match(ADDRESSES) ?? [];
+  const found = text.normalize("NFKC").toLowerCase().match(ADDRESSES) ?? [];
   // An address may stand in single quotes; "o'neill@" has one inside.
-  return [...new Set(found.map((address) => address.replace(/^'+/, "")))];
+  return [...new Set(found.map((address) => address.replace(/^'+/, "").replaceAll("。", ".")))];
 }

@@ -154,6 +154,17 @@ test.each([
   expect(questions).toHaveLength(1);
 });
 
+test.each([
+  ["发给pedro@jardim-luz。example，谢谢", "pedro@jardim-luz.example"],
+  ["Pedro＠jardim-luz。com。br。谢谢", "pedro@jardim-luz.com.br"],
+  ["pedro@jardim-luz。com.br", "pedro@jardim-luz.com.br"],
+  ["anna@x.example。Thanks", "anna@x.example"],
+])("an address may be typed on a Chinese keyboard: %j", async (said, address) => {
+  const { answer, questions } = await openGate({ said });
+  await answer(mailTo(address));
+  expect(questions).toEqual([]);
+});
+
 test("where an outreach has written to people, the user goes on with them unasked, and with nobody else", async () => {
   const mailed = (state: string, recipient: string) => ({
     noticeCard: { type: "sent-mail", sentMail: { state, recipients: [recipient] } },

@@ -20,7 +20,7 @@ import { createMail } from "../mail/createMail.ts";
 import { createModels } from "../models/createModels.ts";
 import { createNetwork } from "../network/createNetwork.ts";
 import { modelFetch } from "../network/modelFetch.ts";
-import { systemFetch } from "../network/systemFetch.ts";
+import { followSystemProxy } from "../network/outside.ts";
 import { vendorFetch, vendorHosts } from "../network/vendorFetch.ts";
 import { createNotices } from "../notices/createNotices.ts";
 import { createRuntimes } from "../runtimes/createRuntimes.ts";
@@ -48,7 +48,8 @@ export async function createServices(context: HostContext) {
   const agentSettings = new RuntimeSettings(new PrivateJsonFile(join(agentDirectory, "settings.json")));
   const runtimes = createRuntimes({ ...context, events, agentSettings, hasDesktop: window !== undefined });
   const hosts = vendorHosts();
-  const fetchFrom = vendorFetch(hosts, systemFetch());
+  followSystemProxy();
+  const fetchFrom = vendorFetch(hosts);
   const redirectedHosts = { names: [...hosts.keys()], fetch: fetchFrom };
   const webViews = createWebViews({ ...context, redirectedHosts });
   const secrets = await createSecrets(dataDirectory, () => events.publish(KEYRING_OPENED_EVENT, {}));
@@ -153,7 +154,7 @@ export async function createServices(context: HostContext) {
     webViews,
     secrets,
     models,
-    createFiles(events, context),
+    createFiles(events, context, conversations.folders.formerFiles),
     createNetwork(fetchFrom),
     createAccount(context.build.services.account),
     createNotices(dataDirectory),

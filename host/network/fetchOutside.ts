@@ -1,4 +1,5 @@
 import type { OutsideAnswer, OutsideFailure, OutsideRequest } from "../../shared/api/outsideFetch.ts";
+import { ownReportOf } from "../../shared/failures/Failure.ts";
 import { ApiFailure, messageOf } from "../api/ApiFailure.ts";
 import type { Untrusted } from "../api/handle.ts";
 import { readBody } from "./readBody.ts";
@@ -54,7 +55,7 @@ export async function fetchOutside(
     if (isLate && isSent) throw timedOut();
     const reason = isLate ? "fetch failed: no connection in time" : describeFetchFailure(error);
     const details: OutsideFailure = { isSent };
-    throw new ApiFailure("HTTP_FETCH_ERROR", reason, 502, details);
+    throw new ApiFailure("HTTP_FETCH_ERROR", reason, 502, details, ownReportOf((error as Error).cause));
   } finally {
     clearTimeout(timer);
   }

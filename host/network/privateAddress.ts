@@ -40,6 +40,15 @@ export function hasPrivateAddress(
     );
 }
 
+/**
+ * The tunnel of a proxy program invents an address for each name. Where it does so for IPv6 too, that one looks like a
+ * private network's, and is not needed.
+ */
+export function withoutInvented(addresses: string[]): string[] {
+  const ofTunnel = addresses.filter((address) => /^198\.1[89]\./.test(address));
+  return ofTunnel.length > 0 ? ofTunnel : addresses;
+}
+
 /** They may be public: with IPv6 those of all devices in the house are. */
 function ownNetworks(interfaces: Interfaces): BlockList {
   const own = new BlockList();

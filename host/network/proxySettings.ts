@@ -7,9 +7,14 @@ export interface ProxySettings {
   https?: string | undefined;
   /** Hosts that are asked directly. A "*" stands for any text, and "<local>" for names without a dot. */
   exceptions: string[];
+  /** The address of a script that says more exactly which way to take; it holds over the rest. */
+  script?: string | undefined;
 }
 
 const READ_LIMIT_MS = 3000;
+
+/** As the program was started: for the commands that it starts itself, it names the proxy in them. */
+export const startVariables = { ...process.env };
 
 const sources: Partial<
   Record<NodeJS.Platform, { command: Command; parse: (text: string) => ProxySettings }>
@@ -25,7 +30,7 @@ const sources: Partial<
 };
 
 /** Variables hold over the system's settings, as they do for other programs. */
-export async function readProxySettings(env = process.env): Promise<ProxySettings> {
+export async function readProxySettings(env = startVariables): Promise<ProxySettings> {
   const variable = (name: string) => env[name] || env[name.toLowerCase()];
   const all = variable("ALL_PROXY");
   const [http, https] = [variable("HTTP_PROXY") ?? all, variable("HTTPS_PROXY") ?? all];
@@ -50,14 +55,15 @@ export function parseWindowsSettings(text: string): ProxySettings {
     value("ProxyOverride")
       ?.split(/[\s;]+/)
       .filter(Boolean) ?? [];
-  if (Number(value("ProxyEnable")) !== 1) return { exceptions };
+  const script = value("AutoConfigURL");
+  if (Number(value("ProxyEnable")) !== 1) return { exceptions, script };
   // One for everything, or one for each protocol: "http=127.0.0.1:7890;https=127.0.0.1:7890".
   const servers = (value("ProxyServer") ?? "").split(/[\s;]+/).filter(Boolean);
   const serverFor = (protocol: string) => {
     const named = servers.find((server) => server.startsWith(`${protocol}=`))?.slice(protocol.length + 1);
     return addressOf(named ?? servers.find((server) => !server.includes("=")));
   };
-  return { http: serverFor("http"), https: serverFor("https"), exceptions };
+  return { http: serverFor("http"), https: serverFor("https"), exceptions, script };
 }
 
 export function parseMacSettings(text: string): ProxySettings {
@@ -67,7 +73,8 @@ export function parseMacSettings(text: string): ProxySettings {
       ? addressOf(`${value(`${protocol}Proxy`)}:${value(`${protocol}Port`)}`)
       : undefined;
   const exceptions = [...text.matchAll(/^\s*\d+ : (.*)$/gm)].map(([, host = ""]) => host);
-  return { http: serverFor("HTTP"), https: serverFor("HTTPS"), exceptions };
+  const script = value("ProxyAutoConfigEnable") === "1" ? value("ProxyAutoConfigURLString") : undefined;
+  return { http: serverFor("HTTP"), https: serverFor("HTTPS"), exceptions, script };
 }
 
 /** The address of an HTTP proxy; nothing for one of another kind. */

@@ -6,6 +6,7 @@ import { knowledgeFailures } from "./knowledge.ts";
 import { leadFailures } from "./leads.ts";
 import { mailFailures } from "./mail.ts";
 import { modelFailures } from "./models.ts";
+import { networkFailures } from "./network.ts";
 
 /** By code: the text in Chinese and in English, with "{name}" where a value goes. A domain's table is a line here. */
 const texts = {
@@ -17,6 +18,7 @@ const texts = {
   ...leadFailures,
   ...mailFailures,
   ...modelFailures,
+  ...networkFailures,
 };
 
 export type FailureCode = keyof typeof texts;

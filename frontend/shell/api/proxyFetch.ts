@@ -5,7 +5,8 @@ import {
   type OutsideRequest,
 } from "../../../shared/api/outsideFetch.ts";
 import type { ApiEnvelope } from "../../../shared/api/route.ts";
-import { apiHeaders, getApiBaseAs, hostNameFor } from "./localApi.ts";
+import type { FailureReport } from "../../../shared/failures/Failure.ts";
+import { apiHeaders, getApiBaseAs, hostNameFor, refusalOf } from "./localApi.ts";
 
 export const TAVO_PROXY_TIMEOUT_HEADER = "x-tavoagent-proxy-timeout-ms";
 const DEFAULT_TIMEOUT_MS = 15_000;
@@ -20,9 +21,12 @@ export class ProxyFetchError extends Error {
   readonly code: string;
   /** The outside host may have the request. */
   readonly isSent: boolean;
+  /** What pages say in the user's language. */
+  readonly failure: FailureReport | undefined;
 
-  constructor(code: string, message: string, isSent = true) {
+  constructor(code: string, message: string, isSent = true, failure?: FailureReport) {
     super(message);
+    this.failure = failure;
     this.code = code;
     this.isSent = isSent;
   }
@@ -62,7 +66,9 @@ async function fetchThrough(
   if (envelope.success !== true) {
     const code = envelope.error?.code || "HTTP_PROXY_ERROR";
     const { isSent } = (envelope.error?.details ?? {}) as Partial<OutsideFailure>;
-    throw new ProxyFetchError(code, envelope.error?.message || `HTTP proxy error: ${code}`, isSent);
+    const said = envelope.error?.message || `HTTP proxy error: ${code}`;
+    const { message, failure } = refusalOf({ ...envelope.error, code, message: said });
+    throw new ProxyFetchError(code, message, isSent, failure);
   }
   const { body, status, statusText, headers } = envelope.data;
   return new Response(bodilessStatuses.has(status) ? null : body, { status, statusText, headers });

@@ -7,7 +7,7 @@ import { recordOf } from "../../../shared/looseValues.ts";
 import { percentDecoded } from "../../../shared/percentDecoded.ts";
 import type { BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { describeFetchFailure } from "../../network/fetchOutside.ts";
-import { hasPrivateAddress } from "../../network/privateAddress.ts";
+import { hasPrivateAddress, withoutInvented } from "../../network/privateAddress.ts";
 import { PublicArticleReader } from "./PublicArticleReader.ts";
 import { readAnswer } from "./readAnswer.ts";
 import { requestOutside } from "./requestOutside.ts";
@@ -123,7 +123,7 @@ async function isPublicPage({ hostname, username, password }: URL): Promise<bool
   if (username || password || !/[.:]/.test(hostname) || hostname.endsWith(".localhost")) return false;
   const host = hostname.replace(/^\[|\]$/g, "");
   const addresses = isIP(host) ? [{ address: host }] : await lookup(host, { all: true }).catch(() => []);
-  return !hasPrivateAddress(addresses.map(({ address }) => address));
+  return !hasPrivateAddress(withoutInvented(addresses.map(({ address }) => address)));
 }
 
 function headersOf(given: unknown, { username, password }: URL): Headers {

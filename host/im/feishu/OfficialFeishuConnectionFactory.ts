@@ -7,6 +7,7 @@ import {
 } from "@larksuiteoapi/node-sdk";
 import type { FeishuCredentials } from "../../../shared/api/im.ts";
 import { log } from "../../log.ts";
+import { outsideAgent } from "../../network/outside.ts";
 import type {
   FeishuConnection,
   FeishuConnectionFactory,
@@ -47,6 +48,7 @@ export class OfficialFeishuConnectionFactory implements FeishuConnectionFactory 
       httpInstance: this.#httpInstance((text) => {
         refusal = text;
       }),
+      agent: outsideAgent,
       autoReconnect: true,
       source: "tavoagent",
       handshakeTimeoutMs: HANDSHAKE_TIMEOUT_MS,

@@ -54,7 +54,7 @@ test("good pages are read, the others are listed, and no private address is conn
   const internet = publicFetch({
     interfaces,
     async resolve(hostname) {
-      if (hostname === "big.example") return [PROXIED];
+      if (hostname === "big.example") return ["fc00::9", PROXIED];
       if (hostname === "mixed.example") return [PUBLIC, "10.0.0.8"];
       return hostname === "fickle.example" && lookups++ > 0 ? ["127.0.0.1"] : [PUBLIC];
     },

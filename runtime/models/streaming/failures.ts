@@ -1,4 +1,4 @@
-import { Failure, reportOf } from "../../../shared/failures/Failure.ts";
+import { Failure, ownReportOf, reportOf } from "../../../shared/failures/Failure.ts";
 import { jsonIn, recordOf, textOf } from "../../../shared/looseValues.ts";
 import { withoutSecrets } from "../../../shared/withoutSecrets.ts";
 import { LLMError } from "../types.ts";
@@ -133,8 +133,9 @@ export function thrownFailure(error: unknown): LLMError {
   let reason = error;
   while (reason instanceof Error && reason.cause instanceof Error) reason = reason.cause;
   const { message, code } = reason as { message?: string; code?: string };
-  const text = `Network error: ${message || code || reason}`;
-  return new LLMError(text, { code: "network_error", retryable: true });
+  const failure = ownReportOf(reason);
+  const text = failure?.message ?? `Network error: ${message || code || reason}`;
+  return new LLMError(text, { code: "network_error", retryable: true, failure });
 }
 
 /** Some servers repeat the key they refuse. */

@@ -1,0 +1,112 @@
+import type { ClientRequest } from "node:http";
+import type { Agent } from "node:https";
+import {
+  getDefaultAutoSelectFamilyAttemptTimeout,
+  isIPv6,
+  setDefaultAutoSelectFamilyAttemptTimeout,
+} from "node:net";
+import { Failure } from "../../shared/failures/Failure.ts";
+import { trustSystemCertificates } from "./systemCertificates.ts";
+import { type FindProxies, systemProxy } from "./systemProxy.ts";
+import { type Dispatcher, setUsualDispatcher } from "./usualDispatcher.ts";
+import { wayThrough } from "./wayThrough.ts";
+
+/**
+ * How long each address of a host has to answer on a slow line before the next one is tried. Node's own half a second is
+ * right elsewhere: where one of them leads nowhere, it passes with every connection.
+ */
+const SLOW_LINE_MS = 2500;
+
+let findProxies: FindProxies = async () => [""];
+
+/**
+ * Has every `fetch` of the program, whoever calls it, go the way of the user's browser: through the system's proxy, and
+ * trusting the system's certificates.
+ */
+export function followSystemProxy(find = systemProxy()): void {
+  findProxies = find;
+  setUsualDispatcher(outsideDispatcher((options) => options));
+}
+
+/** In the order in which they are to be tried; "" where the address is asked directly. */
+export async function proxiesTo(address: URL): Promise<string[]> {
+  if (address.protocol === "https:") trustSystemCertificates();
+  return findProxies(address);
+}
+
+/** What Node's own agents have, and every client calls. */
+type Carrier = { addRequest(request: ClientRequest, options: { host: string }): void };
+
+/** For clients that take an agent in the place of a `fetch`. Outside, only encrypted addresses are reached by it. */
+export const outsideAgent = {
+  addRequest(request, options) {
+    const { protocol } = request;
+    void proxiesTo(new URL(`${protocol}//${options.host}`)).then(([proxy = ""]) => {
+      const { agent, secureAgent } = wayThrough(proxy);
+      const carrier = protocol === "https:" ? secureAgent : agent;
+      (carrier as unknown as Carrier).addRequest(request, options);
+    });
+  },
+} satisfies Carrier as unknown as Agent;
+
+/** Asks a host at this address, whatever its name leads to by now. Its certificate has to bear the name. */
+export function dispatcherTo(address: string): Dispatcher {
+  return outsideDispatcher((options) => {
+    const { protocol, hostname, host, port } = new URL(String(options.origin));
+    const place = isIPv6(address) ? `[${address}]` : address;
+    return {
+      ...options,
+      origin: `${protocol}//${place}${port && `:${port}`}`,
+      headers: { ...(options.headers as object), host },
+      ...(place !== hostname && { servername: hostname }),
+    };
+  });
+}
+
+type Options = Parameters<Dispatcher["dispatch"]>[0];
+
+function outsideDispatcher(adjust: (options: Options) => Options): Dispatcher {
+  return {
+    dispatch(options, handler) {
+      const { onResponseError } = handler;
+      const send = ([proxy = "", ...others]: string[]) => {
+        handler.onResponseError = (controller, error) => {
+          const fail = (failure: Error) => onResponseError?.call(handler, controller, failure);
+          if (!isUnsent(error)) fail(error);
+          else if (Object(error.cause).code === "ETIMEDOUT" && becomesPatient()) send([proxy, ...others]);
+          else if (others.length > 0) send(others);
+          else fail(proxy ? failureOf(proxy, error) : error);
+        };
+        wayThrough(proxy).dispatcher.dispatch(adjust(options), handler);
+      };
+      void proxiesTo(new URL(String(options.origin))).then(send);
+      return true;
+    },
+  } as Dispatcher;
+}
+
+/** Whether there was no connection, so that nobody has the request. With a proxy, that is who has failed. */
+function isUnsent(error: Error): boolean {
+  const { syscall = "", code, message } = error as NodeJS.ErrnoException;
+  return (
+    ["connect", "getaddrinfo"].includes(syscall) ||
+    code === "UND_ERR_CONNECT_TIMEOUT" ||
+    message.startsWith("Proxy response") ||
+    // Of several addresses.
+    error instanceof AggregateError
+  );
+}
+
+/** False where it was patient already. */
+function becomesPatient(): boolean {
+  const isNews = getDefaultAutoSelectFamilyAttemptTimeout() < SLOW_LINE_MS;
+  if (isNews) setDefaultAutoSelectFamilyAttemptTimeout(SLOW_LINE_MS);
+  return isNews;
+}
+
+function failureOf(proxy: string, error: Error): Failure {
+  const reason = error.message || String((error as NodeJS.ErrnoException).code);
+  // The refusal comes in words alone.
+  const code = reason.includes("(407)") ? "network.proxyPassword" : "network.proxy";
+  return new Failure(code, { proxy: new URL(proxy).host, reason });
+}

@@ -1,0 +1,53 @@
+import { matchesGlob } from "node:path/posix";
+import { ProxyScript } from "./ProxyScript.ts";
+import { type ProxySettings, readProxySettings } from "./proxySettings.ts";
+import { nameProxyToCommands } from "./proxyVariables.ts";
+
+/** People switch their proxy on and off while they work. */
+const FRESH_MS = 5000;
+
+/** What a script is not asked about for the commands. */
+const INNER_HOSTS = ["10.*", "172.16.0.0/12", "192.168.*", "*.local"];
+
+/** The proxies to an address in the order in which they are to be tried; "" where it is asked directly. */
+export type FindProxies = (address: URL) => Promise<string[]>;
+
+/** Finds what the user's browser would take. Requests to this computer never take a proxy. */
+export function systemProxy(read = readProxySettings, freshMs = FRESH_MS): FindProxies {
+  let settings: ProxySettings = { exceptions: [] };
+  let script: ProxyScript | undefined;
+  let reading: Promise<void> | undefined;
+  let readAt = Number.NEGATIVE_INFINITY;
+
+  const refresh = async () => {
+    settings = await read().catch(() => settings);
+    nameProxyToCommands(settings);
+    if (script && script.address === settings.script) void script.renew();
+    else script = settings.script ? new ProxyScript(settings.script) : undefined;
+    readAt = performance.now();
+    reading = undefined;
+  };
+
+  return async (address) => {
+    const { hostname, protocol } = address;
+    if (isLoopback(hostname)) return [""];
+    if (performance.now() - readAt > freshMs) reading ??= refresh();
+    await reading;
+    const scripted = await script?.proxiesFor(address);
+    if (scripted) {
+      const [proxy] = scripted;
+      if (proxy) nameProxyToCommands({ http: proxy, https: proxy, exceptions: INNER_HOSTS });
+      return scripted;
+    }
+    const proxy = protocol === "https:" ? settings.https : settings.http;
+    return [(!isException(hostname, settings) && proxy) || ""];
+  };
+}
+
+const isLoopback = (host: string) => /^(127\.0\.0\.1|\[::1\]|(.+\.)?localhost)$/.test(host);
+
+function isException(host: string, { exceptions }: ProxySettings): boolean {
+  return ["127.*", ...exceptions].some((pattern) =>
+    pattern === "<local>" ? !host.includes(".") : matchesGlob(host, pattern.toLowerCase()),
+  );
+}

@@ -154,7 +154,7 @@ export async function createServices(context: HostContext) {
     webViews,
     secrets,
     models,
-    createFiles(events, context, conversations.folders.formerFiles),
+    createFiles(events, context),
     createNetwork(fetchFrom),
     createAccount(context.build.services.account),
     createNotices(dataDirectory),

@@ -1,6 +1,7 @@
 import { networkInterfaces } from "node:os";
 import { runAside } from "../../runtime/aside/runAside.ts";
 import type { ProxyQuestion } from "./proxyScriptWorker.ts";
+import { addressOf } from "./proxySettings.ts";
 import { readBody } from "./readBody.ts";
 import { wayThrough } from "./wayThrough.ts";
 
@@ -54,6 +55,6 @@ async function ask(question: ProxyQuestion): Promise<string[] | undefined> {
   const script = new URL("./proxyScriptWorker.ts", import.meta.url);
   const answer = await runAside<unknown>(script, question, { limit }).catch(() => undefined);
   const ways = String(answer ?? "").matchAll(/\b(DIRECT|(?:(?:PROXY|HTTP)\s+([^\s;]+)))/gi);
-  const proxies = Array.from(ways, ([, , host]) => (host ? `http://${host}` : ""));
+  const proxies = [...ways].flatMap(([, , host]) => (host ? (addressOf(host) ?? []) : ""));
   return proxies.length > 0 ? proxies : undefined;
 }

@@ -79,7 +79,10 @@ function outsideDispatcher(adjust: (options: Options) => Options): Dispatcher {
         };
         wayThrough(proxy).dispatcher.dispatch(adjust(options), handler);
       };
-      void proxiesTo(new URL(String(options.origin))).then(send);
+      proxiesTo(new URL(String(options.origin)))
+        .then(send)
+        // A proxy's client throws what others report.
+        .catch((error) => onResponseError?.call(handler, {} as never, error));
       return true;
     },
   } as Dispatcher;

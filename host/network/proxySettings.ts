@@ -78,7 +78,7 @@ export function parseMacSettings(text: string): ProxySettings {
 }
 
 /** The address of an HTTP proxy; nothing for one of another kind. */
-function addressOf(server: string | undefined): string | undefined {
+export function addressOf(server: string | undefined): string | undefined {
   const address = server && (server.includes("://") ? server : `http://${server}`);
   return address?.startsWith("http") && URL.canParse(address) ? address : undefined;
 }

@@ -1,4 +1,4 @@
-import { accessSync, constants } from "node:fs";
+import { accessSync, constants, realpathSync } from "node:fs";
 import { delimiter, join } from "node:path";
 
 type Environment = Record<string, string | undefined>;
@@ -38,16 +38,19 @@ export function browserCandidates(platform: NodeJS.Platform, env: Environment): 
   return linuxNames.flatMap((name) => folders.map((folder) => join(folder, name)));
 }
 
-export function findBrowser(
-  platform: NodeJS.Platform = process.platform,
-  env: Environment = process.env,
-): string | undefined {
-  return browserCandidates(platform, env).find((path) => {
+/** The installed ones, each once, whatever links lead to it. */
+export function findBrowsers(): string[] {
+  const found = new Map<string, string>();
+  for (const path of browserCandidates(process.platform, process.env)) {
     try {
       accessSync(path, constants.X_OK);
-      return true;
+      const program = realpathSync(path);
+      if (!found.has(program)) found.set(program, path);
     } catch {
-      return false;
+      // Not installed there.
     }
-  });
+  }
+  return [...found.values()];
 }
+
+export const findBrowser = (): string | undefined => findBrowsers()[0];

@@ -1,5 +1,6 @@
 import { execFileSync } from "node:child_process";
 import {
+  existsSync,
   lstatSync,
   mkdirSync,
   mkdtempSync,
@@ -163,6 +164,27 @@ test.runIf(hostPlatform === "linux")(
     expect(new URL(page.url()).origin).toBe(PAGE_ORIGIN);
     expect((await session.send("Browser.getWindowForTarget")).bounds.windowState).toBe("normal");
     rmSync(programs, { recursive: true, maxRetries: 5 });
+  },
+);
+
+test.runIf(hostPlatform === "linux")(
+  "where one browser is closed to the program, the next shows the window, and is the first from then on",
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), "tavo-browser-"));
+    const tries = join(folder, "tries");
+    // As where a policy names the folder of all profiles: it hands the window to the user's own browser.
+    writeFileSync(join(folder, "chromium"), `#!/bin/sh\necho tried >> '${tries}'\n`, { mode: 0o755 });
+    const env = { PATH: `${folder}:${process.env.PATH}` };
+    host = await TestHost.start({ window: "headless", env });
+    await until(() => existsSync(join(host.dataDirectory, "window-browser")));
+    await host.quit();
+    host = await TestHost.start({ window: "headless", home: host.home, env });
+    await until(async () => {
+      const answer = await host.call(windowInfo, {});
+      return answer.success && answer.data.size.width > 0;
+    });
+    expect(readFileSync(tries, "utf8")).toBe("tried\n");
+    rmSync(folder, { recursive: true, maxRetries: 5 });
   },
 );
 

@@ -1,7 +1,7 @@
-import { readFileSync } from "node:fs";
-import { join } from "node:path";
+import { readFileSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { findBrowser } from "../../desktop/browser/findBrowser.ts";
+import { findBrowser, findBrowsers } from "../../desktop/browser/findBrowser.ts";
 import { AppWindow } from "../../desktop/window/AppWindow.ts";
 import { FileGpuCrashMarkerStore } from "../../desktop/window/FileGpuCrashMarkerStore.ts";
 import { PageFiles } from "../../desktop/window/PageFiles.ts";
@@ -12,6 +12,9 @@ import { log } from "../log.ts";
 import { mainT } from "../system/mainT.ts";
 import type { StorageCopyFile } from "../window/StorageCopyFile.ts";
 import type { StartOptions } from "./startOptions.ts";
+
+/** Names the browser that a company's policy has left open to us. */
+const LAST_BROWSER = "window-browser";
 
 /** For a page that hangs. One that works ends sooner by itself. */
 const FLUSH_LIMIT_MS = 10_000;
@@ -66,8 +69,8 @@ export function createMainWindow({
   services,
   apiPort,
 }: MainWindowSettings): AppWindow {
-  const program = findBrowser();
-  if (!program) throw new Error(mainT().noBrowser);
+  const [first, ...others] = installedBrowsers(dataDirectory);
+  if (!first) throw new Error(mainT().noBrowser);
   let copyFile: Promise<StorageCopyFile> | undefined;
   const openCopyFile = () => {
     // Its code would hold up the browser's start.
@@ -78,8 +81,8 @@ export function createMainWindow({
   };
   const window = new AppWindow({
     browser: {
-      program,
-      profile: join(dataDirectory, "window"),
+      ...first,
+      others,
       headless: options.window === "headless",
       debugPort: options.windowDebugPort,
       softwareRendering: applyGpuCrashFallback(dataDirectory),
@@ -93,8 +96,29 @@ export function createMainWindow({
     minWidth: 800,
     minHeight: 560,
   });
+  window.pageChanged.on(() => {
+    if (window.program === findBrowser()) return;
+    writeFileSync(join(dataDirectory, LAST_BROWSER), window.program);
+    // Web pages and printed documents need a browser that can be driven, too.
+    process.env.TAVOAGENT_BROWSER = window.program;
+  });
   window.handle("window:copy-storage", async (copy: StorageCopy) => (await openCopyFile()).replace(copy));
   return window;
+}
+
+/** Each with a profile of its own. The last one that had to take the place of another stands first. */
+function installedBrowsers(dataDirectory: string): { program: string; profile: string }[] {
+  let last: string | undefined;
+  try {
+    last = readFileSync(join(dataDirectory, LAST_BROWSER), "utf8");
+  } catch {
+    // The first has always been good enough.
+  }
+  const browsers = findBrowsers().map((program, index) => ({
+    program,
+    profile: join(dataDirectory, index === 0 ? "window" : `window-${basename(program)}`),
+  }));
+  return browsers.sort((a, b) => Number(b.program === last) - Number(a.program === last));
 }
 
 /** Holds for exactly one start after a crash of the graphics process. */

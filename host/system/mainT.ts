@@ -13,7 +13,8 @@ const texts = {
     backupsFailBody: "客户库文件可能已损坏，或者磁盘已满。最近一份可用的备份：{copy}",
     noBrowser:
       "TavoAgent 的窗口需要 Chrome、Edge 或 Chromium 浏览器，但没有找到。请安装其中一个，或用环境变量 TAVOAGENT_BROWSER 指定浏览器程序。",
-    windowFailed: "窗口无法打开。没有图形界面，或公司策略禁止远程调试浏览器时会出现这种情况。",
+    windowFailed:
+      "TavoAgent 在已安装的浏览器中都打不开窗口，通常是公司的浏览器策略所致。请安装另一个浏览器（Chrome、Edge、Chromium 或 Brave），或请 IT 部门在其中一个里允许 RemoteDebuggingAllowed 和 DeveloperToolsAvailability，然后重新启动 TavoAgent。",
     diskFull: "磁盘已满，窗口无法打开。请先腾出一些空间，再启动 TavoAgent。",
     alreadyRunning: "TavoAgent 已在运行",
     alreadyRunningBody:
@@ -37,7 +38,7 @@ const texts = {
     noBrowser:
       "TavoAgent shows its window with Chrome, Edge or Chromium, and none of them was found. Please install one, or name its program in the environment variable TAVOAGENT_BROWSER.",
     windowFailed:
-      "The window could not be opened. This happens without a graphical display, and where a company's policy forbids remote debugging of browsers.",
+      "TavoAgent could not open its window in any installed browser. The cause is mostly a company's policy for browsers. Install another one (Chrome, Edge, Chromium or Brave), or ask your IT department to allow RemoteDebuggingAllowed and DeveloperToolsAvailability in one of them, then start TavoAgent again.",
     diskFull:
       "The disk is full, so the window could not be opened. Please free some space, then start TavoAgent again.",
     alreadyRunning: "TavoAgent is already running",

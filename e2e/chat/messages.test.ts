@@ -89,11 +89,15 @@ test("a double click has a question answered anew once", async () => {
 });
 
 test("while an answer is running, an edited question is refused and nothing is lost", async () => {
+  // For a screen reader.
+  const isComplete = page.getByRole("status").getByText("Task complete");
   await say("First", "One");
+  await isComplete.waitFor();
   const rest = Promise.withResolvers<void>();
   model.play(["Half ", rest.promise, "and half"]);
   await sendMessage(page, "Second");
   await answers().getByText("Half").waitFor();
+  await isComplete.waitFor({ state: "detached" });
 
   await act(bubbles().first(), "Edit");
   await page.getByRole("textbox", { name: "Edit" }).fill("First again");
@@ -102,6 +106,7 @@ test("while an answer is running, an edited question is refused and nothing is l
   expect(await page.getByRole("textbox", { name: "Edit" }).inputValue()).toBe("First again");
   rest.resolve();
   await answers().getByText("Half and half").waitFor();
+  await isComplete.waitFor();
   expect((await shown()).answered).toEqual(["One", "Half and half"]);
   await press("Cancel");
   expect((await shown()).asked).toEqual(["First", "Second"]);

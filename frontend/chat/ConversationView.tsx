@@ -2,6 +2,7 @@ import { ArrowDown } from "lucide-react";
 import { useEffect } from "react";
 import { useI18n } from "../shell/i18n/language.ts";
 import { IconButton } from "../shell/ui/IconButton.tsx";
+import { AnswerStatus } from "./AnswerStatus.tsx";
 import { Composer } from "./composer/Composer.tsx";
 import { MessageList } from "./list/MessageList.tsx";
 import { useAutoScroll } from "./list/useAutoScroll.ts";
@@ -40,6 +41,7 @@ export function ConversationView({ conversationId }: { conversationId: string })
         overlayRef={overlayRef}
         onNavigate={leaveEnd}
       />
+      <AnswerStatus key={conversationId} conversationId={conversationId} />
       <div ref={overlayRef} className="composer-dock">
         {!isAtBottom && hasOverflow && (
           <IconButton

@@ -53,8 +53,9 @@ export async function runBackendChatOnce(
     if (!signal.aborted && !options.isAnnouncedByCaller)
       turnCompleted.emit({ conversationId, hasFailed: failure !== undefined });
     if (failure) throw failure;
-    if (signal.aborted) return writer.keepAnswer() ? writer.answers : [];
-    return writer.answers;
+    if (!signal.aborted) return writer.answers;
+    const stoppedAnswer = writer.keepAnswer();
+    return stoppedAnswer ? writer.answers : [];
   } finally {
     releaseAbortController(conversationId);
   }

@@ -124,8 +124,7 @@ async function startOutreach(choice: RegExp) {
   };
 }
 
-function research(name: string, ids: Record<string, string>): ToolCall[] {
-  const email = `buy@${name}.example`;
+function research(name: string, ids: Record<string, string>, email = `buy@${name}.example`): ToolCall[] {
   const sql =
     "INSERT INTO agent_lead_channels (company_id, namespace, kind, value, is_verified) VALUES (:company_id, 'email', 'email', :email, 1)";
   const profile = {
@@ -353,7 +352,10 @@ describe.skipIf(lacksDovecot())("the customer page", () => {
     const silence = Promise.withResolvers<void>();
     servers.smtp.pause = { mail: silence.promise };
     const run = await startOutreach(/Send automatically/);
-    run.begin(...[...research("crane", run.idsOf("crane")), send("crane")].map(scriptOf));
+    // The server has a copy of what has left for the other address.
+    const email = "eva@crane.example";
+    const calls = [...research("crane", run.idsOf("crane"), email), send("crane", { to: [email] })];
+    run.begin(...calls.map(scriptOf));
     await expect.poll(() => received().length).toBe(before + 1);
     await press(/^Stop/);
     await sees("This email may have left before you stopped it");

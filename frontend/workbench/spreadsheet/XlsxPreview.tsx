@@ -58,8 +58,9 @@ export default function XlsxPreview(properties: DocumentViewerProps) {
       />
     );
   }
-  if (!bytes && !isOpen) return <ViewerLoading />;
-  const Viewer = extensionOf(filePath) === "xlsx" ? WorkbookEditorPreview : GridSpreadsheetPreview;
+  const isWorkbook = extensionOf(filePath) === "xlsx";
+  if (!bytes && !isOpen && !isWorkbook) return <ViewerLoading />;
+  const Viewer = isWorkbook ? WorkbookEditorPreview : GridSpreadsheetPreview;
   return <Viewer {...properties} bytes={bytes} onFailure={fail} />;
 }
 

@@ -20,6 +20,8 @@ const LONGEST_WAIT_FOR_KEEPING_MS = 1000;
 
 /** By file: where the user was when it was last shown. Each change on disk has it read anew. */
 const places = new Map<string, WorkbookPlace>();
+/** By file: what stood there before, until the changed file is read. */
+const formers = new Map<string, OpenWorkbook>();
 
 export interface SavedWorkbook {
   version: FileVersion;
@@ -66,6 +68,15 @@ export class OpenWorkbook {
     return draft instanceof Uint8Array ? draft : undefined;
   }
 
+  /** Shows what stood there until now, to be read but not edited. Gives the function that ends this. */
+  static showFormer(filePath: string, host: HTMLElement): (() => void) | undefined {
+    const former = formers.get(filePath);
+    if (!former) return undefined;
+    former.#session.refuseEdits();
+    former.show(host);
+    return () => former.leave();
+  }
+
   /** Whether it is too large to be saved, and therefore cannot be edited. */
   get isReadOnly(): boolean {
     return this.#isReadOnly;
@@ -83,8 +94,11 @@ export class OpenWorkbook {
     const file = await this.#worker.call("openWorkbook", input, [calculation]);
     putCells(file.snapshot, file.tables);
     this.#hasPictures = file.hasPictures;
-    const place = places.get(this.#filePath);
-    if (!(await this.#session.mount({ ...file, cells }, !this.#isReadOnly, place))) return;
+    const findPlace = () => {
+      const former = formers.get(this.#filePath);
+      return (former ? former.#session.place : undefined) ?? places.get(this.#filePath);
+    };
+    if (!(await this.#session.mount({ ...file, cells }, !this.#isReadOnly, findPlace))) return;
     await this.#worker.call("showWorkbook", this.#session.takeChanges());
     this.#isLoaded = true;
     const work = unsavedWorkOf(this.#filePath);
@@ -102,11 +116,13 @@ export class OpenWorkbook {
   leave(): void {
     const { place } = this.#session;
     if (place) places.set(this.#filePath, place);
+    this.#session.element.remove();
     if (OpenWorkbook.unsaved(this.#filePath) !== this) {
-      this.#dispose();
+      if (this.#isLoaded) formers.set(this.#filePath, this);
+      // The view of the changed file comes at once, if there is one.
+      setTimeout(() => this.#session.element.isConnected || this.#dispose());
       return;
     }
-    this.#session.element.remove();
     this.#stopWaiting = whenUnsavedWorkEnds(this.#filePath, () => {
       this.#stopWaiting();
       this.#dispose();
@@ -114,6 +130,7 @@ export class OpenWorkbook {
   }
 
   #dispose(): void {
+    if (formers.get(this.#filePath) === this) formers.delete(this.#filePath);
     this.#session.dispose();
     this.#worker.end();
   }

@@ -1,5 +1,5 @@
 import { Check, LoaderCircle, Save } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { useTexts } from "../../../shell/i18n/language.ts";
 import { spreadsheetTexts } from "../../../shell/i18n/texts/spreadsheet.ts";
@@ -26,15 +26,21 @@ export function WorkbookEditorPreview(properties: WorkbookEditorPreviewProps) {
   const { filePath, version, bytes, headerActions, onFailure } = properties;
   const { whatIsSaved, whatIsKept, tooLargeToSave } = useTexts(spreadsheetTexts);
   const host = useRef<HTMLDivElement>(null);
+  const formerHost = useRef<HTMLDivElement>(null);
   const [workbook, setWorkbook] = useState<OpenWorkbook>();
   const { state, save } = useSaving(properties, workbook);
   // The newest ones, without loading the workbook anew for them.
   const latest = useRef({ version, onFailure, save });
   latest.current = { version, onFailure, save };
 
-  useEffect(() => {
-    if (!host.current) return;
+  // Before the page is drawn again: a file that is saved all the time would else be blank most of it.
+  useLayoutEffect(() => {
+    if (!workbook && formerHost.current) return OpenWorkbook.showFormer(filePath, formerHost.current);
+  }, [filePath, workbook]);
+
+  useLayoutEffect(() => {
     const unsaved = OpenWorkbook.unsaved(filePath);
+    if (!host.current || !(unsaved ?? bytes)) return;
     const opened = unsaved ?? new OpenWorkbook(filePath, latest.current.version);
     let hasGone = false;
     opened.show(host.current);
@@ -67,6 +73,7 @@ export function WorkbookEditorPreview(properties: WorkbookEditorPreviewProps) {
       {workbook?.isReadOnly && <NoticeLine>{tooLargeToSave}</NoticeLine>}
       <div ref={host} className="relative min-h-0 flex-1">
         {!workbook && <ViewerLoading />}
+        <div ref={formerHost} className="absolute inset-0 empty:hidden" />
       </div>
       <p
         title={note}

@@ -82,7 +82,7 @@ export class WorkbookEditorSession {
   async mount(
     { snapshot, outline, formulas, cells }: ReadWorkbook,
     isEditable: boolean,
-    place?: WorkbookPlace,
+    findPlace: () => WorkbookPlace | undefined,
   ): Promise<boolean> {
     const [{ startUniver }, { addEditorStyles }, region] = await Promise.all([
       import("./univer.ts"),
@@ -110,13 +110,20 @@ export class WorkbookEditorSession {
     this.workbook = outline;
     // Before the editor's own listeners: they take the formulas out of cells that are about to be written.
     this.#refuseCommands(formulas);
-    this.#whenDrawn(() => place && this.#goTo(place));
+    this.#whenDrawn(() => {
+      const place = findPlace();
+      if (place) this.#goTo(place);
+    });
     editor.api.createWorkbook(snapshot).setEditable(isEditable);
     if (region) editor.followRegion(region.locale);
     this.#cleanUps.push(fitRows(editor.api, snapshot));
     this.#addTables(outline);
     this.#watchEdits(editor.undo);
     return true;
+  }
+
+  refuseEdits(): void {
+    this.#editor?.api.getActiveWorkbook()?.setEditable(false);
   }
 
   get place(): WorkbookPlace | undefined {

@@ -2,11 +2,13 @@
 import { execFile } from "node:child_process";
 import {
   copyFileSync,
+  globSync,
   mkdirSync,
   readdirSync,
   readFileSync,
   rmdirSync,
   rmSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
@@ -471,6 +473,8 @@ test("a saved workbook is not taken for unsaved at the next click, and follows i
   await panel.turnTo("Orders");
   await openWorkbook("shared.xlsx", "openpyxl.xlsx");
   await workbook.type("C2", "777");
+  // As a program does that syncs the folder. Nobody else has changed anything.
+  utimesSync(place("shared.xlsx"), new Date(), new Date());
   await workbook.save();
   await workbook.select("C4");
   await sheet().locator("canvas").first().click();
@@ -531,6 +535,10 @@ test("unsaved edits outlive other tabs, other conversations, a new file on disk 
   const text = await saved.text("xl/worksheets/sheet1.xml");
   expect(text).toContain('<c r="C2"><v>777</v></c>');
   expect(text).toContain('<c r="C3"><v>88</v></c>');
+  const replaced = globSync(".former-files/*/*/kept.xlsx", { cwd: host.dataDirectory });
+  expect(replaced.map((copy) => readFileSync(join(host.dataDirectory, copy)))).toEqual([
+    readFileSync(join(samples, "libreoffice.xlsx")),
+  ]);
 });
 
 test("changes that are discarded while they are being saved stay discarded, and are not told of as an error", async () => {

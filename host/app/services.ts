@@ -154,7 +154,7 @@ export async function createServices(context: HostContext) {
     webViews,
     secrets,
     models,
-    createFiles(events, context),
+    createFiles(events, context, conversations.folders.formerFiles),
     createNetwork(fetchFrom),
     createAccount(context.build.services.account),
     createNotices(dataDirectory),

@@ -5,9 +5,13 @@ import { fileCommands } from "./fileCommands.ts";
 import { fileRoutes } from "./fileRoutes.ts";
 import { type PreviewChecks, previewRoutes } from "./previewRoutes.ts";
 
-export function createFiles(events: RealtimeEventService, checks: PreviewChecks): HostDomain {
+export function createFiles(
+  events: RealtimeEventService,
+  checks: PreviewChecks,
+  formerFiles: string,
+): HostDomain {
   const watches = new FileWatchService((event) => events.publish("fs:change", event));
-  const [files, previews] = [fileRoutes(watches), previewRoutes(checks)];
+  const [files, previews] = [fileRoutes(watches, formerFiles), previewRoutes(checks)];
   return {
     routes: (api) => {
       files(api);

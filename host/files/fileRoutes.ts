@@ -9,6 +9,7 @@ import {
   replaceFile,
 } from "../../runtime/files/atomicFile.ts";
 import { exists } from "../../runtime/files/exists.ts";
+import { keepCopy } from "../../runtime/files/keepCopy.ts";
 import { readRegularFile, unlessSpecialFile } from "../../runtime/files/regularFiles.ts";
 import { inTurn } from "../../runtime/tools/inTurn.ts";
 import * as filesApi from "../../shared/api/files.ts";
@@ -30,7 +31,7 @@ const DEFAULT_TAIL_LINES = 80;
 const MAX_TAIL_LINES = 500;
 
 /** The pages' file system: they name any path, with the rights of the user who runs the host. */
-export function fileRoutes(watches: FileWatchService) {
+export function fileRoutes(watches: FileWatchService, formerFiles: string) {
   const previews = new TextFilePreviewReader();
   const tails = new TextFileTailReader();
   const appender = new TextFileAppender();
@@ -97,6 +98,7 @@ export function fileRoutes(watches: FileWatchService) {
     change(filesApi.writeTextFile, ({ path, content }) => write(...pathAndContent(path, content), "utf8"));
     change(filesApi.appendTextFile, ({ path, content }) => appender.append(...pathAndContent(path, content)));
     change(filesApi.writeFileBytes, ({ path, base64 }) => write(...pathAndContent(path, base64), "base64"));
+    change(filesApi.keepFormerFile, ({ path }) => keepCopy(presentPath(path), formerFiles));
     change(filesApi.makeDirectory, ({ path, recursive }) =>
       mkdir(textOf(path), { recursive: recursive === true }),
     );

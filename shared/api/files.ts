@@ -69,6 +69,8 @@ export const readFileBytes = route<PathInput, { base64: string }>("GET", "/fs/re
 export const writeTextFile = route<PathInput & { content: string }, Done>("POST", "/fs/write-text-file");
 export const appendTextFile = route<PathInput & { content: string }, Done>("POST", "/fs/append-text-file");
 export const writeFileBytes = route<PathInput & { base64: string }, Done>("POST", "/fs/write-file");
+/** Keeps a copy of a file that is about to be written over, for 30 days. */
+export const keepFormerFile = route<PathInput, Done>("POST", "/fs/keep-former");
 export const makeDirectory = route<PathInput & { recursive?: boolean }, Done>("POST", "/fs/mkdir");
 export const renamePath = route<{ from: string; to: string }, Done>("POST", "/fs/rename");
 export const copyFile = route<{ from: string; to: string }, Done>("POST", "/fs/copy-file");

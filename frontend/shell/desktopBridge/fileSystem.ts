@@ -88,6 +88,11 @@ export async function writeFile(path: string, bytes: Uint8Array): Promise<void> 
   await callRoute(files.writeFileBytes, { path, base64: toBase64(bytes) });
 }
 
+/** For a file that is about to be written over. */
+export async function keepFormerFile(path: string): Promise<void> {
+  await callRoute(files.keepFormerFile, { path });
+}
+
 /** Reports changes at or below the path. Gives the function that ends the watch. */
 export async function watch(
   path: string,

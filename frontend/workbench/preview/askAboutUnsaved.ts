@@ -1,6 +1,5 @@
 import { baseName } from "../../../shared/fileNames.ts";
 import { requestFrontendConfirmation } from "../../shell/confirmation/FrontendConfirmationService.ts";
-import { writeFile } from "../../shell/desktopBridge/fileSystem.ts";
 import { format, getI18n, getTexts } from "../../shell/i18n/language.ts";
 import { workbenchTexts } from "../../shell/i18n/texts/workbench.ts";
 import { saveEditedFile, showFailedSave } from "./saveEditedFile.ts";
@@ -36,9 +35,8 @@ async function saveWork(path: string): Promise<void> {
     const { draft } = work ?? {};
     if (draft instanceof Uint8Array) {
       // Kept from the program's last run, and not opened since.
-      const version = await saveEditedFile(path, work?.base ?? { size: 0, mtime: "" }, () =>
-        writeFile(path, draft),
-      );
+      const base = work?.base ?? { size: 0, mtime: "" };
+      const version = await saveEditedFile(path, base, draft);
       if (version) dropUnsavedWork(path);
     } else if (isOpenDocument(draft)) await draft.save();
     else await saveText(path);

@@ -5,6 +5,7 @@ import { getTexts } from "../../shell/i18n/language.ts";
 import { panelTexts } from "../../shell/i18n/texts/panel.ts";
 import { failureText } from "../../shell/toasts/showFailure.ts";
 import { type FileVersion, isSameVersion, isUnreachable, readVersion } from "./fileVersion.ts";
+import { noteContent } from "./knownContents.ts";
 import { readFileBytes } from "./previewUrl.ts";
 import { BINARY_AUTO_LOAD_LIMITS, getRendererType, isTextType, type RendererType } from "./rendererType.ts";
 import { wasLeftUnfinished } from "./unfinishedOpening.ts";
@@ -52,7 +53,10 @@ async function readStill(
   for (let reads = 1; ; reads++) {
     const text = await readText(path);
     const present = await readVersion(path);
-    if (isSameVersion(present, version) || reads === MOST_READS) return { version, text };
+    if (isSameVersion(present, version) || reads === MOST_READS) {
+      await noteContent(path, version, text.content);
+      return { version, text };
+    }
     version = present;
   }
 }

@@ -1,4 +1,3 @@
-import { writeTextFile } from "../../shell/desktopBridge/fileSystem.ts";
 import type { FileVersion } from "./fileVersion.ts";
 import { saveEditedFile } from "./saveEditedFile.ts";
 import { contentOf, keepText, type TextDraft } from "./textDraft.ts";
@@ -14,7 +13,7 @@ export async function saveText(filePath: string): Promise<SavedText | undefined>
   const work = unsavedWorkOf<TextDraft>(filePath);
   if (!work) return undefined;
   const content = contentOf(work.draft);
-  const version = await saveEditedFile(filePath, work.base, () => writeTextFile(filePath, content));
+  const version = await saveEditedFile(filePath, work.base, content);
   if (!version) return undefined;
   const draft = unsavedWorkOf<TextDraft>(filePath)?.draft;
   // The user may have typed on while the file was being written.

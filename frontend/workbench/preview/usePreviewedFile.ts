@@ -4,6 +4,7 @@ import { isWorkspacePath, parentDirectoryOf, parsePath } from "../../shell/deskt
 import { createLogger } from "../../shell/logging/logger.ts";
 import { type FileVersion, isSameVersion, presentVersion } from "./fileVersion.ts";
 import { restoreWork } from "./keptWork.ts";
+import { holdsSame } from "./knownContents.ts";
 import { isLarge, loadPreview, type Preview } from "./loadPreview.ts";
 import { PreviewFileRefreshCoordinator } from "./PreviewFileRefreshCoordinator.ts";
 import { getRendererType, isTextType } from "./rendererType.ts";
@@ -61,10 +62,12 @@ export function usePreviewedFile(path: string, workspaceRoot: string | null): Pr
 
   useEffect(
     () =>
-      followFile(path, workspaceRoot, (version) => {
-        if (isSameVersion(version, known.current)) return;
-        const isNowLarge = isLarge(getRendererType(path), version ?? known.current);
+      followFile(path, workspaceRoot, async (version) => {
+        const before = known.current;
+        if (isSameVersion(version, before)) return;
         known.current = version;
+        if (before && version && (await holdsSame(path, before, version))) return;
+        const isNowLarge = isLarge(getRendererType(path), version ?? before);
         if (unsavedWorkOf(path) || isNowLarge) setOutdated(true);
         else load();
       }),
@@ -118,7 +121,7 @@ function savedAs(preview: Preview, version: FileVersion, content: string | undef
 function followFile(
   path: string,
   workspaceRoot: string | null,
-  onChange: (version: FileVersion | undefined) => void,
+  onChange: (version: FileVersion | undefined) => unknown,
 ): () => void {
   const coordinator = new PreviewFileRefreshCoordinator(path, () => presentVersion(path), onChange);
   // An event may have been missed while the window was not looked at.

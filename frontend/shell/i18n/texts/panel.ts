@@ -76,7 +76,7 @@ export const panelTexts = defineTexts(
     },
     save: {
       changedTitle: "文件已被其他程序修改",
-      changedMessage: "“{name}”在你编辑期间已经改变。保存会覆盖磁盘上的新内容。",
+      changedMessage: "“{name}”在你编辑期间已经改变。保存会覆盖磁盘上的新内容，30 天内可以让智能体找回。",
       overwrite: "仍然保存",
       failed: "保存失败",
     },
@@ -157,7 +157,8 @@ export const panelTexts = defineTexts(
     },
     save: {
       changedTitle: "The file has changed on disk",
-      changedMessage: "“{name}” was changed while you were editing it. Saving replaces what is there now.",
+      changedMessage:
+        "“{name}” was changed while you were editing it. Saving replaces what is there now; for 30 days the agent can bring that back.",
       overwrite: "Save anyway",
       failed: "Could not save",
     },

@@ -1,6 +1,6 @@
-import { writeFile } from "../../../shell/desktopBridge/fileSystem.ts";
 import { getLocale } from "../../../shell/i18n/language.ts";
 import type { FileVersion } from "../../preview/fileVersion.ts";
+import { noteContent } from "../../preview/knownContents.ts";
 import { saveEditedFile } from "../../preview/saveEditedFile.ts";
 import {
   dropUnsavedWork,
@@ -102,7 +102,7 @@ export class OpenWorkbook {
     await this.#worker.call("showWorkbook", this.#session.takeChanges());
     this.#isLoaded = true;
     const work = unsavedWorkOf(this.#filePath);
-    if (work?.draft !== bytes) return;
+    if (work?.draft !== bytes) return noteContent(this.#filePath, this.#version, bytes);
     this.#unwritten = bytes;
     this.#version = work.base;
     this.#keep();
@@ -143,9 +143,7 @@ export class OpenWorkbook {
     const saved = await this.#worker.call("saveWorkbook", edited);
     const bytes = saved.bytes ?? this.#unwritten;
     if (bytes) {
-      const version = await saveEditedFile(this.#filePath, this.#version, () =>
-        writeFile(this.#filePath, bytes),
-      );
+      const version = await saveEditedFile(this.#filePath, this.#version, bytes);
       if (!version) return undefined;
       this.#version = version;
       this.#unwritten = undefined;

@@ -10,6 +10,8 @@ const row = (...cells: string[]) => `<w:tr>${cells.map((cell) => `<w:tc>${cell}<
 const part = (content: string) => `<w:document><w:body>${content}</w:body></w:document>`;
 
 const LAMP = row(paragraph(run("Lamp", BOLD)), paragraph(run("500")), "<w:p/>");
+const SPOT = row(paragraph(run("Spot", BOLD)), paragraph(run("7")), "<w:p/>");
+const TOTAL = row("<w:p/>", paragraph(run("Total")));
 
 test.each<[string, string, TextChanges, string]>([
   [
@@ -21,17 +23,22 @@ test.each<[string, string, TextChanges, string]>([
   [
     "a text with a tab, a line end and a space that does not break",
     `<w:p><w:pPr><w:tabs><w:tab w:val="left"/></w:tabs></w:pPr><w:r><w:t>No.</w:t><w:tab/><w:t>7\u00A0a</w:t><w:br/><w:t>Old</w:t></w:r></w:p>`,
-    { "No.\t7 a\nOld": "No. 8" },
-    `<w:p><w:pPr><w:tabs><w:tab w:val="left"/></w:tabs></w:pPr><w:r>${'<w:t xml:space="preserve">No. 8</w:t>'}${'<w:t xml:space="preserve"></w:t>'.repeat(4)}</w:r></w:p>`,
+    { "No.\t7 a\nOld": "8" },
+    `<w:p><w:pPr><w:tabs><w:tab w:val="left"/></w:tabs></w:pPr><w:r>${'<w:t xml:space="preserve">8</w:t>'}${'<w:t xml:space="preserve"></w:t>'.repeat(4)}</w:r></w:p>`,
   ],
+  [
+    "a value, and not the look of the label before it",
+    paragraph(run("Date: ", BOLD), run("1 May – “new”")),
+    { 'Date: 1 May - "new"': 'Date: 2 June - "new"' },
+    paragraph(run("Date: ", BOLD), run("2 June – “new”")),
+  ],
+  ["a row that is written as a text", LAMP, { "Lamp\t500": "Spot\t7" }, SPOT],
+  ["the cell in which a text stands", row("<w:p/>", paragraph(run("Sum"))), { Sum: ["Total"] }, TOTAL],
   [
     "rows of a table, as many as there are now",
     `${LAMP}${row(paragraph(run("Lamp base")), "<w:p/>", "<w:p/>")}`,
     { "Lamp\t500": ["Lamp\t20\tnew", "Spot\t7"], "Lamp base": [] },
-    [
-      row(paragraph(run("Lamp", BOLD)), paragraph(run("20")), paragraph(run("new", BOLD))),
-      row(paragraph(run("Spot", BOLD)), paragraph(run("7")), "<w:p/>"),
-    ].join(""),
+    [row(paragraph(run("Lamp", BOLD)), paragraph(run("20")), paragraph(run("new", BOLD))), SPOT].join(""),
   ],
 ])("changes %s", async (_, content, changes, changed) => {
   const footer = "<w:ftr><w:p/></w:ftr>";

@@ -57,7 +57,7 @@ function linesOf(xml: string): string[] {
   let done = 0;
   for (const block of blocksIn(xml)) {
     if (block.start < done) continue;
-    lines.push(block.name === "tr" ? block.cells.map(textOf).join("\t") : textOf(block));
+    lines.push(lineOf(block));
     done = block.end;
   }
   return lines.filter((line) => line.trim());
@@ -65,12 +65,13 @@ function linesOf(xml: string): string[] {
 
 export function changePart(xml: string, changes: TextChanges, missing: Set<string>): string {
   const patch = new TextPatch(xml);
-  const lines = Object.entries(changes).filter(([, now]) => Array.isArray(now)) as [string, string[]][];
+  const lines = Object.entries(changes).filter(([text, now]) => Array.isArray(now) || text.includes("\t"));
   const texts = Object.entries(changes).filter(([, now]) => !Array.isArray(now)) as [string, string][];
+  const newTexts = new Map(texts.map(([text, now]) => [typed(text), now]));
   // The longest first: "Lumo GmbH" before "Lumo".
   const anyText = new RegExp(
-    texts
-      .map(([text]) => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&"))
+    [...newTexts.keys()]
+      .map((text) => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&"))
       .sort((a, b) => b.length - a.length)
       .join("|") || "(?!)",
     "g",
@@ -79,16 +80,20 @@ export function changePart(xml: string, changes: TextChanges, missing: Set<strin
   for (const block of blocksIn(xml)) {
     if (block.name === "tc" || block.start < done) continue;
     // "Lumo" is also there where all of "Lumo GmbH" goes.
-    for (const [text] of texts) if (textOf(block).includes(text)) missing.delete(text);
-    const line = lines.find(([text]) => wordsOf(text) === wordsOf(textOf(block)));
+    const content = typed(textOf(block));
+    for (const [text] of texts) if (content.includes(typed(text))) missing.delete(text);
+    const line = lines.find(
+      ([text, now]) => (Array.isArray(now) || block.name === "tr") && wordsOf(text) === wordsOf(content),
+    );
     if (line) {
       missing.delete(line[0]);
-      patch.replace(block, line[1].map((text) => likeIt(patch.sourceOf(block), text)).join(""));
+      // Models leave out empty cells before the first word.
+      const place = lineOf(block).indexOf(line[0]);
+      const start = lineOf(block).slice(0, Math.max(place, 0));
+      const now = [line[1]].flat();
+      patch.replace(block, now.map((text) => likeIt(patch.sourceOf(block), start + text)).join(""));
       done = block.end;
-    } else if (block.name === "p") {
-      const found = [...textOf(block).matchAll(anyText)];
-      exchange(patch, block.pieces, found, changes as Record<string, string>);
-    }
+    } else if (block.name === "p") exchange(patch, block.pieces, [...content.matchAll(anyText)], newTexts);
   }
   // Programs call a file damaged that has a cell or a shape without any paragraph.
   return patch
@@ -98,29 +103,43 @@ export function changePart(xml: string, changes: TextChanges, missing: Set<strin
 }
 
 /** Cells and tabs are told apart by `read`, and not in the file. */
-const wordsOf = (text: string) => text.replace(/\s+/g, "");
-/** Models write the usual space for the one that does not break. */
-const textOf = ({ pieces }: Block) => pieces.map(({ text }) => text.replaceAll("\u00A0", " ")).join("");
+const wordsOf = (text: string) => typed(text).replace(/\s+/g, "");
+const textOf = ({ pieces }: Block) => pieces.map(({ text }) => text).join("");
+const lineOf = (block: Block) => (block.name === "tr" ? block.cells.map(textOf).join("\t") : textOf(block));
+/** Models write what a keyboard has for the signs that Word makes of it. */
+const typed = (text: string) =>
+  text.replaceAll("\u00A0", " ").replace(/[‘’]/g, "'").replace(/[“”]/g, '"').replaceAll("–", "-");
 
 /** The new text looks as the beginning of the old one did. */
 function exchange(
   patch: TextPatch,
   pieces: Piece[],
   found: RegExpExecArray[],
-  changes: Record<string, string>,
+  newTexts: Map<string, string>,
 ): void {
+  const differences = found.map(({ 0: old, index }) => differenceOf(old, newTexts.get(old) ?? "", index));
   let offset = 0;
   for (const piece of pieces) {
     const within = (place: number) => Math.min(Math.max(place - offset, 0), piece.text.length);
     let text = piece.text;
-    for (const match of found.toReversed()) {
-      const [from, to] = [within(match.index), within(match.index + match[0].length)];
+    for (const { start, end, now } of differences.toReversed()) {
+      const [from, to] = [within(start), within(end)];
       if (from === to) continue;
-      text = text.slice(0, from) + (match.index >= offset ? changes[match[0]] : "") + text.slice(to);
+      text = text.slice(0, from) + (start >= offset ? now : "") + text.slice(to);
     }
     if (text !== piece.text) patch.replace(piece, textLike(patch, piece, text));
     offset += piece.text.length;
   }
+}
+
+/** A label in bold stays, and what follows it does not become bold. Some of the old text always goes, to show the place. */
+function differenceOf(old: string, now: string, index: number) {
+  let start = 0;
+  while (start < old.length - 1 && old[start] === now[start]) start++;
+  const most = Math.min(old.length - 1, now.length) - start;
+  let same = 0;
+  while (same < most && old.at(-1 - same) === now.at(-1 - same)) same++;
+  return { start: index + start, end: index + old.length - same, now: now.slice(start, now.length - same) };
 }
 
 const wordText = (text: string) =>

@@ -1,13 +1,14 @@
 // For the agent's own scripts: "$TAVO_NODE" "$TAVO_CHANGE_TEXTS" SOURCE TARGET, with the changes as JSON on standard input.
 import { readFile } from "node:fs/promises";
-import { json } from "node:stream/consumers";
+import { text } from "node:stream/consumers";
 import { changeTexts, type TextChanges } from "./changeTexts.ts";
 import { placeFile } from "./placeFile.ts";
 
 try {
   const [source, target] = process.argv.slice(2);
   if (!source || !target) throw new Error("Name the document, and the file that it becomes");
-  const changes = (await json(process.stdin)) as TextChanges;
+  // Models copy the tabs that `read` shows, and JSON has none in its texts.
+  const changes = JSON.parse((await text(process.stdin)).replace(/(?<=\S.*)\t/g, "\\t")) as TextChanges;
   const { bytes, lines } = await changeTexts(await readFile(source), changes);
   await placeFile(target, bytes);
   console.log([target, ...lines].join("\n"));

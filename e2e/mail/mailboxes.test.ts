@@ -178,6 +178,17 @@ describe.skipIf(lacksDovecot())("mailboxes through the routes", () => {
     expect(await list({ force: "1" })).toHaveLength(1);
   });
 
+  test("a folder into which the user files by hand begins with what was received last", async () => {
+    const { email, accountId, list } = await newAccount();
+    const days = [3, 1, 2];
+    for (const day of days)
+      servers.imap.deliver(email, rawMessage({ Subject: `Day ${day}` }), new Date(2026, 0, day));
+    for (const uid of [1, 2, 3]) await answerOf(host, api.moveMessage, { accountId, uid, toMailbox: "客户" });
+    const page = async (offset: number) =>
+      (await list({ mailbox: "客户", limit: 2, offset })).map(({ subject }) => subject);
+    expect([await page(0), await page(2)]).toEqual([["Day 3", "Day 2"], ["Day 1"]]);
+  });
+
   test("after the server has numbered a folder anew, what an old list names is left alone", async () => {
     const { email, accountId, list } = await newAccount();
     for (const Subject of ["gone", "meant", "another"]) servers.imap.deliver(email, rawMessage({ Subject }));

@@ -35,12 +35,12 @@ export function usePreviewedFile(path: string, workspaceRoot: string | null): Pr
 
   useEffect(() => {
     let isCurrent = true;
-    Promise.all([loadPreview(path, asked.allowsLarge), restoreWork()]).then(([preview]) => {
-      if (!isCurrent) return;
+    Promise.all([loadPreview(path, asked.allowsLarge), restoreWork()]).then(async ([preview]) => {
       const work = unsavedWorkOf(path);
       const version = preview.state === "failed" ? versionBehind(preview, work) : preview.version;
+      const isChanged = work !== undefined && !(version && (await holdsSame(path, work.base, version)));
+      if (!isCurrent) return;
       known.current = version;
-      const isChanged = work !== undefined && !isSameVersion(work.base, version);
       setOutdated(isChanged);
       // The user may have begun to type while the file was read; then his text stays.
       setLoaded((shown) =>

@@ -21,7 +21,6 @@ export function systemProxy(read = readProxySettings, freshMs = FRESH_MS): FindP
 
   const refresh = async () => {
     settings = await read().catch(() => settings);
-    nameProxyToCommands(settings);
     if (script && script.address === settings.script) void script.renew();
     else script = settings.script ? new ProxyScript(settings.script) : undefined;
     readAt = performance.now();
@@ -39,6 +38,7 @@ export function systemProxy(read = readProxySettings, freshMs = FRESH_MS): FindP
       if (proxy) nameProxyToCommands({ http: proxy, https: proxy, exceptions: INNER_HOSTS });
       return scripted;
     }
+    nameProxyToCommands(settings);
     const proxy = protocol === "https:" ? settings.https : settings.http;
     return [(!isException(hostname, settings) && proxy) || ""];
   };

@@ -88,13 +88,16 @@ test("prices are changed in a list with photos, a chart and totals, and all of t
   expect(parts.has("xl/charts/chart1.xml")).toBe(true);
 });
 
-test("a script with a mistake leaves no workbook that lacks something", async () => {
+test.each([
+  ['book.SetCellValue("Prices", "A1", 8.6)', "SetCellValue: sheet Prices does not exist"],
+  ['book.SetSheetRow("Sheet1", "A1", [8, "=ROUND(A1*1,19;2)"])', "can read the formula =ROUND(A1*1,19;2)"],
+])("a script with a mistake leaves no workbook that lacks something: %s", async (mistake, message) => {
   const mistaken = `
     import { newBook } from "tavo/workbook";
     const book = newBook();
-    book.SetCellValue("Prices", "A1", 8.6);
+    ${mistake};
     await book.save("half.xlsx");`;
-  expect(await script(mistaken)).toContain("SetCellValue: sheet Prices does not exist");
+  expect(await script(mistaken)).toContain(message);
   expect(existsSync(at("half.xlsx"))).toBe(false);
 });
 

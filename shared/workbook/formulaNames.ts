@@ -36,6 +36,14 @@ export function isReadable(formula: string): boolean {
   return !/["(),;]/.test(rest);
 }
 
+/** For the agent, which hears what is wrong with it. */
+export function checkReadable(formula: string): void {
+  if (!isReadable(formula))
+    throw new Error(
+      `No program can read the formula ${formula}. Files have "," between arguments, "." in numbers and names in English`,
+    );
+}
+
 /** A formula that the user has written, as files have it. */
 export function toFileFormula(formula: string): string {
   const marked = (text: string) =>

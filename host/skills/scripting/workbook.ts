@@ -2,7 +2,9 @@
 import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { type Chart, init, type NewFile, type Style } from "excelize-wasm";
+import { formatAddress, parseAddress } from "../../../shared/workbook/address.ts";
 import { changeCells } from "../../../shared/workbook/changeCells.ts";
+import { checkReadable } from "../../../shared/workbook/formulaNames.ts";
 import { placeFile } from "../placeFile.ts";
 import { tellWithoutResult } from "../tellWithoutResult.ts";
 import { readPhoto } from "./readPhoto.ts";
@@ -27,13 +29,29 @@ function throwing(name: string, method: Method): Method {
 
 function forScripts(file: NewFile) {
   if (file.error) throw new Error(file.error);
-  const methods = Object.entries(file).filter(([, member]) => typeof member === "function");
-  const book = Object.fromEntries(methods.map(([name, method]) => [name, throwing(name, method)]));
-  const { AddChart, AddPictureFromBytes, GetDefaultFont, NewStyle, ...others } = book as unknown as Methods;
+  const members = Object.entries(file).filter(([, member]) => typeof member === "function");
+  const book = Object.fromEntries(members.map(([name, method]) => [name, throwing(name, method)]));
+  const methods = book as unknown as Methods;
+  const { AddChart, AddPictureFromBytes, GetDefaultFont, NewStyle, ...others } = methods;
   const font = { Family: GetDefaultFont().fontName, Color: "#000000" };
   const pictures: [sheet: string, cell: string, path: string][] = [];
+  const setFormula: Methods["SetCellFormula"] = (sheet, cell, formula, ...options) => {
+    checkReadable(formula);
+    return methods.SetCellFormula(sheet, cell, formula, ...options);
+  };
+  /** As where cells are changed, a text that begins with "=" is a formula. */
+  const isFormula = (value: unknown) => typeof value === "string" && value.startsWith("=");
   return {
     ...others,
+    SetCellFormula: setFormula,
+    SetCellValue: (sheet: string, cell: string, value: string | number | boolean) =>
+      isFormula(value) ? setFormula(sheet, cell, String(value)) : methods.SetCellValue(sheet, cell, value),
+    SetSheetRow(sheet: string, cell: string, values: string[]) {
+      methods.SetSheetRow(sheet, cell, values);
+      const [column, row] = parseAddress(cell) ?? [0, 0];
+      for (const [index, value] of values.entries())
+        if (isFormula(value)) setFormula(sheet, formatAddress(column + index, row), value);
+    },
     /** What a font lacks is not taken from the workbook's own, but left to each program. */
     NewStyle: ({ Font, ...style }: Style) =>
       NewStyle({ ...style, ...(Font && { Font: { ...font, Size: 11, ...Font } }) }),

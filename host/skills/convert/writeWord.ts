@@ -7,13 +7,18 @@ const { Document, Packer, PatchType, patchDocument }: typeof import("docx") = re
 const { htmlToContent }: typeof import("docx/html") = require("docx/html");
 
 const BODY = "word/document.xml";
+const STYLES = "word/styles.xml";
+/** Word puts space below each paragraph, which tables of its own leave out. */
+const TABLE = "LetterheadTable";
+const TABLE_STYLE = `<w:style w:type="table" w:styleId="${TABLE}"><w:name w:val="${TABLE}"/><w:pPr><w:spacing w:before="0" w:after="0" w:line="240" w:lineRule="auto"/></w:pPr></w:style>`;
 const MARK = "content";
 /** What an A4 page holds between the usual margins. */
 const SIDE = { top: 1134, bottom: 1134, left: 1134, right: 1134 };
 
 /** Makes a Word document of a page's content. With a letterhead it is written into that, below what stands there. */
 export async function writeWord(html: string, letterhead?: Uint8Array): Promise<Uint8Array> {
-  const children = htmlToContent(html, {
+  const looks = letterhead ? `<style>table { -docx-word-style: ${TABLE} }</style>` : "";
+  const children = htmlToContent(looks + html, {
     onWarning: ({ message }) => console.log(message),
   });
   if (!letterhead) {
@@ -41,9 +46,15 @@ export async function writeWord(html: string, letterhead?: Uint8Array): Promise<
   // The settings of the last section stand behind all text.
   const end = Math.max(body.lastIndexOf("<w:sectPr"), 0) || body.lastIndexOf("</w:body>");
   const marked = `${body.slice(0, end)}<w:p><w:r><w:t>{{${MARK}}}</w:t></w:r></w:p>${body.slice(end)}`;
+  const styles = (await parts.text(STYLES)).replace("</w:styles>", `${TABLE_STYLE}$&`);
   return patchDocument({
     outputType: "nodebuffer",
-    data: await parts.with(new Map([[BODY, marked]])),
+    data: await parts.with(
+      new Map([
+        [BODY, marked],
+        [STYLES, styles],
+      ]),
+    ),
     patches: { [MARK]: { type: PatchType.DOCUMENT, children } },
   });
 }

@@ -32,6 +32,8 @@ export async function printPage(html: string): Promise<Buffer> {
     );
     const page = new DevToolsSession(connection, sessionId);
     await page.send("Page.enable");
+    // Where the font of a document is missing.
+    await page.send("Page.setFontFamilies", { fontFamilies: { standard: "Arial" } });
     const loaded = new Promise<void>((resolve) => page.on("Page.loadEventFired", () => resolve()));
     await page.send("Page.navigate", { url: pathToFileURL(file).href });
     await loaded;

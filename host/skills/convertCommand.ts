@@ -40,7 +40,8 @@ async function pdfOf(source: string): Promise<Buffer> {
   if (type === ".pdf") return bytes;
   const printed = await printWithOffice(source);
   if (printed) return printed;
-  if (type !== ".docx") throw new Error(`No program on this computer prints ${source}`);
+  if (type !== ".docx")
+    throw new Error(`No program on this computer prints ${source}. Write what it shows in HTML`);
   return printPage(wordPage(bytes));
 }
 

@@ -9,17 +9,29 @@ import { windowsProgram } from "../../../shared/windowsProgram.ts";
 /** Word may be waiting for an answer in a window that nobody sees. */
 const LIMIT_MS = 90_000;
 
-/** WPS understands what Word does. No macros run (3), and a document that counts as saved asks nothing in the end. */
-const POWER_SHELL = `$ErrorActionPreference = 'Stop'
-$type = 'Word.Application', 'KWPS.Application' | Where-Object { [Type]::GetTypeFromProgID($_) } | Select-Object -First 1
-$word = New-Object -ComObject $type
+/**
+ * WPS understands what Word and Excel do, and may do it in the program in which the user works: that is left as it was. No
+ * macros run (3), and a document that counts as saved asks nothing in the end.
+ */
+const powerShell = (types: string, documents: string, target: string) => `$ErrorActionPreference = 'Stop'
+$type = ${types} | Where-Object { [Type]::GetTypeFromProgID($_) } | Select-Object -First 1
+$office = New-Object -ComObject $type
+$alerts = $office.DisplayAlerts
 try {
-  $word.DisplayAlerts = 0
-  $word.AutomationSecurity = 3
-  $document = $word.Documents.Open($env:SOURCE)
-  $document.ExportAsFixedFormat($env:TARGET, 17)
-  $document.Saved = $true
-} finally { $word.Quit() }`;
+  $office.DisplayAlerts = 0
+  $office.AutomationSecurity = 3
+  $document = $office.${documents}.Open($env:SOURCE, $false)
+  $document.ExportAsFixedFormat(${target})
+} finally {
+  if ($document) {
+    $document.Saved = $true
+    $document.Close()
+  }
+  $office.DisplayAlerts = $alerts
+  if ($office.${documents}.Count -eq 0) { $office.Quit() }
+}`;
+const WORD = powerShell("'Word.Application', 'KWPS.Application'", "Documents", "$env:TARGET, 17");
+const EXCEL = powerShell("'Excel.Application', 'KET.Application'", "Workbooks", "0, $env:TARGET");
 
 const APPLE_SCRIPT = `on run {source, target}
   tell application "Microsoft Word"
@@ -52,10 +64,11 @@ export async function printWithOffice(file: string): Promise<Buffer | undefined>
 function programsFor(file: string): Print[] {
   const found: Print[] = [];
   const isForWord = /\.(docx?|docm|rtf)$/i.test(file);
-  if (isForWord && process.platform === "win32") {
+  const script = isForWord ? WORD : /\.xls[xm]?$/i.test(file) && EXCEL;
+  if (script && process.platform === "win32") {
     const shell = windowsProgram(process.env, "WindowsPowerShell", "v1.0", "powershell.exe");
     found.push((SOURCE, TARGET) =>
-      runProcess(shell, ["-NoProfile", "-NonInteractive", "-Command", POWER_SHELL], {
+      runProcess(shell, ["-NoProfile", "-NonInteractive", "-Command", script], {
         env: { ...process.env, SOURCE, TARGET },
         timeoutMs: LIMIT_MS,
       }),

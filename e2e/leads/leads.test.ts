@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -137,7 +138,7 @@ test("after a crash, outreach goes on in its conversation, where each mail still
   ]);
 });
 
-test("each use of damaged leads tries again; without the API they open at first use", async () => {
+test("each use of damaged leads tries again; without the API they open at first use, and others may close the file", async () => {
   const { home, path } = homeWithLeadFile();
   writeFileSync(path, NO_DATABASE);
   const leads = createLeads({
@@ -169,7 +170,12 @@ test("each use of damaged leads tries again; without the API they open at first 
 
   writeFileSync(path, "");
   const [service, again] = await Promise.all([leads.getLeads(), leads.getLeads()]);
-  onTestFinished(() => service.write((leads) => leads.close()));
+  onTestFinished(async () => void (await leads.close?.()));
   expect(again).toBe(service);
   await attempt();
+
+  // Another program that takes itself for the last one at the file deletes the journal.
+  readFileSync(path);
+  execFileSync("sqlite3", [path, "SELECT * FROM companies"]);
+  expect(existsSync(`${path}-wal`)).toBe(true);
 });

@@ -39,24 +39,26 @@ export function createLeads(context: LeadsContext): Leads {
   const { dataDirectory, ownsData } = context;
   const databasePath = join(dataDirectory, "leads", "leads.sqlite");
   let leads: LeadAccess | undefined;
-  let letGo: (() => Promise<unknown>) | undefined;
+  let holding: ReturnType<typeof holdOpen> | undefined;
   let backups: LeadBackupScheduler | undefined;
   let isStopped = false;
   let opening: NodeJS.Timeout | undefined;
 
   async function getLeads(): Promise<LeadAccess> {
+    holding ??= holdOpen(databasePath);
     const [{ LeadAccess }, { LeadManagementService }, { LeadBackupScheduler }] = await Promise.all([
       import("./LeadAccess.ts"),
       import("./LeadManagementService.ts"),
       import("./backup/LeadBackupScheduler.ts"),
+      holding,
     ]);
     if (!leads) {
       try {
         const service = new LeadManagementService(databasePath);
         if (ownsData) service.database.failInterruptedOutreachJobs();
         leads = new LeadAccess(service);
-        letGo = holdOpen(databasePath);
       } catch (error) {
+        void letGo();
         throw explainDamage(databasePath, error);
       }
     }
@@ -64,6 +66,12 @@ export function createLeads(context: LeadsContext): Leads {
     backups ??= new LeadBackupScheduler(tellOfFailedBackups);
     if (ownsData && !isStopped) backups.start(databasePath, (work) => access.write(work));
     return access;
+  }
+
+  async function letGo(): Promise<void> {
+    const held = holding;
+    holding = undefined;
+    await (await held)?.();
   }
 
   function tellOfFailedBackups(): void {
@@ -123,7 +131,7 @@ export function createLeads(context: LeadsContext): Leads {
     // SQLite then puts all that it has written beside the file into it.
     close() {
       leads?.close();
-      return letGo?.();
+      return letGo();
     },
   };
 }

@@ -1,26 +1,33 @@
 import { spawn } from "node:child_process";
+import { once } from "node:events";
 
 const HOLDER = `
-  const file = new (require("node:sqlite").DatabaseSync)(process.argv[1], { timeout: 5000 });
-  file.exec("SELECT * FROM sqlite_schema");
-  process.stdin.resume().on("end", () => file.close());`;
+  const [, path] = process.argv;
+  require("node:fs").mkdirSync(require("node:path").dirname(path), { recursive: true });
+  const file = new (require("node:sqlite").DatabaseSync)(path, { timeout: 5000 });
+  file.exec("PRAGMA journal_mode = WAL; SELECT * FROM sqlite_schema");
+  process.stdin.resume().on("end", () => file.close());
+  console.log("held");`;
 
 /**
- * Has another process keep a database open for as long as this one lives. Outside Windows a process loses its locks on a file
- * as soon as any part of it closes that file, be it after a search, a copy or a preview. The next program to close the
- * database would then take itself for the last one, and delete the journal into which we still write.
+ * Has another process keep a database open for as long as this one lives; to be called before anybody here opens it. Outside
+ * Windows a process loses its locks on a file as soon as any part of it closes that file, be it after a search, a copy or a
+ * preview. The next program to close the database would then take itself for the last one, and delete the journal into which
+ * we still write.
  *
  * Answers how to let go of the file, after everybody here: the holder then puts the journal into it.
  */
-export function holdOpen(databasePath: string): () => Promise<unknown> {
+export async function holdOpen(databasePath: string): Promise<() => Promise<unknown>> {
   if (process.platform === "win32") return async () => {};
   const holder = spawn(process.execPath, ["-e", HOLDER, databasePath], {
-    stdio: ["pipe", "ignore", "ignore"],
+    stdio: ["pipe", "pipe", "ignore"],
   });
-  const { promise: ended, resolve: end } = Promise.withResolvers<void>();
-  holder.once("error", () => end()).once("exit", () => end());
+  const ended = new Promise((resolve) => holder.once("error", resolve).once("exit", resolve));
   // It may have been ended from outside.
   holder.stdin.on("error", () => {});
+  // It ends at once where the file is damaged, of which whoever opens it here will tell.
+  await Promise.race([once(holder.stdout, "data"), ended]);
+  holder.stdout.destroy();
   holder.unref();
   return () => {
     holder.ref();

@@ -18,6 +18,7 @@ const STYLES = `<style>
   p { margin: 6pt 0 }
   table { width: 100%; border-collapse: collapse }
   th, td { border: 1px solid #999; padding: 3pt 5pt }
+  [border="0"] :is(th, td) { border: none }
 </style>`;
 /** Word documents have styles of their own for these. */
 const PRINTED = `<style>

@@ -45,13 +45,17 @@ export async function copySlides(path: string) {
 function withTexts(xml: string, changes: TextChanges | string[], number: number): string {
   if (Array.isArray(changes)) {
     const texts = changes.values();
-    return xml.replace(TEXT_PLACEHOLDER, (shape) => {
+    const filled = xml.replace(TEXT_PLACEHOLDER, (shape) => {
       const text = texts.next().value;
       const [model] = /<a:p>.*?<\/a:p>|<a:p\/>/s.exec(shape) ?? [];
       if (text === undefined || !model) return shape;
       const paragraphs = text.split("\n").map((line) => likeIt(model, line));
       return shape.replace(/<a:p>.*<\/a:p>|<a:p\/>/s, () => paragraphs.join(""));
     });
+    const left = [...texts];
+    if (left.length > 0)
+      throw new Error(`The new slide ${number} has no placeholder for these texts: ${left.join(" | ")}`);
+    return filled;
   }
   const missing = new Set(Object.keys(changes));
   const changed = changePart(xml, changes, missing);

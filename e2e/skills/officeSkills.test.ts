@@ -1,6 +1,6 @@
 // A trader's computer has a browser and Office, and none of what developers have.
 import { execFile } from "node:child_process";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
@@ -86,6 +86,11 @@ test("prices are changed in a list with photos, a chart and totals, and all of t
   const picture = parts.names.find((name) => name.startsWith("xl/media/")) ?? "";
   expect(await sharp(await parts.bytes(picture)).metadata()).toMatchObject({ width: 600, height: 1200 });
   expect(parts.has("xl/charts/chart1.xml")).toBe(true);
+});
+
+test("a script may stand in a file", async () => {
+  writeFileSync(at("make.mjs"), 'import sharp from "sharp"; console.log(typeof sharp)');
+  expect(await run('"$TAVO_NODE" "$TAVO_SCRIPT" make.mjs')).toBe("function");
 });
 
 test.each([

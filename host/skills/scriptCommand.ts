@@ -1,5 +1,6 @@
-// For the agent's own scripts: "$TAVO_NODE" "$TAVO_SCRIPT" runs the JavaScript on standard input, in the folder where it is
-// called. It may use `import`, `require` and `await` as it likes, and finds the program's own libraries.
+// For the agent's own scripts: "$TAVO_NODE" "$TAVO_SCRIPT" runs the JavaScript on standard input, or in the file that is named,
+// in the folder where it is called. It may use `import`, `require` and `await` as it likes, and finds the program's own libraries.
+import { readFile } from "node:fs/promises";
 import { createRequire, registerHooks } from "node:module";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
@@ -7,7 +8,8 @@ import { pathToFileURL } from "node:url";
 
 /** Failures name it; no such file is ever read or written. */
 const script = pathToFileURL(join(process.cwd(), "script.mjs")).href;
-const source = await text(process.stdin);
+const file = process.argv[2];
+const source = await (file ? readFile(file, "utf8") : text(process.stdin));
 const isLibrary = (name: string) => /^[@\w]/.test(name);
 /** What the program itself has for scripts: "tavo/workbook". */
 const ownModule = /^tavo\/(\w+)$/;

@@ -12,6 +12,15 @@ const [forUser, forStrangers] = [new SerialQueue(), new SerialQueue()];
  */
 export function documentsFor({ rights, textOf }: BackendToolContext): TextOf {
   const turns = rights.hearsMemory ? forUser : forStrangers;
-  return async (file) =>
-    skillFor(file) || !rights.hearsMemory ? turns.run(() => textOf(file, { hasAddresses: true })) : undefined;
+  return async (file) => {
+    const skill = skillFor(file);
+    if (!skill && rights.hearsMemory) return undefined;
+    try {
+      return await turns.run(() => textOf(file, { hasAddresses: true }));
+    } catch (error) {
+      // Strangers' runs have none.
+      if (!rights.hearsMemory) throw error;
+      throw new Error(`${(error as Error).message}. See the skill "${skill}"`);
+    }
+  };
 }

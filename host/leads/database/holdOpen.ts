@@ -1,10 +1,10 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
+import { mkdir } from "node:fs/promises";
+import { dirname } from "node:path";
 
 const HOLDER = `
-  const [, path] = process.argv;
-  require("node:fs").mkdirSync(require("node:path").dirname(path), { recursive: true });
-  const file = new (require("node:sqlite").DatabaseSync)(path, { timeout: 5000 });
+  const file = new (require("node:sqlite").DatabaseSync)(process.argv[1], { timeout: 5000 });
   file.exec("PRAGMA journal_mode = WAL; SELECT * FROM sqlite_schema");
   process.stdin.resume().on("end", () => file.close());
   console.log("held");`;
@@ -19,13 +19,14 @@ const HOLDER = `
  */
 export async function holdOpen(databasePath: string): Promise<() => Promise<unknown>> {
   if (process.platform === "win32") return async () => {};
+  // Whatever is wrong with the folder or the file, whoever opens it here will tell.
+  await mkdir(dirname(databasePath), { recursive: true }).catch(() => {});
   const holder = spawn(process.execPath, ["-e", HOLDER, databasePath], {
     stdio: ["pipe", "pipe", "ignore"],
   });
   const ended = new Promise((resolve) => holder.once("error", resolve).once("exit", resolve));
   // It may have been ended from outside.
   holder.stdin.on("error", () => {});
-  // It ends at once where the file is damaged, of which whoever opens it here will tell.
   await Promise.race([once(holder.stdout, "data"), ended]);
   holder.stdout.destroy();
   holder.unref();

@@ -28,8 +28,11 @@ export function bashTool(cwd: string, shell: string, output: ToolOutput, formerF
   // Where the user asks for a file back, the chat that has deleted it may be gone.
   const kept =
     formerFiles && ` Files that you replace or delete are kept for 30 days, by date: ${formerFiles}`;
+  // Most computers have no Python, which models would else write.
+  const scripts =
+    process.env.TAVO_SCRIPT && ` Scripts are in JavaScript: "$TAVO_NODE" "$TAVO_SCRIPT" <<'END'.`;
   const description = existsSync(shell)
-    ? `Run a command line in the working folder with ${BASH}. Nobody can answer its questions.${kept ?? ""}`
+    ? `Run a command line in the working folder with ${BASH}.${scripts ?? ""} Nobody can answer its questions.${kept ?? ""}`
     : `Runs nothing: this computer has no bash. ${WHERE_FROM}`;
   return defineTool({
     name: "bash",

@@ -102,6 +102,12 @@ test.each([
     expected: `Müller GmbH;Köln;12,40 €${inEncoding("macintosh")}`,
   },
   {
+    what: "one in Italian, whose accents end the words",
+    text: Buffer.from("Quantit\x88: 3, Citt\x88: Roma", "latin1"),
+    input: {},
+    expected: `Quantità: 3, Città: Roma${inEncoding("macintosh")}`,
+  },
+  {
     what: "an English text from a Chinese Windows",
     text: iconv.encode("It’s 10–20 days, don’t wait", "gb18030"),
     input: {},

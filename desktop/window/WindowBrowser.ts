@@ -2,6 +2,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import { type BrowserOptions, BrowserProcess } from "../browser/BrowserProcess.ts";
 import { type DevToolsConnection, DevToolsSession } from "../browser/DevToolsConnection.ts";
+import { openForUser } from "../browser/openForUser.ts";
 import type { ProcessGone } from "./FileGpuCrashMarkerStore.ts";
 
 export interface WindowBrowserOptions extends Omit<BrowserOptions, "arguments"> {
@@ -84,9 +85,13 @@ export class WindowBrowser {
       // A frame of a page.
       if (parent !== undefined) return;
       const { targetId, openerId } = target.targetInfo;
-      if (this.#claim && !openerId) this.#claim(target);
-      // A page that one of ours has opened: its address has been handed on, and it belongs elsewhere.
-      else connection.send("Target.closeTarget", { targetId }).catch(() => {});
+      if (this.#claim && !openerId) {
+        this.#claim(target);
+        return;
+      }
+      // One that a page of ours has opened belongs elsewhere too, but its address has been handed on already.
+      openForUser(this.program, target.targetInfo);
+      connection.send("Target.closeTarget", { targetId }).catch(() => {});
     });
     // Only then is it told why a page's process has ended.
     connection

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { Protocol } from "devtools-protocol";
 import { PNG } from "pngjs";
-import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from "vitest";
 import { renderPage } from "../../desktop/views/renderPage.ts";
 import type { Download, LoadFailure, View } from "../../desktop/views/View.ts";
 import type { Signal } from "../../shared/Signal.ts";
@@ -138,6 +138,41 @@ test.each([
     await expect.poll(async () => (await targets()).filter(({ type }) => type === "page").length).toBe(1);
     expect(await view.evaluate("document.title")).toBe("opener");
     expect(site.timesAsked(path)).toBe(0);
+  },
+);
+
+test.runIf(process.platform === "linux")(
+  "what macOS brings to the program's browsers opens once in the user's own, and nothing else does",
+  async () => {
+    const { platform } = process;
+    const { PATH } = process.env;
+    onTestFinished(() => {
+      Object.defineProperty(process, "platform", { value: platform });
+      process.env.PATH = PATH;
+    });
+    const calls = join(desk.folder, "calls");
+    writeFileSync(join(desk.folder, "open"), `#!/bin/sh\necho "$*" >> '${calls}'\n`, { mode: 0o755 });
+    process.env.PATH = `${desk.folder}:${PATH}`;
+    const view = await desk.show(site.page("/form", `<form action="/sent"><button>Send</button></form>`));
+    Object.defineProperty(process, "platform", { value: "darwin" });
+
+    const wanted = heard(view.windowRequested);
+    await desk.page.keyboard.down("Control");
+    await desk.click(view, "button");
+    await desk.page.keyboard.up("Control");
+    await expect.poll(() => wanted).toEqual([{ url: `${site.origin}/sent?`, byHand: true }]);
+    await desk.askViews("Target.createTarget", { url: `${site.origin}/green?outside` });
+
+    const link = `${site.origin}/silent?from=mail`;
+    await desk.bring(link, "views");
+    await desk.bring(link, "window");
+    await desk.bring("chrome://version/", "window");
+    await desk.bring("file:///offer.html", "window");
+    await desk.bring("chrome://newtab/", "window");
+    // After the program's name.
+    const opened = () => [...(readFileSync(calls, "utf8").match(/(?<=\.sh).*$/gm) ?? [])].toSorted();
+    await expect.poll(opened).toEqual(["", " --args file:///offer.html", ` --args ${link}`]);
+    await expect.poll(() => desk.page.context().pages().length).toBe(1);
   },
 );
 

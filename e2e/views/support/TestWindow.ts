@@ -127,7 +127,14 @@ export class TestWindow {
       closedPorts: this.#options.closedPorts ?? [],
       scripts: () => ({ helper: pages.script("viewPage.js"), wrappers: pages.script("viewWrappers.js") }),
       userAgent: () => this.window.evaluate<string>("navigator.userAgent"),
+      debugPort: 0,
     });
+  }
+
+  /** As when the system brings an address to one of the browsers: no page of ours has opened it. */
+  async bring(url: string, browser: "window" | "views"): Promise<void> {
+    const [port] = readFileSync(join(this.folder, browser, "DevToolsActivePort"), "utf8").split("\n");
+    await fetch(`http://127.0.0.1:${port}/json/new?${url}`, { method: "PUT" });
   }
 
   #createStage(): ViewStage {
@@ -137,10 +144,10 @@ export class TestWindow {
   }
 
   /** Of the browser behind the views. */
-  async askViews<Answer>(method: string): Promise<Answer> {
+  async askViews<Answer>(method: string, params = {}): Promise<Answer> {
     const answer = Promise.withResolvers<string>();
     const relay = await this.views.relay(answer.resolve);
-    relay.receive(JSON.stringify({ id: 1, method }));
+    relay.receive(JSON.stringify({ id: 1, method, params }));
     const { result } = JSON.parse(await answer.promise);
     relay.close();
     return result;

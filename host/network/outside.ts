@@ -41,11 +41,13 @@ type Carrier = { addRequest(request: ClientRequest, options: { host: string }): 
 export const outsideAgent = {
   addRequest(request, options) {
     const { protocol } = request;
-    void proxiesTo(new URL(`${protocol}//${options.host}`)).then(([proxy = ""]) => {
-      const { agent, secureAgent } = wayThrough(proxy);
-      const carrier = protocol === "https:" ? secureAgent : agent;
-      (carrier as unknown as Carrier).addRequest(request, options);
-    });
+    proxiesTo(new URL(`${protocol}//${options.host}`))
+      .then(([proxy = ""]) => {
+        const { agent, secureAgent } = wayThrough(proxy);
+        const carrier = protocol === "https:" ? secureAgent : agent;
+        (carrier as unknown as Carrier).addRequest(request, options);
+      })
+      .catch((error) => request.emit("error", error));
   },
 } satisfies Carrier as unknown as Agent;
 

@@ -142,6 +142,29 @@ test("an office's script names the way to each host, and the next proxy where on
   expect(await proxiesTo(new URL("https://wiki.corp.invalid/a"))).toEqual([""]);
 });
 
+test("the next proxy is tried where the first one has failed, but never once a request was passed on", async () => {
+  const asked: string[] = [];
+  const proxy = async (name: string, refusal: string) => {
+    const server = createServer((request) => {
+      asked.push(`${name} ${request.method}`);
+      request.socket.destroy();
+    });
+    server.on("connect", (_, socket) => {
+      asked.push(name);
+      socket.end(refusal);
+    });
+    return `http://127.0.0.1:${await listen(server)}`;
+  };
+  const proxies = [await proxy("silent", ""), await proxy("strict", "HTTP/1.1 403 Forbidden\r\n\r\n")];
+  followSystemProxy(async () => proxies);
+  const order = { method: "POST", body: "Pay" };
+  await expect(fetch("https://bank.invalid/", order)).rejects.toMatchObject({
+    cause: { code: "network.proxy", values: { reason: expect.stringContaining("403") } },
+  });
+  await expect(fetch("http://bank.invalid/", order)).rejects.toThrow("fetch failed");
+  expect(asked).toEqual(["silent", "strict", "silent POST"]);
+});
+
 test.skipIf(lacks("openssl"))(
   "a proxy is asked for the address that has passed the check, and the site has to prove its name",
   async () => {

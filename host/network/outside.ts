@@ -95,7 +95,7 @@ function isUnsent(error: Error): boolean {
   const { syscall = "", code, message } = error as NodeJS.ErrnoException;
   return (
     ["connect", "getaddrinfo"].includes(syscall) ||
-    code === "UND_ERR_CONNECT_TIMEOUT" ||
+    ["UND_ERR_CONNECT_TIMEOUT", "UND_ERR_PRX_CONN"].includes(code ?? "") ||
     message.startsWith("Proxy response") ||
     // Of several addresses.
     error instanceof AggregateError

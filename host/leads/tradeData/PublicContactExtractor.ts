@@ -1,5 +1,5 @@
 import { httpUrl } from "../../../shared/leads/keys.ts";
-import { messageOf } from "../../api/ApiFailure.ts";
+import { describeFetchFailure } from "../../network/fetchOutside.ts";
 import { publicFetch } from "../../network/publicFetch.ts";
 import { readBody } from "../../network/readBody.ts";
 import { clampedInteger, distinctTexts } from "../database/values.ts";
@@ -31,7 +31,7 @@ export class PublicContactExtractor {
           contacts.push(await this.extractPublicContact(url, signal));
         } catch (error) {
           signal.throwIfAborted();
-          failures.push({ url, error: failureOf(error) });
+          failures.push({ url, error: describeFetchFailure(error) });
         }
       }
     };
@@ -59,9 +59,4 @@ export class PublicContactExtractor {
     if (redirects === MAX_REDIRECTS) throw new Error(`重定向超过 ${MAX_REDIRECTS} 次`);
     return this.#read(new URL(location, url), signal, redirects + 1);
   }
-}
-
-/** When all addresses of a host fail, the failure that gathers them has no message of its own. */
-function failureOf(error: unknown): string {
-  return messageOf(error instanceof AggregateError ? error.errors[0] : error);
 }

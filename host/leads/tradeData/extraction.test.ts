@@ -92,6 +92,7 @@ test("good pages are read, the others are listed, and no private address is conn
     [at("fickle.example", "/go?to=/")]: refused,
     [at("acme.example", "/gone")]: "HTTP 404",
     [at("acme.example", "/refused")]: "HTTP 999",
+    "http://acme.example:8/": "ECONNREFUSED",
     [at("acme.example", "/bytes/2000001")]: "网页内容超过 2MB",
   };
   const good = [at("www.moved.example", `/go?to=${at("acme.example")}`), at("big.example", "/bytes/2000000")];

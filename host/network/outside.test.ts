@@ -198,5 +198,9 @@ test.skipIf(lacks("openssl"))(
       cause: { code: "ERR_TLS_CERT_ALTNAME_INVALID" },
     });
     expect(new Set(asked)).toEqual(new Set(["203.0.113.7:443"]));
+
+    const plain = await answering("page");
+    const readPlain = publicFetch({ resolve: async () => ["203.0.113.7"], route: () => "127.0.0.1" });
+    expect(await (await readPlain(`http://plain.example:${plain}/old`)).text()).toBe("page /old");
   },
 );

@@ -51,7 +51,10 @@ export const outsideAgent = {
   },
 } satisfies Carrier as unknown as Agent;
 
-/** Asks a host at this address, whatever its name leads to by now. Its certificate has to bear the name. */
+/**
+ * Asks a host at this address, whatever its name leads to by now. Its certificate has to bear the name. Without encryption
+ * no proxy is taken: that would look the name up anew.
+ */
 export function dispatcherTo(address: string): Dispatcher {
   return outsideDispatcher((options) => {
     const { protocol, hostname, host, port } = new URL(String(options.origin));
@@ -62,12 +65,14 @@ export function dispatcherTo(address: string): Dispatcher {
       headers: { ...(options.headers as object), host },
       ...(place !== hostname && { servername: hostname }),
     };
-  });
+  }, encryptedProxiesTo);
 }
+
+const encryptedProxiesTo: FindProxies = async (page) => (page.protocol === "https:" ? proxiesTo(page) : [""]);
 
 type Options = Parameters<Dispatcher["dispatch"]>[0];
 
-function outsideDispatcher(adjust: (options: Options) => Options): Dispatcher {
+function outsideDispatcher(adjust: (options: Options) => Options, find: FindProxies = proxiesTo): Dispatcher {
   return {
     dispatch(options, handler) {
       const { onResponseError } = handler;
@@ -81,7 +86,7 @@ function outsideDispatcher(adjust: (options: Options) => Options): Dispatcher {
         };
         wayThrough(proxy).dispatcher.dispatch(adjust(options), handler);
       };
-      proxiesTo(new URL(String(options.origin)))
+      find(new URL(String(options.origin)))
         .then(send)
         // A proxy's client throws what others report.
         .catch((error) => onResponseError?.call(handler, {} as never, error));

@@ -28,21 +28,27 @@ export function publicFetch(internet = realInternet): typeof fetch {
     const signal = given ?? new AbortController().signal;
     const url = new URL(input instanceof Request ? input.url : input);
     const addresses = await unlessAborted(signal, publicAddressesOf(url, internet));
-    const [proxy] = await proxiesTo(url);
-    // A proxy would look the name up anew. With encryption it only connects to the address that has passed.
-    if (proxy) url.protocol = "https:";
     let failure: unknown;
-    for (const address of oneOfEachFamily(addresses)) {
-      const dispatcher = dispatcherTo(internet.route(address));
-      try {
-        return await fetch(url, { headers, signal, redirect: "manual", dispatcher });
-      } catch (error) {
-        signal.throwIfAborted();
-        failure = error;
+    for (const page of await formsOf(url)) {
+      for (const address of oneOfEachFamily(addresses)) {
+        const dispatcher = dispatcherTo(internet.route(address));
+        try {
+          return await fetch(page, { headers, signal, redirect: "manual", dispatcher });
+        } catch (error) {
+          signal.throwIfAborted();
+          failure ??= error;
+        }
       }
     }
     throw failure;
   };
+}
+
+/** Only what is encrypted can take a proxy, and most pages are there in both forms. */
+async function formsOf(url: URL): Promise<URL[]> {
+  const [proxy] = await proxiesTo(url);
+  const encrypted = Object.assign(new URL(url), { protocol: "https:" });
+  return proxy && url.protocol === "http:" ? [encrypted, url] : [url];
 }
 
 /** Some networks lead outside by only one of them. */

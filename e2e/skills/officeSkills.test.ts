@@ -93,6 +93,12 @@ test("a script may stand in a file", async () => {
   expect(await run('"$TAVO_NODE" "$TAVO_SCRIPT" make.mjs')).toBe("function");
 });
 
+test("a page that a script has written elsewhere shows the pictures of the working folder", async () => {
+  await photo();
+  writeFileSync(join(host.dataDirectory, "page.html"), '<img src="lamp.jpg" width="80">');
+  expect(await run('"$TAVO_NODE" "$TAVO_CONVERT" data/page.html page.docx')).toBe("page.docx");
+});
+
 test.each([
   ['book.SetCellValue("Prices", "A1", 8.6)', "SetCellValue: sheet Prices does not exist"],
   ['book.SetSheetRow("Sheet1", "A1", [8, "=ROUND(A1*1,19;2)"])', "can read the formula =ROUND(A1*1,19;2)"],

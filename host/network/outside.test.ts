@@ -9,6 +9,7 @@ import { getCACertificates, setDefaultCACertificates } from "node:tls";
 import { expect, onTestFinished, test } from "vitest";
 import { makeCertificate } from "../../e2e/support/mail/TestCertificate.ts";
 import { lacks } from "../../e2e/support/systemPackages.ts";
+import { runCommand } from "../../runtime/tools/runCommand.ts";
 import { followSystemProxy, proxiesTo } from "./outside.ts";
 import {
   type ProxySettings,
@@ -119,6 +120,15 @@ test("requests take the proxy while it is switched on, and those to this compute
     `http://127.0.0.1:${proxy}`,
     "localhost,127.0.0.1,::1,.corp.invalid,10.0.0.0/8",
   ]);
+
+  const script = `fetch("http://model.invalid/").then((answer) => answer.text()).then(console.log)`;
+  const { output } = await runCommand(`"${process.execPath}" -e '${script}'`, {
+    shell: "bash",
+    cwd: tmpdir(),
+    timeoutMs: 60_000,
+    signal: new AbortController().signal,
+  });
+  expect(output).toBe("proxy http://model.invalid/\n");
 
   settings = { http: "http://127.0.0.1:9", exceptions: [] };
   await expect(textAt("http://model.invalid/v1")).rejects.toMatchObject({

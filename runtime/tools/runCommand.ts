@@ -26,6 +26,9 @@ const FOR_PYTHON = {
   PIP_BREAK_SYSTEM_PACKAGES: "1",
 };
 
+/** Without it, scripts go around the proxy that the variables name. */
+const FOR_NODE = { NODE_USE_ENV_PROXY: "1" };
+
 const MOST_OUTPUT = 50 * 2 ** 20;
 
 /**
@@ -56,7 +59,7 @@ export async function runCommand(command: string, options: CommandOptions): Prom
   await requireWorkingFolder(cwd);
   const child = spawn(shell, ["-c", RUN], {
     cwd,
-    env: { ...FOR_PYTHON, ...process.env, COMMAND_TO_RUN: command },
+    env: { ...FOR_PYTHON, ...FOR_NODE, ...process.env, COMMAND_TO_RUN: command },
     // A group of its own, which can be ended as a whole.
     detached: process.platform !== "win32",
     stdio: ["ignore", "pipe", "ignore"],

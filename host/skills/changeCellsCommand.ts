@@ -3,6 +3,7 @@ import { readFile } from "node:fs/promises";
 import { json } from "node:stream/consumers";
 import { type CellChanges, type ChangedWorkbook, changeCells } from "../../shared/workbook/changeCells.ts";
 import { placeFile } from "./placeFile.ts";
+import { runAsCommand } from "./runAsCommand.ts";
 import { tellWithoutResult } from "./tellWithoutResult.ts";
 
 const MOST_TRIES = 5;
@@ -17,8 +18,7 @@ async function changeNewest(source: string, changes: CellChanges): Promise<Chang
   throw new Error(`Another program changes ${source} all the time. Nothing was written`);
 }
 
-try {
-  const [source, target] = process.argv.slice(2);
+await runAsCommand(async (source, target) => {
   if (!source || !target) throw new Error("Name the workbook, and the file that it becomes");
   const changes = (await json(process.stdin)) as CellChanges;
   const { bytes, withoutResult } = await changeNewest(source, changes);
@@ -26,7 +26,4 @@ try {
   const count = Object.values(changes).reduce((sum, cells) => sum + Object.keys(cells).length, 0);
   console.log(`${target}: ${count} cells changed`);
   tellWithoutResult(withoutResult);
-} catch (error) {
-  console.error((error as Error).message);
-  process.exitCode = 1;
-}
+});

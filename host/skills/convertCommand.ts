@@ -12,6 +12,7 @@ import { printPage } from "./convert/printPage.ts";
 import { printWithOffice } from "./convert/printWithOffice.ts";
 import { writeWord } from "./convert/writeWord.ts";
 import { placeFile } from "./placeFile.ts";
+import { runAsCommand } from "./runAsCommand.ts";
 
 /** A page that says nothing of its looks has these. */
 const STYLES = `<style>
@@ -70,10 +71,6 @@ async function convert(source: string, target = "1", letterhead?: string): Promi
   return [`Pages: ${pageCount}`, ...pictures].join("\n");
 }
 
-try {
-  const [source = "-", target, letterhead] = process.argv.slice(2);
-  console.log(await convert(source, target, letterhead));
-} catch (error) {
-  console.error((error as Error).message);
-  process.exitCode = 1;
-}
+await runAsCommand(async (source = "-", target, letterhead) =>
+  console.log(await convert(source, target, letterhead)),
+);

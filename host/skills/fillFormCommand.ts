@@ -4,13 +4,10 @@ import { readFile } from "node:fs/promises";
 import { json } from "node:stream/consumers";
 import { describeForm, type FormValues, fillForm } from "./fillForm.ts";
 import { placeFile } from "./placeFile.ts";
+import { runAsCommand } from "./runAsCommand.ts";
 
-try {
-  const [source = "", target] = process.argv.slice(2);
+await runAsCommand(async (source = "", target) => {
   const bytes = await readFile(source);
   if (target) await placeFile(target, await fillForm(bytes, (await json(process.stdin)) as FormValues));
   console.log(target ?? (await describeForm(bytes)).join("\n"));
-} catch (error) {
-  console.error((error as Error).message);
-  process.exitCode = 1;
-}
+});

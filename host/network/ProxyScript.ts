@@ -5,7 +5,9 @@ import { addressOf } from "./proxySettings.ts";
 import { readBody } from "./readBody.ts";
 import { wayThrough } from "./wayThrough.ts";
 
-const LIMIT_MS = 3000;
+const DOWNLOAD_LIMIT_MS = 3000;
+/** Scripts look names up, and an office's name server may keep silent about outside ones for long. */
+const RUN_LIMIT_MS = 30_000;
 const MAX_BYTES = 2 ** 20;
 
 /** The script by which an office's browsers know their way outside (a PAC file). */
@@ -42,7 +44,7 @@ export class ProxyScript {
 async function download(address: string): Promise<string | undefined> {
   try {
     const { dispatcher } = wayThrough("");
-    const answer = await fetch(address, { dispatcher, signal: AbortSignal.timeout(LIMIT_MS) });
+    const answer = await fetch(address, { dispatcher, signal: AbortSignal.timeout(DOWNLOAD_LIMIT_MS) });
     return answer.ok ? (await readBody(answer, MAX_BYTES)).toString() : undefined;
   } catch {
     return undefined;
@@ -51,7 +53,7 @@ async function download(address: string): Promise<string | undefined> {
 
 /** From words like "PROXY gate.example:3128; DIRECT". Of the kinds of proxies, Node knows only this one. */
 async function ask(question: ProxyQuestion): Promise<string[] | undefined> {
-  const limit = { ms: LIMIT_MS, message: "The proxy script does not end" };
+  const limit = { ms: RUN_LIMIT_MS, message: "The proxy script does not end" };
   const script = new URL("./proxyScriptWorker.ts", import.meta.url);
   const answer = await runAside<unknown>(script, question, { limit }).catch(() => undefined);
   const ways = String(answer ?? "").matchAll(/\b(DIRECT|(?:(?:PROXY|HTTP)\s+([^\s;]+)))/gi);

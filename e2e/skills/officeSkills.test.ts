@@ -93,10 +93,13 @@ test("a script may stand in a file", async () => {
   expect(await run('"$TAVO_NODE" "$TAVO_SCRIPT" make.mjs')).toBe("function");
 });
 
-test("a page that a script has written elsewhere shows the pictures of the working folder", async () => {
+test("a page that a script has written elsewhere has the photos of the working folder in its table", async () => {
   await photo();
-  writeFileSync(join(host.dataDirectory, "page.html"), '<img src="lamp.jpg" width="80">');
+  writeFileSync(join(host.dataDirectory, "page.html"), '<table><td><img src="lamp.jpg"></table>');
   expect(await run('"$TAVO_NODE" "$TAVO_CONVERT" data/page.html page.docx')).toBe("page.docx");
+  const [, width] =
+    /<wp:extent cx="(\d+)"/.exec(await (await open("page.docx")).text("word/document.xml")) ?? [];
+  expect(Number(width) / 9525).toBe(120);
 });
 
 test.each([

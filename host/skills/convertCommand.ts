@@ -14,17 +14,19 @@ import { writeWord } from "./convert/writeWord.ts";
 import { placeFile } from "./placeFile.ts";
 import { runAsCommand } from "./runAsCommand.ts";
 
-/** A page that says nothing of its looks has these. */
+/** A page that says nothing of its looks has these. Photos in a table would be as large as the page. */
 const STYLES = `<style>
   p { margin: 6pt 0 }
   table { width: 100%; border-collapse: collapse }
   th, td { border: 1px solid #999; padding: 3pt 5pt }
   [border="0"] :is(th, td) { border: none }
+  :where(td) img:where(:not([width], [style])) { max-width: 120px }
 </style>`;
 /** Word documents have styles of their own for these. */
 const PRINTED = `<style>
   @page { margin: 20mm }
   body { margin: 0 1px; font: 10.5pt/1.4 Arial, "Microsoft YaHei", "PingFang SC", sans-serif }
+  img { max-width: 100% }
   h1 { font-size: 16pt }
   h2 { font-size: 13pt }
 </style>`;

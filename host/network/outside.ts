@@ -80,7 +80,7 @@ function outsideDispatcher(adjust: (options: Options) => Options, find: FindProx
         handler.onResponseError = (controller, error) => {
           const fail = (failure: Error) => onResponseError?.call(handler, controller, failure);
           if (!isUnsent(error)) fail(error);
-          else if (Object(error.cause).code === "ETIMEDOUT" && becomesPatient()) send([proxy, ...others]);
+          else if (isOfSeveralLate(error) && becomesPatient()) send([proxy, ...others]);
           else if (others.length > 0) send(others);
           else fail(proxy ? failureOf(proxy, error) : error);
         };
@@ -106,6 +106,9 @@ function isUnsent(error: Error): boolean {
     error instanceof AggregateError
   );
 }
+
+/** Whether one address was given up for the next, and that leads nowhere. Only the words tell. */
+const isOfSeveralLate = ({ message }: Error) => message.includes("(attempted addresses: ");
 
 /** False where it was patient already. */
 function becomesPatient(): boolean {

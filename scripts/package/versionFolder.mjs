@@ -27,7 +27,7 @@ const SCRIPT_LIBRARIES = {
   "@cantoo/pdf-lib": /^cjs\//,
   "@e965/xlsx": /^(xlsx|dist\/cpexcel)\.js$/,
   culori: /^bundled\/culori\.cjs$/,
-  docx: /^dist\/(index|html|math)\.cjs$/,
+  docx: /^dist\/(index|html|math|charts|watermarks)\.cjs$/,
   "excelize-wasm": /^(main\.cjs|excelize\.wasm\.gz)$/,
   jszip: /^lib\//,
   "pdfjs-dist": /^(legacy\/build\/pdf(\.worker)?\.mjs|(cmaps|iccs|standard_fonts|wasm)\/.*)$/,

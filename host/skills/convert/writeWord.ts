@@ -46,13 +46,15 @@ export async function writeWord(html: string, letterhead?: Uint8Array): Promise<
   // The settings of the last section stand behind all text.
   const end = Math.max(body.lastIndexOf("<w:sectPr"), 0) || body.lastIndexOf("</w:body>");
   const marked = `${body.slice(0, end)}<w:p><w:r><w:t>{{${MARK}}}</w:t></w:r></w:p>${body.slice(end)}`;
-  const styles = (await parts.text(STYLES)).replace("</w:styles>", `${TABLE_STYLE}$&`);
+  const styles = await parts.text(STYLES);
+  // An earlier document may serve as the letterhead.
+  const withTable = styles.includes(TABLE) ? styles : styles.replace("</w:styles>", `${TABLE_STYLE}$&`);
   return patchDocument({
     outputType: "nodebuffer",
     data: await parts.with(
       new Map([
         [BODY, marked],
-        [STYLES, styles],
+        [STYLES, withTable],
       ]),
     ),
     patches: { [MARK]: { type: PatchType.DOCUMENT, children } },

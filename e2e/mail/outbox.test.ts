@@ -67,13 +67,14 @@ describe.skipIf(lacksDovecot())("mail and the agent", () => {
     const left = () => servers.smtp.received.splice(0).length;
 
     servers.imap.deliver(EMAIL, rawMessage({ Subject }));
-    const [ours, theirs, asked] = [
+    const [ours, theirs, asked, other] = [
       new ChatClient(host, model, task),
       new ChatClient(colleague, model, task),
       newChat(),
+      newChat(),
     ];
     const inquiry = await read(ours);
-    for (const chat of [theirs, asked]) expect(await read(chat)).not.toHaveProperty("answered");
+    for (const chat of [theirs, asked, other]) expect(await read(chat)).not.toHaveProperty("answered");
     // What the server refuses answers nothing.
     expect(await resultOfLast(ours, answer(inquiry, "5.00", "unknown@buyer.example"))).toContain("Error");
     expect(await read(newChat())).toMatchObject({ unread: true });
@@ -85,7 +86,7 @@ describe.skipIf(lacksDovecot())("mail and the agent", () => {
     const first = await ours.say("Go on");
     await expect.poll(() => servers.smtp.logins.length).toBeGreaterThan(logins);
     const second = answer(inquiry, "4.80");
-    for (const chat of [theirs, new ChatClient(colleague, model, task), asked])
+    for (const chat of [theirs, asked])
       expect(await resultOfLast(chat, second, search, second)).toContain("已经有人回复过");
     model.play(["Done."]);
     taken.resolve();
@@ -93,11 +94,10 @@ describe.skipIf(lacksDovecot())("mail and the agent", () => {
     await first.end();
     expect(left()).toBe(1);
 
-    // The user has heard of it, or has never seen the mail without an answer; a task reminds her a week later.
-    for (const chat of [asked, newChat(), ours, new ChatClient(host, model, task)])
-      expect(await resultOfLast(chat, search, answer(inquiry, "And the catalogue"))).toMatchObject({
-        success: true,
-      });
+    // The user has heard of it, or it came from here; a task that reminds her knows of it, whoever has answered.
+    const further = answer(inquiry, "And the catalogue");
+    for (const chat of [asked, other, ours, new ChatClient(colleague, model, task)])
+      expect(await resultOfLast(chat, further)).toMatchObject({ success: true });
     expect(left()).toBe(4);
   });
 

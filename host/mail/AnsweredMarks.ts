@@ -1,49 +1,33 @@
 import { Failure } from "../../shared/failures/Failure.ts";
 import { type MailMessageKey, mailKey } from "../../shared/mail.ts";
 import type { AnsweredMessage } from "./imap/ImapMailGateway.ts";
-import type { MailDeliveryJournal } from "./MailDeliveryJournal.ts";
 import type { MailingAgent } from "./outbox/MailingAgent.ts";
 
-/** What each chat knows of the mails that somebody else has answered: a colleague, or the user with another program. */
+/** Which mails somebody else has answered while an agent was at them: a colleague, or the user with another program. */
 export class AnsweredMarks {
-  readonly #journal: MailDeliveryJournal;
-  /**
-   * By chat and mail: when the chat has heard of an answer to a mail that it had first seen without one. Infinity until
-   * then, and -Infinity once it has answered the mail itself.
-   */
+  /** By chat and mail that the chat has seen without an answer: when the user has heard of one. Infinity until then. */
   readonly #heardAt = new Map<string, number>();
 
-  constructor(journal: MailDeliveryJournal) {
-    this.#journal = journal;
-  }
-
-  /** The agent has read these. */
+  /** The agent has read these. What it knows to be answered, it answers because it is to. */
   see(conversationId: string, mails: readonly (MailMessageKey & { answered?: boolean })[]): void {
     for (const mail of mails) {
       const key = conversationId + mailKey(mail);
       if (!mail.answered) this.#heardAt.set(key, Infinity);
-      else if (this.#heardAt.get(key) === Infinity) this.#heardAt.set(key, Date.now());
+      else if (this.#heardAt.get(key) === Infinity) this.#heardAt.delete(key);
     }
   }
 
-  /** Refuses a second answer, unless the user knew of the first one when he gave the order. */
-  admit(
-    { conversationId, orderedAt }: MailingAgent,
-    { message, isAnswered, receivedAt }: AnsweredMessage,
-    recipients: readonly string[],
-  ): void {
-    const key = conversationId + mailKey(message);
-    const heardAt = this.#heardAt.get(key);
-    // A task has no order of today. It may remind people every week, in answer to the same mail.
-    const isOurs = () =>
-      recipients.some((one) =>
-        this.#journal.findByRecipient(one, 1).some(({ sentAt }) => sentAt > receivedAt),
-      );
-    const isWanted = (heardAt ?? 0) < (orderedAt ?? 0) || (heardAt === undefined && isOurs());
-    if (isAnswered && !isWanted) {
-      this.#heardAt.set(key, Date.now());
+  /** Refuses a second answer, unless the agent knew of the first one, or the user when he gave the order. */
+  admit({ conversationId, orderedAt }: MailingAgent, { message, isAnswered }: AnsweredMessage): void {
+    const mail = mailKey(message);
+    const heardAt = this.#heardAt.get(conversationId + mail);
+    if (isAnswered && heardAt !== undefined && heardAt >= (orderedAt ?? 0)) {
+      this.#heardAt.set(conversationId + mail, Date.now());
       throw new Failure("mail.answeredElsewhere");
     }
-    this.#heardAt.set(key, -Infinity);
+    this.#heardAt.delete(conversationId + mail);
+    // What he has answered in one chat he may go on with in another.
+    const others = orderedAt ? [...this.#heardAt.keys()].filter((key) => key.endsWith(mail)) : [];
+    for (const key of others) this.#heardAt.set(key, Date.now());
   }
 }

@@ -32,9 +32,6 @@ interface Collaborators {
 /** The user waits so long for the question whether a mail may leave. */
 const SENT_FOLDER_PATIENCE_MS = 5_000;
 
-/** Two programs at one mailbox may begin the same task at the same second. Apart by chance, one sees the other's mark. */
-const TASKS_APART_MS = 2_000;
-
 /** Sends from the user's own mailboxes, for the outbox alone: only that knows what has left before. */
 export class MailSender {
   readonly #the: Collaborators;
@@ -72,9 +69,8 @@ export class MailSender {
     agent?: MailingAgent,
   ): Promise<MailSendResult> {
     const { smtp, journal, lists, answeredMarks } = this.#the;
-    if (mail.answers && agent && !agent.orderedAt) await wait(Math.random() * TASKS_APART_MS);
     const { login, attachments, answered } = await this.prepare(mail, allowedFolders);
-    if (answered && agent) answeredMarks.admit(agent, answered, mail.to);
+    if (answered && agent) answeredMarks.admit(agent, answered);
     const send = async () => {
       const signed = this.#withSignature({ ...mail, attachments });
       const composed = await composeMail(login.account, { ...signed, thread: answered?.thread });

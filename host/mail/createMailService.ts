@@ -43,7 +43,7 @@ export function createMailService(context: MailServiceContext, accountFile: stri
   const lists = new MailLists(imap, new MailListCache(dataDirectory));
   const preferences = new JsonMailPreferencesRepository(dataDirectory);
   const journal = new MailDeliveryJournal(dataDirectory);
-  const answeredMarks = new AnsweredMarks(journal);
+  const answeredMarks = new AnsweredMarks();
   const accounts = new MailAccounts({
     repository: new JsonMailAccountRepository(accountFile),
     credentials: new SecretMailCredentialRepository(secrets),

@@ -58,7 +58,6 @@ export interface AnsweredMessage {
   thread: string[];
   isSeen: boolean;
   isAnswered: boolean;
-  receivedAt: number;
 }
 
 export function isUid(value: number): boolean {
@@ -216,7 +215,6 @@ export class ImapMailGateway {
       thread: messageId ? [references, messageId].flat() : [],
       isSeen: flags.has("\\Seen"),
       isAnswered: flags.has("\\Answered"),
-      receivedAt: receivedAt(fetched),
     };
   }
 

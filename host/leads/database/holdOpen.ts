@@ -3,7 +3,9 @@ import { once } from "node:events";
 import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 
+// Ctrl+C and a logout reach it as well, while the program still saves.
 const HOLDER = `
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => {});
   const file = new (require("node:sqlite").DatabaseSync)(process.argv[1], { timeout: 5000 });
   file.exec("PRAGMA journal_mode = WAL; SELECT * FROM sqlite_schema");
   process.stdin.resume().on("end", () => file.close());

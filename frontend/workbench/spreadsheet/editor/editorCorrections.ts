@@ -11,7 +11,13 @@ export const EDITOR_CORRECTIONS: [module: string, from: string, to: string][] = 
   [
     "numfmt/lib/parseValue.js",
     "date.sep === '.' && date.path.length === 3",
-    "(date.sep === '.' && date.path.length === 3) || /[a-z]\\. ?[a-z]\\. ?y/.test(date.path)",
+    "(date.sep === '.' && date.path.length === 3) || /[a-z]\\. ?[a-z]\\. ?y|^[dj],? [mn]$/.test(date.path)",
+  ],
+  // Where the day comes first, 5/3 is in March, too.
+  [
+    "numfmt/lib/parseValue.js",
+    "addFormatToTrie(fmt, dateTrieDM)",
+    "addFormatToTrie(/^[nm]-[dj]$/.test(fmt) ? fmt[2] + '-' + fmt[0] : fmt, dateTrieDM)",
   ],
   // All formulas share the ranges that are read from their texts, and SUMIF widens the one that it is given.
   ["@univerjs/engine-formula/lib/es/index.js", "this._rangeData = range;", "this._rangeData = { ...range };"],
@@ -157,6 +163,22 @@ export const EDITOR_CORRECTIONS: [module: string, from: string, to: string][] = 
     "@univerjs/sheets-ui/lib/es/index.js",
     "worksheet.getCellDocumentModelWithFormula(cell, ",
     "worksheet.getCellDocumentModelWithFormula(globalThis.regionalWriting?.toEdited(cell) ?? cell, ",
+  ],
+  // The total of what is selected.
+  [
+    "@univerjs/sheets-ui/lib/es/index.js",
+    "num, { throws: false });\n\treturn num.toLocaleString();",
+    "num, { throws: false, locale: globalThis.regionalWriting ? 'region' : '' }); " +
+      "return num.toLocaleString(globalThis.regionalWriting?.locale);",
+  ],
+  // Who corrects a day in another country's format would else have his day taken for the month.
+  [
+    "@univerjs/sheets-numfmt-ui/lib/es/index.js",
+    "default: return next && next(value);",
+    "case 'date': case 'datetime': { const { v } = context.worksheet.getCellRaw(row, col) ?? {}; " +
+      "const pattern = typeof v === 'number' && globalThis.regionalWriting?.dayPattern; " +
+      "return next(pattern ? { ...value, v: numfmt.format(pattern + (v % 1 ? ' h:mm:ss' : ''), v) } : value); } " +
+      "default: return next && next(value);",
   ],
   [
     "numfmt/lib/options.js",

@@ -24,7 +24,7 @@ export function followRegion(services: Injector, locale: string): void {
     };
   };
   // The editor's own modules ask it there, as `editorCorrections` has them do.
-  Object.assign(globalThis, { regionalWriting: { ...writing, toEdited } });
+  Object.assign(globalThis, { regionalWriting: { ...writing, locale, toEdited } });
 
   numfmt.addLocale({ decimal, group }, "region");
   services.get(SheetsNumfmtCellContentController).setNumfmtLocal("region" as never);

@@ -16,6 +16,7 @@ export function wayThrough(proxy: string): Way {
   if (known) return known;
   // Node gives them out in no other way than as everybody's.
   const [HTTP_PROXY, HTTPS_PROXY] = Array(2).fill(proxy || "http://none.invalid");
+  // Importing it would hold up every start.
   const http = process.getBuiltinModule("node:http");
   const restore = http.setGlobalProxyFromEnv({ HTTP_PROXY, HTTPS_PROXY, NO_PROXY: proxy ? "" : "*" });
   const way = {

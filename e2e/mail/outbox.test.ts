@@ -85,6 +85,8 @@ describe.skipIf(lacksDovecot())("mail and the agent", () => {
     model.play([{ toolCall: "email_send", arguments: answer(inquiry, "4.50")[1] }]);
     const first = await ours.say("Go on");
     await expect.poll(() => servers.smtp.logins.length).toBeGreaterThan(logins);
+    // Should the program end now, the user still finds it.
+    expect(await read(newChat())).toMatchObject({ answered: true, unread: true });
     const second = answer(inquiry, "4.80");
     for (const chat of [theirs, asked])
       expect(await resultOfLast(chat, second, search, second)).toContain("已经有人回复过");

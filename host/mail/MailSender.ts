@@ -1,5 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises";
-import type { MailSendInput, MailSendResult } from "../../shared/mail.ts";
+import type { MailMessageKey, MailSendInput, MailSendResult } from "../../shared/mail.ts";
 import { log } from "../log.ts";
 import type { AnsweredMarks } from "./AnsweredMarks.ts";
 import type { MailAccounts } from "./accounts/MailAccounts.ts";
@@ -117,28 +117,34 @@ export class MailSender {
 
   /**
    * Marks the mail that is answered: the next chat, or the next run of a task, would answer it again. It does so first,
-   * since another program at the same mailbox may be about to answer it, too.
+   * since another program at the same mailbox may be about to answer it, too. Until the answer has left, the mail stays
+   * unread: should the program end before, the user still finds it among his new ones.
    */
-  async #marking<Result>(answered: AnsweredMessage, send: () => Promise<Result>): Promise<Result> {
-    const { accounts, imap, lists } = this.#the;
-    const { message, isSeen, isAnswered } = answered;
-    const missing = [...(isSeen ? [] : ["\\Seen"]), ...(isAnswered ? [] : ["\\Answered"])];
-    const mark = async (isSet: boolean) => {
-      if (missing.length === 0) return;
-      try {
-        const { login, ...folder } = accounts.openFolder(message);
-        await imap.mark(login, folder, [message.uid], isSet, missing);
-        lists.forget(message.accountId, message.mailbox);
-      } catch (failure) {
-        // The answer leaves all the same.
-        log("mail", `An answered mail was not marked: ${failure}`);
-      }
-    };
-    await mark(true);
-    return send().catch(async (failure) => {
-      await mark(false);
+  async #marking<Result>(
+    { message, isSeen, isAnswered }: AnsweredMessage,
+    send: () => Promise<Result>,
+  ): Promise<Result> {
+    if (!isAnswered) await this.#mark(message, true, "\\Answered");
+    try {
+      const result = await send();
+      if (!isSeen) await this.#mark(message, true, "\\Seen");
+      return result;
+    } catch (failure) {
+      if (!isAnswered) await this.#mark(message, false, "\\Answered");
       throw failure;
-    });
+    }
+  }
+
+  async #mark(message: MailMessageKey, isSet: boolean, flag: string): Promise<void> {
+    const { accounts, imap, lists } = this.#the;
+    try {
+      const { login, ...folder } = accounts.openFolder(message);
+      await imap.mark(login, folder, [message.uid], isSet, [flag]);
+      lists.forget(message.accountId, message.mailbox);
+    } catch (failure) {
+      // The answer leaves all the same.
+      log("mail", `An answered mail was not marked: ${failure}`);
+    }
   }
 
   #withSignature(mail: MailSendInput): MailSendInput {

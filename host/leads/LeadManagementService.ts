@@ -63,7 +63,7 @@ export class LeadManagementService {
       this.#oldTexts.set(draft, oldText);
       if (mail.text === oldText)
         throw new Error(
-          `没有发送：用户在企业详情里改过这封开发信，请发送他改好的内容。主题：${draftSubject}\n正文：\n${draftBody}`,
+          `没有发送：用户在企业详情里改过这封开发信，请以他改好的内容为准。主题：${draftSubject}\n正文：\n${draftBody}`,
         );
     }
     return { jobId, companyId, sendKey: this.database.outreachSendKey(jobId) };

@@ -187,6 +187,12 @@ describe.skipIf(lacksDovecot())("mailboxes through the routes", () => {
     const page = async (offset: number) =>
       (await list({ mailbox: "客户", limit: 2, offset })).map(({ subject }) => subject);
     expect([await page(0), await page(2)]).toEqual([["Day 3", "Day 2"], ["Day 1"]]);
+
+    const old = rawMessage({ Subject: "Old" });
+    servers.imap.deliver(email, rawMessage({ Subject: "New" }));
+    for (let count = 0; count < 5001; count++) servers.imap.deliver(email, old, new Date(2020, 0, 1));
+    const [latest] = await list({ from: "anna", limit: 1 });
+    expect(latest).toMatchObject({ subject: "New" });
   });
 
   test("after the server has numbered a folder anew, what an old list names is left alone", async () => {

@@ -133,7 +133,9 @@ export class ImapMailGateway {
       const isInbox = mailbox === login.account.imap.defaultMailbox;
       const isFiled = !isInbox || Boolean(input.from || input.to || input.subject || input.text);
       const ordered =
-        isFiled && matches.length > limit ? await this.#oldestFirst(connection, place, matches) : matches;
+        isFiled && matches.length > limit
+          ? await this.#oldestFirst(connection, place, await latestOf(connection, matches, offset + limit))
+          : matches;
       const end = Math.max(0, ordered.length - offset);
       const uids = ordered.slice(Math.max(0, end - limit), end).reverse();
       const query = { ...HEAD, source: { maxLength: SNIPPET_BYTES } };
@@ -352,6 +354,18 @@ export class ImapMailGateway {
     };
     return this.#pool.withClient(login, work, lane);
   }
+}
+
+/** At least `count` of them, but not all where there are many: their dates would take long. */
+async function latestOf(connection: ImapConnection, uids: number[], count: number): Promise<number[]> {
+  for (let days = 30; uids.length > DATED_MAILS && days < 10_000; days *= 3) {
+    const since = new Date(Date.now() - days * 24 * 3_600_000);
+    const received = await connection.granted((client) => client.search({ since }, BY_UID));
+    const recent = new Set(received);
+    const latest = uids.filter((uid) => recent.has(uid));
+    if (latest.length >= count) return latest;
+  }
+  return uids;
 }
 
 const receivedAt = ({ internalDate }: FetchedMessage) => Number(new Date(internalDate ?? 0));

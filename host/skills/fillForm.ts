@@ -40,9 +40,10 @@ export async function fillForm(bytes: Uint8Array, values: FormValues): Promise<U
     else if (!(field instanceof PDFTextField)) (field as PDFDropdown).select(text);
     else {
       field.setText(text);
-      if (PLAIN.test(text)) continue;
-      form.markFieldAsClean(field.ref);
       const wraps = field.isMultiline();
+      // The library writes several lines so large that only the first words are seen.
+      if (PLAIN.test(text) && !wraps) continue;
+      form.markFieldAsClean(field.ref);
       drawn.push(...field.acroField.getWidgets().map((widget) => ({ widget, text, wraps })));
     }
   }
@@ -69,11 +70,12 @@ async function drawTexts(pdf: PDFDocument, texts: DrawnText[]): Promise<void> {
       wraps ? "white-space: pre-wrap" : `white-space: pre; line-height: ${height - 2}pt`,
     ];
     const place = { left: 0, right: width, top: PAGE.height - top, bottom: PAGE.height - top - height };
-    top += height;
+    // With a gap, or the border of the next one would be seen.
+    top += height + 2;
     return { widget, place, html: `<div style="${style.join("; ")}">${escapeXml(text)}</div>` };
   });
   const styles = `@page { size: ${PAGE.width}pt ${PAGE.height}pt; margin: 0 }
-    div { position: absolute; left: 0; box-sizing: border-box; padding: 0 2pt; border-width: 1pt;
+    div { position: absolute; left: 0; box-sizing: border-box; padding: 0 2pt; border-width: 1pt; overflow: hidden;
       font-family: Arial, sans-serif }`;
   const printed = await printPage(`<style>${styles}</style>${strips.map(({ html }) => html).join("")}`);
   const page = (await load(printed)).getPage(0);

@@ -63,7 +63,8 @@ export class Outbox {
   async check(input: Untrusted<MailSendInput>, allowedFolders: string[], agent: MailingAgent): Promise<void> {
     const mail = normalizeSendInput(input);
     await this.#the.sender.prepare(mail, allowedFolders);
-    await this.#admit(mail, agent);
+    // So that the user is not asked in vain. Where he is not, it is soon enough as the mail leaves.
+    if (!agent.isAutomatic) await this.#admit(mail, agent);
   }
 
   async send(order: MailOrder): Promise<MailOutcome> {

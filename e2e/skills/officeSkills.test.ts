@@ -88,9 +88,10 @@ test("prices are changed in a list with photos, a chart and totals, and all of t
   expect(parts.has("xl/charts/chart1.xml")).toBe(true);
 });
 
-test("a script may stand in a file", async () => {
-  writeFileSync(at("make.mjs"), 'import sharp from "sharp"; console.log(typeof sharp)');
-  expect(await run('"$TAVO_NODE" "$TAVO_SCRIPT" make.mjs')).toBe("function");
+test("a script may stand in a file, and import a library as it likes", async () => {
+  const imports = 'import * as tables from "@e965/xlsx"; import { readFile } from "@e965/xlsx";';
+  writeFileSync(at("make.mjs"), `${imports} console.log(typeof readFile, typeof tables.utils)`);
+  expect(await run('"$TAVO_NODE" "$TAVO_SCRIPT" make.mjs')).toBe("function object");
 });
 
 test("a page that a script has written elsewhere has the photos of the working folder in its table", async () => {

@@ -295,17 +295,23 @@ describe("scheduled tasks", () => {
     expect(resultsSeenBy(app.model).at(-1)).not.toContain("停止");
   });
 
-  test("what could not run is told until the user has it done", async () => {
-    await app.host.call(createSchedule, { ...TASK, schedule: { frequency: "daily" } });
+  test("all that could not run is told in one notice until the user has it done", async () => {
+    const names = ["Exchange rates", TASK.name];
+    const outcomes = async () => (await storedTasks()).map(({ runs }) => runs[0]?.status);
+    for (const name of names)
+      await app.host.call(createSchedule, { ...TASK, name, schedule: { frequency: "daily" } });
     await press("Scheduled tasks");
-    await card().click();
-    app.model.play({ status: 400, message: "No credit" });
-    await press("Run now");
-    const notice = app.page.getByRole("alert").filter({ hasText: TASK.name });
-    await expect.poll(lastRun).toMatchObject({ status: "error" });
-    app.model.play(["Two inquiries from Hamburg."]);
-    await notice.getByRole("button", { name: "Run now" }).click();
-    await expect.poll(lastRun).toMatchObject({ status: "completed" });
+    for (const name of names) {
+      await main().getByRole("button", { name, exact: true }).click();
+      app.model.play({ status: 400, message: "No credit" });
+      // The first notice lies over it.
+      await detail().getByRole("button", { name: "Run now" }).press("Enter");
+      await app.page.getByRole("alert").filter({ hasText: name }).waitFor();
+    }
+    app.model.play(["1.08"], ["Two inquiries from Hamburg."]);
+    const notice = app.page.getByRole("alert").filter({ hasText: names.join(", ") });
+    await notice.getByRole("button", { name: "Run all now" }).click();
+    await expect.poll(outcomes).toEqual(["completed", "completed"]);
   });
 
   test("a result that has not arrived is told among the runs", async () => {

@@ -95,7 +95,7 @@ export class SchedulerEngine {
   async #execute(task: ScheduledTask): Promise<void> {
     this.#waitingTasks.delete(task.id);
     this.#runningTasks.set(task.id, Date.now());
-    const ended = this.#run(task, () => this.runSoon([task.id]));
+    const ended = this.#run(task, (ids) => this.runSoon(ids));
     // A window that is about to go stops its runs, and their outcome must still reach the host.
     const release = onFlush(() => ended);
     await ended;

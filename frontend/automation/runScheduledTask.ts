@@ -24,21 +24,24 @@ import { hasAchievedNothing } from "./hasAchievedNothing.ts";
 import { scheduledTaskRepositoryClient } from "./ScheduledTaskRepositoryClient.ts";
 import { useScheduleStore } from "./scheduleStore.ts";
 
+type RunSoon = (taskIds: readonly string[]) => void;
+
 const LONGEST_TOAST = 100;
 const DAY_MS = 86_400_000;
 
-/** The notice of each task's last failure. */
-const failureToasts = new Map<string, string>();
+/** The names of the failed tasks that `notice` tells of, by their ids. */
+const failed = new Map<string, string>();
+let notice = "";
 
 const log = createLogger("Scheduler");
 
 /**
- * One run in a conversation of its own, beside whatever the user is doing. It records its outcome and never fails. The user
- * can have it done again by `runAgain`.
+ * One run in a conversation of its own, beside whatever the user is doing. It records its outcome and never fails. By
+ * `runSoon` the user can have tasks done again.
  */
-export async function runScheduledTask(task: ScheduledTask, runAgain: () => void): Promise<void> {
+export async function runScheduledTask(task: ScheduledTask, runSoon: RunSoon): Promise<void> {
   const { id, name, workspacePath } = task;
-  useToastStore.getState().removeToast(failureToasts.get(id) ?? "");
+  if (failed.delete(id) && failed.size === 0) useToastStore.getState().removeToast(notice);
   const { startRun, completeRun, errorRun } = useScheduleStore.getState();
   log.info(`Executing task: ${name} (${id})`);
   const conversationId = beginConversation(task);
@@ -74,7 +77,7 @@ export async function runScheduledTask(task: ScheduledTask, runAgain: () => void
       await persistTask(id);
     }
     if (isInVain) {
-      tellOfFailure(task, conversationId, texts.runInVain, runAgain);
+      tellOfFailure(task, conversationId, texts.runInVain, runSoon);
       return;
     }
     notify(undelivered ? texts.outputPushFailed : texts.notifiedCompleted, name, conversationId);
@@ -88,7 +91,7 @@ export async function runScheduledTask(task: ScheduledTask, runAgain: () => void
     errorRun(id, runId, message);
     await persistTask(id);
     log.error(`Task error: ${name}`, error);
-    tellOfFailure(task, conversationId, message, runAgain);
+    tellOfFailure(task, conversationId, message, runSoon);
   } finally {
     stopFollowing();
   }
@@ -183,20 +186,30 @@ async function pushToIMChannel(
   return message || getTexts(scheduleTexts).outputPushFailed;
 }
 
-/** Stays until the user has seen it: most fail because there is no network when the computer wakes. */
-function tellOfFailure(
-  task: ScheduledTask,
-  conversationId: string,
-  reason: string,
-  runAgain: () => void,
-): void {
-  const { notifiedError, taskError, runNow } = getTexts(scheduleTexts);
-  notify(notifiedError, task.name, conversationId);
-  const title = format(taskError, { name: task.name });
-  const message = reason.slice(0, LONGEST_TOAST);
-  const stays = !isFrequent(task) && { duration: 0, actions: [{ label: runNow, onClick: runAgain }] };
-  const toast = useToastStore.getState().addToast({ type: "error", title, message, ...stays });
-  failureToasts.set(task.id, toast);
+/** Stays until the user has seen it. One notice for all: most fail because there is no network when the computer wakes. */
+function tellOfFailure(task: ScheduledTask, conversationId: string, reason: string, runSoon: RunSoon): void {
+  const texts = getTexts(scheduleTexts);
+  notify(texts.notifiedError, task.name, conversationId);
+  const { toasts, addToast, removeToast } = useToastStore.getState();
+  const title = format(texts.taskError, { name: task.name });
+  const toast = { type: "error", title, message: reason.slice(0, LONGEST_TOAST) } as const;
+  // A paused one runs only while the user looks on.
+  if (isFrequent(task) || task.status === "paused") {
+    addToast(toast);
+    return;
+  }
+  if (!toasts.some(({ id }) => id === notice)) failed.clear();
+  failed.set(task.id, task.name);
+  removeToast(notice);
+  const areSeveral = failed.size > 1;
+  notice = addToast({
+    ...toast,
+    ...(areSeveral && { title: texts.missed, message: [...failed.values()].join(texts.nameSeparator) }),
+    duration: 0,
+    actions: [
+      { label: areSeveral ? texts.runAll : texts.runNow, onClick: () => runSoon([...failed.keys()]) },
+    ],
+  });
 }
 
 /** While the window can be seen, the toast is enough. */

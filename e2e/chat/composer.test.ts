@@ -203,6 +203,8 @@ test.each([
   model.play(["First ", new Promise(() => {})], ["Changed"]);
   await say("Mail it with 12.10");
   await page.getByText("First").waitFor();
+  // The second press of a double click on "Send".
+  await page.getByRole("button", { name: "Stop", exact: true }).dispatchEvent("click", { detail: 2 });
   await say("No, 12.40!");
   await say("And greet her");
   await expect.poll(() => queue().count()).toBe(2);

@@ -1,5 +1,5 @@
 import { ArrowUp, Square } from "lucide-react";
-import type { ReactNode } from "react";
+import type { MouseEvent, ReactNode } from "react";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { Button } from "../../shell/ui/Button.tsx";
@@ -37,7 +37,7 @@ export function SendControl({
           aria-label={stop}
           title={stop}
           className="rounded-card"
-          onClick={() => useChatStore.getState().cancelStreaming(runningConversationId)}
+          onClick={firstPress(() => useChatStore.getState().cancelStreaming(runningConversationId))}
         >
           <Square size={11} fill="currentColor" />
         </Button>
@@ -49,12 +49,16 @@ export function SendControl({
           title={sendLabel}
           disabled={disabled || !canSend}
           className="rounded-card"
-          // The second press of a double click on "Stop" would send what that has just put back.
-          onClick={({ detail }) => detail < 2 && onSend()}
+          onClick={firstPress(onSend)}
         >
           <ArrowUp size={17} />
         </Button>
       )}
     </div>
   );
+}
+
+/** "Send" and "Stop" take each other's place: the second press of a double click would undo the first. */
+function firstPress(act: () => void) {
+  return ({ detail }: MouseEvent) => detail < 2 && act();
 }

@@ -15,7 +15,13 @@ type Methods = { [name in keyof NewFile]: NewFile[name] };
 const program = createRequire(import.meta.url).resolve("excelize-wasm/excelize.wasm.gz");
 export const excelize = await init(program);
 
-export const newBook = () => forScripts(excelize.NewFile());
+export function newBook() {
+  const book = forScripts(excelize.NewFile());
+  // Customers print it, and a table that is cut at the side is on twice as many pages.
+  book.SetSheetProps("Sheet1", { FitToPage: true });
+  book.SetPageLayout("Sheet1", { FitToWidth: 1, FitToHeight: 0 });
+  return book;
+}
 export const openBook = (path: string) => forScripts(excelize.OpenReader(readFileSync(path)));
 
 /** The library returns its errors. A script that goes on would leave a workbook that lacks something. */

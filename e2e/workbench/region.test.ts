@@ -8,12 +8,14 @@ import { cellsOf, readWorkbook, type Worksheet } from "../../shared/workbook/rea
 import { openWorkbench } from "./openWorkbench.ts";
 import { WorkbookDriver } from "./WorkbookDriver.ts";
 
-/** As Excel there copies a row: a text, prices, a rate, a day and a formula's result. */
+/** As Excel there copies a row: a text, prices, a rate, days (the last as Americans write it) and pieces. */
 const COPIED_IN_EXCEL = `<html><head><meta name=ProgId content=Excel.Sheet><style><!--
 td {mso-number-format:General;} .xl65 {mso-number-format:"\\@";} .xl66 {mso-number-format:"Short Date";}
 .xl67 {mso-number-format:"\\#\\,\\#\\#0\\.00";} .xl68 {mso-number-format:Percent;}
+.xl69 {mso-number-format:"mm\\/dd\\/yyyy";} .xl70 {mso-number-format:"\\#\\,\\#\\#0\\0022 Stk\\0022";}
 --></style></head><body><table><!--StartFragment--><tr>
 <td class=xl65>1.200</td><td>7,125</td><td class=xl67>1.234,50</td><td class=xl68>12,50%</td><td class=xl66>05.03.2027</td>
+<td class=xl69>03/05/2027</td><td class=xl70>1.200 Stk</td>
 </tr><!--EndFragment--></table></body></html>`;
 
 test("amounts, days and formulas are what a German types and pastes, and look so", async () => {
@@ -83,7 +85,7 @@ test("amounts, days and formulas are what a German types and pastes, and look so
     ...{ A1: 46_451, B1: 2.5, C1: 46_451, D1: "1.200", E1: 46_817 },
     ...{ A2: 1200, A3: 12.4, A4: 30, A5: "=SUM(A2:A4)" },
     ...{ B2: "=ROUND(A3*1.19,2)", B3: "=A3*(1+0.19)", B4: 12.4, B5: "1.2.3", C5: fifthOfMarch },
-    ...{ A6: "1.200", B6: 8.125, C6: 1234.5, D6: 0.125, E6: 46_451 },
+    ...{ A6: "1.200", B6: 8.125, C6: 1234.5, D6: 0.125, E6: 46_451, F6: 46_451, G6: 1200 },
     ...{ A7: 1200, B7: "=A3*1.5", C7: 7.5 },
   });
 

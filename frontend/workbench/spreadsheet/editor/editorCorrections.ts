@@ -97,6 +97,33 @@ export const EDITOR_CORRECTIONS: [module: string, from: string, to: string][] = 
     const corrected = `isTextFormat(value.s?.n?.pattern) ? value.s : ${style}`;
     return ["@univerjs/sheets-ui/lib/es/index.js", style, corrected];
   }),
+  // What goes to another workbook brings its format, too.
+  [
+    "@univerjs/sheets-ui/lib/es/index.js",
+    "if (textStyle) style = handleStyleToString(textStyle);",
+    "if (textStyle) style = handleStyleToString(textStyle); " +
+      "if (textStyle?.n) properties['data-format'] = textStyle.n.pattern.replaceAll('\"', '&quot;');",
+  ],
+  [
+    "@univerjs/sheets-ui/lib/es/index.js",
+    "return this._msoNumfmtMap.get(node.nodeName.toLowerCase());",
+    "return node.dataset.format ?? this._msoNumfmtMap.get(node.nodeName.toLowerCase());",
+  ],
+  // A day from a workbook of another country is read as its format writes it.
+  [
+    "@univerjs/sheets-ui/lib/es/index.js",
+    "const parseData = getNumfmtParseValueFilter(cellText);",
+    "const swapped = cellText.replace(/(\\d+)(\\D+)(\\d+)/, '$3$2$1'); const parseData = " +
+      "(numfmt.isDateFormat(pattern) && [cellText, swapped].map((text) => getNumfmtParseValueFilter(text)).find((read) => " +
+      "read && numfmt.format(pattern, read.v) === cellText)) || getNumfmtParseValueFilter(cellText);",
+  ],
+  // "1.200 Stk" is a number there whose format adds the words.
+  [
+    "@univerjs/sheets-ui/lib/es/index.js",
+    "const extractedNumber = extractNumber(cellText);",
+    "const { group, decimal } = globalThis.regionalWriting ?? {}; " +
+      "const extractedNumber = extractNumber(decimal ? cellText.replaceAll(group, '').replace(decimal, '.') : cellText);",
+  ],
   // What is copied within the editor brings its format: a guessed one went to all cells that share its style.
   [
     "@univerjs/sheets-ui/lib/es/index.js",
@@ -164,12 +191,17 @@ export const EDITOR_CORRECTIONS: [module: string, from: string, to: string][] = 
     "worksheet.getCellDocumentModelWithFormula(cell, ",
     "worksheet.getCellDocumentModelWithFormula(globalThis.regionalWriting?.toEdited(cell) ?? cell, ",
   ],
-  // The total of what is selected.
+  // Also where a format brings a country of its own, such as [$$-409]#,##0.
+  [
+    "numfmt/lib/runPart.js",
+    "const l10n = l10n_ || defaultLocale;",
+    "const { regionalWriting } = globalThis; " +
+      "const l10n = regionalWriting ? { ...(l10n_ || defaultLocale), ...regionalWriting } : l10n_ || defaultLocale;",
+  ],
   [
     "@univerjs/sheets-ui/lib/es/index.js",
-    "num, { throws: false });\n\treturn num.toLocaleString();",
-    "num, { throws: false, locale: globalThis.regionalWriting ? 'region' : '' }); " +
-      "return num.toLocaleString(globalThis.regionalWriting?.locale);",
+    "return num.toLocaleString();",
+    "return num.toLocaleString(globalThis.regionalWriting?.locale);",
   ],
   // Who corrects a day in another country's format would else have his day taken for the month.
   [

@@ -1,4 +1,4 @@
-import { type ICellData, type Injector, InterceptorEffectEnum, numfmt } from "@univerjs/core";
+import { type ICellData, type Injector, InterceptorEffectEnum } from "@univerjs/core";
 import {
   INTERCEPTOR_POINT,
   InterceptCellContentPriority,
@@ -12,7 +12,7 @@ import { NUMBER } from "./toEditorSnapshot.ts";
 export function followRegion(services: Injector, locale: string): void {
   const writing = regionalWritingOf(locale);
   if (!writing) return;
-  const { decimal, group, formulaFromEnglish } = writing;
+  const { decimal, formulaFromEnglish } = writing;
   const withDecimal = (value: ICellData["v"]) => String(value).replace(".", decimal);
   /** A cell as it is to be typed in: there the editor has bare numbers and rates in English. */
   const toEdited = (cell: ICellData): ICellData => {
@@ -26,8 +26,7 @@ export function followRegion(services: Injector, locale: string): void {
   // The editor's own modules ask it there, as `editorCorrections` has them do.
   Object.assign(globalThis, { regionalWriting: { ...writing, locale, toEdited } });
 
-  numfmt.addLocale({ decimal, group }, "region");
-  services.get(SheetsNumfmtCellContentController).setNumfmtLocal("region" as never);
+  services.get(SheetsNumfmtCellContentController).setNumfmtLocal("en");
   services.get(SheetInterceptorService).intercept(INTERCEPTOR_POINT.CELL_CONTENT, {
     // What the number formats have left is a number without one.
     priority: InterceptCellContentPriority.NUMFMT - 0.5,

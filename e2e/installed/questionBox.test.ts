@@ -3,9 +3,13 @@ import { askQuestion } from "../../desktop/system/questionBox.ts";
 import { lacks } from "../support/systemPackages.ts";
 import { TestDisplay } from "../support/TestDisplay.ts";
 
-test.skipIf(lacks("xvfb", "openbox", "xdotool", "zenity"))(
-  "the question box takes Return for a yes and Escape for a no",
-  async () => {
+// Each has a screen of its own: a search for a window fails when another one just closes.
+test.skipIf(lacks("xvfb", "openbox", "xdotool", "zenity")).each([
+  ["Return", true],
+  ["Escape", false],
+])(
+  "the question box answers %s with %s",
+  async (key, expected) => {
     const display = await TestDisplay.start();
     onTestFinished(() => {
       vi.unstubAllEnvs();
@@ -13,22 +17,11 @@ test.skipIf(lacks("xvfb", "openbox", "xdotool", "zenity"))(
     });
     vi.stubEnv("DISPLAY", display.name);
     vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/nowhere");
-    for (const [key, expected] of [
-      ["Return", true],
-      ["Escape", false],
-    ] as const) {
-      const title = `Press ${key}`;
-      const answer = askQuestion({
-        title,
-        message: "需要 <Python>",
-        detail: "…",
-        accept: "是",
-        refuse: "否",
-      });
-      const box = await display.act("search", "--sync", "--onlyvisible", "--name", title);
-      await display.act("windowactivate", "--sync", box, "key", key);
-      expect(await answer).toBe(expected);
-    }
+    const title = `Press ${key}`;
+    const answer = askQuestion({ title, message: "需要 <Python>", detail: "…", accept: "是", refuse: "否" });
+    const box = await display.act("search", "--sync", "--onlyvisible", "--name", title);
+    await display.act("windowactivate", "--sync", box, "key", key);
+    expect(await answer).toBe(expected);
   },
   120_000,
 );

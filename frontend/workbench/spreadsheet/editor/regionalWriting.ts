@@ -24,8 +24,11 @@ export function regionalWritingOf(locale: string): RegionalWriting | undefined {
   const higherGroup = valuesOf("integer").at(-2)?.length ?? 3;
   const dayParts = new Intl.DateTimeFormat(locale).formatToParts(new Date(2027, 2, 4));
   const signs: Record<string, string> = { day: "d", month: "m", year: "y" };
+  // Without the Bulgarian "г." and the Arabic marks of direction: no such day could be read again.
   const dayPattern = dayParts
-    .map(({ type, value }) => signs[type]?.repeat(value.length) ?? `"${value}"`)
+    .map(
+      ({ type, value }) => signs[type]?.repeat(value.length) ?? `"${value.replace(/\p{L}\.|\u200f/gu, "")}"`,
+    )
     .join("");
   const isDayFirst = dayPattern.indexOf("d") < dayPattern.indexOf("m");
   if (decimal === "." && group === "," && higherGroup === 3 && !isDayFirst) return undefined;

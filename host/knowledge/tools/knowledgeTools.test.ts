@@ -82,6 +82,14 @@ test("what one family of tools puts in, the other and the page find, cite, proce
   expect(await call("knowledge_check_evidence")).toContain("产品/价格.md\n- 3.85\n");
 });
 
+test("of a large folder that comes in part by part, the earlier parts are not all named again", async () => {
+  const { call } = toolsOver();
+  const files = Array.from({ length: 30 }, (_, number) => [`${number}.txt`, `报价 ${number}`]);
+  const folder = { path: Folder.temporary(Object.fromEntries(files)).path };
+  await call("knowledge_ingest", folder);
+  expect(await call("knowledge_ingest", folder)).toMatch(/重复跳过 30 个）：\n重复跳过：(\d+\.txt、){20}…\n/);
+});
+
 test("documents get a page each, once, and nobody writes over it", async () => {
   const { call, root } = toolsOver();
   const folder = Folder.temporary({

@@ -11,6 +11,9 @@ import type { WikiService } from "../WikiService.ts";
 import type { SeenPages } from "./SeenPages.ts";
 import { MAX_RESULTS_PARAMETER, OFFSET_PARAMETER } from "./toolParameters.ts";
 
+/** A large folder comes in part by part: each would name all that came before. */
+const MOST_DUPLICATES_NAMED = 20;
+
 const ingestParameters = (workspacePath: string) =>
   makeSchema({
     path: pathParameter(
@@ -196,7 +199,8 @@ function describeImport({
 }: Awaited<ReturnType<WikiService["ingest"]>>): string {
   const listed = (label: string, items: string[], separator: string) =>
     items.length > 0 ? [label + items.join(separator)] : [];
-  const duplicateNames = duplicates.map(({ source }) => baseName(source));
+  const duplicateNames = duplicates.slice(0, MOST_DUPLICATES_NAMED).map(({ source }) => baseName(source));
+  if (duplicates.length > MOST_DUPLICATES_NAMED) duplicateNames.push("…");
   const failures = failed.map(({ source, message }) => `${baseName(source)}（${message}）`);
   return [
     `已入库 ${pages.length} 份资料（扫描 ${scanned} 个文件，重复跳过 ${duplicates.length} 个）：`,

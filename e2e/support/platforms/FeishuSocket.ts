@@ -55,13 +55,12 @@ export class FeishuSocket {
     return this.#listening.size > 0;
   }
 
-  /** Delivers an event and gives its id. */
+  /** Delivers an event to one of the programs that are connected, as the platform does, and gives its id. */
   deliver(event: object): string {
     const id = `event-${++this.#count}`;
     const headers = { type: "event", message_id: id, sum: "1", seq: "0" };
-    for (const socket of this.#listening) {
-      send(socket, { method: DATA, headers, payload: JSON.stringify(event) });
-    }
+    const socket = [...this.#listening].at(-1);
+    if (socket) send(socket, { method: DATA, headers, payload: JSON.stringify(event) });
     return id;
   }
 

@@ -102,7 +102,7 @@ describe.skipIf(process.platform !== "linux" || lacks("python3", "openssl"))("a 
     const named = Array.from(skills.join().matchAll(/(?:from |require\()"([^"]+)"/g), ([, name]) => name);
     expect(named).toContain("tavo/workbook");
     const input = named.map((name) => `await import("${name}");`).join("");
-    const command = join(cwd, "host/skills/scriptCommand.ts");
+    const command = join(cwd, "host/skills/commands/scriptCommand.ts");
     expect(String(spawnSync(join(cwd, "bin/node"), [command], { input }).stderr)).toBe("");
   });
 

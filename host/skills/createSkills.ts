@@ -57,13 +57,14 @@ export function createSkills({
   };
 
   // For the scripts that the skills for documents have the agent write.
+  const commandPath = (name: string) => join(import.meta.dirname, "commands", name);
   process.env.TAVO_NODE = process.execPath;
-  process.env.TAVO_SCRIPT = join(import.meta.dirname, "scriptCommand.ts");
-  process.env.TAVO_CONVERT = join(import.meta.dirname, "convertCommand.ts");
+  process.env.TAVO_SCRIPT = commandPath("scriptCommand.ts");
+  process.env.TAVO_CONVERT = commandPath("convertCommand.ts");
   process.env.TAVO_WORD_PAGE = join(pagesFolder, "wordPage.js");
-  process.env.TAVO_FILL_FORM = join(import.meta.dirname, "fillFormCommand.ts");
-  process.env.TAVO_CHANGE_TEXTS = join(import.meta.dirname, "changeTextsCommand.ts");
-  process.env.TAVO_CHANGE_CELLS = join(import.meta.dirname, "changeCellsCommand.ts");
+  process.env.TAVO_FILL_FORM = commandPath("fillFormCommand.ts");
+  process.env.TAVO_CHANGE_TEXTS = commandPath("changeTextsCommand.ts");
+  process.env.TAVO_CHANGE_CELLS = commandPath("changeCellsCommand.ts");
   process.env.TAVO_UNSAVED_EDITS = join(dataDirectory, UNSAVED_EDITS_FOLDER);
 
   return {

@@ -1,6 +1,6 @@
 import { posix } from "node:path";
 import { Uint8ArrayReader, Uint8ArrayWriter, ZipWriter } from "@zip.js/zip.js/lib/zip-core-native.js";
-import { OfficePackage, relationshipsPart } from "../../../shared/workbook/OfficePackage.ts";
+import { OfficePackage, relationshipsPart } from "../../../../shared/workbook/OfficePackage.ts";
 
 const TYPES = "[Content_Types].xml";
 const PRESENTATION = "ppt/presentation.xml";

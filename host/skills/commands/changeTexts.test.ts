@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { zipOf } from "../../e2e/knowledge/knowledgeFiles.ts";
-import { OfficePackage } from "../../shared/workbook/OfficePackage.ts";
+import { zipOf } from "../../../e2e/knowledge/knowledgeFiles.ts";
+import { OfficePackage } from "../../../shared/workbook/OfficePackage.ts";
 import { changeTexts, type TextChanges } from "./changeTexts.ts";
 
 const BOLD = "<w:rPr><w:b/></w:rPr>";

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { fileURLToPath } from "node:url";
-import { absolutePath } from "../../../runtime/tools/paths.ts";
+import { absolutePath } from "../../../../runtime/tools/paths.ts";
 import { readPhoto } from "../scripting/readPhoto.ts";
 
 const PICTURE = /(?<=<img\b[^>]*\bsrc\s*=\s*(["']))(?!data:|https?:)[^"']+(?=\1)/gi;

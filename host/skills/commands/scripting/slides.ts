@@ -1,8 +1,8 @@
 // For the agent's own scripts: import { copySlides, photo } from "tavo/slides".
 import { readFile } from "node:fs/promises";
 import { Automizer, type ISlide } from "pptx-automizer";
-import { TEXT_PLACEHOLDER } from "../../../shared/slidePlaceholders.ts";
-import { OfficePackage } from "../../../shared/workbook/OfficePackage.ts";
+import { TEXT_PLACEHOLDER } from "../../../../shared/slidePlaceholders.ts";
+import { OfficePackage } from "../../../../shared/workbook/OfficePackage.ts";
 import { changePart, likeIt, type TextChanges } from "../changeTexts.ts";
 import { placeFile } from "../placeFile.ts";
 import { readPhoto } from "./readPhoto.ts";

@@ -1,7 +1,7 @@
 // For the agent's own scripts: "$TAVO_NODE" "$TAVO_CHANGE_CELLS" SOURCE TARGET, with the changes as JSON on standard input.
 import { readFile } from "node:fs/promises";
 import { json } from "node:stream/consumers";
-import { type CellChanges, type ChangedWorkbook, changeCells } from "../../shared/workbook/changeCells.ts";
+import { type CellChanges, type ChangedWorkbook, changeCells } from "../../../shared/workbook/changeCells.ts";
 import { placeFile } from "./placeFile.ts";
 import { runAsCommand } from "./runAsCommand.ts";
 import { tellWithoutResult } from "./tellWithoutResult.ts";

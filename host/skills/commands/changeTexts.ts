@@ -1,7 +1,7 @@
-import { OfficePackage, type PartChanges } from "../../shared/workbook/OfficePackage.ts";
-import { type Span, TextPatch } from "../../shared/workbook/TextPatch.ts";
-import { type XmlListener, XmlScanner } from "../../shared/workbook/XmlScanner.ts";
-import { escapeXml } from "../../shared/workbook/xml.ts";
+import { OfficePackage, type PartChanges } from "../../../shared/workbook/OfficePackage.ts";
+import { type Span, TextPatch } from "../../../shared/workbook/TextPatch.ts";
+import { type XmlListener, XmlScanner } from "../../../shared/workbook/XmlScanner.ts";
+import { escapeXml } from "../../../shared/workbook/xml.ts";
 
 /**
  * A text takes the place of another wherever that stands. A list takes the place of each whole line that says the same: as

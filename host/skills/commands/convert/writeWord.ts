@@ -1,5 +1,5 @@
 import { createRequire } from "node:module";
-import { OfficePackage } from "../../../shared/workbook/OfficePackage.ts";
+import { OfficePackage } from "../../../../shared/workbook/OfficePackage.ts";
 
 // The package has the library in this form alone.
 const require = createRequire(import.meta.url);

@@ -5,7 +5,7 @@ import { readFile } from "node:fs/promises";
 import { dirname, extname } from "node:path";
 import { buffer } from "node:stream/consumers";
 import { pathToFileURL } from "node:url";
-import { decodeText } from "../../runtime/tools/textFiles.ts";
+import { decodeText } from "../../../runtime/tools/textFiles.ts";
 import { countPages, drawPages } from "./convert/drawPages.ts";
 import { embedPictures } from "./convert/embedPictures.ts";
 import { printPage } from "./convert/printPage.ts";

@@ -2,12 +2,12 @@ import { spawnSync } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { Folder } from "../../e2e/knowledge/knowledgeFiles.ts";
-import { formatAddress } from "../../shared/workbook/address.ts";
-import { cellsOf, readWorkbook } from "../../shared/workbook/readWorkbook.ts";
+import { Folder } from "../../../e2e/knowledge/knowledgeFiles.ts";
+import { formatAddress } from "../../../shared/workbook/address.ts";
+import { cellsOf, readWorkbook } from "../../../shared/workbook/readWorkbook.ts";
 
 const command = join(import.meta.dirname, "changeCellsCommand.ts");
-const source = join(import.meta.dirname, "../../shared/workbook/samples/full.xlsx");
+const source = join(import.meta.dirname, "../../../shared/workbook/samples/full.xlsx");
 
 function change(target: string, changes: object, from = source, flags: string[] = []) {
   return spawnSync(process.execPath, [...flags, command, from, target], {

@@ -1,6 +1,6 @@
 import { createRequire } from "node:module";
 import type { PDFDocument, PDFDropdown, PDFWidgetAnnotation } from "@cantoo/pdf-lib";
-import { escapeXml } from "../../shared/workbook/xml.ts";
+import { escapeXml } from "../../../shared/workbook/xml.ts";
 import { printPage } from "./convert/printPage.ts";
 
 // The package has the library in this form alone.

@@ -3,9 +3,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { Protocol } from "devtools-protocol";
-import { BrowserProcess } from "../../../desktop/browser/BrowserProcess.ts";
-import { DevToolsSession } from "../../../desktop/browser/DevToolsConnection.ts";
-import { findBrowser } from "../../../desktop/browser/findBrowser.ts";
+import { BrowserProcess } from "../../../../desktop/browser/BrowserProcess.ts";
+import { DevToolsSession } from "../../../../desktop/browser/DevToolsConnection.ts";
+import { findBrowser } from "../../../../desktop/browser/findBrowser.ts";
 
 const A4 = { paperWidth: 8.27, paperHeight: 11.69 };
 

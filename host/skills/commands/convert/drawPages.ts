@@ -1,7 +1,7 @@
 import { mkdtemp, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { openPdf } from "../../files/openPdf.ts";
+import { openPdf } from "../../../files/openPdf.ts";
 
 /** Large enough to read the small print of an invoice. */
 const LONGEST_SIDE = 2000;

@@ -2,9 +2,9 @@
 import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { type Chart, init, type NewFile, type Style } from "excelize-wasm";
-import { formatAddress, parseAddress } from "../../../shared/workbook/address.ts";
-import { changeCells } from "../../../shared/workbook/changeCells.ts";
-import { checkReadable } from "../../../shared/workbook/formulaNames.ts";
+import { formatAddress, parseAddress } from "../../../../shared/workbook/address.ts";
+import { changeCells } from "../../../../shared/workbook/changeCells.ts";
+import { checkReadable } from "../../../../shared/workbook/formulaNames.ts";
 import { placeFile } from "../placeFile.ts";
 import { tellWithoutResult } from "../tellWithoutResult.ts";
 import { readPhoto } from "./readPhoto.ts";

@@ -3,7 +3,11 @@ import { join } from "node:path";
 import type { SessionView } from "../../runtime/extensions/ExtensionApi.ts";
 import { once } from "../../shared/once.ts";
 import type { SessionAddition, SessionAdditionProvider } from "../agent/sessions/SessionAddition.ts";
-import type { BackendToolContext, BackendToolProviderEntry } from "../agent/tools/BackendToolSpec.ts";
+import type {
+  BackendToolContext,
+  BackendToolProviderEntry,
+  DocumentText,
+} from "../agent/tools/BackendToolSpec.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import { knowledgeRoutes } from "./knowledgeRoutes.ts";
 import { SeenPages } from "./tools/SeenPages.ts";
@@ -12,8 +16,7 @@ import { SeenPages } from "./tools/SeenPages.ts";
 export function createKnowledge(homeStateDirectory: string): HostDomain & {
   toolProviders: BackendToolProviderEntry[];
   sessionAddition: SessionAdditionProvider;
-  /** Nothing for what is no document. Fails for one without text. */
-  textOf(file: string, options?: { hasAddresses: boolean }): Promise<string | undefined>;
+  textOf: DocumentText;
 } {
   const wiki = once(async () => {
     const { WikiService } = await import("./WikiService.ts");

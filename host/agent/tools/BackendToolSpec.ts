@@ -47,8 +47,11 @@ export interface ToolOutcome {
 
 export type ContentItem = TextPart | ImagePart;
 
-/** What a document says, and nothing for any other file. With `hasAddresses`, cells of a workbook can be referred to. */
-export type DocumentText = (file: string, options?: { hasAddresses: boolean }) => Promise<string | undefined>;
+/**
+ * What a document says; nothing for any other file. Fails for one without text. With `isForAgent` it also has what only the
+ * agent needs, which may go on to change the document: the addresses of cells, the size of slides and what is empty there.
+ */
+export type DocumentText = (file: string, options?: { isForAgent: boolean }) => Promise<string | undefined>;
 
 /** What the tools of one run have in common. */
 export interface BackendToolContext extends Workplace {

@@ -1,11 +1,10 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { rightsOf } from "../../../shared/runRights.ts";
-import type { BackendToolContext } from "./BackendToolSpec.ts";
+import type { BackendToolContext, DocumentText } from "./BackendToolSpec.ts";
 import { documentsFor } from "./documentsFor.ts";
 
-type TextOf = BackendToolContext["textOf"];
-const readBy = (kind: "user" | "visitor", textOf: TextOf) =>
+const readBy = (kind: "user" | "visitor", textOf: DocumentText) =>
   documentsFor({ rights: rightsOf({ kind }), textOf } as unknown as BackendToolContext);
 
 test("of strangers' documents one is open at a time, and the user waits for none of them", async () => {

@@ -16,7 +16,7 @@ export function documentsFor({ rights, textOf }: BackendToolContext): TextOf {
     const skill = skillFor(file);
     if (!skill && rights.hearsMemory) return undefined;
     try {
-      return await turns.run(() => textOf(file, { hasAddresses: true }));
+      return await turns.run(() => textOf(file, { isForAgent: true }));
     } catch (error) {
       // Strangers' runs have none.
       if (!rights.hearsMemory) throw error;

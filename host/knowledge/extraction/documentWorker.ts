@@ -12,8 +12,8 @@ const READERS = { ...lightReaders, docx: textOfDocx, pptx: textOfPptx, workbook:
 export interface AsideDocument {
   kind: keyof typeof READERS;
   bytes: Uint8Array;
-  /** For whoever goes on to change cells. */
-  hasAddresses?: boolean | undefined;
+  /** It may go on to change the document. */
+  isForAgent?: boolean | undefined;
 }
 
 /** How documents of an Office before 2007 begin, and all that have a password. */
@@ -35,13 +35,13 @@ function asNewWorkbook(bytes: Uint8Array): Uint8Array {
   }
 }
 
-answerAside(async ({ kind, bytes: given, hasAddresses }: AsideDocument, goesOn) => {
-  const bytes = kind === "workbook" && hasAddresses && !isZip(given) ? asNewWorkbook(given) : given;
+answerAside(async ({ kind, bytes: given, isForAgent }: AsideDocument, goesOn) => {
+  const bytes = kind === "workbook" && isForAgent && !isZip(given) ? asNewWorkbook(given) : given;
   if (OLD_CONTAINER.every((byte, at) => bytes[at] === byte)) {
     throw new Error("这是旧版 Office 文件或加密文件，请另存为不加密的 .xlsx、.docx 或 .pptx 后再导入");
   }
   try {
-    return cleanExtractedText(await READERS[kind](Buffer.from(bytes.buffer), goesOn, hasAddresses));
+    return cleanExtractedText(await READERS[kind](Buffer.from(bytes.buffer), goesOn, isForAgent));
   } catch (error) {
     if (!(error instanceof UnreadableWorkbook)) throw error;
     throw new Error(error.reason === "tooLarge" ? "文件解压后过大" : "文件已损坏，无法读取");

@@ -5,7 +5,7 @@ import { lightReaders } from "./lightReaders.ts";
 import { extractPdf } from "./pdf.ts";
 import { cleanExtractedText } from "./sections.ts";
 
-type Strategy = (bytes: Buffer, hasAddresses?: boolean) => Promise<string>;
+type Strategy = (bytes: Buffer, isForAgent?: boolean) => Promise<string>;
 
 /** The time that one sheet or part may take: a file of a few kilobytes can keep its reader busy for ever. */
 const LIMIT = { limit: { ms: 60_000, message: "文件内容过多，无法提取正文" } };
@@ -15,8 +15,8 @@ const LARGEST_AT_ONCE = 64 * 2 ** 10;
 
 const aside =
   (kind: AsideDocument["kind"]): Strategy =>
-  (bytes, hasAddresses) => {
-    const document: AsideDocument = { kind, bytes: new Uint8Array(bytes), hasAddresses };
+  (bytes, isForAgent) => {
+    const document: AsideDocument = { kind, bytes: new Uint8Array(bytes), isForAgent };
     return runAside(new URL("./documentWorker.ts", import.meta.url), document, LIMIT);
   };
 const light =
@@ -48,19 +48,16 @@ export function supportsExtraction(fileName: string): boolean {
   return STRATEGIES.has(extensionOf(fileName));
 }
 
-/**
- * The readable text of a document; the name's ending says how to read it. With `hasAddresses`, the cells of a workbook can
- * be referred to. Fails when there is no text.
- */
+/** The readable text of a document; the name's ending says how to read it. Fails when there is none. */
 export async function extractText(
   fileName: string,
   bytes: Buffer,
-  { hasAddresses = false } = {},
+  { isForAgent = false } = {},
 ): Promise<string> {
   const ending = extensionOf(fileName);
   const strategy = STRATEGIES.get(ending);
   if (!strategy) throw new Error(`暂不支持 ${ending ? `.${ending}` : "无扩展名"} 文件`);
-  const text = await strategy(bytes, hasAddresses);
+  const text = await strategy(bytes, isForAgent);
   if (text) return text;
   throw new Error(
     ending === "pdf"

@@ -33,7 +33,7 @@ test.each([
   ["of an old Excel", sample("prices.xls"), "2,保温杯,,3.85,2026-03-15"],
   ["that is a page", iconv.encode("<table><tr><td>灯</td><td>8.60</td></tr></table>", "gb18030"), "1,灯,8.6"],
 ])("whoever changes cells can also read a workbook %s", async (_, bytes, row) => {
-  expect(await extractText("a.xls", bytes, { hasAddresses: true })).toContain(row);
+  expect(await extractText("a.xls", bytes, { isForAgent: true })).toContain(row);
 });
 
 /** Each line's pieces with where they begin; a character is half as wide as it is high. */

@@ -51,22 +51,12 @@ export async function textOfDocx(bytes: Uint8Array, goesOn: () => void): Promise
   return (await textsOfParts(bytes, names, WORD, goesOn)).join("\n\n");
 }
 
-/** With `isToBeFilled` also what a template says to nobody else: the slides' size, and which of them wait for texts. */
-export async function textOfPptx(
-  bytes: Uint8Array,
-  goesOn: () => void,
-  isToBeFilled = false,
-): Promise<string> {
+/** For the agent also what a template says to nobody else: the slides' size, and which of them wait for texts. */
+export async function textOfPptx(bytes: Uint8Array, goesOn: () => void, isForAgent = false): Promise<string> {
   const names = /^ppt\/slides\/slide\d+\.xml$/i;
-  const slides = await textsOfParts(
-    bytes,
-    names,
-    SLIDES,
-    goesOn,
-    isToBeFilled ? emptyPlaceholders : undefined,
-  );
+  const slides = await textsOfParts(bytes, names, SLIDES, goesOn, isForAgent ? emptyPlaceholders : undefined);
   const text = numberedSections(slides.map((slide) => slide.replace(/\n+/g, "\n")));
-  return isToBeFilled ? `${await sizeOfSlides(bytes)}\n\n${text}` : text;
+  return isForAgent ? `${await sizeOfSlides(bytes)}\n\n${text}` : text;
 }
 
 function emptyPlaceholders(xml: string): string {

@@ -6,13 +6,13 @@ import { type Cell, cellsOf, readWorkbook } from "../../../shared/workbook/readW
 const MOST_CHARACTERS = 20_000_000;
 
 /**
- * A section for each sheet, a line of comma-separated values for each row. With `hasAddresses` its columns and rows have
- * their names, as in Excel, and a formula without a result stands for itself.
+ * A section for each sheet, a line of comma-separated values for each row. For the agent its columns and rows
+ * have their names, as in Excel, and a formula without a result stands for itself.
  */
 export async function textOfWorkbook(
   bytes: Uint8Array,
   goesOn: () => void,
-  hasAddresses = false,
+  isForAgent = false,
 ): Promise<string> {
   const workbook = await readWorkbook(bytes);
   const patterns = workbook.formats.map(({ numberFormat }) => numberFormat);
@@ -24,7 +24,7 @@ export async function textOfWorkbook(
       const { formula } = cell;
       const lacksResult = cell.value === undefined || (workbook.hasMadeUpZeros && cell.value === 0);
       const text =
-        hasAddresses && formula && lacksResult ? `=${formula}` : shownText(cell, patterns[cell.format]);
+        isForAgent && formula && lacksResult ? `=${formula}` : shownText(cell, patterns[cell.format]);
       const field = asField(text);
       if (!field.trim()) continue;
       const fields = rows.get(cell.row) ?? [];
@@ -33,8 +33,8 @@ export async function textOfWorkbook(
       if (characters > MOST_CHARACTERS) throw new Error("表格内容过多，无法提取正文");
       fields[cell.column] = field;
     }
-    const lines = [...rows].map(([row, fields]) => (hasAddresses ? [row + 1, ...fields] : fields).join(","));
-    if (hasAddresses && lines.length > 0) lines.unshift(headerFor(rows));
+    const lines = [...rows].map(([row, fields]) => (isForAgent ? [row + 1, ...fields] : fields).join(","));
+    if (isForAgent && lines.length > 0) lines.unshift(headerFor(rows));
     if (lines.length > 0) sections.push(`## 工作表：${sheet.name}\n\n${lines.join("\n")}`);
     goesOn();
   }

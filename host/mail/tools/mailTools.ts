@@ -232,7 +232,7 @@ function sendTool(
   { runtime, folders, dataDirectory }: MailToolServices,
 ): BackendToolSpec {
   const { workspacePath } = context;
-  let isApart: Promise<unknown> | undefined;
+  let pause: Promise<unknown> | undefined;
   return defineBackendTool({
     name: "email_send",
     description: `用用户自己的邮箱立即发送一封邮件，发出后无法撤回，只在用户要求或确认后调用。回复一封邮件时必须给出 answers，主题用“Re: 原主题”，否则对方会看到一个新的会话。to 和 cc 中的收件人看得到彼此的地址：给互不相识的客户须逐个发送。系统会自动附加用户的签名，正文不要再写落款。${unlessSigned(dataDirectory)}结果中的 rejected（被服务器拒收的地址）和 note 须告诉用户。`,
@@ -283,8 +283,8 @@ function sendTool(
         ...(again && { wantedAgainAt: orderedAt }),
       };
       if (mail.answers && !agent.orderedAt) {
-        isApart ??= wait(Math.random() * TASKS_APART_MS);
-        await isApart;
+        pause ??= wait(Math.random() * TASKS_APART_MS);
+        await pause;
       }
       const { notice, ...result } = await (await runtime.get()).outbox.send({
         mail,

@@ -1,20 +1,19 @@
 import { create } from "zustand";
+import { CUSTOMERS_CHANGED_EVENT } from "../../shared/api/leads.ts";
 import type { FailureCode } from "../../shared/failures/Failure.ts";
 import type { CompanyListItem, CompanyQuery } from "../../shared/leads/companies.ts";
 import type { LeadSearchTask } from "../../shared/leads/searchTasks.ts";
 import type { LeadStats } from "../../shared/leads/stats.ts";
-import { toolCallSucceeded } from "../run/pageEvents.ts";
 import { ApiError } from "../shell/api/localApi.ts";
+import { realtimeClient } from "../shell/api/RealtimeClient.ts";
 import { leadManagementClient } from "./leadManagementClient.ts";
 import { companyQueryOf, type FilterForm, NO_FILTER } from "./list/filterForm.ts";
 import { NO_SELECTION, type Selection, withTick } from "./list/selection.ts";
 import { leadFailureText } from "./vocabulary.ts";
 
 const PAGE_SIZE = 80;
-/** The agent often calls many tools in a row. */
+/** The agent often saves many customers in a row. */
 const AGENT_REST_MS = 1000;
-/** Tools that may change customers: those for them and for trade data, mails to them, and helpers with tools of their own. */
-const CUSTOMER_TOOLS = /^(lead|tavo|query|contact|extract_contacts|sns|email_send|jov_mail_send|subagent)/;
 const RESULTS_CHANGED: FailureCode = "leads.resultsChanged";
 
 export type LeadScreen = "batches" | "companies" | "cleanup";
@@ -78,8 +77,7 @@ export function enterPage(): () => void {
   reset();
   void refresh();
   let rest: ReturnType<typeof setTimeout> | undefined;
-  const stopFollowing = toolCallSucceeded.on(({ name }) => {
-    if (!CUSTOMER_TOOLS.test(name)) return;
+  const stopFollowing = realtimeClient.on(CUSTOMERS_CHANGED_EVENT, () => {
     clearTimeout(rest);
     rest = setTimeout(renewRows, AGENT_REST_MS);
   });
@@ -103,7 +101,7 @@ async function renewRows(): Promise<void> {
       cursor = page.nextCursor ?? undefined;
     } while (cursor && rows.size < companies.length);
   } catch {
-    // The older rows still stand, and the next call of a tool brings another try.
+    // The older rows still stand, and the next change brings another try.
   }
   if (version === listVersion)
     setState(({ companies }) => ({ companies: companies.map((row) => rows.get(row.id) ?? row) }));

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { openTarget } from "../../desktop/system/openTarget.ts";
 import { RuntimeSettings } from "../../runtime/resources/RuntimeSettings.ts";
+import { CUSTOMERS_CHANGED_EVENT } from "../../shared/api/leads.ts";
 import { KEYRING_OPENED_EVENT } from "../../shared/api/secrets.ts";
 import { createAccount } from "../account/createAccount.ts";
 import { createAgent } from "../agent/createAgent.ts";
@@ -91,6 +92,7 @@ export async function createServices(context: HostContext) {
     fetch: fetchFrom,
     secrets: secrets.secrets,
     sendMail: (order) => mail.send(order),
+    onChange: () => events.publish(CUSTOMERS_CHANGED_EVENT, {}),
     notifications,
   });
   const mail = createMail({

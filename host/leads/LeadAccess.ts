@@ -24,12 +24,15 @@ export class LeadAccess {
   readonly databasePath: string;
   readonly read: LeadReader;
   readonly #leads: LeadManagementService;
+  readonly #onWrite: () => unknown;
   #lastWrite: Promise<unknown> = Promise.resolve();
 
-  constructor(leads: LeadManagementService) {
+  /** `onWrite` is called after each change. */
+  constructor(leads: LeadManagementService, onWrite: () => unknown = () => {}) {
     this.databasePath = leads.databasePath;
     this.read = leads;
     this.#leads = leads;
+    this.#onWrite = onWrite;
   }
 
   close(): void {
@@ -39,7 +42,7 @@ export class LeadAccess {
   /** The agent's SQL writes from another process, and waiting for its lock inside SQLite would hold up the whole host. */
   write<Result>(work: (leads: LeadManagementService) => Result | Promise<Result>): Promise<Result> {
     const result = this.#lastWrite.then(() => work(this.#leads));
-    this.#lastWrite = result.catch(() => {});
+    this.#lastWrite = result.then(() => this.#onWrite()).catch(() => {});
     return result;
   }
 }

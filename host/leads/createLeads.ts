@@ -24,6 +24,8 @@ interface LeadsContext {
   fetch: typeof fetch;
   secrets: { get(name: string): string | null };
   sendMail: SendMail;
+  /** Customers may be others than before. */
+  onChange?: () => unknown;
   notifications: { send(notice: { title: string; body: string }): unknown };
 }
 
@@ -56,7 +58,7 @@ export function createLeads(context: LeadsContext): Leads {
       try {
         const service = new LeadManagementService(databasePath);
         if (ownsData) service.database.failInterruptedOutreachJobs();
-        leads = new LeadAccess(service);
+        leads = new LeadAccess(service, context.onChange);
       } catch (error) {
         void letGo();
         throw explainDamage(databasePath, error);

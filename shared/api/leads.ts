@@ -33,6 +33,8 @@ import type { LeadSearchTask, LeadSearchTaskQuery } from "../leads/searchTasks.t
 import type { LeadStats } from "../leads/stats.ts";
 import { type Done, type Nothing, route } from "./route.ts";
 
+export const CUSTOMERS_CHANGED_EVENT = "leads:changed";
+
 /** In a query string the text to search for is called `q`. */
 export type InQueryString<Filter> = Omit<Filter, "query"> & { q?: string };
 

@@ -156,11 +156,13 @@ export class WikiEvidenceImporter {
           break;
         }
         // What it has already does not count, or a large folder would never get beyond its first files.
-        if (result.imported.length === MAX_FILES || totalBytes > MAX_TOTAL_BYTES - MAX_FILE_BYTES) {
+        const hasAllFiles = result.imported.length === MAX_FILES;
+        if (hasAllFiles || totalBytes > MAX_TOTAL_BYTES - MAX_FILE_BYTES) {
           const left = candidates.length - result.scanned;
+          const limit = hasAllFiles ? TOO_MANY_FILES : "一次最多导入 200 MB";
           result.failed.push({
             source,
-            message: `${TOO_MANY_FILES}，从这个起还有 ${left} 个：再导入一次就会接着导入`,
+            message: `${limit}，从这个起还有 ${left} 个：再导入一次就会接着导入`,
           });
           break;
         }

@@ -11,27 +11,30 @@ const LIMIT_MS = 90_000;
 
 /**
  * WPS understands what Word and Excel do, and may do it in the program in which the user works: that is left as it was. No
- * macros run (3), and a document that counts as saved asks nothing in the end.
+ * macros run (3). Nobody can answer a question: the document is only read, with a password that one without ignores, and
+ * counts as saved in the end. Where the region is not that of its language, Excel refuses every call that isn't American.
  */
-const powerShell = (types: string, documents: string, target: string) => `$ErrorActionPreference = 'Stop'
+const powerShell = (types: string, documents: string, fourth: string, target: string) => `
+$ErrorActionPreference = 'Stop'
+[Threading.Thread]::CurrentThread.CurrentCulture = 'en-US'
 $type = ${types} | Where-Object { [Type]::GetTypeFromProgID($_) } | Select-Object -First 1
 $office = New-Object -ComObject $type
 $alerts = $office.DisplayAlerts
 try {
   $office.DisplayAlerts = 0
   $office.AutomationSecurity = 3
-  $document = $office.${documents}.Open($env:SOURCE, $false)
+  $document = $office.${documents}.Open($env:SOURCE, $false, $true, ${fourth}, 'none')
   $document.ExportAsFixedFormat(${target})
 } finally {
   if ($document) {
     $document.Saved = $true
     $document.Close()
   }
-  $office.DisplayAlerts = $alerts
-  if ($office.${documents}.Count -eq 0) { $office.Quit() }
+  if ($office.${documents}.Count -eq 0) { $office.Quit() } else { $office.DisplayAlerts = $alerts }
 }`;
-const WORD = powerShell("'Word.Application', 'KWPS.Application'", "Documents", "$env:TARGET, 17");
-const EXCEL = powerShell("'Excel.Application', 'KET.Application'", "Workbooks", "0, $env:TARGET");
+// Word would else list it among the user's latest files. Excel has the separator of a text there, which is none.
+const WORD = powerShell("'Word.Application', 'KWPS.Application'", "Documents", "$false", "$env:TARGET, 17");
+const EXCEL = powerShell("'Excel.Application', 'KET.Application'", "Workbooks", "5", "0, $env:TARGET");
 
 const APPLE_SCRIPT = `on run {source, target}
   tell application "Microsoft Word"

@@ -666,8 +666,14 @@ test("a company is found in a long list, and the list stays as the user has laid
   expect(await isAcmeBelowHeader()).toBe(true);
 
   writeFileSync(place("customs.csv"), "No,Company\n1,New buyer");
-  await expect.poll(isFiltered).toBe(false);
-  expect(await isAcmeBelowHeader()).toBe(false);
+  // Until the changed file stands there: the new view closes the toolbar's menu.
+  const firstCompany = async () => {
+    await address.fill("B2");
+    await address.press("Enter");
+    return sheet().getByRole("textbox", { name: "Cell content" }).inputValue();
+  };
+  await expect.poll(firstCompany).toBe("New buyer");
+  expect(await isFiltered()).toBe(false);
 });
 
 test("a workbook that was looked at leaves nothing in the page", async () => {

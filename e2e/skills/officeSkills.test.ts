@@ -10,7 +10,7 @@ import { OfficePackage } from "../../shared/workbook/OfficePackage.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { lacks } from "../support/systemPackages.ts";
-import { TestHost } from "../support/TestHost.ts";
+import { hostPlatform, TestHost } from "../support/TestHost.ts";
 import { turnOf } from "../tools/support/toolCalls.ts";
 import { scriptsOf } from "./support/scriptsOf.ts";
 
@@ -20,7 +20,9 @@ let chat: ChatClient;
 
 beforeAll(async () => {
   model = await ModelServer.start();
-  host = await TestHost.start({ window: "none", env: { PATH: "/nowhere" } });
+  // What starts a host on Windows needs programs of this computer.
+  const env = hostPlatform === "win32" ? undefined : { PATH: "/nowhere" };
+  host = await TestHost.start({ window: "none", env });
   chat = new ChatClient(host, model);
 });
 afterAll(async () => {

@@ -13,7 +13,13 @@ const PUT_LIBRARY = `mount --bind "$0" /usr/lib/x86_64-linux-gnu/wine/x86_64-win
 
 /** A command that runs a program of Windows, with its environment. */
 export function wine(args, env = process.env) {
-  const settings = { WINEPREFIX: join(folder, "prefix"), WINEDEBUG: "-all", NODE_SKIP_PLATFORM_CHECK: "1" };
+  const settings = {
+    WINEPREFIX: join(folder, "prefix"),
+    WINEDEBUG: "-all",
+    NODE_SKIP_PLATFORM_CHECK: "1",
+    // What packages bring for Windows alone.
+    NODE_PATH: windowsPath(join(folder, "node_modules")),
+  };
   const library = join(folder, "kernelbase.dll");
   return ["unshare", ["-m", "sh", "-c", PUT_LIBRARY, library, ...args], { env: { ...env, ...settings } }];
 }

@@ -82,6 +82,12 @@ describe.skipIf(lacks("xvfb", "openbox", "xdotool"))("in a real window", () => {
       })
       .toBe(true);
 
+    // First: the browser ends a turn of the wheel half a second late, and closes an open list with it.
+    await moveTo(view, "button");
+    await display.act("click", 5);
+    await read(view, "scrollY").toBeGreaterThan(30);
+    await display.act("click", 4);
+    await read(view, "scrollY").toBe(0);
     await click(view, "button");
     await read(view, "window.hit").toBe(true);
     const pointer = () =>
@@ -107,9 +113,6 @@ describe.skipIf(lacks("xvfb", "openbox", "xdotool"))("in a real window", () => {
     await click(view, "input");
     await display.act("key", "ctrl+v", "type", "!");
     await read(view, "document.querySelector('input').value").toBe(`${LINE.slice(0, 6)}?!`);
-
-    await display.act("click", 5);
-    await read(view, "scrollY").toBeGreaterThan(30);
   }
 
   describe("on a dense screen", () => {

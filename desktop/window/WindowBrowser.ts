@@ -26,8 +26,6 @@ export interface WindowTarget {
 
 /** A browser that may not be driven never answers; a busy computer takes its time. */
 const ATTACH_LIMIT_MS = 60_000;
-/** Where another one can take its place. */
-const SHORT_ATTACH_LIMIT_MS = 20_000;
 const GPU_INTERVAL_MS = 2000;
 
 const wantedFeatures = [
@@ -140,8 +138,7 @@ export class WindowBrowser {
         resolve(target);
       };
     });
-    const limit = this.#options.others?.length ? SHORT_ATTACH_LIMIT_MS : ATTACH_LIMIT_MS;
-    const failed = Promise.race([exited, delay(limit, undefined, { ref: false })]).then(() => {
+    const failed = Promise.race([exited, delay(ATTACH_LIMIT_MS, undefined, { ref: false })]).then(() => {
       throw new Error("the browser showed none");
     });
     try {

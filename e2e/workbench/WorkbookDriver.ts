@@ -46,6 +46,22 @@ export class WorkbookDriver {
     await expect.poll(() => this.#addressBox.inputValue()).not.toBe(ref);
   }
 
+  /** In the whole sheet, by the editor's own search. */
+  async replaceAll(text: string, by: string): Promise<void> {
+    const page = this.#page;
+    const searched = page.getByPlaceholder("输入查找内容");
+    // The sheet takes such keys only a moment after a click.
+    const isOpen = () => page.keyboard.press("Control+h").then(() => searched.isVisible());
+    await expect.poll(isOpen).toBe(true);
+    await searched.fill(text);
+    await page.getByPlaceholder("输入替换内容").fill(by);
+    await page.getByRole("button", { name: "查找", exact: true }).click();
+    await page.getByRole("button", { name: "替换全部" }).click();
+    await page.getByRole("button", { name: "确定" }).click();
+    await page.getByText(/^已全部替换/).waitFor();
+    await page.getByRole("dialog").getByRole("button", { name: "Close", exact: true }).click();
+  }
+
   save(): Promise<void> {
     return this.savedBy(() => this.sheet.getByRole("button", { name: "Save", exact: true }).click());
   }

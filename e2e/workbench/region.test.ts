@@ -64,14 +64,7 @@ test("amounts, days and formulas are what a German types and pastes, and look so
   // Another year for a day that an American has written.
   await workbook.select("E1");
   for (const key of ["F2", "Backspace", "8", "Enter"]) await page.keyboard.press(key);
-  await page.keyboard.press("Control+h");
-  await page.getByPlaceholder("输入查找内容").fill("7,12");
-  await page.getByPlaceholder("输入替换内容").fill("8,12");
-  await page.getByRole("button", { name: "查找", exact: true }).click();
-  await page.getByRole("button", { name: "替换全部" }).click();
-  await page.getByRole("button", { name: "确定" }).click();
-  await page.getByText(/^已全部替换/).waitFor();
-  await page.getByRole("dialog").getByRole("button", { name: "Close", exact: true }).click();
+  await workbook.replaceAll("7,12", "8,12");
   await workbook.save();
 
   const saved = await readWorkbook(readFileSync(file));

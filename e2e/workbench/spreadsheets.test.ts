@@ -305,17 +305,7 @@ test("replacing everywhere changes what was typed, and leaves formulas and what 
   await sheet()
     .locator("canvas[id^=univer-sheet-main]")
     .click({ position: { x: 200, y: 400 } });
-  const searched = page.getByPlaceholder("输入查找内容");
-  // The sheet takes such keys only a moment after the click.
-  const isOpen = () => page.keyboard.press("Control+h").then(() => searched.isVisible());
-  await expect.poll(isOpen).toBe(true);
-  await searched.fill("00");
-  await page.getByPlaceholder("输入替换内容").fill("11");
-  await page.getByRole("button", { name: "查找", exact: true }).click();
-  await page.getByRole("button", { name: "替换全部" }).click();
-  await page.getByRole("button", { name: "确定" }).click();
-  await page.getByText(/^已全部替换/).waitFor();
-  await page.getByRole("dialog").getByRole("button", { name: "Close", exact: true }).click();
+  await workbook.replaceAll("00", "11");
   await workbook.save();
 
   const saved = await readWorkbook(readFileSync(place("replaced.xlsx")));

@@ -14,6 +14,8 @@ test("a chat channel's socket goes through the proxy, and a model that the proxy
     answer.end(JSON.stringify({ code: 0, msg: "ok", data: { URL, ClientConfig } }));
   }).on("connect", ({ url }, socket) => {
     asked.push(url);
+    // The program may have hung up already.
+    socket.on("error", () => {});
     socket.end("HTTP/1.1 403 Forbidden\r\n\r\n");
   });
   const proxy = `http://127.0.0.1:${await listenOnFreePort(office)}`;

@@ -161,6 +161,8 @@ test("the next proxy is tried where the first one has failed, but never once a r
     });
     server.on("connect", (_, socket) => {
       asked.push(name);
+      // The asker may have hung up already.
+      socket.on("error", () => {});
       socket.end(refusal);
     });
     return `http://127.0.0.1:${await listen(server)}`;

@@ -4,7 +4,7 @@ import type { PageWindowState } from "../../shared/bridge.ts";
 import { FLUSH_PAGE, HAS_UNFINISHED_WORK } from "../../shared/pages.ts";
 import type { Rectangle } from "../../shared/Rectangle.ts";
 import { Signal } from "../../shared/Signal.ts";
-import type { DevToolsConnection } from "../browser/DevToolsConnection.ts";
+import { type DevToolsConnection, EndedError } from "../browser/DevToolsConnection.ts";
 import { removePeerConnections } from "../browser/peerConnections.ts";
 import { BridgedPage, onceInOwnPage } from "./BridgedPage.ts";
 import { ChildFrame, type ChildFrameOptions } from "./ChildFrame.ts";
@@ -156,7 +156,10 @@ export class AppWindow extends BridgedPage {
         try {
           await this.#run(handled);
         } catch (error) {
-          if (this.#closing || !this.#isFirst || !this.#browser.turnToNext()) throw error;
+          if (this.#closing || !this.#isFirst) throw error;
+          // The user may have closed the window before its page was there.
+          const isWorthAnotherTry = restarts === 0 && error instanceof EndedError;
+          if (!isWorthAnotherTry && !this.#browser.turnToNext()) throw error;
           continue;
         }
         if (!this.#isFirst) break;

@@ -1,7 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import { type BrowserOptions, BrowserProcess } from "../browser/BrowserProcess.ts";
-import { type DevToolsConnection, DevToolsSession } from "../browser/DevToolsConnection.ts";
+import { type DevToolsConnection, DevToolsSession, EndedError } from "../browser/DevToolsConnection.ts";
 import { openForUser } from "../browser/openForUser.ts";
 import type { ProcessGone } from "./FileGpuCrashMarkerStore.ts";
 
@@ -138,9 +138,10 @@ export class WindowBrowser {
         resolve(target);
       };
     });
-    const failed = Promise.race([exited, delay(ATTACH_LIMIT_MS, undefined, { ref: false })]).then(() => {
-      throw new Error("the browser showed none");
-    });
+    const failed = Promise.race([
+      exited.then(() => new EndedError("the browser has ended")),
+      delay(ATTACH_LIMIT_MS, new Error("the browser showed none"), { ref: false }),
+    ]).then((failure) => Promise.reject(failure));
     try {
       const { sessionId, targetInfo } = await Promise.race([attached, failed, ask().then(() => attached)]);
       return {

@@ -12,7 +12,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, expect, onTestFinished, test } from "vitest";
+import { afterAll, afterEach, beforeEach, describe, expect, onTestFinished, test } from "vitest";
 import { findBrowser } from "../../desktop/browser/findBrowser.ts";
 import { windowInfo } from "../../shared/api/window.ts";
 import type { MainWindowBridge } from "../../shared/bridge.ts";
@@ -167,26 +167,41 @@ test.runIf(hostPlatform === "linux")(
   },
 );
 
-test.runIf(hostPlatform === "linux")(
-  "where one browser is closed to the program, the next shows the window, and is the first from then on",
-  async () => {
-    const folder = mkdtempSync(join(tmpdir(), "tavo-browser-"));
-    const tries = join(folder, "tries");
+describe.runIf(hostPlatform === "linux")("the first of several browsers", () => {
+  const folder = mkdtempSync(join(tmpdir(), "tavo-browser-"));
+  const tries = join(folder, "tries");
+  const env = { PATH: `${folder}:${process.env.PATH}` };
+  beforeEach(() => rmSync(tries, { force: true }));
+  afterAll(() => rmSync(folder, { recursive: true, maxRetries: 5 }));
+  const install = (script: string) =>
+    writeFileSync(join(folder, "chromium"), `#!/bin/sh\necho tried >> '${tries}'\n${script}`, {
+      mode: 0o755,
+    });
+  const isShown = async () => {
+    const answer = await host.call(windowInfo, {});
+    return answer.success && answer.data.size.width > 0;
+  };
+
+  test("gives way for good where it is closed to the program", async () => {
     // As where a policy names the folder of all profiles: it hands the window to the user's own browser.
-    writeFileSync(join(folder, "chromium"), `#!/bin/sh\necho tried >> '${tries}'\n`, { mode: 0o755 });
-    const env = { PATH: `${folder}:${process.env.PATH}` };
+    install("");
     host = await TestHost.start({ window: "headless", env });
     await until(() => existsSync(join(host.dataDirectory, "window-browser")));
     await host.quit();
+    const tried = readFileSync(tries, "utf8");
     host = await TestHost.start({ window: "headless", home: host.home, env });
-    await until(async () => {
-      const answer = await host.call(windowInfo, {});
-      return answer.success && answer.data.size.width > 0;
-    });
-    expect(readFileSync(tries, "utf8")).toBe("tried\n");
-    rmSync(folder, { recursive: true, maxRetries: 5 });
-  },
-);
+    await until(isShown);
+    expect(readFileSync(tries, "utf8")).toBe(tried);
+  });
+
+  test("stays the first when its window is closed before the page is there", async () => {
+    install(`[ "$(wc -l < '${tries}')" = 1 ] || exec '${findBrowser()}' "$@"`);
+    host = await TestHost.start({ window: "headless", env });
+    await until(isShown);
+    expect(readFileSync(tries, "utf8")).toBe("tried\ntried\n");
+    expect(existsSync(join(host.dataDirectory, "window-browser"))).toBe(false);
+  });
+});
 
 test("told to quit while it still starts, the program ends and takes its browser along", async () => {
   const home = mkdtempSync(join(tmpdir(), "tavo-early-"));

@@ -7,8 +7,8 @@ interface RunningModels {
 }
 
 /**
- * The context window that Ollama has loaded a model with; nothing for other servers, and before the model runs. Ollama
- * leaves out the beginning of whatever is longer, without a word.
+ * The context window that Ollama loads a model with; nothing for other servers. Ollama leaves out the beginning of whatever
+ * is longer, without a word.
  */
 export async function ollamaWindow(
   baseUrl: string,
@@ -16,11 +16,21 @@ export async function ollamaWindow(
   fetch: typeof globalThis.fetch,
   signal: AbortSignal | undefined,
 ): Promise<number | undefined> {
-  if (URL.parse(baseUrl)?.port !== PORT) return undefined;
+  // What runs in Ollama's cloud is never loaded here.
+  if (URL.parse(baseUrl)?.port !== PORT || modelId.endsWith("cloud")) return undefined;
+  const ask = async (path: string, request?: RequestInit) =>
+    (await fetch(new URL(path, baseUrl), { ...request, signal })).json();
+  const findRunning = async () => {
+    const { models } = (await ask("/api/ps")) as RunningModels;
+    return models.find(({ model }) => model === modelId || model === `${modelId}:latest`);
+  };
   try {
-    const answer = await fetch(new URL("/api/ps", baseUrl), { signal });
-    const { models } = (await answer.json()) as RunningModels;
-    const running = models.find(({ model }) => model === modelId || model === `${modelId}:latest`);
+    let running = await findRunning();
+    if (!running) {
+      // Without a prompt it only loads the model, as it would for the chat's own request.
+      await ask("/api/generate", { method: "POST", body: JSON.stringify({ model: modelId }) });
+      running = await findRunning();
+    }
     return positiveNumber(running?.context_length);
   } catch {
     // Whatever is wrong with the server, the chat's own request tells the user.

@@ -89,15 +89,21 @@ test("the runtime's files follow the chosen model and keep everything else", asy
   });
 });
 
-test("the context window at Ollama is the one with which it has loaded the model, not the model's own", async () => {
-  let running: object[] = [{ model: "qwen3:latest", context_length: 32_768 }];
-  const bridge = openBridge(async () => Response.json({ models: running }));
+test("the context window at Ollama is the one with which it loads the model, not the model's own", async () => {
+  const asked: string[] = [];
+  const bridge = openBridge(async (input) => {
+    asked.push(new URL(String(input)).pathname);
+    const isLoaded = asked.includes("/api/generate");
+    return Response.json({ models: isLoaded ? [{ model: "qwen3:latest", context_length: 32_768 }] : [] });
+  });
   const baseUrl = "http://127.0.0.1:11434/v1";
   const provider = { id: "custom-1", baseUrl, apiFormat: "openai-compatible" } as const;
-  const create = () => bridge.create({ provider, model: "qwen3", contextWindow: 131_072 });
-  expect((await create()).model.contextWindow).toBe(32_768);
-  running = [];
-  expect((await create()).model.contextWindow).toBe(131_072);
+  const windowOf = async (model: string) =>
+    (await bridge.create({ provider, model, contextWindow: 131_072 })).model.contextWindow;
+  expect(await windowOf("glm-5:cloud")).toBe(131_072);
+  expect(asked).toEqual([]);
+  for (const _turn of "12") expect(await windowOf("qwen3")).toBe(32_768);
+  expect(asked).toEqual(["/api/ps", "/api/generate", "/api/ps", "/api/ps"]);
 });
 
 test("of equal tasks the open one counts, and only one is in progress", () => {

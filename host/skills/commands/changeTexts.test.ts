@@ -48,6 +48,30 @@ test.each<[string, string, TextChanges, string]>([
   expect(await parts.text("word/footer1.xml")).toBe(footer);
 });
 
+test("a text box stays on its line, once, and its text is told", async () => {
+  const smile = "<mc:AlternateContent><mc:Fallback><w:t>☺</w:t></mc:Fallback></mc:AlternateContent>";
+  const box = (text: string) => {
+    const content = `<w:txbxContent>${paragraph(run(text), `<w:r>${smile}</w:r>`)}</w:txbxContent>`;
+    const drawing = `<mc:Choice><w:drawing><wp:anchor>${content}</wp:anchor></w:drawing></mc:Choice>`;
+    const older = `<mc:Fallback><w:pict>${content}</w:pict></mc:Fallback>`;
+    return `<w:r><mc:AlternateContent>${drawing}${older}</mc:AlternateContent></w:r>`;
+  };
+  const content = [paragraph(box("1 May"), run("Terms")), paragraph(box("Sale"), run("Old"))];
+  const source = await zipOf({ "word/document.xml": part(content.join("")) });
+  const { bytes, lines } = await changeTexts(source, { Terms: ["FOB", "CIF"], "1 May": "2 June", Old: [] });
+  const parts = await OfficePackage.open(bytes);
+  expect(await parts.text("word/document.xml")).toBe(
+    part(
+      [
+        paragraph(box("2 June"), run("FOB")),
+        paragraph("<w:r></w:r>", run("CIF")),
+        paragraph(box("Sale"), run("")),
+      ].join(""),
+    ),
+  );
+  expect(lines).toEqual(["FOB", "2 June☺", "CIF", "Sale☺"]);
+});
+
 test("a text that is not there is named, and nothing is changed", async () => {
   const source = await zipOf({ "word/document.xml": part(paragraph(run("Lumo"))) });
   await expect(changeTexts(source, { Lumo: "Arte", "Lumo SRL": "Arte" })).rejects.toThrow(/: Lumo SRL$/);

@@ -208,6 +208,11 @@ test.each([
     [new LLMError("context size (20480 tokens) exceeded", { code: "unknown", statusCode: 400 })],
     "models.contextTooSmall",
   ],
+  [
+    "reports such a window like a failure that passes",
+    [new LLMError("n_keep (21045) >= n_ctx (4096)", { code: "unknown", retryable: true })],
+    "models.contextTooSmall",
+  ],
   ["counts only what it had not cached", counting(37), undefined],
   ["counts nothing", counting(0), undefined],
 ])(

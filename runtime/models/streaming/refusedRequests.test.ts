@@ -65,6 +65,7 @@ test.each<[string, number | undefined]>([
     "The number of tokens to keep from the initial prompt is greater than the context length (n_keep: 13000>= n_ctx: 8192).",
     8192,
   ],
+  ["Cannot truncate prompt with n_keep (13000) >= n_ctx (4096)", 4096],
   ["1261 Prompt exceeds max length", undefined],
   ["Prompt 超长", undefined],
 ])("'%s' speaks of a request that is too long for %s", (message, window) => {

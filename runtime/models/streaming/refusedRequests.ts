@@ -16,7 +16,7 @@ const OVERFLOW = new RegExp(
     "(prompt|input|request|messages?).{0,30} too (long|large)",
     "too many (input |prompt )?tokens",
     "(exceeds?|over|beyond).{0,40}(token|context|max(imum)? length)",
-    "range of input length|max_seq_len",
+    "range of input length|max_seq_len|n_ctx",
     "reduce the length",
     "(上下文|输入|请求).{0,20}(超过|超出|过长)",
     "超[过出].{0,20}(上下文|长度|token)",
@@ -30,7 +30,7 @@ const WINDOW = new RegExp(
   `(?:${[
     "input length should be \\[\\d+, ?|input length \\d+ exceeds the maximum length ",
     "maximum (?:context|prompt) length (?:is|of) |context length of only |context (?:size|length) \\(",
-    'max_seq_len \\(|n_ctx"?: ?',
+    "max_seq_len \\(|n_ctx\\W+",
     "token limit: ?|tokens > |number of tokens allowed \\(",
   ].join("|")})(\\d+)`,
   "i",

@@ -502,6 +502,14 @@ describe("a failure", () => {
       { retryable: true },
     ],
     [
+      "an account that is used up",
+      {
+        status: 429,
+        message: "Your account org-1 <ak-1> is suspended, please check your plan and billing details",
+      },
+      { retryable: false, failure: { code: "models.insufficientBalance" } },
+    ],
+    [
       "a plan that is used up",
       { status: 429, message: "5-hour limit reached, resets at 18:43" },
       { retryable: false, failure: { code: "models.insufficientBalance" } },

@@ -27,7 +27,7 @@ const rules: [FailureCode, (message: string) => boolean][] = [
       "insufficient[\\s_-]*(balance|quota|credit|fund)",
       String.raw`(balance|quota|credits?|free tier)\b.*\b(insufficient|exhausted|exceeded|used up|too low)`,
       "exceeded your current (token )?quota|payment required|billing_hard_limit|arrear|overdue|good standing",
-      "set inference limit|subscription has expired|used all available credits",
+      "set inference limit|subscription has expired|used all available credits|plan and billing details",
       "(余额|额度|配额).*(不足|用完|用尽|耗尽)|欠费|预扣费|套餐.{0,5}到期",
       // Limits of a plan for some hours, a week or a month.
       String.raw`(hour|day|daily|week|weekly|month|monthly|usage|plan)\b.{0,30}\b(limit|quota)\b.{0,20}(reached|exceeded|used up|reset)`,

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { ScriptedModel } from "../../e2e/support/ScriptedModel.ts";
 import { Standstill } from "../loop/Standstill.ts";
 import { emptyAnswer } from "../loop/streamAnswer.ts";
+import { type Tool, textResult } from "../loop/Tool.ts";
 import { createSession } from "./createSession.ts";
 import { SessionStore } from "./SessionStore.ts";
 
@@ -18,6 +19,17 @@ beforeEach(async () => {
 
 afterEach(() => rm(folder, { recursive: true, maxRetries: 5 }));
 
+const reply: Tool = {
+  name: "reply",
+  description: "Answers a mail",
+  parameters: { type: "object" },
+  reach: ({ uid, text }) => {
+    const mail = { recipients: ["ben@lumo.example"], subject: "Re: Lamps", text: String(text) };
+    return { sends: [{ ...mail, attachments: [], answers: { uid } }] };
+  },
+  execute: async (id) => textResult(`Sent as ${id}`),
+};
+
 function open() {
   const store = SessionStore.inMemory(folder);
   return createSession({
@@ -25,10 +37,14 @@ function open() {
     model: model.model,
     stream: model.stream,
     shellPath: undefined,
+    customTools: [reply],
   });
 }
 
 const missing = (path: string) => [{ toolCall: "read", arguments: { path } }];
+const answering = (uid: number, count: number) => [
+  { toolCall: "reply", arguments: { uid, text: `Dear Ben, ${count}` } },
+];
 
 test.each([
   { what: "the same call over and over", answer: () => missing("prices.csv"), requests: 5 },
@@ -38,10 +54,11 @@ test.each([
     requests: 9,
   },
   { what: "a call that works and brings nothing new", answer: () => [{ toolCall: "ls" }], requests: 21 },
+  { what: "ever new answers to the same mail", answer: (count: number) => answering(7, count), requests: 5 },
   { what: "ever new calls that all fail", answer: (count: number) => missing(`${count}.csv`), requests: 20 },
 ])("the turn of a model that tries $what ends", async ({ answer, requests }) => {
   const session = await open();
-  model.otherwise = () => answer(model.requests.length);
+  model.otherwise = () => (model.requests.length > requests ? ["Done."] : answer(model.requests.length));
   await session.prompt("What does the chair cost?");
   expect(model.requests).toHaveLength(requests);
   expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("Nothing new has come");
@@ -51,14 +68,19 @@ test.each([
   });
 });
 
-test("a call that fails again after each change of a file is no repetition", async () => {
+test.each([
+  {
+    what: "a call that fails again after each change of a file",
+    answer: (count: number) => [
+      { toolCall: "write", arguments: { path: "macro.txt", content: `Try ${count}` } },
+      ...missing("result.txt"),
+    ],
+  },
+  { what: "an answer to each of many mails", answer: (count: number) => answering(count, 1) },
+])("$what is no repetition", async ({ answer }) => {
   const session = await open();
-  const change = (count: number) => [
-    { toolCall: "write", arguments: { path: "macro.txt", content: `Try ${count}` } },
-    ...missing("result.txt"),
-  ];
-  model.play(...Array.from({ length: 12 }, (_, count) => change(count)), ["Done."]);
-  await session.prompt("Mend the macro");
+  model.play(...Array.from({ length: 12 }, (_, count) => answer(count)), ["Done."]);
+  await session.prompt("Mend the macro, and answer my mails");
   expect(session.messages.at(-1)).toMatchObject({ content: [{ text: "Done." }] });
   expect(JSON.stringify(session.messages)).not.toContain("Nothing new");
 });
@@ -87,9 +109,13 @@ test("a model that only announces work is not asked to go on", async () => {
   expect(model.requests).toHaveLength(1);
 });
 
-test("a model that only writes its calls as text is given up, and the user is told to choose another", async () => {
+test.each([
+  '<tool_call>{"name": "ls", "arguments": {}}</tool_call>',
+  "<｜tool▁calls▁begin｜><｜tool▁call▁begin｜>ls<｜tool▁sep｜>{}<｜tool▁call▁end｜><｜tool▁calls▁end｜>",
+  '<｜DSML｜function_calls><｜DSML｜invoke name="ls"></｜DSML｜invoke></｜DSML｜function_calls>',
+])("a model that only writes %s is given up, and the user is told to choose another", async (text) => {
   const session = await open();
-  model.otherwise = () => ['<tool_call>{"name": "ls", "arguments": {}}</tool_call>'];
+  model.otherwise = () => [text];
   await session.prompt("Find the price list");
   expect(session.messages.at(-1)).toMatchObject({ stopReason: "error", failure: { code: "models.noTools" } });
 });

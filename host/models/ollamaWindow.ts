@@ -1,3 +1,4 @@
+import { resolveOpenAIBaseUrl } from "../../runtime/models/catalogue/builtinProviders.ts";
 import { positiveNumber } from "../../shared/looseValues.ts";
 
 const PORT = "11434";
@@ -16,10 +17,11 @@ export async function ollamaWindow(
   fetch: typeof globalThis.fetch,
   signal: AbortSignal | undefined,
 ): Promise<number | undefined> {
+  const address = URL.parse(resolveOpenAIBaseUrl(baseUrl));
   // What runs in Ollama's cloud is never loaded here.
-  if (URL.parse(baseUrl)?.port !== PORT || modelId.endsWith("cloud")) return undefined;
+  if (address?.port !== PORT || modelId.endsWith("cloud")) return undefined;
   const ask = async (path: string, request?: RequestInit) =>
-    (await fetch(new URL(path, baseUrl), { ...request, signal })).json();
+    (await fetch(new URL(path, address), { ...request, signal })).json();
   const findRunning = async () => {
     const { models } = (await ask("/api/ps")) as RunningModels;
     return models.find(({ model }) => model === modelId || model === `${modelId}:latest`);

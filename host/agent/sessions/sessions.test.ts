@@ -96,7 +96,8 @@ test("the context window at Ollama is the one with which it loads the model, not
     const isLoaded = asked.includes("/api/generate");
     return Response.json({ models: isLoaded ? [{ model: "qwen3:latest", context_length: 32_768 }] : [] });
   });
-  const baseUrl = "http://127.0.0.1:11434/v1";
+  // As the user has typed it.
+  const baseUrl = "localhost:11434";
   const provider = { id: "custom-1", baseUrl, apiFormat: "openai-compatible" } as const;
   const windowOf = async (model: string) =>
     (await bridge.create({ provider, model, contextWindow: 131_072 })).model.contextWindow;

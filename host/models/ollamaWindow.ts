@@ -22,17 +22,12 @@ export async function ollamaWindow(
   if (address?.port !== PORT || modelId.endsWith("cloud")) return undefined;
   const ask = async (path: string, request?: RequestInit) =>
     (await fetch(new URL(path, address), { ...request, signal })).json();
-  const findRunning = async () => {
-    const { models } = (await ask("/api/ps")) as RunningModels;
-    return models.find(({ model }) => model === modelId || model === `${modelId}:latest`);
-  };
   try {
-    let running = await findRunning();
-    if (!running) {
-      // Without a prompt it only loads the model, as it would for the chat's own request.
-      await ask("/api/generate", { method: "POST", body: JSON.stringify({ model: modelId }) });
-      running = await findRunning();
-    }
+    // Without a prompt it only loads the model, as the chat's own request would: also anew, where another program has had it
+    // loaded with another window.
+    await ask("/api/generate", { method: "POST", body: JSON.stringify({ model: modelId }) });
+    const { models } = (await ask("/api/ps")) as RunningModels;
+    const running = models.find(({ model }) => model === modelId || model === `${modelId}:latest`);
     return positiveNumber(running?.context_length);
   } catch {
     // Whatever is wrong with the server, the chat's own request tells the user.

@@ -70,9 +70,9 @@ export class ContextWindow {
   }
 
   /**
-   * Ollama cuts off the beginning of a request that is too long, with the instructions, and says nothing. Its window is
-   * known only once it has loaded the model, so the first answer is checked: a count that is a multiple of 1024 and too low
-   * shows such a cut. Other low counts leave out what the server had cached.
+   * Ollama cuts off the beginning of a request that is too long, with the instructions, and says nothing. Older
+   * versions don't tell their window, but a count that is a multiple of 1024 and too low shows such a cut. Other low counts
+   * leave out what the server had cached.
    */
   checkCount({ input, cacheRead, cacheWrite }: Usage): void {
     const size = input + cacheRead + cacheWrite;

@@ -103,8 +103,7 @@ test("the context window at Ollama is the one with which it loads the model, not
     (await bridge.create({ provider, model, contextWindow: 131_072 })).model.contextWindow;
   expect(await windowOf("glm-5:cloud")).toBe(131_072);
   expect(asked).toEqual([]);
-  for (const _turn of "12") expect(await windowOf("qwen3")).toBe(32_768);
-  expect(asked).toEqual(["/api/ps", "/api/generate", "/api/ps", "/api/ps"]);
+  expect(await windowOf("qwen3")).toBe(32_768);
 });
 
 test("of equal tasks the open one counts, and only one is in progress", () => {

@@ -19,7 +19,7 @@ td {mso-number-format:General;} .xl65 {mso-number-format:"\\@";} .xl66 {mso-numb
 </tr><!--EndFragment--></table></body></html>`;
 
 test("amounts, days and formulas are what a German types and pastes, and look so", async () => {
-  const { page, root, panel } = await openWorkbench(["Angebot"], { LANG: "de_DE.UTF-8" });
+  const { page, root, panel } = await openWorkbench(["Angebot"], { LANG: "de_DE@euro" });
   const workbook = new WorkbookDriver(page);
   const file = join(root, "Preise.xlsx");
   const prices = utils.aoa_to_sheet([[46_451, 2.5, 46_451, "A-1", 46_451]]);

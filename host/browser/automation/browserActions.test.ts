@@ -43,6 +43,17 @@ test.each([
   ],
   [{ action: "select", selector: "#a", value: "SKF" }, "select", { selector: "#a", values: ["SKF"] }],
   [{ action: "fill", selector: "#a", text: "", path: "/x" }, "fill", { selector: "#a", text: "" }],
+  [{ action: "fill", selector: "#a", text: "", value: 500 }, "fill", { selector: "#a", text: "500" }],
+  [
+    { action: "getbylabel", label: "Price", subaction: "fill", text: "9.90", value: "" },
+    "getbylabel",
+    { label: "Price", subaction: "fill", value: "9.90" },
+  ],
+  [
+    { action: "getbytext", text: "Price", subaction: "fill", value: "" },
+    "getbytext",
+    { text: "Price", subaction: "fill", value: "" },
+  ],
   [{ action: "press", key: " " }, "press", { key: " " }],
   [
     { action: "storage_set", name: "cart", value: { lamps: 5 } },

@@ -14,11 +14,11 @@ export interface PageAutomation {
   /** Elements that have no reference yet are numbered on from the last one of the conversation. */
   snapshot(interactive: boolean, lastReference: number, rootSelector?: string): Snapshot;
 
-  /** Fails unless the element has taken it. */
-  act(action: ElementAction, selector: string, input?: ElementInput): Promise<void>;
-  /** Finds an element by what it means to a reader, acts on it and answers its selector. */
-  actOnMeaning(locator: SemanticLocator, action: ElementAction, input?: ElementInput): Promise<string>;
-  startDownload(selector: string): Promise<void>;
+  /** Fails unless the element has taken it. Answers what a field holds if the page has changed the entry: 100 for 500. */
+  act(action: ElementAction, selector: string, input?: ElementInput): Promise<unknown>;
+  /** Finds an element by what it means to a reader and acts on it. Answers its selector, and the same `value`. */
+  actOnMeaning(locator: SemanticLocator, action: ElementAction, input?: ElementInput): Promise<object>;
+  startDownload(selector: string): Promise<unknown>;
   focus(selector: string): void;
   drag(source: string, target: string): void;
 

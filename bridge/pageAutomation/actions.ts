@@ -6,7 +6,11 @@ import { isPdf } from "./reading.ts";
 
 const FOCUSABLE = "a[href], button, input, select, textarea, [tabindex], [contenteditable]";
 
-export async function act(action: ElementAction, selector: string, input: ElementInput = {}): Promise<void> {
+export async function act(
+  action: ElementAction,
+  selector: string,
+  input: ElementInput = {},
+): Promise<unknown> {
   const element = requireElement(
     selector,
     `Element not found: ${selector}. 请重新 snapshot 获取最新 ref。`,
@@ -22,8 +26,8 @@ export async function act(action: ElementAction, selector: string, input: Elemen
     const field = (element as HTMLLabelElement).control ?? element;
     requireEnabled(field, selector);
     if (action === "check" || action === "uncheck") await setChecked(field, action === "check", selector);
-    else if (action === "select") select(field, input.values ?? [], selector);
-    else await enter(field, input.text ?? "", action === "fill" || input.clear === true, selector);
+    else if (action === "select") return select(field, input.values ?? [], selector);
+    else return enter(field, input.text ?? "", action === "fill" || input.clear === true, selector);
   }
 }
 
@@ -31,14 +35,13 @@ export async function actOnMeaning(
   locator: SemanticLocator,
   action: ElementAction,
   input?: ElementInput,
-): Promise<string> {
+): Promise<object> {
   const selector = findByMeaning(locator);
-  await act(action, selector, input);
-  return selector;
+  return { selector, value: await act(action, selector, input) };
 }
 
 /** Clicks the element. A PDF in the place of a page has none, and is downloaded itself. */
-export async function startDownload(selector: string): Promise<void> {
+export async function startDownload(selector: string): Promise<unknown> {
   if (!isPdf()) return act("click", selector);
   const link = Object.assign(document.createElement("a"), { href: location.href, download: "" });
   document.body.append(link);
@@ -122,7 +125,7 @@ async function setChecked(element: HTMLElement, wanted: boolean, selector: strin
   }
 }
 
-function select(element: Element, wanted: string[], selector: string): void {
+async function select(element: Element, wanted: string[], selector: string): Promise<unknown> {
   if (!(element instanceof HTMLSelectElement)) throw new Error(`元素 ${selector} 不是下拉框`);
   const options = [...element.options];
   const fits = (option: HTMLOptionElement, value: string) => option.value === value || option.text === value;
@@ -131,11 +134,19 @@ function select(element: Element, wanted: string[], selector: string): void {
     const choice = options.slice(0, 20).map(({ text }) => text);
     throw new Error(`元素 ${selector} 没有选项“${value}”，可选：${choice.join("、")}`);
   }
-  for (const option of options) option.selected = wanted.some((value) => fits(option, value));
+  const chosen = options.filter((option) => wanted.some((value) => fits(option, value)));
+  for (const option of options) option.selected = chosen.includes(option);
   for (const type of ["input", "change"]) element.dispatchEvent(new Event(type, { bubbles: true }));
+  await nextTask();
+  if (chosen.some(({ selected }) => !selected)) return element.selectedOptions[0]?.text;
 }
 
-async function enter(element: HTMLElement, text: string, replaces: boolean, selector: string): Promise<void> {
+async function enter(
+  element: HTMLElement,
+  text: string,
+  replaces: boolean,
+  selector: string,
+): Promise<unknown> {
   element.focus();
   if (element.isContentEditable) return editText(element, text, replaces);
   if (!takesText(element)) throw new Error(`元素 ${selector} 不能输入文字`);
@@ -148,6 +159,8 @@ async function enter(element: HTMLElement, text: string, replaces: boolean, sele
   await nextTask();
   // Frameworks put the old text back when the page has not taken the new one.
   if (element.value === before && before !== wanted) throw new Error(`元素 ${selector} 没有接受输入的内容`);
+  // A password stays in the page.
+  if (element.value !== wanted && element.type !== "password") return element.value;
 }
 
 /** Waits until the page has handled an event. No timer: those of hidden pages are slowed down. */

@@ -134,6 +134,7 @@ test("what a page does not take is told, with what to do about it", async () => 
     [{ action: "fill", selector: "#day", text: "31/12/2026" }, /不接受“31\/12\/2026”/],
     [{ action: "fill", selector: "#text", text: "y" }, /不能输入文字/],
     [{ action: "check", selector: "#stubborn" }, /点击后仍未勾选/],
+    [{ action: "getbytext", text: "x", subaction: "fill" }, "该动作需要 value"],
     [{ action: "wait_for_text", text: "Never", timeout: 200 }, /^等待文本超时：Never 请检查当前 URL/],
     [{ action: "upload", selector: "#day", files: "/nowhere" }, "上传文件不存在或不是文件：/nowhere"],
     [{ action: "pdf", path: "~/.ssh/page.pdf" }, "受保护文件，禁止访问：~/.ssh/page.pdf"],
@@ -156,6 +157,22 @@ test("what a page does not take is told, with what to do about it", async () => 
     });
   }
   expect(await runBatch([{ action: "click", ref: "@e99" }, { action: "get_url" }])).toHaveLength(1);
+});
+
+test("what a page makes of an entry is told, but no password", async () => {
+  const url = site.page(
+    "/limits",
+    `<label>Pieces <input value="1" onchange="value = Math.min(value, 100)"></label>
+     <label>Port <select onchange="selectedIndex = 0"><option>Hamburg<option>Odessa</select></label>
+     <input type="password" oninput="value += '!'">`,
+  );
+  const outcomes = await runBatch([
+    { action: "open", url },
+    { action: "getbylabel", label: "Pieces", subaction: "fill", text: 500 },
+    { action: "select", selector: "select", values: "Odessa" },
+    { action: "fill", selector: "[type=password]", text: "p4ss" },
+  ]);
+  expect(outcomes.slice(1).map(({ data }) => Object(data).value)).toEqual(["100", "Hamburg", undefined]);
 });
 
 test("a file in place of a page is saved without a question, and a PDF is said to be one", async () => {
@@ -281,11 +298,17 @@ test("when the browser of the tabs dies in the middle of a batch, that fails and
   expect(outcomes.at(-1)).toMatchObject({ data: "Doomed" });
 });
 
-test("boxes that only the labels around them tell apart are listed with their texts", async () => {
+test("fields that only the labels around them tell apart are listed with their texts", async () => {
   const box = '<input type="checkbox">';
-  const url = site.page("/boxes", `<label>${box} Terms</label> <label>${box} Newsletter</label>`);
+  const url = site.page(
+    "/boxes",
+    `<label>${box} Terms</label> <label>${box} Newsletter</label>
+     <label>Pieces <button>-</button> <input name="ctl00$f7" placeholder="0"></label>`,
+  );
   const [, snapshot] = await runBatch([{ action: "open", url }, { action: "snapshot" }]);
-  expect(snapshot?.data).toMatch(/- checkbox "Terms" .*\n- checkbox "Newsletter" /);
+  expect(snapshot?.data).toMatch(
+    /- checkbox "Terms" .*\n- checkbox "Newsletter" .*\n- button "-" .*\n- textbox "Pieces - ?" /,
+  );
 });
 
 test("a page's files are all downloaded, however quickly they come", async () => {
@@ -468,7 +491,9 @@ test("the element that bears the name is meant, not the first that contains it",
     "/quotes",
     `<title>Quotes</title><button onclick="say('all')">Delete all</button> <button onclick="say('draft')">Delete</button>
      <label>E-mail address <input id="mail"></label> <label>Address * <input id="street"></label>
-     <input id="search" placeholder="Port of arrival"> <input id="port" placeholder="Port">`,
+     <input id="search" placeholder="Port of arrival"> <input id="port" placeholder="Port">
+     <label>Country <select id="country"><option>China<option>Norway</select></label>
+     <label><input type="hidden"> <input type="checkbox" id="terms"> Terms</label>`,
   );
   const outcomes = await runBatch([
     { action: "open", url },
@@ -477,8 +502,10 @@ test("the element that bears the name is meant, not the first that contains it",
     { action: "getbylabel", label: "Address", subaction: "fill", value: "Havnegata 5" },
     { action: "getbylabel", label: "E-mail", subaction: "fill", value: "a@b.no" },
     { action: "getbyplaceholder", placeholder: "Port", subaction: "fill", value: "Oslo" },
-    { action: "eval", script: "[mail, street, search, port].map(({ value }) => value).join('|')" },
+    { action: "getbylabel", label: "Country", subaction: "select", value: "Norway" },
+    { action: "getbylabel", label: "Terms", subaction: "check" },
+    { action: "eval", script: "[mail, street, search, port, country].map(({ value }) => value).join('|')" },
   ]);
-  expect(outcomes.at(-1)?.data).toBe("a@b.no|Havnegata 5||Oslo");
+  expect(outcomes.at(-1)?.data).toBe("a@b.no|Havnegata 5||Oslo|Norway");
   await expect.poll(() => site.said.slice(-2)).toEqual(["draft", "draft"]);
 });

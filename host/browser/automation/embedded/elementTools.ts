@@ -87,22 +87,22 @@ function actOnElement(action: ElementAction): EmbeddedTool {
   return async ({ selector, text, clear, values }, page, { tab }) => {
     const input: ElementInput = { text, clear, values };
     const act = () => page.act("act", action, selector, input);
-    await (leadsOn.has(action) ? tab.following(page.view, act) : act());
+    const value = await (leadsOn.has(action) ? tab.following(page.view, act) : act());
     if (action === "fill" || action === "type") page.view.hasEntries = true;
-    return { action, selector };
+    return { action, selector, value };
   };
 }
 
 async function actOnMeaning(
   page: AutomatedPage,
   locator: SemanticLocator,
-  { subaction, value = "" }: Pick<BrowserToolInput, "subaction" | "value">,
+  { subaction, value, values }: Pick<BrowserToolInput, "subaction" | "value" | "values">,
 ): Promise<unknown> {
   const action = ELEMENT_ACTIONS.find((each) => each === subaction);
   if (!action) throw new Error(`不支持的 subaction：${subaction}`);
-  const selector = await page.act("actOnMeaning", locator, action, { text: value });
+  const done = await page.act("actOnMeaning", locator, action, { text: value, values });
   if (action === "fill") page.view.hasEntries = true;
-  return { action, selector };
+  return { action, ...done };
 }
 
 function normalizeModifier(name: string): KeyModifier {

@@ -36,17 +36,12 @@ try {
 const WORD = powerShell("'Word.Application', 'KWPS.Application'", "Documents", "$false", "$env:TARGET, 17");
 const EXCEL = powerShell("'Excel.Application', 'KET.Application'", "Workbooks", "5", "0, $env:TARGET");
 
-const APPLE_SCRIPT = `on run {source, target}
-  tell application "Microsoft Word"
-    open POSIX file source
-    save as active document file name target file format format PDF
-    close active document saving no
-  end tell
-end run`;
-
 type Print = (source: string, target: string, folder: string) => Promise<unknown>;
 
-/** The document as the user's own Word, WPS or LibreOffice prints it; nothing where there is none, or it fails. */
+/**
+ * The document as the user's own Word, WPS or LibreOffice prints it; nothing where there is none, or it fails. Word on a Mac
+ * is left alone: its scripts close the document in front, which may be the one that the user is writing.
+ */
 export async function printWithOffice(file: string): Promise<Buffer | undefined> {
   // In a folder of its own: programs put files of theirs beside an open document, and can refuse one that is open.
   const folder = await mkdtemp(join(tmpdir(), "tavo-office-"));
@@ -66,8 +61,7 @@ export async function printWithOffice(file: string): Promise<Buffer | undefined>
 
 function programsFor(file: string): Print[] {
   const found: Print[] = [];
-  const isForWord = /\.(docx?|docm|rtf)$/i.test(file);
-  const script = isForWord ? WORD : /\.xls[xm]?$/i.test(file) && EXCEL;
+  const script = /\.(docx?|docm|rtf)$/i.test(file) ? WORD : /\.xls[xm]?$/i.test(file) && EXCEL;
   if (script && process.platform === "win32") {
     const shell = windowsProgram(process.env, "WindowsPowerShell", "v1.0", "powershell.exe");
     found.push((SOURCE, TARGET) =>
@@ -77,10 +71,6 @@ function programsFor(file: string): Print[] {
       }),
     );
   }
-  if (isForWord && existsSync("/Applications/Microsoft Word.app"))
-    found.push((source, target) =>
-      runProcess("/usr/bin/osascript", ["-e", APPLE_SCRIPT, source, target], { timeoutMs: LIMIT_MS }),
-    );
   const libreOffice = findLibreOffice();
   if (libreOffice)
     found.push((source, _target, folder) =>

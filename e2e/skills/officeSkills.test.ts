@@ -127,9 +127,13 @@ test("a photo is replaced in a list from Python, and the others and the charts s
 });
 
 test("a script may stand in a file, and import a library as it likes", async () => {
-  const imports = 'import * as tables from "@e965/xlsx"; import { readFile } from "@e965/xlsx";';
-  writeFileSync(at("make.mjs"), `${imports} console.log(typeof readFile, typeof tables.utils)`);
-  expect(await run('"$TAVO_NODE" "$TAVO_SCRIPT" make.mjs')).toBe("function object");
+  const imports = `
+    import * as tables from "@e965/xlsx";
+    import { readFile } from "@e965/xlsx";
+    // Some of its names are words of the language.
+    import { z } from "zod";`;
+  writeFileSync(at("make.mjs"), `${imports} console.log(typeof readFile, typeof tables.utils, typeof z)`);
+  expect(await run('"$TAVO_NODE" "$TAVO_SCRIPT" make.mjs')).toBe("function object object");
 });
 
 test("a page that a script has written elsewhere has the photos of the working folder in its table", async () => {

@@ -303,11 +303,11 @@ test("fields that only the labels around them tell apart are listed with their t
   const url = site.page(
     "/boxes",
     `<label>${box} Terms</label> <label>${box} Newsletter</label>
-     <label>Pieces <button>-</button> <input name="ctl00$f7" placeholder="0"></label>`,
+     <label>Pieces <button>-</button> <input name="ctl00$f7" placeholder="max. 100"></label>`,
   );
   const [, snapshot] = await runBatch([{ action: "open", url }, { action: "snapshot" }]);
   expect(snapshot?.data).toMatch(
-    /- checkbox "Terms" .*\n- checkbox "Newsletter" .*\n- button "-" .*\n- textbox "Pieces - ?" /,
+    /- checkbox "Terms" .*\n- checkbox "Newsletter" .*\n- button "-" .*\n- textbox "Pieces - max. 100" /,
   );
 });
 

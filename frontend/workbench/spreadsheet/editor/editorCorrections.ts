@@ -41,7 +41,11 @@ export const EDITOR_CORRECTIONS: [module: string, from: string, to: string][] = 
   ],
   // 12,5% is not 125 %, and 0,125 is not 125: like 12,40, they stay texts where numbers have a dot.
   ["@univerjs/core/lib/es/index.js", 'if (z.includes("#,##0")) {', "if (/[0%]/.test(z)) {"],
-  ["@univerjs/core/lib/es/index.js", "/^-?\\d{1,3}(,", "/^-?[1-9]\\d{0,2}(,"],
+  [
+    "@univerjs/core/lib/es/index.js",
+    "/^-?\\d{1,3}(,\\d{3})*(\\.\\d+)?$/",
+    "/^-?[1-9]\\d{0,2}(,\\d{3})*(\\.\\d+)?\\s?%?$/",
+  ],
   // An open port is never freed, and each opened workbook makes some twenty.
   [
     "@univerjs/core/lib/es/index.js",

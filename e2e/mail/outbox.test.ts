@@ -3,6 +3,7 @@ import { basename, join } from "node:path";
 import { simpleParser } from "mailparser";
 import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test } from "vitest";
 import { materializeConversationFiles } from "../../shared/api/conversations.ts";
+import { sendMail } from "../../shared/api/mail.ts";
 import { withAttachmentMarkers } from "../../shared/attachmentMarkers.ts";
 import type { MailMessageSummary } from "../../shared/mail.ts";
 import { ChatClient } from "../support/ChatClient.ts";
@@ -75,9 +76,18 @@ describe.skipIf(lacksDovecot())("mail and the agent", () => {
     ];
     const inquiry = await read(ours);
     for (const chat of [theirs, asked, other]) expect(await read(chat)).not.toHaveProperty("answered");
-    // What the server refuses answers nothing.
-    expect(await resultOfLast(ours, answer(inquiry, "5.00", "unknown@buyer.example"))).toContain("Error");
-    expect(await read(newChat())).toMatchObject({ unread: true });
+    // What the server refuses answers nothing, also when the mailbox can't be reached just then.
+    const refused = answer(inquiry, "5.00", "unknown@buyer.example");
+    expect(await resultOfLast(ours, refused)).toContain("Error");
+    servers.smtp.pause = {
+      get recipient() {
+        return servers.imap.kill();
+      },
+    };
+    expect(await resultOfLast(ours, refused)).toContain("Error");
+    await servers.imap.restart();
+    const unanswered = await read(newChat());
+    expect([unanswered.unread, unanswered.answered]).toEqual([true, undefined]);
 
     const taken = Promise.withResolvers<void>();
     servers.smtp.pause = { recipient: taken.promise };
@@ -101,6 +111,14 @@ describe.skipIf(lacksDovecot())("mail and the agent", () => {
     for (const chat of [asked, other, ours, new ChatClient(colleague, model, task)])
       expect(await resultOfLast(chat, further)).toMatchObject({ success: true });
     expect(left()).toBe(4);
+
+    // Of an answer that he has sent without any agent he has heard, too.
+    servers.imap.deliver(EMAIL, rawMessage({ Subject }));
+    const answers = await read(asked);
+    const byHand = { to: ["anna@buyer.example"], subject: `Re: ${Subject}`, text: "5.20", answers };
+    await answerOf(host, sendMail, byHand);
+    expect(await resultOfLast(asked, answer(answers, "In red, too"))).toMatchObject({ success: true });
+    expect(left()).toBe(2);
   });
 
   test("the same mail leaves once in a chat, also after a crash, until the user wants it again", async () => {
@@ -168,6 +186,9 @@ describe.skipIf(lacksDovecot())("mail and the agent", () => {
     // Programs that copy a file keep its date.
     writeOffer("EUR 5.00", 1);
     expect(await mailed(copy)).toContain(`请改附 ${offer}`);
+    // He may have written another customer's offer there.
+    copyFileSync(copy, at("work/Old offer.txt"));
+    expect(await mailed(at("work/Old offer.txt"))).toEqual(["EUR 4.50"]);
     expect(await mailed(offer)).toEqual(["EUR 5.00"]);
     // What the agent makes of the copy is no old version.
     writeFileSync(copy, "EUR 4.80");

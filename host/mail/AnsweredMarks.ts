@@ -17,8 +17,12 @@ export class AnsweredMarks {
     }
   }
 
-  /** Refuses a second answer, unless the agent knew of the first one, or the user when he gave the order. */
-  admit({ conversationId, orderedAt }: MailingAgent, { message, isAnswered }: AnsweredMessage): void {
+  /**
+   * Refuses a second answer, unless the agent knew of the first one, or the user when he gave the order. Without an agent
+   * he sends it himself.
+   */
+  admit({ message, isAnswered }: AnsweredMessage, agent?: MailingAgent): void {
+    const { conversationId, orderedAt } = agent ?? { conversationId: "", orderedAt: Date.now() };
     const mail = mailKey(message);
     const heardAt = this.#heardAt.get(conversationId + mail);
     if (isAnswered && heardAt !== undefined && heardAt >= (orderedAt ?? 0)) {
@@ -26,7 +30,7 @@ export class AnsweredMarks {
       throw new Failure("mail.answeredElsewhere");
     }
     this.#heardAt.delete(conversationId + mail);
-    // What he has answered in one chat he may go on with in another.
+    // What he has answered in one place he may go on with in another.
     const others = orderedAt ? [...this.#heardAt.keys()].filter((key) => key.endsWith(mail)) : [];
     for (const key of others) this.#heardAt.set(key, Date.now());
   }

@@ -70,7 +70,7 @@ export class MailSender {
   ): Promise<MailSendResult> {
     const { smtp, journal, lists, answeredMarks } = this.#the;
     const { login, attachments, answered } = await this.prepare(mail, allowedFolders);
-    if (answered && agent) answeredMarks.admit(agent, answered);
+    if (answered) answeredMarks.admit(answered, agent);
     const send = async () => {
       const signed = this.#withSignature({ ...mail, attachments });
       const composed = await composeMail(login.account, { ...signed, thread: answered?.thread });
@@ -139,7 +139,8 @@ export class MailSender {
     const { accounts, imap, lists } = this.#the;
     try {
       const { login, ...folder } = accounts.openFolder(message);
-      await imap.mark(login, folder, [message.uid], isSet, [flag]);
+      if (isSet) await imap.mark(login, folder, [message.uid], true, [flag]);
+      else await imap.unmarkAnswered(login, message);
       lists.forget(message.accountId, message.mailbox);
     } catch (failure) {
       // The answer leaves all the same.

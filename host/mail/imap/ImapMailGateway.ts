@@ -71,6 +71,8 @@ export class ImapMailGateway {
   readonly #lateSnippets = new Map<string, string>();
   /** When the messages of a folder were received, by their UIDs. */
   readonly #receivedAt = new Map<string, Map<number, number>>();
+  /** These still bear the mark of an answer that has not left. */
+  readonly #unanswered = new Set<MailMessageKey>();
 
   /** Logs in anew: an open connection says nothing about the password of today. */
   async verify(login: MailLogin): Promise<{ mailboxes: number }> {
@@ -271,6 +273,20 @@ export class ImapMailGateway {
     );
   }
 
+  /** If the server can't be reached, whoever opens the folder next takes the mark away first. */
+  async unmarkAnswered(login: MailLogin, message: MailMessageKey): Promise<void> {
+    this.#unanswered.add(message);
+    await this.#inMailbox(login, message, async () => {});
+  }
+
+  async #unmarkUnanswered({ client, uidValidity }: ImapConnection, place: Partial<MailMessageKey>) {
+    for (const message of this.#unanswered) {
+      const isHere = mailKey({ ...message, ...place, uidValidity }) === mailKey(message);
+      if (isHere && (await client.messageFlagsRemove([message.uid], ["\\Answered"], BY_UID)))
+        this.#unanswered.delete(message);
+    }
+  }
+
   async move(login: MailLogin, folder: NumberedFolder, uids: number[], target: string): Promise<void> {
     if (!target.trim()) throw new Error("目标文件夹不能为空");
     await this.#inMailbox(login, folder, async (connection) => {
@@ -347,6 +363,7 @@ export class ImapMailGateway {
       const lock = await connection.client.getMailboxLock(mailbox);
       try {
         if (uidValidity && uidValidity !== connection.uidValidity) throw new Failure("mail.renumbered");
+        await this.#unmarkUnanswered(connection, { accountId: login.account.id, mailbox });
         return await operation(connection);
       } finally {
         lock.release();

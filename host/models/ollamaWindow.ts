@@ -15,7 +15,7 @@ export async function ollamaWindow(
   baseUrl: string,
   modelId: string,
   fetch: typeof globalThis.fetch,
-  signal: AbortSignal | undefined,
+  signal: AbortSignal,
 ): Promise<number | undefined> {
   const address = URL.parse(resolveOpenAIBaseUrl(baseUrl));
   // What runs in Ollama's cloud is never loaded here.

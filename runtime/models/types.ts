@@ -19,6 +19,8 @@ export interface Model {
   /** US dollars for a million tokens. */
   cost: TokenPrices;
   contextWindow: number;
+  /** For a server that decides on the window by itself as it loads the model. */
+  findWindow?(signal: AbortSignal): Promise<number | undefined>;
   /** Most tokens of one answer. */
   maxTokens: number;
   compat?: ModelCompat;

@@ -254,7 +254,7 @@ export class AgentSession {
   }
 
   async #work(text: string, { images, expandTemplates = true }: PromptOptions, signal: AbortSignal) {
-    const { extensions, resources } = this.#options;
+    const { extensions, resources, model } = this.#options;
     const command = expandTemplates ? slashCommand(text) : undefined;
     if (command && extensions.hasCommand(command.name)) {
       return extensions.runCommand(command.name, command.words);
@@ -263,6 +263,8 @@ export class AgentSession {
     const additions = await extensions.textsFor("turn_start");
     const prompt = expandTemplates ? await resources.expand(text) : text;
     const promptId = await this.#recordUserMessage(userMessage(prompt, images));
+    // Not before the turn: the model may take a minute to load, and the user write on meanwhile.
+    model.contextWindow = (await model.findWindow?.(signal)) ?? model.contextWindow;
     const standstill = new Standstill();
     const emit = (event: SessionEvent) => {
       standstill.follow(event);

@@ -176,6 +176,17 @@ test("where the provider names its window, a shorter answer may be all that it t
   expect(summaries()).toBe(0);
 });
 
+test("the user can write on while a server loads the model, and its window counts", async () => {
+  const session = await open();
+  model.model.findWindow = async () => {
+    session.steer("In blue, please");
+    return 2 * WINDOW;
+  };
+  await session.prompt("Which chair sells best?");
+  expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("In blue, please");
+  expect(session.getContextUsage().contextWindow).toBe(2 * WINDOW);
+});
+
 test("a list of prices, which counts for more than it seems, fits beside the longest answer", async () => {
   Object.assign(model.model, { contextWindow: 262_144, maxTokens: 262_144 });
   const session = await open();

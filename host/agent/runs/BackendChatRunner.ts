@@ -142,7 +142,7 @@ export class BackendChatRunner {
     const [ownTools, bundled, model, additions, delegates] = await Promise.all([
       hasTools ? this.#services.createTools(context) : [],
       bundle,
-      models.create(request, signal),
+      models.create(request),
       this.#additionsFor(context),
       hasTools ? delegation.definitionsFor(request) : [],
     ]);

@@ -30,18 +30,12 @@ export class ModelRuntimeBridge {
     this.#options = options;
   }
 
-  async create(
-    selection: RuntimeModelSelection,
-    signal?: AbortSignal,
-  ): Promise<{ model: Model; stream: StreamFunction }> {
+  async create(selection: RuntimeModelSelection): Promise<{ model: Model; stream: StreamFunction }> {
     const { models, settings, fetch, ownsData } = this.#options;
     const { provider, model: modelId, contextWindow, maxOutputTokens } = selection;
     const capabilities = resolveCapabilities(modelId, provider);
     const limits = {
-      contextWindow:
-        (await ollamaWindow(provider.baseUrl, modelId, fetch, signal)) ??
-        contextWindow ??
-        capabilities.contextWindow,
+      contextWindow: contextWindow ?? capabilities.contextWindow,
       maxTokens: capabilities.maxOutputTokens,
     };
     const runtime = createTavoProviderRuntime(models.builtin, {
@@ -72,7 +66,11 @@ export class ModelRuntimeBridge {
         settings.setDefaultModel(providerId, model.id),
       ]);
     return {
-      model: { ...model, maxTokens: outputBudget(maxOutputTokens, model.maxTokens, model.contextWindow) },
+      model: {
+        ...model,
+        findWindow: (signal) => ollamaWindow(provider.baseUrl, modelId, fetch, signal),
+        maxTokens: outputBudget(maxOutputTokens, model.maxTokens, model.contextWindow),
+      },
       async *stream(called, context, options) {
         const messages = await withAcceptedPictures(called, context.messages);
         yield* runtime.models.stream(called, { ...context, messages }, { ...options, apiKey, fetch });

@@ -99,9 +99,11 @@ test("the context window at Ollama is the one with which it loads the model, not
   // As the user has typed it.
   const baseUrl = "localhost:11434";
   const provider = { id: "custom-1", baseUrl, apiFormat: "openai-compatible" } as const;
-  const windowOf = async (model: string) =>
-    (await bridge.create({ provider, model, contextWindow: 131_072 })).model.contextWindow;
-  expect(await windowOf("glm-5:cloud")).toBe(131_072);
+  const windowOf = async (modelId: string) => {
+    const { model } = await bridge.create({ provider, model: modelId });
+    return model.findWindow?.(new AbortController().signal);
+  };
+  expect(await windowOf("glm-5:cloud")).toBeUndefined();
   expect(asked).toEqual([]);
   expect(await windowOf("qwen3")).toBe(32_768);
 });

@@ -40,6 +40,12 @@ test.each<[string, string, TextChanges, string]>([
     { "Lamp\t500": ["Lamp\t20\tnew", "Spot\t7"], "Lamp base": [] },
     [row(paragraph(run("Lamp", BOLD)), paragraph(run("20")), paragraph(run("new", BOLD))), SPOT].join(""),
   ],
+  [
+    "the last line of a text box and of a cell to none",
+    `<w:txbxContent>${paragraph(run("Sale"))}</w:txbxContent>${row(`<w:tbl></w:tbl>${paragraph(run("Sale"))}`, paragraph(run("7")))}`,
+    { Sale: [] },
+    `<w:txbxContent><w:p/></w:txbxContent>${row("<w:tbl></w:tbl><w:p/>", paragraph(run("7")))}`,
+  ],
 ])("changes %s", async (_, content, changes, changed) => {
   const footer = "<w:ftr><w:p/></w:ftr>";
   const source = await zipOf({ "word/document.xml": part(content), "word/footer1.xml": footer });

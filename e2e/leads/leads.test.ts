@@ -159,6 +159,11 @@ test("each use of damaged leads tries again; without the API they open at first 
     isToKnown: false,
   };
   const attempt = () => leads.customerMails.admit("chat", mail, true);
+  // As when the computer has no room for one more process.
+  const { execPath } = process;
+  process.execPath = "";
+  await attempt().catch(() => {});
+  process.execPath = execPath;
   await expect(attempt()).rejects.toThrow("file is not a database. It has no copy yet");
   const backups = join(dirname(path), "backups");
   const copies = ["leads-2026-02.sqlite", "leads-2026-10.sqlite", "manifest.json"].map((name) =>

@@ -23,6 +23,8 @@ export default function LeadManagementView() {
   const screen = useLeadPageStore((state) => state.screen);
   const companyId = useLeadPageStore((state) => state.selectedCompanyId);
   const outreachSetup = useLeadPageStore((state) => state.outreachSetup);
+  // With the first customers come the first batches, and their list asks for them.
+  const isBaseEmpty = useLeadPageStore((state) => state.stats?.companies === 0);
   useLayoutEffect(enterPage, []);
   useEffect(keepUnsavedDrafts, []);
   return (
@@ -36,7 +38,11 @@ export default function LeadManagementView() {
       ) : (
         <>
           <ListChoice />
-          {screen === "batches" ? <LeadBatchList onOpen={showCompanies} /> : <CompanyList />}
+          {screen === "batches" ? (
+            <LeadBatchList key={`${isBaseEmpty}`} onOpen={showCompanies} />
+          ) : (
+            <CompanyList />
+          )}
         </>
       )}
       {companyId && <LeadCompanyDrawer companyId={companyId} />}

@@ -47,7 +47,11 @@ export function createLeads(context: LeadsContext): Leads {
   let opening: NodeJS.Timeout | undefined;
 
   async function getLeads(): Promise<LeadAccess> {
-    holding ??= holdOpen(databasePath);
+    holding ??= holdOpen(databasePath).catch((error) => {
+      // The computer may have no room for one more process just now.
+      holding = undefined;
+      throw error;
+    });
     const [{ LeadAccess }, { LeadManagementService }, { LeadBackupScheduler }] = await Promise.all([
       import("./LeadAccess.ts"),
       import("./LeadManagementService.ts"),

@@ -41,6 +41,12 @@ test.each<[string, string, TextChanges, string]>([
     [row(paragraph(run("Lamp", BOLD)), paragraph(run("20")), paragraph(run("new", BOLD))), SPOT].join(""),
   ],
   [
+    "a line with an older picture within it to none",
+    paragraph(run("Sale"), '<w:r><w:pict><v:shape style="width:9pt"/></w:pict></w:r>'),
+    { Sale: [] },
+    "",
+  ],
+  [
     "the last line of a text box and of a cell to none",
     `<w:txbxContent>${paragraph(run("Sale"))}</w:txbxContent>${row(`<w:tbl></w:tbl>${paragraph(run("Sale"))}`, paragraph(run("7")))}`,
     { Sale: [] },

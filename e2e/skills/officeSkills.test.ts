@@ -112,6 +112,9 @@ test("a photo is replaced in a list from Python, and the others and the charts s
     for (const row of [1, 2, 3]) book.AddPicture("Quote", "F" + row, row + "0.jpg");
     book.AddChart("Quote", "G20", { Type: excelize.Col, Series: [{ Values: "Quote!C2:C5" }] });`;
   expect(await change("list.xlsx", "photos.xlsx", illustrate)).toBe("photos.xlsx");
+  // So do some programs on Windows name them.
+  const renamed = readFileSync(at("photos.xlsx"), "latin1").replaceAll("xl/media/", "xl\\media\\");
+  writeFileSync(at("photos.xlsx"), renamed, "latin1");
   const replace = 'book.DeletePicture("Quote", "F2"); book.AddPicture("Quote", "F2", "40.jpg");';
   expect(await change("photos.xlsx", "replaced.xlsx", replace)).toBe("replaced.xlsx");
 

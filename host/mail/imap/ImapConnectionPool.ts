@@ -1,5 +1,6 @@
 import { Failure } from "../../../shared/failures/Failure.ts";
 import { log } from "../../log.ts";
+import { secondChance } from "../../network/slowLine.ts";
 import { KeyedQueues } from "../../storage/KeyedQueues.ts";
 import type { MailLogin } from "../accounts/MailLogin.ts";
 import { explaining } from "../explaining.ts";
@@ -85,11 +86,13 @@ export class ImapConnectionPool {
     const connection = new ImapConnection(ImapFlow, login);
     this.#observeConnection(login.account.id, key, connection);
     this.#pool.set(key, { connection, timers: [] });
+    const mayTryAgain = secondChance();
     try {
       await connection.client.connect();
       this.#refusedLogins.delete(login.account.id);
     } catch (failure) {
       this.#end(key);
+      if (mayTryAgain(failure)) return this.#take(login, key);
       throw failure;
     }
     return connection;

@@ -6,7 +6,7 @@ import { type AddressInfo, connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { getCACertificates, setDefaultCACertificates } from "node:tls";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { makeCertificate } from "../../e2e/support/mail/TestCertificate.ts";
 import { lacks } from "../../e2e/support/systemPackages.ts";
 import { runCommand } from "../../runtime/tools/runCommand.ts";
@@ -101,6 +101,17 @@ const answering = (words: string) =>
 
 const textAt = async (url: string) => (await fetch(url)).text();
 
+async function askFromScript(): Promise<string> {
+  const script = `fetch("http://model.invalid/").then((answer) => answer.text()).then(console.log)`;
+  const { output } = await runCommand(`"${process.execPath}" -e '${script}'`, {
+    shell: "bash",
+    cwd: tmpdir(),
+    timeoutMs: 60_000,
+    signal: new AbortController().signal,
+  });
+  return output;
+}
+
 test("requests take the proxy while it is switched on, and those to this computer never do", async () => {
   const [proxy, local] = [await answering("proxy"), await answering("local")];
   let settings: ProxySettings = { http: `http://127.0.0.1:${proxy}`, exceptions: ["*.corp.invalid", "10.*"] };
@@ -121,14 +132,7 @@ test("requests take the proxy while it is switched on, and those to this compute
     "localhost,127.0.0.1,::1,.corp.invalid,10.0.0.0/8",
   ]);
 
-  const script = `fetch("http://model.invalid/").then((answer) => answer.text()).then(console.log)`;
-  const { output } = await runCommand(`"${process.execPath}" -e '${script}'`, {
-    shell: "bash",
-    cwd: tmpdir(),
-    timeoutMs: 60_000,
-    signal: new AbortController().signal,
-  });
-  expect(output).toBe("proxy http://model.invalid/\n");
+  expect(await askFromScript()).toBe("proxy http://model.invalid/\n");
 
   settings = { http: "http://127.0.0.1:9", exceptions: [] };
   await expect(textAt("http://model.invalid/v1")).rejects.toMatchObject({
@@ -137,6 +141,15 @@ test("requests take the proxy while it is switched on, and those to this compute
   settings = { exceptions: [] };
   expect(await ask("http://model.invalid/v1")).toBe("failed");
   expect(process.env).not.toHaveProperty("http_proxy");
+});
+
+test("the agent's scripts take the user's own proxy before anything else was asked outside", async () => {
+  vi.stubEnv("http_proxy", `127.0.0.1:${await answering("proxy")}`);
+  vi.stubEnv("no_proxy", undefined);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  vi.resetModules();
+  (await import("./systemProxy.ts")).systemProxy();
+  expect(await askFromScript()).toBe("proxy http://model.invalid/\n");
 });
 
 test("an office's script names the way to each host, and the next proxy where one is out of order", async () => {

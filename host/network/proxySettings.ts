@@ -30,7 +30,7 @@ const sources: Partial<
 };
 
 /** Variables hold over the system's settings, as they do for other programs. */
-export async function readProxySettings(env = startVariables): Promise<ProxySettings> {
+export function settingsFromVariables(env = startVariables): ProxySettings | undefined {
   const variable = (name: string) => env[name] || env[name.toLowerCase()];
   const all = variable("ALL_PROXY");
   const [http, https] = [variable("HTTP_PROXY") ?? all, variable("HTTPS_PROXY") ?? all];
@@ -42,6 +42,12 @@ export async function readProxySettings(env = startVariables): Promise<ProxySett
       exceptions: exceptions.flatMap((host) => [host, `*.${host.replace(/^\*?\./, "")}`]),
     };
   }
+  return undefined;
+}
+
+export async function readProxySettings(env = startVariables): Promise<ProxySettings> {
+  const own = settingsFromVariables(env);
+  if (own) return own;
   const source = sources[process.platform];
   if (!source) return { exceptions: [] };
   const answer = await runCommand(source.command, READ_LIMIT_MS);

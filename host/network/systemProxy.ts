@@ -1,6 +1,6 @@
 import { matchesGlob } from "node:path/posix";
 import { ProxyScript } from "./ProxyScript.ts";
-import { type ProxySettings, readProxySettings } from "./proxySettings.ts";
+import { type ProxySettings, readProxySettings, settingsFromVariables } from "./proxySettings.ts";
 import { nameProxyToCommands } from "./proxyVariables.ts";
 
 /** People switch their proxy on and off while they work. */
@@ -14,7 +14,9 @@ export type FindProxies = (address: URL) => Promise<string[]>;
 
 /** Finds what the user's browser would take. Requests to this computer never take a proxy. */
 export function systemProxy(read = readProxySettings, freshMs = FRESH_MS): FindProxies {
-  let settings: ProxySettings = { exceptions: [] };
+  let settings: ProxySettings = settingsFromVariables() ?? { exceptions: [] };
+  // With a model on this computer, commands may come before anything is asked outside.
+  nameProxyToCommands(settings);
   let script: ProxyScript | undefined;
   let reading: Promise<void> | undefined;
   let readAt = Number.NEGATIVE_INFINITY;

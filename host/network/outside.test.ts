@@ -165,6 +165,18 @@ test("an office's script names the way to each host, and the next proxy where on
   expect(await proxiesTo(new URL("https://wiki.corp.invalid/a"))).toEqual([""]);
 });
 
+test("a way that an office's script has named too early is not kept where it leads nowhere", async () => {
+  const proxy = await answering("proxy");
+  const script = `function FindProxyForURL() {
+    return "PROXY 127.0.0.1:" + (Date.now() < ${Date.now() + 1000} ? 9 : ${proxy});
+  }`;
+  const office = await listen(createServer((_, response) => response.end(script)));
+  followSystemProxy(systemProxy(async () => ({ exceptions: [], script: `http://127.0.0.1:${office}/` })));
+  await expect
+    .poll(() => textAt("http://model.invalid/").catch(() => ""))
+    .toBe("proxy http://model.invalid/");
+});
+
 test("the next proxy is tried where the first one has failed, but never once a request was passed on", async () => {
   const asked: string[] = [];
   const proxy = async (name: string, refusal: string) => {

@@ -9,6 +9,8 @@ import { type Dispatcher, setUsualDispatcher } from "./usualDispatcher.ts";
 import { wayThrough } from "./wayThrough.ts";
 
 let findProxies: FindProxies = async () => [""];
+/** To which the last way led nowhere. */
+const lostOrigins = new Set<string>();
 
 /**
  * Has every `fetch` of the program, whoever calls it, go the way of the user's browser: through the system's proxy, and
@@ -22,7 +24,7 @@ export function followSystemProxy(find = systemProxy()): void {
 /** In the order in which they are to be tried; "" where the address is asked directly. */
 export async function proxiesTo(address: URL): Promise<string[]> {
   if (address.protocol === "https:") trustSystemCertificates();
-  return findProxies(address);
+  return findProxies(address, lostOrigins.delete(address.origin));
 }
 
 /** What Node's own agents have, and every client calls. */
@@ -32,7 +34,9 @@ type Carrier = { addRequest(request: ClientRequest, options: { host: string }): 
 export const outsideAgent = {
   addRequest(request, options) {
     const { protocol } = request;
-    proxiesTo(new URL(`${protocol}//${options.host}`))
+    const address = new URL(`${protocol}//${options.host}`);
+    request.once("error", () => lostOrigins.add(address.origin));
+    proxiesTo(address)
       .then(([proxy = ""]) => {
         const { agent, secureAgent } = wayThrough(proxy);
         const carrier = protocol === "https:" ? secureAgent : agent;
@@ -67,6 +71,7 @@ function outsideDispatcher(adjust: (options: Options) => Options, find: FindProx
   return {
     dispatch(options, handler) {
       const { onResponseError } = handler;
+      const address = new URL(String(options.origin));
       const send = ([proxy = "", ...others]: string[]) => {
         const mayTryAgain = secondChance();
         handler.onResponseError = (controller, error) => {
@@ -74,11 +79,14 @@ function outsideDispatcher(adjust: (options: Options) => Options, find: FindProx
           if (!isUnsent(error)) fail(error);
           else if (mayTryAgain(error)) send([proxy, ...others]);
           else if (others.length > 0) send(others);
-          else fail(proxy ? failureOf(proxy, error) : error);
+          else {
+            lostOrigins.add(address.origin);
+            fail(proxy ? failureOf(proxy, error) : error);
+          }
         };
         wayThrough(proxy).dispatcher.dispatch(adjust(options), handler);
       };
-      find(new URL(String(options.origin)))
+      find(address)
         .then(send)
         // A proxy's client throws what others report.
         .catch((error) => onResponseError?.call(handler, {} as never, error));

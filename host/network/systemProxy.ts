@@ -9,8 +9,11 @@ const FRESH_MS = 5000;
 /** What a script is not asked about for the commands. */
 const INNER_HOSTS = ["10.*", "172.16.0.0/12", "192.168.*", "*.local"];
 
-/** The proxies to an address in the order in which they are to be tried; "" where it is asked directly. */
-export type FindProxies = (address: URL) => Promise<string[]>;
+/**
+ * The proxies to an address in the order in which they are to be tried; "" where it is asked directly. `isLost` says that
+ * those of the last answer led nowhere.
+ */
+export type FindProxies = (address: URL, isLost?: boolean) => Promise<string[]>;
 
 /** Finds what the user's browser would take. Requests to this computer never take a proxy. */
 export function systemProxy(read = readProxySettings, freshMs = FRESH_MS): FindProxies {
@@ -29,12 +32,12 @@ export function systemProxy(read = readProxySettings, freshMs = FRESH_MS): FindP
     reading = undefined;
   };
 
-  return async (address) => {
+  return async (address, isLost = false) => {
     const { hostname, protocol } = address;
     if (isLoopback(hostname)) return [""];
     if (performance.now() - readAt > freshMs) reading ??= refresh();
     await reading;
-    const scripted = await script?.proxiesFor(address);
+    const scripted = await script?.proxiesFor(address, isLost);
     if (scripted) {
       const [proxy] = scripted;
       if (proxy) nameProxyToCommands({ http: proxy, https: proxy, exceptions: INNER_HOSTS });

@@ -66,7 +66,7 @@ function timedOut(): ApiFailure {
 }
 
 /** Calls `onSend` once there is a connection, also through a proxy, and the request is about to go out on it. */
-function telling(onSend: () => void): Dispatcher {
+export function telling(onSend: () => void, way = usualDispatcher()): Dispatcher {
   return {
     dispatch(options, handler) {
       const { onRequestStart } = handler;
@@ -74,7 +74,7 @@ function telling(onSend: () => void): Dispatcher {
         onSend();
         onRequestStart?.apply(handler, given);
       };
-      return usualDispatcher().dispatch(options, handler);
+      return way.dispatch(options, handler);
     },
   } as Dispatcher;
 }

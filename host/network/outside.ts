@@ -58,6 +58,8 @@ export function dispatcherTo(address: string): Dispatcher {
       ...options,
       origin: `${protocol}//${place}${port && `:${port}`}`,
       headers: { ...(options.headers as object), host },
+      // Else sites that share an address wait for each other.
+      allowH2: false,
       ...(place !== hostname && { servername: hostname }),
     };
   }, encryptedProxiesTo);

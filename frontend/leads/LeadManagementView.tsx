@@ -24,7 +24,7 @@ export default function LeadManagementView() {
   const companyId = useLeadPageStore((state) => state.selectedCompanyId);
   const outreachSetup = useLeadPageStore((state) => state.outreachSetup);
   // With the first customers come the first batches, and their list asks for them.
-  const isBaseEmpty = useLeadPageStore((state) => state.stats?.companies === 0);
+  const isEmpty = useLeadPageStore((state) => state.stats?.companies === 0);
   useLayoutEffect(enterPage, []);
   useEffect(keepUnsavedDrafts, []);
   return (
@@ -38,11 +38,7 @@ export default function LeadManagementView() {
       ) : (
         <>
           <ListChoice />
-          {screen === "batches" ? (
-            <LeadBatchList key={`${isBaseEmpty}`} onOpen={showCompanies} />
-          ) : (
-            <CompanyList />
-          )}
+          {screen === "batches" ? <LeadBatchList key={+isEmpty} onOpen={showCompanies} /> : <CompanyList />}
         </>
       )}
       {companyId && <LeadCompanyDrawer companyId={companyId} />}

@@ -110,7 +110,7 @@ test("a change reaches formulas through names, tables and other sheets, and newe
       1: formula("=SUM(Stock[Pieces])", 4),
       2: formula('=INDIRECT("A"&1)', 10),
       3: formula('=XLOOKUP("IFS(",A1:A9,B1:B9)', "found"),
-      4: formula("=Stock[[#This Row],[Pieces]]*2", 8),
+      4: formula("=Stock[[#This Row],[Pieces '[kg'] net]]*2", 8),
     },
     { 0: { v: 5, t: 2 }, "0:5": { v: 4, t: 2 } },
   );
@@ -119,6 +119,6 @@ test("a change reaches formulas through names, tables and other sheets, and newe
     1: { keepsFormula: true, value: 4 },
     2: { keepsFormula: true, value: 10 },
     3: { formula: '_xlfn.XLOOKUP("IFS(",A1:A9,B1:B9)', value: "found" },
-    4: { formula: "Stock[[#This Row],[Pieces]]*2", value: 8 },
+    4: { formula: "Stock[[#This Row],[Pieces '[kg'] net]]*2", value: 8 },
   });
 });

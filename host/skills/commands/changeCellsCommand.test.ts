@@ -113,6 +113,10 @@ test.each([
   [{ 订单: { 单价: 1 } }, '"单价" is no address of a cell'],
   [{ 订单: { F2: "=ROUND(D2*0,92;2)" } }, "No program can read the formula =ROUND(D2*0,92;2)"],
   [{ 订单: { F2: "=D2*0,92" } }, "No program can read the formula =D2*0,92"],
+  [
+    { 订单: { F2: "=Orders[[#This Row];[Pieces]]" } },
+    "No program can read the formula =Orders[[#This Row];[Pieces]]",
+  ],
   ...["12,40", "1.200", "1,200.50", "12.40 €"].map((price): [object, string] => [
     { 订单: { D2: price } },
     `Numbers stand where "${price}" is to go`,

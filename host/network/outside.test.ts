@@ -237,8 +237,8 @@ test.skipIf(lacks("openssl"))(
   async () => {
     const certificate = makeTrustedCertificate("acme.example");
     const site = await listen(
-      createSecureServer(certificate, ({ headers }, answer) =>
-        answer.end(`page of ${headers.host}`),
+      createSecureServer(certificate, ({ headers, url, socket }, answer) =>
+        url === "/closed" ? socket.destroy() : answer.end(`page of ${headers.host}`),
       ) as never,
     );
     const asked = await startTunnels(site);
@@ -253,7 +253,8 @@ test.skipIf(lacks("openssl"))(
 
     const plain = await answering("page");
     const readPlain = publicFetch({ resolve: async () => ["203.0.113.7"], route: () => "127.0.0.1" });
-    expect(await (await readPlain(`http://plain.example:${plain}/old`)).text()).toBe("page /old");
+    for (const name of ["plain.example", "acme.example"])
+      expect(await (await readPlain(`http://${name}:${plain}/closed`)).text()).toBe("page /closed");
   },
 );
 

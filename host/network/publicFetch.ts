@@ -49,7 +49,10 @@ export function publicFetch(internet = realInternet): typeof fetch {
       answers.push(answer);
       const silence = delay(SILENCE_MS, undefined, { ref: false });
       await Promise.race([answer, Promise.any(answers), silence]).catch(() => {});
-      if (isSent) break;
+      // Some sites take an encrypted connection, and close it without a word.
+      const answered = isSent && (await Promise.any(answers).catch(() => undefined));
+      if (answered) return answered;
+      isSent = false;
     }
     return Promise.any(answers).catch(({ errors: [failure] }) => {
       throw failure;

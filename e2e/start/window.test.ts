@@ -182,9 +182,19 @@ describe.runIf(hostPlatform === "linux")("the first of several browsers", () => 
     return answer.success && answer.data.size.width > 0;
   };
 
-  test("gives way for good where it is closed to the program", async () => {
+  /** Up to when the page is being prepared. */
+  const openWindow = `printf '${JSON.stringify({
+    method: "Target.attachedToTarget",
+    params: { sessionId: "session", targetInfo: { targetId: "page", type: "page" } },
+  })}\\0' >&4; id=$(grep -zom1 '"id":[0-9]*,"method":"Runtime.enable"' <&3 | tr -dc 0-9)`;
+  const crashPage = `printf '{"id":%s,"error":{"message":"Target crashed"}}\\0' $id >&4; grep -zqm1 Browser.close <&3`;
+
+  test.each([
     // As where a policy names the folder of all profiles: it hands the window to the user's own browser.
-    install("");
+    ["is closed to the program", ""],
+    ["crashes each time", `${openWindow}; kill -9 $$`],
+  ])("gives way for good where it %s", async (_, script) => {
+    install(script);
     host = await TestHost.start({ window: "headless", env });
     await until(() => existsSync(join(host.dataDirectory, "window-browser")));
     await host.quit();
@@ -194,12 +204,29 @@ describe.runIf(hostPlatform === "linux")("the first of several browsers", () => 
     expect(readFileSync(tries, "utf8")).toBe(tried);
   });
 
-  test("stays the first when its window is closed before the page is there", async () => {
-    install(`[ "$(wc -l < '${tries}')" = 1 ] || exec '${findBrowser()}' "$@"`);
+  test("stays the first after an update, a crash of its page and a closed window", async () => {
+    // After an update, a browser starts itself anew and leaves its first process.
+    install(`case $(wc -l < '${tries}') in
+  1) ;;
+  2) ${openWindow}; ${crashPage} ;;
+  3) ${openWindow} ;;
+  *) exec '${findBrowser()}' "$@" ;;
+esac`);
     host = await TestHost.start({ window: "headless", env });
     await until(isShown);
-    expect(readFileSync(tries, "utf8")).toBe("tried\ntried\n");
+    expect(readFileSync(tries, "utf8")).toBe("tried\n".repeat(4));
     expect(existsSync(join(host.dataDirectory, "window-browser"))).toBe(false);
+  });
+
+  test("gives way to none when its window is closed again and again: the program ends", async () => {
+    install(openWindow);
+    host = await TestHost.start({ window: "headless", env });
+    let code: number | null | undefined;
+    void host.ended.then((ended) => {
+      code = ended;
+    });
+    await expect.poll(() => code).toBe(1);
+    expect(readFileSync(tries, "utf8")).toBe("tried\n".repeat(4));
   });
 });
 

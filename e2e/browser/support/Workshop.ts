@@ -30,6 +30,12 @@ const page = `<title>Workshop</title><style>input, select, button, a, div { disp
   heard("scroll", () => "scrolled " + Math.sign(Math.round(scrollY)));
   ship.ondragover = (event) => event.preventDefault();
   ship.ondrop = () => say("dropped");
+  const { forward } = history;
+  history.forward = () => {
+    forward.call(history);
+    // So that the next page comes before the answer of this one.
+    for (const start = performance.now(); performance.now() - start < 1000; );
+  };
   onpageshow = ({ persisted }) =>
     say((persisted ? "back_forward" : performance.getEntriesByType("navigation")[0].type) + " " + location.pathname);
 </script>`;
@@ -81,7 +87,8 @@ export class Workshop {
     fileOf?: (click: BrowserActionOutcome) => string | undefined,
   ): Promise<string[]> {
     const { url, site } = this;
-    const second = `${site.origin}/second`;
+    // Another site, which the browser shows in another process.
+    const second = `${site.origin.replace("127.0.0.1", "localhost")}/second`;
     const contract = this.file("合同 2026.txt", "signed");
     const starts = (path: string, magic: string) => () =>
       until(() => existsSync(path) && readFileSync(path, "latin1").startsWith(magic));

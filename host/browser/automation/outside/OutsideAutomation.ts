@@ -52,6 +52,10 @@ export class OutsideAutomation {
     let answer: ToolAnswer = { text: "", isError: false };
     for (const call of translateCall(name, { ...input, ...(path !== undefined && { path }) })) {
       answer = await this.#call(call.name, call.input);
+      // The page that was to go back or forward has gone before it could answer.
+      if (/^(back|forward)$/.test(name) && answer.text.includes("Inspected target navigated")) {
+        answer = await this.#call("get_url");
+      }
       if (answer.isError) return answer;
     }
     if (name === "snapshot") this.#lastSnapshot = answer.text;

@@ -1,3 +1,5 @@
+import type { ChatMessage } from "../../../shared/conversation.ts";
+import { textOf, withoutExplanation } from "../messages/loadedMessages.ts";
 import { deleteMessages } from "../storage/conversationStorage.ts";
 import { useTodoProjectionStore } from "../todos/todoProjectionStore.ts";
 import { persistAddedMessage } from "./addedMessages.ts";
@@ -15,20 +17,27 @@ export function replacementActions({ getState, setState }: ChatStateAccess) {
     return replaced;
   };
 
-  return {
-    /** The running turn has said or done something: what it has replaced is gone for good. */
-    keepNewTurn(conversationId: string): void {
-      const replaced = take(conversationId);
-      const [first] = replaced?.messages ?? [];
-      if (!replaced || !first) return;
-      deleteMessages(conversationId, { fromId: first.id });
-      for (const message of getState().conversations[conversationId]?.messages ?? []) {
-        if (message.loopId === replaced.newLoopId) persistAddedMessage(conversationId, message);
-      }
-    },
+  /** The running turn has said or done something: what it has replaced is gone for good. */
+  function keepNewTurn(conversationId: string): void {
+    const replaced = take(conversationId);
+    const [first] = replaced?.messages ?? [];
+    if (!replaced || !first) return;
+    deleteMessages(conversationId, { fromId: first.id });
+    for (const message of getState().conversations[conversationId]?.messages ?? []) {
+      if (message.loopId === replaced.newLoopId) persistAddedMessage(conversationId, message);
+    }
+  }
 
-    /** The running turn ends. When it has neither said nor done anything, what it has replaced is back. */
+  return {
+    keepNewTurn,
+
+    /**
+     * The running turn ends. When it has neither said nor done anything, what it has replaced is back, unless that was
+     * only a question that had failed: the newer reason counts.
+     */
     takeBackNewTurn(conversationId: string): void {
+      const [, ...answers] = replacedTurns.get(conversationId)?.messages ?? [];
+      if (answers.every(isMereFailure)) keepNewTurn(conversationId);
       const replaced = take(conversationId);
       const conversation = getState().conversations[conversationId];
       if (!replaced || !conversation) return;
@@ -60,4 +69,12 @@ export function replacementActions({ getState, setState }: ChatStateAccess) {
       else clearSnapshot(conversationId);
     },
   };
+}
+
+function isMereFailure(message: ChatMessage): boolean {
+  return (
+    message.role === "assistant" &&
+    !message.toolCalls?.length &&
+    !withoutExplanation(textOf(message), message)
+  );
 }

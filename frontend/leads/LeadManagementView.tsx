@@ -23,8 +23,8 @@ export default function LeadManagementView() {
   const screen = useLeadPageStore((state) => state.screen);
   const companyId = useLeadPageStore((state) => state.selectedCompanyId);
   const outreachSetup = useLeadPageStore((state) => state.outreachSetup);
-  // With the first customers come the first batches, and their list asks for them.
-  const isEmpty = useLeadPageStore((state) => state.stats?.companies === 0);
+  // With the first batch their list asks for it.
+  const isEmpty = useLeadPageStore((state) => state.stats?.batches === 0);
   useLayoutEffect(enterPage, []);
   useEffect(keepUnsavedDrafts, []);
   return (

@@ -23,7 +23,7 @@ export default function LeadManagementView() {
   const screen = useLeadPageStore((state) => state.screen);
   const companyId = useLeadPageStore((state) => state.selectedCompanyId);
   const outreachSetup = useLeadPageStore((state) => state.outreachSetup);
-  // With the first batch their list asks for it.
+  // The empty list of batches asks anew once there is one.
   const isEmpty = useLeadPageStore((state) => state.stats?.batches === 0);
   useLayoutEffect(enterPage, []);
   useEffect(keepUnsavedDrafts, []);

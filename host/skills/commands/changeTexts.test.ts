@@ -4,6 +4,8 @@ import { OfficePackage } from "../../../shared/workbook/OfficePackage.ts";
 import { changeTexts, type TextChanges } from "./changeTexts.ts";
 
 const BOLD = "<w:rPr><w:b/></w:rPr>";
+const STRUCK = "<w:rPr><w:strike/></w:rPr>";
+const BOX = '<w:r><w:sym w:font="Wingdings" w:char="F0A8"/></w:r>';
 const run = (text: string, look = "") => `<w:r>${look}<w:t xml:space="preserve">${text}</w:t></w:r>`;
 const paragraph = (...runs: string[]) => `<w:p>${runs.join("")}</w:p>`;
 const row = (...cells: string[]) => `<w:tr>${cells.map((cell) => `<w:tc>${cell}</w:tc>`).join("")}</w:tr>`;
@@ -52,6 +54,12 @@ test.each<[string, string, TextChanges, string]>([
     { Sale: [] },
     `<w:txbxContent><w:p/></w:txbxContent>${row("<w:tbl></w:tbl><w:p/>", paragraph(run("7")))}`,
   ],
+  [
+    "a price beside a struck one and a drawn box, as they are read",
+    paragraph(run("8.60", STRUCK), run(" 7.90 "), BOX, run(" FOB")),
+    { "~~8.60~~ 7.90 ☐ FOB": "~~8.60~~ 7.50 ☐ FOB" },
+    paragraph(run("8.60", STRUCK), run(" 7.50 "), BOX, run(" FOB")),
+  ],
 ])("changes %s", async (_, content, changes, changed) => {
   const footer = "<w:ftr><w:p/></w:ftr>";
   const source = await zipOf({ "word/document.xml": part(content), "word/footer1.xml": footer });
@@ -87,4 +95,15 @@ test("a text box stays on its line, once, and its text is told", async () => {
 test("a text that is not there is named, and nothing is changed", async () => {
   const source = await zipOf({ "word/document.xml": part(paragraph(run("Lumo"))) });
   await expect(changeTexts(source, { Lumo: "Arte", "Lumo SRL": "Arte" })).rejects.toThrow(/: Lumo SRL$/);
+});
+
+test.each<TextChanges>([
+  { "~~8.60~~ 7.90": "7.50" },
+  { "~~8.60~~ 7.90": ["~~8.60~~ 7.50"] },
+  { "7.90": "~~7.90~~ 7.50" },
+  { "☐ FOB": "☒ FOB" },
+])("%j would not look as it says, and is refused", async (changes) => {
+  const content = paragraph(run("8.60", STRUCK), run(" 7.90"), BOX, run(" FOB"));
+  const source = await zipOf({ "word/document.xml": part(content) });
+  await expect(changeTexts(source, changes)).rejects.toThrow("Nothing is changed");
 });

@@ -38,11 +38,18 @@ export interface ChangedDocument {
 
 /** The document or presentation with these changes. All else stays as it is: looks, pictures, letterhead. */
 export async function changeTexts(bytes: Uint8Array, changes: TextChanges): Promise<ChangedDocument> {
+  const struck = Object.keys(changes).find((text) => !/~~/.test(text) && /~~.+~~/.test(`${changes[text]}`));
+  if (struck) throw new Error(`Nothing is changed, since words can't be struck out here: ${struck}`);
   const parts = await OfficePackage.open(bytes);
   const changed: PartChanges = new Map();
   const missing = new Set(Object.keys(changes));
   for (const name of parts.names.filter((part) => PARTS_WITH_TEXT.test(part)))
     changed.set(name, changePart(await parts.text(name), changes, missing));
+  for (const text of missing) {
+    const { [text]: now = "", ...others } = changes;
+    const plain = withoutSigns(text, now);
+    if (plain) return changeTexts(bytes, { ...others, ...plain });
+  }
   if (missing.size > 0)
     throw new Error(
       `Nothing is changed, since these texts are not in the document: ${[...missing].join(" | ")}`,
@@ -51,6 +58,20 @@ export async function changeTexts(bytes: Uint8Array, changes: TextChanges): Prom
     bytes: await parts.with(changed),
     lines: [...changed.values()].flatMap((xml = "") => linesOf(xml)),
   };
+}
+
+/** What `read` shows beside the texts of the file: marks around struck words, and boxes that are drawn. */
+const SHOWN_SIGNS = /~~.+?~~|[☐☑☒✓✗]/g;
+
+/** They stay, or go with their whole line: new words in the place of struck ones would be struck, too. */
+function withoutSigns(text: string, now: string | string[]): TextChanges | undefined {
+  const signsIn = (line: string) => line.match(SHOWN_SIGNS)?.join();
+  const plain = (line: string) => line.replace(SHOWN_SIGNS, (sign) => sign.slice(2, -2));
+  if (!signsIn(text) || !plain(text).trim()) return undefined;
+  if (Array.isArray(now)) return now.length === 0 ? { [plain(text)]: now } : undefined;
+  // A row is written anew, in one look.
+  const isKept = !text.includes("\t") && signsIn(now) === signsIn(text);
+  return isKept ? { [plain(text)]: plain(now) } : undefined;
 }
 
 function linesOf(xml: string): string[] {

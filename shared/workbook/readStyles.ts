@@ -23,7 +23,7 @@ export interface CellFormat {
 }
 
 /** The patterns that have a number and no text in the file. Those from 27 on are the Chinese ones. */
-const BUILT_IN_FORMATS: Record<number, string> = {
+export const BUILT_IN_FORMATS: Record<number, string> = {
   1: "0",
   2: "0.00",
   3: "#,##0",

@@ -1,0 +1,106 @@
+/** What stands between two gaps that may part the cells of a table. */
+interface Cell {
+  text: string;
+  start: number;
+  end: number;
+  /** Whether the gap before it is wider than between any words. */
+  isApart: boolean;
+}
+
+export interface Line {
+  text: string;
+  /** How many cells of its row stand empty before it. */
+  emptyCells: number;
+  start: number;
+  end: number;
+  cells: Cell[];
+  y: number;
+  size: number;
+}
+
+/** A column of a table: how far its cells reach, and the one that each row has there. */
+interface Column {
+  start: number;
+  end: number;
+  cells: Map<Line, Cell>;
+}
+
+/**
+ * Writes a tab for each empty cell of a table: the page has nothing there, and what follows would move into its column.
+ * A table goes on as long as its rows follow downwards, and none has two cells in one column.
+ */
+export function keepEmptyCells(lines: readonly Line[]): void {
+  let table: Line[] = [];
+  let columns: Column[] = [];
+  let below: Line | undefined;
+  // From below, since a heading belongs to the rows under it, and not to what stands above.
+  for (const [place, line] of [...lines.entries()].reverse()) {
+    const isRow = line.cells.some(({ isApart }, cell) => isApart && cell > 0);
+    if (isRow) {
+      const isShared = (column: Column) => line.cells.filter((cell) => isBelow(cell, column)).length > 1;
+      if ((below && below.y > line.y) || columns.some(isShared)) {
+        writeTable(table, columns);
+        [table, columns] = [[], []];
+      }
+      addRow(line, columns);
+      below = line;
+    }
+    // After a cell that wraps, the row goes on further up.
+    if (isRow || line.y > (lines[place - 1]?.y ?? Number.POSITIVE_INFINITY)) table.push(line);
+  }
+  writeTable(table, columns);
+}
+
+function isBelow(one: Cell | Column, other: Cell | Column): boolean {
+  return one.start < other.end && other.start < one.end;
+}
+
+function addRow(row: Line, columns: Column[]): void {
+  for (const cell of row.cells) {
+    const [column, another] = columns.filter((each) => isBelow(cell, each));
+    if (!column) columns.push({ start: cell.start, end: cell.end, cells: new Map([[row, cell]]) });
+    else if (!another) {
+      column.start = Math.min(column.start, cell.start);
+      column.end = Math.max(column.end, cell.end);
+      column.cells.set(row, cell);
+    }
+  }
+}
+
+function writeTable(table: readonly Line[], columns: Column[]): void {
+  const whole = wholeColumns(columns);
+  for (const line of table) {
+    const texts: string[] = [];
+    for (const cell of line.cells) {
+      const next = texts.length - (cell.isApart ? 0 : 1);
+      const place = Math.max(
+        next,
+        whole.findIndex((column) => isBelow(cell, column)),
+      );
+      texts[place] = texts[place] ? `${texts[place]} ${cell.text}` : cell.text;
+    }
+    line.emptyCells = texts.findIndex((text) => text !== undefined);
+    line.text = texts.slice(line.emptyCells).join("\t");
+  }
+}
+
+/** From left to right. What stands beside each other in no row is one column: a heading, and the figures under it. */
+function wholeColumns(columns: Column[]): Column[] {
+  const whole: Column[] = [];
+  for (const column of columns.sort((one, other) => one.start - other.start)) {
+    const last = whole.at(-1);
+    if (!last || areApart(last, column)) whole.push(column);
+    else {
+      last.end = column.end;
+      for (const [row, cell] of column.cells) last.cells.set(row, cell);
+    }
+  }
+  return whole;
+}
+
+/** Where the gap is as narrow as between words, two cells can also be without each other. */
+function areApart(column: Column, next: Column): boolean {
+  const shared = [...next.cells].filter(([row]) => column.cells.has(row));
+  if (shared.some(([, { isApart }]) => isApart)) return true;
+  return shared.length > 0 && shared.length < Math.min(column.cells.size, next.cells.size);
+}

@@ -1,0 +1,79 @@
+import type { PDFPageProxy } from "pdfjs-dist";
+import type { PlacedText } from "./pdfLines.ts";
+
+/** The flags of what is never shown, or not on a screen. */
+const HIDDEN = 2 | 32;
+
+/** What a page says and where. Its own texts have nothing of what was filled into its form, or typed onto it later. */
+export async function textsOn(page: PDFPageProxy): Promise<PlacedText[]> {
+  const { items } = await page.getTextContent();
+  const texts = items.flatMap((item) =>
+    "str" in item && item.str.trim() ? placed(item.str, item.transform as number[], item.width) : [],
+  );
+  for (const field of await page.getAnnotations()) {
+    const text = field.annotationFlags & HIDDEN || field.pushButton ? "" : textOf(field);
+    if (text) insert(text, turnedBox(field.rect, page.rotate / 90), texts);
+  }
+  return texts;
+}
+
+/** In the direction in which it is read: many a table lies on its side until the page is turned. */
+function placed(text: string, [a = 1, b = 0, c = 0, d = 0, ...place]: number[], width: number): PlacedText {
+  const [x, y] = turned(place, Math.round(Math.atan2(b, a) / (Math.PI / 2)));
+  return { text, x, y, width, size: Math.hypot(c, d) || 1 };
+}
+
+function turned([x = 0, y = 0]: number[], quarters: number): [number, number] {
+  const places: [number, number][] = [
+    [x, y],
+    [y, -x],
+    [-x, -y],
+    [-y, x],
+  ];
+  return places.at(quarters % 4) ?? [x, y];
+}
+
+type Field = Awaited<ReturnType<PDFPageProxy["getAnnotations"]>>[number];
+
+function textOf(field: Field): string {
+  const { fieldValue, options, textContent } = field;
+  if (field.checkBox || field.radioButton) {
+    return fieldValue === (field.exportValue ?? field.buttonValue) ? "☒" : "☐";
+  }
+  const shown = (value: string) =>
+    options?.find((option: Field) => option.exportValue === value)?.displayValue ?? value;
+  return (textContent ?? [fieldValue ?? ""].flat().map(shown)).join("\n");
+}
+
+interface Box {
+  left: number;
+  right: number;
+  bottom: number;
+  top: number;
+}
+
+function turnedBox(rect: number[], quarters: number): Box {
+  const [one, other] = [turned(rect.slice(0, 2), quarters), turned(rect.slice(2), quarters)];
+  const [left, right] = [Math.min(one[0], other[0]), Math.max(one[0], other[0])];
+  return { left, right, bottom: Math.min(one[1], other[1]), top: Math.max(one[1], other[1]) };
+}
+
+/** Puts what stands in a box onto the line of the nearest text beside it, else under the nearest line above it. */
+function insert(text: string, { left, right, bottom, top }: Box, texts: PlacedText[]): void {
+  const isBeside = ({ y, size }: Omit<PlacedText, "text">) => y + size / 3 > bottom && y + size / 3 < top;
+  const distance = (each: PlacedText | undefined) => {
+    if (each && isBeside(each)) return Math.max(0, each.x - right, left - each.x - each.width);
+    return each && each.y > bottom ? 1e4 + each.y - bottom : 1e8;
+  };
+  let place = texts.reduce((best, each, next) => (distance(each) < distance(texts[best]) ? next : best), 0);
+  const near = texts[place] ?? { x: 0, y: Number.NaN, width: 0, size: 10 };
+  if (isBeside(near)) {
+    const isAfter = near.x <= left;
+    // Many a label goes on with a line to write on, under the box.
+    const x = isAfter ? Math.max(left, near.x + near.width) : left;
+    texts.splice(place + (isAfter ? 1 : 0), 0, { ...near, text, x, width: Math.max(0, right - x) });
+  } else {
+    while (Math.abs((texts[place]?.y ?? Number.NaN) - near.y) < 1) place++;
+    texts.splice(place, 0, { text, x: left, y: bottom, width: right - left, size: near.size });
+  }
+}

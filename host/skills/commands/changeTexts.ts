@@ -1,3 +1,4 @@
+import { textOfBox } from "../../../shared/wordBoxes.ts";
 import { OfficePackage, type PartChanges } from "../../../shared/workbook/OfficePackage.ts";
 import { type Span, TextPatch } from "../../../shared/workbook/TextPatch.ts";
 import { type XmlListener, XmlScanner } from "../../../shared/workbook/XmlScanner.ts";
@@ -9,7 +10,10 @@ import { escapeXml } from "../../../shared/workbook/xml.ts";
  */
 export type TextChanges = Record<string, string | string[]>;
 
-/** A piece of text with one look: programs break words anywhere. */
+/**
+ * A piece of text with one look: programs break words anywhere. The marks that `read` shows around struck words are pieces
+ * that take no place in the file.
+ */
 interface Piece extends Span {
   text: string;
   /** Where its run begins, which has the look. */
@@ -38,18 +42,11 @@ export interface ChangedDocument {
 
 /** The document or presentation with these changes. All else stays as it is: looks, pictures, letterhead. */
 export async function changeTexts(bytes: Uint8Array, changes: TextChanges): Promise<ChangedDocument> {
-  const struck = Object.keys(changes).find((text) => !/~~/.test(text) && /~~.+~~/.test(`${changes[text]}`));
-  if (struck) throw new Error(`Nothing is changed, since words can't be struck out here: ${struck}`);
   const parts = await OfficePackage.open(bytes);
   const changed: PartChanges = new Map();
   const missing = new Set(Object.keys(changes));
   for (const name of parts.names.filter((part) => PARTS_WITH_TEXT.test(part)))
     changed.set(name, changePart(await parts.text(name), changes, missing));
-  for (const text of missing) {
-    const { [text]: now = "", ...others } = changes;
-    const plain = withoutSigns(text, now);
-    if (plain) return changeTexts(bytes, { ...others, ...plain });
-  }
   if (missing.size > 0)
     throw new Error(
       `Nothing is changed, since these texts are not in the document: ${[...missing].join(" | ")}`,
@@ -58,20 +55,6 @@ export async function changeTexts(bytes: Uint8Array, changes: TextChanges): Prom
     bytes: await parts.with(changed),
     lines: [...changed.values()].flatMap((xml = "") => linesOf(xml)),
   };
-}
-
-/** What `read` shows beside the texts of the file: marks around struck words, and boxes that are drawn. */
-const SHOWN_SIGNS = /~~.+?~~|[☐☑☒✓✗]/g;
-
-/** They stay, or go with their whole line: new words in the place of struck ones would be struck, too. */
-function withoutSigns(text: string, now: string | string[]): TextChanges | undefined {
-  const signsIn = (line: string) => line.match(SHOWN_SIGNS)?.join();
-  const plain = (line: string) => line.replace(SHOWN_SIGNS, (sign) => sign.slice(2, -2));
-  if (!signsIn(text) || !plain(text).trim()) return undefined;
-  if (Array.isArray(now)) return now.length === 0 ? { [plain(text)]: now } : undefined;
-  // A row is written anew, in one look.
-  const isKept = !text.includes("\t") && signsIn(now) === signsIn(text);
-  return isKept ? { [plain(text)]: plain(now) } : undefined;
 }
 
 function linesOf(xml: string): string[] {
@@ -176,11 +159,26 @@ const wordText = (text: string) =>
     .replaceAll("\n", '</w:t><w:br/><w:t xml:space="preserve">')
     .replaceAll("\t", '</w:t><w:tab/><w:t xml:space="preserve">')}</w:t>`;
 
+const cannotDraw = () =>
+  new Error(
+    "Nothing is changed: this can't strike words, nor write into a form's box. Name the words beside them",
+  );
+
 function textLike(patch: TextPatch, piece: Piece, text: string): string {
-  if (patch.sourceOf(piece).startsWith("<w:")) return wordText(text);
+  const source = patch.sourceOf(piece);
+  if (!source && !text) return "";
+  if (!source || (/~~./.test(text) && !piece.text.includes("~~"))) throw cannotDraw();
+  if (source.startsWith("<w:checkBox")) return boxLike(source, text);
+  if (source.startsWith("<w:")) return wordText(text);
   // Slides have their breaks between runs.
   const run = patch.sourceOf({ start: piece.run, end: piece.start });
   return `<a:t>${escapeXml(text).replaceAll("\n", `</a:t></a:r><a:br/>${run}<a:t>`)}</a:t>`;
+}
+
+function boxLike(box: string, text: string): string {
+  if (!/^[☐☑☒]$/.test(text)) throw cannotDraw();
+  const state = `<w:checked w:val="${text === "☐" ? 0 : 1}"/>`;
+  return box.replace(/<w:checked\b[^>]*>/, "").replace("</w:checkBox>", `${state}$&`);
 }
 
 /** A copy of a paragraph or row with other texts. */
@@ -198,6 +196,11 @@ function write(patch: TextPatch, whole: Block, line: string): void {
   const [look = ""] = /<w:rPr>(?:(?!<\/w:rPr>).)*<\/w:rPr>(?=<w:t\b)/s.exec(patch.sourceOf(whole)) ?? [];
   for (const [place, cell] of (whole.name === "tr" ? whole.blocks : [whole]).entries()) {
     const text = texts[place] ?? "";
+    // These look like no other text, and the new one has one look.
+    if (cell.pieces.some((piece) => /^(<w:checkBox|$)/.test(patch.sourceOf(piece)))) {
+      if (text === textOf(cell)) continue;
+      throw cannotDraw();
+    }
     const [first, ...others] = cell.pieces;
     if (first) patch.replace(first, textLike(patch, first, text));
     for (const other of others) patch.replace(other, "");
@@ -221,7 +224,11 @@ function fillEmpty(patch: TextPatch, paragraph: Block, text: string, look: strin
   else patch.append(paragraph, xml.startsWith("<a:") ? run : `<w:r>${look}${wordText(text)}</w:r>`);
 }
 
-const SIGNS: Record<string, string> = { br: "\n", tab: "\t" };
+/** In a run, beside its texts. What a box is stands within it. */
+const SIGNS: Record<string, string> = { br: "\n", tab: "\t", sym: "", checkBox: "" };
+
+/** In a run, before its text. After a tracked change, the former look comes last. */
+const STRUCK = /(?<!<w:rPrChange.*)<w:d?strike(?! w:val="(0|false|off)")|<a:rPr\b[^>]* strike="(sng|dbl)/s;
 
 /** In the order in which they begin. */
 function blocksIn(xml: string): Block[] {
@@ -229,6 +236,16 @@ function blocksIn(xml: string): Block[] {
   const open: Block[] = [];
   let piece: Piece | undefined;
   let run = 0;
+  let isMarked = false;
+  const add = (added: Piece) => {
+    // A text box in a paragraph has paragraphs of its own.
+    const paragraph = open.findLast((block) => block.name === "p");
+    for (const block of open) if (block.name !== "p" || block === paragraph) block.pieces.push(added);
+  };
+  const mark = (start: number, isStruck: boolean) => {
+    if (isStruck !== isMarked) add({ start, end: start, text: "~~", run });
+    isMarked = isStruck;
+  };
   const listener: XmlListener = {
     onOpen(name, { start }) {
       if (name === "Fallback" || (/^(p|tc|tr)$/.test(name) && isOfText(xml, start))) {
@@ -239,7 +256,7 @@ function blocksIn(xml: string): Block[] {
       } else if (name === "r") run = start;
       else if (name === "t" && isOfText(xml, start)) piece = { start, end: start, text: "", run };
       // Outside a run a tab is only a place on the ruler.
-      else if (run && SIGNS[name] && xml.startsWith("<w:", start))
+      else if (run && SIGNS[name] !== undefined && xml.startsWith("<w:", start))
         piece = { start, end: start, text: SIGNS[name], run };
     },
     onText(text) {
@@ -247,13 +264,16 @@ function blocksIn(xml: string): Block[] {
     },
     onClose(name, { end }) {
       if (name === "r") run = 0;
-      if (piece && (name === "t" || SIGNS[name])) {
-        piece.end = end;
-        // A text box in a paragraph has paragraphs of its own.
-        const paragraph = open.findLast((block) => block.name === "p");
-        for (const block of open) if (block.name !== "p" || block === paragraph) block.pieces.push(piece);
+      if (piece && (name === "t" || SIGNS[name] !== undefined)) {
+        if (SIGNS[name] === "") piece.text = textOfBox(xml.slice(piece.start, end));
+        const look = run && !SIGNS[name] ? xml.slice(run, piece.start) : "";
+        if (piece.text) mark(piece.start, STRUCK.test(look));
+        if (piece.text || name === "t") add({ ...piece, end });
         piece = undefined;
-      } else if (open.at(-1)?.name === name) Object.assign(open.pop() as Block, { end });
+      } else if (open.at(-1)?.name === name) {
+        if (name === "p") mark(end, false);
+        Object.assign(open.pop() as Block, { end });
+      }
     },
   };
   new XmlScanner(xml).scan(listener);

@@ -1,17 +1,28 @@
-import type { PDFPageProxy } from "pdfjs-dist";
+import type { PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist";
+import { AnnotationType } from "pdfjs-dist/legacy/build/pdf.mjs";
 import type { PlacedText } from "./pdfLines.ts";
 
 /** The flags of what is never shown, or not on a screen. */
 const HIDDEN = 2 | 32;
 
-/** What a page says and where. Its own texts have nothing of what was filled into its form, or typed onto it later. */
-export async function textsOn(page: PDFPageProxy): Promise<PlacedText[]> {
+type Field = Awaited<ReturnType<PDFPageProxy["getAnnotations"]>>[number];
+
+/** What was filled into a form, or typed onto a page later. A manual's thousands of links are passed over. */
+export async function fieldsOf(document: PDFDocumentProxy): Promise<Field[]> {
+  const types = new Set([AnnotationType.WIDGET, AnnotationType.FREETEXT]);
+  return (await document.getAnnotationsByType(types, new Set())) ?? [];
+}
+
+/** What a page says and where: its own texts, and among them those of its fields. */
+export async function textsOn(page: PDFPageProxy, fields: readonly Field[]): Promise<PlacedText[]> {
   const { items } = await page.getTextContent();
   const texts = items.flatMap((item) =>
     "str" in item && item.str.trim() ? placed(item.str, item.transform as number[], item.width) : [],
   );
-  for (const field of await page.getAnnotations()) {
-    const text = field.annotationFlags & HIDDEN || field.pushButton ? "" : textOf(field);
+  for (const field of fields) {
+    if (field.pageIndex !== page.pageNumber - 1 || field.annotationFlags & HIDDEN || field.pushButton)
+      continue;
+    const text = textOf(field);
     if (text) insert(text, turnedBox(field.rect, page.rotate / 90), texts);
   }
   return texts;
@@ -32,8 +43,6 @@ function turned([x = 0, y = 0]: number[], quarters: number): [number, number] {
   ];
   return places.at(quarters % 4) ?? [x, y];
 }
-
-type Field = Awaited<ReturnType<PDFPageProxy["getAnnotations"]>>[number];
 
 function textOf(field: Field): string {
   const { fieldValue, options, textContent } = field;

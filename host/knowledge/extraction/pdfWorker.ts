@@ -1,16 +1,17 @@
 import { answerAside } from "../../../runtime/aside/runAside.ts";
 import { openPdf } from "../../files/openPdf.ts";
 import { textOfPage } from "./pdfLines.ts";
-import { textsOn } from "./pdfTexts.ts";
+import { fieldsOf, textsOn } from "./pdfTexts.ts";
 import { cleanExtractedText, numberedSections } from "./sections.ts";
 
 answerAside(async (data: Uint8Array, goesOn) => {
   const loading = openPdf(data);
   const document = await loading.promise;
+  const fields = await fieldsOf(document);
   const texts: string[] = [];
   for (let number = 1; number <= document.numPages; number++) {
     const page = await document.getPage(number);
-    texts.push(textOfPage(await textsOn(page)));
+    texts.push(textOfPage(await textsOn(page, fields)));
     page.cleanup();
     goesOn();
   }

@@ -80,7 +80,9 @@ function insert(text: string, { left, right, bottom, top }: Box, texts: PlacedTe
     const isAfter = near.x <= left;
     // Many a label goes on with a line to write on, under the box.
     const x = isAfter ? Math.max(left, near.x + near.width) : left;
-    texts.splice(place + (isAfter ? 1 : 0), 0, { ...near, text, x, width: Math.max(0, right - x) });
+    // The box may be as wide as the page; a character is about half as wide as it is high.
+    const width = Math.max(0, Math.min(right - x, near.size * (1 + text.length / 2)));
+    texts.splice(place + (isAfter ? 1 : 0), 0, { ...near, text, x, width });
   } else {
     while (Math.abs((texts[place]?.y ?? Number.NaN) - near.y) < 1) place++;
     texts.splice(place, 0, { text, x: left, y: bottom, width: right - left, size: near.size });

@@ -27,7 +27,8 @@ interface Column {
 
 /**
  * Writes a tab for each empty cell of a table: the page has nothing there, and what follows would move into its column.
- * A table goes on as long as its rows follow downwards, and none has two cells in one column.
+ * A table goes on as long as its rows follow downwards in letters of much the same size, and none has two cells in one
+ * column.
  */
 export function keepEmptyCells(lines: readonly Line[]): void {
   let table: Line[] = [];
@@ -38,7 +39,8 @@ export function keepEmptyCells(lines: readonly Line[]): void {
     const isRow = line.cells.some(({ isApart }, cell) => isApart && cell > 0);
     if (isRow) {
       const isShared = (column: Column) => line.cells.filter((cell) => isBelow(cell, column)).length > 1;
-      if ((below && below.y > line.y) || columns.some(isShared)) {
+      const isOther = below && (below.y > line.y || Math.abs(below.size / line.size - 1) > 0.2);
+      if (isOther || columns.some(isShared)) {
         writeTable(table, columns);
         [table, columns] = [[], []];
       }

@@ -1,5 +1,4 @@
 import { TEXT_PLACEHOLDER } from "../../../shared/slidePlaceholders.ts";
-import { textOfBox } from "../../../shared/wordBoxes.ts";
 import { OfficePackage } from "../../../shared/workbook/OfficePackage.ts";
 import { decodeXmlEntities, readXml } from "./markup.ts";
 import { numberedSections } from "./sections.ts";
@@ -54,6 +53,12 @@ const SLIDES: TextRules = {
 
 /** Word draws the boxes of forms itself, and takes other signs from fonts that have no letters. */
 const BOXES = /<w:checkBox>(?:(?!<w:checkBox).)*?<\/w:checkBox>|<w:sym\b[^<>]*>/gs;
+
+/** Signs to tick, by their places in the fonts that have them instead of letters. */
+const TICKS: Record<string, Record<string, string>> = {
+  Wingdings: { "6F": "☐", 71: "☐", 72: "☐", A8: "☐", FB: "✗", FC: "✓", FD: "☒", FE: "☑" },
+  "Wingdings 2": { "4F": "✗", 50: "✓", 51: "☒", 52: "☑", 53: "☒", 54: "☒", A3: "☐" },
+};
 
 /** A cell ends together with its last paragraph, and a row with its last cell: only the outer end is written. */
 const CELL_OR_ROW = /:t[cr]$/;
@@ -131,4 +136,13 @@ function textFromXml(xml: string, { holdsText, characters, strikes, skipped }: T
     write(character, false);
   }
   return pieces.join("");
+}
+
+/** In Word's XML, a form's box ("w:checkBox") and a sign of another font ("w:sym") are no texts. What they look like. */
+function textOfBox(xml: string): string {
+  const [, font = "", place = ""] = /^<w:sym w:font="([^"]*)" w:char="..(..)"/.exec(xml) ?? [];
+  if (xml.startsWith("<w:sym")) return TICKS[font]?.[place.toUpperCase()] ?? "";
+  // Unless somebody has ticked it, or taken the tick away, it is as it was made.
+  const state = /<w:checked\b[^>]*>/.exec(xml) ?? /<w:default\b[^>]*>/.exec(xml);
+  return state && !/"(0|false|off)"/.test(state[0]) ? "☒" : "☐";
 }

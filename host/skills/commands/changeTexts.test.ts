@@ -4,8 +4,6 @@ import { OfficePackage } from "../../../shared/workbook/OfficePackage.ts";
 import { changeTexts, type TextChanges } from "./changeTexts.ts";
 
 const BOLD = "<w:rPr><w:b/></w:rPr>";
-const STRUCK = "<w:rPr><w:strike/></w:rPr>";
-const box = (state: string) => `<w:checkBox><w:default w:val="0"/>${state}</w:checkBox>`;
 const run = (text: string, look = "") => `<w:r>${look}<w:t xml:space="preserve">${text}</w:t></w:r>`;
 const paragraph = (...runs: string[]) => `<w:p>${runs.join("")}</w:p>`;
 const row = (...cells: string[]) => `<w:tr>${cells.map((cell) => `<w:tc>${cell}</w:tc>`).join("")}</w:tr>`;
@@ -54,24 +52,6 @@ test.each<[string, string, TextChanges, string]>([
     { Sale: [] },
     `<w:txbxContent><w:p/></w:txbxContent>${row("<w:tbl></w:tbl><w:p/>", paragraph(run("7")))}`,
   ],
-  [
-    "a price beside a struck one, and a form's box",
-    paragraph(run("8.", STRUCK), run("60", STRUCK), run(" 7.90 "), `<w:r>${box("")}</w:r>`, run(" FOB")),
-    { "~~8.60~~ 7.90": "~~8.60~~ 7.50", "☐ FOB": "☒ FOB" },
-    paragraph(
-      run("8.", STRUCK),
-      run("60", STRUCK),
-      run(" 7.50 "),
-      `<w:r>${box('<w:checked w:val="1"/>')}</w:r>`,
-      run(" FOB"),
-    ),
-  ],
-  [
-    "only the price that is struck, and a box of another font",
-    paragraph(run("8.60"), run(" 8.60", STRUCK), '<w:r><w:sym w:font="Wingdings" w:char="F0A8"/></w:r>'),
-    { "~~ 8.60~~": "", "☐": "☒" },
-    paragraph(run("8.60"), run("", STRUCK), run("☒")),
-  ],
 ])("changes %s", async (_, content, changes, changed) => {
   const footer = "<w:ftr><w:p/></w:ftr>";
   const source = await zipOf({ "word/document.xml": part(content), "word/footer1.xml": footer });
@@ -107,16 +87,4 @@ test("a text box stays on its line, once, and its text is told", async () => {
 test("a text that is not there is named, and nothing is changed", async () => {
   const source = await zipOf({ "word/document.xml": part(paragraph(run("Lumo"))) });
   await expect(changeTexts(source, { Lumo: "Arte", "Lumo SRL": "Arte" })).rejects.toThrow(/: Lumo SRL$/);
-});
-
-test.each<TextChanges>([
-  { "~~8.60~~ 7.90": "7.50" },
-  { "~~8.60~~ 7.90": "~~7.90~~ 7.50" },
-  { "~~8.60~~ 7.90": ["~~8.60~~ 7.50"] },
-  { "7.90": "~~7.90~~ 7.50" },
-  { "☐": "FOB" },
-])("%j would not look as it says, and is refused", async (changes) => {
-  const content = paragraph(run("8.60", STRUCK), run(" 7.90")) + paragraph(`<w:r>${box("")}</w:r>`);
-  const source = await zipOf({ "word/document.xml": part(content) });
-  await expect(changeTexts(source, changes)).rejects.toThrow("Name the words beside");
 });

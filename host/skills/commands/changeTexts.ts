@@ -1,4 +1,3 @@
-import { textOfBox } from "../../../shared/wordBoxes.ts";
 import { OfficePackage, type PartChanges } from "../../../shared/workbook/OfficePackage.ts";
 import { type Span, TextPatch } from "../../../shared/workbook/TextPatch.ts";
 import { type XmlListener, XmlScanner } from "../../../shared/workbook/XmlScanner.ts";
@@ -10,10 +9,7 @@ import { escapeXml } from "../../../shared/workbook/xml.ts";
  */
 export type TextChanges = Record<string, string | string[]>;
 
-/**
- * A piece of text with one look: programs break words anywhere. The marks that `read` shows around struck words are pieces
- * that take no place in the file.
- */
+/** A piece of text with one look: programs break words anywhere. */
 interface Piece extends Span {
   text: string;
   /** Where its run begins, which has the look. */
@@ -49,7 +45,7 @@ export async function changeTexts(bytes: Uint8Array, changes: TextChanges): Prom
     changed.set(name, changePart(await parts.text(name), changes, missing));
   if (missing.size > 0)
     throw new Error(
-      `Nothing is changed, since these texts are not in the document: ${[...missing].join(" | ")}`,
+      `Nothing is changed, since these texts are not in the document, where struck words have no "~~" and boxes may be no text: ${[...missing].join(" | ")}`,
     );
   return {
     bytes: await parts.with(changed),
@@ -159,26 +155,11 @@ const wordText = (text: string) =>
     .replaceAll("\n", '</w:t><w:br/><w:t xml:space="preserve">')
     .replaceAll("\t", '</w:t><w:tab/><w:t xml:space="preserve">')}</w:t>`;
 
-const cannotDraw = () =>
-  new Error(
-    "Nothing is changed: this can't strike words, nor write into a form's box. Name the words beside them",
-  );
-
 function textLike(patch: TextPatch, piece: Piece, text: string): string {
-  const source = patch.sourceOf(piece);
-  if (!source && !text) return "";
-  if (!source || (/~~./.test(text) && !piece.text.includes("~~"))) throw cannotDraw();
-  if (source.startsWith("<w:checkBox")) return boxLike(source, text);
-  if (source.startsWith("<w:")) return wordText(text);
+  if (patch.sourceOf(piece).startsWith("<w:")) return wordText(text);
   // Slides have their breaks between runs.
   const run = patch.sourceOf({ start: piece.run, end: piece.start });
   return `<a:t>${escapeXml(text).replaceAll("\n", `</a:t></a:r><a:br/>${run}<a:t>`)}</a:t>`;
-}
-
-function boxLike(box: string, text: string): string {
-  if (!/^[☐☑☒]$/.test(text)) throw cannotDraw();
-  const state = `<w:checked w:val="${text === "☐" ? 0 : 1}"/>`;
-  return box.replace(/<w:checked\b[^>]*>/, "").replace("</w:checkBox>", `${state}$&`);
 }
 
 /** A copy of a paragraph or row with other texts. */
@@ -196,11 +177,6 @@ function write(patch: TextPatch, whole: Block, line: string): void {
   const [look = ""] = /<w:rPr>(?:(?!<\/w:rPr>).)*<\/w:rPr>(?=<w:t\b)/s.exec(patch.sourceOf(whole)) ?? [];
   for (const [place, cell] of (whole.name === "tr" ? whole.blocks : [whole]).entries()) {
     const text = texts[place] ?? "";
-    // These look like no other text, and the new one has one look.
-    if (cell.pieces.some((piece) => /^(<w:checkBox|$)/.test(patch.sourceOf(piece)))) {
-      if (text === textOf(cell)) continue;
-      throw cannotDraw();
-    }
     const [first, ...others] = cell.pieces;
     if (first) patch.replace(first, textLike(patch, first, text));
     for (const other of others) patch.replace(other, "");
@@ -224,11 +200,7 @@ function fillEmpty(patch: TextPatch, paragraph: Block, text: string, look: strin
   else patch.append(paragraph, xml.startsWith("<a:") ? run : `<w:r>${look}${wordText(text)}</w:r>`);
 }
 
-/** In a run, beside its texts. What a box is stands within it. */
-const SIGNS: Record<string, string> = { br: "\n", tab: "\t", sym: "", checkBox: "" };
-
-/** In a run, before its text. After a tracked change, the former look comes last. */
-const STRUCK = /(?<!<w:rPrChange.*)<w:d?strike(?! w:val="(0|false|off)")|<a:rPr\b[^>]* strike="(sng|dbl)/s;
+const SIGNS: Record<string, string> = { br: "\n", tab: "\t" };
 
 /** In the order in which they begin. */
 function blocksIn(xml: string): Block[] {
@@ -236,16 +208,6 @@ function blocksIn(xml: string): Block[] {
   const open: Block[] = [];
   let piece: Piece | undefined;
   let run = 0;
-  let isMarked = false;
-  const add = (added: Piece) => {
-    // A text box in a paragraph has paragraphs of its own.
-    const paragraph = open.findLast((block) => block.name === "p");
-    for (const block of open) if (block.name !== "p" || block === paragraph) block.pieces.push(added);
-  };
-  const mark = (start: number, isStruck: boolean) => {
-    if (isStruck !== isMarked) add({ start, end: start, text: "~~", run });
-    isMarked = isStruck;
-  };
   const listener: XmlListener = {
     onOpen(name, { start }) {
       if (name === "Fallback" || (/^(p|tc|tr)$/.test(name) && isOfText(xml, start))) {
@@ -256,7 +218,7 @@ function blocksIn(xml: string): Block[] {
       } else if (name === "r") run = start;
       else if (name === "t" && isOfText(xml, start)) piece = { start, end: start, text: "", run };
       // Outside a run a tab is only a place on the ruler.
-      else if (run && SIGNS[name] !== undefined && xml.startsWith("<w:", start))
+      else if (run && SIGNS[name] && xml.startsWith("<w:", start))
         piece = { start, end: start, text: SIGNS[name], run };
     },
     onText(text) {
@@ -264,16 +226,13 @@ function blocksIn(xml: string): Block[] {
     },
     onClose(name, { end }) {
       if (name === "r") run = 0;
-      if (piece && (name === "t" || SIGNS[name] !== undefined)) {
-        if (SIGNS[name] === "") piece.text = textOfBox(xml.slice(piece.start, end));
-        const look = run && !SIGNS[name] ? xml.slice(run, piece.start) : "";
-        if (piece.text) mark(piece.start, STRUCK.test(look));
-        if (piece.text || name === "t") add({ ...piece, end });
+      if (piece && (name === "t" || SIGNS[name])) {
+        piece.end = end;
+        // A text box in a paragraph has paragraphs of its own.
+        const paragraph = open.findLast((block) => block.name === "p");
+        for (const block of open) if (block.name !== "p" || block === paragraph) block.pieces.push(piece);
         piece = undefined;
-      } else if (open.at(-1)?.name === name) {
-        if (name === "p") mark(end, false);
-        Object.assign(open.pop() as Block, { end });
-      }
+      } else if (open.at(-1)?.name === name) Object.assign(open.pop() as Block, { end });
     },
   };
   new XmlScanner(xml).scan(listener);

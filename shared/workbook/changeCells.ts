@@ -9,7 +9,7 @@ import { CellError, type CellValue, isError, type Surroundings } from "./plainVa
 import { isDatePattern, isNumberPattern } from "./readStyles.ts";
 import { type Cell, cellsOf, DAYS_TO_1904, dayNumber, readWorkbook, type Workbook } from "./readWorkbook.ts";
 import { cellsIn, contains, isOneCell, placeOf } from "./references.ts";
-import { unitOf } from "./unitOf.ts";
+import { signsAround } from "./signsAround.ts";
 
 type NewContent = string | number | boolean | null;
 /** By sheet and address. A text that begins with "=" is a formula; nothing clears the cell. */
@@ -147,7 +147,9 @@ function writtenValue(content: NewContent, before: CellValue, pattern: string, d
   if (isDay && /^\d{4}-\d\d-\d\d(T[\d:.]+)?$/.test(content))
     return dayNumber(content) - (date1904 ? DAYS_TO_1904 : 0);
   // A price is read with the currency of its cell.
-  const number = content.replace(unitOf(pattern), "").trim();
+  const number = signsAround(pattern)
+    .reduce((text, sign) => text.replace(sign.trim(), ""), content)
+    .trim();
   const isPlain = /^-?\d+(\.\d+)?$/.test(number);
   // 1.200 is a thousand times more in Germany than in England, and as a text "12,40 €" is missing from each sum.
   const isUnsure = isPlain

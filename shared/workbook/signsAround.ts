@@ -1,0 +1,14 @@
+import { format } from "numfmt";
+import { BUILT_IN_FORMATS } from "./readStyles.ts";
+
+/** What a format shows before and after a number, mostly its currency: ["$", ""], ["", " zł"], ["TB-", ""]. */
+export function signsAround(pattern: string): [before: string, after: string] {
+  // Those without a text in the file show the currency of each reader's country.
+  if (Object.values(BUILT_IN_FORMATS).includes(pattern)) return ["", ""];
+  const shown = format(pattern, 2, { throws: false }).trim();
+  const [, before = "", after = ""] = /^(\D*)2(?:[.,]0+)?(\D*)$/.exec(shown) ?? [];
+  if (/[\p{L}\p{Sc}]/u.test(before + after)) return [before.replace(/^[^\p{L}\p{Sc}]+/u, ""), after];
+  // Where the format shows thousands, as "T€" or "万元", the cell still holds whole euros and yuan.
+  const [unit] = /\p{Sc}|(?<=[万亿])\S+/u.exec(shown) ?? [];
+  return ["", unit ? ` ${unit}` : ""];
+}

@@ -79,7 +79,7 @@ function insert(text: string, { left, right, bottom, top }: Box, texts: PlacedTe
   if (isBeside(near)) {
     const isAfter = near.x <= left;
     // Many a label goes on with a line to write on, under the box.
-    const x = isAfter ? Math.max(left, near.x + near.width) : left;
+    const x = isAfter ? Math.max(left, near.x + near.width + near.size / 4) : left;
     // The box may be as wide as the page; a character is about half as wide as it is high.
     const width = Math.max(0, Math.min(right - x, near.size * (1 + text.length / 2)));
     texts.splice(place + (isAfter ? 1 : 0), 0, { ...near, text, x, width });

@@ -64,7 +64,9 @@ function definedNames({ names, sheets }: Workbook) {
   const entries = own.map(({ name, formula, sheet }, at) => {
     const position = sheets.findIndex((each) => each.name === sheet);
     const localSheetId = sheet === undefined ? undefined : String(position);
-    return [String(at), { id: String(at), name, formulaOrRefString: formula, localSheetId }];
+    // The editor puts it where the name stands: "B1+B2" needs brackets before "*2". The sheet 'Price-list'! needs none.
+    const formulaOrRefString = /[-+*/^&<>=](?![^']*'!)/.test(formula) ? `(${formula})` : formula;
+    return [String(at), { id: String(at), name, formulaOrRefString, localSheetId }];
   });
   return Object.fromEntries(entries);
 }

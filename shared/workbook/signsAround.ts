@@ -6,9 +6,9 @@ export function signsAround(pattern: string): [before: string, after: string] {
   // Those without a text in the file show the currency of each reader's country.
   if (Object.values(BUILT_IN_FORMATS).includes(pattern)) return ["", ""];
   const shown = format(pattern, 2, { throws: false }).trim();
-  const [, before = "", after = ""] = /^(\D*)2(?:[.,]0+)?(\D*)$/.exec(shown) ?? [];
-  if (/[\p{L}\p{Sc}]/u.test(before + after)) return [before.replace(/^[^\p{L}\p{Sc}]+/u, ""), after];
+  const [, before = "", after = ""] = /^(\D*)2(?:[.,]0*)?(\D*)$/.exec(shown) ?? [];
+  const hasSigns = /[\p{L}\p{Sc}]/u.test(before + after);
   // Where the format shows thousands, as "T€" or "万元", the cell still holds whole euros and yuan.
-  const [unit] = /\p{Sc}|(?<=[万亿])\S+/u.exec(shown) ?? [];
-  return ["", unit ? ` ${unit}` : ""];
+  const unit = hasSigns ? after.trim() : /\p{Sc}|(?<=[万亿])\S+/u.exec(shown)?.[0];
+  return [hasSigns ? before.replace(/^[^\p{L}\p{Sc}]+/u, "") : "", unit ? ` ${unit}` : ""];
 }

@@ -134,7 +134,7 @@ test.each([
     { 订单: { F2: "=Orders[[#This Row];[Pieces]]" } },
     "No program can read the formula =Orders[[#This Row];[Pieces]]",
   ],
-  ...["12,40", "1.200", "1,200.50", "12.40 €"].map((price): [object, string] => [
+  ...["12,40", "1.200", "1,200.50", "12.40 €", "24 pcs"].map((price): [object, string] => [
     { 订单: { D2: price } },
     `Numbers stand where "${price}" is to go`,
   ]),

@@ -146,6 +146,8 @@ function writtenValue(content: NewContent, before: CellValue, pattern: string, d
     return content;
   if (isDay && /^\d{4}-\d\d-\d\d(T[\d:.]+)?$/.test(content))
     return dayNumber(content) - (date1904 ? DAYS_TO_1904 : 0);
+  // Such as "14 days" for a day of delivery.
+  if (isDay && /\p{L}/u.test(content)) return content;
   // A price is read with the currency of its cell.
   const number = signsAround(pattern)
     .reduce((text, sign) => text.replace(sign.trim(), ""), content)

@@ -61,13 +61,14 @@ test("only the changed cells of a workbook differ, and the results that depend o
 test("a price and a day are no texts in the empty cells of a new row, or where words have stood", async () => {
   const target = Folder.temporary().at("new.xlsx");
   change(target, { 订单: { D2: null, B3: null, A2: null, D3: "on request" } });
-  change(target, { 订单: { D2: "5.25", B3: "2026-04-01", A2: "00471", D3: "8.6" } }, target);
+  change(target, { 订单: { D2: "5.25", B3: "2026-04-01", A2: "00471", D3: "8.6", B4: "14 days" } }, target);
   const { cells } = await contentOf(target);
-  expect(["D2", "B3", "A2", "D3"].map((address) => cells.get(`订单!${address}`)?.value)).toEqual([
+  expect(["D2", "B3", "A2", "D3", "B4"].map((address) => cells.get(`订单!${address}`)?.value)).toEqual([
     5.25,
     46_113,
     "00471",
     8.6,
+    "14 days",
   ]);
 });
 

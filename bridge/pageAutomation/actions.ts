@@ -155,10 +155,14 @@ async function enter(
   if (!setValue(element, wanted)) {
     throw new Error(`元素 ${selector} 的类型为 ${element.type}，不接受“${wanted}”`);
   }
+  const entered = element.value || wanted;
   tellOfInput(element, text);
   await nextTask();
-  // Frameworks put the old text back when the page has not taken the new one.
-  if (element.value === before && before !== wanted) throw new Error(`元素 ${selector} 没有接受输入的内容`);
+  // Frameworks put the old text back when the page has not taken the new one. "1000" in place of "1,000" is taken.
+  const core = (text: string) => text.replace(/[^\p{L}\p{N}]/gu, "");
+  if (element.value === before && core(before) !== core(entered)) {
+    throw new Error(`元素 ${selector} 没有接受输入的内容`);
+  }
   // A password stays in the page.
   if (element.value !== wanted && element.type !== "password") return element.value;
 }

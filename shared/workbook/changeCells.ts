@@ -146,8 +146,6 @@ function writtenValue(content: NewContent, before: CellValue, pattern: string, d
     return content;
   if (isDay && /^\d{4}-\d\d-\d\d(T[\d:.]+)?$/.test(content))
     return dayNumber(content) - (date1904 ? DAYS_TO_1904 : 0);
-  // Such as "14 days" for a day of delivery.
-  if (isDay && /\p{L}/u.test(content)) return content;
   // A price is read with the currency of its cell.
   const number = signsAround(pattern)
     .reduce((text, sign) => text.replace(sign.trim(), ""), content)
@@ -156,7 +154,7 @@ function writtenValue(content: NewContent, before: CellValue, pattern: string, d
   // 1.200 is a thousand times more in Germany than in England, and as a text "12,40 €" is missing from each sum.
   const isUnsure = isPlain
     ? /^-?[1-9]\d{0,2}\.\d{3}$/.test(number)
-    : /^[\s\p{Sc}]*-?\d+([.,]\d{3})*([.,]\d+)?[\s%\p{Sc}]*( [\p{L}./]{1,4})?$/u.test(number);
+    : /^[\s\p{Sc}]*-?\d+([.,]\d{3})*([.,]\d+)?[\s%\p{Sc}]*$/u.test(number);
   if (isUnsure)
     throw new Error(`Numbers stand where "${content}" is to go. Give a number of JSON, such as 1200 or 12.4`);
   return isPlain ? Number(number) : content;

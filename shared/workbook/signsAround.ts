@@ -1,10 +1,10 @@
 import { format } from "numfmt";
-import { BUILT_IN_FORMATS } from "./readStyles.ts";
+import { BUILT_IN_FORMATS, isDatePattern } from "./readStyles.ts";
 
 /** What a format shows before and after a number, mostly its currency: ["$", ""], ["", " zł"], ["TB-", ""]. */
 export function signsAround(pattern: string): [before: string, after: string] {
   // Those without a text in the file show the currency of each reader's country.
-  if (Object.values(BUILT_IN_FORMATS).includes(pattern)) return ["", ""];
+  if (isDatePattern(pattern) || Object.values(BUILT_IN_FORMATS).includes(pattern)) return ["", ""];
   const shown = format(pattern, 2, { throws: false }).trim();
   const [, before = "", after = ""] = /^(\D*)2(?:[.,]0*)?(\D*)$/.exec(shown) ?? [];
   const hasSigns = /[\p{L}\p{Sc}]/u.test(before + after);

@@ -26,9 +26,9 @@ function asNewWorkbook(bytes: Uint8Array): Uint8Array {
   const options = { cellNF: true, dateNF: "yyyy-mm-dd" };
   try {
     const isBinary = bytes.subarray(0, 512).includes(0);
-    const workbook = isBinary
-      ? read(bytes, options)
-      : read(decodeText(Buffer.from(bytes)), { ...options, type: "string" });
+    // "Currency" is that of each reader's country, for which the library takes dollars.
+    const text = () => decodeText(Buffer.from(bytes)).replaceAll('Format="Currency"', 'Format="Standard"');
+    const workbook = isBinary ? read(bytes, options) : read(text(), { ...options, type: "string" });
     return new Uint8Array(write(workbook, { type: "array", bookType: "xlsx" }));
   } catch {
     return bytes;

@@ -136,7 +136,7 @@ test("a price in a PDF keeps its column beside empty and wrapped cells, and is n
   ]);
 });
 
-test("figures in a PDF stay under the heading beside them, whatever stands above the table", () => {
+test("figures in a PDF stay under the heading beside them, whatever stands above and below the table", () => {
   const above = placed([
     [8, "Port"],
     [80, "Kiel"],
@@ -160,8 +160,23 @@ test("figures in a PDF stay under the heading beside them, whatever stands above
       [200, "4.95"],
     ],
   );
-  expect(textOfPage([...above, ...table])).toBe(
-    "Port\tKiel\tDate\t1 May\t2026\nItem\tQty\tPrice\nTB-500\t10\t4.20\nTB-750\t\t4.95",
+  const below = placed(
+    [
+      [8, "Part"],
+      [80, "1+"],
+      [110, "9+"],
+      [150, "99+"],
+      [200, "999+"],
+    ],
+    [
+      [8, "Lid"],
+      [80, "0.90"],
+      [200, "0.60"],
+    ],
+  ).map((piece) => ({ ...piece, y: piece.y - 60 }));
+  expect(textOfPage([...above, ...table, ...below])).toBe(
+    "Port\tKiel\tDate\t1 May\t2026\nItem\tQty\tPrice\nTB-500\t10\t4.20\nTB-750\t\t4.95\n" +
+      "Part\t1+\t9+\t99+\t999+\nLid\t0.90\t\t\t0.60",
   );
 });
 

@@ -25,36 +25,63 @@ interface Column {
   cells: Map<Line, Cell>;
 }
 
-/**
- * Writes a tab for each empty cell of a table: the page has nothing there, and what follows would move into its column.
- * A table goes on as long as its rows follow downwards in letters of much the same size, and none has two cells in one
- * column.
- */
+/** Writes a tab for each empty cell of a table: the page has nothing there, and what follows would move into its column. */
 export function keepEmptyCells(lines: readonly Line[]): void {
-  let table: Line[] = [];
-  let columns: Column[] = [];
-  let below: Line | undefined;
+  let rest = lines;
   // From below, since a heading belongs to the rows under it, and not to what stands above.
-  for (const [place, line] of [...lines.entries()].reverse()) {
-    const isRow = line.cells.some(({ isApart }, cell) => isApart && cell > 0);
-    if (isRow) {
-      const isShared = (column: Column) => line.cells.filter((cell) => isBelow(cell, column)).length > 1;
-      const isOther = below && (below.y > line.y || Math.abs(below.size / line.size - 1) > 0.2);
-      if (isOther || columns.some(isShared)) {
-        writeTable(table, columns);
-        [table, columns] = [[], []];
-      }
-      addRow(line, columns);
-      below = line;
+  while (rest.length > 0) rest = rest.slice(0, writeLastTable(rest));
+}
+
+/**
+ * Returns where the table begins. Its rows follow downwards in letters of much the same size, and none has two cells in
+ * one column. Its first row has a cell in each, but maybe for the corner: else it belongs to another table above.
+ */
+function writeLastTable(lines: readonly Line[]): number {
+  const rows = lastRows(lines);
+  for (const [place, first] of rows.entries()) {
+    const columns = wholeColumns(columnsOf(rows.slice(place)));
+    const isFull = columns.every(
+      (_, column) => column === 0 || textsIn(first, columns)[column] !== undefined,
+    );
+    if (!isFull) continue;
+    const start = lines.indexOf(first);
+    for (const [next, line] of lines.entries()) {
+      // After a cell that wraps, the row goes on further up.
+      const isInRow = isRow(line) || line.y > (lines[next - 1]?.y ?? Number.POSITIVE_INFINITY);
+      if (next >= start && isInRow) writeLine(line, columns);
     }
-    // After a cell that wraps, the row goes on further up.
-    if (isRow || line.y > (lines[place - 1]?.y ?? Number.POSITIVE_INFINITY)) table.push(line);
+    return start;
   }
-  writeTable(table, columns);
+  return 0;
+}
+
+function lastRows(lines: readonly Line[]): Line[] {
+  const rows: Line[] = [];
+  const columns: Column[] = [];
+  for (const line of lines.toReversed()) {
+    if (!isRow(line)) continue;
+    const below = rows[0];
+    const isShared = (column: Column) => line.cells.filter((cell) => isBelow(cell, column)).length > 1;
+    const isOther = below && (below.y > line.y || Math.abs(below.size / line.size - 1) > 0.2);
+    if (isOther || columns.some(isShared)) break;
+    addRow(line, columns);
+    rows.unshift(line);
+  }
+  return rows;
+}
+
+function isRow({ cells }: Line): boolean {
+  return cells.some(({ isApart }, cell) => isApart && cell > 0);
 }
 
 function isBelow(one: Cell | Column, other: Cell | Column): boolean {
   return one.start < other.end && other.start < one.end;
+}
+
+function columnsOf(rows: readonly Line[]): Column[] {
+  const columns: Column[] = [];
+  for (const row of rows.toReversed()) addRow(row, columns);
+  return columns;
 }
 
 function addRow(row: Line, columns: Column[]): void {
@@ -69,21 +96,23 @@ function addRow(row: Line, columns: Column[]): void {
   }
 }
 
-function writeTable(table: readonly Line[], columns: Column[]): void {
-  const whole = wholeColumns(columns);
-  for (const line of table) {
-    const texts: string[] = [];
-    for (const cell of line.cells) {
-      const next = texts.length - (cell.isApart ? 0 : 1);
-      const place = Math.max(
-        next,
-        whole.findIndex((column) => isBelow(cell, column)),
-      );
-      texts[place] = texts[place] ? `${texts[place]} ${cell.text}` : cell.text;
-    }
-    line.emptyCells = texts.findIndex((text) => text !== undefined);
-    line.text = texts.slice(line.emptyCells).join("\t");
+function textsIn({ cells }: Line, whole: readonly Column[]): string[] {
+  const texts: string[] = [];
+  for (const cell of cells) {
+    const next = texts.length - (cell.isApart ? 0 : 1);
+    const place = Math.max(
+      next,
+      whole.findIndex((column) => isBelow(cell, column)),
+    );
+    texts[place] = texts[place] ? `${texts[place]} ${cell.text}` : cell.text;
   }
+  return texts;
+}
+
+function writeLine(line: Line, columns: readonly Column[]): void {
+  const texts = textsIn(line, columns);
+  line.emptyCells = texts.findIndex((text) => text !== undefined);
+  line.text = texts.slice(line.emptyCells).join("\t");
 }
 
 /** From left to right. What stands beside each other in no row is one column: a heading, and the figures under it. */

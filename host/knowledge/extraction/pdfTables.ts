@@ -25,6 +25,9 @@ interface Column {
   cells: Map<Line, Cell>;
 }
 
+/** Where no row is full, each is compared with all under it: a longer table is read in pieces. */
+const MOST_ROWS = 100;
+
 /** Writes a tab for each empty cell of a table: the page has nothing there, and what follows would move into its column. */
 export function keepEmptyCells(lines: readonly Line[]): void {
   let rest = lines;
@@ -40,9 +43,8 @@ function writeLastTable(lines: readonly Line[]): number {
   const rows = lastRows(lines);
   for (const [place, first] of rows.entries()) {
     const columns = wholeColumns(columnsOf(rows.slice(place)));
-    const isFull = columns.every(
-      (_, column) => column === 0 || textsIn(first, columns)[column] !== undefined,
-    );
+    const texts = textsIn(first, columns);
+    const isFull = columns.every((_, column) => column === 0 || texts[column] !== undefined);
     if (!isFull) continue;
     const start = lines.indexOf(first);
     for (const [next, line] of lines.entries()) {
@@ -63,7 +65,7 @@ function lastRows(lines: readonly Line[]): Line[] {
     const below = rows[0];
     const isShared = (column: Column) => line.cells.filter((cell) => isBelow(cell, column)).length > 1;
     const isOther = below && (below.y > line.y || Math.abs(below.size / line.size - 1) > 0.2);
-    if (isOther || columns.some(isShared)) break;
+    if (isOther || columns.some(isShared) || rows.length === MOST_ROWS) break;
     addRow(line, columns);
     rows.unshift(line);
   }

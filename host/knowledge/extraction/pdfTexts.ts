@@ -76,15 +76,15 @@ function insert(text: string, { left, right, bottom, top }: Box, texts: PlacedTe
   };
   let place = texts.reduce((best, each, next) => (distance(each) < distance(texts[best]) ? next : best), 0);
   const near = texts[place] ?? { x: 0, y: Number.NaN, width: 0, size: 10 };
+  // The box may be as wide as the page; a character is about half as wide as it is high.
+  const widthFrom = (x: number) => Math.max(0, Math.min(right - x, near.size * (1 + text.length / 2)));
   if (isBeside(near)) {
     const isAfter = near.x <= left;
     // Many a label goes on with a line to write on, under the box.
     const x = isAfter ? Math.max(left, near.x + near.width + near.size / 4) : left;
-    // The box may be as wide as the page; a character is about half as wide as it is high.
-    const width = Math.max(0, Math.min(right - x, near.size * (1 + text.length / 2)));
-    texts.splice(place + (isAfter ? 1 : 0), 0, { ...near, text, x, width });
+    texts.splice(place + (isAfter ? 1 : 0), 0, { ...near, text, x, width: widthFrom(x) });
   } else {
     while (Math.abs((texts[place]?.y ?? Number.NaN) - near.y) < 1) place++;
-    texts.splice(place, 0, { text, x: left, y: bottom, width: right - left, size: near.size });
+    texts.splice(place, 0, { text, x: left, y: bottom, width: widthFrom(left), size: near.size });
   }
 }

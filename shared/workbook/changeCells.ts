@@ -101,7 +101,8 @@ function placedCells(workbook: Workbook): PlacedCells {
 export function valueReader(workbook: Workbook): (sheet: string, cell: Cell) => CellValue {
   let cells: PlacedCells | undefined;
   return (sheet, cell) => {
-    if (!lacksResult(cell, workbook)) return cell.value;
+    if (cell.formula === undefined || !(workbook.hasMadeUpZeros || lacksResult(cell, workbook)))
+      return cell.value;
     if (!cells) {
       cells = placedCells(workbook);
       for (const [formula, result] of newResults(workbook, cells, []))
@@ -166,7 +167,10 @@ function lacksResult({ formula, value, array }: Cell, { hasMadeUpZeros }: Workbo
   return formula !== undefined && (value === undefined || mayBeMadeUp);
 }
 
-/** The results of all formulas that are new, depend on a change or never had one. Undefined where the result is not sure. */
+/**
+ * The results of all formulas that are new, depend on a change or never had one: undefined where the result is not sure.
+ * Those of a filled-in template, too, where they are sure and others than before.
+ */
 function newResults(
   workbook: Workbook,
   cells: PlacedCells,
@@ -193,10 +197,18 @@ function newResults(
     }
     return results.get(cell);
   };
-  const heldBy = (cell: PlacedCell) => (waiting.has(cell) ? resultOf(cell) : cell.value);
+  const heldBy = (cell: PlacedCell) => {
+    if (!waiting.has(cell) && !workbook.hasMadeUpZeros) return cell.value;
+    const result = resultOf(cell);
+    return waiting.has(cell) || (result !== undefined && !isError(result)) ? result : cell.value;
+  };
   const surroundings = surroundingsOf(workbook, cells, heldBy);
-  for (const cell of waiting) resultOf(cell);
-  return results;
+  const counted = workbook.hasMadeUpZeros ? formulas : [...waiting];
+  return new Map(
+    counted
+      .map((cell) => [cell, heldBy(cell)] as const)
+      .filter(([cell, result]) => waiting.has(cell) || result !== cell.value),
+  );
 }
 
 function surroundingsOf(

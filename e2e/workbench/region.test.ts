@@ -45,7 +45,13 @@ test("amounts, days and formulas are what a German types and pastes, and look so
   await workbook.type("A2", "1.200");
   await workbook.type("A3", "12,40");
   await workbook.type("A4", "30");
-  await workbook.type("A5", "=SUM(A2:A4)");
+  await workbook.select("A5");
+  await page.keyboard.type("=S");
+  // Who stops to think gets a list of functions, which the next keys leave behind.
+  await page.getByText("SLN").first().waitFor();
+  await page.keyboard.type("UM(A2:A4)");
+  await page.keyboard.press("Enter");
+  await workbook.isAt("A6");
   await workbook.type("B2", "=ROUND(A3*1,19;2)");
   await workbook.type("B3", "=A3*(1+0,19)");
   await workbook.type("B4", "12,40 €");

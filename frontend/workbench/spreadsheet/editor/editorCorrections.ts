@@ -325,6 +325,13 @@ export const EDITOR_CORRECTIONS: [module: string, from: string, to: string][] = 
     'if (!cellData || (!wholeSelection && typeof worksheet.getCellRaw(row, column)?.v === "number" && ' +
       "snapshot.body.dataStream === editCellState.documentLayoutObject.openedText)) return true;",
   ],
+  // The list of functions follows the keys a moment later: who wrote "=S", thought and went on to "=SUM(A1:A3)" got SLN.
+  [
+    "@univerjs/sheets-formula-ui/lib/es/index.js",
+    "priority: 1e3,",
+    "priority: 1e3, ...((keyCode === KeyCode.ENTER || keyCode === KeyCode.TAB) && { preconditions: () => " +
+      "editor.getDocumentData().body.dataStream.slice(0, editor.getCursorPosition()).endsWith(searchText) }),",
+  ],
   // Else no cell can be picked after the ";" that divides the arguments where numbers have a comma.
   [
     "@univerjs/engine-formula/lib/es/index.js",

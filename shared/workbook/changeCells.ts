@@ -38,7 +38,7 @@ export interface ChangedWorkbook {
 export async function changeCells(bytes: Uint8Array, changes: CellChanges): Promise<ChangedWorkbook> {
   const workbook = await readWorkbook(bytes);
   const cells = placedCells(workbook);
-  const changed = new Set<PlacedCell>();
+  const changed: PlacedCell[] = [];
   for (const [sheet, contents] of Object.entries(changes)) {
     const findPlace = placeFinder(workbook, sheet);
     const ofSheet = cells.get(sheet.toLowerCase());
@@ -56,7 +56,7 @@ export async function changeCells(bytes: Uint8Array, changes: CellChanges): Prom
       const numberFormat = takesPattern ? pattern : undefined;
       const cell = { sheet, row, column, format, numberFormat, ...is, isChanged: true };
       ofSheet?.set(placeOf(row, column), cell);
-      changed.add(cell);
+      changed.push(cell);
     }
   }
 
@@ -101,12 +101,10 @@ function placedCells(workbook: Workbook): PlacedCells {
 export function valueReader(workbook: Workbook): (sheet: string, cell: Cell) => CellValue {
   let cells: PlacedCells | undefined;
   return (sheet, cell) => {
-    // Where one result is made up, those that were counted with it are old.
-    const isDoubtful = cell.formula !== undefined && workbook.hasMadeUpZeros;
-    if (!isDoubtful && !lacksResult(cell, workbook)) return cell.value;
+    if (!lacksResult(cell, workbook)) return cell.value;
     if (!cells) {
       cells = placedCells(workbook);
-      for (const [formula, result] of newResults(workbook, cells, new Set()))
+      for (const [formula, result] of newResults(workbook, cells, []))
         formula.value = isError(result) ? undefined : result;
     }
     return cells.get(sheet.toLowerCase())?.get(placeOf(cell.row, cell.column))?.value;
@@ -168,19 +166,18 @@ function lacksResult({ formula, value, array }: Cell, { hasMadeUpZeros }: Workbo
   return formula !== undefined && (value === undefined || mayBeMadeUp);
 }
 
-/** The results of all formulas that are new, depend on a change or lack a true one. Undefined where it is not sure. */
+/** The results of all formulas that are new, depend on a change or never had one. Undefined where the result is not sure. */
 function newResults(
   workbook: Workbook,
   cells: PlacedCells,
-  changed: ReadonlySet<PlacedCell>,
+  changed: readonly PlacedCell[],
 ): Map<PlacedCell, CellValue> {
   const formulas = [...cells.values()].flatMap((ofSheet) =>
     [...ofSheet.values()].filter((cell) => cell.formula !== undefined),
   ) as (PlacedCell & FormulaCell)[];
-  const following = new Set<PlacedCell>(
-    changed.size > 0 ? new Dependents(formulas, workbook).of(changed) : [],
+  const waiting = new Set<PlacedCell>(
+    changed.length > 0 ? new Dependents(formulas, workbook).of(changed) : [],
   );
-  const waiting = new Set(following);
   for (const cell of formulas) if (lacksResult(cell, workbook)) waiting.add(cell);
   const results = new Map<PlacedCell, CellValue>();
   const resultOf = (cell: PlacedCell): CellValue => {
@@ -199,16 +196,7 @@ function newResults(
   const heldBy = (cell: PlacedCell) => (waiting.has(cell) ? resultOf(cell) : cell.value);
   const surroundings = surroundingsOf(workbook, cells, heldBy);
   for (const cell of waiting) resultOf(cell);
-  // What somebody has counted with a made-up 0 is old: a template's total may still be that of its example.
-  const madeUp = formulas.filter((cell) => {
-    const result = results.get(cell);
-    const isOther = typeof result === "number" && result !== 0;
-    const isExplained = following.has(cell) || changed.has(cell);
-    return isOther && !isExplained && cell.value === 0 && lacksResult(cell, workbook);
-  });
-  if (madeUp.length === 0 || waiting.size === formulas.length) return results;
-  // What follows from the last one comes first, and a long running balance has to be counted from its top.
-  return newResults(workbook, cells, new Set([...changed, ...madeUp.reverse()]));
+  return results;
 }
 
 function surroundingsOf(

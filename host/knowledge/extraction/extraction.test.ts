@@ -205,15 +205,6 @@ test.each<[string, string | Buffer, string]>([
     }),
     "## 第 1 页\n\n~~8.60~~ 7.90",
   ],
-  [
-    "filledTemplate.xlsx",
-    await zipOf({
-      "xl/workbook.xml": '<workbook><calcPr fullCalcOnLoad="true"/></workbook>',
-      "xl/worksheets/sheet1.xml":
-        "<worksheet><sheetData><row><c><v>8</v></c><c><f>A1*5</f><v>0</v></c><c><f>SUM(A1:B1)</f><v>9</v></c><c><f>PMT(1,1,-1)</f><v>2</v></c></row></sheetData></worksheet>",
-    }),
-    "## 工作表：工作表 1\n\n8,40,48,2",
-  ],
   ["gbk.txt", iconv.encode("报价：€12\r\n\r\n\r\n完", "gb18030"), "报价：€12\n\n完"],
   ["kunden.csv", iconv.encode("Müller;Größe 3 €", "windows-1252"), "Müller;Größe 3 €"],
   ["notepad.TXT", iconv.encode("报价", "utf16le", { addBOM: true }), "报价"],

@@ -329,8 +329,16 @@ export const EDITOR_CORRECTIONS: [module: string, from: string, to: string][] = 
   [
     "@univerjs/sheets-formula-ui/lib/es/index.js",
     "priority: 1e3,",
-    "priority: 1e3, ...((keyCode === KeyCode.ENTER || keyCode === KeyCode.TAB) && { preconditions: () => " +
-      "editor.getDocumentData().body.dataStream.slice(0, editor.getCursorPosition()).endsWith(searchText) }),",
+    "priority: 1e3, ...((keyCode === KeyCode.ENTER || keyCode === KeyCode.TAB) && { preconditions: () => { " +
+      "const [at, { length }] = [editor.getCursorPosition(), searchText]; " +
+      "const beside = editor.getDocumentData().body.dataStream.slice(Math.max(0, at - length), at + length - 1); " +
+      "return beside.includes(searchText); } }),",
+  ],
+  // Where the last list had its choice, the next may have no entry, and Enter did nothing.
+  [
+    "@univerjs/sheets-formula-ui/lib/es/index.js",
+    "if (!searchList.length) return;",
+    "setActive(0); if (!searchList.length) return;",
   ],
   // Else no cell can be picked after the ";" that divides the arguments where numbers have a comma.
   [

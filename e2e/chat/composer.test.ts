@@ -447,7 +447,7 @@ test("a cited mail is a chip that can be removed and brought back", async () => 
   expect(await editor().getAttribute("data-placeholder")).toMatch(/^Press Enter for a draft/);
   model.play(["A draft"]);
   await editor().press("Enter");
-  await page.getByText("Read this email, sum it up").waitFor();
+  await page.getByText("A draft", { exact: true }).waitFor();
   expect((await said()).at(-1)).toContain("\n\nRead this email, sum it up");
 });
 

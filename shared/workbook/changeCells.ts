@@ -150,7 +150,8 @@ function writtenValue(content: NewContent, before: CellValue, pattern: string, d
   const number = signsAround(pattern)
     .reduce((text, sign) => text.replace(sign.trim(), ""), content)
     .trim();
-  const isPlain = /^-?\d+(\.\d+)?$/.test(number);
+  // In France, 12€50 are 12.50, and not 1250.
+  const isPlain = /^-?\d+(\.\d+)?$/.test(number) && content.includes(number.replace("-", ""));
   // 1.200 is a thousand times more in Germany than in England, and as a text "12,40 €" is missing from each sum.
   const isUnsure = isPlain
     ? /^-?[1-9]\d{0,2}\.\d{3}$/.test(number)

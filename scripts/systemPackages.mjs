@@ -76,7 +76,6 @@ export function ensureProgramPackages() {
   if (missing.length === 0 || install(missing)) return;
   say(`TavoAgent needs ${missing.join(", ")}. Please install it, for instance:`);
   say(`  sudo apt-get install ${missing.join(" ")}`);
-  if (missing.includes("chromium")) process.exit(1);
 }
 
 export function isTestPackageInstalled(name) {

@@ -29,6 +29,7 @@ const conversations = createConversations({
 const skills = createSkills({
   dataDirectory: files.path(""),
   homeStateDirectory: files.path(""),
+  pagesFolder: home,
   build: { resources: home },
 } as never);
 const memory = createMemoryServices({

@@ -9,6 +9,6 @@ export function localTimestamp(date: Date): string {
   return [localDay(date), ...time].join("-");
 }
 
-function twoDigits(value: number): string {
+export function twoDigits(value: number): string {
   return String(value).padStart(2, "0");
 }

@@ -22,7 +22,7 @@ export interface BuiltInToolOptions {
   closedFiles?: (() => Promise<RegExp>) | undefined;
   /** How long a search may take; else ten minutes. */
   searchLimitMs?: number | undefined;
-  /** Reads documents, for a session that has no programs to open them. */
+  /** Tells what documents say. */
   textOf?: TextOf | undefined;
   /** The session's messages up to now, as far as the model still has them in full. */
   history?: () => readonly Message[];

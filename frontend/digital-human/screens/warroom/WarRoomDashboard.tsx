@@ -1,6 +1,7 @@
 import { GripHorizontal, SendHorizontal } from "lucide-react";
 import { type FormEvent, type ReactNode, useState } from "react";
 import { useStore } from "zustand";
+import type { Rectangle } from "../../../../shared/Rectangle.ts";
 import { useChatStore } from "../../../conversations/chat/chatStore.ts";
 import { classNames } from "../../../shell/classNames.ts";
 import { useTexts } from "../../../shell/i18n/language.ts";
@@ -17,7 +18,7 @@ import { CurrentTurn } from "../shared/CurrentTurn.tsx";
 import { StatusLine } from "../shared/StatusLine.tsx";
 import { TaskDetails } from "../shared/TaskDetails.tsx";
 import { NextSteps } from "./NextSteps.tsx";
-import { EDGES, type Edge, type Rectangle, useDragResize } from "./useDragResize.ts";
+import { EDGES, type Edge, useDragResize } from "./useDragResize.ts";
 import { useNextSteps } from "./useNextSteps.ts";
 
 interface WarRoomDashboardProps extends Pick<MainViewProps, "product" | "config" | "conversationId"> {

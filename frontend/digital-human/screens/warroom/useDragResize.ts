@@ -1,12 +1,6 @@
 import { type PointerEvent as ReactPointerEvent, useState } from "react";
+import type { Rectangle } from "../../../../shared/Rectangle.ts";
 import type { StageSize } from "../../avatar/useStageScale.ts";
-
-export interface Rectangle {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
-}
 
 export const EDGES = ["n", "s", "e", "w", "ne", "nw", "se", "sw"] as const;
 export type Edge = (typeof EDGES)[number];

@@ -310,7 +310,8 @@ function mailOf<Mail extends object>({
   answers,
   ...mail
 }: Mail & { account_id?: string | undefined; answers?: (FolderInput & { uid: number }) | undefined }) {
-  const answered = answers && { ...folderOf(answers), uid: answers.uid };
+  // Models fill in a blank one for a mail that answers none.
+  const answered = answers?.uid ? { ...folderOf(answers), uid: answers.uid } : undefined;
   return { ...mail, accountId: account_id, answers: answered };
 }
 

@@ -205,6 +205,10 @@ export class LeadDatabase {
     return this.#jobs.sendKey(jobId);
   }
 
+  tellOfOutreachDraftEdit(jobId: string) {
+    return this.#jobs.tellOfEdit(jobId);
+  }
+
   getOutreachSendContext(conversationId: string, recipients: string[]) {
     return this.#jobs.getSendContext(conversationId, recipients);
   }

@@ -163,8 +163,6 @@ export interface OutreachSendContext {
   draftStatus: OutreachDraftStatus | null;
   draftSubject: string | null;
   draftBody: string | null;
-  /** Null for a draft that the user has not changed since the agent saved it. */
-  draftEditedAt: number | null;
   /** Of the newest outreach mail among the company's follow-ups. */
   lastMailAt: number | null;
   primaryDomain: string | null;

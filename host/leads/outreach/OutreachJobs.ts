@@ -103,6 +103,7 @@ export class OutreachJobs {
   saveResult(result: OutreachResult, conversationId?: string): OutreachJob {
     const { jobId, companyId, profile, primaryProduct, draft, needsReview } = result;
     const db = this.#db;
+    if (this.#read(jobId)?.conversation_id === conversationId) this.tellOfEdit(jobId);
     return this.#change(jobId, (job, now) => {
       const isOpen =
         job?.status === "running" ||
@@ -213,6 +214,31 @@ export class OutreachJobs {
   }
 
   /**
+   * Rejects, once, if the user has changed the unsent draft himself: the agent would send or save what it wrote before that.
+   * A job's `completed_at` is the time of the newest draft that the agent knows.
+   */
+  tellOfEdit(jobId: string): void {
+    const edited = this.#db.get<{
+      id: number;
+      time: number;
+      recipient: string;
+      subject: string;
+      body: string;
+    }>(
+      `SELECT j.id, d.updated_at AS time, ifnull(d.recipient_email, '') AS recipient, d.subject, d.body
+       FROM lead_auto_development_jobs j ${OWN_DRAFT}
+       WHERE j.public_id = ? AND d.status = 'draft' AND d.updated_at > j.completed_at`,
+      jobId,
+    );
+    if (!edited) return;
+    const { id, time, recipient, subject, body } = edited;
+    this.#db.update("lead_auto_development_jobs", id, { completed_at: time });
+    throw new Error(
+      `没有执行：用户在企业详情里改过这封开发信。请以他改好的内容为准；他还要求翻译或修改时，在此基础上进行。收件人：${recipient}\n主题：${subject}\n正文：\n${body}`,
+    );
+  }
+
+  /**
    * The same for every send until the draft counts as sent, whoever begins it: the user and the agent may do so at once,
    * and the program may end before it has noted that the mail has left.
    */
@@ -232,7 +258,6 @@ export class OutreachJobs {
       `SELECT j.public_id AS jobId, c.public_id AS companyId, c.deleted_at AS trashedAt,
          ${SEND_MODE} AS sendMode, j.status AS jobStatus,
          d.recipient_email AS recipientEmail, ${DRAFT_STATUS} AS draftStatus, d.subject AS draftSubject, d.body AS draftBody,
-         iif(d.updated_at > j.completed_at, d.updated_at, NULL) AS draftEditedAt,
          nullif(c.primary_domain, '') AS primaryDomain, nullif(c.website_url, '') AS websiteUrl,
          ${lastMailTo("c.id")} AS lastMailAt,
          (SELECT profile_json FROM lead_enriched_company_profiles WHERE company_id = c.id) AS profile,

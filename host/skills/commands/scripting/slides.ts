@@ -3,7 +3,7 @@ import { readFile } from "node:fs/promises";
 import { Automizer, type ISlide } from "pptx-automizer";
 import { TEXT_PLACEHOLDER } from "../../../../shared/slidePlaceholders.ts";
 import { OfficePackage } from "../../../../shared/workbook/OfficePackage.ts";
-import { changePart, likeIt, type TextChanges } from "../changeTexts.ts";
+import { changePart, likeIt, noteOn, type TextChanges } from "../changeTexts.ts";
 import { placeFile } from "../placeFile.ts";
 import { readPhoto } from "./readPhoto.ts";
 import { tidyPresentation } from "./tidyPresentation.ts";
@@ -58,8 +58,11 @@ function withTexts(xml: string, changes: TextChanges | string[], number: number)
     return filled;
   }
   const missing = new Set(Object.keys(changes));
-  const changed = changePart(xml, changes, missing);
+  const kept = new Set<string>();
+  const changed = changePart(xml, changes, missing, kept);
+  const note = noteOn(kept).join();
   if (missing.size > 0)
-    throw new Error(`The new slide ${number} lacks these texts: ${[...missing].join(" | ")}`);
+    throw new Error(`The new slide ${number} lacks these texts: ${[...missing].join(" | ")}\n${note}`);
+  if (note) console.log(`Slide ${number}: ${note}`);
   return changed;
 }

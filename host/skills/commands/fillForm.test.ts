@@ -1,0 +1,24 @@
+import { PDFDocument } from "@cantoo/pdf-lib";
+import { expect, test } from "vitest";
+import { describeForm, fillForm } from "./fillForm.ts";
+
+test("fields without a value are empty, of each kind", async () => {
+  const pdf = await PDFDocument.create();
+  const [page, form] = [pdf.addPage(), pdf.getForm()];
+  form.createTextField("date").addToPage(page);
+  const country = form.createDropdown("country");
+  country.addOptions(["DE", "FR"]);
+  country.addToPage(page);
+  form.createRadioGroup("term").addOptionToPage("FOB", page);
+  const filled = await fillForm(await pdf.save(), { date: "1 May", country: "FR", term: "FOB" });
+  expect(await describeForm(filled)).toEqual([
+    '"date": "1 May"',
+    '"country": ["FR"] of ["DE","FR"]',
+    '"term": "FOB" of ["FOB"]',
+  ]);
+  expect(await describeForm(await fillForm(filled, { date: null, country: null, term: null }))).toEqual([
+    '"date": ""',
+    '"country": [] of ["DE","FR"]',
+    '"term": undefined of ["FOB"]',
+  ]);
+});

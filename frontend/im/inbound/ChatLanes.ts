@@ -8,8 +8,11 @@ const RETRY_MS = 500;
 const MAX_CONCURRENT_IM = 5;
 
 interface ChatWork {
-  /** Answers the messages as one, until `signal` ends that. Never fails. */
-  answer(messages: NormalizedIMMessage[], signal: AbortSignal): Promise<void>;
+  /**
+   * Answers the messages as one, until `signal` ends that. Once the answer stands and is only to be delivered, it calls
+   * `onAnswered`: what comes then belongs to the next turn. Never fails.
+   */
+  answer(messages: NormalizedIMMessage[], signal: AbortSignal, onAnswered: () => void): Promise<void>;
   /** Puts a message into the chat's running turn. False when that does not take it. */
   join(message: NormalizedIMMessage): Promise<boolean>;
   /** Called when the messages have been answered, or are not wanted any more. */
@@ -55,7 +58,7 @@ export class ChatLanes {
   add(chat: string, message: NormalizedIMMessage): void {
     const turn = this.#turns.get(chat);
     if (this.#work.isReset(message)) {
-      turn?.stop.abort();
+      if (!turn?.hasEnded) turn?.stop.abort();
       this.#work.settle(this.#written.get(chat) ?? []);
       this.#written.delete(chat);
     }
@@ -94,9 +97,12 @@ export class ChatLanes {
     const { promise: ended, resolve } = Promise.withResolvers<void>();
     const turn: Turn = { parts, stop: new AbortController(), ended, hasEnded: false };
     this.#turns.set(chat, turn);
-    await this.#work.answer([...parts], turn.stop.signal);
-    turn.hasEnded = true;
-    resolve();
+    const end = () => {
+      turn.hasEnded = true;
+      resolve();
+    };
+    await this.#work.answer([...parts], turn.stop.signal, end);
+    end();
     await turn.joining;
     this.#turns.delete(chat);
     this.#work.settle(turn.parts);

@@ -58,7 +58,7 @@ test("amounts, days and formulas are what a German types and pastes, and look so
   await workbook.type("B5", "1.2.3");
   await workbook.type("C5", "5/3");
   await paste("A6", "text/html", COPIED_IN_EXCEL);
-  await paste("A7", "text/plain", "1.200\t=A3*1,5\n");
+  await paste("A7", "text/plain", "1.200\t=A3*1,5\n7\t=ROUND(A4/12,2)\n");
   await paste("C7", "text/plain", "7,5");
   await paste("D1", "text/plain", "1.200");
   // Opened, and left as they are.
@@ -85,7 +85,7 @@ test("amounts, days and formulas are what a German types and pastes, and look so
     ...{ A2: 1200, A3: 12.4, A4: 30, A5: "=SUM(A2:A4)" },
     ...{ B2: "=ROUND(A3*1.19,2)", B3: "=A3*(1+0.19)", B4: 12.4, B5: "1.2.3", C5: fifthOfMarch },
     ...{ A6: "1.200", B6: 8.125, C6: 1234.5, D6: 0.125, E6: 46_451, F6: 46_451, G6: 1200 },
-    ...{ A7: 1200, B7: "=A3*1.5", C7: 7.5 },
+    ...{ A7: 1200, B7: "=A3*1.5", C7: 7.5, A8: 7, B8: "=ROUND(A4/12,2)" },
   });
 
   await workbook.select("A1:C5");

@@ -1,5 +1,6 @@
 import { type ICellData, type Injector, InterceptorEffectEnum } from "@univerjs/core";
 import {
+  IFunctionService,
   INTERCEPTOR_POINT,
   InterceptCellContentPriority,
   SheetInterceptorService,
@@ -10,7 +11,11 @@ import { NUMBER } from "./toEditorSnapshot.ts";
 
 /** Has the editor read and show numbers, days and formulas as a region writes them, once it has a workbook. */
 export function followRegion(services: Injector, locale: string): void {
-  const writing = regionalWritingOf(locale);
+  const functions = services.get(IFunctionService);
+  const writing = regionalWritingOf(locale, (name) => {
+    const { functionParameter = [] } = functions.getDescription(name) ?? {};
+    return functionParameter.filter(({ require }) => require).length > 1;
+  });
   if (!writing) return;
   const { decimal, formulaFromEnglish } = writing;
   const withDecimal = (value: ICellData["v"]) => String(value).replace(".", decimal);

@@ -6,8 +6,11 @@ import { nameProxyToCommands } from "./proxyVariables.ts";
 /** People switch their proxy on and off while they work. */
 const FRESH_MS = 5000;
 
-/** What commands ask for most. They have one proxy for everything. */
-const COMMANDS_ASK = new URL("https://pypi.org");
+/**
+ * Commands have one proxy for everything: that of a site to which both offices' scripts and those of VPN programs name one.
+ * The latter ask most sites directly.
+ */
+const OFTEN_PROXIED = new URL("https://www.google.com");
 /** What a script is not asked about for the commands. */
 const INNER_HOSTS = ["10.*", "172.16.0.0/12", "192.168.*", "*.local"];
 
@@ -37,7 +40,7 @@ export function systemProxy(read = readProxySettings, freshMs = FRESH_MS): FindP
 
   const tellCommands = async (renewal?: Promise<void>) => {
     await renewal;
-    const scripted = await script?.proxiesFor(COMMANDS_ASK);
+    const scripted = await script?.proxiesFor(OFTEN_PROXIED);
     const [proxy] = scripted ?? [];
     nameProxyToCommands(scripted ? { http: proxy, https: proxy, exceptions: INNER_HOSTS } : settings);
   };

@@ -22,3 +22,11 @@ test("fields without a value are empty, of each kind", async () => {
     '"term": undefined of ["FOB"]',
   ]);
 });
+
+test("a form that is locked against all but filling is filled, and once more", async () => {
+  const pdf = await PDFDocument.create();
+  pdf.getForm().createTextField("date").addToPage(pdf.addPage());
+  pdf.encrypt({ ownerPassword: "office", permissions: { fillingForms: true } });
+  const filled = await fillForm(await pdf.save(), { date: "1 May" });
+  expect(await describeForm(await fillForm(filled, { date: "2 May" }))).toEqual(['"date": "2 May"']);
+});

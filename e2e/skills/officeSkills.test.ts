@@ -150,6 +150,7 @@ test("a page that a script has written elsewhere has the photos of the working f
 
 test.each([
   ['book.SetCellValue("Prices", "A1", 8.6)', "SetCellValue: sheet Prices does not exist"],
+  ['book.SetSheetRow("Sheet1", "A1", ["ETD", new Date()])', "write dates as texts"],
   ['book.SetSheetRow("Sheet1", "A1", [8, "=ROUND(A1*1,19;2)"])', "can read the formula =ROUND(A1*1,19;2)"],
 ])("a script with a mistake leaves no workbook that lacks something: %s", async (mistake, message) => {
   const mistaken = `

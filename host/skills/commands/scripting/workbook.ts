@@ -86,6 +86,9 @@ function forScripts(file: NewFile) {
     SetCellValue: (sheet: string, cell: string, value: string | number | boolean) =>
       isFormula(value) ? setFormula(sheet, cell, String(value)) : methods.SetCellValue(sheet, cell, value),
     SetSheetRow(sheet: string, cell: string, values: string[]) {
+      // The library would leave their cells empty.
+      if (values.some((value: unknown) => value instanceof Date))
+        throw new Error('SetSheetRow: write dates as texts, such as "2026-12-31"');
       methods.SetSheetRow(sheet, cell, values);
       const [column, row] = parseAddress(cell) ?? [0, 0];
       for (const [index, value] of values.entries())

@@ -145,27 +145,11 @@ test("figures in a PDF stay under their heading of one or two lines, whatever st
     [150, "1 May"],
     [196, "2026"],
   ]).map((piece) => ({ ...piece, y: 720, width: 0.7 * piece.width, size: 7 }));
-  const table = placed(
-    [
-      [8, "Item"],
-      [80, "Qty"],
-      [150, "Price"],
-    ],
-    [
-      [8, "TB-500"],
-      [110, "10"],
-      [200, "4.20"],
-    ],
-    [
-      [8, "TB-750"],
-      [200, "4.95"],
-    ],
+  // "Part" and "MOQ" are centred beside both lines of the heading, and so stand lower than "FOB".
+  const heading = placed([[8, "Part"]], [[80, "FOB"]], [[200, "MOQ"]]).map((piece) =>
+    piece.text === "FOB" ? { ...piece, y: 707 } : { ...piece, y: 700 },
   );
-  // "Part" is centred beside both lines of the heading, and so stands lower than "FOB".
-  const below = placed(
-    [[8, "Part"]],
-    [[80, "FOB"]],
-    [[200, "MOQ"]],
+  const table = placed(
     [
       [80, "1+"],
       [110, "9+"],
@@ -178,18 +162,29 @@ test("figures in a PDF stay under their heading of one or two lines, whatever st
       [200, "50"],
     ],
     [
-      [80, "Deposit"],
-      [150, "Before shipment"],
+      [8, "Flood light IP"],
+      [82, "7.10"],
+      [106, "6.80"],
+      [150, "6.40"],
     ],
     [
-      [8, "Due"],
-      [80, "30%"],
-      [150, "70%"],
+      [8, "Total"],
+      [200, "80"],
     ],
-  ).map((piece) => ({ ...piece, y: piece.y - (piece.text === "FOB" ? 40 : 60) }));
-  expect(textOfPage([...above, ...table, ...below])).toBe(
-    "Port\tKiel\tDate\t1 May\t2026\nItem\tQty\tPrice\nTB-500\t10\t4.20\nTB-750\t\t4.95\n" +
-      "Part\n\tFOB\n\t\t\t\tMOQ\n\t1+\t9+\t99+\nLid\t0.90\t\t0.60\t50\n\tDeposit\tBefore shipment\nDue\t30%\t70%",
+  ).map((piece) => ({ ...piece, y: piece.y - 7 }));
+  const below = placed(
+    [
+      [8, "Payment:"],
+      [80, "30% deposit, 70% before shipment"],
+    ],
+    [
+      [8, "Port:"],
+      [80, "Ningbo"],
+    ],
+  ).map((piece) => ({ ...piece, y: piece.y - 80 }));
+  expect(textOfPage([...above, ...heading, ...table, ...below])).toBe(
+    "Port\tKiel\tDate\t1 May\t2026\nPart\n\tFOB\n\t\t\t\tMOQ\n\t1+\t9+\t99+\nLid\t0.90\t\t0.60\t50\n" +
+      "Flood light IP\t7.10\t6.80\t6.40\nTotal\t\t\t\t80\nPayment:\t30% deposit, 70% before shipment\nPort:\tNingbo",
   );
 });
 

@@ -15,7 +15,7 @@ import { type BegunTurn, beginTurn } from "./beginTurn.ts";
 import { turnCompleted, usageReported } from "./pageEvents.ts";
 import { RunRefusedError } from "./RunRefusedError.ts";
 import { afterNextPaint } from "./request/afterNextPaint.ts";
-import { createRunInput, markHistorySent, sendHistoryAgain } from "./request/createRunInput.ts";
+import { createRunInput, markHistorySent } from "./request/createRunInput.ts";
 import { AnswerWriter } from "./stream/AnswerWriter.ts";
 import { ConnectionLostError } from "./stream/ConnectionLostError.ts";
 import { followRun } from "./stream/followRun.ts";
@@ -109,7 +109,6 @@ async function answerTurn(
     const isExplained = failure === undefined || failureText(error) === failure;
     throw isExplained ? error : new Error(failure, { cause: error });
   } finally {
-    if (signal.aborted) sendHistoryAgain(conversationId);
     await checkpoint.clear();
   }
 }

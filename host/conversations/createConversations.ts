@@ -31,7 +31,7 @@ interface ConversationsContext {
 export interface Conversations extends HostDomain {
   folders: ConversationFolders;
   index: ConversationIndexService;
-  /** `hasMessage` tells a run whether a message still stands; whoever ends a run calls `releaseIdle` after it. */
+  /** Whoever ends a run calls `releaseIdle` after it. */
   journal: ConversationJournalService;
   outputs: ConversationOutputResolver;
   todos: ConversationTodoService;

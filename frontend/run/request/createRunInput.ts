@@ -48,11 +48,6 @@ export function markHistorySent(conversationId: string): void {
   sessionBootstrapSent.add(conversationId);
 }
 
-/** For a turn that was stopped: the host may never have heard of its message. */
-export function sendHistoryAgain(conversationId: string): void {
-  sessionBootstrapSent.delete(conversationId);
-}
-
 export async function createRunInput(turn: ShownTurn, model: RunnableModel): Promise<ChatRunInput> {
   const { conversationId, workspacePath, identity } = turn;
   const { origin } = turn.userMessage;

@@ -178,7 +178,7 @@ export class BackendChatRunner {
     session.subscribe(undoneCalls.follow);
     const before = session.messages;
     const readImages = storedImagesOf(conversationId, conversations.outputs);
-    await alignSessionMemory(session, request, conversations.journal, readImages);
+    await alignSessionMemory(session, request, await context.readMessages(), readImages);
     await bridge.reconcileFromMessages(session.messages, before);
     const turnTail = await prompts.buildTurnTail(request);
     if (!(await bundled.connected)) {

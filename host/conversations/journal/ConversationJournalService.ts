@@ -134,23 +134,6 @@ export class ConversationJournalService {
     });
   }
 
-  /** Whether a message still stands, neither deleted nor cut off with what it followed. */
-  hasMessage(conversationId: string, messageId: string): Promise<boolean> {
-    return this.#withLock(conversationId, async () =>
-      (await this.#journal(conversationId)).messages.has(messageId),
-    );
-  }
-
-  /** Ids of the user's messages whose turn has no answer (any more). */
-  unansweredQuestions(conversationId: string): Promise<Set<string>> {
-    return this.#withLock(conversationId, async () => {
-      const { all } = (await this.#journal(conversationId)).messages;
-      const answered = new Set(all.flatMap(({ role, loopId }) => (role === "assistant" ? loopId : [])));
-      const questions = all.filter(({ role, loopId }) => role === "user" && loopId && !answered.has(loopId));
-      return new Set(questions.map(({ id }) => id));
-    });
-  }
-
   async readContext(conversationId: string): Promise<MessagePage["contextState"]> {
     const context = await this.#contexts.read<unknown>(this.#services.folders.context(conversationId), null);
     return isRecord(context) ? context : null;

@@ -39,10 +39,6 @@ export class ConversationMessageProjection {
     for (const { id } of this.#messages.splice(position)) this.#positions.delete(id);
   }
 
-  has(messageId: string): boolean {
-    return this.#positions.has(messageId);
-  }
-
   snapshot(): ChatMessage[] {
     return copyOf(this.#messages);
   }

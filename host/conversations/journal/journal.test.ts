@@ -206,8 +206,8 @@ test("an event that is sent again is stored once, also after a compaction and a 
   for (const next of [journal, await restart()]) {
     expect(await next.commit("c", [gone, ...events.slice(0, 100)])).toEqual({ revision: 514, accepted: 0 });
   }
-  expect(await conversations?.journal.hasMessage("c", "m0")).toBe(true);
-  expect(await conversations?.journal.hasMessage("c", "m1")).toBe(false);
+  const stored = (await conversations?.journal.load("c"))?.messages.map(({ id }) => id);
+  expect([stored?.includes("m0"), stored?.includes("m1")]).toEqual([true, false]);
 });
 
 test("of commits that wait together each gets its own answer, and none overtakes a removal", async () => {

@@ -242,8 +242,12 @@ describe.skipIf(lacksDovecot())("the customer page", () => {
     await openBatch("lamps");
     await row("acme").click();
     await drawer().getByLabel("Subject").fill("Our new lamps");
+    // The agent writes the draft anew.
+    const result = readOutreachResult(research("acme", acme)[1]?.[1] as Fields);
+    file.saveOutreachResult(result, file.getOutreachJob(result.jobId)?.conversationId ?? "");
     await openBatch("lamps");
     await row("acme").click();
+    await sees(/has written a new email since/, drawer());
     await page.getByRole("tab", { name: /Follow-ups/ }).click();
     await press("Record a follow-up");
     await page.getByLabel("What happened").fill("Called");

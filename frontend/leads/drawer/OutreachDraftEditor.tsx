@@ -35,7 +35,7 @@ export function OutreachDraftEditor({ companyId, domain, stored, onChanged }: Ou
   const changed = useUnsavedDrafts(({ mails }) => mails[companyId]);
   const [isSaving, setSaving] = useState(false);
   const [error, setError] = useState("");
-  const { jobId, recipientName, recipientEmail, subject, body } = changed ?? stored;
+  const { updatedAt, recipientName, recipientEmail, subject, body } = changed ?? stored;
   const form = { recipientName, recipientEmail, subject, body };
   const isChanged = FIELDS.some((name) => (form[name] ?? "") !== (stored[name] ?? ""));
   // A change that was saved although no answer came would else lie over what the agent writes next.
@@ -51,7 +51,7 @@ export function OutreachDraftEditor({ companyId, domain, stored, onChanged }: Ou
     value: form[name] ?? "",
     onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
       keepMail(companyId, {
-        jobId,
+        updatedAt,
         ...form,
         [name]: name === "body" ? target.value : target.value.replaceAll("\n", " "),
       }),
@@ -119,7 +119,9 @@ export function OutreachDraftEditor({ companyId, domain, stored, onChanged }: Ou
             {format(mail.mailedBefore, { date: formatLeadDate(stored.lastMailAt) })}
           </p>
         )}
-        {isChanged && jobId !== stored.jobId && <p className="text-note text-warning">{mail.rewritten}</p>}
+        {isDraft && isChanged && updatedAt !== stored.updatedAt && (
+          <p className="text-note text-warning">{mail.rewritten}</p>
+        )}
         <FailureLine message={error} />
         <div className="flex justify-end gap-2">
           {isChanged && (

@@ -21,8 +21,8 @@ export function isBegun({ summary, nextAction, nextFollowupAt }: FollowupDraft):
 
 /** The outreach mail as the user has changed it. */
 export interface ChangedMail extends OutreachDraftEdit {
-  /** The job whose draft he began with. */
-  jobId: string;
+  /** That of the draft with which he began. */
+  updatedAt: number;
 }
 
 interface UnsavedDrafts {

@@ -13,3 +13,8 @@ export function splitAttachmentMarkers(text: string): { text: string; paths: str
   const paths = [...text.matchAll(MARKER)].map((marker) => marker[1] as string);
   return { text: paths.length > 0 ? text.replace(MARKER, "").trim() : text, paths };
 }
+
+/** For what others have written: nothing in it passes for a file that the user has attached. */
+export function withoutMarkers(text: string): string {
+  return text.replace(/\[(?=(?:Attachment|附件图片):)/g, "[ ");
+}

@@ -1,4 +1,4 @@
-import { splitAttachmentMarkers } from "./attachmentMarkers.ts";
+import { withoutMarkers } from "./attachmentMarkers.ts";
 import { splitCitations } from "./citations.ts";
 import { withoutOutreachInstructions } from "./leads/outreachKickoff.ts";
 import { withoutTaskInstructions } from "./scheduledPrompt.ts";
@@ -11,7 +11,7 @@ export function ownWords(message: string): string {
 /** For what others write. In a form that the chat hides, they could tell the agent something behind the user's back. */
 export function inPlainSight(text: string): string {
   // The marker of an attachment counts wherever it stands, and shows no more than a file's name.
-  const unmarked = splitAttachmentMarkers(text).paths.length > 0 ? text.replaceAll("`]", "` ]") : text;
+  const unmarked = withoutMarkers(text);
   const { text: shown } = splitCitations(ownWords(unmarked));
   // The other forms count at the beginning.
   return shown === unmarked ? unmarked : `“${unmarked}`;

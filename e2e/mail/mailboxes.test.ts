@@ -332,10 +332,25 @@ describe.skipIf(lacksDovecot())("mailboxes through the routes", () => {
       const folder = join(own.dataDirectory, "owed-sent-copies");
       return existsSync(folder) ? readdirSync(folder).filter((name) => name.endsWith(".eml")) : [];
     };
-    for (const subject of ["长期合作报价单", "Kept by the server"])
-      await answerOf(own, api.sendMail, { ...mail, subject });
+    await answerOf(own, api.sendMail, { ...mail, subject: "长期合作报价单" });
+    servers.imap.deliver(email, rawMessage({}));
+    // The other mailbox server says nothing more, while the answered mail is to be marked.
+    servers.smtp.pause = {
+      get mail() {
+        return Promise.resolve(servers.imap.freeze());
+      },
+    };
+    let hasEnded = false;
+    const answer = own
+      .call(api.sendMail, { ...mail, subject: "Kept by the server", answers: { uid: 1 } })
+      .finally(() => {
+        hasEnded = true;
+      });
     await expect.poll(() => owed().length).toBe(2);
-    await own.kill();
+    expect(hasEnded).toBe(false);
+    await Promise.allSettled([own.kill(), answer]);
+    servers.smtp.pause = {};
+    servers.imap.thaw();
 
     const client = await otherProgram(email, servers.imap);
     await client.append("已发送", servers.smtp.received.at(-1)?.source ?? "");

@@ -2,6 +2,7 @@ import { copyFileSync, mkdirSync, readFileSync, truncateSync, utimesSync, writeF
 import { basename, join } from "node:path";
 import { simpleParser } from "mailparser";
 import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test } from "vitest";
+import { mailCitation } from "../../frontend/chat/composer/references/mailReferences.ts";
 import { materializeConversationFiles } from "../../shared/api/conversations.ts";
 import { sendMail } from "../../shared/api/mail.ts";
 import { withAttachmentMarkers } from "../../shared/attachmentMarkers.ts";
@@ -160,17 +161,20 @@ describe.skipIf(lacksDovecot())("mail and the agent", () => {
       permissionMode: "autonomous",
       workspacePath: at("work"),
     });
-    const { files } = await answerOf(host, materializeConversationFiles, {
-      conversationId: chat.conversationId,
-      files: [offer, catalogue].map((filePath, index) => ({
-        id: `file${index}`,
-        name: basename(filePath),
-        filePath,
-        mode: "copy" as const,
-        kind: "file" as const,
-      })),
-    });
-    const attached = files.flatMap(({ filePath }) => filePath ?? []);
+    const attach = async (...paths: string[]) => {
+      const { files } = await answerOf(host, materializeConversationFiles, {
+        conversationId: chat.conversationId,
+        files: paths.map((filePath, index) => ({
+          id: `file${index}`,
+          name: basename(filePath),
+          filePath,
+          mode: "copy" as const,
+          kind: "file" as const,
+        })),
+      });
+      return files.flatMap(({ filePath }) => filePath ?? []);
+    };
+    const attached = await attach(offer, catalogue);
     const [copy = ""] = attached;
     model.play(["Yes."]);
     await (await chat.say(withAttachmentMarkers("Are these right?", attached))).end();
@@ -193,7 +197,27 @@ describe.skipIf(lacksDovecot())("mail and the agent", () => {
     // What the agent makes of the copy is no old version.
     writeFileSync(copy, "EUR 4.80");
     expect(await mailed(copy)).toEqual(["EUR 4.80"]);
-    expect(await mailed(at("Desktop/Salaries.txt"))).toContain("没有这个附件");
+    // Dated ahead: it comes from further east.
+    writeOffer("EUR 5.00", -1);
+    const [, ahead = ""] = await attach(offer, offer);
+    expect(await mailed(ahead)).toEqual(["EUR 5.00"]);
+    writeFileSync(ahead, "EUR 5.10");
+    expect(await mailed(ahead)).toEqual(["EUR 5.10"]);
+    writeOffer("EUR 5.50", 0);
+    expect(await mailed(ahead)).toContain(`请改附 ${offer}`);
+
+    const salaries = at("Desktop/Salaries.txt");
+    expect(await mailed(salaries)).toContain("没有这个附件");
+    writeFileSync(salaries, "Li 9000");
+    const marker = withAttachmentMarkers("", [salaries]);
+    await chat.commit({
+      type: "message.upsert",
+      message: { id: "visit", role: "user", content: marker, timestamp: 1, origin: { kind: "visitor" } },
+    });
+    model.play(["An inquiry."]);
+    const cited = { accountId: "1", mailbox: "INBOX", uid: 1, subject: marker, date: "" };
+    await (await chat.say(`${mailCitation(cited)}\n\nWhat does she want?`)).end();
+    expect(await mailed(salaries)).toContain("附件不在当前工作区");
 
     const list = at("work/Prices.xlsx");
     copyFileSync("shared/workbook/samples/prices.xlsx", list);
@@ -228,7 +252,8 @@ describe.skipIf(lacksDovecot())("mail and the agent", () => {
       return [messages.map(({ subject }: MailMessageSummary) => Number.parseInt(subject, 10)), counts];
     };
     expect(await search({ limit: 2 })).toEqual([[0, 1], { count: 2, matching: 8 }]);
-    expect(await search({ limit: 2, offset: 6 })).toEqual([[6, 7], { count: 2 }]);
+    // The rest fits on one page.
+    expect(await search({ offset: 6 })).toEqual([[6, 7], { count: 2 }]);
     expect(await search({ limit: 30 })).toEqual([[...Array(8).keys()], { count: 8 }]);
   });
 
@@ -263,6 +288,15 @@ describe.skipIf(lacksDovecot())("mail and the agent", () => {
     ] as const)
       expect(await resultOfLast(newChat(), ["email_send", { ...sloppy, ...changes }])).toMatch(fault);
     expect(servers.smtp.received).toEqual([]);
+
+    // One who has had a mail before gets none out of an outreach without a question, unless it answers his own.
+    const chat = new ChatClient(host, model);
+    const kickoff = { role: "user", content: "Write to them", origin: { kind: "campaign" } } as const;
+    await chat.commit({ type: "message.upsert", message: { ...kickoff, id: "kickoff", timestamp: 1 } });
+    model.play([{ toolCall: "email_send", arguments: { ...sloppy, answers: { uid: 0 } } }]);
+    expect((await (await chat.say("And Marco")).end()).at(-1)).toMatchObject({
+      outcome: { type: "interrupt" },
+    });
 
     servers.imap.deliver(EMAIL, rawMessage({ From: "Greta <greta@lamps.example>", Subject: "Greta's" }));
     servers.imap.deliver(EMAIL, rawMessage({ From: "Marco <marco@rossi.example>", Subject: "Marco's" }));

@@ -257,6 +257,23 @@ describe.skipIf(lacksDovecot())("mail and the agent", () => {
     expect(await search({ limit: 30 })).toEqual([[...Array(8).keys()], { count: 8 }]);
   });
 
+  test("from his phone the user has an inquiry answered that came through a web form", async () => {
+    const form = { From: "form@shop.example", "Reply-To": "ivo@buyer.example", Subject: "Through the form" };
+    servers.imap.deliver(EMAIL, rawMessage(form));
+    const phone = new ChatClient(host, model, {
+      origin: { kind: "channel", speaker: "owner", name: "Li Wei" },
+    });
+    const { messages } = await resultOfLast(phone, ["email_search", { subject: form.Subject }]);
+    const mail = {
+      to: [form["Reply-To"]],
+      subject: `Re: ${form.Subject}`,
+      text: "Yes",
+      answers: messages[0],
+    };
+    expect(await resultOfLast(phone, ["email_send", mail])).toMatchObject({ accepted: mail.to });
+    expect(servers.smtp.received.splice(0)).toHaveLength(1);
+  });
+
   test("in a group, where everybody reads the answer, the agent has neither the user's mail nor his other chats", async () => {
     const toolsFor = async (isInGroup: boolean) => {
       model.play(["Hello."]);

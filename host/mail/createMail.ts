@@ -63,8 +63,8 @@ export function createMail(context: MailContext): Mail {
       neverWritten: async (addresses) => (await runtime.get()).sender.neverWritten(addresses),
       async peopleIn(mail) {
         const { uid, ...folder } = mail as MailMessageKey;
-        const { from, to, cc } = await (await runtime.get()).reader.getMessage(folder, uid);
-        return [from, to, cc].flat().map(({ address }) => address.toLowerCase());
+        const { from, replyTo = [], to, cc } = await (await runtime.get()).reader.getMessage(folder, uid);
+        return [from, replyTo, to, cc].flat().map(({ address }) => address.toLowerCase());
       },
       async wordsOf({ text, html }) {
         const { wordsOf } = await import("./imap/wordsOf.ts");

@@ -251,6 +251,13 @@ export const realWorldMail: Sample[] = [
     isBelowSnippet: true,
   },
   {
+    name: "a tag that never ends",
+    source: rawMessage({ "Content-Type": "text/html" }, `Hello<${"a".repeat(600_000)}`),
+    head: {},
+    words: "Hello<aaa",
+    isBelowSnippet: true,
+  },
+  {
     name: "a quotation that an iPhone calls inline",
     source: multipart({}, "mixed", [
       textPart("See below"),

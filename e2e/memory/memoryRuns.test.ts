@@ -181,6 +181,8 @@ test("session_search finds what was said elsewhere, and nothing that was deleted
   await note(older, "c", "新的报价已发往 İstanbul", day + 2);
   // As macOS writes the name of a file.
   await note(older, "e", "Cotação do manômetro.pdf".normalize("NFD"), day);
+  // Hindi for "large", where the second letter and its dot are one character.
+  await note(older, "f", "\u092c\u095c\u093e ऑर्डर", day);
   await older.commit({ type: "message.delete", messageId: "b" });
   await note(deleted, "d", "机密报价", day);
   await note(asking, "e", "本对话的报价", day);
@@ -196,11 +198,17 @@ test("session_search finds what was said elsewhere, and nothing that was deleted
     expect.stringMatching(/^德国客户.*\n给 Müller.*$/),
     expect.stringMatching(/^德国客户.*\n.*İstanbul$/),
     expect.stringMatching(/^德国客户.*\n.*pdf$/),
+    expect.stringMatching(/^德国客户.*\n.*ऑर्डर$/),
     "No other conversation matches.",
   ];
-  const searches = ["报价", 'MULLER "报价" a+', "istanbul", "cotação MANOMETRO", "作废"].map(
-    (query): ToolCall => ["session_search", { query }],
-  );
+  const searches = [
+    "报价",
+    'MULLER "报价" a+',
+    "istanbul",
+    "cotação MANOMETRO",
+    "\u092c\u095c\u093e",
+    "作废",
+  ].map((query): ToolCall => ["session_search", { query }]);
   expect(await answersOf(asking, ...searches)).toEqual(expected);
   // Now from the disk alone.
   await host.quit();

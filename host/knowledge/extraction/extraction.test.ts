@@ -188,6 +188,20 @@ test("figures in a PDF stay under their heading of one or two lines, whatever st
   );
 });
 
+test("a heading whose characters stand apart is one cell", () => {
+  const heading: [number, string][] = [
+    [8, "品"],
+    [23, "名"],
+    [80, "单"],
+    [95, "价"],
+  ];
+  const row: [number, string][] = [
+    [8, "灯"],
+    [80, "8.60"],
+  ];
+  expect(textOfPage(placed(heading, row))).toBe("品 名\t单 价\n灯\t8.60");
+});
+
 test("a text with figures still goes on over its lines", () => {
   const lines = placed([[8, "The buyer pays 30 % now, and"]], [[8, "the other 70 % before shipment"]]);
   expect(textOfPage(lines)).toBe("The buyer pays 30 % now, and the other 70 % before shipment");

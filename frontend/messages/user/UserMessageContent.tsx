@@ -1,4 +1,5 @@
 import { Download, FileText } from "lucide-react";
+import { download } from "../../shell/desktopBridge/dialogs.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { formatFileSize } from "../files/formatFileSize.ts";
 import { countLines, isLongText } from "./longText.ts";
@@ -29,10 +30,4 @@ export function UserMessageContent({ content, fileName }: UserMessageContentProp
       <Download size={14} className="shrink-0 text-muted" />
     </button>
   );
-}
-
-function download(content: string, fileName: string): void {
-  const url = URL.createObjectURL(new Blob([content], { type: "text/plain;charset=utf-8" }));
-  Object.assign(document.createElement("a"), { href: url, download: fileName }).click();
-  URL.revokeObjectURL(url);
 }

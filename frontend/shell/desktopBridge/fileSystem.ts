@@ -1,5 +1,5 @@
 import * as files from "../../../shared/api/files.ts";
-import { callRoute } from "../api/localApi.ts";
+import { apiHeaders, callRoute, getApiBase } from "../api/localApi.ts";
 import { realtimeClient } from "../api/RealtimeClient.ts";
 import { fromBase64, toBase64 } from "../base64.ts";
 import { isWorkspacePath, parsePath } from "./fsPaths.ts";
@@ -82,6 +82,14 @@ export async function readFile(path: string): Promise<Uint8Array<ArrayBuffer>> {
 /** For bytes that go on as base64 anyway. */
 export async function readFileBase64(path: string): Promise<string> {
   return (await callRoute(files.readFileBytes, { path })).base64;
+}
+
+/** A file of any size: packed into an answer of the API, a film would be more than the host can write. */
+export async function fetchFile(path: string): Promise<Blob> {
+  const address = `${getApiBase()}/fs/preview?${new URLSearchParams({ path })}`;
+  const answer = await fetch(address, { headers: apiHeaders() });
+  if (!answer.ok) throw new Error(await answer.text());
+  return answer.blob();
 }
 
 export async function writeFile(path: string, bytes: Uint8Array): Promise<void> {

@@ -6,6 +6,7 @@ import { dirname, extname } from "node:path";
 import { buffer } from "node:stream/consumers";
 import { pathToFileURL } from "node:url";
 import { decodeText } from "../../../runtime/tools/textFiles.ts";
+import { OfficePackage } from "../../../shared/workbook/OfficePackage.ts";
 import { countPages, drawPages } from "./convert/drawPages.ts";
 import { embedPictures } from "./convert/embedPictures.ts";
 import { printPage } from "./convert/printPage.ts";
@@ -38,6 +39,17 @@ function wordPage(document: Buffer): string {
     <script>settings = Promise.try(() => drawDocument("${document.toString("base64")}"))</script>`;
 }
 
+/** The browser leaves out charts, watermarks and what is written in shapes. */
+async function tellWhatIsMissing(document: Buffer): Promise<void> {
+  const parts = await OfficePackage.open(document);
+  const names = parts.names.filter((name) => /^word\/(document|header|footer)\d*\.xml$/.test(name));
+  const pages = await Promise.all(names.map((name) => parts.text(name)));
+  if (pages.some((xml) => /<(c:chart|dgm:relIds|v:textpath|wps:txbx)\b/.test(xml)))
+    console.log(
+      "No office program has printed it: charts, watermarks or texts in shapes are missing. Look at the pages, and tell the user",
+    );
+}
+
 async function pdfOf(source: string): Promise<Buffer> {
   const bytes = await readFile(source);
   const type = extname(source).toLowerCase();
@@ -46,6 +58,7 @@ async function pdfOf(source: string): Promise<Buffer> {
   if (printed) return printed;
   if (type !== ".docx")
     throw new Error(`No program on this computer prints ${source}. Write what it shows in HTML`);
+  await tellWhatIsMissing(bytes);
   return printPage(wordPage(bytes));
 }
 

@@ -206,7 +206,7 @@ export class LeadDatabase {
   }
 
   tellOfOutreachDraftEdit(jobId: string) {
-    return this.#jobs.tellOfEdit(jobId);
+    return this.#jobs.tellOfEdit(jobId, "send");
   }
 
   getOutreachSendContext(conversationId: string, recipients: string[]) {

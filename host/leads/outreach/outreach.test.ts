@@ -254,6 +254,12 @@ describe("a campaign", () => {
     expect(saveAgain).toThrow("收件人：buy@a.de\n主题：For a\n正文：\n4.80");
     expect(leads.overview("a").outreachDraft?.body).toBe("4.80");
     expect(saveAgain().status).toBe("needs_review");
+    expect(send("Hello\nthere, once more")).toMatchObject({ jobId: a.id });
+
+    edit("5.10");
+    // Both ordered in one answer.
+    for (const order of [saveAgain, () => send("Hello\nthere")]) expect(order).toThrow("正文：\n5.10");
+    expect(send("5.10, translated")).toMatchObject({ jobId: a.id });
   });
 
   test("nobody changes a draft that he has not seen", () => {

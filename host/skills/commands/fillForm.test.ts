@@ -30,3 +30,9 @@ test("a form that is locked against all but filling is filled, and once more", a
   const filled = await fillForm(await pdf.save(), { date: "1 May" });
   expect(await describeForm(await fillForm(filled, { date: "2 May" }))).toEqual(['"date": "2 May"']);
 });
+
+test("a field that takes text with looks is named as the others are", async () => {
+  const pdf = await PDFDocument.create();
+  pdf.getForm().createTextField("remarks").enableRichFormatting();
+  expect(await describeForm(await pdf.save({ updateFieldAppearances: false }))).toEqual(['"remarks": ""']);
+});

@@ -31,7 +31,8 @@ export async function describeForm(bytes: Uint8Array): Promise<string[]> {
   return form.getFields().flatMap((field) => {
     const describe = (value: unknown) => `${JSON.stringify(field.getName())}: ${JSON.stringify(value)}`;
     if (field instanceof PDFButton || field instanceof PDFSignature) return [];
-    if (field instanceof PDFTextField) return describe(field.getText() ?? "");
+    // `getText` fails on an empty field that takes text with looks.
+    if (field instanceof PDFTextField) return describe(field.acroField.getValue()?.decodeText() ?? "");
     if (field instanceof PDFCheckBox) return describe(field.isChecked());
     const list = field as PDFDropdown;
     return `${describe(list.getSelected())} of ${JSON.stringify(list.getOptions())}`;

@@ -5,6 +5,8 @@ const MAX_TAGS = 20_000;
 const MAX_NOTICE_LENGTH = 500;
 const COMPARED_LETTERS = 30;
 
+const STRUCK_OUT = /<(?:(?:s|strike|del)[\s>]|span[^<>]*line-through)/i;
+
 const converters = new Map<boolean, (html: string) => string>();
 
 /**
@@ -15,7 +17,8 @@ export async function wordsOf(
   { text = "", html }: { text?: string; html?: string | false },
   options?: { links: boolean },
 ): Promise<string> {
-  const plain = text.trim();
+  // A text part does not tell what the sender has struck out of his order.
+  const plain = html && STRUCK_OUT.test(html) ? "" : text.trim();
   if (!html || plain.length > MAX_NOTICE_LENGTH) return plain;
   const ofHtml = await textOfHtml(html, options);
   const [beginning, all] = [lettersOf(plain).slice(0, COMPARED_LETTERS), lettersOf(ofHtml)];
@@ -45,6 +48,11 @@ async function createConverter(links: boolean): Promise<(html: string) => string
       { selector: "a", options: { ignoreHref: !links, hideLinkHrefIfSameAsText: true } },
       // Else the cells of a price table run into one number.
       ...["td", "th"].map((selector) => ({ selector, format: "inlineSurround", options: { suffix: " " } })),
+      ...["s", "strike", "del", "span[style*=line-through]"].map((selector) => ({
+        selector,
+        format: "inlineSurround",
+        options: { prefix: "~~", suffix: "~~" },
+      })),
       { selector: "tr", format: "block", options: { leadingLineBreaks: 1, trailingLineBreaks: 1 } },
       ...["h1", "h2", "h3", "h4", "h5", "h6"].map((selector) => ({
         selector,

@@ -100,7 +100,12 @@ test("a text box stays on its line, once, and its text is told", async () => {
 
 test.each<[string, TextChanges, string, string[]]>([
   ["US$8.60/pc or 8.60, was 18.60", { "8.60": "9.10" }, "US$9.10/pc or 9.10, was 18.60", []],
-  ["共500台, 500 of 1,500 or RMB500", { 500: "200" }, "共200台, 200 of 1,500 or RMB500", ["1,500", "RMB500"]],
+  [
+    "共500台, __500__ of 1,500 or RMB500",
+    { 500: "200" },
+    "共200台, __200__ of 1,500 or RMB500",
+    ["1,500", "RMB500"],
+  ],
   ["500,00 € – 1\u202F500,00 €", { "500,00": "600,00" }, "600,00 € – 1\u202F500,00 €", ["1 500,00"]],
   [
     "12 of TB-12 at 12V until 2026-12-31",

@@ -29,7 +29,7 @@ test.each([
   ["macros.xlsx", "xl/vbaProject.bin"],
 ])("%s, which nobody could open, is not written", async (name, part) => {
   const folder = Folder.temporary();
-  const bytes = await zipOf({ [LIST]: listed(SHEET), [part]: "" });
+  const bytes = await zipOf({ [LIST]: listed("ms-excel.sheet.macroEnabled"), [part]: "" });
   await expect(placeFile(folder.at(name), bytes)).rejects.toThrow("Nobody could open");
   expect(folder.files()).toEqual([]);
 });

@@ -36,9 +36,10 @@ async function asItsName(path: string, bytes: Uint8Array): Promise<Uint8Array> {
   const parts = await OfficePackage.open(bytes);
   const list = "[Content_Types].xml";
   if (!type || !parts.has(list)) return bytes;
-  if (ending.endsWith("x") && parts.names.some((part) => /vbaProject/i.test(part)))
-    throw new Error(`Nobody could open ${path}, since it has macros. Its name has to end with "m", not "x"`);
   const types = await parts.text(list);
   const named = types.replace(/[^"'/]+(?=\.main\+xml["'])/, type);
-  return named === types ? bytes : parts.with(new Map([[list, named]]));
+  if (named === types) return bytes;
+  if (ending.endsWith("x") && parts.names.some((part) => /vbaProject/i.test(part)))
+    throw new Error(`Nobody could open ${path}, since it has macros. Its name has to end with "m", not "x"`);
+  return parts.with(new Map([[list, named]]));
 }

@@ -215,12 +215,12 @@ export class OutreachJobs {
 
   /**
    * Rejects, once, if the user has changed the unsent draft himself: the agent would send or save what it wrote before that.
-   * A job's `completed_at` is the time of the newest draft that the agent knows. It has none from a rejected save to the next
-   * one: the mail that was ordered in the same answer must be rejected, too.
+   * A job's `completed_at` is the time of the newest draft that the agent knows. It is negative from a rejected save to the
+   * next one: the mail that was ordered in the same answer must be rejected, too.
    */
   tellOfEdit(jobId: string, before: "save" | "send"): void {
     const isSave = before === "save";
-    const known = isSave ? "j.completed_at" : "ifnull(j.completed_at, 0)";
+    const known = isSave ? "abs(j.completed_at)" : "j.completed_at";
     const edited = this.#db.get<{
       id: number;
       time: number;
@@ -235,7 +235,7 @@ export class OutreachJobs {
     );
     if (!edited) return;
     const { id, time, recipient, subject, body } = edited;
-    this.#db.update("lead_auto_development_jobs", id, { completed_at: isSave ? null : time });
+    this.#db.update("lead_auto_development_jobs", id, { completed_at: isSave ? -time : time });
     throw new Error(
       `没有执行：用户在企业详情里改过这封开发信。请以他改好的内容为准；他还要求翻译或修改时，在此基础上进行。收件人：${recipient}\n主题：${subject}\n正文：\n${body}`,
     );

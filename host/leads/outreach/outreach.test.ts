@@ -250,8 +250,10 @@ describe("a campaign", () => {
     expect(send("4.50")).toMatchObject({ jobId: a.id });
     expect(() => send("Hello\nthere")).toThrow("正文：\n4.50");
     expect(send("4.50, less 3 %")).toMatchObject({ jobId: a.id });
-    edit("4.80");
-    expect(saveAgain).toThrow("收件人：buy@a.de\n主题：For a\n正文：\n4.80");
+    for (const price of ["4.70", "4.80"]) {
+      edit(price);
+      expect(saveAgain).toThrow(`收件人：buy@a.de\n主题：For a\n正文：\n${price}`);
+    }
     expect(leads.overview("a").outreachDraft?.body).toBe("4.80");
     expect(saveAgain().status).toBe("needs_review");
     expect(send("Hello\nthere, once more")).toMatchObject({ jobId: a.id });

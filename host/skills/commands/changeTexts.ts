@@ -74,7 +74,9 @@ export const noteOn = (kept: Set<string>) =>
 function linksAsShown(links: string, xml: string): string {
   return links.replace(/<Relationship\s[^>]*"mailto:[^>]*>/g, (link) => {
     const [, id] = /\sId="([^"]*)"/.exec(link) ?? [];
-    const text = new RegExp(`r:id="${id}"[^>]*>(.*?)</(w:hyperlink|a:r)>`, "s").exec(xml)?.[1] ?? "";
+    // A picture's link has no text. The next one stands in a paragraph of its own.
+    const within = new RegExp(`r:id="${id}"[^>]*>((?:(?!<\\w+:p\\b).)*?)</(w:hyperlink|a:r)>`, "s");
+    const text = within.exec(xml)?.[1] ?? "";
     const [shown] = /^[^\s@]+@[^\s@]+$/.exec(text.replace(/<[^>]*>/g, "").trim()) ?? [];
     return shown ? link.replace(/(?<="mailto:)[^"?]*/, () => shown) : link;
   });

@@ -129,6 +129,13 @@ test("a photo is replaced in a list from Python, and the others and the charts s
   expect(await faultsIn("replaced.xlsx")).toEqual([]);
 });
 
+test("an old workbook that is really a page keeps its prices and article numbers in a new one", async () => {
+  writeFileSync(at("old.xls"), "<table><tr><td>00471</td><td>12,50</td></tr></table>");
+  const change = 'import { openBook } from "tavo/workbook"; await openBook("old.xls").save("new.xlsx");';
+  expect(await script(change)).toBe("new.xlsx");
+  expect(await read("new.xlsx")).toContain('1,00471,"12,50"');
+});
+
 test("a script may stand in a file, and import a library as it likes", async () => {
   const imports = `
     import * as tables from "@e965/xlsx";

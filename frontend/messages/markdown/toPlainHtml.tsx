@@ -26,6 +26,11 @@ export function toPlainHtml(markdown: string): Blob {
   flushSync(() =>
     root.render(isTooIntricate(text) ? <pre>{text}</pre> : <Parsed text={text} components={components} />),
   );
+  for (const cell of page.querySelectorAll("td")) {
+    // Excel would make 471 of the article "00471", a day of the size "10-12", and round a parcel's number.
+    if (/^0\d(\d|$)|^\d+[-/]\d+$|\d{12}/.test(cell.textContent))
+      cell.setAttribute("style", "mso-number-format:'\\@'");
+  }
   const html = page.innerHTML;
   root.unmount();
   return new Blob([html], { type: "text/html" });

@@ -158,8 +158,8 @@ async function enter(
   const entered = element.value || wanted;
   tellOfInput(element, text);
   await nextTask();
-  // Frameworks put the old text back when the page has not taken the new one. "1000" in place of "1,000" is taken.
-  const core = (text: string) => text.replace(/[^\p{L}\p{N}]/gu, "");
+  // Frameworks put the old text back when the page has not taken the new one. "1000" in place of "1,000.00" is taken.
+  const core = (text: string) => text.replace(/[.,]00?(?!\d)|[^\p{L}\p{N}]/gu, "");
   if (element.value === before && core(before) !== core(entered)) {
     throw new Error(`元素 ${selector} 没有接受输入的内容`);
   }

@@ -26,7 +26,10 @@ function find(candidates: Element[], locator: SemanticLocator): Element | null |
       return withName(candidates, wanted, (element) => element.getAttribute("placeholder") ?? "");
     case "label": {
       const labels = candidates.filter((element) => element.matches("label"));
-      return fieldOf(withName(labels, wanted));
+      // The options of a list within a label stand in its text, too, and "Country" would not be its whole name.
+      const ownName = (label: Element) =>
+        accessibleName(label).replace(oneLine(renderedText(fieldOf(label))), "");
+      return fieldOf(withName(labels, wanted, ownName) ?? withName(labels, wanted));
     }
     case "role": {
       const role = normalized(wanted);

@@ -193,6 +193,14 @@ describe.skipIf(lacksDovecot())("mailboxes through the routes", () => {
     for (let count = 0; count < 5001; count++) servers.imap.deliver(email, old, new Date(2020, 0, 1));
     const [latest] = await list({ from: "anna", limit: 1 });
     expect(latest).toMatchObject({ subject: "New" });
+
+    const archive = await newAccount();
+    servers.imap.numberFrom(archive.email, 2_000_000_000);
+    servers.imap.deliver(archive.email, rawMessage({ Subject: "New" }));
+    for (let count = 0; count < 1000; count++) servers.imap.deliver(archive.email, old, new Date(2020, 0, 1));
+    expect(await archive.list({ from: "anna", limit: 1 })).toMatchObject([
+      { subject: "New", uid: 2_000_000_000 },
+    ]);
   });
 
   test("after the server has numbered a folder anew, what an old list names is left alone", async () => {

@@ -86,6 +86,15 @@ export class TestDovecot {
     renameSync(draft, join(home, "new", name));
   }
 
+  /** As on servers that number by the time: to be called before the first message comes. */
+  numberFrom(address: string, uid: number): void {
+    const home = join(this.#folder, "mail", address);
+    makeOwnFolder(home);
+    const list = join(home, "dovecot-uidlist");
+    writeFileSync(list, `3 V1700000000 N${uid}\n`);
+    chownSync(list, owner.uid, owner.gid);
+  }
+
   /** As after a repair of the server: the inbox's UIDs begin anew with the oldest mail that is still there. */
   async renumber(address: string): Promise<void> {
     await this.kill();
@@ -180,6 +189,8 @@ export class TestDovecot {
       auth_failure_delay = 0
       mail_location = maildir:${folder}/mail/%u
       mail_fsync = never
+      # As much as the standard asks for.
+      imap_max_line_length = 8000
       first_valid_uid = 1
       passdb {
         driver = static

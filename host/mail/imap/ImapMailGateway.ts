@@ -29,8 +29,8 @@ const DOWNLOAD_BYTES = 50 * 2 ** 20;
 
 /** Among more mails whose dates are unknown, the latest are taken to be the newest. */
 const DATED_MAILS = 5000;
-/** Some servers take no longer lists in one command. */
-const LISTED_MAILS = 1000;
+/** Of ten digits each. Servers need not take commands of more than 8000 characters. */
+const LISTED_MAILS = 700;
 
 /** How many mails that name an address are looked at. */
 const FOUND_MAILS = 20;

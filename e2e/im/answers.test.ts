@@ -253,7 +253,7 @@ describe("chat channels", () => {
   // Her second order must not get lost in what she does at her desk meanwhile, nor may a customer stop that.
   test.each([
     ["UMIA", "Second", "答Second"],
-    ["UEVE", "/reset", expect.stringContaining("A new conversation has begun")],
+    ["UCARL", "/reset", expect.stringContaining("A new conversation has begun")],
   ])("while an answer is on its way to %s, “%s” begins a turn of its own", async (from, text, answer) => {
     const { slack, server } = app.platforms;
     await app.useChannels({ slack: { ownerId: "UMIA" } });

@@ -179,6 +179,24 @@ test("a way that an office's script has named too early is not kept where it lea
     .toBe("proxy http://model.invalid/");
 });
 
+test("an office's script, which may be slow, is asked once for each host and for the commands until a way is lost", async () => {
+  let downloads = 0;
+  const office = await listen(
+    createServer((_, response) => {
+      downloads++;
+      response.end(`function FindProxyForURL() { return "PROXY 127.0.0.1:" + (1 + (Date.now() % 60000)); }`);
+    }),
+  );
+  const find = systemProxy(async () => ({ exceptions: [], script: `http://127.0.0.1:${office}/` }), 0);
+  const ways = new Set<string>();
+  const ask = async () => ways.add(String(await find(new URL("https://www.google.com/"))));
+  await expect.poll(() => ask().then(() => downloads)).toBeGreaterThan(5);
+  expect([...ways]).toEqual([process.env.https_proxy]);
+
+  await find(new URL("https://model.invalid/"), true);
+  await expect.poll(() => process.env.https_proxy).not.toBe([...ways][0]);
+});
+
 test("the next proxy is tried where the first one has failed, but never once a request was passed on", async () => {
   const asked: string[] = [];
   const proxy = async (name: string, refusal: string) => {

@@ -33,15 +33,14 @@ export function systemProxy(read = readProxySettings, freshMs = FRESH_MS): FindP
     settings = await read().catch(() => settings);
     const isKnown = script?.address === settings.script;
     if (!isKnown) script = settings.script ? new ProxyScript(settings.script) : undefined;
-    void tellCommands(isKnown ? script?.renew() : undefined);
+    void tellCommands(false, isKnown ? script?.renew() : undefined);
     readAt = performance.now();
     reading = undefined;
   };
 
-  const tellCommands = async (renewal?: Promise<void>) => {
+  const tellCommands = async (isLost: boolean, renewal?: Promise<void>) => {
     await renewal;
-    // Nobody would notice that an earlier answer leads nowhere.
-    const scripted = await script?.proxiesFor(OFTEN_PROXIED, true);
+    const scripted = await script?.proxiesFor(OFTEN_PROXIED, isLost);
     const [proxy] = scripted ?? [];
     nameProxyToCommands(scripted ? { http: proxy, https: proxy, exceptions: INNER_HOSTS } : settings);
   };
@@ -52,6 +51,8 @@ export function systemProxy(read = readProxySettings, freshMs = FRESH_MS): FindP
     if (performance.now() - readAt > freshMs) reading ??= refresh();
     if (isLoopback(hostname)) return [""];
     await reading;
+    // Nobody hears that a command's way leads nowhere. Asked each time, a slow script would hold up all look-ups of names.
+    if (isLost) void tellCommands(true);
     const scripted = await script?.proxiesFor(address, isLost);
     if (scripted) return scripted;
     const proxy = protocol === "https:" ? settings.https : settings.http;

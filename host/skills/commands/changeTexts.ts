@@ -167,7 +167,7 @@ const typed = (text: string) =>
     .replace(/[\u00A0\u202F]/g, " ")
     .replace(/[‘’]/g, "'")
     .replace(/[“”]/g, '"')
-    .replaceAll("–", "-");
+    .replace(/[\u2010-\u2013\u2212]/g, "-");
 
 const escaped = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
 

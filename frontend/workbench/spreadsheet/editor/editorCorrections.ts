@@ -167,7 +167,8 @@ export const EDITOR_CORRECTIONS: [module: string, from: string, to: string][] = 
   [
     "@univerjs/sheets-ui/lib/es/index.js",
     "if (!numfmtPattern) {",
-    "if (!numfmtPattern) { if (isTextFormat(format)) numfmtPattern = format;",
+    "if (cell.dataset.cellNumber) { cellText = cell.dataset.cellNumber; numfmtPattern = pattern ?? 'General'; } " +
+      "if (!numfmtPattern) { if (isTextFormat(format)) numfmtPattern = format;",
   ],
   [
     "@univerjs/sheets-ui/lib/es/index.js",
@@ -179,12 +180,14 @@ export const EDITOR_CORRECTIONS: [module: string, from: string, to: string][] = 
     const corrected = `isTextFormat(value.s?.n?.pattern) ? value.s : ${style}`;
     return ["@univerjs/sheets-ui/lib/es/index.js", style, corrected];
   }),
-  // What goes to another workbook brings its format, too.
+  // What goes to another workbook brings its format, and all decimals of its number. A text such as "5/3" stays one.
   [
     "@univerjs/sheets-ui/lib/es/index.js",
     "if (textStyle) style = handleStyleToString(textStyle);",
-    "if (textStyle) style = handleStyleToString(textStyle); " +
-      "if (textStyle?.n) properties['data-format'] = textStyle.n.pattern.replaceAll('\"', '&quot;');",
+    "if (textStyle) style = handleStyleToString(textStyle); const { v, t } = currentSheet.getCellRaw(row, col) ?? {}; " +
+      "if (typeof v === 'number' && t !== CellValueType.BOOLEAN) properties['data-cell-number'] = v; " +
+      "const format = typeof v === 'string' && getNumfmtParseValueFilter(v) ? '@' : textStyle?.n?.pattern; " +
+      "if (format) properties['data-format'] = format.replaceAll('\"', '&quot;');",
   ],
   [
     "@univerjs/sheets-ui/lib/es/index.js",

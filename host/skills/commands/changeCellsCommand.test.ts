@@ -131,6 +131,7 @@ test.each([
   [{ 订单: { 单价: 1 } }, '"单价" is no address of a cell'],
   [{ 订单: { F2: "=ROUND(D2*0,92;2)" } }, "No program can read the formula =ROUND(D2*0,92;2)"],
   [{ 订单: { F2: "=D2*0,92" } }, "No program can read the formula =D2*0,92"],
+  [{ Stock: { D2: "=ABS(Stock[@Price])" } }, "No program can read the formula =ABS(Stock[@Price])"],
   [
     { 订单: { F2: "=Orders[[#This Row];[Pieces]]" } },
     "No program can read the formula =Orders[[#This Row];[Pieces]]",

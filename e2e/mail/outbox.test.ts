@@ -259,16 +259,18 @@ describe.skipIf(lacksDovecot())("mail and the agent", () => {
 
   test("from his phone the user has an inquiry answered that came through a web form", async () => {
     const form = { From: "form@shop.example", "Reply-To": "ivo@buyer.example", Subject: "Through the form" };
-    servers.imap.deliver(EMAIL, rawMessage(form));
+    const account_id = await servers.addAccount(host, "second@trader.example");
+    servers.imap.deliver("second@trader.example", rawMessage(form));
     const phone = new ChatClient(host, model, {
       origin: { kind: "channel", speaker: "owner", name: "Li Wei" },
     });
-    const { messages } = await resultOfLast(phone, ["email_search", { subject: form.Subject }]);
+    const { messages } = await resultOfLast(phone, ["email_search", { subject: form.Subject, account_id }]);
     const mail = {
       to: [form["Reply-To"]],
       subject: `Re: ${form.Subject}`,
       text: "Yes",
-      answers: messages[0],
+      account_id,
+      answers: { uid: messages[0].uid },
     };
     expect(await resultOfLast(phone, ["email_send", mail])).toMatchObject({ accepted: mail.to });
     expect(servers.smtp.received.splice(0)).toHaveLength(1);

@@ -311,7 +311,9 @@ function mailOf<Mail extends object>({
   ...mail
 }: Mail & { account_id?: string | undefined; answers?: (FolderInput & { uid: number }) | undefined }) {
   // Models fill in a blank one for a mail that answers none.
-  const answered = answers?.uid ? { ...folderOf(answers), uid: answers.uid } : undefined;
+  const answered = answers?.uid
+    ? { ...folderOf(answers), accountId: answers.account_id || account_id, uid: answers.uid }
+    : undefined;
   return { ...mail, accountId: account_id, answers: answered };
 }
 

@@ -188,7 +188,7 @@ test("figures in a PDF stay under their heading of one or two lines, whatever st
   );
 });
 
-test("a heading whose characters stand apart is one cell", () => {
+test("a heading whose characters stand apart is one cell of a PDF table, and so is a Chinese name with a number", () => {
   const heading: [number, string][] = [
     [8, "品"],
     [23, "名"],
@@ -197,9 +197,10 @@ test("a heading whose characters stand apart is one cell", () => {
   ];
   const row: [number, string][] = [
     [8, "灯"],
+    [18, "12W"],
     [80, "8.60"],
   ];
-  expect(textOfPage(placed(heading, row))).toBe("品 名\t单 价\n灯\t8.60");
+  expect(textOfPage(placed(heading, row))).toBe("品 名\t单 价\n灯 12W\t8.60");
 });
 
 test("a text with figures still goes on over its lines", () => {

@@ -2,11 +2,12 @@ import { expect, test } from "vitest";
 import { wordsOf } from "./wordsOf.ts";
 
 test.each([
-  "<s><span style='color:red'>50 Lamp A</span></s>",
-  "<strike>50 Lamp A</strike>",
-  '<span style="color: red; text-decoration: line-through">50 Lamp A</span>',
+  "<td><p><s><span style='color:red'>50 Lamp A</span></s></p></td>",
+  "<td><strike>50 Lamp A</strike></td>",
+  '<td><span style="color: red; text-decoration: line-through">50 Lamp A</span></td>',
+  '<td style="padding:2px 3px;text-decoration:line-through">50 Lamp A</td>',
 ])("what a customer has struck out of his order does not look ordered: %s", async (struck) => {
   const text = `50 Lamp A\n20 Lamp B\n\n${"Kind regards. ".repeat(50)}`;
-  const html = `<table><tr><td><p>${struck}</p></td></tr><tr><td><p>20 Lamp B</p></td></tr></table>`;
+  const html = `<table><tr>${struck}</tr><tr><td><p>20 Lamp B</p></td></tr></table>`;
   expect(await wordsOf({ text, html })).toMatch(/^~~50 Lamp A~~\s+20 Lamp B\s*$/);
 });

@@ -5,7 +5,7 @@ const MAX_TAGS = 20_000;
 const MAX_NOTICE_LENGTH = 500;
 const COMPARED_LETTERS = 30;
 
-const STRUCK_OUT = /<(?:(?:s|strike|del)[\s>]|span[^<>]*line-through)/i;
+const STRUCK_OUT = /<(?:(?:s|strike|del)[\s>]|(?:span|td)[^<>]*line-through)/i;
 
 const converters = new Map<boolean, (html: string) => string>();
 
@@ -53,6 +53,12 @@ async function createConverter(links: boolean): Promise<(html: string) => string
         format: "inlineSurround",
         options: { prefix: "~~", suffix: "~~" },
       })),
+      // A row that was struck out in a spreadsheet.
+      {
+        selector: "td[style*=line-through]",
+        format: "inlineSurround",
+        options: { prefix: "~~", suffix: "~~ " },
+      },
       { selector: "tr", format: "block", options: { leadingLineBreaks: 1, trailingLineBreaks: 1 } },
       ...["h1", "h2", "h3", "h4", "h5", "h6"].map((selector) => ({
         selector,

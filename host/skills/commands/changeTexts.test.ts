@@ -27,6 +27,12 @@ test.each<[string, string, TextChanges, string]>([
     `<w:p><w:pPr><w:tabs><w:tab w:val="left"/></w:tabs></w:pPr><w:r>${'<w:t xml:space="preserve">8</w:t>'}${'<w:t xml:space="preserve"></w:t>'.repeat(4)}</w:r></w:p>`,
   ],
   [
+    "a hyphen that does not break",
+    "<w:p><w:r><w:t>TB</w:t><w:noBreakHyphen/><w:t>12</w:t></w:r></w:p>",
+    { "TB-12": "TB-15" },
+    '<w:p><w:r><w:t>TB</w:t><w:noBreakHyphen/><w:t xml:space="preserve">15</w:t></w:r></w:p>',
+  ],
+  [
     "a value, and not the look of the label before it",
     paragraph(run("Date: ", BOLD), run("1\u2011May – “new”")),
     { 'Date: 1-May - "new"': 'Date: 2-June - "new"' },
@@ -119,6 +125,7 @@ test.each<[string, TextChanges, string, string[]]>([
     "2. Mai or 21. Mai, less 7% or 15%",
     [],
   ],
+  ["Am 12.05.2026 150 Stück", { "12.05.2026": "13.06.2027", 150: "200" }, "Am 13.06.2027 200 Stück", []],
   ["8.60, USD8.60", { "8.60": "9.10", "USD8.60": "USD9.10" }, "9.10, USD9.10", []],
 ])(
   "a figure changes where it stands alone, and the agent learns where else it stands: %s",

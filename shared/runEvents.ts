@@ -32,9 +32,13 @@ interface CustomEventValues {
   [TavoAgUiCustomEventName.CONTEXT_SUMMARY]: { isRunning: boolean };
   /**
    * A message that the user steered into the running turn, now taken up by the model. `failure` is how the answer before
-   * it broke off, if it did.
+   * it broke off, if it did. One from the queue has an id.
    */
-  [TavoAgUiCustomEventName.STEER_MESSAGE]: { text: string; failure?: RunTerminationRecord };
+  [TavoAgUiCustomEventName.STEER_MESSAGE]: {
+    text: string;
+    userMessageId?: string | undefined;
+    failure?: RunTerminationRecord | undefined;
+  };
   [TavoAgUiCustomEventName.RUN_TERMINATION]: RunTerminationRecord;
   [TavoAgUiCustomEventName.MEMORY_CHANGED]: { workspacePath?: string };
   [TavoAgUiCustomEventName.TODO_CHANGED]: TodoSnapshot;

@@ -408,8 +408,7 @@ async function steerFromQueue(text: string): Promise<void> {
   queuedChatMessages.markSteering(id, queued.id, true);
   const messageId = `steer-${queued.id}`;
   await steerChatMessage(id, text, [], messageId);
-  const shown = queuedChatMessages.commitSteering(id, queued.id, messageId);
-  expect(shown?.text).toBe(text);
+  expect(queuedChatMessages.remove(id, queued.id)?.text).toBe(text);
   chat().addMessage(id, { id: messageId, role: "user", content: text, timestamp: 1 });
 }
 
@@ -440,6 +439,41 @@ test("between two steered messages nothing stands, and an answer that broke off 
     termination: { reason: "network_error", explanation: expect.any(String) },
   });
   expect(answer().termination).toMatchObject({ reason: "model_stop" });
+});
+
+test("the same words, steered again after a stop, stand where they were said", async () => {
+  const pause = Promise.withResolvers<void>();
+  model.play(
+    ["One.", new Promise(() => {})],
+    ["Two.", pause.promise, { toolCall: "ls", arguments: {} }],
+    ["Three."],
+  );
+  const stopped = say("Paint it");
+  await until(() => answer()?.timeline?.length);
+  await steerFromQueue("Go on");
+  chat().cancelStreaming(id);
+  await stopped;
+  const run = say("Write it");
+  await until(() => answer()?.timeline?.length);
+  await steerFromQueue("Go on");
+  pause.resolve();
+  await run;
+  expect(texts()).toEqual(["Paint it", "One.", "Go on", "Write it", "Two.", "Go on", "Three."]);
+});
+
+test("a queued message that the model has read before the host has answered is shown once, with its picture", async () => {
+  const pause = Promise.withResolvers<void>();
+  model.play(["One.", pause.promise], ["In red."]);
+  const run = say("Paint it");
+  await until(() => answer()?.timeline?.length);
+  const images = [{ id: "i", data: pixel, mediaType: "image/png" }];
+  const queued = queuedChatMessages.enqueue({ conversationId: id, text: "Like this", images, files: [] });
+  await steerChatMessage(id, "Like this", images, `steer-${queued.id}`);
+  pause.resolve();
+  await run;
+  expect(texts()).toEqual(["Paint it", "One.", "Like this", "In red."]);
+  expect(messages()[2]?.content).toMatchObject([{ type: "image" }, { type: "text" }]);
+  expect(queuedChatMessages.peek(id)).toEqual([]);
 });
 
 test("what somebody writes into his own run stays his, whatever the user has added to it", async () => {

@@ -17,7 +17,8 @@ export type ToolCallEnd = Extract<SessionEvent, { type: "tool_execution_end" }>;
  * into a running turn starts when the model takes it in.
  */
 export type SessionEvent =
-  | { type: "message_start"; message: Message }
+  /** `turn`: with which id the message was sent into the running turn, if with any. */
+  | { type: "message_start"; message: Message; turn?: string | undefined }
   | { type: "message_update"; assistantMessageEvent: AnswerDelta }
   | { type: "message_end"; message: Message }
   | ({ type: "tool_execution_start" } & ToolCallIdentity)

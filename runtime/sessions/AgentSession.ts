@@ -306,7 +306,7 @@ export class AgentSession {
       recordSteered: async ({ message, echoText, turn }) => {
         this.#isReading = true;
         if (turn !== undefined) this.markTurn(turn);
-        await this.#recordUserMessage(message, echoText);
+        await this.#recordUserMessage(message, echoText, turn);
         standstill.end();
       },
       hasTools: tools.length > 0,
@@ -321,10 +321,10 @@ export class AgentSession {
     void extensions.endTurn();
   }
 
-  async #recordUserMessage(message: UserMessage, echoText?: string): Promise<string> {
+  async #recordUserMessage(message: UserMessage, echoText?: string, turn?: string): Promise<string> {
     const { id } = await this.#options.store.addMessage(message);
     const shown = echoText === undefined ? message : { ...message, content: echoText };
-    this.#events.emit({ type: "message_start", message: shown });
+    this.#events.emit({ type: "message_start", message: shown, turn });
     this.#events.emit({ type: "message_end", message: shown });
     return id;
   }

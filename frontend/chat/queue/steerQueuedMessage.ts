@@ -29,7 +29,8 @@ export async function steerQueuedMessage(message: QueuedChatMessage): Promise<vo
     }
     return;
   }
-  if (!queuedChatMessages.commitSteering(conversationId, id, messageId)) return;
+  // Else the model was faster than this answer, and the chat shows the message already.
+  if (!queuedChatMessages.remove(conversationId, id)) return;
   addMessage(conversationId, {
     id: messageId,
     role: "user",

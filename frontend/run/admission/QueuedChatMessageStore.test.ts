@@ -1,7 +1,6 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { QueuedChatMessageStore } from "./QueuedChatMessageStore.ts";
 
-const MINUTE = 60_000;
 const image = { id: "i", data: "", mediaType: "image/png" };
 
 let queue: QueuedChatMessageStore;
@@ -11,12 +10,10 @@ const add = (text: string, conversationId = "a", images = [] as (typeof image)[]
 const waiting = (conversationId = "a") => queue.peek(conversationId).map(({ text }) => text);
 
 beforeEach(() => {
-  vi.useFakeTimers();
   queue = new QueuedChatMessageStore();
   queue.subscribe(notified);
   notified.mockClear();
 });
-afterEach(() => vi.useRealTimers());
 
 test("a conversation's list changes its identity with its queue, and with no other", () => {
   const empty = queue.peek("a");
@@ -37,37 +34,4 @@ test("a message edited to nothing goes, unless it has attachments", () => {
   queue.update("a", bare.id, "  ");
   queue.update("a", illustrated.id, "  ");
   expect(queue.peek("a")).toMatchObject([{ id: illustrated.id, text: "" }]);
-});
-
-test("an echo finds the oldest steered message with its text, once", () => {
-  for (const id of [add("go"), add("go")].map((message) => message.id))
-    queue.commitSteering("a", id, `shown ${id}`);
-  const [first, second, none] = [1, 2, 3].map(() => queue.completeSteering("a", " go\n"));
-  expect([first?.optimisticMessageId, second?.optimisticMessageId]).toEqual([
-    `shown ${first?.id}`,
-    `shown ${second?.id}`,
-  ]);
-  expect(first?.id).not.toBe(second?.id);
-  expect(none).toBeUndefined();
-});
-
-test("an echo that is faster than the host's answer takes the message out of the queue", () => {
-  const { id } = add("go");
-  queue.markSteering("a", id, true);
-  expect(queue.completeSteering("a", "go")).toMatchObject({ id });
-  expect(waiting()).toEqual([]);
-  expect(queue.commitSteering("a", id, "shown")).toBeUndefined();
-});
-
-test("receipts fade after ten minutes, and the oldest of more than 64 are dropped", () => {
-  const late = add("late");
-  vi.advanceTimersByTime(11 * MINUTE);
-  queue.commitSteering("a", late.id, "shown");
-  expect(queue.completeSteering("a", "late")).toBeUndefined();
-  for (let number = 0; number < 65; number++) queue.commitSteering("a", add(`${number}`).id, "shown");
-  expect(["0", "1", "64"].map((text) => queue.completeSteering("a", text)?.text)).toEqual([
-    undefined,
-    "1",
-    "64",
-  ]);
 });

@@ -2,9 +2,6 @@ import type { ChatFileAttachment, ChatImageAttachment } from "../../../shared/co
 import { Signal } from "../../../shared/Signal.ts";
 import { conversationDeleted } from "../../conversations/chat/conversationActions.ts";
 
-const MAX_RECEIPTS = 64;
-const RECEIPT_LIFETIME_MS = 10 * 60_000;
-
 /** A message that the user sent while its conversation was running. */
 export interface QueuedChatMessage {
   id: string;
@@ -15,11 +12,8 @@ export interface QueuedChatMessage {
   files: ChatFileAttachment[];
   /** The conversation's folder when the message was queued. */
   workspacePath?: string;
-  createdAt: number;
   /** Being fed into the running turn. */
   steering?: boolean;
-  /** Set once the host took it: the user message that the chat shows for it already. */
-  optimisticMessageId?: string;
 }
 
 const EMPTY: readonly QueuedChatMessage[] = Object.freeze([]);
@@ -28,12 +22,10 @@ type Messages = readonly QueuedChatMessage[];
 
 /**
  * Messages that wait for their conversation's run to end. What `peek` answers changes its identity exactly
- * when the queue changes. Messages that were steered into the run leave receipts, by which the host's echo
- * of them is known.
+ * when the queue changes.
  */
 export class QueuedChatMessageStore {
   readonly #queues = new Map<string, Messages>();
-  readonly #receipts = new Map<string, Messages>();
   readonly #changed = new Signal<string>();
 
   /** Tells the conversation whose queue has changed. */
@@ -52,9 +44,8 @@ export class QueuedChatMessageStore {
   enqueue(
     entry: Pick<QueuedChatMessage, "conversationId" | "text" | "images" | "files" | "workspacePath">,
   ): QueuedChatMessage {
-    const now = Date.now();
-    const id = `queued-${now.toString(36)}-${Math.random().toString(36).slice(2, 7)}`;
-    const message = { ...entry, id, createdAt: now };
+    const id = `queued-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 7)}`;
+    const message = { ...entry, id };
     this.#replace(entry.conversationId, [...this.peek(entry.conversationId), message]);
     return message;
   }
@@ -91,41 +82,8 @@ export class QueuedChatMessageStore {
     this.#change(conversationId, messageId, { steering });
   }
 
-  /** The host took the message: it leaves the queue. Answers nothing when its echo was faster. */
-  commitSteering(
-    conversationId: string,
-    messageId: string,
-    optimisticMessageId: string,
-  ): QueuedChatMessage | undefined {
-    const message = this.#find(conversationId, messageId);
-    if (!message) return undefined;
-    const receipt = { ...message, steering: true, optimisticMessageId };
-    const receipts = [...this.#validReceipts(conversationId), receipt];
-    this.#receipts.set(conversationId, receipts.slice(-MAX_RECEIPTS));
-    this.remove(conversationId, messageId);
-    return receipt;
-  }
-
-  /** Finds the steered message that the host's echo belongs to, and lets go of it. */
-  completeSteering(conversationId: string, echoedText: string): QueuedChatMessage | undefined {
-    const text = echoedText.trim();
-    const receipts = this.#validReceipts(conversationId);
-    const receipt = receipts.find((candidate) => candidate.text.trim() === text);
-    this.#store(
-      this.#receipts,
-      conversationId,
-      receipts.filter((candidate) => candidate !== receipt),
-    );
-    if (receipt) return receipt;
-    const inFlight = this.peek(conversationId).find(
-      (message) => message.steering && message.text.trim() === text,
-    );
-    return inFlight && this.remove(conversationId, inFlight.id);
-  }
-
   /** For a conversation that is gone. */
   forget(conversationId: string): void {
-    this.#receipts.delete(conversationId);
     if (this.#queues.has(conversationId)) this.#replace(conversationId, []);
   }
 
@@ -144,20 +102,9 @@ export class QueuedChatMessageStore {
   }
 
   #replace(conversationId: string, messages: Messages): void {
-    this.#store(this.#queues, conversationId, messages);
+    if (messages.length > 0) this.#queues.set(conversationId, messages);
+    else this.#queues.delete(conversationId);
     this.#changed.emit(conversationId);
-  }
-
-  #store(map: Map<string, Messages>, conversationId: string, messages: Messages): void {
-    if (messages.length > 0) map.set(conversationId, messages);
-    else map.delete(conversationId);
-  }
-
-  #validReceipts(conversationId: string): Messages {
-    const now = Date.now();
-    return (this.#receipts.get(conversationId) ?? EMPTY).filter(
-      ({ createdAt }) => now - createdAt <= RECEIPT_LIFETIME_MS,
-    );
   }
 }
 

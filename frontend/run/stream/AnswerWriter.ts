@@ -203,7 +203,7 @@ export class AnswerWriter {
         store.setCurrentUsage(value);
         break;
       case TavoAgUiCustomEventName.STEER_MESSAGE:
-        this.#continueAfterSteering(value.text, value.failure);
+        this.#continueAfterSteering(value);
         break;
       case TavoAgUiCustomEventName.RUN_TERMINATION:
         this.#termination = value;
@@ -231,9 +231,9 @@ export class AnswerWriter {
   }
 
   /** What the model says from now on answers the steered message, and stands below it. */
-  #continueAfterSteering(text: string, failure: RunTerminationRecord | undefined): void {
+  #continueAfterSteering({ text, userMessageId, failure }: SteeredMessage): void {
     const { loopId = "", sourceExpert } = this.#message;
-    const steeredMessageId = showSteeredMessage(this.#conversationId, loopId, text);
+    const steeredMessageId = showSteeredMessage(this.#conversationId, loopId, text, userMessageId);
     if (!steeredMessageId) return;
     const { insertMessageAfter, keepNewTurn, setMessageTermination } = useChatStore.getState();
     keepNewTurn(this.#conversationId);
@@ -281,6 +281,10 @@ function delayOf(event: Event): AnswerDelay | undefined {
   return name === TavoAgUiCustomEventName.CONTEXT_SUMMARY && value.isRunning ? "summarizing" : undefined;
 }
 
+type SteeredMessage = Extract<
+  TavoAgUiCustomEvent,
+  { name: typeof TavoAgUiCustomEventName.STEER_MESSAGE }
+>["value"];
 type FailedTermination = RunTerminationRecord & { explanation: string };
 
 /** `told` is what the host has said of the run's end before, if it came that far. */

@@ -72,7 +72,12 @@ export type BackendChatEvent =
         | ToolStart
         | ToolEnd
         | ({ type: "usage" } & MessageUsage)
-        | { type: "steer_message"; text: string; failure?: RunTerminationRecord }
+        | {
+            type: "steer_message";
+            text: string;
+            userMessageId?: string | undefined;
+            failure?: RunTerminationRecord | undefined;
+          }
         | { type: "subagent_runs"; callId: string; runs: SubagentRun[] }
         | { type: "todo_changed"; snapshot: TodoSnapshot }
         | { type: "todo_cleared" }

@@ -238,8 +238,10 @@ function customEvent(
       return { name: names.MODEL_RETRY, value: {} };
     case "context_summary":
       return { name: names.CONTEXT_SUMMARY, value: { isRunning: event.isRunning } };
-    case "steer_message":
-      return { name: names.STEER_MESSAGE, value: { text: event.text, failure: event.failure } };
+    case "steer_message": {
+      const { text, userMessageId, failure } = event;
+      return { name: names.STEER_MESSAGE, value: { text, userMessageId, failure } };
+    }
     case "subagent_runs":
       return { name: names.SUBAGENT_RUNS, value: { callId: event.callId, runs: event.runs } };
     case "todo_changed":

@@ -71,7 +71,7 @@ export class RuntimeSessionEventBridge {
     } else if (event.type === "compaction") {
       emit({ ...this.#identity, type: "context_summary", isRunning: event.isRunning });
     } else if (event.type === "message_start") {
-      if (event.message.role === "user") this.#echo(event.message);
+      if (event.message.role === "user") this.#echo(event.message, event.turn);
     } else if (event.type === "message_end") {
       if (event.message.role === "assistant") this.#endAnswer(event.message);
     } else if ("toolName" in event && applicationTools.has(event.toolName)) {
@@ -125,7 +125,7 @@ export class RuntimeSessionEventBridge {
     this.#emitUsage(message.usage);
   }
 
-  #echo({ content }: UserMessage): void {
+  #echo({ content }: UserMessage, userMessageId: string | undefined): void {
     if (this.#ownPrompts > 0) {
       this.#ownPrompts--;
       return;
@@ -133,8 +133,7 @@ export class RuntimeSessionEventBridge {
     const parts = typeof content === "string" ? [{ type: "text" as const, text: content }] : content;
     const text = parts.map((part) => (part.type === "text" ? part.text : "")).join("");
     const failure = this.#takeFailure();
-    if (text)
-      this.#options.emit({ ...this.#identity, type: "steer_message", text, ...(failure && { failure }) });
+    if (text) this.#options.emit({ ...this.#identity, type: "steer_message", text, userMessageId, failure });
   }
 
   /** How the answer failed that came before the user's new message: the run goes on, and will not tell of it. */

@@ -167,7 +167,8 @@ async function enter(
   // Frameworks put the old text back when the page has not taken the new one. "1000.5" in place of "1,000.50" is taken.
   const core = (text: string) => text.replace(/[.,]00?(?!\d)|(?<=[.,]\d)0(?!\d)|[^\p{L}\p{N}]/gu, "");
   if (element.value === before && core(before) !== core(entered)) {
-    throw new Error(`元素 ${selector} 没有接受输入的内容`);
+    // Fields for scanned numbers add the article at once, and are empty again. Entered anew, it would be ordered twice.
+    throw new Error(`元素 ${selector} 没有接受输入的内容，或已处理并复原。请先查看页面，不要直接重填`);
   }
   // A password stays in the page.
   if (element.value !== wanted && element.type !== "password") return element.value;

@@ -116,7 +116,7 @@ test("a page of React gets into its data what the agent fills in, and what it re
     port: "Saigon",
     terms: "CIF",
   });
-  expect(outcomes.at(-1)).toMatchObject({ success: false, error: "元素 #fixed 没有接受输入的内容" });
+  expect(outcomes.at(-1)).toMatchObject({ success: false, error: expect.stringContaining("不要直接重填") });
 });
 
 test("what a page does not take is told, with what to do about it", async () => {

@@ -6,8 +6,9 @@ test.each([
   "<td><strike>50 Lamp A</strike></td>",
   '<td><span style="color: red; text-decoration: line-through">50 Lamp A</span></td>',
   '<td style="padding:2px 3px;text-decoration:line-through">50 Lamp A</td>',
-])("what a customer has struck out of his order does not look ordered: %s", async (struck) => {
+])("what a customer has struck out of his order, or hidden, does not look ordered: %s", async (struck) => {
   const text = `50 Lamp A\n20 Lamp B\n\n${"Kind regards. ".repeat(50)}`;
-  const html = `<table><tr>${struck}</tr><tr><td><p>20 Lamp B</p></td></tr></table>`;
-  expect(await wordsOf({ text, html })).toMatch(/^~~50 Lamp A~~\s+20 Lamp B\s*$/);
+  const hidden = '<tr height=0 style="display:none"><td>90 Lamp C</td></tr>';
+  const html = `<table><tr>${struck}</tr>${hidden}<tr><td><p>20 Lamp B</p></td></tr></table>`;
+  expect(await wordsOf({ text, html }, { onlyShown: true })).toMatch(/^~~50 Lamp A~~\s+20 Lamp B\s*$/);
 });

@@ -185,7 +185,7 @@ function readingTools(
         const { html, text, ...message } = await reader.getMessage(folderOf(input), input.uid);
         answeredMarks.see(conversationId, [message]);
         // Markup would crowd the words out of what the model gets.
-        return { ...message, text: await wordsOf({ text, html }, { links: true }) };
+        return { ...message, text: await wordsOf({ text, html }, { links: true, onlyShown: true }) };
       },
     }),
     defineBackendTool({

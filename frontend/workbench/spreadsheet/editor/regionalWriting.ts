@@ -61,9 +61,10 @@ export function regionalWritingOf(
       const english = keepsGroups ? digits.replace(/\B(?=(\d{3})+$)/g, ",") : digits;
       return `${before}${english}${part === undefined ? "" : `.${part}`}${after}`;
     },
+    // Swiss formulas have a ";" between arguments, too.
     formulaToEnglish: (text) =>
-      decimal === "," && text.startsWith("=") && !isEnglish(text, needsSeveral)
-        ? rewritten(text, /(?<![\p{L}\d_.$])(\d+),(\d)|;/gu, ".", ",")
+      text.startsWith("=") && !isEnglish(text, needsSeveral)
+        ? rewritten(text, new RegExp(`(?<![\\p{L}\\d_.$])(\\d+)[${decimal}](\\d)|;`, "gu"), ".", ",")
         : text,
     formulaFromEnglish: (formula) =>
       decimal === "," ? rewritten(formula, /(?<![\p{L}\d_.$])(\d+)\.(\d)|,/gu, ",", ";") : formula,

@@ -74,12 +74,15 @@ test("prices are changed in a list with photos, a chart and totals, and all of t
       book.SetCellFormula("报价", "E" + row, "=C" + row + "*D" + row);
     }
     book.SetCellFormula("报价", "E4", "=SUM(E2:E3)");
+    book.SetSheetRow("报价", "B5", ["电器", 1, "询价"]);
     book.AddChart("报价", "G2", { Type: excelize.Col, Series: [{ Values: "报价!$E$2:$E$3" }] });
     await book.save("价目表.xlsx");`;
   expect(await script(list)).toBe("价目表.xlsx");
   const [change = ""] = scriptsOf("xlsx");
   expect(await run(change)).toBe("价目表-新.xlsx: 1 cells changed");
-  expect(await read("价目表-新.xlsx")).toMatch(/电器,500,9\.03,4515\n3,,包装,100,0\.4,40\n4,,,,,4555$/);
+  expect(await read("价目表-新.xlsx")).toMatch(
+    /电器,500,9\.03,4515\n3,,包装,100,0\.4,40\n4,,,,,4555\n5,,电器,1,询价$/,
+  );
 
   const parts = await open("价目表-新.xlsx");
   const drawing = await parts.text("xl/drawings/drawing1.xml");

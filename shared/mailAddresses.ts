@@ -3,7 +3,7 @@ const ADDRESSES = /(?<![\w.+%'-])[\w.+%'-]+@(?:[\w-]+\.[\w.-]*\w|[\w-]+。[\w-]+
 
 /** The mail addresses that a text names, in lower case. */
 export function mailAddressesIn(text: string): string[] {
-  const found = text.normalize("NFKC").toLowerCase().match(ADDRESSES) ?? [];
+  const found = text.replaceAll("＠", "@").toLowerCase().match(ADDRESSES) ?? [];
   // An address may stand in single quotes; "o'neill@" has one inside.
   return [...new Set(found.map((address) => address.replace(/^'+/, "").replaceAll("。", ".")))];
 }

@@ -159,6 +159,7 @@ test.each([
   ["Pedro＠jardim-luz。com。br。谢谢", "pedro@jardim-luz.com.br"],
   ["pedro@jardim-luz。com.br", "pedro@jardim-luz.com.br"],
   ["anna@x.example。Thanks", "anna@x.example"],
+  ["①anna@x.example ②ben@x.example", "anna@x.example"],
 ])("an address may be typed on a Chinese keyboard: %j", async (said, address) => {
   const { answer, questions } = await openGate({ said });
   await answer(mailTo(address));

@@ -14,6 +14,7 @@ import { chromium, type Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { findBrowser } from "../../desktop/browser/findBrowser.ts";
 import { listConversations } from "../../shared/api/conversations.ts";
+import { createSchedule } from "../../shared/api/schedules.ts";
 import { FLUSH_PAGE } from "../../shared/pages.ts";
 import { allRest, sendMessage } from "../support/chatWindow.ts";
 import { answeredBy, connectModel } from "../support/connectModel.ts";
@@ -123,9 +124,13 @@ test.runIf(process.platform === "linux")(
     await second.getByText("TavoAgent is open in another tab").waitFor();
     await first.getByRole("button", { name: "New chat", exact: true }).first().click();
     await chat(first, "Later in the first tab", "Two");
+    // It is due while no tab is there to begin it.
+    const task = { name: "Call Anna", prompt: "Remind me", schedule: { frequency: "daily" } } as const;
+    await host.call(createSchedule, { ...task, nextRunAt: Date.now() });
     await first.close();
     await second.locator(".composer-editor").waitFor();
     await second.locator("#tavo-boot").waitFor({ state: "detached" });
+    await second.getByRole("alert").getByText(task.name).waitFor();
     await chat(second, "From the second tab", "Three");
 
     const titles = ["From the second tab", "Later in the first tab", "From the first tab"];

@@ -14,7 +14,7 @@ export class ScheduledTaskRepositoryClient {
 
   refresh(): Promise<ScheduledTask[]> {
     return this.#inTurn(async () => {
-      const tasks = await callRoute(listSchedules, {});
+      const tasks = await callRoute(listSchedules, { isPageNew: !useScheduleStore.getState().isLoaded });
       await synchronizeWorkspaceProjects();
       useScheduleStore.getState().replaceTasks(tasks);
       attachRunConversations(tasks);

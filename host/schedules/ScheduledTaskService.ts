@@ -53,7 +53,7 @@ export class ScheduledTaskService {
   }
 
   /** A slot that has passed is skipped, not made up; the page tells the user. */
-  list(): Promise<ScheduledTask[]> {
+  list(isPageNew = false): Promise<ScheduledTask[]> {
     return this.#change(async (tasks) => {
       const now = this.#now();
       const projects = await this.#options.workspaces.registered();
@@ -61,7 +61,7 @@ export class ScheduledTaskService {
       await Promise.all(Object.values(tasks).map((task) => this.#rebind(task, now, projects)));
       for (const task of Object.values(tasks)) {
         const { nextRunAt = now } = task;
-        if (nextRunAt < this.#startedAt && !isFrequent(task)) task.isMissed = true;
+        if (nextRunAt < (isPageNew ? now : this.#startedAt) && !isFrequent(task)) task.isMissed = true;
         if (!isOver(task)) setNextRun(task, nextRunOf(task, now, task.nextRunAt));
         for (const run of task.runs) {
           if (run.status !== "running" || this.#isStillGoing(run, now)) continue;

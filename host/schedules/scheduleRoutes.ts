@@ -7,7 +7,7 @@ import type { ScheduledTaskService } from "./ScheduledTaskService.ts";
 
 export function scheduleRoutes(tasks: ScheduledTaskService) {
   return (api: FastifyInstance): void => {
-    handle(api, listSchedules, () => tasks.list());
+    handle(api, listSchedules, ({ isPageNew }) => tasks.list(isPageNew === "true"));
     handle(api, createSchedule, (body) =>
       tasks.create({
         ...body,

@@ -1,8 +1,11 @@
 import type { NewScheduledTask, ScheduledTask, ScheduledTaskPatch } from "../schedule.ts";
-import { type Done, type Nothing, route } from "./route.ts";
+import { type Done, route } from "./route.ts";
 
-/** Also moves next runs that have passed, and ends runs that were cut short. */
-export const listSchedules = route<Nothing, ScheduledTask[]>("GET", "/schedules");
+/**
+ * Also moves next runs that have passed, and ends runs that were cut short. For a page that asks for the first time
+ * (`isPageNew`) they have been missed: nobody was there to begin them.
+ */
+export const listSchedules = route<{ isPageNew?: boolean }, ScheduledTask[]>("GET", "/schedules");
 
 export const createSchedule = route<Partial<NewScheduledTask>, ScheduledTask>("POST", "/schedules");
 

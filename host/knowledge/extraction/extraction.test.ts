@@ -188,19 +188,48 @@ test("figures in a PDF stay under their heading of one or two lines, whatever st
   );
 });
 
-test("a heading whose characters stand apart is one cell of a PDF table, and so is a Chinese name with a number", () => {
-  const heading: [number, string][] = [
-    [8, "品"],
-    [23, "名"],
-    [80, "单"],
-    [95, "价"],
-  ];
-  const row: [number, string][] = [
-    [8, "灯"],
-    [18, "12W"],
-    [80, "8.60"],
-  ];
-  expect(textOfPage(placed(heading, row))).toBe("品 名\t单 价\n灯 12W\t8.60");
+test.each([
+  [
+    "the characters of a Chinese heading, and a Chinese name with a number",
+    placed(
+      [
+        [8, "品"],
+        [23, "名"],
+        [80, "单"],
+        [95, "价"],
+      ],
+      [
+        [8, "灯"],
+        [18, "12W"],
+        [80, "8.60"],
+      ],
+    ),
+    "品 名\t单 价\n灯 12W\t8.60",
+  ],
+  [
+    "typewritten words",
+    placed([
+      [8, "Lamp"],
+      [33, "12W"],
+      [80, "8.60"],
+    ]),
+    "Lamp 12W\t8.60",
+  ],
+  [
+    "justified words",
+    placed(
+      [
+        [8, "1"],
+        [40, "Flood"],
+        [74, "light"],
+        [108, "with"],
+      ],
+      [[40, "bracket, driver"]],
+    ),
+    "1\tFlood light with\n\tbracket, driver",
+  ],
+])("%s stand apart in one cell of a PDF table", (_, pieces, text) => {
+  expect(textOfPage(pieces)).toBe(text);
 });
 
 test("a text with figures still goes on over its lines", () => {

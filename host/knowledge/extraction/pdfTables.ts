@@ -1,6 +1,8 @@
 /** What stands between two gaps that may part the cells of a table. */
-interface Cell {
+export interface Cell {
   text: string;
+  /** How far it stands from the one before it, in parts of the text's size. */
+  gap: number;
   start: number;
   end: number;
 }

@@ -6,6 +6,8 @@ const MAX_NOTICE_LENGTH = 500;
 const COMPARED_LETTERS = 30;
 
 const STRUCK_OUT = /<(?:(?:s|strike|del)[\s>]|(?:span|td)[^<>]*line-through)/i;
+/** Excel writes so into every cell of a table. */
+const NOT_STRUCK_OUT = /text-line-through:\s*none/gi;
 
 interface Wanted {
   /** The address of each link in the HTML stands behind its words. */
@@ -21,9 +23,10 @@ const converters = new Map<string, (html: string) => string>();
  * the HTML.
  */
 export async function wordsOf(
-  { text = "", html }: { text?: string; html?: string | false },
+  { text = "", html: markup }: { text?: string; html?: string | false },
   wanted: Wanted = {},
 ): Promise<string> {
+  const html = (markup || "").replace(NOT_STRUCK_OUT, "");
   // A text part does not tell what the sender has struck out of his order.
   const plain = html && STRUCK_OUT.test(html) ? "" : text.trim();
   if (!html || plain.length > MAX_NOTICE_LENGTH) return plain;

@@ -215,6 +215,10 @@ test.skipIf(lacks("libreoffice-impress"))(
       for (const number of [3, 1, 3]) deck.addSlide(number);
       await deck.save("again.pptx");`;
     expect(await script(again)).toBe("again.pptx");
+    // LibreOffice saves charts without their workbooks.
+    const alone = new Map([["ppt/charts/_rels/chart1.xml.rels", undefined]]);
+    writeFileSync(at("alone.pptx"), await (await open("公司介绍-Lumo.pptx")).with(alone));
+    expect(await script(again.replace("公司介绍-Lumo", "alone"))).toMatch(/^again\.pptx/);
 
     expect(await printed("公司介绍-Lumo.pptx")).toMatch(
       /Lumo 合作方案.*销量三年翻倍.*德国增长最快\s+法国刚刚起步.*交期比同行短一周.*25/s,

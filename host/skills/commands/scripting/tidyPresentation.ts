@@ -4,6 +4,8 @@ import { OfficePackage, relationshipsPart } from "../../../../shared/workbook/Of
 
 const TYPES = "[Content_Types].xml";
 const PRESENTATION = "ppt/presentation.xml";
+const NO_RELATIONSHIPS =
+  '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"/>';
 /** Sections name slides, and PowerPoint calls a file damaged where one of them is gone. */
 const SECTIONS = /<p:ext uri="\{521415D9.*?<\/p:ext>/s;
 const numericOrder = new Intl.Collator("en", { numeric: true });
@@ -45,6 +47,9 @@ export async function tidyPresentation(bytes: Uint8Array): Promise<Uint8Array> {
     if (part === PRESENTATION) await put(part, (await parts.text(part)).replace(SECTIONS, ""));
     else if (part) await put(nameOf(part), await parts.bytes(part));
     const relationships = relationshipsPart(part);
+    // LibreOffice's charts have none, and pptx-automizer fails without.
+    if (part.startsWith("ppt/charts/") && !parts.has(relationships))
+      await put(relationshipsPart(nameOf(part)), NO_RELATIONSHIPS);
     if (!parts.has(relationships)) continue;
     const text = (await parts.text(relationships)).replace(/<Relationship\s[^>]*>/g, (tag) => {
       if (/\sTargetMode="External"/.test(tag)) return tag;

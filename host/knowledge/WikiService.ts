@@ -48,10 +48,10 @@ export class WikiService {
   #readiness: Promise<WikiMigrationResult> | undefined;
 
   /** Touches the disk only when it is used. */
-  constructor(root: string) {
+  constructor(root: string, mostImportedBytes?: number) {
     this.#vault = new WikiVault(root);
     this.#migrator = new LegacyWikiMigrator(this.#vault);
-    this.#importer = new WikiEvidenceImporter(this.#vault);
+    this.#importer = new WikiEvidenceImporter(this.#vault, mostImportedBytes);
     this.#evidence = new EvidenceCheck(this.#vault.layout);
   }
 

@@ -1,4 +1,4 @@
-import { renameSync, rmSync, symlinkSync, truncateSync, utimesSync } from "node:fs";
+import { renameSync, rmSync, symlinkSync, utimesSync } from "node:fs";
 import { dirname } from "node:path";
 import { describe, expect, test } from "vitest";
 import { Folder, handWrittenPage } from "../../../e2e/knowledge/knowledgeFiles.ts";
@@ -59,14 +59,15 @@ describe("importing", () => {
   });
 
   test("scans in a folder leave room for the documents after them", async () => {
-    const scans = Array.from({ length: 20 }, (_, number) => `scan${number}.docx`);
     const folder = Folder.temporary({
-      ...Object.fromEntries(scans.map((name) => [name, ""])),
+      "scan.rtf": "{\\rtf1}",
       "terms.txt": "30 days",
+      "zones.txt": "Europe",
     });
-    for (const name of scans) truncateSync(folder.at(name), 10 * 2 ** 20);
-    const { imported, failed } = await wikiWith().wiki.import(folder.path);
-    expect([imported.length, failed.length]).toEqual([1, 20]);
+    // Room for one file of the largest size after the first few letters.
+    const wiki = new WikiService(Folder.temporary({}).path, 10 * 2 ** 20 + 5);
+    const { imported, failed } = await wiki.import(folder.path);
+    expect([imported.length, failed.length, failed[1]?.source]).toEqual([1, 2, folder.at("zones.txt")]);
   });
 
   test("an import names what it has passed over in a folder", async () => {

@@ -233,7 +233,7 @@ export class AnswerWriter {
   /** What the model says from now on answers the steered message, and stands below it. */
   #continueAfterSteering({ text, userMessageId, failure }: SteeredMessage): void {
     const { loopId = "", sourceExpert } = this.#message;
-    const steeredMessageId = showSteeredMessage(this.#conversationId, loopId, text, userMessageId);
+    const steeredMessageId = showSteeredMessage(this.#conversationId, this.#message, text, userMessageId);
     if (!steeredMessageId) return;
     const { insertMessageAfter, keepNewTurn, setMessageTermination } = useChatStore.getState();
     keepNewTurn(this.#conversationId);

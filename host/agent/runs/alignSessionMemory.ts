@@ -55,7 +55,9 @@ async function seedUnknownTurns(
   stored: readonly ChatMessage[],
   readImages: ReadStoredImages,
 ): Promise<void> {
-  const missing = session.messages.length === 0 ? history : unheardIn(stored, new Set(session.turns()));
+  // The page sends it along until a model has answered. The user may have deleted that turn since.
+  const isNew = session.messages.length === 0 && history.length > 1;
+  const missing = isNew ? history : unheardIn(stored, new Set(session.turns()));
   const known = [userMessageId, ...replacedMessageIds];
   // One after another: the photos of a long conversation would not fit into memory together.
   for (const entry of missing.filter(({ id }) => !known.includes(id))) {

@@ -357,11 +357,11 @@ describe("scheduled tasks", () => {
     await notice.getByRole("button", { name: "Run now" }).click();
     await expect.poll(lastRun).toMatchObject({ status: "completed" });
     expect(JSON.stringify(app.model.requests.at(-1)?.body)).toContain("已经给 anna@buyer.example 发过邮件");
-    await app.page.route("**/api/v1/schedules", (request) => request.abort());
+    await app.page.route("**/api/v1/schedules*", (request) => request.abort());
     await reload(app.page);
     await press("Scheduled tasks");
     await main().getByText("Could not read the scheduled tasks").waitFor();
-    await app.page.unroute("**/api/v1/schedules");
+    await app.page.unroute("**/api/v1/schedules*");
     // Opening the page asks again at once; by itself the program does so after ever longer pauses.
     await press("New chat");
     await press("Scheduled tasks");

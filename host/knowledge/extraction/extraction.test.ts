@@ -232,6 +232,37 @@ test.each([
   expect(textOfPage(pieces)).toBe(text);
 });
 
+test("a row of a PDF keeps its empty cell under a name of several lines, below another table", () => {
+  const names = placed(
+    [
+      [8, "Ref"],
+      [130, "7"],
+      [180, "May"],
+    ],
+    [
+      [8, "Item"],
+      [80, "Qty"],
+      [130, "Price per piece"],
+    ],
+    [[8, "Lamp with"]],
+    [[8, "a foot and"]],
+    [[8, "a switch"]],
+  );
+  const figures = placed([
+    [80, "10"],
+    [130, "8.60"],
+  ]).map((piece) => ({ ...piece, y: 672 }));
+  const next = placed([
+    [8, "Cup"],
+    [130, "3.20"],
+  ]).map((piece) => ({ ...piece, y: 630 }));
+  expect(
+    textOfPage([...names, ...figures, ...next])
+      .split("\n")
+      .slice(-2),
+  ).toEqual(["\t10\t8.60", "Cup\t\t3.20"]);
+});
+
 test("a text with figures still goes on over its lines", () => {
   const lines = placed([[8, "The buyer pays 30 % now, and"]], [[8, "the other 70 % before shipment"]]);
   expect(textOfPage(lines)).toBe("The buyer pays 30 % now, and the other 70 % before shipment");

@@ -89,23 +89,23 @@ function isTypewritten(cell: Cell, next: Cell): boolean {
   return widths.every((width) => Math.abs((next.start - cell.end) / width - 1) < 0.03);
 }
 
-/** Justified words stand equally far apart, and the text goes on under one of their spaces. */
+/** Justified words stand equally far apart, and the text goes on under the first of them and under one of their spaces. */
 function joinJustified(line: Line, next?: Line): void {
-  if (!next || !isNextTo(line, next)) return;
   const { cells, size } = line;
-  const words = cells.filter(
-    ({ gap }, place) =>
-      gap > WIDEST_WORD_GAP &&
-      [cells[place - 1], cells[place + 1]].some((other) => Math.abs((other?.gap ?? 0) - gap) < 0.02),
-  );
+  const isEven = ({ gap }: Cell, place: number) =>
+    gap > WIDEST_WORD_GAP &&
+    [cells[place - 1], cells[place + 1]].some((other) => Math.abs((other?.gap ?? 0) - gap) < 0.02);
+  const words = cells.filter(isEven);
+  const [first, last] = [cells[cells.findIndex(isEven) - 1], words.at(-1)];
+  if (!first || !last || !next || !isNextTo(line, next)) return;
+  const isUnderFirst = next.start > first.start - 0.1 * size && next.start < first.end;
   const isAbove = ({ start, gap }: Cell) =>
     next.cells.some((below) => below.start < start - gap * size && below.end > start);
-  const isFull = next.end < (words.at(-1)?.end ?? 0) + 0.1 * size;
-  if (!isFull || !words.some(isAbove)) return;
+  if (!isUnderFirst || next.end > last.end + 0.1 * size || !words.some(isAbove)) return;
   line.cells = [];
   for (const cell of cells) {
-    const last = line.cells.at(-1);
-    if (last && words.includes(cell)) append(last, cell, " ");
+    const before = line.cells.at(-1);
+    if (before && words.includes(cell)) append(before, cell, " ");
     else line.cells.push(cell);
   }
 }

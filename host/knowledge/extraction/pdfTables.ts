@@ -69,9 +69,12 @@ function startOfLastTable(lines: readonly Line[], rows: ReadonlySet<Line>): numb
 function startBelow(line: Line, next: Line, lines: readonly Line[]): number {
   let start = lines.indexOf(next);
   let space = line.y - next.y;
-  for (let place = start + 1; place < lines.length; place++) {
-    const above = (lines[place - 1]?.y ?? 0) - (lines[place]?.y ?? 0);
-    if (above > 1.1 * space) [start, space] = [place, above];
+  let lowest = next.y;
+  for (const [place, { y }] of lines.entries()) {
+    if (place <= start) continue;
+    // Beside a name of several lines, the figures stand higher again.
+    if (lowest - y > 1.1 * space) [start, space] = [place, lowest - y];
+    lowest = Math.min(lowest, y);
   }
   return start;
 }

@@ -265,6 +265,8 @@ describe.skipIf(lacksDovecot())("mail and the agent", () => {
       origin: { kind: "channel", speaker: "owner", name: "Li Wei" },
     });
     const { messages } = await resultOfLast(phone, ["email_search", { subject: form.Subject, account_id }]);
+    // As the list has it.
+    expect(await resultOfLast(phone, ["email_get", messages[0]])).toMatchObject({ subject: form.Subject });
     const mail = {
       to: [form["Reply-To"]],
       subject: `Re: ${form.Subject}`,

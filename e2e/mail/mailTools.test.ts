@@ -328,15 +328,29 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
 
   test("a stop keeps a mail back as long as the server lacks it, and then says that it may have left", async () => {
     const chat = new ChatClient(host, model, unasked);
-    const mail = { to: ["anna@buyer.example"], subject: "Offer", text: "Hello" };
+    writeFileSync(join(host.home, "catalogue.pdf"), Buffer.alloc(20 * 2 ** 20, "c"));
+    const mail = {
+      to: ["anna@buyer.example"],
+      subject: "Offer",
+      text: "Hello",
+      attachments: [join(host.home, "catalogue.pdf")],
+    };
     const { smtp } = servers;
     const logins = smtp.logins.length;
+    const stopped = "Error: 用户已停止，邮件没有发出";
+    let isReading = false;
     for (const [step, hasBegun, result] of [
-      ["recipient", () => smtp.logins.length > logins, "Error: 用户已停止，邮件没有发出"],
+      ["recipient", () => smtp.logins.length > logins, stopped],
+      ["reading", () => isReading, stopped],
       ["mail", () => smtp.received.length > 0, expect.stringMatching(/"unconfirmed": true.*不要重发/s)],
     ] as const) {
       const pause = Promise.withResolvers<void>();
-      smtp.pause = { [step]: pause.promise };
+      smtp.pause = {
+        get [step]() {
+          isReading = step === "reading";
+          return pause.promise;
+        },
+      };
       model.play([{ toolCall: "email_send", arguments: mail }]);
       const run = await chat.say("Send it");
       await expect.poll(hasBegun).toBe(true);

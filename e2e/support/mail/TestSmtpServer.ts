@@ -22,8 +22,8 @@ export class TestSmtpServer {
   readonly received: ReceivedMail[] = [];
   /** Successful or not. */
   readonly logins: { name: string | undefined; method: string }[] = [];
-  /** For how long the server considers each recipient, and then the mail, before it says yes. */
-  pause: { recipient?: Promise<unknown>; mail?: Promise<unknown> } = {};
+  /** For how long the server considers each recipient, before it reads the mail, and before it says yes to it. */
+  pause: { recipient?: Promise<unknown>; reading?: Promise<unknown>; mail?: Promise<unknown> } = {};
   readonly #server: SMTPServer;
 
   private constructor({ password, certificate: { key, cert }, security }: Options) {
@@ -47,7 +47,8 @@ export class TestSmtpServer {
         await this.pause.recipient;
         done(address.startsWith("unknown") ? refusal(550, "Invalid User") : null);
       },
-      onData: (stream, { envelope: { mailFrom, rcptTo } }, done) => {
+      onData: async (stream, { envelope: { mailFrom, rcptTo } }, done) => {
+        await this.pause.reading;
         buffer(stream).then(async (source) => {
           const recipients = rcptTo.map(({ address }) => address);
           this.received.push({ sender: mailFrom ? mailFrom.address : "", recipients, source });

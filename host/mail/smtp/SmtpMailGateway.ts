@@ -1,4 +1,5 @@
 import { stat } from "node:fs/promises";
+import { Transform } from "node:stream";
 import type { SendMailOptions } from "nodemailer";
 import { findRealPath } from "../../../runtime/files/findRealPath.ts";
 import { Failure } from "../../../shared/failures/Failure.ts";
@@ -14,6 +15,8 @@ const MAX_TOTAL_BYTES = 40 * 2 ** 20;
 
 /** The mail standard lets a server check a mail for so long before it confirms it. */
 const CONFIRMATION_MS = 10 * 60_000;
+
+const SLICE_BYTES = 64 * 1024;
 
 /** All that talks SMTP. Every call has a connection of its own. */
 export class SmtpMailGateway {
@@ -49,6 +52,7 @@ export class SmtpMailGateway {
     let isHandedOver = false;
     transport.use("stream", ({ message }, done) => {
       messageId = message.messageId();
+      message.transform(inSlices);
       message.processFunc((source) =>
         source.once("end", () => {
           isHandedOver = true;
@@ -98,6 +102,16 @@ export class SmtpMailGateway {
     }
     return files;
   }
+}
+
+/** The client hands over a file in one piece: all of it would count as sent before the server has its beginning. */
+function inSlices(): Transform {
+  return new Transform({
+    transform(piece: Buffer, _encoding, done) {
+      for (let at = 0; at < piece.length; at += SLICE_BYTES) this.push(piece.subarray(at, at + SLICE_BYTES));
+      done();
+    },
+  });
 }
 
 async function transportFor(

@@ -18,6 +18,9 @@ const components: Components = {
   ),
 };
 
+/** For Excel, LibreOffice and the workbooks of our own window. */
+const asText = { style: "mso-number-format:'\\@'", sdnum: "1033;0;@", "data-format": "@" };
+
 /** An answer as mail programs, Word and Excel take it: with its own form, and without the program's fonts and colours. */
 export function toPlainHtml(markdown: string): Blob {
   const text = alignItems(markdown);
@@ -27,9 +30,9 @@ export function toPlainHtml(markdown: string): Blob {
     root.render(isTooIntricate(text) ? <pre>{text}</pre> : <Parsed text={text} components={components} />),
   );
   for (const cell of page.querySelectorAll("td")) {
-    // Excel would make 471 of the article "00471", a day of the size "10-12", and round a parcel's number.
-    if (/^0\d(\d|$)|^\d+[-/]\d+$|\d{12}/.test(cell.textContent))
-      cell.setAttribute("style", "mso-number-format:'\\@'");
+    // Else the article "00471" would become 471, the size "10-12" a day, and a parcel's number be rounded.
+    if (!/^0\d(\d|$)|^\d+[-/]\d+$|^\d{12,}$/.test(cell.textContent)) continue;
+    for (const [name, value] of Object.entries(asText)) cell.setAttribute(name, value);
   }
   const html = page.innerHTML;
   root.unmount();

@@ -1,6 +1,6 @@
 import { type ICellData, type Injector, InterceptorEffectEnum } from "@univerjs/core";
 import {
-  IFunctionService,
+  ALL_IMPLEMENTED_FUNCTIONS,
   INTERCEPTOR_POINT,
   InterceptCellContentPriority,
   SheetInterceptorService,
@@ -9,13 +9,13 @@ import {
 import { regionalWritingOf } from "./regionalWriting.ts";
 import { NUMBER } from "./toEditorSnapshot.ts";
 
+/** Asks no editor: the one that came last may have gone, while an earlier one goes on with its region. */
+const needsSeveral = (functionName: string) =>
+  ALL_IMPLEMENTED_FUNCTIONS.some(([Kind, name]) => name === functionName && new Kind(name).minParams > 1);
+
 /** Has the editor read and show numbers, days and formulas as a region writes them, once it has a workbook. */
 export function followRegion(services: Injector, locale: string): void {
-  const functions = services.get(IFunctionService);
-  const writing = regionalWritingOf(locale, (name) => {
-    const { functionParameter = [] } = functions.getDescription(name) ?? {};
-    return functionParameter.filter(({ require }) => require).length > 1;
-  });
+  const writing = regionalWritingOf(locale, needsSeveral);
   if (!writing) return;
   const { decimal, formulaFromEnglish } = writing;
   const withDecimal = (value: ICellData["v"]) => String(value).replace(".", decimal);

@@ -6,6 +6,7 @@ import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { findBrowser } from "../../desktop/browser/findBrowser.ts";
 import { OfficePackage } from "../../shared/workbook/OfficePackage.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
@@ -21,7 +22,8 @@ let chat: ChatClient;
 beforeAll(async () => {
   model = await ModelServer.start();
   // What starts a host on Windows needs programs of this computer.
-  const env = hostPlatform === "win32" ? undefined : { PATH: "/nowhere" };
+  const env =
+    hostPlatform === "win32" ? undefined : { PATH: "/nowhere", TAVOAGENT_BROWSER: String(findBrowser()) };
   host = await TestHost.start({ window: "none", env });
   chat = new ChatClient(host, model);
 });
@@ -91,6 +93,20 @@ test("prices are changed in a list with photos, a chart and totals, and all of t
   const picture = parts.names.find((name) => name.startsWith("xl/media/")) ?? "";
   expect(await sharp(await parts.bytes(picture)).metadata()).toMatchObject({ width: 600, height: 1200 });
   expect(parts.has("xl/charts/chart1.xml")).toBe(true);
+});
+
+test("whoever reads a form that is filled in Chinese finds in each field its own text", async () => {
+  await script(`
+    import { PDFDocument } from "@cantoo/pdf-lib";
+    import { writeFileSync } from "node:fs";
+    const pdf = await PDFDocument.create();
+    const page = pdf.addPage();
+    for (const [y, name] of ["from", "to"].entries())
+      pdf.getForm().createTextField(name).addToPage(page, { y: 100 * y });
+    writeFileSync("form.pdf", await pdf.save());`);
+  const values = JSON.stringify({ from: "宁波", to: "上海" });
+  await run(`"$TAVO_NODE" "$TAVO_FILL_FORM" form.pdf filled.pdf <<< '${values}'`);
+  expect(await read("filled.pdf")).toMatch(/\n\n宁波\n上海$/);
 });
 
 test("a photo is replaced in a list from Python, and the others and the charts stay", async () => {

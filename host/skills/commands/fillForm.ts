@@ -21,8 +21,8 @@ export type FormValues = Record<string, string | boolean | null>;
 
 /** What the font can write that every reader of PDFs has. The library puts "?" for all else. */
 const PLAIN = /^[\n\x20-\x7E\xA0-\xFF€‘’“”–—•…]*$/;
-/** In points. The text of a field stands in a strip of its own. */
-const PAGE = { width: 2000, height: 14_000 };
+/** In points: more than any field has. */
+const PAGE_SIZE = 2000;
 const LARGEST_TEXT = 12;
 
 /** Each field with its value, and what else can be chosen. */
@@ -70,30 +70,35 @@ interface DrawnText {
   wraps: boolean;
 }
 
-/** Has the browser draw them, which finds a font for each script, and puts the pieces into the fields. */
+/**
+ * Has the browser draw them, which finds a font for each script, and puts the pieces into the fields. Each has a page of its
+ * own: whoever reads the form, or copies from it, gets all that the page of a piece holds.
+ */
 async function drawTexts(pdf: PDFDocument, texts: DrawnText[]): Promise<void> {
-  let top = 0;
-  const strips = texts.map(({ widget, text, wraps }) => {
+  const pieces = texts.map(({ widget, text, wraps }) => {
     const { width, height } = widget.getRectangle();
     const border = widget.getAppearanceCharacteristics()?.getBorderColor()?.length ? "solid" : "none";
     const style = [
-      `top: ${top}pt; width: ${width}pt; height: ${height}pt; border-style: ${border}`,
+      `width: ${width}pt; height: ${height}pt; border-style: ${border}`,
       `font-size: ${Math.min(LARGEST_TEXT, height * 0.65)}pt`,
       wraps ? "white-space: pre-wrap" : `white-space: pre; line-height: ${height - 2}pt`,
     ];
-    const place = { left: 0, right: width, top: PAGE.height - top, bottom: PAGE.height - top - height };
-    // With a gap, or the border of the next one would be seen.
-    top += height + 2;
-    return { widget, place, html: `<div style="${style.join("; ")}">${escapeXml(text)}</div>` };
+    const place = { left: 0, right: width, top: PAGE_SIZE, bottom: PAGE_SIZE - height };
+    return { place, html: `<div style="${style.join("; ")}">${escapeXml(text)}</div>` };
   });
-  const styles = `@page { size: ${PAGE.width}pt ${PAGE.height}pt; margin: 0 }
-    div { position: absolute; left: 0; box-sizing: border-box; padding: 0 2pt; border-width: 1pt; overflow: hidden;
+  const styles = `@page { size: ${PAGE_SIZE}pt ${PAGE_SIZE}pt; margin: 0 }
+    body { margin: 0 }
+    div { break-after: page; box-sizing: border-box; padding: 0 2pt; border-width: 1pt; overflow: hidden;
       font-family: Arial, sans-serif }`;
-  const printed = await printPage(`<style>${styles}</style>${strips.map(({ html }) => html).join("")}`);
-  const page = (await load(printed)).getPage(0);
-  for (const { widget, place } of strips) {
-    const look = await pdf.embedPage(page, place);
+  const printed = await load(
+    await printPage(`<style>${styles}</style>${pieces.map(({ html }) => html).join("")}`),
+  );
+  const looks = await pdf.embedPages(
+    printed.getPages().slice(0, pieces.length),
+    pieces.map(({ place }) => place),
+  );
+  for (const [index, look] of looks.entries()) {
     await look.embed();
-    widget.setNormalAppearance(look.ref);
+    texts[index]?.widget.setNormalAppearance(look.ref);
   }
 }

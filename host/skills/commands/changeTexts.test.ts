@@ -126,6 +126,7 @@ test.each<[string, TextChanges, string, string[]]>([
     [],
   ],
   ["Am 12.05.2026 150 Stück", { "12.05.2026": "13.06.2027", 150: "200" }, "Am 13.06.2027 200 Stück", []],
+  ["共500台，每箱500PCS，单价USD8.60/PC", { 500: "200" }, "共200台，每箱500PCS，单价USD8.60/PC", ["500PCS"]],
   ["8.60, USD8.60", { "8.60": "9.10", "USD8.60": "USD9.10" }, "9.10, USD9.10", []],
 ])(
   "a figure changes where it stands alone, and the agent learns where else it stands: %s",

@@ -180,9 +180,12 @@ function patternOf(text: string): string {
   return start + escaped(text) + end;
 }
 
+/** Chinese has no blanks around them. */
+const OF_CODES = "[\\w.,:/'*×-]{0,20}";
+
 /** A number that only ends or begins with the same digits is not meant. */
 const longerThan = (text: string) =>
-  new RegExp(`(\\d )?[^\\s…]{0,20}(?<!\\d)${escaped(text)}(?!\\d)[^\\s…]{0,20}`, "g");
+  new RegExp(`(\\d )?${OF_CODES}(?<!\\d)${escaped(text)}(?!\\d)${OF_CODES}`, "g");
 
 /** The new text looks as the beginning of the old one did. */
 function exchange(

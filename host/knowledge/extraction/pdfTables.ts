@@ -28,12 +28,11 @@ interface Column {
 /** Writes a tab for each empty cell of a table: the page has nothing there, and what follows would move into its column. */
 export function keepEmptyCells(lines: readonly Line[]): void {
   const rows = rowsOf(lines);
-  let rest = lines;
   // From below, since a heading belongs to the rows under it, and not to what stands above.
-  while (rest.length > 0) {
-    const start = startOfLastTable(rest, rows);
-    writeTable(rest.slice(start), rows);
-    rest = rest.slice(0, start);
+  for (let end = lines.length; end > 0; ) {
+    const start = startOfLastTable(lines, end, rows);
+    writeTable(lines.slice(start, end), rows);
+    end = start;
   }
 }
 
@@ -50,28 +49,27 @@ function rowsOf(lines: readonly Line[]): ReadonlySet<Line> {
 }
 
 /** Its rows follow downwards in letters of much the same size, and none has two cells in one column. */
-function startOfLastTable(lines: readonly Line[], rows: ReadonlySet<Line>): number {
+function startOfLastTable(lines: readonly Line[], end: number, rows: ReadonlySet<Line>): number {
   const columns: Column[] = [];
-  let below: Line | undefined;
-  for (const line of lines.toReversed()) {
+  let next = end;
+  for (let place = end - 1; place >= 0; place--) {
+    const [line, below] = [lines[place] as Line, lines[next]];
     if (!rows.has(line)) continue;
-    if (below && (below.y > line.y || Math.abs(below.size / line.size - 1) > 0.2))
-      return lines.indexOf(below);
-    const isShared = (column: Column) => line.cells.filter((cell) => isBelow(cell, column)).length > 1;
-    if (below && columns.some(isShared)) return startBelow(line, below, lines);
+    if (below && next < end) {
+      if (below.y > line.y || Math.abs(below.size / line.size - 1) > 0.2) return next;
+      const isShared = (column: Column) => line.cells.filter((cell) => isBelow(cell, column)).length > 1;
+      if (columns.some(isShared)) return startBelow(line, lines.slice(next, end)) + next;
+    }
     addRow(line, columns);
-    below = line;
+    next = place;
   }
   return 0;
 }
 
 /** Totals have room in either table. They belong to the one above if there is more space under them, as before "Payment:". */
-function startBelow(line: Line, next: Line, lines: readonly Line[]): number {
-  let start = lines.indexOf(next);
-  let space = line.y - next.y;
-  let lowest = next.y;
+function startBelow({ y: lastRow }: Line, lines: readonly Line[]): number {
+  let [start, space, lowest] = [0, 0, lastRow];
   for (const [place, { y }] of lines.entries()) {
-    if (place <= start) continue;
     // Beside a name of several lines, the figures stand higher again.
     if (lowest - y > 1.1 * space) [start, space] = [place, lowest - y];
     lowest = Math.min(lowest, y);

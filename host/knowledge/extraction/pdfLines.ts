@@ -114,7 +114,7 @@ function append(cell: Cell, { text, end }: Cell, separator: string): void {
 /** As in many programs' orders and invoices: a space is as wide as each letter there. */
 function isTypewritten(cell: Cell, next: Cell): boolean {
   const widths = [cell, next].map(({ text, start, end }) => (end - start) / text.length);
-  return widths.every((width) => Math.abs((next.start - cell.end) / width - 1) < 0.03);
+  return widths.every((width) => Math.abs((next.start - cell.end) / width - 1) < 0.02);
 }
 
 /** Justified words stand equally far apart, and the text goes on under the first of them and under one of their spaces. */

@@ -36,7 +36,7 @@ interface JobRow {
 export class OutreachJobs {
   readonly #db: CachedStatementDatabase;
   readonly #now: Clock;
-  /** Jobs whose draft by the agent was rejected: a mail that it has ordered in the same answer must be, too. */
+  /** The orders that were rejected to tell the agent of an edit. */
   readonly #rejected = new Set<string>();
 
   constructor(db: CachedStatementDatabase, now: Clock) {
@@ -139,7 +139,6 @@ export class OutreachJobs {
         now,
         job.company_id,
       );
-      this.#rejected.delete(jobId);
       const saved = { completed_at: now };
       // The agent can't take back by itself that the user has to look at it.
       if (job.status === "needs_review") return saved;
@@ -217,27 +216,26 @@ export class OutreachJobs {
   }
 
   /**
-   * Rejects, once, if the user has changed the unsent draft himself: the agent would send or save what it wrote before that.
-   * A job's `completed_at` is the time of the newest draft that the agent knows.
+   * Rejects if the user has changed the unsent draft himself: the agent would send or save what it wrote before that. For each
+   * edit it rejects one saving and one sending, since the agent may have ordered both in the same answer.
    */
   tellOfEdit(jobId: string, before: "save" | "send"): void {
     const edited = this.#db.get<{
-      id: number;
       time: number;
       recipient: string;
       subject: string;
       body: string;
     }>(
-      `SELECT j.id, d.updated_at AS time, ifnull(d.recipient_email, '') AS recipient, d.subject, d.body
+      `SELECT d.updated_at AS time, ifnull(d.recipient_email, '') AS recipient, d.subject, d.body
        FROM lead_auto_development_jobs j ${OWN_DRAFT}
-       WHERE j.public_id = ? AND d.status = 'draft' AND (d.updated_at > j.completed_at OR ?)`,
+       WHERE j.public_id = ? AND d.status = 'draft' AND d.updated_at > j.completed_at`,
       jobId,
-      Number(before === "send" && this.#rejected.delete(jobId)),
     );
     if (!edited) return;
-    if (before === "save") this.#rejected.add(jobId);
-    const { id, time, recipient, subject, body } = edited;
-    this.#db.update("lead_auto_development_jobs", id, { completed_at: time });
+    const { time, recipient, subject, body } = edited;
+    const order = `${before} ${jobId} ${time}`;
+    if (this.#rejected.has(order)) return;
+    this.#rejected.add(order);
     throw new Error(
       `没有执行：用户在企业详情里改过这封开发信。请以他改好的内容为准；他还要求翻译或修改时，在此基础上进行。收件人：${recipient}\n主题：${subject}\n正文：\n${body}`,
     );

@@ -258,10 +258,16 @@ describe("a campaign", () => {
     expect(saveAgain().status).toBe("needs_review");
     expect(send("Hello\nthere, once more")).toMatchObject({ jobId: a.id });
 
-    edit("5.10");
-    // Both ordered in one answer.
-    for (const order of [saveAgain, () => send("Hello\nthere")]) expect(order).toThrow("正文：\n5.10");
-    expect(send("5.10, translated")).toMatchObject({ jobId: a.id });
+    // Both ordered in one answer. Of several mails, all are looked at before the first one leaves.
+    const orders = [saveAgain, () => send("Hello\nthere")];
+    for (const [price, answer] of [
+      ["5.10", orders],
+      ["5.40", orders.toReversed()],
+    ] as const) {
+      edit(price);
+      for (const order of answer) expect(order).toThrow(`正文：\n${price}`);
+      expect(send(`${price}, translated`)).toMatchObject({ jobId: a.id });
+    }
   });
 
   test("nobody changes a draft that he has not seen", () => {

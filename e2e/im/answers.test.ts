@@ -278,7 +278,8 @@ describe("chat channels", () => {
     server.latencyMs = 0;
     atDesk.resolve();
     await expect.poll(() => textsOf(slack.sent, `D${from}`).at(-1)).toEqual(answer);
-    expect(desk.dropped).toBe(false);
+    // The agent goes on there with what its tool has told.
+    await expect.poll(newest).not.toBe(desk);
   });
 
   test("those who have to wait are told so, the user does not, and a chat can begin anew and go back", async () => {

@@ -64,7 +64,8 @@ describe.skipIf(lacksDovecot())("mail and the agent", () => {
     const read = async (chat: ChatClient) => (await resultOfLast(chat, search)).messages[0];
     const answer = (answers: object, text: string, to = "anna@buyer.example"): ToolCall => [
       "email_send",
-      { to: [to], subject: `Re: ${Subject}`, text, answers },
+      // Each program has ids of its own.
+      { to: [to], subject: `Re: ${Subject}`, text, answers: { ...answers, accountId: "" } },
     ];
     const left = () => servers.smtp.received.splice(0).length;
 

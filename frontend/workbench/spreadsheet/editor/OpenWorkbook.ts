@@ -24,7 +24,8 @@ const places = new Map<string, WorkbookPlace>();
 const formers = new Map<string, OpenWorkbook>();
 
 export interface SavedWorkbook {
-  version: FileVersion;
+  /** Nothing where there was nothing to write: then the file may hold what is not shown here. */
+  version: FileVersion | undefined;
   /** Whether the user has changed something that is not written. */
   leavesChanges: boolean;
 }
@@ -142,8 +143,9 @@ export class OpenWorkbook {
     this.#isEdited = false;
     const saved = await this.#worker.call("saveWorkbook", edited);
     const bytes = saved.bytes ?? this.#unwritten;
+    let version: FileVersion | undefined;
     if (bytes) {
-      const version = await saveEditedFile(this.#filePath, this.#version, bytes);
+      version = await saveEditedFile(this.#filePath, this.#version, bytes);
       if (!version) return undefined;
       this.#version = version;
       this.#unwritten = undefined;
@@ -153,7 +155,7 @@ export class OpenWorkbook {
     // The user may have gone on while the file was being written, or given up what he went on with.
     if (!this.#isEdited) dropUnsavedWork(this.#filePath);
     else if (OpenWorkbook.unsaved(this.#filePath) === this) this.#keep();
-    return { version: this.#version, leavesChanges: saved.leavesChanges };
+    return { version, leavesChanges: saved.leavesChanges };
   }
 
   #noteEdit(): void {

@@ -109,7 +109,7 @@ function useSaving(
       const saved = await workbook.save();
       setState(saved ? "saved" : "idle");
       if (!saved) return;
-      onSaved(saved.version);
+      if (saved.version) onSaved(saved.version);
       if (saved.leavesChanges) tellWhatIsNotSaved(filePath);
     } catch (error) {
       setState("idle");

@@ -8,10 +8,13 @@ answerAside(async (data: Uint8Array, goesOn) => {
   const loading = openPdf(data);
   const document = await loading.promise;
   const fields = await fieldsOf(document);
+  const { info } = await document.getMetadata();
+  const isByCalc = Object(info).Creator === "Calc";
   const pages: PlacedText[][] = [];
   for (let number = 1; number <= document.numPages; number++) {
     const page = await document.getPage(number);
-    pages.push(await textsOn(page, fields));
+    const texts = await textsOn(page, fields);
+    pages.push(isByCalc ? inRows(texts) : texts);
     page.cleanup();
     goesOn();
   }
@@ -21,3 +24,14 @@ answerAside(async (data: Uint8Array, goesOn) => {
   const empty = isScan ? "" : "（没有文字：空白页或扫描件）";
   return cleanExtractedText(numberedSections(texts.map((text) => text || empty)));
 });
+
+/** LibreOffice Calc draws cells of several lines, or with Chinese beside other letters, after all others. */
+function inRows(texts: PlacedText[]): PlacedText[] {
+  const rows: PlacedText[][] = [];
+  for (const text of texts.sort((one, other) => other.y - one.y)) {
+    const row = rows.at(-1);
+    if (row?.[0] && row[0].y - text.y < 0.5 * text.size) row.push(text);
+    else rows.push([text]);
+  }
+  return rows.flatMap((row) => row.sort((one, other) => one.x - other.x));
+}

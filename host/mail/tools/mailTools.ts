@@ -52,6 +52,10 @@ const folderParameters = {
   ...accountParameter,
   mailbox: lenient(text("文件夹路径；不填则用账户的默认文件夹"), { also: ["folder"] }),
 };
+const answeredAccount = {
+  ...accountParameter.account_id,
+  description: "收到它的邮箱账户 ID；不填则与发件的 account_id 相同",
+};
 const numberingParameter = {
   uid_validity: lenient(number("与 UID 一起得到的 uidValidity，须原样给出；没有得到才不填"), {
     also: ["uidValidity"],
@@ -255,7 +259,7 @@ function sendTool(
         },
         answers: lenient(
           {
-            ...makeSchema({ ...folderParameters, ...uidParameter }, ["uid"]),
+            ...makeSchema({ ...folderParameters, account_id: answeredAccount, ...uidParameter }, ["uid"]),
             description: "所回复的邮件，与 email_get 读取它时相同；不是回复则不填",
           },
           { also: ["reply_to", "in_reply_to"] },

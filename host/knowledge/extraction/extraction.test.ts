@@ -265,8 +265,8 @@ test("a row of a PDF keeps its empty cell under a name of several lines, below a
   ).toEqual(["\t10\t8.60", "Cup\t\t3.20"]);
 });
 
-test("a table of a PDF keeps its columns on the next page, where it has no heading", () => {
-  const first = placed(
+test("a table of a PDF keeps its columns on the next page, and before a page with another table", () => {
+  const prices = placed(
     [
       [8, "Item"],
       [80, "Old price"],
@@ -277,13 +277,23 @@ test("a table of a PDF keeps its columns on the next page, where it has no headi
       [80, "9.10"],
       [150, "8.60"],
     ],
+    [
+      [10, "Total"],
+      [150, "8.60"],
+    ],
     [[200, "1/2"]],
   );
-  const second = placed([
+  const morePrices = placed([
     [8, "Cup"],
     [150, "3.20"],
   ]);
-  expect(textOfPages([first, second])[1]).toBe("Cup\t\t3.20");
+  const weights = placed([
+    [8, "Item"],
+    [80, "Cartons"],
+    [125, "Weight"],
+  ]);
+  expect(textOfPages([prices, morePrices])[1]).toBe("Cup\t\t3.20");
+  expect(textOfPages([prices, weights])[0]).toContain("Total\t\t8.60");
 });
 
 test("a text with figures still goes on over its lines", () => {

@@ -29,34 +29,8 @@ const NARROWEST_TEXT = 10;
 /** Reads as the pages look: a wrapped text goes on, and a row of a table keeps its line, with a tab between the cells. */
 export function textOfPages(pages: readonly (readonly PlacedText[])[]): string[] {
   const linesOfPages = pages.map(linesOf);
-  // A table that goes on over several pages may have its heading on the first one alone.
-  let joined: Line[] = [];
-  for (const lines of linesOfPages) {
-    const [last, first] = rowsAtBreak(joined, lines);
-    if (last && first) {
-      while (joined.at(-1) !== last) joined.pop();
-      const shift = last.y - first.y - first.size;
-      for (const line of lines) line.y += shift;
-    } else {
-      keepEmptyCells(joined);
-      joined = [];
-    }
-    joined.push(...lines.slice(first && lines.indexOf(first)));
-  }
-  keepEmptyCells(joined);
+  keepEmptyCells(linesOfPages);
   return linesOfPages.map(textOf);
-}
-
-/** The last row of a table on one page and the first on the next, which has two cells below those. Footers can stand between. */
-function rowsAtBreak(former: readonly Line[], lines: readonly Line[]): [last?: Line, first?: Line] {
-  const isNear = (one: number, other: number) => Math.abs(one - other) < 1;
-  for (const last of former.slice(-3).reverse()) {
-    const isInLine = (cell: Cell) =>
-      last.cells.some(({ start, end }) => isNear(start, cell.start) || isNear(end, cell.end));
-    const first = lines.slice(0, 2).find(({ cells }) => cells.filter(isInLine).length > 1);
-    if (first) return [last, first];
-  }
-  return [];
 }
 
 function textOf(lines: readonly Line[]): string {

@@ -25,19 +25,39 @@ interface Column {
   rows: Set<Line>;
 }
 
+/** A table, and the columns that it has on its first page. */
+interface Table {
+  lines: Line[];
+  columns: readonly Column[];
+}
+
 /** Writes a tab for each empty cell of a table: the page has nothing there, and what follows would move into its column. */
-export function keepEmptyCells(lines: readonly Line[]): void {
-  const rows = rowsOf(lines);
-  // From below, since a heading belongs to the rows under it, and not to what stands above.
-  for (let end = lines.length; end > 0; ) {
-    const start = startOfLastTable(lines, end, rows);
-    writeTable(lines.slice(start, end), rows);
-    end = start;
+export function keepEmptyCells(pages: readonly (readonly Line[])[]): void {
+  const rows = new Set(pages.flatMap((lines) => rowsOf(lines)));
+  const tables = new Set<Table>();
+  let onPageBefore: Table[] = [];
+  for (const page of pages) {
+    onPageBefore = tablesOf(page, rows).map((lines) => {
+      const columns = columnsOf(lines, rows);
+      // A table that goes on over several pages may have its heading on the first one alone.
+      const begun = onPageBefore.find((table) => areInLine(columns, table.columns));
+      begun?.lines.push(...lines);
+      return begun ?? { lines, columns };
+    });
+    for (const table of onPageBefore) tables.add(table);
   }
+  for (const { lines } of tables) writeTable(lines, rows);
+}
+
+function areInLine(columns: readonly Column[], above: readonly Column[]): boolean {
+  const isNear = (one: number, other: number) => Math.abs(one - other) < 1;
+  const isInLine = ({ start, end }: Column) =>
+    above.some((column) => isNear(column.start, start) || isNear(column.end, end));
+  return columns.length > 1 && columns.every(isInLine);
 }
 
 /** Whose cells stand further apart than any words. In the rows beside them, long names can leave no more than a space. */
-function rowsOf(lines: readonly Line[]): ReadonlySet<Line> {
+function rowsOf(lines: readonly Line[]): Line[] {
   const isWide = (line?: Line) => line?.text.includes("\t");
   // A text can stand beside a chart or another table, and none of its words under a cell of that.
   const isBeside = ({ cells }: Line, row?: Line) =>
@@ -45,7 +65,18 @@ function rowsOf(lines: readonly Line[]): ReadonlySet<Line> {
   const isRow = (line: Line, place: number) =>
     isWide(line) ||
     (line.cells.length > 1 && (isBeside(line, lines[place - 1]) || isBeside(line, lines[place + 1])));
-  return new Set(lines.filter(isRow));
+  return lines.filter(isRow);
+}
+
+/** From below, since a heading belongs to the rows under it, and not to what stands above. */
+function tablesOf(lines: readonly Line[], rows: ReadonlySet<Line>): Line[][] {
+  const tables: Line[][] = [];
+  for (let end = lines.length; end > 0; ) {
+    const start = startOfLastTable(lines, end, rows);
+    tables.unshift(lines.slice(start, end));
+    end = start;
+  }
+  return tables;
 }
 
 /** Its rows follow downwards in letters of much the same size, and none has two cells in one column. */
@@ -93,21 +124,25 @@ function addRow(row: Line, columns: Column[]): void {
   }
 }
 
-function writeTable(table: readonly Line[], rows: ReadonlySet<Line>): void {
+function columnsOf(table: readonly Line[], rows: ReadonlySet<Line>): Column[] {
   const columns: Column[] = [];
   // First the fullest ones: in others, a quantity and its unit can stand there as one text.
   const fullest = table
     .filter((line) => rows.has(line))
     .sort((one, other) => other.cells.length - one.cells.length);
   for (const row of fullest) addRow(row, columns);
-  const whole = wholeColumns(columns);
+  return wholeColumns(columns);
+}
+
+function writeTable(table: readonly Line[], rows: ReadonlySet<Line>): void {
+  const columns = columnsOf(table, rows);
   for (const line of table) {
     // Beside a cell that wraps, others stand on lines of their own.
-    const isCell = whole[0] && line.start >= whole[0].end;
+    const isCell = columns[0] && line.start >= columns[0].end;
     if (!rows.has(line) && !isCell) continue;
     const texts: string[] = [];
     for (const cell of line.cells) {
-      const column = whole.findIndex((each) => isBelow(cell, each));
+      const column = columns.findIndex((each) => isBelow(cell, each));
       texts[Math.max(texts.length, column)] = cell.text;
     }
     line.emptyCells = texts.findIndex((text) => text !== undefined);

@@ -22,6 +22,7 @@ import { EvidenceCheck } from "./evidence/EvidenceCheck.ts";
 import { type Disposition, dispositionEntry } from "./intake/dispositions.ts";
 import { LegacyWikiMigrator } from "./intake/LegacyWikiMigrator.ts";
 import {
+  type ImportLimits,
   type SourceText,
   WikiEvidenceImporter,
   type WikiImportResult,
@@ -48,10 +49,10 @@ export class WikiService {
   #readiness: Promise<WikiMigrationResult> | undefined;
 
   /** Touches the disk only when it is used. */
-  constructor(root: string, mostImportedBytes?: number) {
+  constructor(root: string, importLimits?: ImportLimits) {
     this.#vault = new WikiVault(root);
     this.#migrator = new LegacyWikiMigrator(this.#vault);
-    this.#importer = new WikiEvidenceImporter(this.#vault, mostImportedBytes);
+    this.#importer = new WikiEvidenceImporter(this.#vault, importLimits);
     this.#evidence = new EvidenceCheck(this.#vault.layout);
   }
 

@@ -95,7 +95,7 @@ test("prices are changed in a list with photos, a chart and totals, and all of t
   expect(parts.has("xl/charts/chart1.xml")).toBe(true);
 });
 
-test("whoever reads a form that is filled in Chinese finds in each field its own text", async () => {
+test("whoever reads a form that is filled in Chinese finds in each field its own text, also a long one", async () => {
   await script(`
     import { PDFDocument } from "@cantoo/pdf-lib";
     import { writeFileSync } from "node:fs";
@@ -104,9 +104,9 @@ test("whoever reads a form that is filled in Chinese finds in each field its own
     for (const [y, name] of ["from", "to"].entries())
       pdf.getForm().createTextField(name).addToPage(page, { y: 100 * y });
     writeFileSync("form.pdf", await pdf.save());`);
-  const values = JSON.stringify({ from: "宁波", to: "上海" });
+  const values = JSON.stringify({ from: "浙江省宁波市北仑区明州路八十八号三幢二单元", to: "上海" });
   await run(`"$TAVO_NODE" "$TAVO_FILL_FORM" form.pdf filled.pdf <<< '${values}'`);
-  expect(await read("filled.pdf")).toMatch(/\n\n宁波\n上海$/);
+  expect(await read("filled.pdf")).toMatch(/\n\n浙江省宁波市北仑区明州路八十八号三幢二单元\n上海$/);
 });
 
 test("a photo is replaced in a list from Python, and the others and the charts stay", async () => {

@@ -36,3 +36,12 @@ test("a field that takes text with looks is named as the others are", async () =
   pdf.getForm().createTextField("remarks").enableRichFormatting();
   expect(await describeForm(await pdf.save({ updateFieldAppearances: false }))).toEqual(['"remarks": ""']);
 });
+
+test("an address that is longer than its field is written smaller", async () => {
+  const pdf = await PDFDocument.create();
+  pdf.getForm().createTextField("to").addToPage(pdf.addPage(), { width: 200, height: 20 });
+  const to = "Lumo GmbH\nHafenstrasse 12, 20457 Hamburg";
+  const form = (await PDFDocument.load(await fillForm(await pdf.save(), { to }))).getForm();
+  const [, size] = /([\d.]+) Tf/.exec(form.getTextField("to").acroField.getDefaultAppearance() ?? "") ?? [];
+  expect(form.getDefaultFont().widthOfTextAtSize(to.replace("\n", " "), Number(size))).toBeLessThan(200);
+});

@@ -24,6 +24,14 @@ const PLAIN = /^[\n\x20-\x7E\xA0-\xFF€‘’“”–—•…]*$/;
 /** In points: more than any field has. */
 const PAGE_SIZE = 2000;
 const LARGEST_TEXT = 12;
+/** Whoever prints the form would miss the end of an address that is longer than its field. */
+const MAKE_FIT = `for (const field of document.querySelectorAll("div"))
+  for (
+    let size = Number.parseFloat(field.style.fontSize);
+    size > 3 && (field.scrollWidth > field.clientWidth || field.scrollHeight > field.clientHeight);
+    size -= 0.5
+  )
+    field.style.fontSize = size + "pt";`;
 
 /** Each field with its value, and what else can be chosen. */
 export async function describeForm(bytes: Uint8Array): Promise<string[]> {
@@ -53,10 +61,17 @@ export async function fillForm(bytes: Uint8Array, values: FormValues): Promise<U
     } else {
       field.setText(text);
       const wraps = field.isMultiline();
+      const widgets = field.acroField.getWidgets();
+      if (PLAIN.test(text) && !wraps) {
+        const [, size] = /([\d.]+) Tf/.exec(field.acroField.getDefaultAppearance() ?? "") ?? [];
+        const width = form.getDefaultFont().widthOfTextAtSize(text.replaceAll("\n", " "), Number(size));
+        // With nought the library chooses a size that fits.
+        if (widgets.some((widget) => widget.getRectangle().width - 4 < width)) field.setFontSize(0);
+        continue;
+      }
       // The library writes several lines so large that only the first words are seen.
-      if (PLAIN.test(text) && !wraps) continue;
       form.markFieldAsClean(field.ref);
-      drawn.push(...field.acroField.getWidgets().map((widget) => ({ widget, text, wraps })));
+      drawn.push(...widgets.map((widget) => ({ widget, text, wraps })));
     }
   }
   if (drawn.length > 0) await drawTexts(pdf, drawn);
@@ -81,7 +96,7 @@ async function drawTexts(pdf: PDFDocument, texts: DrawnText[]): Promise<void> {
     const style = [
       `width: ${width}pt; height: ${height}pt; border-style: ${border}`,
       `font-size: ${Math.min(LARGEST_TEXT, height * 0.65)}pt`,
-      wraps ? "white-space: pre-wrap" : `white-space: pre; line-height: ${height - 2}pt`,
+      wraps ? "white-space: pre-wrap" : `white-space: nowrap; line-height: ${height - 2}pt`,
     ];
     const place = { left: 0, right: width, top: PAGE_SIZE, bottom: PAGE_SIZE - height };
     return { place, html: `<div style="${style.join("; ")}">${escapeXml(text)}</div>` };
@@ -90,8 +105,9 @@ async function drawTexts(pdf: PDFDocument, texts: DrawnText[]): Promise<void> {
     body { margin: 0 }
     div { break-after: page; box-sizing: border-box; padding: 0 2pt; border-width: 1pt; overflow: hidden;
       font-family: Arial, sans-serif }`;
+  const fields = pieces.map(({ html }) => html).join("");
   const printed = await load(
-    await printPage(`<style>${styles}</style>${pieces.map(({ html }) => html).join("")}`),
+    await printPage(`<style>${styles}</style>${fields}<script>${MAKE_FIT}</script>`),
   );
   const looks = await pdf.embedPages(
     printed.getPages().slice(0, pieces.length),

@@ -325,6 +325,19 @@ test("a stranger's order whose run has not begun is not taken for the user's", a
   );
 });
 
+test("the agent knows that a customer reads its answer to what the user adds to her turn", async () => {
+  const rest = Promise.withResolvers<void>();
+  model.play(["One moment.", rest.promise], ["41.50."]);
+  const run = await chat.say("Your best price?", {}, { chatPlatform: "slack", origin: stranger });
+  await run.until("TEXT_MESSAGE_CONTENT");
+  await host.call(steerChatRun, { conversationId: chat.conversationId, content: "Not below 40" });
+  rest.resolve();
+  await run.end();
+  expect(lastRequest().at(-1)).toMatch(
+    /Not below 40.*用户本人.*slack 上的人看不到这条消息，但会看到你的回答/s,
+  );
+});
+
 test("a hint that the user takes out goes with what it led to", async () => {
   const rest = Promise.withResolvers<void>();
   model.play(["Painting.", rest.promise], ["Blue."], ["Red."]);

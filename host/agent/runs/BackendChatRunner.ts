@@ -231,7 +231,8 @@ export class BackendChatRunner {
     }
     const { images, context } = backendUserImagePrompt(content, session.model.input.includes("image"));
     const ownText = textIn({ content });
-    const text = joinedTexts(ownText, context, speakerNote({ chatPlatform: request.chatPlatform, origin }));
+    const speaker = speakerNote({ chatPlatform: request.chatPlatform, origin }, request.origin);
+    const text = joinedTexts(ownText, context, speaker);
     return (
       (text !== "" || images.length > 0) &&
       session.steer(text, { images, echoText: ownText, turn: messageId })

@@ -37,6 +37,12 @@ test.each<[string, string, TextChanges, string]>([
     '<w:p><w:r><w:t>TB</w:t><w:noBreakHyphen/><w:t xml:space="preserve">15</w:t></w:r></w:p>',
   ],
   [
+    "a date in a header of Word's, with tabs of its own",
+    "<w:p><w:r><w:t>PI-18</w:t><w:ptab/><w:t>18 May</w:t></w:r></w:p>",
+    { "18 May": "2 June" },
+    '<w:p><w:r><w:t>PI-18</w:t><w:ptab/><w:t xml:space="preserve">2 June</w:t></w:r></w:p>',
+  ],
+  [
     "a value, and not the look of the label before it",
     paragraph(run("Date: ", BOLD), run("1\u2011May – “new”")),
     { 'Date: 1-May - "new"': 'Date: 2-June - "new"' },

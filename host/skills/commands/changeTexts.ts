@@ -275,7 +275,7 @@ function fillEmpty(patch: TextPatch, paragraph: Block, text: string, look: strin
   else patch.append(paragraph, xml.startsWith("<a:") ? run : `<w:r>${look}${wordText(text)}</w:r>`);
 }
 
-const SIGNS: Record<string, string> = { br: "\n", tab: "\t", noBreakHyphen: "-" };
+const SIGNS: Record<string, string> = { br: "\n", cr: "\n", tab: "\t", ptab: "\t", noBreakHyphen: "-" };
 
 /** In the order in which they begin. */
 function blocksIn(xml: string): Block[] {

@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import {
@@ -89,6 +89,22 @@ test.runIf(canMount)("what the agent reads or the user opens there holds up noth
   );
   expect(await opening).toMatchObject({ success: false, error: { key: "files.unreachable" } });
 });
+
+test.runIf(canMount)(
+  "what the user has changed there and not saved keeps the agent from no other file",
+  async () => {
+    const edits = join(host.dataDirectory, "unsaved-edits");
+    mkdirSync(edits);
+    writeFileSync(
+      join(edits, "1.json"),
+      JSON.stringify({ path: join(drive.folder, "prices.xlsx"), content: "" }),
+    );
+    const path = join(host.home, "offer.txt");
+    model.play([{ toolCall: "write", arguments: { path, content: "12.40" } }], ["Written"]);
+    await (await new ChatClient(host, model).say("Write the offer")).end();
+    expect(readFileSync(path, "utf8")).toBe("12.40");
+  },
+);
 
 test.runIf(canMount)("a scheduled task whose folder lies there keeps no other from running", async () => {
   const task = { prompt: "Report", schedule: { frequency: "daily" }, status: "active", runs: [] };

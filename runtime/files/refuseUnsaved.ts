@@ -1,5 +1,6 @@
 import { readdir, readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { composed } from "../../shared/composed.ts";
 import type { UnsavedEdits } from "../../shared/unsavedEdits.ts";
 import { findRealPath } from "./findRealPath.ts";
 
@@ -32,7 +33,9 @@ export async function refuseUnsaved(
   harm = "whatever writes it now, one of you would lose his work",
   told: readonly string[] = [],
 ): Promise<string | undefined> {
-  const edited = files.length > 0 ? (await findUnsaved()).filter((path) => !told.includes(path)) : [];
+  const names = files.map(keyOf);
+  // Any other may lie on a network drive that has gone, where a look at it would never end.
+  const edited = (await findUnsaved()).filter((path) => names.includes(keyOf(path)) && !told.includes(path));
   if (edited.length === 0) return undefined;
   const realPaths = (paths: readonly string[]) =>
     Promise.all(paths.map((path) => findRealPath(path).catch(() => undefined)));
@@ -42,3 +45,6 @@ export async function refuseUnsaved(
     ? `The user has changed ${basename(found)} in the window and not saved it: ${harm}. Ask him to save first`
     : undefined;
 }
+
+/** Windows and macOS take "Offer.docx" and "offer.docx" for one name. */
+const keyOf = (path: string) => composed(basename(path)).toLowerCase();

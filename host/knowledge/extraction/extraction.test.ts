@@ -234,6 +234,26 @@ test.each([
   expect(textOfPage(pieces)).toBe(text);
 });
 
+test("prices of a PDF that stand equally far apart keep their columns above a note", () => {
+  const pieces = placed(
+    [
+      [8, "1+"],
+      [48, "10+"],
+      [88, "100+"],
+      [128, "500+"],
+      [168, "1000+"],
+    ],
+    [
+      [8, "3.10"],
+      [48, "3.05"],
+      [88, "3.02"],
+      [168, "2.99"],
+    ],
+    [[8, "Minimum order 50"]],
+  );
+  expect(textOfPage(pieces)).toBe("1+\t10+\t100+\t500+\t1000+\n3.10\t3.05\t3.02\t\t2.99\nMinimum order 50");
+});
+
 test("a row of a PDF keeps its empty cell under a name of several lines, below another table", () => {
   const names = placed(
     [

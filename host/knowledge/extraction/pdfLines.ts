@@ -98,12 +98,14 @@ function joinJustified(line: Line, next?: Line): void {
     gap > WIDEST_WORD_GAP &&
     [cells[place - 1], cells[place + 1]].some((other) => Math.abs((other?.gap ?? 0) - gap) < 0.02);
   const words = cells.filter(isEven);
-  const [first, last] = [cells[cells.findIndex(isEven) - 1], words.at(-1)];
-  if (!first || !last || !next || !isNextTo(line, next)) return;
-  const isUnderFirst = next.start > first.start - 0.1 * size && next.start < first.end;
+  const first = cells[cells.findIndex(isEven) - 1];
+  // Prices stand equally far apart too, often above a note.
+  const isText = words.some(({ text }) => /^\p{L}+\W?$/u.test(text));
+  if (!first || !next || !isText) return;
+  const isUnderFirst = next.start > first.start - 0.1 * size;
   const isAbove = ({ start, gap }: Cell) =>
     next.cells.some((below) => below.start < start - gap * size && below.end > start);
-  if (!isUnderFirst || next.end > last.end + 0.1 * size || !words.some(isAbove)) return;
+  if (!isUnderFirst || !words.some(isAbove)) return;
   line.cells = [];
   for (const cell of cells) {
     const before = line.cells.at(-1);

@@ -59,12 +59,8 @@ function areInLine(columns: readonly Column[], above: readonly Column[]): boolea
 /** Whose cells stand further apart than any words. In the rows beside them, long names can leave no more than a space. */
 function rowsOf(lines: readonly Line[]): Line[] {
   const isWide = (line?: Line) => line?.text.includes("\t");
-  // A text can stand beside a chart or another table, and none of its words under a cell of that.
-  const isBeside = ({ cells }: Line, row?: Line) =>
-    isWide(row) && cells.some((cell) => row?.cells.some((other) => isBelow(cell, other)));
   const isRow = (line: Line, place: number) =>
-    isWide(line) ||
-    (line.cells.length > 1 && (isBeside(line, lines[place - 1]) || isBeside(line, lines[place + 1])));
+    isWide(line) || (line.cells.length > 1 && (isWide(lines[place - 1]) || isWide(lines[place + 1])));
   return lines.filter(isRow);
 }
 

@@ -17,6 +17,7 @@ const LOCK = ' w:fldLock="true"';
 const countedField = (name: string, text: string, lock = "") =>
   `<w:r><w:fldChar${lock} w:fldCharType="begin"/><w:instrText> ${name} </w:instrText></w:r>${run(text)}<w:r><w:fldChar w:fldCharType="end"/></w:r>`;
 
+const PHOTO = "<w:r><w:drawing><wp:inline></wp:inline></w:drawing></w:r>";
 const LAMP = row(paragraph(run("Lamp", BOLD)), paragraph(run("500")), "<w:p/>");
 const SPOT = row(paragraph(run("Spot", BOLD)), paragraph(run("7")), "<w:p/>");
 const TOTAL = row("<w:p/>", paragraph(run("Total")));
@@ -93,6 +94,12 @@ test.each<[string, string, TextChanges, string]>([
     `${LAMP}${row(paragraph(run("Lamp base")), "<w:p/>", "<w:p/>")}`,
     { "Lamp\t500": ["Lamp\t20\tnew", "Spot\t7"], "Lamp base": [] },
     [row(paragraph(run("Lamp", BOLD)), paragraph(run("20")), paragraph(run("new", BOLD))), SPOT].join(""),
+  ],
+  [
+    "a row with a photo to two products, of which one has none yet",
+    row(paragraph(PHOTO), paragraph(run("Lamp"))),
+    { Lamp: ["Lamp", "Spot"] },
+    row(paragraph(PHOTO), paragraph(run("Lamp"))) + row(paragraph("<w:r></w:r>"), paragraph(run("Spot"))),
   ],
   [
     "a line with an older picture within it to none",

@@ -105,3 +105,10 @@ test.runIf(hostPlatform === "linux")(
     expect(opened()).toEqual([folder, `${folder}/report.txt`]);
   },
 );
+
+test.runIf(hostPlatform === "linux")("a mail address in an answer opens the mail program", async () => {
+  model.play(["Write to anna@buyer.example."]);
+  await ask("Who buys there?");
+  await page.locator(".answer").getByRole("link", { name: "anna@buyer.example" }).click();
+  await until(() => opened().includes("mailto:anna@buyer.example"));
+});

@@ -1,6 +1,7 @@
 import { type CSSProperties, isValidElement, type MouseEvent, type ReactNode, useContext } from "react";
 import type { Components } from "react-markdown";
 import { percentDecoded } from "../../../shared/percentDecoded.ts";
+import { openDocumentLink } from "../../shell/desktopBridge/documentLinks.ts";
 import { FeatureView } from "../../shell/features/FeatureView.tsx";
 import { contributionsTo } from "../../shell/features/places.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
@@ -92,7 +93,12 @@ function MarkdownLink({ href, children }: { href: string; children: ReactNode })
         {children}
       </a>
     ) : (
-      <a href={href} target="_blank" rel="noopener noreferrer">
+      <a
+        href={href}
+        target="_blank"
+        rel="noopener noreferrer"
+        onClick={/^mailto:/i.test(href) ? openMailProgram : undefined}
+      >
         {children}
       </a>
     );
@@ -104,6 +110,12 @@ function MarkdownLink({ href, children }: { href: string; children: ReactNode })
   if (mention) return <FileLink mention={mention}>{children}</FileLink>;
   const open = variant === "foreign" ? undefined : openerOf(href, onDocumentLinkClick);
   return open && !namesFile(label, href) ? <InnerLink open={open}>{children}</InnerLink> : <b>{children}</b>;
+}
+
+/** Our window closes each one that a link opens, before the browser has found the mail program for it. */
+function openMailProgram(event: MouseEvent<HTMLAnchorElement>): void {
+  event.preventDefault();
+  openDocumentLink(event.currentTarget.href);
 }
 
 /** Leads to something inside the program. Unlike a button it flows with the text over several lines. */

@@ -9,7 +9,7 @@ const paragraph = (...runs: string[]) => `<w:p>${runs.join("")}</w:p>`;
 const row = (...cells: string[]) => `<w:tr>${cells.map((cell) => `<w:tc>${cell}</w:tc>`).join("")}</w:tr>`;
 const part = (content: string) => `<w:document><w:body>${content}</w:body></w:document>`;
 
-const BINDING = '<w:dataBinding w:xpath="/Company"/>';
+const BINDING = '<w:showingPlcHdr/><w:dataBinding w:xpath="/Company"/>';
 const boundField = (text: string, binding = "") =>
   `<w:sdt><w:sdtPr>${binding}<w:text/></w:sdtPr><w:sdtContent>${run(text)}</w:sdtContent></w:sdt>`;
 

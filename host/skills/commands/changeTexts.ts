@@ -154,10 +154,13 @@ export function changePart(
 
 const FIELDS = /<w:sdt>(?:(?!<w:sdt>).)*?<\/w:sdt>|<w:fldChar\b[^>]*"begin"(?:(?!"begin").)*?"end"/gs;
 
-/** Word fills some fields whenever it opens a file: with the date of the day, and a title or customer from its properties. */
+/**
+ * Word fills some fields whenever it opens a file: with the date of the day, and a title or customer from its properties.
+ * Others it takes for empty, and whoever corrects a letter there loses the whole text.
+ */
 const asWritten = (field: string) =>
   field
-    .replace(/<w:dataBinding\b[^>]*>/, "")
+    .replace(/<w:(dataBinding|showingPlcHdr)\b[^>]*>/g, "")
     .replace(
       /<w:fldChar(?! w:fldLock)(?=[^>]*"begin"(?:(?!"begin").)*?<w:instrText[^>]*>\s*(\w*DATE|TIME)\b)/s,
       '$& w:fldLock="true"',

@@ -95,18 +95,28 @@ test("prices are changed in a list with photos, a chart and totals, and all of t
   expect(parts.has("xl/charts/chart1.xml")).toBe(true);
 });
 
-test("whoever reads a form that is filled in Chinese finds in each field its own text, also a long one", async () => {
+test("a form that is filled in Chinese shows in each field its own text, also a long one and a chosen one", async () => {
   await script(`
     import { PDFDocument } from "@cantoo/pdf-lib";
     import { writeFileSync } from "node:fs";
     const pdf = await PDFDocument.create();
-    const page = pdf.addPage();
-    for (const [y, name] of ["from", "to"].entries())
-      pdf.getForm().createTextField(name).addToPage(page, { y: 100 * y });
+    const [page, form] = [pdf.addPage(), pdf.getForm()];
+    form.createTextField("from").addToPage(page);
+    const port = form.createDropdown("to");
+    port.addOptions(["宁波", "上海"]);
+    port.addToPage(page, { y: 100 });
     writeFileSync("form.pdf", await pdf.save());`);
   const values = JSON.stringify({ from: "浙江省宁波市北仑区明州路八十八号三幢二单元", to: "上海" });
   await run(`"$TAVO_NODE" "$TAVO_FILL_FORM" form.pdf filled.pdf <<< '${values}'`);
-  expect(await read("filled.pdf")).toMatch(/\n\n浙江省宁波市北仑区明州路八十八号三幢二单元\n上海$/);
+  // As printers do it.
+  await script(`
+    import { PDFDocument } from "@cantoo/pdf-lib";
+    import { readFileSync, writeFileSync } from "node:fs";
+    const pdf = await PDFDocument.load(readFileSync("filled.pdf"));
+    pdf.getForm().flatten();
+    writeFileSync("printed.pdf", await pdf.save());`);
+  for (const name of ["filled.pdf", "printed.pdf"])
+    expect(await read(name)).toMatch(/\n\n浙江省宁波市北仑区明州路八十八号三幢二单元\n上海$/);
 });
 
 test("a photo is replaced in a list from Python, and the others and the charts stay", async () => {

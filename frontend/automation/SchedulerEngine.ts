@@ -1,5 +1,7 @@
+import { TAB_ENTERED } from "../../shared/pages.ts";
 import type { ScheduledTask } from "../../shared/schedule.ts";
 import { pageStorage } from "../conversations/storage/pageStorage.ts";
+import { realtimeClient } from "../shell/api/RealtimeClient.ts";
 import { createLogger } from "../shell/logging/logger.ts";
 import { onFlush } from "../shell/pageLifecycle.ts";
 import { runScheduledTask } from "./runScheduledTask.ts";
@@ -38,12 +40,15 @@ export class SchedulerEngine {
 
   start(): void {
     if (this.#unsubscribe) return;
-    const unsubscribe = useScheduleStore.subscribe(() => this.#scheduleNextTick());
-    // The runs end as the page goes, and no other may begin in their place.
-    const stopFlushing = onFlush(() => this.stop());
+    const stops = [
+      useScheduleStore.subscribe(() => this.#scheduleNextTick()),
+      // The runs end as the page goes, and no other may begin in their place.
+      onFlush(() => this.stop()),
+      // The new tab runs the tasks from now on.
+      realtimeClient.on(TAB_ENTERED, () => this.stop()),
+    ];
     this.#unsubscribe = () => {
-      unsubscribe();
-      stopFlushing();
+      for (const stop of stops) stop();
     };
     this.tick();
   }

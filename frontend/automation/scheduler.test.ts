@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { TAB_ENTERED } from "../../shared/pages.ts";
 import type { ScheduledTask, ScheduledTaskRun } from "../../shared/schedule.ts";
+import { realtimeClient } from "../shell/api/RealtimeClient.ts";
 import { flushPage } from "../shell/pageLifecycle.ts";
 import { mergeTask } from "./mergeTask.ts";
 import { readLeftWaiting, SchedulerEngine } from "./SchedulerEngine.ts";
@@ -66,7 +68,8 @@ test("a task never runs twice at once, its next run counts from the end, and aft
   await vi.advanceTimersByTimeAsync(MINUTE);
   expect([ends.length, task()?.totalRuns]).toEqual([2, 2]);
 
-  engine.stop();
+  // As when the user goes on in another browser.
+  realtimeClient.deliver(TAB_ENTERED, undefined);
   ends[1]?.();
   await vi.advanceTimersByTimeAsync(60 * MINUTE);
   expect([ends.length, task()?.runs[0]?.status]).toEqual([2, "completed"]);

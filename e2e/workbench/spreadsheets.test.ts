@@ -592,6 +592,9 @@ test("who looks at a place of a workbook still sees it while the changed file is
   writeFileSync(place("place.xlsx"), bytes);
   await isAsked.promise;
   expect(await former?.isVisible()).toBe(true);
+  const { x, y } = (await sheet().boundingBox()) as { x: number; y: number };
+  await page.mouse.click(x + 200, y + 300);
+  await page.keyboard.type("12");
   mayRead.resolve();
   await page.unrouteAll({ behavior: "wait" });
   await former?.waitForElementState("hidden");

@@ -69,11 +69,10 @@ export class OpenWorkbook {
     return draft instanceof Uint8Array ? draft : undefined;
   }
 
-  /** Shows what stood there until now, to be read but not edited. Gives the function that ends this. */
+  /** Shows what stood there until now. Gives the function that ends this. */
   static showFormer(filePath: string, host: HTMLElement): (() => void) | undefined {
     const former = formers.get(filePath);
     if (!former) return undefined;
-    former.#session.refuseEdits();
     former.show(host);
     return () => former.leave();
   }

@@ -73,7 +73,8 @@ export function WorkbookEditorPreview(properties: WorkbookEditorPreviewProps) {
       {workbook?.isReadOnly && <NoticeLine>{tooLargeToSave}</NoticeLine>}
       <div ref={host} className="relative min-h-0 flex-1">
         {!workbook && <ViewerLoading />}
-        <div ref={formerHost} className="absolute inset-0 empty:hidden" />
+        {/* Whoever typed there would have changed a workbook that goes in a moment. */}
+        <div ref={formerHost} inert className="absolute inset-0 empty:hidden" />
       </div>
       <p
         title={note}

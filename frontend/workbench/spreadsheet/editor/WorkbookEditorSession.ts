@@ -122,10 +122,6 @@ export class WorkbookEditorSession {
     return true;
   }
 
-  refuseEdits(): void {
-    this.#editor?.api.getActiveWorkbook()?.setEditable(false);
-  }
-
   get place(): WorkbookPlace | undefined {
     const sheet = this.#editor?.api.getActiveWorkbook()?.getActiveSheet();
     if (!sheet || !this.#isDrawn) return undefined;

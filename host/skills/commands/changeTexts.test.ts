@@ -15,7 +15,7 @@ const boundField = (text: string, binding = "") =>
 
 const LOCK = ' w:fldLock="true"';
 const countedField = (name: string, text: string, lock = "") =>
-  `<w:r><w:fldChar${lock} w:fldCharType="begin"/><w:instrText> ${name} </w:instrText></w:r>${run(text)}<w:r><w:fldChar w:fldCharType="end"/></w:r>`;
+  `<w:r><w:fldChar w:fldCharType="begin"${lock}/><w:instrText> ${name} </w:instrText></w:r>${run(text)}<w:r><w:fldChar w:fldCharType="end"/></w:r>`;
 
 const PHOTO = "<w:r><w:drawing><wp:inline></wp:inline></w:drawing></w:r>";
 const LAMP = row(paragraph(run("Lamp", BOLD)), paragraph(run("500")), "<w:p/>");

@@ -162,7 +162,7 @@ const asWritten = (field: string) =>
   field
     .replace(/<w:(dataBinding|showingPlcHdr)\b[^>]*>/g, "")
     .replace(
-      /<w:fldChar(?! w:fldLock)(?=[^>]*"begin"(?:(?!"begin").)*?<w:instrText[^>]*>\s*(\w*DATE|TIME)\b)/s,
+      /<w:fldChar(?![^>]*w:fldLock)[^>]*"begin"(?=(?:(?!"begin").)*?<w:instrText[^>]*>\s*(\w*DATE|TIME)\b)/s,
       '$& w:fldLock="true"',
     );
 

@@ -37,11 +37,16 @@ test("a field that takes text with looks is named as the others are", async () =
   expect(await describeForm(await pdf.save({ updateFieldAppearances: false }))).toEqual(['"remarks": ""']);
 });
 
-test("an address that is longer than its field is written smaller", async () => {
+test("an address that is longer than its field is written smaller, and not the name that takes its place", async () => {
   const pdf = await PDFDocument.create();
-  pdf.getForm().createTextField("to").addToPage(pdf.addPage(), { width: 200, height: 20 });
+  pdf.getForm().createTextField("to").addToPage(pdf.addPage(), { width: 120, height: 20 });
   const to = "Lumo GmbH\nHafenstrasse 12, 20457 Hamburg";
-  const form = (await PDFDocument.load(await fillForm(await pdf.save(), { to }))).getForm();
-  const [, size] = /([\d.]+) Tf/.exec(form.getTextField("to").acroField.getDefaultAppearance() ?? "") ?? [];
-  expect(form.getDefaultFont().widthOfTextAtSize(to.replace("\n", " "), Number(size))).toBeLessThan(200);
+  const sizeIn = async (bytes: Uint8Array) => {
+    const field = (await PDFDocument.load(bytes)).getForm().getTextField("to").acroField;
+    return Number(/([\d.]+) Tf/.exec(field.getDefaultAppearance() ?? "")?.[1]);
+  };
+  const filled = await fillForm(await pdf.save(), { to });
+  const font = pdf.getForm().getDefaultFont();
+  expect(font.widthOfTextAtSize(to.replace("\n", " "), await sizeIn(filled))).toBeLessThan(120);
+  expect(await sizeIn(await fillForm(filled, { to: "Arte" }))).toBeGreaterThan(9);
 });

@@ -66,8 +66,9 @@ export async function fillForm(bytes: Uint8Array, values: FormValues): Promise<U
     if (PLAIN.test(text) && !wraps) {
       const [, size] = /([\d.]+) Tf/.exec(field.acroField.getDefaultAppearance() ?? "") ?? [];
       const width = form.getDefaultFont().widthOfTextAtSize(text.replaceAll("\n", " "), Number(size));
-      // With nought the library chooses a size that fits.
-      if (widgets.some((widget) => widget.getRectangle().width - 4 < width)) field.setFontSize(0);
+      const isLong = widgets.some((widget) => widget.getRectangle().width - 4 < width);
+      // With nought the library chooses a size that fits. A tiny one is left from a longer text.
+      if (isLong || Number(size) < 6) field.setFontSize(0);
       continue;
     }
     // The library writes several lines so large that only the first words are seen.

@@ -25,8 +25,12 @@ export class WorkbookDriver {
     await expect.poll(() => this.#addressBox.inputValue()).not.toBe("");
   }
 
+  place(): Promise<string> {
+    return this.#addressBox.inputValue();
+  }
+
   isAt(ref: string): Promise<void> {
-    return expect.poll(() => this.#addressBox.inputValue()).toBe(ref);
+    return expect.poll(() => this.place()).toBe(ref);
   }
 
   async select(ref: string): Promise<void> {

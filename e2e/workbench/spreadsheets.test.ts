@@ -580,6 +580,12 @@ test("who looks at a place of a workbook still sees it while the changed file is
   await stock().click();
   await stock({ selected: true }).waitFor();
   await workbook.select("C90");
+  const { x, y } = (await sheet().boundingBox()) as { x: number; y: number };
+  await page.mouse.click(x + 200, y + 300, { button: "right" });
+  await page.getByText("清除", { exact: true }).hover();
+  const clear = page.getByText("清除内容");
+  await clear.waitFor();
+  const cell = await workbook.place();
   const former = await sheet().locator("canvas").first().elementHandle();
   const { bytes } = await changeCells(readFileSync(place("place.xlsx")), { Stock: { C90: "new" } });
   const isAsked = Promise.withResolvers<void>();
@@ -592,7 +598,7 @@ test("who looks at a place of a workbook still sees it while the changed file is
   writeFileSync(place("place.xlsx"), bytes);
   await isAsked.promise;
   expect(await former?.isVisible()).toBe(true);
-  const { x, y } = (await sheet().boundingBox()) as { x: number; y: number };
+  await clear.click();
   await page.mouse.click(x + 200, y + 300);
   await page.keyboard.type("12");
   mayRead.resolve();
@@ -600,7 +606,7 @@ test("who looks at a place of a workbook still sees it while the changed file is
   await former?.waitForElementState("hidden");
   await workbook.canBeEdited();
   await stock({ selected: true }).waitFor();
-  await workbook.isAt("C90");
+  await workbook.isAt(cell);
 });
 
 test("unsaved edits outlive other tabs, other conversations, a new file on disk and a failed save", async () => {

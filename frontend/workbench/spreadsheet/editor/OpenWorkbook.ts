@@ -158,6 +158,8 @@ export class OpenWorkbook {
   }
 
   #noteEdit(): void {
+    // From a menu that was open when the file changed. This workbook goes in a moment.
+    if (formers.get(this.#filePath) === this) return;
     this.#isEdited = true;
     this.#keep();
   }

@@ -209,7 +209,9 @@ function exchange(
   found: RegExpExecArray[],
   newTexts: Map<string, string>,
 ): void {
-  const differences = found.map(({ 0: old, index }) => differenceOf(old, newTexts.get(old) ?? "", index));
+  const differences = found.flatMap(({ 0: old, index }) =>
+    differencesOf(old, newTexts.get(old) ?? "", index),
+  );
   let offset = 0;
   for (const piece of pieces) {
     const within = (place: number) => Math.min(Math.max(place - offset, 0), piece.text.length);
@@ -222,6 +224,18 @@ function exchange(
     if (text !== piece.text) patch.replace(piece, textLike(patch, piece, text));
     offset += piece.text.length;
   }
+}
+
+const partsOf = (text: string) => [...text.matchAll(/\d+\D*|\D+/g)];
+
+/** Figures stay in their places: Word writes the numbers of pages itself, also beside one that stands elsewhere. */
+function differencesOf(old: string, now: string, index: number) {
+  const [parts, others] = [partsOf(old), partsOf(now)];
+  if (parts.length !== others.length) return [differenceOf(old, now, index)];
+  return parts.flatMap(({ 0: part, index: start }, at) => {
+    const other = others[at]?.[0] ?? "";
+    return part === other ? [] : differenceOf(part, other, index + start);
+  });
 }
 
 /** A label in bold stays, and what follows it does not become bold. Some of the old text always goes, to show the place. */

@@ -10,8 +10,8 @@ const row = (...cells: string[]) => `<w:tr>${cells.map((cell) => `<w:tc>${cell}<
 const part = (content: string) => `<w:document><w:body>${content}</w:body></w:document>`;
 
 const BINDING = '<w:showingPlcHdr/><w:dataBinding w:xpath="/Company"/>';
-const boundField = (text: string, binding = "") =>
-  `<w:sdt><w:sdtPr>${binding}<w:text/></w:sdtPr><w:sdtContent>${run(text)}</w:sdtContent></w:sdt>`;
+const boundField = (text: string, binding = "", look = "") =>
+  `<w:sdt><w:sdtPr>${binding}<w:text/></w:sdtPr><w:sdtContent>${run(text, look)}</w:sdtContent></w:sdt>`;
 
 const LOCK = ' w:fldLock="true"';
 const countedField = (name: string, text: string, lock = "") =>
@@ -54,8 +54,8 @@ test.each<[string, string, TextChanges, string]>([
     paragraph(run("Date: ", BOLD), run("2-June – “new”")),
   ],
   [
-    "a field that Word would fill with the former text again, and none beside it",
-    paragraph(boundField("Lumo", BINDING), boundField("Anna", BINDING)),
+    "a grey field that Word would fill with the former text again, and none beside it",
+    paragraph(boundField("Lumo", BINDING, '<w:rStyle w:val="a3"/>'), boundField("Anna", BINDING)),
     { Lumo: "Arte" },
     paragraph(boundField("Arte"), boundField("Anna", BINDING)),
   ],

@@ -156,11 +156,11 @@ const FIELDS = /<w:sdt>(?:(?!<w:sdt>).)*?<\/w:sdt>|<w:fldChar\b[^>]*"begin"(?:(?
 
 /**
  * Word fills some fields whenever it opens a file: with the date of the day, and a title or customer from its properties.
- * Others it takes for empty, and whoever corrects a letter there loses the whole text.
+ * Others it takes for empty: their text is grey, and whoever corrects a letter there loses all of it.
  */
 const asWritten = (field: string) =>
   field
-    .replace(/<w:(dataBinding|showingPlcHdr)\b[^>]*>/g, "")
+    .replace(/<w:(dataBinding|showingPlcHdr|(?<=showingPlcHdr.*)rStyle)\b[^>]*>/gs, "")
     .replace(
       /<w:fldChar(?![^>]*w:fldLock)[^>]*"begin"(?=(?:(?!"begin").)*?<w:instrText[^>]*>\s*(\w*DATE|TIME)\b)/s,
       '$& w:fldLock="true"',

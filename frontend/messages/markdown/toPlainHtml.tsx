@@ -30,8 +30,8 @@ export function toPlainHtml(markdown: string): Blob {
     root.render(isTooIntricate(text) ? <pre>{text}</pre> : <Parsed text={text} components={components} />),
   );
   for (const cell of page.querySelectorAll("td")) {
-    // Else the article "00471" would become 471, the size "10-12" a day, and a parcel's number be rounded.
-    if (!/^0\d(\d|$)|^\d+[-/]\d+$|^\d{12,}$/.test(cell.textContent)) continue;
+    // Else article "00471" would become 471, size "10-12" a day, a parcel's number be rounded, a telephone lose its "+".
+    if (!/^0\d(\d|$)|^\d+[-/]\d+$|^(\+|\d{4})\d{8,}$/.test(cell.textContent)) continue;
     for (const [name, value] of Object.entries(asText)) cell.setAttribute(name, value);
   }
   const html = page.innerHTML;

@@ -1,4 +1,4 @@
-import { PDFDocument } from "@cantoo/pdf-lib";
+import { PDFDocument, PDFName } from "@cantoo/pdf-lib";
 import { expect, test } from "vitest";
 import { describeForm, fillForm } from "./fillForm.ts";
 
@@ -37,16 +37,29 @@ test("a field that takes text with looks is named as the others are", async () =
   expect(await describeForm(await pdf.save({ updateFieldAppearances: false }))).toEqual(['"remarks": ""']);
 });
 
-test("an address that is longer than its field is written smaller, and not the name that takes its place", async () => {
-  const pdf = await PDFDocument.create();
-  pdf.getForm().createTextField("to").addToPage(pdf.addPage(), { width: 120, height: 20 });
-  const to = "Lumo GmbH\nHafenstrasse 12, 20457 Hamburg";
-  const sizeIn = async (bytes: Uint8Array) => {
-    const field = (await PDFDocument.load(bytes)).getForm().getTextField("to").acroField;
-    return Number(/([\d.]+) Tf/.exec(field.getDefaultAppearance() ?? "")?.[1]);
-  };
-  const filled = await fillForm(await pdf.save(), { to });
-  const font = pdf.getForm().getDefaultFont();
-  expect(font.widthOfTextAtSize(to.replace("\n", " "), await sizeIn(filled))).toBeLessThan(120);
-  expect(await sizeIn(await fillForm(filled, { to: "Arte" }))).toBeGreaterThan(9);
-});
+test.each([
+  ["the field has its look", false],
+  ["each place of the field has one", true],
+])(
+  "an address that is longer than its field is written smaller, and not the name that takes its place: %s",
+  async (_, isInPlaces) => {
+    const pdf = await PDFDocument.create();
+    const field = pdf.getForm().createTextField("to");
+    field.addToPage(pdf.addPage(), { width: 120, height: 20 });
+    if (isInPlaces) {
+      for (const place of field.acroField.getWidgets()) place.setDefaultAppearance("/Helv 12 Tf 0 g");
+      field.acroField.dict.delete(PDFName.of("DA"));
+    }
+    const to = "Lumo GmbH\nHafenstrasse 12, 20457 Hamburg";
+    const sizeIn = async (bytes: Uint8Array) => {
+      const { acroField } = (await PDFDocument.load(bytes)).getForm().getTextField("to");
+      const look =
+        acroField.getWidgets()[0]?.getDefaultAppearance() ?? acroField.getDefaultAppearance() ?? "";
+      return Number(/([\d.]+) Tf/.exec(look)?.[1]);
+    };
+    const filled = await fillForm(await pdf.save({ updateFieldAppearances: false }), { to });
+    const font = pdf.getForm().getDefaultFont();
+    expect(font.widthOfTextAtSize(to.replace("\n", " "), await sizeIn(filled))).toBeLessThan(120);
+    expect(await sizeIn(await fillForm(filled, { to: "Arte" }))).toBeGreaterThan(9);
+  },
+);

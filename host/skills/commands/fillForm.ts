@@ -64,11 +64,15 @@ export async function fillForm(bytes: Uint8Array, values: FormValues): Promise<U
     const wraps = field instanceof PDFTextField && field.isMultiline();
     const widgets = field.acroField.getWidgets();
     if (PLAIN.test(text) && !wraps) {
-      const [, size] = /([\d.]+) Tf/.exec(field.acroField.getDefaultAppearance() ?? "") ?? [];
-      const width = form.getDefaultFont().widthOfTextAtSize(text.replaceAll("\n", " "), Number(size));
-      const isLong = widgets.some((widget) => widget.getRectangle().width - 4 < width);
-      // With nought the library chooses a size that fits. A tiny one is left from a longer text.
-      if (isLong || Number(size) < 6) field.setFontSize(0);
+      for (const widget of widgets) {
+        // Where a field stands in several places, each can have a look of its own.
+        const look = widget.getDefaultAppearance() ?? field.acroField.getDefaultAppearance() ?? "";
+        const size = Number(/([\d.]+) Tf/.exec(look)?.[1] ?? 0);
+        const width = form.getDefaultFont().widthOfTextAtSize(text.replaceAll("\n", " "), size);
+        // With nought the library chooses a size that fits. A tiny one is left from a longer text.
+        if (widget.getRectangle().width - 4 < width || (size > 0 && size < 6))
+          widget.setDefaultAppearance(look.replace(/[\d.]+(?= Tf)/, "0"));
+      }
       continue;
     }
     // The library writes several lines so large that only the first words are seen.

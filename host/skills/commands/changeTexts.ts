@@ -160,7 +160,8 @@ const FIELDS = /<w:sdt>(?:(?!<w:sdt>).)*?<\/w:sdt>|<w:fldChar\b[^>]*"begin"(?:(?
  */
 const asWritten = (field: string) =>
   field
-    .replace(/<w:(dataBinding|showingPlcHdr|(?<=showingPlcHdr.*)rStyle)\b[^>]*>/gs, "")
+    .replace(/<w:dataBinding\b[^>]*>/g, "")
+    .replace(/<w:showingPlcHdr.*/s, (hint) => hint.replace(/<w:(showingPlcHdr|rStyle)\b[^>]*>/g, ""))
     .replace(
       /<w:fldChar(?![^>]*w:fldLock)[^>]*"begin"(?=(?:(?!"begin").)*?<w:instrText[^>]*>\s*(\w*DATE|TIME)\b)/s,
       '$& w:fldLock="true"',

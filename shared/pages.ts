@@ -13,5 +13,5 @@ export const ASK_TO_QUIT = "__tavoAskToQuit";
 /** Web mode: where, on its own origin, the page trades the code of its address for the configuration. */
 export const WEB_ENTRY = { path: "/enter", header: "x-tavoagent-code" };
 
-/** Web mode: the event that a new link has let another tab in. The one before leaves as soon as its work is done. */
+/** Web mode: the page's own event that a new link has let another tab in. This one leaves as soon as its work is done. */
 export const TAB_ENTERED = "web-tab-entered";

@@ -107,6 +107,7 @@ test.runIf(process.platform === "linux")(
     await page.getByRole("navigation").getByRole("button", { name: "Hello there" }).click();
     await page.getByText("Good morning.").waitFor();
 
+    expect(await stranger.getByRole("alert").count()).toBe(1);
     await isRefused(address);
     expect((await stranger.request.get(host.apiBase.replace("/api/v1", "/"))).status()).toBe(401);
     expect(await stranger.evaluate(async () => (await fetch("/api/v1/health")).status)).toBe(404);

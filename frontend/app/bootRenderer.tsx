@@ -32,7 +32,8 @@ export async function bootRenderer(): Promise<void> {
 
   if (!mount(<App />)) return;
   scheduleBootFallback();
-  void checkBackendHealthAndRepair();
+  // A browser tab has this page from the host itself, and says so when it was not let in.
+  if (!isInBrowserTab()) void checkBackendHealthAndRepair();
 }
 
 /** False when it took so long that the entry page has given up. */

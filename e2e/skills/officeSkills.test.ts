@@ -81,7 +81,7 @@ test("prices are changed in a list with photos, a chart and totals, and all of t
     await book.save("价目表.xlsx");`;
   expect(await script(list)).toBe("价目表.xlsx");
   const [change = ""] = scriptsOf("xlsx");
-  expect(await run(change)).toBe("价目表-新.xlsx: 1 cells changed");
+  expect(await run(change)).toBe("D5 没有改：询价\n价目表-新.xlsx: 1 cells changed");
   expect(await read("价目表-新.xlsx")).toMatch(
     /电器,500,9\.03,4515\n3,,包装,100,0\.4,40\n4,,,,,4555\n5,,电器,1,询价$/,
   );

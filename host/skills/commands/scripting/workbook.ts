@@ -118,6 +118,8 @@ function forScripts(file: NewFile) {
         });
       }
       others.UpdateLinkedValue();
+      // The library leaves the size of a sheet as it was, and the next script would not see rows added below.
+      for (const sheet of others.GetSheetList().list) file.SetSheetDimension(sheet, "");
       const { bytes, withoutResult } = await changeCells(others.WriteToBuffer().buffer as Uint8Array, {});
       await placeFile(path, bytes);
       console.log(path);

@@ -15,7 +15,11 @@ const boundField = (text: string, binding = "", look = "") =>
 
 const LOCK = ' w:fldLock="true"';
 const countedField = (name: string, text: string, lock = "") =>
-  `<w:r><w:fldChar w:fldCharType="begin"${lock}/><w:instrText> ${name} </w:instrText></w:r>${run(text)}<w:r><w:fldChar w:fldCharType="end"/></w:r>`;
+  `<w:r><w:fldChar${lock} w:fldCharType="begin"/><w:instrText> ${name} </w:instrText></w:r>${run(text)}<w:r><w:fldChar w:fldCharType="end"/></w:r>`;
+/** As Word writes it. */
+const lockedField = (text: string) => countedField("DATE", text).replace("/>", `${LOCK}/>`);
+const shortField = (text: string, lock = "") =>
+  `<w:fldSimple${lock} w:instr=" DATE ">${run(text)}</w:fldSimple>`;
 
 const PHOTO = "<w:r><w:drawing><wp:inline></wp:inline></w:drawing></w:r>";
 const LAMP = row(paragraph(run("Lamp", BOLD)), paragraph(run("500")), "<w:p/>");
@@ -63,13 +67,15 @@ test.each<[string, string, TextChanges, string]>([
     "a date that Word would fill with that of the day again, and no page number beside it",
     paragraph(
       countedField("DATE", "1 May"),
-      countedField("DATE", "; 1 May", LOCK),
+      lockedField("; 1 May"),
+      shortField("; 1 May"),
       countedField("PAGE", "; 1"),
     ),
     { "1 May": "2 June" },
     paragraph(
       countedField("DATE", "2 June", LOCK),
-      countedField("DATE", "; 2 June", LOCK),
+      lockedField("; 2 June"),
+      shortField("; 2 June", LOCK),
       countedField("PAGE", "; 1"),
     ),
   ],

@@ -152,7 +152,8 @@ export function changePart(
     .replace(FIELDS, (field) => (xml.includes(field) ? field : asWritten(field)));
 }
 
-const FIELDS = /<w:sdt>(?:(?!<w:sdt>).)*?<\/w:sdt>|<w:fldChar\b[^>]*"begin"(?:(?!"begin").)*?"end"/gs;
+const FIELDS =
+  /<w:sdt>(?:(?!<w:sdt>).)*?<\/w:sdt>|<w:fldSimple\b[^>]*[^/]>.*?<\/w:fldSimple>|<w:fldChar\b[^>]*"begin"(?:(?!"begin").)*?"end"/gs;
 
 /**
  * Word fills some fields whenever it opens a file: with the date of the day, and a title or customer from its properties.
@@ -163,7 +164,7 @@ const asWritten = (field: string) =>
     .replace(/<w:dataBinding\b[^>]*>/g, "")
     .replace(/<w:showingPlcHdr.*/s, (hint) => hint.replace(/<w:(showingPlcHdr|rStyle)\b[^>]*>/g, ""))
     .replace(
-      /<w:fldChar(?![^>]*w:fldLock)[^>]*"begin"(?=(?:(?!"begin").)*?<w:instrText[^>]*>\s*(\w*DATE|TIME)\b)/s,
+      /<w:fld(Simple|Char)(?![^>]*w:fldLock)(?=[^>]*"(begin"(?:(?!"begin").)*?<w:instrText[^>]*>)?\s*(\w*DATE|TIME)\b)/s,
       '$& w:fldLock="true"',
     );
 

@@ -7,6 +7,7 @@ import { promisify } from "node:util";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { findBrowser } from "../../desktop/browser/findBrowser.ts";
+import { openPdf } from "../../host/files/openPdf.ts";
 import { OfficePackage } from "../../shared/workbook/OfficePackage.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
@@ -95,6 +96,15 @@ test("prices are changed in a list with photos, a chart and totals, and all of t
   expect(parts.has("xl/charts/chart1.xml")).toBe(true);
 });
 
+/** As printers do it. */
+const flatten = (source: string, target: string) =>
+  script(`
+    import { PDFDocument } from "@cantoo/pdf-lib";
+    import { readFileSync, writeFileSync } from "node:fs";
+    const pdf = await PDFDocument.load(readFileSync("${source}"));
+    pdf.getForm().flatten();
+    writeFileSync("${target}", await pdf.save());`);
+
 test("a form that is filled in Chinese shows in each field its own text, also a long one and a chosen one", async () => {
   await script(`
     import { PDFDocument } from "@cantoo/pdf-lib";
@@ -108,15 +118,27 @@ test("a form that is filled in Chinese shows in each field its own text, also a 
     writeFileSync("form.pdf", await pdf.save());`);
   const values = JSON.stringify({ from: "浙江省宁波市北仑区明州路八十八号三幢二单元", to: "上海" });
   await run(`"$TAVO_NODE" "$TAVO_FILL_FORM" form.pdf filled.pdf <<< '${values}'`);
-  // As printers do it.
-  await script(`
-    import { PDFDocument } from "@cantoo/pdf-lib";
-    import { readFileSync, writeFileSync } from "node:fs";
-    const pdf = await PDFDocument.load(readFileSync("filled.pdf"));
-    pdf.getForm().flatten();
-    writeFileSync("printed.pdf", await pdf.save());`);
+  await flatten("filled.pdf", "printed.pdf");
   for (const name of ["filled.pdf", "printed.pdf"])
     expect(await read(name)).toMatch(/\n\n浙江省宁波市北仑区明州路八十八号三幢二单元\n上海$/);
+});
+
+test("a text stands upright in a form whose page lies on its side", async () => {
+  await script(`
+    import { degrees, PDFDocument } from "@cantoo/pdf-lib";
+    import { writeFileSync } from "node:fs";
+    const pdf = await PDFDocument.create();
+    const page = pdf.addPage();
+    page.setRotation(degrees(90));
+    pdf.getForm().createTextField("to").addToPage(page, { x: 99, y: 50, rotate: degrees(90) });
+    writeFileSync("wide.pdf", await pdf.save());`);
+  await run(`"$TAVO_NODE" "$TAVO_FILL_FORM" wide.pdf filled.pdf <<< '{"to": "宁波"}'`);
+  await flatten("filled.pdf", "printed.pdf");
+  const loading = openPdf(new Uint8Array(readFileSync(at("printed.pdf"))));
+  const { items } = await (await (await loading.promise).getPage(1)).getTextContent();
+  await loading.destroy();
+  // Its line goes up the page, and not across.
+  expect(items[0]).toMatchObject({ str: "宁波", transform: { 0: expect.closeTo(0) } });
 });
 
 test("a photo is replaced in a list from Python, and the others and the charts stay", async () => {

@@ -97,11 +97,16 @@ interface DrawnText {
 async function drawTexts(pdf: PDFDocument, texts: DrawnText[]): Promise<void> {
   const pieces = texts.map(({ widget, text, wraps }) => {
     const { width, height } = widget.getRectangle();
-    const border = widget.getAppearanceCharacteristics()?.getBorderColor()?.length ? "solid" : "none";
+    const looks = widget.getAppearanceCharacteristics();
+    const border = looks?.getBorderColor()?.length ? "solid" : "none";
+    // On a page that lies on its side, its fields stand upright.
+    const turn = looks?.getRotation() ?? 0;
+    const [across, down] = turn % 180 === 0 ? [width, height] : [height, width];
     const style = [
-      `width: ${width}pt; height: ${height}pt; border-style: ${border}`,
-      `font-size: ${Math.min(LARGEST_TEXT, height * 0.65)}pt`,
-      wraps ? "white-space: pre-wrap" : `white-space: nowrap; line-height: ${height - 2}pt`,
+      `width: ${across}pt; height: ${down}pt; border-style: ${border}`,
+      `position: relative; left: ${(width - across) / 2}pt; top: ${(height - down) / 2}pt; rotate: ${-turn}deg`,
+      `font-size: ${Math.min(LARGEST_TEXT, down * 0.65)}pt`,
+      wraps ? "white-space: pre-wrap" : `white-space: nowrap; line-height: ${down - 2}pt`,
     ];
     const place = { left: 0, right: width, top: PAGE_SIZE, bottom: PAGE_SIZE - height };
     return { place, html: `<div style="${style.join("; ")}">${escapeXml(text)}</div>` };

@@ -43,8 +43,18 @@ test.each([
   ["that is a page", iconv.encode("<table><tr><td>灯</td><td>8.60</td></tr></table>", "gb18030"), "1,灯,8.6"],
   [
     "that is a German text",
-    Buffer.from("Artikel\tPreis\n00471, 10 W, rot\t12,50"),
-    '2,"00471, 10 W, rot","12,50"',
+    Buffer.from("Preise, netto\nArtikel\tPreis\n00471, 10 W, rot\t12,50"),
+    '3,"00471, 10 W, rot","12,50"',
+  ],
+  [
+    "that is a German text with semicolons",
+    Buffer.from("Preisliste 2026\nArtikel;Preis\n00471, 10 W, rot;12,50"),
+    '3,"00471, 10 W, rot","12,50"',
+  ],
+  [
+    "that is an English text with a page in each article",
+    Buffer.from('Item,Body,Price\n00471,"<ul>\t<li>\tred;</li></ul>",12.50'),
+    "2,00471,<ul>\t<li>\tred;</li></ul>,12.50",
   ],
   [
     "with prices in the currency of each reader and in euros",

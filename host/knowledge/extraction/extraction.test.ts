@@ -277,6 +277,28 @@ test("prices of a PDF that stand equally far apart keep their columns above a no
   expect(textOfPage(pieces)).toBe("1+\t10+\t100+\t500+\t1000+\n3.10\t3.05\t3.02\t\t2.99\nMinimum order 50");
 });
 
+test("prices of a PDF stand under their centred headings, below a line with the buyer and the date", () => {
+  const pieces = placed(
+    [
+      [8, "Buyer:"],
+      [80, "Meyer"],
+      [140, "Date:"],
+      [210, "1 May"],
+    ],
+    [
+      [8, "Item"],
+      [102, "Net"],
+      [177, "Gross"],
+    ],
+    [
+      [8, "Cup"],
+      [130, "8.60"],
+      [210, "9.10"],
+    ],
+  );
+  expect(textOfPage(pieces)).toBe("Buyer:\tMeyer\tDate:\t1 May\nItem\tNet\tGross\nCup\t8.60\t9.10");
+});
+
 test("a row of a PDF keeps its empty cell under a name of several lines, below another table", () => {
   const names = placed(
     [
@@ -310,6 +332,10 @@ test("a row of a PDF keeps its empty cell under a name of several lines, below a
 
 test("a table of a PDF keeps its columns on the next page, and before a page with another table", () => {
   const prices = placed(
+    [
+      [8, "Buyer:"],
+      [150, "Meyer"],
+    ],
     [
       [8, "Item"],
       [80, "Old price"],

@@ -64,44 +64,49 @@ function rowsOf(lines: readonly Line[]): Line[] {
   return lines.filter(isRow);
 }
 
-/** From below, since a heading belongs to the rows under it, and not to what stands above. */
-function tablesOf(lines: readonly Line[], rows: ReadonlySet<Line>): Line[][] {
-  const tables: Line[][] = [];
-  for (let end = lines.length; end > 0; ) {
-    const start = startOfLastTable(lines, end, rows);
-    tables.unshift(lines.slice(start, end));
-    end = start;
-  }
-  return tables;
-}
-
-/** Its rows follow downwards in letters of much the same size, and none has two cells in one column. */
-function startOfLastTable(lines: readonly Line[], end: number, rows: ReadonlySet<Line>): number {
-  const columns: Column[] = [];
-  let next = end;
-  for (let place = end - 1; place >= 0; place--) {
-    const [line, below] = [lines[place] as Line, lines[next]];
-    if (!rows.has(line)) continue;
-    if (below && next < end) {
-      if (below.y > line.y || Math.abs(below.size / line.size - 1) > 0.2) return next;
-      const isShared = (column: Column) => line.cells.filter((cell) => isBelow(cell, column)).length > 1;
-      if (columns.some(isShared)) return startBelow(line, lines.slice(next, end)) + next;
+/** From below. Each has its fullest row, with a cell in every column, and the rows around that as far as they fit. */
+function tablesOf(lines: readonly Line[], allRows: ReadonlySet<Line>): Line[][] {
+  const rows = lines.filter((line) => allRows.has(line));
+  const tables = new Map<Line, Line[]>();
+  const byFullness = [...rows.entries()].sort(
+    ([, { cells }], [, other]) => other.cells.length - cells.length,
+  );
+  for (const [place, fullest] of byFullness) {
+    if (tables.has(fullest)) continue;
+    const table: Line[] = [];
+    const columns: Column[] = [];
+    const [below, above] = [rows.slice(place), rows.slice(0, place).reverse()];
+    for (const side of [below, above]) {
+      let near = fullest;
+      for (const row of side) {
+        const isElsewhere = side === below ? row.y > near.y : row.y < near.y;
+        if (tables.has(row) || isElsewhere || !fits(row, near, columns)) break;
+        addRow(row, columns);
+        tables.set(row, table);
+        near = row;
+      }
     }
-    addRow(line, columns);
-    next = place;
   }
-  return 0;
+  // What stands between two tables is the heading of the lower one.
+  let table = tables.get(rows.at(-1) as Line);
+  for (const line of lines.toReversed()) {
+    table = tables.get(line) ?? table;
+    table?.unshift(line);
+  }
+  return [...new Set(rows.toReversed().map((row) => tables.get(row) as Line[]))];
 }
 
-/** Totals have room in either table. They belong to the one above if there is more space under them, as before "Payment:". */
-function startBelow({ y: lastRow }: Line, lines: readonly Line[]): number {
-  let [start, space, lowest] = [0, 0, lastRow];
-  for (const [place, { y }] of lines.entries()) {
-    // Beside a name of several lines, the figures stand higher again.
-    if (lowest - y > 1.1 * space) [start, space] = [place, lowest - y];
-    lowest = Math.min(lowest, y);
-  }
-  return start;
+/** The rows of a table have letters of much the same size, and none has two cells in one column. */
+function fits(line: Line, near: Line, columns: readonly Column[]): boolean {
+  const isShared = (column: Column) => line.cells.filter((cell) => isBelow(cell, column)).length > 1;
+  const isAlike = Math.abs(near.size / line.size - 1) < 0.2 && isLabelled(near) === isLabelled(line);
+  return isAlike && !columns.some(isShared);
+}
+
+/** As "Buyer: Meyer" above the table of an invoice, and "Bank: …" under it. A total can have a colon, too. */
+function isLabelled({ cells }: Line): boolean {
+  const [labels = [], texts = []] = [0, 1].map((first) => cells.filter((_, place) => place % 2 === first));
+  return labels.every(({ text }) => /[:：]$/.test(text)) && texts.some(({ text }) => /\p{L}/u.test(text));
 }
 
 function isBelow(one: Cell | Column, other: Cell | Column): boolean {
@@ -138,7 +143,9 @@ function writeTable(table: readonly Line[], rows: ReadonlySet<Line>): void {
     if (!rows.has(line) && !isCell) continue;
     const texts: string[] = [];
     for (const cell of line.cells) {
-      const column = columns.findIndex((each) => isBelow(cell, each));
+      // A short heading can stand beside its figures.
+      const gaps = columns.map((each) => Math.max(0, each.start - cell.end, cell.start - each.end));
+      const column = gaps.indexOf(Math.min(...gaps));
       texts[Math.max(texts.length, column)] = cell.text;
     }
     line.emptyCells = texts.findIndex((text) => text !== undefined);

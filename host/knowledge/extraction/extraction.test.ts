@@ -257,6 +257,22 @@ test.each([
   expect(textOfPage(pieces)).toBe(text);
 });
 
+test("Chinese headings of a PDF table have a column each, however close they stand", () => {
+  const pieces = placed(
+    [
+      [8, "品名"],
+      [80, "原价"],
+      [100, "单价"],
+    ],
+    [
+      [8, "灯"],
+      [74, "9.10"],
+      [102, "8.60"],
+    ],
+  );
+  expect(textOfPage(pieces)).toBe("品名\t原价\t单价\n灯\t9.10\t8.60");
+});
+
 test("prices of a PDF that stand equally far apart keep their columns above a note", () => {
   const pieces = placed(
     [

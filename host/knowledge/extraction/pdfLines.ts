@@ -66,7 +66,7 @@ function linesOf(pieces: readonly PlacedText[]): Line[] {
     }
     const [last, first] = [cell.text.at(-1) ?? "", text.charAt(0)];
     const isChinese = CHINESE.test(last) && CHINESE.test(first);
-    const isInCell = gap <= widestGapInCell(last, first) || isTypewritten(cell, next);
+    const isInCell = gap <= widestGapInCell(cell.text, text) || isTypewritten(cell, next);
     if (isInCell) append(cell, next, gap > (isChinese ? WIDEST_WORD_GAP : WORD_GAP) ? " " : "");
     else line.cells.push(next);
     line.end = next.end;
@@ -114,12 +114,15 @@ function joinJustified(line: Line, next?: Line): void {
   }
 }
 
-function widestGapInCell(last: string, first: string): number {
-  const chinese = [last, first].filter((character) => CHINESE.test(character)).length;
-  // "单  价" is one heading, and "☒ CIF" one choice.
-  if (chinese === 2 || /[☒☐]/.test(last + first)) return CELL_GAP;
+function widestGapInCell(before: string, after: string): number {
+  const characters = [before.at(-1) ?? "", after.charAt(0)];
+  const chinese = characters.filter((character) => CHINESE.test(character)).length;
+  // "单  价" is one heading, but "原价  单价" are two.
+  const isSpread = chinese === 2 && (after.length === 1 || /(^|\s)\S$/.test(before));
+  // "☒ CIF" is one choice.
+  if (isSpread || /[☒☐]/.test(characters.join(""))) return CELL_GAP;
   // Office programs leave more than a space between Chinese and other characters.
-  return chinese === 1 ? WIDEST_WORD_GAP : WIDEST_SPACE;
+  return chinese > 0 ? WIDEST_WORD_GAP : WIDEST_SPACE;
 }
 
 /** As in "1st", "m²", or a price with a footnote: 12.50 with a 1 is not 12.501. */

@@ -74,9 +74,8 @@ test("prices are changed in a list with photos, a chart and totals, and all of t
       book.SetRowHeight("报价", Number(row), 60);
       book.AddPicture("报价", "A" + row, "lamp.jpg");
       book.SetSheetRow("报价", "B" + row, values);
-      book.SetCellFormula("报价", "E" + row, "=C" + row + "*D" + row);
     }
-    book.SetCellFormula("报价", "E4", "=SUM(E2:E3)");
+    book.SetSheetCol("报价", "E2", ["=C2*D2", "=C3*D3", "=SUM(E2:E3)"]);
     book.SetSheetRow("报价", "B5", ["电器", 1, "询价"]);
     book.AddChart("报价", "G2", { Type: excelize.Col, Series: [{ Values: "报价!$E$2:$E$3" }] });
     await book.save("价目表.xlsx");`;

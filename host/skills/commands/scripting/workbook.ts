@@ -84,20 +84,26 @@ function forScripts(file: NewFile) {
   };
   /** As where cells are changed, a text that begins with "=" is a formula. */
   const isFormula = (value: unknown) => typeof value === "string" && value.startsWith("=");
+  const lineSetter =
+    (name: "SetSheetRow" | "SetSheetCol") => (sheet: string, cell: string, values: string[]) => {
+      // The library would leave their cells empty.
+      if (values.some((value: unknown) => value instanceof Date))
+        throw new Error(`${name}: write dates as texts, such as "2026-12-31"`);
+      methods[name](sheet, cell, values);
+      const [column, row] = parseAddress(cell) ?? [0, 0];
+      for (const [index, value] of values.entries()) {
+        const at =
+          name === "SetSheetRow" ? formatAddress(column + index, row) : formatAddress(column, row + index);
+        if (isFormula(value)) setFormula(sheet, at, value);
+      }
+    };
   return {
     ...others,
     SetCellFormula: setFormula,
     SetCellValue: (sheet: string, cell: string, value: string | number | boolean) =>
       isFormula(value) ? setFormula(sheet, cell, String(value)) : methods.SetCellValue(sheet, cell, value),
-    SetSheetRow(sheet: string, cell: string, values: string[]) {
-      // The library would leave their cells empty.
-      if (values.some((value: unknown) => value instanceof Date))
-        throw new Error('SetSheetRow: write dates as texts, such as "2026-12-31"');
-      methods.SetSheetRow(sheet, cell, values);
-      const [column, row] = parseAddress(cell) ?? [0, 0];
-      for (const [index, value] of values.entries())
-        if (isFormula(value)) setFormula(sheet, formatAddress(column + index, row), value);
-    },
+    SetSheetRow: lineSetter("SetSheetRow"),
+    SetSheetCol: lineSetter("SetSheetCol"),
     /** What a font lacks is not taken from the workbook's own, but left to each program. */
     NewStyle: ({ Font, ...style }: Style) =>
       NewStyle({ ...style, ...(Font && { Font: { ...font, Size: 11, ...Font } }) }),

@@ -107,6 +107,12 @@ test("every kind of file is drawn, within the page's policy", async () => {
   await sees("合计");
   await open("合同.docx");
   await sees("不锈钢保温杯报价单");
+  const filled =
+    "<w:sdt><w:sdtContent><w:tc><w:p><w:r><w:t>USD 8.60</w:t></w:r></w:p></w:tc></w:sdtContent></w:sdt>";
+  const table = `<w:tbl><w:tr>${filled}</w:tr></w:tbl>`;
+  write("filled.docx", await documentWith({ "word/document.xml": ["<w:sectPr", table] }));
+  await open("filled.docx");
+  await sees("USD 8.60");
   await open("广交会.pptx");
   await sees("收到询盘 86 个");
   await open("film.webm");

@@ -76,9 +76,10 @@ export default function DocxPreview({ filePath }: DocumentViewerProps) {
 
 /** Into a shadow root, so that the styles of the document hold for nothing else. */
 async function drawDocument(filePath: string, box: HTMLElement | null, signal: AbortSignal): Promise<void> {
-  const [bytes, { renderDocument, parseAsync }] = await Promise.all([
+  const [bytes, { renderDocument, parseAsync }, { withPlainFields }] = await Promise.all([
     readFileBytes(filePath, { signal }),
     import("docx-preview"),
+    import("../../../shared/workbook/withPlainFields.ts"),
   ]);
   if (signal.aborted || !box) return;
   if (await isTooLong(bytes)) throw new Error(getTexts(panelTexts).notices.tooLong);
@@ -95,7 +96,8 @@ async function drawDocument(filePath: string, box: HTMLElement | null, signal: A
     // Embedded HTML would be loaded into a frame.
     renderAltChunks: false,
   };
-  const document = await parseAsync(bytes, options).catch((cause) => {
+  const plain = await withPlainFields(bytes).catch(() => bytes);
+  const document = await parseAsync(plain, options).catch((cause) => {
     throw new Error(reasonUnreadable(bytes), { cause });
   });
   const nodes = await renderDocument(document, options);

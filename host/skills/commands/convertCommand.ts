@@ -7,6 +7,7 @@ import { buffer } from "node:stream/consumers";
 import { pathToFileURL } from "node:url";
 import { decodeText } from "../../../runtime/tools/textFiles.ts";
 import { OfficePackage } from "../../../shared/workbook/OfficePackage.ts";
+import { withPlainFields } from "../../../shared/workbook/withPlainFields.ts";
 import { countPages, drawPages } from "./convert/drawPages.ts";
 import { embedPictures } from "./convert/embedPictures.ts";
 import { printPage } from "./convert/printPage.ts";
@@ -34,32 +35,22 @@ const PRINTED = `<style>
 
 /** For computers without any program that prints Word documents. */
 async function wordPage(document: Buffer): Promise<string> {
-  const parts = await OfficePackage.open(document);
-  const pages = new Map<string, string>();
-  for (const name of parts.names.filter((part) => /^word\/(document|header|footer)\d*\.xml$/.test(part)))
-    pages.set(name, withPlainFields(await parts.text(name)));
-  // The browser leaves out charts, watermarks and what is written in shapes.
-  if ([...pages.values()].some((xml) => /<(c:chart|dgm:relIds|v:textpath|wps:txbx)\b/.test(xml)))
-    console.log(
-      "No office program has printed it: charts, watermarks or texts in shapes are missing. Look at the pages, and tell the user",
-    );
-  const drawn = Buffer.from(await parts.with(pages)).toString("base64");
+  const drawn = Buffer.from(await withPlainFields(document)).toString("base64");
   const script = pathToFileURL(process.env.TAVO_WORD_PAGE ?? "");
   return `<script src="${script}"></script>
     <script>settings = Promise.try(() => drawDocument("${drawn}"))</script>`;
 }
 
-const fieldSign = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`;
-
-/** It also leaves out cells that are to be filled in, what stands in others as such, and fields in their short form. */
-const withPlainFields = (xml: string) =>
-  xml
-    .replace(/<w:sdt>.*?<w:sdtContent\b[^>]*>|<\/w:(sdtContent|sdt)>/gs, "")
-    .replace(
-      /<w:fldSimple\b[^>]*w:instr="([^"]*)"[^>]*(?<!\/)>/g,
-      `${fieldSign("begin")}<w:r><w:instrText>$1</w:instrText></w:r>${fieldSign("separate")}`,
-    )
-    .replaceAll("</w:fldSimple>", fieldSign("end"));
+/** The browser leaves out charts, watermarks and what is written in shapes. */
+async function tellWhatIsMissing(document: Buffer): Promise<void> {
+  const parts = await OfficePackage.open(document);
+  const names = parts.names.filter((name) => /^word\/(document|header|footer)\d*\.xml$/.test(name));
+  const pages = await Promise.all(names.map((name) => parts.text(name)));
+  if (pages.some((xml) => /<(c:chart|dgm:relIds|v:textpath|wps:txbx)\b/.test(xml)))
+    console.log(
+      "No office program has printed it: charts, watermarks or texts in shapes are missing. Look at the pages, and tell the user",
+    );
+}
 
 async function pdfOf(source: string): Promise<Buffer> {
   const bytes = await readFile(source);
@@ -69,6 +60,7 @@ async function pdfOf(source: string): Promise<Buffer> {
   if (printed) return printed;
   if (type !== ".docx")
     throw new Error(`No program on this computer prints ${source}. Write what it shows in HTML`);
+  await tellWhatIsMissing(bytes);
   return printPage(await wordPage(bytes));
 }
 

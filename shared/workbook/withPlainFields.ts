@@ -1,0 +1,24 @@
+import { OfficePackage, type PartChanges } from "./OfficePackage.ts";
+
+const fieldSign = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`;
+
+/**
+ * A Word document for the library that draws such documents. It leaves out cells that are to be filled in, what stands in
+ * others as such, and fields in their short form.
+ */
+export async function withPlainFields(document: Uint8Array): Promise<Uint8Array> {
+  const parts = await OfficePackage.open(document);
+  const pages: PartChanges = new Map();
+  for (const name of parts.names.filter((part) => /^word\/(document|header|footer)\d*\.xml$/.test(part)))
+    pages.set(
+      name,
+      (await parts.text(name))
+        .replace(/<\/?w:sdt(Content)?\b[^>]*>/g, "")
+        .replace(
+          /<w:fldSimple\b[^>]*w:instr="([^"]*)"[^>]*(?<!\/)>/g,
+          `${fieldSign("begin")}<w:r><w:instrText>$1</w:instrText></w:r>${fieldSign("separate")}`,
+        )
+        .replaceAll("</w:fldSimple>", fieldSign("end")),
+    );
+  return parts.with(pages);
+}

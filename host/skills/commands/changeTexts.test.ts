@@ -12,6 +12,8 @@ const part = (content: string) => `<w:document><w:body>${content}</w:body></w:do
 const BINDING = '<w:showingPlcHdr/><w:dataBinding w:xpath="/Company"/>';
 const boundField = (text: string, binding = "", look = "") =>
   `<w:sdt><w:sdtPr>${binding}<w:text/></w:sdtPr><w:sdtContent>${run(text, look)}</w:sdtContent></w:sdt>`;
+const lineField = (text: string) =>
+  `<w:sdt><w:sdtPr><w:text/></w:sdtPr><w:sdtContent>${paragraph(run(text))}</w:sdtContent></w:sdt>`;
 
 const LOCK = ' w:fldLock="true"';
 const countedField = (name: string, text: string, lock = "") =>
@@ -120,10 +122,10 @@ test.each<[string, string, TextChanges, string]>([
     "",
   ],
   [
-    "the last line of a text box and of a cell to none",
-    `<w:txbxContent>${paragraph(run("Sale"))}</w:txbxContent>${row(`<w:tbl></w:tbl>${paragraph(run("Sale"))}`, paragraph(run("7")))}`,
+    "the last line of a text box, of a cell and of a field in one to none",
+    `<w:txbxContent>${paragraph(run("Sale"))}</w:txbxContent>${row(`<w:tbl></w:tbl>${paragraph(run("Sale"))}`, `<w:tcPr></w:tcPr>${lineField("Sale")}`, lineField("7"))}`,
     { Sale: [] },
-    `<w:txbxContent><w:p/></w:txbxContent>${row("<w:tbl></w:tbl><w:p/>", paragraph(run("7")))}`,
+    `<w:txbxContent><w:p/></w:txbxContent>${row("<w:tbl></w:tbl><w:p/>", "<w:tcPr></w:tcPr><w:p/>", lineField("7"))}`,
   ],
 ])("changes %s", async (_, content, changes, changed) => {
   const footer = "<w:ftr><w:p/></w:ftr>";

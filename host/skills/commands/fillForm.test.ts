@@ -1,4 +1,4 @@
-import { PDFDocument, PDFName } from "@cantoo/pdf-lib";
+import { type PDFDict, PDFDocument, PDFName, type PDFObject } from "@cantoo/pdf-lib";
 import { expect, test } from "vitest";
 import { describeForm, fillForm } from "./fillForm.ts";
 
@@ -21,6 +21,20 @@ test("fields without a value are empty, of each kind", async () => {
     '"country": [] of ["DE","FR"]',
     '"term": undefined of ["FOB"]',
   ]);
+});
+
+test("of boxes with one name, that of the value is ticked", async () => {
+  const pdf = await PDFDocument.create();
+  const [page, batteries] = [pdf.addPage(), pdf.getForm().createCheckBox("batteries")];
+  for (const value of ["Yes", "No"]) {
+    batteries.addToPage(page);
+    const looks = batteries.acroField.getWidgets().at(-1)?.getAppearances()?.normal as PDFDict;
+    const ticked = looks.get(PDFName.of("Yes"));
+    looks.delete(PDFName.of("Yes"));
+    looks.set(PDFName.of(value), ticked as PDFObject);
+  }
+  const filled = await fillForm(await pdf.save(), { batteries: "No" });
+  expect(await describeForm(filled)).toEqual(['"batteries": "No" of ["Yes","No"]']);
 });
 
 test("a form that is locked against all but filling is filled, and once more", async () => {

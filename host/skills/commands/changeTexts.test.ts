@@ -26,6 +26,10 @@ const shortField = (text: string, lock = "") =>
 const PHOTO = "<w:r><w:drawing><wp:inline></wp:inline></w:drawing></w:r>";
 const LAMP = row(paragraph(run("Lamp", BOLD)), paragraph(run("500")), "<w:p/>");
 const SPOT = row(paragraph(run("Spot", BOLD)), paragraph(run("7")), "<w:p/>");
+const small = (text?: string) => {
+  const look = '<w:rPr><w:sz w:val="18"/></w:rPr>';
+  return paragraph(`<w:pPr>${look}</w:pPr>`, text ? run(text, look) : "");
+};
 const TOTAL = row("<w:p/>", paragraph(run("Total")));
 
 test.each<[string, string, TextChanges, string]>([
@@ -108,6 +112,12 @@ test.each<[string, string, TextChanges, string]>([
     `${LAMP}${row(paragraph(run("Lamp base")), "<w:p/>", "<w:p/>")}`,
     { "Lamp\t500": ["Lamp\t20\tnew", "Spot\t7"], "Lamp base": [] },
     [row(paragraph(run("Lamp", BOLD)), paragraph(run("20")), paragraph(run("new", BOLD))), SPOT].join(""),
+  ],
+  [
+    "the empty rows of a form once, in the look of their cells, and none for signatures",
+    `${row(small(), small()).repeat(3)}<w:p/>${row("<w:p/>", "<w:p/>", "<w:p/>")}`,
+    { "\t": ["Lamp\t500", "Spot\t7"] },
+    `${row(small("Lamp"), small("500"))}${row(small("Spot"), small("7"))}<w:p/>${row("<w:p/>", "<w:p/>", "<w:p/>")}`,
   ],
   [
     "a row with a photo to two products, of which one has none yet",

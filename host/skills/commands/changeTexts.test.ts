@@ -15,6 +15,7 @@ const boundField = (text: string, binding = "", look = "") =>
 const lineField = (text: string) =>
   `<w:sdt><w:sdtPr><w:text/></w:sdtPr><w:sdtContent>${paragraph(run(text))}</w:sdtContent></w:sdt>`;
 
+const TAB = "<w:r><w:tab/></w:r>";
 const LOCK = ' w:fldLock="true"';
 const countedField = (name: string, text: string, lock = "") =>
   `<w:r><w:fldChar${lock} w:fldCharType="begin"/><w:instrText> ${name} </w:instrText></w:r>${run(text)}<w:r><w:fldChar w:fldCharType="end"/></w:r>`;
@@ -62,6 +63,12 @@ test.each<[string, string, TextChanges, string]>([
     paragraph(run("Date: ", BOLD), run("1\u2011May – “new”")),
     { 'Date: 1-May - "new"': 'Date: 2-June - "new"' },
     paragraph(run("Date: ", BOLD), run("2-June – “new”")),
+  ],
+  [
+    "labels and their values, each in their own looks",
+    paragraph(run("买方：", BOLD), run("宁波光明"), TAB, run("交货日期：", BOLD), run("5月1日")),
+    { "买方：宁波光明\t交货日期：5月1日": "Buyer: Ningbo Brightway\tDelivery: 1 May" },
+    paragraph(run("Buyer: ", BOLD), run("Ningbo Brightway"), TAB, run("Delivery: ", BOLD), run("1 May")),
   ],
   [
     "a grey field that Word would fill with the former text again, and none beside it",

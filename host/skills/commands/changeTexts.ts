@@ -242,8 +242,21 @@ function exchange(
 
 const partsOf = (text: string) => [...text.matchAll(/\d+\D*|\D+/g)];
 
-/** Figures stay in their places: Word writes the numbers of pages itself, also beside one that stands elsewhere. */
-function differencesOf(old: string, now: string, index: number) {
+interface Difference extends Span {
+  now: string;
+}
+
+/**
+ * Labels keep their looks for themselves where both they and their values are translated. Figures stay in their places: Word
+ * writes the numbers of pages itself, also beside one that stands elsewhere.
+ */
+function differencesOf(old: string, now: string, index: number): Difference[] {
+  const [label = "", other = ""] = [old, now].map((text) => /^[^:：\t]*[:：\t]\s*/.exec(text)?.[0]);
+  if (label && other && label !== old)
+    return [
+      ...differencesOf(label, other, index),
+      ...differencesOf(old.slice(label.length), now.slice(other.length), index + label.length),
+    ];
   const [parts, others] = [partsOf(old), partsOf(now)];
   if (parts.length !== others.length) return [differenceOf(old, now, index)];
   return parts.flatMap(({ 0: part, index: start }, at) => {
@@ -253,7 +266,7 @@ function differencesOf(old: string, now: string, index: number) {
 }
 
 /** A label in bold stays, and what follows it does not become bold. Some of the old text always goes, to show the place. */
-function differenceOf(old: string, now: string, index: number) {
+function differenceOf(old: string, now: string, index: number): Difference {
   let start = 0;
   while (start < old.length - 1 && old[start] === now[start]) start++;
   const most = Math.min(old.length - 1, now.length) - start;

@@ -325,7 +325,7 @@ function fillEmpty(patch: TextPatch, paragraph: Block, text: string, look: strin
   else if (xml.startsWith("<a:")) patch.append(paragraph, run);
   else {
     // In Word, the end of the paragraph has it, beside what tracked changes say of that end.
-    const [own = look] = /<w:rPr>(?:(?!<\/w:rPr>|<w:(?:ins|del|move|rPrChange)).)*<\/w:rPr>/s.exec(xml) ?? [];
+    const [own = look] = /<w:rPr>(?:(?!<\/w:rPr>|<w:(?:ins|del|move|rPrChange)).)+<\/w:rPr>/s.exec(xml) ?? [];
     patch.append(paragraph, `<w:r>${own}${wordText(text)}</w:r>`);
   }
 }

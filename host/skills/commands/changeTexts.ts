@@ -247,22 +247,22 @@ interface Difference extends Span {
 }
 
 /**
- * Labels keep their looks for themselves where both they and their values are translated. Figures stay in their places: Word
- * writes the numbers of pages itself, also beside one that stands elsewhere.
+ * Figures stay in their places: Word writes the numbers of pages itself, also beside one that stands elsewhere. Labels keep
+ * their looks for themselves where both they and their values are translated.
  */
 function differencesOf(old: string, now: string, index: number): Difference[] {
-  const [label = "", other = ""] = [old, now].map((text) => /^[^:：\t]*[:：\t]\s*/.exec(text)?.[0]);
-  if (label && other && label !== old)
-    return [
-      ...differencesOf(label, other, index),
-      ...differencesOf(old.slice(label.length), now.slice(other.length), index + label.length),
-    ];
+  if (old === now) return [];
   const [parts, others] = [partsOf(old), partsOf(now)];
-  if (parts.length !== others.length) return [differenceOf(old, now, index)];
-  return parts.flatMap(({ 0: part, index: start }, at) => {
-    const other = others[at]?.[0] ?? "";
-    return part === other ? [] : differenceOf(part, other, index + start);
-  });
+  if (parts.length > 1 && parts.length === others.length)
+    return parts.flatMap(({ 0: part, index: start }, at) =>
+      differencesOf(part, others[at]?.[0] ?? "", index + start),
+    );
+  const [label = "", other = ""] = [old, now].map((text) => /^[^:：\t]*[:：\t]\s*/.exec(text)?.[0]);
+  if (!label || !other || label === old) return [differenceOf(old, now, index)];
+  return [
+    ...differencesOf(label, other, index),
+    ...differencesOf(old.slice(label.length), now.slice(other.length), index + label.length),
+  ];
 }
 
 /** A label in bold stays, and what follows it does not become bold. Some of the old text always goes, to show the place. */

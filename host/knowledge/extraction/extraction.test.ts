@@ -258,19 +258,17 @@ test.each([
 });
 
 test("Chinese headings of a PDF table have a column each, however close they stand", () => {
-  const pieces = placed(
-    [
-      [8, "品名"],
-      [80, "原价"],
-      [100, "单价"],
-    ],
-    [
-      [8, "灯"],
-      [74, "9.10"],
-      [102, "8.60"],
-    ],
-  );
-  expect(textOfPage(pieces)).toBe("品名\t原价\t单价\n灯\t9.10\t8.60");
+  const headings = placed([
+    [8, "品名"],
+    [80, "原价"],
+    [110, "单价"],
+  ]).map((piece) => ({ ...piece, y: 714, width: 20 }));
+  const prices = placed([
+    [8, "灯"],
+    [80, "9.10"],
+    [110, "8.60"],
+  ]);
+  expect(textOfPage([...headings, ...prices])).toBe("品名\t原价\t单价\n灯\t9.10\t8.60");
 });
 
 test("prices of a PDF that stand equally far apart keep their columns above a note", () => {

@@ -66,7 +66,7 @@ function linesOf(pieces: readonly PlacedText[]): Line[] {
     }
     const [last, first] = [cell.text.at(-1) ?? "", text.charAt(0)];
     const isChinese = CHINESE.test(last) && CHINESE.test(first);
-    const isInCell = gap <= widestGapInCell(cell.text, text) || isTypewritten(cell, next);
+    const isInCell = gap <= widestGapInCell(cell.text, text) || (!isChinese && isTypewritten(cell, next));
     if (isInCell) append(cell, next, gap > (isChinese ? WIDEST_WORD_GAP : WORD_GAP) ? " " : "");
     else line.cells.push(next);
     line.end = next.end;

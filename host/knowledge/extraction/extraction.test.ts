@@ -271,6 +271,40 @@ test("Chinese headings of a PDF table have a column each, however close they sta
   expect(textOfPage([...headings, ...prices])).toBe("品名\t原价\t单价\n灯\t9.10\t8.60");
 });
 
+test("the total of a PDF table stays in its column above another table with more columns", () => {
+  const prices = placed(
+    [
+      [8, "Item"],
+      [70, "Qty"],
+      [120, "Price"],
+    ],
+    [
+      [8, "Lamp"],
+      [70, "10"],
+      [125, "8.60"],
+    ],
+    [
+      [8, "Total"],
+      [125, "8.60"],
+    ],
+  );
+  const weights = placed(
+    [
+      [8, "No."],
+      [30, "Art"],
+      [50, "Pcs"],
+      [70, "Measurement"],
+    ],
+    [
+      [8, "1"],
+      [30, "L5"],
+      [50, "10"],
+      [70, "60 x 40 x 30 cm"],
+    ],
+  ).map((piece) => ({ ...piece, y: piece.y - 56 }));
+  expect(textOfPage([...prices, ...weights])).toContain("\nTotal\t\t8.60\nNo.");
+});
+
 test("prices of a PDF that stand equally far apart keep their columns above a note", () => {
   const pieces = placed(
     [

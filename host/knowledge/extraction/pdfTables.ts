@@ -64,9 +64,13 @@ function rowsOf(lines: readonly Line[]): Line[] {
   return lines.filter(isRow);
 }
 
-/** From below. Each has its fullest row, with a cell in every column, and the rows around that as far as they fit. */
+/**
+ * From below. Each has its fullest row, with a cell in every column, and the rows around that as far as they fit. Where
+ * another table comes next, its nearest rows can fit, too: this one ends at the space between both.
+ */
 function tablesOf(lines: readonly Line[], allRows: ReadonlySet<Line>): Line[][] {
   const rows = lines.filter((line) => allRows.has(line));
+  const spaces = spacesAbove(lines);
   const tables = new Map<Line, Line[]>();
   const byFullness = [...rows.entries()].sort(
     ([, { cells }], [, other]) => other.cells.length - cells.length,
@@ -76,15 +80,28 @@ function tablesOf(lines: readonly Line[], allRows: ReadonlySet<Line>): Line[][] 
     const table: Line[] = [];
     const columns: Column[] = [];
     const [below, above] = [rows.slice(place), rows.slice(0, place).reverse()];
+    let usual = 0;
     for (const side of [below, above]) {
+      const fitting: Line[] = [];
       let near = fullest;
+      let [end, widest] = [Number.POSITIVE_INFINITY, 0];
       for (const row of side) {
         const isElsewhere = side === below ? row.y > near.y : row.y < near.y;
-        if (tables.has(row) || isElsewhere || !fits(row, near, columns)) break;
+        if (tables.has(row) || isElsewhere || !isAlike(row, near)) break;
+        const space = row === fullest ? 0 : (spaces.get(side === below ? row : near) ?? 0);
+        usual ||= space;
+        // The last one counts below, since a total can stand apart too.
+        const isWide = space > 1.2 * Math.max(usual, side === below ? 0 : widest);
+        if (isWide) [end, widest] = [fitting.length, space];
+        if (!fits(row, columns)) {
+          fitting.length = Math.min(fitting.length, end);
+          break;
+        }
         addRow(row, columns);
-        tables.set(row, table);
+        fitting.push(row);
         near = row;
       }
+      for (const row of fitting) tables.set(row, table);
     }
   }
   // What stands between two tables is the heading of the lower one.
@@ -96,11 +113,26 @@ function tablesOf(lines: readonly Line[], allRows: ReadonlySet<Line>): Line[][] 
   return [...new Set(rows.toReversed().map((row) => tables.get(row) as Line[]))];
 }
 
-/** The rows of a table have letters of much the same size, and none has two cells in one column. */
-function fits(line: Line, near: Line, columns: readonly Column[]): boolean {
+/** How far each stands below all before it. Beside a name of several lines, figures stand higher again. */
+function spacesAbove(lines: readonly Line[]): ReadonlyMap<Line, number> {
+  const spaces = new Map<Line, number>();
+  let lowest = Number.POSITIVE_INFINITY;
+  for (const line of lines) {
+    spaces.set(line, Math.max(0, lowest - line.y));
+    lowest = Math.min(lowest, line.y);
+  }
+  return spaces;
+}
+
+/** The rows of a table have letters of much the same size. */
+function isAlike(line: Line, near: Line): boolean {
+  return Math.abs(near.size / line.size - 1) < 0.2 && isLabelled(near) === isLabelled(line);
+}
+
+/** No row of a table has two cells in one column. */
+function fits(line: Line, columns: readonly Column[]): boolean {
   const isShared = (column: Column) => line.cells.filter((cell) => isBelow(cell, column)).length > 1;
-  const isAlike = Math.abs(near.size / line.size - 1) < 0.2 && isLabelled(near) === isLabelled(line);
-  return isAlike && !columns.some(isShared);
+  return !columns.some(isShared);
 }
 
 /** As "Buyer: Meyer" above the table of an invoice, and "Bank: …" under it. A total can have a colon, too. */

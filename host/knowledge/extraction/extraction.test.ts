@@ -262,13 +262,17 @@ test("Chinese headings of a PDF table have a column each, however close they sta
     [8, "品名"],
     [80, "原价"],
     [110, "单价"],
-  ]).map((piece) => ({ ...piece, y: 714, width: 20 }));
+    // Browsers write this one apart from the next.
+    [140, "\u2fa6"],
+    [150, "额"],
+  ]).map((piece) => ({ ...piece, y: 714, width: 10 * piece.text.length }));
   const prices = placed([
     [8, "灯"],
     [80, "9.10"],
     [110, "8.60"],
+    [140, "86.00"],
   ]);
-  expect(textOfPage([...headings, ...prices])).toBe("品名\t原价\t单价\n灯\t9.10\t8.60");
+  expect(textOfPage([...headings, ...prices])).toBe("品名\t原价\t单价\t金额\n灯\t9.10\t8.60\t86.00");
 });
 
 test("the total of a PDF table stays in its column above another table with more columns", () => {

@@ -118,7 +118,7 @@ function widestGapInCell(before: string, after: string): number {
   const characters = [before.at(-1) ?? "", after.charAt(0)];
   const chinese = characters.filter((character) => CHINESE.test(character)).length;
   // "单  价" is one heading, but "原价  单价" are two.
-  const isSpread = chinese === 2 && (after.length === 1 || /(^|\s)\S$/.test(before));
+  const isSpread = chinese === 2 && /(^|\s)\S$/.test(before);
   // "☒ CIF" is one choice.
   if (isSpread || /[☒☐]/.test(characters.join(""))) return CELL_GAP;
   // Office programs leave more than a space between Chinese and other characters.

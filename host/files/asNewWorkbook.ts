@@ -35,8 +35,8 @@ export function asNewWorkbook(bytes: Uint8Array): Uint8Array {
 function separatorIn(text: string): string {
   // What stands in quotes, such as the page that describes an article, can hold any sign.
   const plain = text.replace(/"[^"]*("|$)/g, "");
-  // Shops end long numbers with a tab, so that Excel does not round them.
-  if (/\t[^,\r\n]/.test(plain)) return "\t";
+  // Shops also put tabs beside long numbers, so that Excel does not round them, and buyers paste them into addresses.
+  if (/^[^,;\r\n]+\t[^,;\r\n]/m.test(plain)) return "\t";
   // Above the table there may be a title.
   const [firstRow = ""] = /^.*[,;].*/m.exec(plain) ?? [];
   return firstRow.includes(";") ? ";" : "";

@@ -53,8 +53,8 @@ test.each([
   ],
   [
     "that is an English text with a page in each article",
-    Buffer.from('Item,Body,Price\n00471\t,"<ul>\t<li>\tred;</li></ul>",12.50'),
-    "2,00471\t,<ul>\t<li>\tred;</li></ul>,12.50",
+    Buffer.from('Item,Body,Price\n\t00471\t,"<ul>\t<li>\tred;</li></ul>",12.50'),
+    "2,\t00471\t,<ul>\t<li>\tred;</li></ul>,12.50",
   ],
   [
     "with prices in the currency of each reader and in euros",

@@ -31,13 +31,14 @@ export function asNewWorkbook(bytes: Uint8Array): Uint8Array {
   }
 }
 
-/** The library would part a text at its most frequent sign, and in a German price list that is the comma. */
+/**
+ * The sign in most rows: also beside a shop's long numbers there are tabs. The library would take the most frequent one, in a
+ * German price list the comma.
+ */
 function separatorIn(text: string): string {
   // What stands in quotes, such as the page that describes an article, can hold any sign.
-  const plain = text.replace(/"[^"]*("|$)/g, "");
-  // Shops also put tabs beside long numbers, so that Excel does not round them, and buyers paste them into addresses.
-  if (/^[^,;\r\n]+\t[^,;\r\n]/m.test(plain)) return "\t";
-  // Above the table there may be a title.
-  const [firstRow = ""] = /^.*[,;].*/m.exec(plain) ?? [];
-  return firstRow.includes(";") ? ";" : "";
+  const rows = text.replace(/"[^"]*("|$)/g, "").split(/[\r\n]+/);
+  const rowsWith = (sign: string) => rows.filter((row) => row.includes(sign)).length;
+  const [separator = ""] = [..."\t;|,"].sort((one, other) => rowsWith(other) - rowsWith(one));
+  return separator;
 }

@@ -15,7 +15,7 @@ export function asNewWorkbook(bytes: Uint8Array): Uint8Array {
     cellStyles: true,
     dateNF: "yyyy-mm-dd",
     raw: true,
-    FS: separatorIn(Buffer.from(bytes.subarray(0, 50_000)).toString("latin1")),
+    FS: separatorIn(decodeText(Buffer.from(bytes.subarray(0, 50_000)))),
   };
   try {
     const isBinary = bytes.subarray(0, 512).includes(0);
@@ -32,13 +32,12 @@ export function asNewWorkbook(bytes: Uint8Array): Uint8Array {
 }
 
 /**
- * The sign in most rows: also beside a shop's long numbers there are tabs. The library would take the most frequent one, in a
- * German price list the comma.
+ * What parts the first row that begins with two cells and no comma, such as the head of a German price list. Shops also put
+ * tabs beside long numbers, so that Excel does not round them.
  */
 function separatorIn(text: string): string {
   // What stands in quotes, such as the page that describes an article, can hold any sign.
-  const rows = text.replace(/"[^"]*("|$)/g, "").split(/[\r\n]+/);
-  const rowsWith = (sign: string) => rows.filter((row) => row.includes(sign)).length;
-  const [separator = ""] = [..."\t;|,"].sort((one, other) => rowsWith(other) - rowsWith(one));
+  const plain = text.replace(/"[^"]*("|$)/g, "0");
+  const [, separator = ","] = /^[^,\r\n]*[^\t;|,\r\n]([\t;|])[^,\s]/m.exec(plain) ?? [];
   return separator;
 }

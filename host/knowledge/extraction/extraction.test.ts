@@ -43,8 +43,8 @@ test.each([
   ["that is a page", iconv.encode("<table><tr><td>灯</td><td>8.60</td></tr></table>", "gb18030"), "1,灯,8.6"],
   [
     "that is a German text",
-    Buffer.from("Preise, netto\nArtikel\tPreis\n00471, 10 W, rot\t12,50"),
-    '3,"00471, 10 W, rot","12,50"',
+    Buffer.from("Lumo GmbH, Hamburg\nPreise, netto\nArtikel\tPreis\n00471, 10 W, rot\t12,50"),
+    '4,"00471, 10 W, rot","12,50"',
   ],
   [
     "that is a German text with semicolons",

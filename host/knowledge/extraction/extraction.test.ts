@@ -372,38 +372,6 @@ test("prices beside photos in a PDF stay under their heading above another table
   );
 });
 
-test("the last amount of a PDF table stays under its heading beside a name of two lines and above totals with a currency", () => {
-  const pieces = placed(
-    [
-      [8, "No."],
-      [40, "Item"],
-      [120, "Qty"],
-      [160, "Amount in EUR"],
-    ],
-    [
-      [8, "1"],
-      [40, "Lamp"],
-      [120, "10"],
-      [160, "90.00"],
-    ],
-    [
-      [8, "2"],
-      [40, "Mixer"],
-    ],
-    [[40, "with whisk"]],
-    [
-      [120, "5"],
-      [160, "60.00"],
-    ],
-    [
-      [125, "Total"],
-      [165, "EUR"],
-      [195, "150.00"],
-    ],
-  );
-  expect(textOfPage(pieces)).toContain("\n\t\t5\t60.00\nTotal\tEUR\t150.00");
-});
-
 test("prices of a PDF that stand equally far apart keep their columns above a note", () => {
   const pieces = placed(
     [

@@ -99,30 +99,23 @@ function tablesOf(lines: readonly Line[], allRows: ReadonlySet<Line>): Line[][] 
 /** From the first one on. Where another table comes next, this one ends before the row that stands least in line. */
 function fittingRows(rows: readonly Line[]): readonly Line[] {
   const columns: Column[] = [];
-  const strays: number[] = [];
-  for (const row of rows) {
-    strays.push(partOutOfLine(row, columns));
-    if (!fits(row, columns)) return rows.slice(0, startOfNext(rows, strays));
+  for (const [place, row] of rows.entries()) {
+    if (!fits(row, columns)) return rows.slice(0, startOfNext(rows, place));
     addRow(row, columns);
   }
   return rows;
 }
 
-/** What stands beside all columns is in line: figures can have a line of their own beside a name of several lines. */
-function partOutOfLine({ cells }: Line, columns: readonly Column[]): number {
-  const isBeside = !cells.some((cell) => columns.some((column) => isBelow(cell, column)));
-  return isBeside ? 0 : cells.filter((cell) => !isInLine(cell, columns)).length / cells.length;
-}
-
 /** The nearest rows of the next table can fit into this one, too. */
-function startOfNext(rows: readonly Line[], strays: readonly number[]): number {
+function startOfNext(rows: readonly Line[], misfit: number): number {
   const columns: Column[] = [];
-  let start = strays.length - 1;
-  for (let place = start; place > 0; place--) {
-    const row = rows[place] as Line;
+  let [start, fewest] = [misfit, Number.POSITIVE_INFINITY];
+  for (let place = misfit; place > 0; place--) {
+    const [row, near] = [rows[place] as Line, rows[place - 1] as Line];
     if (!fits(row, columns)) break;
     addRow(row, columns);
-    if ((strays[place] ?? 0) >= (strays[start] ?? 0)) start = place;
+    const inLine = row.cells.filter((cell) => isInLine(cell, near.cells)).length;
+    if (inLine <= fewest) [start, fewest] = [place, inLine];
   }
   return start;
 }

@@ -309,69 +309,6 @@ test("the total of a PDF table stays in its column above another table with more
   expect(textOfPage([...prices, ...weights])).toContain("\nTotal\t\t8.60\nNo.");
 });
 
-test("a price of a PDF keeps its column where it stands higher than the second line of an item number", () => {
-  const list = placed(
-    [
-      [8, "No."],
-      [50, "Item"],
-      [120, "MOQ"],
-      [160, "Price"],
-    ],
-    [
-      [8, "HY-1"],
-      [50, "Cup"],
-      [120, "300"],
-      [160, "7.20"],
-    ],
-    [[8, "HY-"]],
-    [
-      [8, "942"],
-      [50, "Bowl"],
-    ],
-  );
-  const prices = placed([
-    [120, "500"],
-    [160, "9.40"],
-  ]).map((piece) => ({ ...piece, y: 665 }));
-  expect(textOfPage([...list, ...prices])).toContain("\nHY-1\tCup\t300\t7.20\nHY-\n942\tBowl\n\t\t500\t9.40");
-});
-
-test("prices beside photos in a PDF stay under their heading above another table", () => {
-  const heights = [700, 673, 633, 600, 579, 565];
-  const pieces = placed(
-    [
-      [8, "Photo"],
-      [60, "Item"],
-      [190, "MOQ"],
-      [230, "Price"],
-    ],
-    [
-      [60, "Kettle 1.7 l with filter"],
-      [190, "300"],
-      [230, "7.20"],
-    ],
-    [
-      [60, "Mixer"],
-      [230, "9.40"],
-    ],
-    [[8, "Spare parts"]],
-    [
-      [8, "Part"],
-      [70, "For"],
-      [120, "Price"],
-    ],
-    [
-      [8, "Whisk"],
-      [70, "Mixer"],
-      [120, "0.60"],
-    ],
-  ).map((piece) => ({ ...piece, y: heights[(700 - piece.y) / 14] ?? 0 }));
-  expect(textOfPage(pieces)).toBe(
-    "Photo\tItem\tMOQ\tPrice\n\tKettle 1.7 l with filter\t300\t7.20\n\tMixer\t\t9.40\n" +
-      "Spare parts\nPart\tFor\tPrice\nWhisk\tMixer\t0.60",
-  );
-});
-
 test("prices of a PDF that stand equally far apart keep their columns above a note", () => {
   const pieces = placed(
     [

@@ -50,16 +50,10 @@ export function keepEmptyCells(pages: readonly (readonly Line[])[]): void {
 }
 
 function areInLine(columns: readonly Column[], above: readonly Column[]): boolean {
-  return columns.length > 1 && columns.every((column) => isInLine(column, above));
-}
-
-/** At its left, its right or its middle. */
-function isInLine({ start, end }: Cell | Column, others: readonly (Cell | Column)[]): boolean {
   const isNear = (one: number, other: number) => Math.abs(one - other) < 1;
-  return others.some(
-    (other) =>
-      isNear(other.start, start) || isNear(other.end, end) || isNear(other.start + other.end, start + end),
-  );
+  const isInLine = ({ start, end }: Column) =>
+    above.some((column) => isNear(column.start, start) || isNear(column.end, end));
+  return columns.length > 1 && columns.every(isInLine);
 }
 
 /** Whose cells stand further apart than any words. In the rows beside them, long names can leave no more than a space. */
@@ -70,9 +64,13 @@ function rowsOf(lines: readonly Line[]): Line[] {
   return lines.filter(isRow);
 }
 
-/** From below. Each has its fullest row, with a cell in every column, and the rows around that as far as they fit. */
+/**
+ * From below. Each has its fullest row, with a cell in every column, and the rows around that as far as they fit. Where
+ * another table comes next, its nearest rows can fit, too: this one ends at the space between both.
+ */
 function tablesOf(lines: readonly Line[], allRows: ReadonlySet<Line>): Line[][] {
   const rows = lines.filter((line) => allRows.has(line));
+  const spaces = spacesAbove(lines);
   const tables = new Map<Line, Line[]>();
   const byFullness = [...rows.entries()].sort(
     ([, { cells }], [, other]) => other.cells.length - cells.length,
@@ -80,11 +78,30 @@ function tablesOf(lines: readonly Line[], allRows: ReadonlySet<Line>): Line[][] 
   for (const [place, fullest] of byFullness) {
     if (tables.has(fullest)) continue;
     const table: Line[] = [];
-    for (const side of [rows.slice(place), rows.slice(0, place + 1).reverse()]) {
-      const end = side.findIndex(
-        (row, next) => next > 0 && (tables.has(row) || !isAlike(row, side[next - 1] as Line)),
-      );
-      for (const row of fittingRows(end < 0 ? side : side.slice(0, end))) tables.set(row, table);
+    const columns: Column[] = [];
+    const [below, above] = [rows.slice(place), rows.slice(0, place).reverse()];
+    let usual = 0;
+    for (const side of [below, above]) {
+      const fitting: Line[] = [];
+      let near = fullest;
+      let [end, widest] = [Number.POSITIVE_INFINITY, 0];
+      for (const row of side) {
+        const isElsewhere = side === below ? row.y > near.y : row.y < near.y;
+        if (tables.has(row) || isElsewhere || !isAlike(row, near)) break;
+        const space = row === fullest ? 0 : (spaces.get(side === below ? row : near) ?? 0);
+        usual ||= space;
+        // The last one counts below, since a total can stand apart too.
+        const isWide = space > 1.2 * Math.max(usual, side === below ? 0 : widest);
+        if (isWide) [end, widest] = [fitting.length, space];
+        if (!fits(row, columns)) {
+          fitting.length = Math.min(fitting.length, end);
+          break;
+        }
+        addRow(row, columns);
+        fitting.push(row);
+        near = row;
+      }
+      for (const row of fitting) tables.set(row, table);
     }
   }
   // What stands between two tables is the heading of the lower one.
@@ -96,28 +113,15 @@ function tablesOf(lines: readonly Line[], allRows: ReadonlySet<Line>): Line[][] 
   return [...new Set(rows.toReversed().map((row) => tables.get(row) as Line[]))];
 }
 
-/** From the first one on. Where another table comes next, this one ends before the row that stands least in line. */
-function fittingRows(rows: readonly Line[]): readonly Line[] {
-  const columns: Column[] = [];
-  for (const [place, row] of rows.entries()) {
-    if (!fits(row, columns)) return rows.slice(0, startOfNext(rows, place));
-    addRow(row, columns);
+/** How far each stands below all before it. Beside a name of several lines, figures stand higher again. */
+function spacesAbove(lines: readonly Line[]): ReadonlyMap<Line, number> {
+  const spaces = new Map<Line, number>();
+  let lowest = Number.POSITIVE_INFINITY;
+  for (const line of lines) {
+    spaces.set(line, Math.max(0, lowest - line.y));
+    lowest = Math.min(lowest, line.y);
   }
-  return rows;
-}
-
-/** The nearest rows of the next table can fit into this one, too. */
-function startOfNext(rows: readonly Line[], misfit: number): number {
-  const columns: Column[] = [];
-  let [start, fewest] = [misfit, Number.POSITIVE_INFINITY];
-  for (let place = misfit; place > 0; place--) {
-    const [row, near] = [rows[place] as Line, rows[place - 1] as Line];
-    if (!fits(row, columns)) break;
-    addRow(row, columns);
-    const inLine = row.cells.filter((cell) => isInLine(cell, near.cells)).length;
-    if (inLine <= fewest) [start, fewest] = [place, inLine];
-  }
-  return start;
+  return spaces;
 }
 
 /** The rows of a table have letters of much the same size. */

@@ -26,6 +26,7 @@ test.each([
 
 test.each([
   ["offer.pdf", "word/document.xml"],
+  ["prices.CSV", "xl/workbook.xml"],
   ["macros.xlsx", "xl/vbaProject.bin"],
 ])("%s, which nobody could open, is not written", async (name, part) => {
   const folder = Folder.temporary();

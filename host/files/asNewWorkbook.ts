@@ -20,10 +20,10 @@ export function asNewWorkbook(bytes: Uint8Array): Uint8Array {
   try {
     const isBinary = bytes.subarray(0, 512).includes(0);
     const text = () =>
-      decodeText(Buffer.from(bytes)).replace(
-        LOCAL_CURRENCY,
-        (_, euro) => `Format="${euro ? "#,##0.00 [$€]" : "Standard"}"`,
-      );
+      decodeText(Buffer.from(bytes))
+        // Else the library would write "_x000d_" into addresses of several lines.
+        .replaceAll("\r\n", "\n")
+        .replace(LOCAL_CURRENCY, (_, euro) => `Format="${euro ? "#,##0.00 [$€]" : "Standard"}"`);
     const workbook = isBinary ? read(bytes, options) : read(text(), { ...options, type: "string" });
     return new Uint8Array(write(workbook, { type: "array", bookType: "xlsx" }));
   } catch {
@@ -31,13 +31,14 @@ export function asNewWorkbook(bytes: Uint8Array): Uint8Array {
   }
 }
 
-/**
- * What parts the first row that begins with two cells and no comma, such as the head of a German price list. Shops also put
- * tabs beside long numbers, so that Excel does not round them.
- */
+/** What stands in most rows below each other: the head of a German price list has none of the commas above and below it. */
 function separatorIn(text: string): string {
   // What stands in quotes, such as the page that describes an article, can hold any sign.
-  const plain = text.replace(/"[^"]*("|$)/g, "0");
-  const [, separator = ","] = /^[^,\r\n]*[^\t;|,\r\n]([\t;|])[^,\s]/m.exec(plain) ?? [];
+  const rows = text.replace(/(^|[\t;|,\r\n])"(?:[^"]|"")*"/g, "$1").split(/\r\n?|\n/);
+  const longestRun = (sign: string) => {
+    let run = 0;
+    return Math.max(...rows.map((row) => (run = row.includes(sign) ? run + 1 : 0)));
+  };
+  const [separator = ","] = [..."\t;|,"].sort((one, other) => longestRun(other) - longestRun(one));
   return separator;
 }

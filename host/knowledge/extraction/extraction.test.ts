@@ -57,6 +57,11 @@ test.each([
     "2,\t00471\t,<ul>\t<li>\tred;</li></ul>,12.50",
   ],
   [
+    "that is an English text with names of two lines, above a note",
+    Buffer.from('Item,Price\r\n"Lamp\r\nred",12.50\r\nTerms: T/T;L/C'),
+    '2,"Lamp\nred",12.50',
+  ],
+  [
     "with prices in the currency of each reader and in euros",
     Buffer.from(
       '<?xml version="1.0"?><Workbook><Style ss:ID="a"><NumberFormat ss:Format="Currency"/></Style><Style ss:ID="b"><NumberFormat ss:Format="Euro Currency"/></Style><Worksheet ss:Name="A"><Table><Row><Cell ss:StyleID="a"><Data ss:Type="Number">8.6</Data></Cell><Cell ss:StyleID="b"><Data ss:Type="Number">8.6</Data></Cell></Row></Table></Worksheet></Workbook>',

@@ -314,6 +314,46 @@ test("the total of a PDF table stays in its column above another table with more
   expect(textOfPage([...prices, ...weights])).toContain("\nTotal\t\t8.60\nNo.");
 });
 
+test("a payment plan in a PDF has columns of its own below the items, and these keep theirs", () => {
+  const items = placed(
+    [
+      [8, "Item"],
+      [80, "Colour"],
+      [140, "Price"],
+      [174, "Sum"],
+    ],
+    [
+      [8, "Lamp"],
+      [80, "red"],
+      [140, "8.60"],
+      [174, "86.00"],
+    ],
+    [[8, "Cup with"]],
+    [
+      [140, "3.20"],
+      [174, "32.00"],
+    ],
+    [[8, "a lid"]],
+  );
+  const plan = placed(
+    [[8, "Terms"]],
+    [
+      [8, "Date"],
+      [130, "Share"],
+      [172, "Due"],
+    ],
+    [
+      [8, "1 May"],
+      [140, "30"],
+      [172, "35.40"],
+    ],
+  ).map((piece) => ({ ...piece, y: piece.y - 84 }));
+  expect(textOfPage([...items, ...plan])).toBe(
+    "Item\tColour\tPrice\tSum\nLamp\tred\t8.60\t86.00\nCup with\n\t\t3.20\t32.00\na lid\n" +
+      "Terms\nDate\tShare\tDue\n1 May\t30\t35.40",
+  );
+});
+
 test("prices of a PDF that stand equally far apart keep their columns above a note", () => {
   const pieces = placed(
     [

@@ -40,7 +40,7 @@ export function keepEmptyCells(pages: readonly (readonly Line[])[]): void {
     onPageBefore = tablesOf(page, rows).map((lines) => {
       const columns = columnsOf(lines, rows);
       // A table that goes on over several pages may have its heading on the first one alone.
-      const begun = onPageBefore.find((table) => areInLine(columns, table.columns));
+      const begun = onPageBefore.findLast((table) => areInLine(columns, table.columns));
       begun?.lines.push(...lines);
       return begun ?? { lines, columns };
     });
@@ -49,11 +49,14 @@ export function keepEmptyCells(pages: readonly (readonly Line[])[]): void {
   for (const { lines } of tables) writeTable(lines, rows);
 }
 
-function areInLine(columns: readonly Column[], above: readonly Column[]): boolean {
-  const isNear = (one: number, other: number) => Math.abs(one - other) < 1;
-  const isInLine = ({ start, end }: Column) =>
-    above.some((column) => isNear(column.start, start) || isNear(column.end, end));
-  return columns.length > 1 && columns.every(isInLine);
+/** On the left, on the right or in the middle. */
+function areInLine(cells: readonly (Cell | Column)[], above: readonly (Cell | Column)[]): boolean {
+  const isInLine = ({ start, end }: Cell | Column) =>
+    above.some((other) => {
+      const [left, right] = [other.start - start, other.end - end];
+      return [left, right, left + right].some((distance) => Math.abs(distance) < 1);
+    });
+  return cells.length > 1 && cells.every(isInLine);
 }
 
 /** Whose cells stand further apart than any words. In the rows beside them, long names can leave no more than a space. */
@@ -65,19 +68,19 @@ function rowsOf(lines: readonly Line[]): Line[] {
 }
 
 /**
- * From below. Each has its fullest row, with a cell in every column, and the rows around that as far as they fit. Where
- * another table comes next, its nearest rows can fit, too: this one ends at the space between both.
+ * Each has its fullest row, with a cell in every column, and the rows around that as far as they fit. Where another table
+ * comes next, its nearest rows can fit, too: this one ends at the other's heading, or at the space between both.
  */
 function tablesOf(lines: readonly Line[], allRows: ReadonlySet<Line>): Line[][] {
   const rows = lines.filter((line) => allRows.has(line));
   const spaces = spacesAbove(lines);
-  const tables = new Map<Line, Line[]>();
+  const headings = new Set(rows.filter((_, place) => isNextHeading(rows, place)));
+  const tables = new Map<Line, Line>();
   const byFullness = [...rows.entries()].sort(
     ([, { cells }], [, other]) => other.cells.length - cells.length,
   );
   for (const [place, fullest] of byFullness) {
     if (tables.has(fullest)) continue;
-    const table: Line[] = [];
     const columns: Column[] = [];
     const [below, above] = [rows.slice(place), rows.slice(0, place).reverse()];
     let usual = 0;
@@ -88,6 +91,7 @@ function tablesOf(lines: readonly Line[], allRows: ReadonlySet<Line>): Line[][] 
       for (const row of side) {
         const isElsewhere = side === below ? row.y > near.y : row.y < near.y;
         if (tables.has(row) || isElsewhere || !isAlike(row, near)) break;
+        if (row !== fullest && headings.has(side === below ? row : near)) break;
         const space = row === fullest ? 0 : (spaces.get(side === below ? row : near) ?? 0);
         usual ||= space;
         // The last one counts below, since a total can stand apart too.
@@ -101,16 +105,28 @@ function tablesOf(lines: readonly Line[], allRows: ReadonlySet<Line>): Line[][] 
         fitting.push(row);
         near = row;
       }
-      for (const row of fitting) tables.set(row, table);
+      for (const row of fitting) tables.set(row, fullest);
     }
   }
-  // What stands between two tables is the heading of the lower one.
-  let table = tables.get(rows.at(-1) as Line);
-  for (const line of lines.toReversed()) {
-    table = tables.get(line) ?? table;
-    table?.unshift(line);
+  // What stands between two tables is the heading of the lower one, below the last figures of the other.
+  const starts = [0];
+  for (const [place, row] of rows.entries()) {
+    const above = rows[place - 1];
+    if (!above || tables.get(above) === tables.get(row)) continue;
+    const first = lines.indexOf(above) + 1;
+    const between = lines.slice(first, lines.indexOf(row));
+    starts.push(first + 1 + between.findLastIndex(({ cells, text }) => cells.length > 1 && /\d/.test(text)));
   }
-  return [...new Set(rows.toReversed().map((row) => tables.get(row) as Line[]))];
+  return starts.map((start, place) => lines.slice(start, starts[place + 1]));
+}
+
+/** The heading of another table has no figures, but some above it. It is in line with none, and nearer to its own rows. */
+function isNextHeading(rows: readonly Line[], place: number): boolean {
+  const [above, row, below] = [rows[place - 1], rows[place] as Line, rows[place + 1]];
+  const hasFigures = ({ text }: Line) => /\d/.test(text);
+  if (!above || !below || !hasFigures(above) || hasFigures(row) || row.cells.length < 3) return false;
+  const cellsAbove = rows.slice(0, place).flatMap(({ cells }) => cells);
+  return above.y - row.y > 1.2 * (row.y - below.y) && !areInLine(row.cells, cellsAbove);
 }
 
 /** How far each stands below all before it. Beside a name of several lines, figures stand higher again. */

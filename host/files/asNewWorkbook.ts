@@ -1,10 +1,10 @@
 import { createRequire } from "node:module";
-import { decodeText } from "../../runtime/tools/textFiles.ts";
+import { beginsLikeText, decodeText } from "../../runtime/tools/textFiles.ts";
 
 /** In such files it is that of each reader's country. The library takes dollars for it, and does not know the euro's. */
 const LOCAL_CURRENCY = /Format="(Euro )?Currency"/g;
 
-/** Of an Excel before 2007. Many programs also give a page or a text its ending. What is none of these stays as it is. */
+/** Of an Excel before 2007. Many programs also give a page its ending. What is none of these stays as it is. */
 export function asNewWorkbook(bytes: Uint8Array): Uint8Array {
   // The package has the library in this form alone.
   const { read, write }: typeof import("@e965/xlsx") = createRequire(import.meta.url)("@e965/xlsx");
@@ -15,15 +15,14 @@ export function asNewWorkbook(bytes: Uint8Array): Uint8Array {
     cellStyles: true,
     dateNF: "yyyy-mm-dd",
     raw: true,
-    FS: separatorIn(decodeText(Buffer.from(bytes.subarray(0, 50_000)))),
   };
   try {
     const isBinary = bytes.subarray(0, 512).includes(0);
     const text = () =>
-      decodeText(Buffer.from(bytes))
-        // Else the library would write "_x000d_" into addresses of several lines.
-        .replaceAll("\r\n", "\n")
-        .replace(LOCAL_CURRENCY, (_, euro) => `Format="${euro ? "#,##0.00 [$€]" : "Standard"}"`);
+      decodeText(Buffer.from(bytes)).replace(
+        LOCAL_CURRENCY,
+        (_, euro) => `Format="${euro ? "#,##0.00 [$€]" : "Standard"}"`,
+      );
     const workbook = isBinary ? read(bytes, options) : read(text(), { ...options, type: "string" });
     return new Uint8Array(write(workbook, { type: "array", bookType: "xlsx" }));
   } catch {
@@ -31,14 +30,8 @@ export function asNewWorkbook(bytes: Uint8Array): Uint8Array {
   }
 }
 
-/** What stands in most rows below each other: the head of a German price list has none of the commas above and below it. */
-function separatorIn(text: string): string {
-  // What stands in quotes, such as the page that describes an article, can hold any sign.
-  const rows = text.replace(/(^|[\t;|,\r\n])"(?:[^"]|"")*"/g, "$1").split(/\r\n?|\n/);
-  const longestRun = (sign: string) => {
-    let run = 0;
-    return Math.max(...rows.map((row) => (run = row.includes(sign) ? run + 1 : 0)));
-  };
-  const [separator = ","] = [..."\t;|,"].sort((one, other) => longestRun(other) - longestRun(one));
-  return separator;
+/** Such as the list of an ERP system under the ending of a workbook. Only who reads it sees what parts its cells. */
+export function isPlainText(bytes: Uint8Array): boolean {
+  const start = Buffer.from(bytes.subarray(0, 512));
+  return beginsLikeText(start) && !/^\s*</.test(decodeText(start));
 }

@@ -9,6 +9,7 @@ import type {
   DocumentText,
 } from "../agent/tools/BackendToolSpec.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
+import { isPlainText } from "../files/asNewWorkbook.ts";
 import { knowledgeRoutes } from "./knowledgeRoutes.ts";
 import { SeenPages } from "./tools/SeenPages.ts";
 
@@ -55,7 +56,11 @@ export function createKnowledge(homeStateDirectory: string): HostDomain & {
       const { extractText, supportsExtraction } = await import("./extraction/extractText.ts");
       // Macros say nothing.
       const name = file.replace(/\.xlsm$/i, ".xlsx");
-      return supportsExtraction(name) ? extractText(name, await readFile(file), options) : undefined;
+      if (!supportsExtraction(name)) return undefined;
+      const bytes = await readFile(file);
+      // The agent reads it as it stands, and can change it so.
+      if (options?.isForAgent && /\.xls$/i.test(name) && isPlainText(bytes)) return undefined;
+      return extractText(name, bytes, options);
     },
     toolProviders: [
       {

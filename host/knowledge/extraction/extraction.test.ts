@@ -42,26 +42,6 @@ test.each([
   ],
   ["that is a page", iconv.encode("<table><tr><td>灯</td><td>8.60</td></tr></table>", "gb18030"), "1,灯,8.6"],
   [
-    "that is a German text",
-    Buffer.from("Lumo GmbH, Hamburg\nPreise, netto\nArtikel\tPreis\n00471, 10 W, rot\t12,50"),
-    '4,"00471, 10 W, rot","12,50"',
-  ],
-  [
-    "that is a German text with semicolons",
-    Buffer.from("Preisliste 2026\nArtikel;Preis\n00471, 10 W, rot;12,50"),
-    '3,"00471, 10 W, rot","12,50"',
-  ],
-  [
-    "that is an English text with a page in each article",
-    Buffer.from('Item,Body,Price\n\t00471\t,"<ul>\t<li>\tred;</li></ul>",12.50'),
-    "2,\t00471\t,<ul>\t<li>\tred;</li></ul>,12.50",
-  ],
-  [
-    "that is an English text with names of two lines, above a note",
-    Buffer.from('Item,Price\r\n"Lamp\r\nred",12.50\r\nTerms: T/T;L/C'),
-    '2,"Lamp\nred",12.50',
-  ],
-  [
     "with prices in the currency of each reader and in euros",
     Buffer.from(
       '<?xml version="1.0"?><Workbook><Style ss:ID="a"><NumberFormat ss:Format="Currency"/></Style><Style ss:ID="b"><NumberFormat ss:Format="Euro Currency"/></Style><Worksheet ss:Name="A"><Table><Row><Cell ss:StyleID="a"><Data ss:Type="Number">8.6</Data></Cell><Cell ss:StyleID="b"><Data ss:Type="Number">8.6</Data></Cell></Row></Table></Worksheet></Workbook>',

@@ -187,12 +187,12 @@ test("an old workbook that is really a page keeps its prices and article numbers
 });
 
 test("a list in text form is read as it stands under the ending of a workbook, and no script takes it for one", async () => {
-  writeFileSync(at("list.xls"), "Artikel;Größe;Preis\n00471;10 W, rot;12,50", "latin1");
-  expect(await read("list.xls")).toBe(
+  writeFileSync(at("list.xlsx"), "Artikel;Größe;Preis\n00471;10 W, rot;12,50", "latin1");
+  expect(await read("list.xlsx")).toBe(
     "Artikel;Größe;Preis\n00471;10 W, rot;12,50\n\n[Its encoding is windows-1252]",
   );
-  expect(await script('import { openBook } from "tavo/workbook"; openBook("list.xls");')).toContain(
-    "list.xls is a text. Part its cells as those of a CSV",
+  expect(await script('import { openBook } from "tavo/workbook"; openBook("list.xlsx");')).toContain(
+    "list.xlsx is a text. Part its cells as those of a CSV",
   );
 });
 

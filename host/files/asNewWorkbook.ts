@@ -19,10 +19,10 @@ export function asNewWorkbook(bytes: Uint8Array): Uint8Array {
   try {
     const isBinary = bytes.subarray(0, 512).includes(0);
     const text = () =>
-      decodeText(Buffer.from(bytes)).replace(
-        LOCAL_CURRENCY,
-        (_, euro) => `Format="${euro ? "#,##0.00 [$€]" : "Standard"}"`,
-      );
+      decodeText(Buffer.from(bytes))
+        // Else the library would write "_x000d_" into addresses of several lines.
+        .replaceAll("\r\n", "\n")
+        .replace(LOCAL_CURRENCY, (_, euro) => `Format="${euro ? "#,##0.00 [$€]" : "Standard"}"`);
     const workbook = isBinary ? read(bytes, options) : read(text(), { ...options, type: "string" });
     return new Uint8Array(write(workbook, { type: "array", bookType: "xlsx" }));
   } catch {

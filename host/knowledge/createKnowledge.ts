@@ -59,7 +59,7 @@ export function createKnowledge(homeStateDirectory: string): HostDomain & {
       if (!supportsExtraction(name)) return undefined;
       const bytes = await readFile(file);
       // The agent reads it as it stands, and can change it so.
-      if (options?.isForAgent && /\.xls$/i.test(name) && isPlainText(bytes)) return undefined;
+      if (options?.isForAgent && /\.xlsx?$/i.test(name) && isPlainText(bytes)) return undefined;
       return extractText(name, bytes, options);
     },
     toolProviders: [

@@ -334,6 +334,26 @@ test("a payment plan in a PDF has columns of its own below the items, and these 
   );
 });
 
+test("what a PDF compares stays under its models, above which the first column has no heading", () => {
+  const models = placed([
+    [90, "X100"],
+    [140, "X200"],
+  ]).map((piece) => ({ ...piece, y: 720 }));
+  const rows = placed(
+    [
+      [8, "Colour"],
+      [90, "black"],
+      [140, "white"],
+    ],
+    [
+      [8, "Price"],
+      [90, "8.60"],
+      [140, "9.20"],
+    ],
+  );
+  expect(textOfPage([...models, ...rows])).toBe("\tX100\tX200\nColour\tblack\twhite\nPrice\t8.60\t9.20");
+});
+
 test("prices of a PDF that stand equally far apart keep their columns above a note", () => {
   const pieces = placed(
     [

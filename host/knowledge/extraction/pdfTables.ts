@@ -120,13 +120,15 @@ function tablesOf(lines: readonly Line[], allRows: ReadonlySet<Line>): Line[][] 
   return starts.map((start, place) => lines.slice(start, starts[place + 1]));
 }
 
-/** The heading of another table has no figures, but some above it. It is in line with none, and nearer to its own rows. */
+/** The heading of another table is in line with nothing above, and stands apart. Only the rows around it have figures. */
 function isNextHeading(rows: readonly Line[], place: number): boolean {
-  const [above, row, below] = [rows[place - 1], rows[place] as Line, rows[place + 1]];
-  const hasFigures = ({ text }: Line) => /\d/.test(text);
-  if (!above || !below || !hasFigures(above) || hasFigures(row) || row.cells.length < 3) return false;
+  const [before, above, row, below] = [-2, -1, 0, 1].map((distance) => rows[place + distance]);
+  if (!before || !above || !row || !below || row.cells.length < 3) return false;
+  const [hasFigures, ...haveFigures] = [row, above, below].map(({ text }) => /\d/.test(text));
+  if (hasFigures || haveFigures.includes(false)) return false;
+  const isApart = above.y - row.y > 1.2 * Math.max(before.y - above.y, row.y - below.y);
   const cellsAbove = rows.slice(0, place).flatMap(({ cells }) => cells);
-  return above.y - row.y > 1.2 * (row.y - below.y) && !areInLine(row.cells, cellsAbove);
+  return isApart && !areInLine(row.cells, cellsAbove);
 }
 
 /** How far each stands below all before it. Beside a name of several lines, figures stand higher again. */

@@ -319,7 +319,7 @@ test("a payment plan in a PDF has columns of its own below the items, and these 
     [[8, "Terms"]],
     [
       [8, "Date"],
-      [130, "Share"],
+      [100, "Share"],
       [172, "Due"],
     ],
     [
@@ -334,11 +334,17 @@ test("a payment plan in a PDF has columns of its own below the items, and these 
   );
 });
 
-test("what a PDF compares stays under its models, above which the first column has no heading", () => {
-  const models = placed([
-    [90, "X100"],
-    [140, "X200"],
-  ]).map((piece) => ({ ...piece, y: 720 }));
+test("what a PDF compares stays under its models and their prices, above which the first column has no heading", () => {
+  const models = placed(
+    [
+      [90, "Basic"],
+      [140, "Comfort"],
+    ],
+    [
+      [90, "8.60"],
+      [140, "9.20"],
+    ],
+  ).map((piece) => ({ ...piece, y: piece.y + 40 }));
   const rows = placed(
     [
       [8, "Colour"],
@@ -346,12 +352,14 @@ test("what a PDF compares stays under its models, above which the first column h
       [140, "white"],
     ],
     [
-      [8, "Price"],
-      [90, "8.60"],
-      [140, "9.20"],
+      [8, "Weight"],
+      [90, "1.2 kg"],
+      [140, "1.4 kg"],
     ],
   );
-  expect(textOfPage([...models, ...rows])).toBe("\tX100\tX200\nColour\tblack\twhite\nPrice\t8.60\t9.20");
+  expect(textOfPage([...models, ...rows])).toBe(
+    "\tBasic\tComfort\n\t8.60\t9.20\nColour\tblack\twhite\nWeight\t1.2 kg\t1.4 kg",
+  );
 });
 
 test("prices of a PDF that stand equally far apart keep their columns above a note", () => {

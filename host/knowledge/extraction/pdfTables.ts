@@ -120,15 +120,24 @@ function tablesOf(lines: readonly Line[], allRows: ReadonlySet<Line>): Line[][] 
   return starts.map((start, place) => lines.slice(start, starts[place + 1]));
 }
 
-/** The heading of another table is in line with nothing above, and stands apart. Only the rows around it have figures. */
+/**
+ * The heading of another table stands nearer to its own rows. In the table above, one of its cells and the figures below
+ * that would have different columns.
+ */
 function isNextHeading(rows: readonly Line[], place: number): boolean {
-  const [before, above, row, below] = [-2, -1, 0, 1].map((distance) => rows[place + distance]);
-  if (!before || !above || !row || !below || row.cells.length < 3) return false;
-  const [hasFigures, ...haveFigures] = [row, above, below].map(({ text }) => /\d/.test(text));
-  if (hasFigures || haveFigures.includes(false)) return false;
-  const isApart = above.y - row.y > 1.2 * Math.max(before.y - above.y, row.y - below.y);
-  const cellsAbove = rows.slice(0, place).flatMap(({ cells }) => cells);
-  return isApart && !areInLine(row.cells, cellsAbove);
+  const [above, row, below] = [-1, 0, 1].map((distance) => rows[place + distance]);
+  if (!above || !row || !below || row.cells.length !== below.cells.length) return false;
+  const isNearer = above.y - row.y > row.y - below.y + 1;
+  if (!isNearer || /\d/.test(row.text) || !/\d/.test(below.text)) return false;
+  const isParted = ({ cells }: Line) =>
+    row.cells.some((heading, column) => {
+      const figure = below.cells[column] as Cell;
+      const [one, other] = [heading, figure].map((cell) => cells.findIndex((each) => isBelow(cell, each)));
+      return one !== other && one !== -1 && other !== -1;
+    });
+  const rowsAbove = rows.slice(0, place);
+  const cellsAbove = rowsAbove.flatMap(({ cells }) => cells);
+  return rowsAbove.some(isParted) && !areInLine(row.cells, cellsAbove);
 }
 
 /** How far each stands below all before it. Beside a name of several lines, figures stand higher again. */

@@ -9,7 +9,6 @@ import type {
   DocumentText,
 } from "../agent/tools/BackendToolSpec.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
-import { isPlainText } from "../files/asNewWorkbook.ts";
 import { knowledgeRoutes } from "./knowledgeRoutes.ts";
 import { SeenPages } from "./tools/SeenPages.ts";
 
@@ -54,6 +53,7 @@ export function createKnowledge(homeStateDirectory: string): HostDomain & {
     routes: knowledgeRoutes(wiki),
     async textOf(file, options) {
       const { extractText, supportsExtraction } = await import("./extraction/extractText.ts");
+      const { isPlainText } = await import("../files/asNewWorkbook.ts");
       // Macros say nothing.
       const name = file.replace(/\.xlsm$/i, ".xlsx");
       if (!supportsExtraction(name)) return undefined;

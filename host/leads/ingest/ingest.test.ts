@@ -137,6 +137,10 @@ describe("companies", () => {
       "linktr.ee/toko",
       "shopee.co.id/lampu",
       "id.shopee.co.id/b",
+      "https://wa.link/4jjz7e",
+      "https://wa.link/zz81aa",
+      "https://maps.app.goo.gl/x1",
+      "https://maps.app.goo.gl/x2",
     ];
     leads.search({
       companies: sites.map((websiteUrl, index) =>

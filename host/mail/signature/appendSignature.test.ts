@@ -11,6 +11,9 @@ const text = "Li Wei\nSales, Ningbo Tools & Co\n• +86 574";
 
 test("the text form keeps the lines that the editor shows", () => {
   expect(signatureHtmlToText(html)).toBe(text);
+  const pasted =
+    "<p><b>Li Wei</b><br>\r\nNingbo Tools Import &amp; Export\r\nCo., Ltd.</p>\r\n<p>Room  5</p>";
+  expect(signatureHtmlToText(pasted)).toBe("Li Wei\nNingbo Tools Import & Export Co., Ltd.\nRoom  5");
 });
 
 test.each([

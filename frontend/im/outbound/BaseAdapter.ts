@@ -4,6 +4,7 @@ import { delay } from "../../shell/boot/backendHealth.ts";
 import { getTexts } from "../../shell/i18n/language.ts";
 import { imChannelTexts } from "../../shell/i18n/texts/imChannel.ts";
 import type { DirectReplyContext, IMAdapter, IMAdapterConfig, TavoMessage } from "./IMAdapter.ts";
+import { withLookAlikes } from "./lookAlikes.ts";
 import { getPlatformFetch } from "./platformFetch.ts";
 import { type SplitRules, splitText } from "./splitText.ts";
 
@@ -54,9 +55,10 @@ export abstract class BaseAdapter implements IMAdapter {
 
   /** The message as one or more that each fit into a request. Only the first has the title. */
   protected piecesOf(message: TavoMessage, footerOn: "every" | "last"): TavoMessage[] {
-    const { maxLength } = this.config;
+    const { maxLength, supportsMarkdown } = this.config;
     const limit = Math.max(maxLength - this.frameSizeOf(message), maxLength / 2);
-    const contents = this.chunkContent(message.content, limit);
+    const text = supportsMarkdown ? withLookAlikes(message.content) : message.content;
+    const contents = this.chunkContent(text, limit);
     return contents.map((content, place) => ({
       ...message,
       content,

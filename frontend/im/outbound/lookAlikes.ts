@@ -1,0 +1,26 @@
+const SIGNS = new RegExp(
+  [
+    // Addresses and code stay as they are.
+    "https?:[!-~]+|(`+).*?\\1",
+    "(?<=[a-z\\d)%])\\*(?=[a-z\\d(])",
+    "(?<=[\\p{L}\\d%])~(?=[\\p{L}\\d\\p{Sc}])",
+    "(?<=^[ \\t]*(?:[-*+]|\\d+[.)]) +)>(?= ?(?:\\S{1,4} ?)?\\d)|(?<=^[ \\t]*)>(?=(?:\\S{1,4} ?)?\\d)",
+    "^(\\d{1,9})\\. ",
+  ].join("|"),
+  "gimsu",
+);
+const LOOK_ALIKES: Record<string, string> = { "*": "×", "~": "～", ">": "＞" };
+
+/**
+ * Chat platforms take the stars of "60*40*30 cm" for italics, "3~5 days, 10~15 days" for struck out and ">500 pcs" for a
+ * quotation, count on from the first of the positions 2, 5 and 7, and know no common way to escape a sign.
+ */
+export function withLookAlikes(markdown: string): string {
+  let last = 0;
+  return markdown.replace(SIGNS, (found, _, number?: string) => {
+    if (!number) return LOOK_ALIKES[found] ?? found;
+    const isCounted = number === "1" || Number(number) === last + 1;
+    last = Number(number);
+    return isCounted ? found : `${number}.\u00a0`;
+  });
+}

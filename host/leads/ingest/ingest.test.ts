@@ -76,9 +76,9 @@ describe("companies", () => {
   test.each<[string, LeadCompanyCandidate, LeadCompanyCandidate, (string | null)[][]]>([
     [
       "a name in other letters and case",
-      company("ACME  Ltd", german),
-      company("Ａcme ltd", { countryCode: "de" }),
-      [["Ａcme ltd", null]],
+      company("MÖBEL  Ltd", german),
+      company("Ｍo\u0308bel ltd", { countryCode: "de" }),
+      [["Ｍo\u0308bel ltd", null]],
     ],
     [
       "a name with and without a country",
@@ -192,8 +192,8 @@ describe("contacts", () => {
     ],
     [
       "colleagues who read the firm's mailbox are two people",
-      contact("Eva", acme, withChannel("email", "info@acme.de")),
-      contact("Tom", acme, withChannel("email", "Info@acme.de")),
+      contact("Eva", acme, withChannel("email", "biuro@acme.pl")),
+      contact("Tom", acme, withChannel("email", "Biuro@acme.pl")),
       [
         ["Eva", null, "Acme"],
         ["Tom", null, "Acme"],

@@ -20,11 +20,13 @@ export class LeadSqliteAccessPolicy {
       .replace(/(?<!;);+$/, "")
       .trim();
     if (!sql) throw new Error("SQL 不能为空");
-    if (sql.replace(QUOTED, "").includes(";")) throw new Error("一次只能执行一条 SQL");
+    // A customer may want to "replace" a lamp, or "begin" in May.
+    const code = sql.replace(QUOTED, "''");
+    if (code.includes(";")) throw new Error("一次只能执行一条 SQL");
     if (FILE_FUNCTION.test(sql)) throw new Error("不能调用扩展加载或文件写入函数");
-    if (FORBIDDEN_WORD.test(sql)) throw new Error("不允许删除数据或修改数据库结构");
+    if (FORBIDDEN_WORD.test(code)) throw new Error("不允许删除数据或修改数据库结构");
     if (/^(SELECT|WITH)\b/i.test(sql)) {
-      if (/\b(INSERT|UPDATE)\b/i.test(sql)) throw new Error("WITH 查询中不能包含写操作");
+      if (/\b(INSERT|UPDATE)\b/i.test(code)) throw new Error("WITH 查询中不能包含写操作");
       return { kind: "query", sql };
     }
     const [, operation, name] = WRITE.exec(sql) ?? [];

@@ -1,6 +1,8 @@
+import { execFileSync } from "node:child_process";
 import { existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
+import { changesOf, ORDINARY_TEXTS } from "../../../e2e/support/ordinaryTexts.ts";
 import { TestLeads, temporaryFolder } from "../testing/leadFixtures.ts";
 import { company } from "../testing/results.ts";
 import { judgeStatement } from "./judgeStatement.ts";
@@ -155,9 +157,35 @@ test("an export overwrites nothing, leaves its folders by no link, and writes no
   ]).toEqual(["mine", [], false]);
 });
 
-test("in an export no text is a formula, and a phone number stays as it is", async () => {
-  const { workspace, run } = agentAtWork();
-  const output = join(workspace, "a.csv");
-  await run("SELECT '+49 40 123' AS phone, '+1+cmd' AS a, '=1+1' AS b, '-5' AS c", { output });
-  expect(readFileSync(output, "utf8")).toContain("+49 40 123,'+1+cmd,'=1+1,'-5");
+test("ordinary texts are stored, read and exported as written; in a spreadsheet none becomes a formula", async () => {
+  const { leads, workspace, run } = agentAtWork();
+  const others = [
+    "They begin in May; replace TB-12 and update the price",
+    "+1 (212) 555-0100",
+    "+49-228-1234",
+  ];
+  const texts = [...ORDINARY_TEXTS, ...others];
+  const rows = texts.map((text, index) => `('${text}', '${text}', ${index + 100})`);
+  await run(`INSERT INTO agent_lead_companies (name, address, province) VALUES ${rows.join(", ")}`);
+  const query = "SELECT company_id, address FROM agent_lead_companies WHERE province <> '' ORDER BY province";
+  const read = (await run(query)) as { rows: { company_id: string; address: string }[] };
+  await run(query, { output: join(workspace, "a.csv") });
+  const commands = [".import --csv a.csv t", "SELECT json_group_array(address) FROM t"];
+  const exported = JSON.parse(
+    execFileSync("sqlite3", [":memory:", ...commands], { cwd: workspace, encoding: "utf8" }),
+  );
+
+  const trimmed = { "    four blanks": "four blanks" };
+  expect(changesOf(read.rows.map(({ address }) => address))).toEqual(trimmed);
+  const shown = read.rows.map(({ company_id: id }) => leads.database.getCompanyOverview(id)?.company);
+  for (const member of ["name", "address"] as const)
+    expect(changesOf(shown.map((company) => company?.[member] ?? ""))).toEqual(trimmed);
+  expect(changesOf(exported)).toEqual({
+    ...trimmed,
+    "- none -": "'- none -",
+    "=1+1": "'=1+1",
+    "@home": "'@home",
+    "---": "'---",
+  });
+  expect(exported.slice(ORDINARY_TEXTS.length)).toEqual(others.with(2, "'+49-228-1234"));
 });

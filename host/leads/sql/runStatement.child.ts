@@ -74,10 +74,13 @@ function bindingsOf(params: SqlParameters): Record<string, SQLInputValue> {
   );
 }
 
+/** A sum has a sign between its numbers, and no blank or parenthesis alone. */
+const PHONE_NUMBER = /^\+\d+([ (]+\d[\d ()/.-]*)?$/;
+
 /** Names come from strangers, and a spreadsheet runs a text that begins like a formula. A phone number is none. */
 function withoutFormula(value: unknown): unknown {
   const isFormula =
-    typeof value === "string" && /^[=+\-@\t\r＝＋－＠]/.test(value) && !/^\+[\d ]+$/.test(value);
+    typeof value === "string" && /^[=+\-@\t\r＝＋－＠]/.test(value) && !PHONE_NUMBER.test(value);
   return isFormula ? `'${value}` : value;
 }
 

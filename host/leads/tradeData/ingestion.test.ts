@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { changesOf, ORDINARY_TEXTS } from "../../../e2e/support/ordinaryTexts.ts";
 import { ConversationFolders } from "../../conversations/ConversationFolders.ts";
 import { TestLeads, temporaryFolder } from "../testing/leadFixtures.ts";
 import { ingestMcpResult } from "./ingestMcpResult.ts";
@@ -104,6 +105,21 @@ test.each<[string, string, unknown, object, string[]]>([
     },
   );
   expect(companies).toEqual(expected);
+});
+
+test("companies with ordinary texts for names are as many companies, and found by them", async () => {
+  const { leads, file } = filing();
+  await file("tavo_search_pro", {
+    CompanyList: ORDINARY_TEXTS.map((text) => ({ Name: text, Address: text })),
+  });
+  const stored = leads.rows("SELECT name, address FROM companies ORDER BY id") as string[][];
+  for (const column of [0, 1])
+    expect(changesOf(stored.map((row) => row[column]))).toEqual({ "    four blanks": "four blanks" });
+  const found = ORDINARY_TEXTS.map(
+    (text) => leads.names({ query: text }).find((name) => name === text.trim()) && text,
+  );
+  // Among numbers of six digits and more the search looks for a phone's.
+  expect(changesOf(found)).toEqual({ "+49 228 1234-0": undefined, "03/04/2027": undefined });
 });
 
 test("a stream is read as events, as lines or as one indented value", () => {

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { parse } from "yaml";
+import { changesOf, ORDINARY_TEXTS } from "../../e2e/support/ordinaryTexts.ts";
 import { parseSkillFile } from "./parseSkillFile.ts";
 import { parseSkillHooks } from "./parseSkillHooks.ts";
 import { skillActivationPolicy } from "./SkillActivationPolicy.ts";
@@ -94,6 +95,19 @@ test.each([
 ])("%j with the arguments %j", (body, args, expected) =>
   expect(substituteSkillVariables(body, args, "/dir", "chat")).toBe(expected),
 );
+
+test("ordinary texts reach the model as a skill has them, and as its arguments", () => {
+  const args = "a b c d e f";
+  const instructions = ORDINARY_TEXTS.map((text) => {
+    const { content } = read(serializeSkillMd({ name: "a" }, text));
+    return substituteSkillVariables(content, args, "/dir", "chat").replace(`\nARGUMENTS: ${args}`, "");
+  });
+  expect(changesOf(instructions)).toEqual({ $1: "b", "    four blanks": "four blanks" });
+  const asArguments = ORDINARY_TEXTS.map((text) =>
+    substituteSkillVariables("$ARGUMENTS", text, "/dir", "chat"),
+  );
+  expect(changesOf(asArguments)).toEqual({});
+});
 
 test("folders are named alike for every spelling of a path, and apart for other paths", () => {
   expect(sanitizePath("C:\\Users\\me\\demo")).toBe("C--Users-me-demo");

@@ -16,6 +16,7 @@ import { sample } from "../knowledge/knowledgeFiles.ts";
 import { ChatClient, type ChatRun } from "../support/ChatClient.ts";
 import { answeredBy } from "../support/connectModel.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { changesOf, ORDINARY_TEXTS } from "../support/ordinaryTexts.ts";
 import { TestHost, until } from "../support/TestHost.ts";
 import { everythingServer, isRunning } from "../tools/support/mcpServers.ts";
 import { resultsOf } from "../tools/support/toolCalls.ts";
@@ -112,6 +113,18 @@ test("three children work side by side, one fails, and the parent reads every an
     history.success &&
       history.data.flatMap(({ entries }) => entries).reduce((sum, each) => sum + each.outputTokens, 0),
   ).toBe(30);
+});
+
+test("a helper is told ordinary texts as they are, by its expert and its task, and so is the agent by its answer", async () => {
+  const apart = "\n§\n";
+  const texts = ["", ...ORDINARY_TEXTS, ""].join(apart);
+  const textsIn = (told = "") => told.split(apart).slice(1, -1);
+  const expert = { name: "Echo", description: "", systemPrompt: `You say it again.${texts}` };
+  scripts.on("Tell Echo", delegate(["Echo", `Say this:${texts}`]), ["Done."]);
+  scripts.on("Say this", (_, task) => [task]);
+  await turn(newChat({ agents: [expertPackageNormalizer.normalize(expert)] }), "Tell Echo");
+  expect(changesOf(textsIn(scripts.seenBy("Say this").instructions))).toEqual({});
+  expect(changesOf(textsIn(scripts.seenBy("Tell Echo").results[0]))).toEqual({});
 });
 
 test("four of eight work at once, and a launch that cannot be whole starts nobody", async () => {

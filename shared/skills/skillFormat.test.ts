@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { parse } from "yaml";
 import { changesOf, ORDINARY_TEXTS } from "../../e2e/support/ordinaryTexts.ts";
+import { parseAgentFile, serializeAgentMd } from "./agentFile.ts";
 import { parseSkillFile } from "./parseSkillFile.ts";
 import { parseSkillHooks } from "./parseSkillHooks.ts";
 import { skillActivationPolicy } from "./SkillActivationPolicy.ts";
@@ -107,6 +108,17 @@ test("ordinary texts reach the model as a skill has them, and as its arguments",
     substituteSkillVariables("$ARGUMENTS", text, "/dir", "chat"),
   );
   expect(changesOf(asArguments)).toEqual({});
+});
+
+test("an expert's file keeps ordinary texts, in its head, too", () => {
+  const experts = ORDINARY_TEXTS.map((text) =>
+    parseAgentFile(serializeAgentMd({ name: "a", description: text, samplePrompts: [text] }, text), ""),
+  );
+  expect(changesOf(experts.map((expert) => expert?.description))).toEqual({});
+  expect(changesOf(experts.map((expert) => expert?.samplePrompts?.[0]))).toEqual({});
+  expect(changesOf(experts.map((expert) => expert?.systemPrompt))).toEqual({
+    "    four blanks": "four blanks",
+  });
 });
 
 test("folders are named alike for every spelling of a path, and apart for other paths", () => {

@@ -59,10 +59,11 @@ function noteInChat(
   channelId: string,
   targetId: string,
   text: string,
-  { originConversationId = "", mayReach }: SendRequest,
+  { originConversationId = "", mayReach, isTaskResult }: SendRequest,
 ): void {
   const title = useChatStore.getState().conversationIndex.get(originConversationId)?.title;
-  const message = { text, at: Date.now(), from: title && nameIn(title), isFromStranger: mayReach === "user" };
+  const isFromStranger = mayReach === "user" && !isTaskResult;
+  const message = { text, at: Date.now(), from: title && nameIn(title), isFromStranger };
   for (const session of Object.values(useIMChannelStore.getState().sessions)) {
     const { key, chatId, userId, isDirect, conversationId } = session;
     const isReached = chatId === targetId || (isDirect && userId === targetId);

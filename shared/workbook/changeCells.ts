@@ -34,8 +34,15 @@ export interface ChangedWorkbook {
   withoutResult: string[];
 }
 
-/** The workbook with these cells changed, and the results that depend on them. All else stays as it is, byte for byte. */
-export async function changeCells(bytes: Uint8Array, changes: CellChanges): Promise<ChangedWorkbook> {
+/**
+ * The workbook with these cells changed, and the results that depend on them. All else stays as it is, byte for byte, but for
+ * the cells of `textsOfLines`: Excel would show an address in one line.
+ */
+export async function changeCells(
+  bytes: Uint8Array,
+  changes: CellChanges,
+  textsOfLines: ReadonlySet<CellValue> = new Set(),
+): Promise<ChangedWorkbook> {
   const workbook = await readWorkbook(bytes);
   const cells = placedCells(workbook);
   const changed: PlacedCell[] = [];
@@ -63,6 +70,8 @@ export async function changeCells(bytes: Uint8Array, changes: CellChanges): Prom
   const edits = new Map<string, CellEdit[]>(workbook.sheets.map(({ name }) => [name, []]));
   for (const { sheet, row, column, value, formula, numberFormat } of changed)
     if (formula === undefined) edits.get(sheet)?.push({ row, column, value, numberFormat });
+  for (const { sheet, row, column, value } of [...cells.values()].flatMap((ofSheet) => [...ofSheet.values()]))
+    if (textsOfLines.has(value)) edits.get(sheet)?.push({ row, column, value });
   const withoutResult: string[] = [];
   for (const [cell, result] of newResults(workbook, cells, changed)) {
     const value = isError(result) ? undefined : result;
@@ -146,6 +155,12 @@ function writtenValue(content: NewContent, before: CellValue, pattern: string, d
     return content;
   if (isDay && /^\d{4}-\d\d-\d\d(T[\d:.]+)?$/.test(content))
     return dayNumber(content) - (date1904 ? DAYS_TO_1904 : 0);
+  // 03/04/2027 is another day in America, and as a text no sum by day finds it.
+  if (isDay && /^\d+\D\d+\D\d+日?$/.test(content))
+    throw new Error(`Days stand where "${content}" is to go. Write it as 2027-12-31`);
+  if (isDay) return content;
+  // A postal code of Dresden, below one of Bonn. Some cells show such zeros by themselves.
+  if (/^0\d/.test(content) && !pattern.startsWith("00")) return content;
   // A price is read with the currency of its cell.
   const number = signsAround(pattern)
     .reduce((text, sign) => text.replace(sign.trim(), ""), content)

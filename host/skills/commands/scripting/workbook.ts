@@ -79,12 +79,17 @@ function forScripts(file: NewFile) {
   const { AddChart, AddPictureFromBytes, GetDefaultFont, NewStyle, ...others } = methods;
   const font = { Family: GetDefaultFont().fontName, Color: "#000000" };
   const pictures: [sheet: string, cell: string, path: string][] = [];
+  const textsOfLines = new Set<string>();
   const setFormula: Methods["SetCellFormula"] = (sheet, cell, formula, ...options) => {
     checkReadable(formula);
     return methods.SetCellFormula(sheet, cell, formula, ...options);
   };
-  /** As where cells are changed, a text that begins with "=" is a formula. */
-  const isFormula = (value: unknown) => typeof value === "string" && value.startsWith("=");
+  const complete = (sheet: string, cell: string, value: unknown) => {
+    if (typeof value !== "string") return;
+    // As where cells are changed, such a text is a formula.
+    if (value.startsWith("=")) setFormula(sheet, cell, value);
+    else if (value.includes("\n")) textsOfLines.add(value);
+  };
   const lineSetter =
     (name: "SetSheetRow" | "SetSheetCol") => (sheet: string, cell: string, values: string[]) => {
       // The library would leave their cells empty.
@@ -95,19 +100,28 @@ function forScripts(file: NewFile) {
       for (const [index, value] of values.entries()) {
         const at =
           name === "SetSheetRow" ? formatAddress(column + index, row) : formatAddress(column, row + index);
-        if (isFormula(value)) setFormula(sheet, at, value);
+        complete(sheet, at, value);
       }
     };
   return {
     ...others,
     SetCellFormula: setFormula,
-    SetCellValue: (sheet: string, cell: string, value: string | number | boolean) =>
-      isFormula(value) ? setFormula(sheet, cell, String(value)) : methods.SetCellValue(sheet, cell, value),
+    SetCellValue(sheet: string, cell: string, value: string | number | boolean) {
+      methods.SetCellValue(sheet, cell, value);
+      complete(sheet, cell, value);
+    },
     SetSheetRow: lineSetter("SetSheetRow"),
     SetSheetCol: lineSetter("SetSheetCol"),
-    /** What a font lacks is not taken from the workbook's own, but left to each program. */
-    NewStyle: ({ Font, ...style }: Style) =>
-      NewStyle({ ...style, ...(Font && { Font: { ...font, Size: 11, ...Font } }) }),
+    /**
+     * What a font lacks is not taken from the workbook's own, but left to each program. For a line without a color the library
+     * writes half of one, and the file counts as damaged.
+     */
+    NewStyle: ({ Font, Border, ...style }: Style) =>
+      NewStyle({
+        ...style,
+        ...(Font && { Font: { ...font, Size: 11, ...Font } }),
+        ...(Border && { Border: Border.map((line) => ({ Color: font.Color, ...line })) }),
+      }),
     /** By itself the library writes along the axes in a grey that nobody can read. */
     AddChart: (sheet: string, cell: string, { XAxis, YAxis, ...chart }: Chart) =>
       AddChart(sheet, cell, { ...chart, XAxis: { Font: font, ...XAxis }, YAxis: { Font: font, ...YAxis } }),
@@ -127,7 +141,8 @@ function forScripts(file: NewFile) {
       others.UpdateLinkedValue();
       // The library leaves the size of a sheet as it was, and the next script would not see rows added below.
       for (const sheet of others.GetSheetList().list) file.SetSheetDimension(sheet, "");
-      const { bytes, withoutResult } = await changeCells(others.WriteToBuffer().buffer as Uint8Array, {});
+      const written = others.WriteToBuffer().buffer as Uint8Array;
+      const { bytes, withoutResult } = await changeCells(written, {}, textsOfLines);
       await placeFile(path, bytes);
       console.log(path);
       tellWithoutResult(withoutResult);

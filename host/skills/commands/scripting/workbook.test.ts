@@ -1,0 +1,28 @@
+import { readFileSync } from "node:fs";
+import { expect, test } from "vitest";
+import { Folder } from "../../../../e2e/knowledge/knowledgeFiles.ts";
+import { changesOf, ORDINARY_TABLE, ORDINARY_TEXTS } from "../../../../e2e/support/ordinaryTexts.ts";
+import { cellsOf, readWorkbook } from "../../../../shared/workbook/readWorkbook.ts";
+import { newBook } from "./workbook.ts";
+
+test("ordinary texts and rows stand in a new workbook as a script writes them, with their lines below each other", async () => {
+  const file = Folder.temporary().at("new.xlsx");
+  const book = newBook();
+  const rows = [...ORDINARY_TEXTS.map((text) => [text]), ...ORDINARY_TABLE];
+  for (const [row, texts] of rows.entries()) book.SetSheetRow("Sheet1", `A${row + 1}`, [...texts]);
+  const line = book.NewStyle({ Border: [{ Type: "top", Style: 1 }] }).style;
+  book.SetCellStyle("Sheet1", "A1", `D${rows.length}`, line);
+  await book.save(file);
+
+  const workbook = await readWorkbook(readFileSync(file));
+  const written = rows.map((row) => row.map(() => ""));
+  for (const { row, column, value, format } of workbook.sheets.flatMap((sheet) => [
+    ...cellsOf(workbook, sheet),
+  ])) {
+    const { wrap, borders } = workbook.formats[format] ?? {};
+    expect([wrap, borders?.top]).toEqual([/\n/.test(String(value)), { style: "thin", color: "#000000" }]);
+    if (value !== undefined) (written[row] as string[])[column] = String(value);
+  }
+  expect(changesOf(written.map(([text]) => text))).toEqual({ "=1+1": "2" });
+  expect(written.slice(ORDINARY_TEXTS.length)).toEqual(ORDINARY_TABLE);
+});

@@ -1,15 +1,16 @@
 import { spawnSync } from "node:child_process";
-import { writeFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { Folder, zipOf } from "../../../e2e/knowledge/knowledgeFiles.ts";
+import { Folder, sample, zipOf } from "../../../e2e/knowledge/knowledgeFiles.ts";
+import { openPdf } from "../../files/openPdf.ts";
 
-const convert = (source: string, target: string) =>
+/** Without a path there is neither LibreOffice nor a browser. */
+const convert = (source: string, target: string, PATH = "/nowhere") =>
   spawnSync(process.execPath, [join(import.meta.dirname, "convertCommand.ts"), source, target], {
     input: "<p>Offer</p>",
     encoding: "utf8",
-    // Neither LibreOffice nor a browser.
-    env: { PATH: "/nowhere" },
+    env: { PATH },
   });
 
 test("a file of a kind that it can't make is no success", () => {
@@ -27,3 +28,15 @@ test.each([
   writeFileSync(source, await zipOf({ "word/document.xml": content }));
   expect(convert(source, `${source}.pdf`).stdout).toMatch(told);
 });
+
+test.skipIf(!existsSync("/usr/lib/libreoffice/program/swriter"))(
+  "where changes are tracked, the PDF of LibreOffice has the new price alone",
+  async () => {
+    const folder = Folder.temporary({ "offer.docx": sample("tracked.docx") });
+    convert(folder.at("offer.docx"), folder.at("offer.pdf"), process.env.PATH);
+    const loading = openPdf(new Uint8Array(readFileSync(folder.at("offer.pdf"))));
+    const { items } = await (await (await loading.promise).getPage(1)).getTextContent();
+    await loading.destroy();
+    expect(items.map((item) => ("str" in item ? item.str : "")).join("")).toContain("每箱运费 135 元");
+  },
+);

@@ -103,20 +103,20 @@ test("ordinary texts reach the model as a skill has them, and as its arguments",
     const { content } = read(serializeSkillMd({ name: "a" }, text));
     return substituteSkillVariables(content, args, "/dir", "chat").replace(`\nARGUMENTS: ${args}`, "");
   });
-  expect(changesOf(instructions)).toEqual({ $1: "b", "    four blanks": "four blanks" });
+  expect(changesOf(instructions)).toStrictEqual({ $1: "b", "    four blanks": "four blanks" });
   const asArguments = ORDINARY_TEXTS.map((text) =>
     substituteSkillVariables("$ARGUMENTS", text, "/dir", "chat"),
   );
-  expect(changesOf(asArguments)).toEqual({});
+  expect(changesOf(asArguments)).toStrictEqual({});
 });
 
 test("an expert's file keeps ordinary texts, in its head, too", () => {
   const experts = ORDINARY_TEXTS.map((text) =>
     parseAgentFile(serializeAgentMd({ name: "a", description: text, samplePrompts: [text] }, text), ""),
   );
-  expect(changesOf(experts.map((expert) => expert?.description))).toEqual({});
-  expect(changesOf(experts.map((expert) => expert?.samplePrompts?.[0]))).toEqual({});
-  expect(changesOf(experts.map((expert) => expert?.systemPrompt))).toEqual({
+  expect(changesOf(experts.map((expert) => expert?.description))).toStrictEqual({});
+  expect(changesOf(experts.map((expert) => expert?.samplePrompts?.[0]))).toStrictEqual({});
+  expect(changesOf(experts.map((expert) => expert?.systemPrompt))).toStrictEqual({
     "    four blanks": "four blanks",
   });
 });

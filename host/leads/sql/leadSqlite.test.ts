@@ -176,11 +176,11 @@ test("ordinary texts are stored, read and exported as written; in a spreadsheet 
   );
 
   const trimmed = { "    four blanks": "four blanks" };
-  expect(changesOf(read.rows.map(({ address }) => address))).toEqual(trimmed);
+  expect(changesOf(read.rows.map(({ address }) => address))).toStrictEqual(trimmed);
   const shown = read.rows.map(({ company_id: id }) => leads.database.getCompanyOverview(id)?.company);
   for (const member of ["name", "address"] as const)
-    expect(changesOf(shown.map((company) => company?.[member] ?? ""))).toEqual(trimmed);
-  expect(changesOf(exported)).toEqual({
+    expect(changesOf(shown.map((company) => company?.[member] ?? ""))).toStrictEqual(trimmed);
+  expect(changesOf(exported)).toStrictEqual({
     ...trimmed,
     "- none -": "'- none -",
     "=1+1": "'=1+1",

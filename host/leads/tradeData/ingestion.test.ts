@@ -114,12 +114,12 @@ test("companies with ordinary texts for names are as many companies, and found b
   });
   const stored = leads.rows("SELECT name, address FROM companies ORDER BY id") as string[][];
   for (const column of [0, 1])
-    expect(changesOf(stored.map((row) => row[column]))).toEqual({ "    four blanks": "four blanks" });
-  const found = ORDINARY_TEXTS.map(
-    (text) => leads.names({ query: text }).find((name) => name === text.trim()) && text,
+    expect(changesOf(stored.map((row) => row[column]))).toStrictEqual({ "    four blanks": "four blanks" });
+  const found = ORDINARY_TEXTS.map((text) =>
+    leads.names({ query: text }).includes(text.trim()) ? text : "",
   );
   // Among numbers of six digits and more the search looks for a phone's.
-  expect(changesOf(found)).toEqual({ "+49 228 1234-0": undefined, "03/04/2027": undefined });
+  expect(changesOf(found)).toStrictEqual({ "+49 228 1234-0": "", "03/04/2027": "" });
 });
 
 test("a stream is read as events, as lines or as one indented value", () => {

@@ -5,6 +5,7 @@ import { afterAll, afterEach, expect, test } from "vitest";
 import type { BrowserActionOutcome } from "../../host/browser/automation/actionOutcomes.ts";
 import { BROWSER_ACTIONS } from "../../host/browser/automation/browserActions.ts";
 import { ChatClient, type ChatRun } from "../support/ChatClient.ts";
+import { changesOf, ORDINARY_TABLE, ORDINARY_TEXTS } from "../support/ordinaryTexts.ts";
 import { until } from "../support/TestHost.ts";
 import { resultsOf } from "../tools/support/toolCalls.ts";
 import { type BrowserAction, BrowserAgent } from "./support/BrowserAgent.ts";
@@ -86,18 +87,22 @@ test("one batch signs in, hands in a file, fetches a report from a new tab and l
   expect(copies.filter(Boolean)).toEqual(["his picture", "his quotation"]);
 });
 
-test("a page of React gets into its data what the agent fills in, and what it refuses is no success", async () => {
+async function builtScript(name: string): Promise<string> {
   const bundles = await build({
     configFile: false,
     logLevel: "warn",
     define: { "process.env.NODE_ENV": '"production"' },
     build: {
       write: false,
-      lib: { entry: join(import.meta.dirname, "support", "reactForm.ts"), formats: ["iife"], name: "form" },
+      lib: { entry: join(import.meta.dirname, "support", name), formats: ["iife"], name: "page" },
     },
   });
   const [bundle] = bundles as Extract<typeof bundles, unknown[]>;
-  const url = site.page("/react", `<title>Order</title><body><script>${bundle?.output[0].code}</script>`);
+  return `<script>${bundle?.output[0].code}</script>`;
+}
+
+test("a page of React gets into its data what the agent fills in, and what it refuses is no success", async () => {
+  const url = site.page("/react", `<title>Order</title><body>${await builtScript("reactForm.ts")}`);
   const outcomes = await runBatch([
     { action: "open", url },
     { action: "fill", selector: "#company", text: "越南轴承" },
@@ -117,6 +122,35 @@ test("a page of React gets into its data what the agent fills in, and what it re
     terms: "CIF",
   });
   expect(outcomes.at(-1)).toMatchObject({ success: false, error: expect.stringContaining("不要直接重填") });
+});
+
+test("ordinary texts are read as a page shows them, and fields and message boxes hold them as written", async () => {
+  const apart = "\n§\n";
+  const texts = ORDINARY_TEXTS.join(apart);
+  const escaped = (text: string) => text.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
+  const rows = ORDINARY_TABLE.map(
+    (cells) => `<tr>${cells.map((cell) => `<td>${escaped(cell)}</td>`).join("")}</tr>`,
+  );
+  const url = site.page(
+    "/texts",
+    `<title>Texts</title><body><pre>${escaped(texts)}</pre><table style="white-space: pre">${rows.join("")}</table><textarea></textarea>
+     <p id="prices">Art. 1250<br><b>12<small>50</small> €</b></p>${await builtScript("messageBox.ts")}`,
+  );
+  const outcomes = await runBatch([
+    { action: "open", url },
+    { action: "get_text", selector: "pre" },
+    { action: "get_text", selector: "table" },
+    { action: "get_text", selector: "#prices" },
+    { action: "fill", selector: "textarea", text: texts },
+    { action: "eval", script: "document.querySelector('textarea').value" },
+    { action: "fill", selector: "#box", text: "A first\n\nanswer" },
+    { action: "fill", selector: "#box", text: texts },
+    { action: "get_text", selector: "#held" },
+  ]);
+  const [, page, table, prices, , field, , , box] = outcomes.map(({ data }) => String(data));
+  for (const read of [page, field, box]) expect(changesOf(read?.split(apart) ?? [])).toEqual({});
+  expect(table).toBe(ORDINARY_TABLE.map((cells) => cells.join("\t")).join("\n"));
+  expect(prices).toBe("Art. 1250\n12⁵⁰ €");
 });
 
 test("what a page does not take is told, with what to do about it", async () => {

@@ -37,7 +37,7 @@ describe.skipIf(lacksDovecot())("the question before a first mail", () => {
     arguments: {
       to: [`${name}@buyer.example`],
       subject: `Lamps for ${name}`,
-      text: `Dear ${name}`,
+      text: `Dear **${name}**`,
       ...changes,
     },
   });

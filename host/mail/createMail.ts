@@ -67,9 +67,10 @@ export function createMail(context: MailContext): Mail {
         return [from, replyTo, to, cc].flat().map(({ address }) => address.toLowerCase());
       },
       async wordsOf({ text, html }) {
-        const { wordsOf } = await import("./imap/wordsOf.ts");
+        const { wellFormed } = await import("./outbox/wellFormed.ts");
         // Where there is HTML, mail programs show it in place of the text.
-        const words = await wordsOf(html ? { html } : { text }, { links: true });
+        const bodies = html ? { html } : { text };
+        const { text: words = "" } = await wellFormed({ to: [], subject: "", ...bodies });
         // Without it, the user would have the agent sign a mail that is signed as it leaves.
         return appendTextSignature(words, (await runtime.get()).preferences.get().signature);
       },

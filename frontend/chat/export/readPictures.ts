@@ -1,8 +1,8 @@
 import { isAttachmentCopy } from "../../../shared/attachmentName.ts";
+import { markdownReader } from "../../../shared/markdownToHtml.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { textOf } from "../../conversations/messages/loadedMessages.ts";
 import { readConversationImage } from "../../conversations/outputs/outputSnapshots.ts";
-import { markdown } from "../../conversations/share/page/markdown.ts";
 import type { PagePicture } from "../../conversations/share/page/PageData.ts";
 import type { ShareBundle } from "../../conversations/share/ShareBundle.ts";
 import { isDataImage, isWebImage, localPathFromImageSource } from "../../messages/images/imageSources.ts";
@@ -33,7 +33,7 @@ export async function readPictures({ conversation, messages }: ShareBundle): Pro
 }
 
 function localSourcesIn(text: string): string[] {
-  return markdown
+  return markdownReader
     .parse(text, {})
     .flatMap(({ children }) => children ?? [])
     .flatMap((token) => (token.type === "image" ? String(token.attrGet("src") ?? "") : []))

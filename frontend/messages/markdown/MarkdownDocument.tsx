@@ -4,7 +4,9 @@ import remarkBreaks from "remark-breaks";
 import remarkCjkFriendly from "remark-cjk-friendly";
 import remarkGfm from "remark-gfm";
 import { alignItems } from "../../../shared/alignItems.ts";
-import { drawLineBreaks, removeMarks, withMarks } from "./asWritten.ts";
+import { withMarks } from "../../../shared/markdownMarks.ts";
+import { asWritten, drawLineBreaks } from "./asWritten.ts";
+import { endAddresses } from "./cjkAddresses.ts";
 import { cutList } from "./cutList.ts";
 import { type CutMarkdown, cutMarkdown, cutTable, isTooIntricate, joinReferences } from "./cutMarkdown.ts";
 import { markdownElements, Table } from "./elements.tsx";
@@ -16,7 +18,7 @@ const usersPlugins: Options["remarkPlugins"] = [
   [remarkGfm, { singleTilde: false }],
   remarkBreaks,
   remarkCjkFriendly,
-  removeMarks,
+  asWritten,
 ];
 const answersPlugins = [...usersPlugins, drawLineBreaks];
 
@@ -33,7 +35,7 @@ export const Parsed = memo(function Parsed({ text, ...options }: ParsedProps) {
   const remarkPlugins = useContext(MarkdownScope).variant === "user" ? usersPlugins : answersPlugins;
   return (
     <Markdown remarkPlugins={remarkPlugins} urlTransform={keepAddress} {...options}>
-      {withMarks(text)}
+      {endAddresses(withMarks(text))}
     </Markdown>
   );
 });
@@ -71,13 +73,7 @@ const MarkdownBlock = memo(function MarkdownBlock({ text }: { text: string }) {
       />
     ));
     const className = list.hasTasks ? "contains-task-list" : undefined;
-    return list.isOrdered ? (
-      <ol start={list.start} className={className}>
-        {items}
-      </ol>
-    ) : (
-      <ul className={className}>{items}</ul>
-    );
+    return list.isOrdered ? <ol className={className}>{items}</ol> : <ul className={className}>{items}</ul>;
   }
   const pieces = cutTable(text);
   if (!pieces) return <Parsed text={text} components={markdownElements} />;

@@ -1,30 +1,35 @@
-import { markTimes, removeTimesMarks } from "../../../shared/timesSigns.ts";
-import { endAddresses, removeEndMarks } from "./cjkAddresses.ts";
-import { keepPaths, removePathMarks } from "./filePaths.ts";
+import { removeMarks } from "../../../shared/markdownMarks.ts";
+import { removeEndMarks } from "./cjkAddresses.ts";
 
 interface MarkdownNode {
   type: string;
   value?: string;
   url?: string;
   alt?: string;
+  ordered?: boolean | null;
+  position?: { start: { offset?: number } };
+  data?: object;
   children?: MarkdownNode[];
 }
 
-/** Marks what the markdown parser would take for something else. `removeMarks` takes the marks out of what it gives. */
-export function withMarks(markdown: string): string {
-  return markTimes(endAddresses(keepPaths(markdown)));
+/** Takes the marks of `withMarks` and `endAddresses` out of what the markdown parser gives. */
+export function asWritten() {
+  return (tree: MarkdownNode, source: unknown) => restore(tree, String(source));
 }
 
-export function removeMarks() {
-  return removeFrom;
-}
-
-function removeFrom(node: MarkdownNode): void {
+function restore(node: MarkdownNode, source: string): void {
   for (const member of ["value", "url", "alt"] as const) {
     const text = node[member];
-    if (text) node[member] = removeTimesMarks(removePathMarks(removeEndMarks(text)));
+    if (text) node[member] = removeMarks(removeEndMarks(text));
   }
-  node.children?.forEach(removeFrom);
+  for (const child of node.children ?? []) {
+    if (node.ordered) {
+      // Markdown counts on from a list's first number, and makes "16. April" of "20. April" below "15. März".
+      const number = Number.parseInt(source.slice(child.position?.start.offset), 10);
+      child.data = { hProperties: { value: number } };
+    }
+    restore(child, source);
+  }
 }
 
 /** The one tag that is drawn: models have no other way to put several lines into the cell of a table. */

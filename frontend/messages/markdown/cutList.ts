@@ -4,7 +4,6 @@ const ITEMS_IN_A_PIECE = 8;
 
 interface CutList {
   isOrdered: boolean;
-  start: number;
   hasTasks: boolean;
   /** Short lists of a few items each. */
   pieces: string[];
@@ -15,7 +14,7 @@ interface CutList {
  * block.
  */
 export function cutList(block: string): CutList | undefined {
-  const [, indent, bullet, start, end] = /^( {0,3})(?:([-*+])|(\d{1,9})([.)]))[ \t]/.exec(block) ?? [];
+  const [, indent, bullet, end] = /^( {0,3})(?:([-*+])|\d{1,9}([.)]))[ \t]/.exec(block) ?? [];
   if (indent === undefined) return undefined;
   const marker = new RegExp(`^${indent}${bullet ? `\\${bullet}` : `\\d{1,9}\\${end}`}(?:[ \\t]|$)`);
   const items: string[][] = [];
@@ -37,7 +36,6 @@ export function cutList(block: string): CutList | undefined {
   if (pieces.at(-1)?.length === 1) pieces.splice(-2, 2, pieces.slice(-2).flat());
   return {
     isOrdered: bullet === undefined,
-    start: Number(start ?? 1),
     hasTasks: /^\S+[ \t]+\[[ x]\] /im.test(block),
     pieces: pieces.map((piece) => piece.flat().join("\n").trimEnd()),
   };

@@ -27,8 +27,8 @@ export const markdownElements: Components = {
       <WithCitations>{children}</WithCitations>
     </p>
   ),
-  li: ({ id, className, children }) => (
-    <li id={id} className={className}>
+  li: ({ id, value, className, children }) => (
+    <li id={id} value={value} className={className}>
       <WithCitations>{children}</WithCitations>
     </li>
   ),

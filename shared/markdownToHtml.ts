@@ -1,0 +1,43 @@
+import MarkdownIt from "markdown-it";
+import cjkFriendly from "markdown-it-cjk-friendly";
+import { alignItems } from "./alignItems.ts";
+import { removeMarks, withMarks } from "./markdownMarks.ts";
+
+/** Raw HTML stays text and no script address becomes a link, so what it gives needs no sanitiser. */
+export const markdownReader = new MarkdownIt({ html: false, breaks: true })
+  .disable("lheading")
+  .use(cjkFriendly);
+
+markdownReader.core.ruler.after("normalize", "marks", (state) => {
+  state.src = withMarks(alignItems(state.src));
+});
+const { normalizeLink, renderer } = markdownReader;
+markdownReader.normalizeLink = (address) => normalizeLink(removeMarks(address));
+
+renderer.rules.table_open = () => '<table border="1" cellpadding="6" style="border-collapse: collapse">\n';
+
+renderer.rules.link_open = (tokens, place, options, _, self) =>
+  // On another computer, a link to a file leads nowhere.
+  /^(https?|mailto|tel):/i.test(String(tokens[place]?.attrGet("href")))
+    ? self.renderToken(tokens, place, options)
+    : "<a>";
+
+/** Of the latest item on each level. */
+const numbers: number[] = [];
+/**
+ * Markdown counts on from a list's first number, and makes "16. April" of "20. April" below "15. März". Another list begins
+ * there, since not every mail program heeds the number of an item.
+ */
+renderer.rules.list_item_open = (tokens, place) => {
+  const { info = "", level = 0 } = tokens[place] ?? {};
+  const isFirst = tokens[place - 1]?.type !== "list_item_close";
+  const isNext = Number(info) === (numbers[level] ?? 0) + 1;
+  numbers[level] = Number(info);
+  return !info || isFirst || isNext ? "<li>" : `</ol>\n<ol start="${info}">\n<li>`;
+};
+
+/** An answer for those who read it outside of the program. */
+export function markdownToHtml(markdown: string): string {
+  // The one tag that is drawn: models have no other way to put several lines into the cell of a table.
+  return removeMarks(markdownReader.render(markdown)).replace(/&lt;br ?\/?&gt;(<br>)?/gi, "<br>");
+}

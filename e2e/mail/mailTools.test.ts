@@ -28,6 +28,7 @@ import { slowSearches } from "../support/mail/slowSearches.ts";
 import { lacksDovecot } from "../support/mail/TestDovecot.ts";
 import { winmail } from "../support/mail/winmail.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { changesOf, ORDINARY_TEXTS } from "../support/ordinaryTexts.ts";
 import { hostPlatform, TestHost } from "../support/TestHost.ts";
 import { resultsSeenBy, type ToolCall, turnOf } from "../tools/support/toolCalls.ts";
 
@@ -520,19 +521,22 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     const job = leads.database.getOutreachSendContext(chat.conversationId, mail.to);
     leads.close();
     const draft = { recipientName: null, recipientEmail: String(mail.to[0]), subject: mail.subject };
+    const gap = "\n\n==\n\n";
+    const corrected = ["Hello, Eva", ...ORDINARY_TEXTS].join(gap);
     await answerOf(host, updateOutreachDraft, {
       companyId: String(job?.companyId),
       ...draft,
-      body: "Hello, Eva",
+      body: corrected,
     });
     const send = (text: string) => [{ toolCall: "email_send", arguments: { ...mail, text } }];
-    model.play(send(mail.text), send("Hello, Eva"), ["Sent."]);
+    model.play(send(mail.text), send(corrected), ["Sent."]);
     const run = await chat.say("They are fine now, send them");
     await run.end();
     expect(resultsSeenBy(model)).toEqual([expect.stringContaining("正文：\nHello, Eva")]);
     await (await chat.decide(run, true)).end();
     const [{ source = Buffer.of() } = {}, ...others] = servers.smtp.received.splice(0);
-    expect([(await simpleParser(source)).text, others]).toEqual([expect.stringMatching(/^Hello, Eva/), []]);
+    const [beginning, ...texts] = (await simpleParser(source)).text?.trimEnd().split(gap) ?? [];
+    expect([beginning, changesOf(texts), others]).toEqual(["Hello, Eva", {}, []]);
   });
 
   test("what has left for an outreach job leaves no second time, and cloud mail is no way past the review", async () => {

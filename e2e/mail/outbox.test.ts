@@ -7,11 +7,13 @@ import { materializeConversationFiles } from "../../shared/api/conversations.ts"
 import { sendMail } from "../../shared/api/mail.ts";
 import { withAttachmentMarkers } from "../../shared/attachmentMarkers.ts";
 import type { MailMessageSummary } from "../../shared/mail.ts";
+import { textToSignatureHtml } from "../../shared/mailSignature.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { answerOf, MailServers } from "../support/mail/MailServers.ts";
 import { rawMessage } from "../support/mail/messages.ts";
 import { lacksDovecot } from "../support/mail/TestDovecot.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { changesOf, ORDINARY_TABLE, ORDINARY_TEXTS } from "../support/ordinaryTexts.ts";
 import { TestHost } from "../support/TestHost.ts";
 import { resultsSeenBy, type ToolCall, turnOf } from "../tools/support/toolCalls.ts";
 
@@ -36,6 +38,53 @@ describe.skipIf(lacksDovecot())("mail and the agent", () => {
     const result = resultsSeenBy(model).at(-1) ?? "";
     return result.startsWith("{") ? JSON.parse(result) : result;
   }
+
+  test("customers get what was written, whether as text, in Markdown or in HTML", async () => {
+    const gap = "\n\n==\n\n";
+    const texts = ORDINARY_TEXTS.join(gap);
+    const [heading = "", ...rows] = ORDINARY_TABLE.map((cells) => {
+      const written = cells.map((cell) => cell.replace("|", "\\|").replace("\n", "<br>"));
+      return `| ${written.join(" | ")} |`;
+    });
+    const table = [heading, "|---|---|---|---|", ...rows].join("\n");
+    const offer = `**Offer**\n\n15. März: 500\n20. April: 300\n\n${table}\n\nRegards\n--\nLi`;
+    const html = ORDINARY_TEXTS.map((text) => `<p>${textToSignatureHtml(text)}</p>`).join("<p>==</p>");
+    const mail = { to: ["anna@buyer.example"], subject: "报价 für Müller & Söhne 👍🏽" };
+    const bodies = [{ text: texts }, { html }, { text: offer + gap + texts }];
+    await turnOf(newChat(), model, ...bodies.map((body): ToolCall => ["email_send", { ...mail, ...body }]));
+    const received = await Promise.all(
+      servers.smtp.received.splice(0).map(({ source }) => simpleParser(source)),
+    );
+    expect(received.map(({ subject }) => subject)).toEqual(bodies.map(() => mail.subject));
+    const [asText = [], asHtml = [], [shownOffer, ...asMarkdown] = []] = received.map(({ text = "" }) =>
+      text.trimEnd().split(/\n+==\n\n/),
+    );
+    expect(changesOf(asText)).toEqual({});
+    const blanks = { "two  blanks": "two blanks", "a\ttab": "a tab", "    four blanks": "four blanks" };
+    expect(changesOf(asHtml)).toEqual(blanks);
+    expect(changesOf(asMarkdown.map((text) => text.trim()))).toEqual({
+      ...blanks,
+      "# 5": "5",
+      "- none -": "* none -",
+      "---": "-".repeat(40),
+      "<info@buyer.example>": "info@buyer.example",
+      "&amp;": "&",
+      __init__: "init",
+    });
+    expect(shownOffer?.split(/\n+/)).toEqual([
+      "Offer",
+      " 15. März: 500",
+      " 20. April: 300",
+      "\tSize\tOld\tNew",
+      "00471\t30*40*50\t\t4.20",
+      'Lamp | white\t3/4"\t100',
+      "Weg 1 / 53111 Bonn\t10-12\t1,250.00\t12,50",
+      "Regards",
+      "--",
+      "Li",
+    ]);
+    expect(received.at(-1)?.html).toMatch(/<table border=.*<td>Weg 1<br>53111 Bonn<\/td>/s);
+  });
 
   test("an answered mail is marked on the server, so that the next chat does not answer it again", async () => {
     servers.imap.deliver(EMAIL, rawMessage({ "Message-ID": "<1@buyer.example>", Subject: "Inquiry" }));

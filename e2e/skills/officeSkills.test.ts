@@ -215,16 +215,18 @@ test("a page that a script has written elsewhere has the photos of the working f
   expect(Number(width) / 9525).toBe(120);
 });
 
-test("a PDF has the cells that were filled into a Word template, and its totals, also without Office", async () => {
+test("a PDF has the cells that were filled into a Word template, what was moved, and its totals, also without Office", async () => {
   await run('"$TAVO_NODE" "$TAVO_CONVERT" - offer.docx <<< "<table><td>Lamp<td>8.60</table>"');
   const parts = await open("offer.docx");
   const part = "word/document.xml";
   const xml = (await parts.text(part))
     .replace(/<w:tc>.*?<\/w:tc>/s, "<w:sdt><w:sdtContent>$&</w:sdtContent></w:sdt>")
-    .replace(/<w:r>(?:(?!<w:r>).)*8\.60.*?<\/w:r>/s, '<w:fldSimple w:instr="=SUM(ABOVE)">$&</w:fldSimple>');
+    .replace(/<w:r>(?:(?!<w:r>).)*8\.60.*?<\/w:r>/s, '<w:fldSimple w:instr="=SUM(ABOVE)">$&</w:fldSimple>')
+    .replace(/<w:fldSimple.*<\/w:fldSimple>/s, '<w:moveTo w:id="1">$&</w:moveTo>')
+    .replace("Lamp</w:t>", "TB</w:t><w:noBreakHyphen/><w:t>12</w:t>");
   writeFileSync(at("offer.docx"), await parts.with(new Map([[part, xml]])));
   await run('"$TAVO_NODE" "$TAVO_CONVERT" offer.docx offer.pdf');
-  expect(await read("offer.pdf")).toMatch(/Lamp\s+8\.60/);
+  expect(await read("offer.pdf")).toMatch(/TB-12\s+8\.60/);
 });
 
 test.each([

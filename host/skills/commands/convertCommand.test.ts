@@ -3,6 +3,7 @@ import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { Folder, sample, zipOf } from "../../../e2e/knowledge/knowledgeFiles.ts";
+import { OfficePackage } from "../../../shared/workbook/OfficePackage.ts";
 import { openPdf } from "../../files/openPdf.ts";
 
 /** Without a path there is neither LibreOffice nor a browser. */
@@ -32,7 +33,14 @@ test.each([
 test.skipIf(!existsSync("/usr/lib/libreoffice/program/swriter"))(
   "where changes are tracked, the PDF of LibreOffice has the new price alone",
   async () => {
-    const folder = Folder.temporary({ "offer.docx": sample("tracked.docx") });
+    const parts = await OfficePackage.open(sample("tracked.docx"));
+    const name = "word/document.xml";
+    // The former price had been new itself.
+    const text = (await parts.text(name)).replace(
+      /<w:del .*?<\/w:del>/s,
+      '<w:ins w:id="9" w:author="Anna">$&</w:ins>',
+    );
+    const folder = Folder.temporary({ "offer.docx": await parts.with(new Map([[name, text]])) });
     convert(folder.at("offer.docx"), folder.at("offer.pdf"), process.env.PATH);
     const loading = openPdf(new Uint8Array(readFileSync(folder.at("offer.pdf"))));
     const { items } = await (await (await loading.promise).getPage(1)).getTextContent();

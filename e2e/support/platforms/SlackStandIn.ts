@@ -38,7 +38,7 @@ export class SlackStandIn {
       };
       this.sent.push({
         to: json.thread_ts ? `${json.channel}/${json.thread_ts}` : json.channel,
-        text: textOf("section") ?? "",
+        text: unescaped(textOf("section") ?? ""),
         title: textOf("header"),
         footer: textOf("context"),
       });
@@ -49,8 +49,11 @@ export class SlackStandIn {
   post({ from, text, group, forwarded }: WrittenMessage): object {
     const channel = group ?? `D${from}`;
     const ts = `${++this.#events}.000`;
-    const said = group ? { text: `<@UTAVO> ${text}`, channel_type: "channel" } : { text, channel_type: "im" };
-    const attachments = forwarded && [{ is_share: true, author_name: "Somebody", text: forwarded }];
+    const written = asEvent(text);
+    const said = group
+      ? { text: `<@UTAVO> ${written}`, channel_type: "channel" }
+      : { text: written, channel_type: "im" };
+    const attachments = forwarded && [{ is_share: true, author_name: "Somebody", text: asEvent(forwarded) }];
     const event = { type: "message", user: from, ts, channel, ...said, ...(attachments && { attachments }) };
     return { type: "event_callback", event_id: `Ev${this.#events}`, event };
   }
@@ -59,4 +62,18 @@ export class SlackStandIn {
 function isValid({ type, text, elements }: Block): boolean {
   const shown = text?.text ?? elements?.[0]?.text ?? "";
   return shown.length > 0 && shown.length <= (MAX_LENGTHS[type] ?? 0);
+}
+
+const ESCAPES: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;" };
+
+/** What somebody writes, with mentions already in Slack's own form, which puts all addresses into brackets, too. */
+function asEvent(text: string): string {
+  return text
+    .replace(/<@\w+>|[&<>]/g, (sign) => ESCAPES[sign] ?? sign)
+    .replace(/https?:\/\/\S+/g, "<$&>")
+    .replace(/[\w.+-]+@[\w-]+\.[\w.-]+/g, "<mailto:$&|$&>");
+}
+
+function unescaped(text: string): string {
+  return text.replaceAll("&lt;", "<").replaceAll("&gt;", ">").replaceAll("&amp;", "&");
 }

@@ -291,10 +291,15 @@ const wordText = (text: string) =>
     .replaceAll("\t", '</w:t><w:tab/><w:t xml:space="preserve">')}</w:t>`;
 
 function textLike(patch: TextPatch, piece: Piece, text: string): string {
-  if (patch.sourceOf(piece).startsWith("<w:")) return wordText(text);
+  const source = patch.sourceOf(piece);
+  if (source.startsWith("<w:")) return wordText(text);
   // Slides have their breaks between runs.
-  const run = patch.sourceOf({ start: piece.run, end: piece.start });
-  return `<a:t>${escapeXml(text).replaceAll("\n", `</a:t></a:r><a:br/>${run}<a:t>`)}</a:t>`;
+  const isBreak = source.startsWith("<a:br");
+  const run = isBreak
+    ? `<a:r>${/<a:rPr.*(?=<\/a:br>)/s.exec(source)?.[0] ?? ""}`
+    : patch.sourceOf({ start: piece.run, end: piece.start });
+  const content = `<a:t>${escapeXml(text).replaceAll("\n", `</a:t></a:r><a:br/>${run}<a:t>`)}</a:t>`;
+  return isBreak ? text && `${run}${content}</a:r>` : content;
 }
 
 /** A copy of a paragraph or row with other texts. */
@@ -356,7 +361,7 @@ function blocksIn(xml: string): Block[] {
   let run = 0;
   const pieceAt = (start: number, text = ""): Piece => ({
     ...{ start, end: start, text, run },
-    isRaised: RAISED.test(xml.slice(run, start)),
+    isRaised: run > 0 && RAISED.test(xml.slice(run, start)),
     // A text box in a paragraph has paragraphs of its own.
     paragraph: open.findLast(({ name }) => name === "p")?.start ?? 0,
   });
@@ -370,7 +375,8 @@ function blocksIn(xml: string): Block[] {
       } else if (name === "r") run = start;
       else if (name === "t" && isOfText(xml, start)) piece = pieceAt(start);
       // Outside a run a tab is only a place on the ruler.
-      else if (run && SIGNS[name] && xml.startsWith("<w:", start)) piece = pieceAt(start, SIGNS[name]);
+      else if (SIGNS[name] && xml.startsWith(run ? "<w:" : "<a:br", start))
+        piece = pieceAt(start, SIGNS[name]);
     },
     onText(text) {
       if (piece) piece.text += text;

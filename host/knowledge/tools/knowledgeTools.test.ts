@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { Folder, handWrittenPage, sample } from "../../../e2e/knowledge/knowledgeFiles.ts";
+import { changesOf, ORDINARY_TEXTS } from "../../../e2e/support/ordinaryTexts.ts";
 import { textResult, toolResultMessage } from "../../../runtime/loop/Tool.ts";
 import { toolInput } from "../../../runtime/loop/toolInput.ts";
 import type { Message } from "../../../runtime/models/types.ts";
@@ -80,6 +81,34 @@ test("what one family of tools puts in, the other and the page find, cite, proce
 
   root.write({ [pendingPaths[0] ?? ""]: "型号,单价,数量\nTB-500,4.85,480" });
   expect(await call("knowledge_check_evidence")).toContain("产品/价格.md\n- 3.85\n");
+});
+
+test("ordinary texts are read and found as they were written, by the agent or into a file", async () => {
+  const { call } = toolsOver();
+  const apart = "\n\n§\n\n";
+  const content = ["All:", ...ORDINARY_TEXTS, "."].join(apart);
+  const document = Folder.temporary({ "texts.txt": content });
+  await call("wiki_write", { title: "Written", type: "notes", content, sources: ["conversation"] });
+  await call("knowledge_ingest", { path: document.path });
+  for (const path of ["Written", "sources/texts (txt).md"]) {
+    const page = (await call("wiki_read", { path })) as { content: string };
+    expect(changesOf(page.content.split(apart).slice(1, -1))).toStrictEqual({});
+  }
+  const rows = ORDINARY_TEXTS.map((text, index) => `TB-${index}: ${text}`).reverse();
+  await call("wiki_write", {
+    title: "List",
+    type: "notes",
+    content: rows.join("\n\n"),
+    sources: ["conversation"],
+  });
+  const found = ORDINARY_TEXTS.map(async (_, index) => {
+    const hits = (await call("wiki_query", { query: `TB-${index}` })) as { snippets: string[] }[];
+    return hits[0]?.snippets[0]?.slice(`TB-${index}: `.length);
+  });
+  expect(changesOf(await Promise.all(found))).toStrictEqual({
+    "Weg 1\n53111 Bonn": "Weg 1",
+    "one\n\nline between": "one",
+  });
 });
 
 test("of a large folder that comes in part by part, the earlier parts are not all named again", async () => {

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { scanContextFile } from "../../host/agent/prompt/scanContextFile.ts";
 import { KeyedQueues } from "../../host/storage/KeyedQueues.ts";
 import { MEMORY_KEEPER } from "../../runtime/extensions/memory/askForList.ts";
 import { createMemoryExtension } from "../../runtime/extensions/memory/createMemoryExtension.ts";
@@ -11,6 +12,7 @@ import { LLMError } from "../../runtime/models/types.ts";
 import type { AgentSession } from "../../runtime/sessions/AgentSession.ts";
 import { createSession } from "../../runtime/sessions/createSession.ts";
 import { SessionStore } from "../../runtime/sessions/SessionStore.ts";
+import { changesOf, ORDINARY_TEXTS } from "../support/ordinaryTexts.ts";
 import { ScriptedModel, type Step } from "../support/ScriptedModel.ts";
 import { GLOBAL, LESSONS, StateFiles, USER } from "./memoryScene.ts";
 
@@ -43,7 +45,7 @@ function open(settings: object = {}, modelTimeLimitMs?: number): Promise<AgentSe
     home,
     files: new MemoryFiles(new KeyedQueues()),
     workspacePath: undefined,
-    screen: (content) => ({ content, blocked: false }),
+    screen: (content) => scanContextFile(content, "memory"),
     isManaged: (content) => content.startsWith("managed"),
     searchConversations: async () => [],
     skillTool: async () => ({ name: "skill_manage", description: "", parameters: {} }) as never,
@@ -86,6 +88,24 @@ test("the same text is one entry, and a change names exactly one", async () => {
   expect(await call(session, "memory_search", { query: "运费怎么算 条款", limit: 5 })).toMatch(
     /^- \(user, .*\) 条款 <!-- 见\n §\n第 5 条\n- \(user, 2025-03-01\) 报价用美元，含运费$/,
   );
+});
+
+test("ordinary texts are remembered and found as they were said", async () => {
+  const session = await open({ userCharLimit: 5000 });
+  const found: string[] = [];
+  for (const content of ORDINARY_TEXTS) await call(session, "memory_add", { target: "user", content });
+  for (const query of ORDINARY_TEXTS) {
+    const hits = await call(session, "memory_search", { query, limit: 50 });
+    const contents = hits.split(/(?:^|\n)- \(user, [\d-]+\) /);
+    found.push(contents.includes(query.trim()) ? query : "");
+  }
+  await session.prompt("Hello");
+  const [, notes = ""] = model.requests[0]?.systemPrompt?.split("### About the user (user)\n- ") ?? [];
+  expect(changesOf(notes.split("\n- ").map((note) => note.replaceAll("\n  ", "\n")))).toStrictEqual({
+    "    four blanks": "four blanks",
+  });
+  // No words.
+  expect(changesOf(found)).toStrictEqual({ "---": "", "$&": "", "👍🏽": "" });
 });
 
 test("the prompt has the newest entries that fit and ten lessons; the newest 200 lessons are kept", async () => {

@@ -14,6 +14,7 @@ import type { MemoryEntry } from "../../shared/memory.ts";
 import { HeadlessAgent } from "../subagents/support/HeadlessAgent.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { changesOf, ORDINARY_TEXTS } from "../support/ordinaryTexts.ts";
 import { TestHost, until } from "../support/TestHost.ts";
 import { playCalls, resultsOf, type ToolCall, turnOf } from "../tools/support/toolCalls.ts";
 import { GLOBAL, LESSONS, StateFiles, textsOf, USER } from "./memoryScene.ts";
@@ -213,8 +214,19 @@ test("session_search finds what was said elsewhere, and nothing that was deleted
   // Now from the disk alone.
   await host.quit();
   host = await TestHost.start({ home: host.home });
-  asking.host = host;
+  older.host = asking.host = host;
   expect(await answersOf(asking, ...searches)).toEqual(expected);
+
+  for (const [index, text] of ORDINARY_TEXTS.entries()) await note(older, `text ${index}`, text, day);
+  const hits = await answersOf(
+    asking,
+    ...ORDINARY_TEXTS.map((query): ToolCall => ["session_search", { query, limit: 50 }]),
+  );
+  const found = ORDINARY_TEXTS.map((text, index) => {
+    const excerpt = text.replace(/\s+/g, " ").trim();
+    return hits[index]?.split("\n").includes(excerpt) ? text : "";
+  });
+  expect(changesOf(found)).toStrictEqual({});
 });
 
 test("three conversations add while the user edits and deletes: no acknowledged change is lost, not by a crash", async () => {

@@ -117,14 +117,14 @@ test("three children work side by side, one fails, and the parent reads every an
 
 test("a helper is told ordinary texts as they are, by its expert and its task, and so is the agent by its answer", async () => {
   const apart = "\n§\n";
-  const texts = ["", ...ORDINARY_TEXTS, ""].join(apart);
+  const texts = ["", ...ORDINARY_TEXTS, "."].join(apart);
   const textsIn = (told = "") => told.split(apart).slice(1, -1);
   const expert = { name: "Echo", description: "", systemPrompt: `You say it again.${texts}` };
   scripts.on("Tell Echo", delegate(["Echo", `Say this:${texts}`]), ["Done."]);
   scripts.on("Say this", (_, task) => [task]);
   await turn(newChat({ agents: [expertPackageNormalizer.normalize(expert)] }), "Tell Echo");
-  expect(changesOf(textsIn(scripts.seenBy("Say this").instructions))).toEqual({});
-  expect(changesOf(textsIn(scripts.seenBy("Tell Echo").results[0]))).toEqual({});
+  expect(changesOf(textsIn(scripts.seenBy("Say this").instructions))).toStrictEqual({});
+  expect(changesOf(textsIn(scripts.seenBy("Tell Echo").results[0]))).toStrictEqual({});
 });
 
 test("four of eight work at once, and a launch that cannot be whole starts nobody", async () => {

@@ -522,7 +522,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     leads.close();
     const draft = { recipientName: null, recipientEmail: String(mail.to[0]), subject: mail.subject };
     const gap = "\n\n==\n\n";
-    const corrected = ["Hello, Eva", ...ORDINARY_TEXTS].join(gap);
+    const corrected = ["Hello, Eva", ...ORDINARY_TEXTS, "Thank you"].join(gap);
     await answerOf(host, updateOutreachDraft, {
       companyId: String(job?.companyId),
       ...draft,
@@ -535,7 +535,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     expect(resultsSeenBy(model)).toEqual([expect.stringContaining("正文：\nHello, Eva")]);
     await (await chat.decide(run, true)).end();
     const [{ source = Buffer.of() } = {}, ...others] = servers.smtp.received.splice(0);
-    const [beginning, ...texts] = (await simpleParser(source)).text?.trimEnd().split(gap) ?? [];
+    const [beginning, ...texts] = (await simpleParser(source)).text?.split(gap) ?? [];
     expect([beginning, changesOf(texts), others]).toEqual(["Hello, Eva", {}, []]);
   });
 

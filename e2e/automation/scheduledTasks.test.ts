@@ -6,10 +6,11 @@ import { listConversations, readAllConversationMessages } from "../../shared/api
 import { saveMailAccount } from "../../shared/api/mail.ts";
 import { createSchedule, listSchedules, removeSchedule, updateSchedule } from "../../shared/api/schedules.ts";
 import type { ScheduledTask } from "../../shared/schedule.ts";
-import { ChannelWindow } from "../im/ChannelWindow.ts";
+import { ChannelWindow, wordsOf } from "../im/ChannelWindow.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import { makeCertificate } from "../support/mail/TestCertificate.ts";
 import { TestSmtpServer } from "../support/mail/TestSmtpServer.ts";
+import { ORDINARY_TEXTS } from "../support/ordinaryTexts.ts";
 import { PlatformAnswer } from "../support/platforms/PlatformServer.ts";
 import { reload, until } from "../support/TestHost.ts";
 import { resultsSeenBy } from "../tools/support/toolCalls.ts";
@@ -179,7 +180,8 @@ describe("scheduled tasks", () => {
     const editor = app.page.getByRole("dialog");
     const field = (label: string) => editor.getByLabel(label, { exact: true });
     await field("Name").fill(TASK.name);
-    await field("What to do").fill(TASK.prompt);
+    const written = ORDINARY_TEXTS.join("\n");
+    await field("What to do").fill(written);
     await field("Frequency").selectOption("Weekly");
     await field("Day").selectOption("Friday");
     await field("Hour").selectOption("17");
@@ -195,7 +197,8 @@ describe("scheduled tasks", () => {
     await card().click();
     const [task] = await storedTasks();
     expect(task).toMatchObject({
-      ...TASK,
+      name: TASK.name,
+      prompt: written,
       schedule: { frequency: "weekly", dayOfWeek: 5, time: { hour: 17, minute: 5 } },
       outputChannelId: "feishu",
     });
@@ -205,6 +208,7 @@ describe("scheduled tasks", () => {
     await workspaces.waitFor();
 
     const answerReport = await runSilently();
+    expect(app.model.requests.map(wordsOf).at(-1)?.at(-1)?.split("任务内容：\n")[1]).toBe(written);
     // As the agent does it in another chat.
     const edit = { prompt: "Only from Germany", schedule: { frequency: "manual" } } as const;
     await app.host.call(updateSchedule, { id, ...edit });

@@ -6,7 +6,7 @@ const ALLOWED_TAGS = new Set(["br", "p", "div", "strong", "b", "em", "i", "u", "
  * looks of a line as stands in it.
  */
 const ATTRIBUTES = /(<(?!a\s)[a-z][\w:]*)\s[^<>]*(?=>)/gi;
-/** Ends of cells, rows and tables in a row. */
+/** One end of a cell, row or table after another, behind what may have ended the line. */
 const TABLE_ENDS = /(<br>|<\/(?:p|div|ul|ol)>)?(?:\s*<\/t(?:d|h|r|body|able)>)+/gi;
 const REMOVED_WITH_CONTENT = /<(script|style|iframe|object|embed|svg|math)\b[^>]*>.*?<\/\1\s*>/gis;
 const NAMED_REFERENCES: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', nbsp: " " };
@@ -17,9 +17,9 @@ export function sanitizeSignatureHtml(value: unknown): string {
   const source = String(value ?? "")
     .replaceAll("\0", "")
     .replace(ATTRIBUTES, "$1")
+    .slice(0, MAX_SIGNATURE_HTML_LENGTH)
     // Many signatures are laid out in tables, whose cells and lines would run into one word.
-    .replace(TABLE_ENDS, (ends, lineEnd) => lineEnd ?? (/<\/tr>/i.test(ends) ? "<br>" : " "))
-    .slice(0, MAX_SIGNATURE_HTML_LENGTH);
+    .replace(TABLE_ENDS, (ends, lineEnd) => lineEnd ?? (/<\/tr>/i.test(ends) ? "<br>" : " "));
   if (!source.trim()) return "";
   const html = source.replace(REMOVED_WITH_CONTENT, "");
   if (!hasTag(html)) return textToSignatureHtml(decodeEntities(html));

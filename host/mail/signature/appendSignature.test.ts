@@ -1,4 +1,6 @@
 import { expect, test } from "vitest";
+import { changesOf, ORDINARY_TEXTS } from "../../../e2e/support/ordinaryTexts.ts";
+import { sanitizeSignatureHtml } from "../../../shared/mailSignature.ts";
 import {
   appendHtmlSignature,
   appendTextSignature,
@@ -8,6 +10,11 @@ import {
 
 const html = "<b>Li Wei</b><div>Sales, Ningbo Tools &amp; Co</div><ul><li>+86 574</li></ul>";
 const text = "Li Wei\nSales, Ningbo Tools & Co\n• +86 574";
+
+test("a signature that is given as plain text leaves as it was written", () => {
+  const signatures = ORDINARY_TEXTS.map((text) => signatureHtmlToText(sanitizeSignatureHtml(text)));
+  expect(changesOf(signatures)).toEqual({ "&amp;": "&", "    four blanks": "four blanks" });
+});
 
 test("the text form keeps the lines that the editor shows", () => {
   expect(signatureHtmlToText(html)).toBe(text);

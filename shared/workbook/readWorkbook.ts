@@ -1,3 +1,4 @@
+import { raised } from "../raised.ts";
 import { OfficePackage, type Relationship, UnreadableWorkbook } from "./OfficePackage.ts";
 import { type ListFilter, readFilter } from "./readFilters.ts";
 import { readSheet, type StoredCell, type StoredRow } from "./readSheet.ts";
@@ -79,17 +80,20 @@ const byNumber = new Intl.Collator("en", { numeric: true }).compare;
 /** Between day 0 of 1900 and day 0 of 1904. */
 export const DAYS_TO_1904 = 1462;
 
-/** Everything but pictures and charts. Fails with an `UnreadableWorkbook`. */
-export async function readWorkbook(bytes: Uint8Array): Promise<Workbook> {
+/**
+ * Everything but pictures and charts. Fails with an `UnreadableWorkbook`. With `marksLooks`, texts tell what is struck out or
+ * raised in them: "~~8.60~~ 7.90¹".
+ */
+export async function readWorkbook(bytes: Uint8Array, marksLooks = false): Promise<Workbook> {
   const parts = await OfficePackage.open(bytes);
   try {
-    return await readParts(parts);
+    return await readParts(parts, marksLooks);
   } catch (cause) {
     throw cause instanceof UnreadableWorkbook ? cause : new UnreadableWorkbook("damaged", cause);
   }
 }
 
-async function readParts(parts: OfficePackage): Promise<Workbook> {
+async function readParts(parts: OfficePackage, marksLooks: boolean): Promise<Workbook> {
   const main = targetOf(await parts.relationships(""), WORKBOOK_PART) ?? "xl/workbook.xml";
   const root = parseXml(await parts.text(main));
   const relationships = await parts.relationships(main);
@@ -133,7 +137,7 @@ async function readParts(parts: OfficePackage): Promise<Workbook> {
     sheets,
     names,
     formats: styles ? readStyles(parseXml(styles), theme ? parseXml(theme) : undefined) : [],
-    texts: texts ? readTexts(texts) : [],
+    texts: texts ? readTexts(texts, marksLooks) : [],
     date1904: isOn(childOf(root, "workbookPr")?.attributes.date1904),
     // Libraries of Python write this number, and those of Java this word for the 1 of programs that calculate.
     hasMadeUpZeros: calcId === "124519" || fullCalcOnLoad === "true" || !sheets.some(isCalculated),
@@ -206,25 +210,35 @@ function readTable(root: XmlElement): Table {
   };
 }
 
-/** The shared texts: their runs without the looks, and without the readings over Chinese characters. */
-function readTexts(part: string): string[] {
+/** The shared texts, without the readings over Chinese characters. */
+function readTexts(part: string, marksLooks: boolean): string[] {
   const texts: string[] = [];
   let text = "";
+  let [isStruck, isRaised] = [false, false];
   let isText = false;
   let isReading = false;
   new XmlScanner(part).scan({
-    onOpen(name) {
+    onOpen(name, tag) {
       if (name === "si") text = "";
       else if (name === "rPh") isReading = true;
-      else if (name === "t") isText = !isReading;
+      else if (name === "t") {
+        isText = !isReading;
+        // Words that are struck out together can have several looks.
+        if (isStruck) text = text.endsWith("~~") ? text.slice(0, -2) : `${text}~~`;
+      } else if (marksLooks && name === "strike") isStruck = isOn(tag.attribute("val") ?? "1");
+      else if (marksLooks && name === "vertAlign") isRaised = tag.attribute("val") === "superscript";
     },
     onClose(name) {
       if (name === "si") texts.push(unescapeText(text));
       else if (name === "rPh") isReading = false;
-      else if (name === "t") isText = false;
+      else if (name === "t") {
+        isText = false;
+        if (isStruck) text += "~~";
+        isStruck = isRaised = false;
+      }
     },
     onText(piece) {
-      if (isText) text += piece;
+      if (isText) text += isRaised ? raised(piece) : piece;
     },
   });
   return texts;

@@ -32,11 +32,10 @@ function isNumbered(text: string, styles: string, lists: string): boolean {
   const numbered = lists
     .split("<w:abstractNum ")
     .filter((list) => /<w:numFmt w:val="(?!bullet|none)/.test(list));
-  return lists
-    .matchAll(/<w:num w:numId=("\d+")[^>]*>\s*<w:abstractNumId w:val=("\d+")/g)
-    .some(
-      ([, id, kind]) =>
-        used.includes(`<w:numId w:val=${id}`) &&
-        numbered.some((list) => list.includes(`w:abstractNumId=${kind}`)),
-    );
+  const places = [...lists.matchAll(/<w:num w:numId=("\d+")[^>]*>\s*<w:abstractNumId w:val=("\d+")/g)];
+  return places.some(
+    ([, id, kind]) =>
+      used.includes(`<w:numId w:val=${id}`) &&
+      numbered.some((list) => list.includes(`w:abstractNumId=${kind}`)),
+  );
 }

@@ -11,6 +11,7 @@ import { openPdf } from "../../host/files/openPdf.ts";
 import { OfficePackage } from "../../shared/workbook/OfficePackage.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { changesOf, ORDINARY_TEXTS } from "../support/ordinaryTexts.ts";
 import { lacks } from "../support/systemPackages.ts";
 import { hostPlatform, TestHost } from "../support/TestHost.ts";
 import { turnOf } from "../tools/support/toolCalls.ts";
@@ -120,6 +121,42 @@ test("a form that is filled in Chinese shows in each field its own text, also a 
   await flatten("filled.pdf", "printed.pdf");
   for (const name of ["filled.pdf", "printed.pdf"])
     expect(await read(name)).toMatch(/\n\n浙江省宁波市北仑区明州路八十八号三幢二单元\n上海$/);
+});
+
+test("ordinary texts stand in the fields of a form as they are given, also when it is printed", async () => {
+  await script(`
+    import { PDFDocument } from "@cantoo/pdf-lib";
+    import { writeFileSync } from "node:fs";
+    const pdf = await PDFDocument.create();
+    for (let place = 0; place < ${ORDINARY_TEXTS.length}; place++)
+      pdf.getForm().createTextField("field" + place).addToPage(pdf.addPage(), { width: 300, height: 20 });
+    writeFileSync("form.pdf", await pdf.save());`);
+  const values = JSON.stringify(
+    Object.fromEntries(ORDINARY_TEXTS.map((text, place) => [`field${place}`, text])),
+  );
+  await run(`"$TAVO_NODE" "$TAVO_FILL_FORM" form.pdf filled.pdf <<< '${values}'`);
+  const fields = await run('"$TAVO_NODE" "$TAVO_FILL_FORM" filled.pdf');
+  expect(JSON.parse(`{${fields?.replaceAll("\n", ",")}}`)).toEqual(JSON.parse(values));
+
+  await flatten("filled.pdf", "printed.pdf");
+  const loading = openPdf(new Uint8Array(readFileSync(at("printed.pdf"))));
+  const pdf = await loading.promise;
+  const printed = await Promise.all(
+    ORDINARY_TEXTS.map(async (_, place) => {
+      const { items } = await (await pdf.getPage(place + 1)).getTextContent();
+      return items.map((item) => ("str" in item ? item.str : "")).join("");
+    }),
+  );
+  await loading.destroy();
+  // These fields have one line, and paper has no blanks.
+  expect(changesOf(printed)).toEqual({
+    "12\u00a0500,00": "12 500,00",
+    "two  blanks": "two blanks",
+    "a\ttab": "a tab",
+    "    four blanks": "four blanks",
+    "Weg 1\n53111 Bonn": "Weg 1 53111 Bonn",
+    "one\n\nline between": "one line between",
+  });
 });
 
 test("a text stands upright in a form whose page lies on its side", async () => {

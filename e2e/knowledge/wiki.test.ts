@@ -148,7 +148,7 @@ test("fifty writes at once all succeed, and index and log name each", async () =
   expect(root.read("index.md")).toContain("## offers（50）");
 });
 
-test("what another program writes is listed, and from then on found", async () => {
+test("what another program writes is listed and found", async () => {
   const listedTitles = async () => JSON.stringify(await host.call(api.listKnowledge, {}));
   root.write({ "own/Freight.md": handWrittenPage("Freight", "own", "海运") });
   expect(await listedTitles()).toContain('"title":"Freight"');
@@ -156,7 +156,6 @@ test("what another program writes is listed, and from then on found", async () =
     data: [{ title: "Freight" }],
   });
   root.write({ "own/Freight.md": handWrittenPage("Freight", "own", "空运") });
-  await listedTitles();
   expect(await host.call(api.queryWiki, { query: "空运" })).toMatchObject({ data: [{ title: "Freight" }] });
   expect(await host.call(api.queryWiki, { query: "海运" })).toMatchObject({ data: [] });
 });

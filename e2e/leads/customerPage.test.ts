@@ -16,6 +16,7 @@ import { MailServers } from "../support/mail/MailServers.ts";
 import { lacksDovecot } from "../support/mail/TestDovecot.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import type { Script } from "../support/modelServer/script.ts";
+import { changesOf, ORDINARY_TEXTS } from "../support/ordinaryTexts.ts";
 import { TestHost, until } from "../support/TestHost.ts";
 import { resultsSeenBy, type ToolCall } from "../tools/support/toolCalls.ts";
 
@@ -215,8 +216,10 @@ describe.skipIf(lacksDovecot())("the customer page", () => {
     const followups = page.getByRole("tab", { name: /Follow-ups/ });
     await followups.click();
     await press("Record a follow-up");
-    await page.getByLabel("What happened").fill("Wants a price list");
-    await page.getByLabel("Next follow-up").fill("2020-01-02");
+    const told = ["Wants a price list", ...ORDINARY_TEXTS, "."];
+    await page.getByLabel("What happened").fill(told.join("\n§\n"));
+    // As it is when "20" is typed for the year.
+    await page.getByLabel("Next follow-up").fill("0020-01-02");
     await page.keyboard.press("Escape");
     await press("Cancel", page.getByRole("alertdialog"));
     await open("crane");
@@ -225,7 +228,15 @@ describe.skipIf(lacksDovecot())("the customer page", () => {
     await open("acme");
     await followups.click();
     await press("Save follow-up");
+    await page.getByLabel("Next follow-up").fill("2020-01-02");
+    await press("Save follow-up");
     await sees("Wants a price list", drawer().getByRole("listitem"));
+    const shown = await drawer().getByRole("listitem").innerText();
+    expect(changesOf(shown.split("\n§\n").slice(1, -1))).toStrictEqual({
+      "two  blanks": "two blanks",
+      "a\ttab": "a tab",
+      "    four blanks": "four blanks",
+    });
     await press("Close", drawer());
     await sees("Next 01/02/2020");
     expect(await page.getByLabel("Change the status of acme").inputValue()).toBe("following");

@@ -39,7 +39,7 @@ export class WikiCompatibilityAdapter {
     this.#evidence = evidence;
   }
 
-  /** What other programs have changed is listed, and from then on found. */
+  /** What other programs have changed is listed. */
   async list(): Promise<KnowledgeTreeListing> {
     const { files, failures } = await this.#vault.scanPages();
     if (failures.length > 0) throw failures[0];

@@ -17,8 +17,8 @@ test("an attached picture is shown where the HTML names it", async () => {
   const sources = [
     ["cid:Müller%20&amp;%20Anna's%20Lampe.png", lamp],
     [join(folder, lamp), lamp],
-    ["M10/1.png", m10],
-    ["./M8/1.png", m8],
+    ["Z:/M10/1.png", m10],
+    [".%5CM8%5C1.png", m8],
     ["logo.png", logo],
     ["cid:x1-logo.png", logo],
   ];

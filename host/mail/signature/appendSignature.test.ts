@@ -48,3 +48,9 @@ test.each([
   expect(appendTextSignature(body, text)).toBe(isSigned ? `${body}\n\n--\n${text}` : body);
   expect(appendHtmlSignature(body, html)).toBe(isSigned ? `${body}<br><br>--<br>${html}` : body);
 });
+
+test("the signature of a whole page stands within it", () => {
+  expect(appendHtmlSignature("<html><body>Hello</body>\n</html>\n", "<b>Li</b>")).toBe(
+    "<html><body>Hello<br><br>--<br><b>Li</b></body>\n</html>\n",
+  );
+});

@@ -9,7 +9,9 @@ const SOURCE_LINE_END = /(<(?:br|\/?(?:p|div|li|ul|ol))>)?\s*\n\s*/g;
 
 export function appendHtmlSignature(body: string, signatureHtml: string): string {
   if (!signatureHtml || contentAlreadyHasSignature(body, signatureHtmlToText(signatureHtml))) return body;
-  return `${body}<br><br>--<br>${signatureHtml}`;
+  // Some mail programs show nothing that stands behind the end of a page.
+  const end = body.search(/(?:<\/body>\s*)?(?:<\/html>\s*)?$/i);
+  return `${body.slice(0, end)}<br><br>--<br>${signatureHtml}${body.slice(end)}`;
 }
 
 export function appendTextSignature(body: string, signatureText: string): string {

@@ -13,6 +13,11 @@ export function firstCharacters(text: string, count: number): string {
   return text.length <= count ? text : [...text.slice(0, count * 2)].slice(0, count).join("");
 }
 
+/** Tells what has been cut: "1,2" may be the beginning of "1,250". */
+export function shortened(text: string, count: number): string {
+  return text.length <= count ? text : `${firstCharacters(text, count - 1)}…`;
+}
+
 export function distinct<Item>(items: Iterable<Item>): Item[] {
   return [...new Set(items)];
 }

@@ -2,7 +2,7 @@ import { basename } from "node:path";
 import type { PageStatus, WikiPage } from "../../../shared/knowledge/wiki.ts";
 import { textsIn } from "../../../shared/looseValues.ts";
 import { firstHeading, headingOf, markFences, withoutMarkdownEnding } from "../common/markdown.ts";
-import { distinct, firstCharacters, withSlashes } from "../common/text.ts";
+import { distinct, shortened, withSlashes } from "../common/text.ts";
 import {
   displayTitle,
   type Frontmatter,
@@ -88,7 +88,7 @@ function firstProseLine(content: string): string {
   for (const { line: untrimmed, isFenced } of markFences(content)) {
     const line = untrimmed.trim();
     if (isFenced || line === "" || /^([#>|]|[-*+]\s)/.test(line)) continue;
-    return firstCharacters(withLinksAsText(line), SUMMARY_LENGTH);
+    return shortened(withLinksAsText(line), SUMMARY_LENGTH);
   }
   return "待补充摘要";
 }

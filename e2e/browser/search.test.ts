@@ -4,6 +4,7 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text as textOf } from "node:stream/consumers";
+import iconv from "iconv-lite";
 import { afterAll, afterEach, expect, onTestFinished, test } from "vitest";
 import { parseSearchResults } from "../../frontend/messages/sources/searchResults.ts";
 import { HeadlessAgent } from "../subagents/support/HeadlessAgent.ts";
@@ -11,6 +12,7 @@ import { ChatClient } from "../support/ChatClient.ts";
 import { sendMessage } from "../support/chatWindow.ts";
 import { answeredBy, connectModel } from "../support/connectModel.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { ORDINARY_TEXTS } from "../support/ordinaryTexts.ts";
 import { TestHost } from "../support/TestHost.ts";
 import { playCalls, resultsSeenBy, type ToolCall, turnOf } from "../tools/support/toolCalls.ts";
 import { PanelDriver } from "./support/PanelDriver.ts";
@@ -38,7 +40,8 @@ const web = createServer(async (request, response) => {
     response.on("drain", more);
     more();
   } else if (url === "/gbk") {
-    response.writeHead(200, { "Content-Type": "text/html; charset=GBK" }).end(Buffer.from("b1a8bcdb", "hex"));
+    const page = iconv.encode(ORDINARY_TEXTS.join("\n"), "gb18030");
+    response.writeHead(200, { "Content-Type": "text/html; charset=GBK" }).end(page);
   } else if (url.startsWith("/to?")) response.writeHead(307, { Location: url.slice(4) }).end();
   else if (url === "/broken") response.writeHead(500).end();
   else response.end(`The page at ${url}`);
@@ -326,7 +329,7 @@ test("http_fetch reads articles, speaks to interfaces, and reaches nothing that 
       },
       "The page at /order",
     ],
-    [{ url: `${origin}/gbk` }, "报价"],
+    [{ url: `${origin}/gbk` }, ORDINARY_TEXTS.join("\n")],
     [{ url: `${origin}/broken`, method: "POST" }, "HTTP 500\n\n"],
     [
       { url: `${origin}/endless`, maxChars: 3 },

@@ -30,10 +30,13 @@ const SECOND_LEVEL = /^(co|com|net|org|or|ne)$/;
  */
 const GENERAL_SUBDOMAIN = /^(www|m|mobile|web|api|chat|business|maps|sites|docs|shop|store|seller|[a-z]{2})$/;
 
+/** "N/A", "-" and "无" stand in many lists for the site that a company lacks. */
+const DOMAIN = /^\S+\.[a-z][a-z\d-]+$/;
+
 /** The domain by which a company is known; "" for an address that it shares with others. */
 export function ownDomain(address: string | null | undefined): string {
   const domain = normalizeDomain(address);
-  return domain && !platformOf(domain) && !isSharedHost(domain) ? domain : "";
+  return DOMAIN.test(domain) && !platformOf(domain) && !isSharedHost(domain) ? domain : "";
 }
 
 function isSharedHost(domain: string): boolean {

@@ -129,7 +129,7 @@ describe("companies", () => {
     expect(leads.rows("SELECT name, primary_domain FROM companies")).toEqual(stored);
   });
 
-  test("shops that share a messenger or a market place are as many companies, and so are namesakes on the map", () => {
+  test("shops that share a messenger or a market place, or have no site, are as many companies, and so are namesakes on the map", () => {
     const leads = new TestLeads();
     const sites = [
       "wa.me/628111",
@@ -141,6 +141,7 @@ describe("companies", () => {
       "https://wa.link/zz81aa",
       "https://maps.app.goo.gl/x1",
       "https://maps.app.goo.gl/x2",
+      ...["N/A", "n/a", "-", "-", "无", "无", "no website", "no website"],
     ];
     leads.search({
       companies: sites.map((websiteUrl, index) =>
@@ -194,6 +195,15 @@ describe("contacts", () => {
       "colleagues who read the firm's mailbox are two people",
       contact("Eva", acme, withChannel("email", "biuro@acme.pl")),
       contact("Tom", acme, withChannel("email", "Biuro@acme.pl")),
+      [
+        ["Eva", null, "Acme"],
+        ["Tom", null, "Acme"],
+      ],
+    ],
+    [
+      "people without an address are as many",
+      contact("Eva", acme, withChannel("email", "N/A")),
+      contact("Tom", acme, withChannel("email", "N/A")),
       [
         ["Eva", null, "Acme"],
         ["Tom", null, "Acme"],

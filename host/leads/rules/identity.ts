@@ -18,6 +18,8 @@ export function normalizeChannel(kind: string, rawValue: string): string {
     const digits = digitsOf(value);
     return digits && value.startsWith("+") ? `+${digits}` : digits;
   }
+  // "N/A" would make one person of all who lack an address.
+  if (kind === "email" && !value.includes("@")) return "";
   return isLinkKind(kind) ? linkKey(value) : value.toLowerCase();
 }
 

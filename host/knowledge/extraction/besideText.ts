@@ -24,10 +24,10 @@ export async function noticeOfRest(bytes: Uint8Array): Promise<string> {
 
 /** Nearly every Word document knows lists with numbers. This one needs to have text in one of them, perhaps by its style. */
 function isNumbered(text: string, styles: string, lists: string): boolean {
-  const looks = styles.split("<w:style ").filter((style) => {
-    const [id] = /(?<=w:styleId=)"[^"]*"/.exec(style) ?? [];
-    return text.includes(`<w:pStyle w:val=${id}`);
-  });
+  const names = new Set(text.match(/(?<=<w:pStyle w:val=)"[^"]*"/g));
+  const looks = styles
+    .split("<w:style ")
+    .filter((style) => names.has(/(?<=w:styleId=)"[^"]*"/.exec(style)?.[0] ?? ""));
   const used = text + looks.join("");
   const numbered = lists
     .split("<w:abstractNum ")

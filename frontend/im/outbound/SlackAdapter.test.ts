@@ -1,9 +1,13 @@
 import { expect, test } from "vitest";
 import { SlackAdapter } from "./SlackAdapter.ts";
 
-test("a link whose address has brackets leads where it should", () => {
-  const content = "See [catalogue](https://lamps.example/catalogue(1).pdf).";
-  expect(JSON.stringify(new SlackAdapter().formatOutbound({ content }))).toContain(
+test.each([
+  // The address of a link may have brackets.
+  [
+    "See [catalogue](https://lamps.example/catalogue(1).pdf).",
     "See <https://lamps.example/catalogue(1).pdf|catalogue>.",
-  );
+  ],
+  ["| Weg 1<br>53111 Bonn | |", "| Weg 1 53111 Bonn | |"],
+])("%s", (content, text) => {
+  expect(new SlackAdapter().formatOutbound({ content })).toMatchObject({ blocks: [{ text: { text } }] });
 });

@@ -65,6 +65,7 @@ export class SlackAdapter extends BaseAdapter {
 function toMrkdwn(markdown: string): string {
   return (
     markdown
+      .replace(/<br ?\/?>/gi, " ")
       .replaceAll("&", "&amp;")
       .replaceAll("<", "&lt;")
       .replaceAll(">", "&gt;")

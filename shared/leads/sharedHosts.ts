@@ -1,3 +1,4 @@
+import { companyDomainsOf } from "../mailDomains.ts";
 import { normalizeDomain } from "./keys.ts";
 import { platformOf } from "./platforms.ts";
 
@@ -36,7 +37,8 @@ const DOMAIN = /^\S+\.[a-z][a-z\d-]+$/;
 /** The domain by which a company is known; "" for an address that it shares with others. */
 export function ownDomain(address: string | null | undefined): string {
   const domain = normalizeDomain(address);
-  return DOMAIN.test(domain) && !platformOf(domain) && !isSharedHost(domain) ? domain : "";
+  const mayBeOwn = DOMAIN.test(domain) && companyDomainsOf(`@${domain}`).length > 0;
+  return mayBeOwn && !platformOf(domain) && !isSharedHost(domain) ? domain : "";
 }
 
 function isSharedHost(domain: string): boolean {

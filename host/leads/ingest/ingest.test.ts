@@ -141,6 +141,7 @@ describe("companies", () => {
       "https://wa.link/zz81aa",
       "https://maps.app.goo.gl/x1",
       "https://maps.app.goo.gl/x2",
+      ...["hans@gmail.com", "eva@gmail.com"],
       ...["N/A", "n/a", "-", "-", "无", "无", "no website", "no website"],
     ];
     leads.search({

@@ -3,8 +3,10 @@ import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { Folder, sample, zipOf } from "../../../e2e/knowledge/knowledgeFiles.ts";
+import { lacks } from "../../../e2e/support/systemPackages.ts";
 import { OfficePackage } from "../../../shared/workbook/OfficePackage.ts";
 import { openPdf } from "../../files/openPdf.ts";
+import { newBook } from "./scripting/workbook.ts";
 
 /** Without a path there is neither LibreOffice nor a browser. */
 const convert = (source: string, target: string, PATH = "/nowhere") =>
@@ -30,8 +32,17 @@ test.each([
   expect(convert(source, `${source}.pdf`).stdout).toMatch(told);
 });
 
+/** What LibreOffice makes of it, which many have in place of Office. */
+async function printed(file: string): Promise<string> {
+  convert(file, `${file}.pdf`, process.env.PATH);
+  const loading = openPdf(new Uint8Array(readFileSync(`${file}.pdf`)));
+  const { items } = await (await (await loading.promise).getPage(1)).getTextContent();
+  await loading.destroy();
+  return items.map((item) => ("str" in item ? item.str : "")).join("");
+}
+
 test.skipIf(!existsSync("/usr/lib/libreoffice/program/swriter"))(
-  "where changes are tracked, the PDF of LibreOffice has the new price alone",
+  "where changes are tracked, the PDF has the new price alone",
   async () => {
     const parts = await OfficePackage.open(sample("tracked.docx"));
     const name = "word/document.xml";
@@ -40,11 +51,18 @@ test.skipIf(!existsSync("/usr/lib/libreoffice/program/swriter"))(
       /<w:del .*?<\/w:del>/s,
       '<w:ins w:id="9" w:author="Anna">$&</w:ins>',
     );
-    const folder = Folder.temporary({ "offer.docx": await parts.with(new Map([[name, text]])) });
-    convert(folder.at("offer.docx"), folder.at("offer.pdf"), process.env.PATH);
-    const loading = openPdf(new Uint8Array(readFileSync(folder.at("offer.pdf"))));
-    const { items } = await (await (await loading.promise).getPage(1)).getTextContent();
-    await loading.destroy();
-    expect(items.map((item) => ("str" in item ? item.str : "")).join("")).toContain("每箱运费 135 元");
+    const offer = Folder.temporary({ "offer.docx": await parts.with(new Map([[name, text]])) });
+    expect(await printed(offer.at("offer.docx"))).toContain("每箱运费 135 元");
+  },
+);
+
+test.skipIf(lacks("libreoffice-calc"))(
+  "a text of several lines is whole in the PDF of a new workbook",
+  async () => {
+    const offer = Folder.temporary().at("offer.xlsx");
+    const book = newBook();
+    book.SetSheetCol("Sheet1", "A1", ["Terms", "FOB\nNingbo\nby\nsea"]);
+    await book.save(offer);
+    expect(await printed(offer)).toBe("TermsFOBNingbobysea");
   },
 );

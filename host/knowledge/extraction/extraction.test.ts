@@ -510,8 +510,8 @@ test.each<[string, string | Buffer, string]>([
   ["marked.md", "\uFEFF# 报价", "# 报价"],
   [
     "page.html",
-    "<SCRIPT>if (a<b) x</script><p>A &amp;lt; B</p>&#x62A5;&#20215;<br/>&nbsp;",
-    "A &lt; B\n报价\n&nbsp;",
+    "<SCRIPT>if (a<b) x</script><p>A &amp;lt; B</p>&#x62A5;&#20215;<br/>&nbsp;<s>8.60</s> 7.90",
+    "A &lt; B\n报价\n&nbsp;~~8.60~~ 7.90",
   ],
   [
     "outlook.htm",

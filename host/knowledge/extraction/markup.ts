@@ -45,6 +45,7 @@ export function textOfMarkup(markup: string): string {
     if (event.kind === "text") pieces.push(event.text);
     // An empty element both opens and closes, and a "<br>" only opens.
     else if (/^br$/i.test(event.name)) pieces.push(event.kind === "open" ? "\n" : "");
+    else if (/^(s|strike|del)$/i.test(event.name)) pieces.push("~~");
     // Else nobody could tell which cells are empty.
     else if (event.kind === "close" && /^t[dh]$/i.test(event.name)) pieces.push("\t");
     else pieces.push(event.kind === "close" && /^(p|div|li|tr|h[1-6])$/i.test(event.name) ? "\n" : " ");

@@ -1,6 +1,9 @@
-/** A fence with its end, or a list with all that stands below its numbers. Right below other words than a heading, only "1." begins one. */
+/**
+ * A fence with its end, or a list with all that stands below its numbers. Only "1." begins one right below words other than
+ * a heading.
+ */
 const FENCE_OR_LIST =
-  /^(`{3,}|~{3,}).*(?:\n(?!\1).*)*(?:\n\1.*)?|^(?:1|(?<!^[^#\n].*\n)\d{1,9})[.)] .*(?:\n(?: {2}.*|\d{1,9}[.)] .*)?$)*/gm;
+  /^(`{3,}|~{3,}).*(?:\n(?!\1).*)*(?:\n\1.*)?|^(?:1|(?<!^[^#\s].*\n)\d{1,9})[.)] .*(?:\n(?: {2}.*|\d{1,9}[.)] .*)?$)*/gm;
 const ITEM = /^(\d{1,9}[.)] ).*(?:\n(?: {2}.*)?$)*/gm;
 
 /**

@@ -1,7 +1,7 @@
-// Invisible signs stand for what Markdown would take for something else. Readers put them in before, and take them out of
-// what they give, so that code stays as it was.
+// Invisible signs stand for what Markdown would take for something else. Its readers put them in first, and take them out
+// of what they give, so that code stays as it was.
 
-/** For an asterisk that multiplies: "60*40*30 cm", "(3+2)*4*5" and "长*宽*高" are no emphasis, "这是*重点*" is one. */
+/** For a star that multiplies: "60*40*30 cm", "(3+2)*4" and "长*宽*高" are no emphasis, "这是*重点*" is one. */
 const TIMES_MARK = "\u2063";
 const TIMES = /(?<=[a-z\d)%])\*(?=[a-z\d(])|(?<=\d)\*(?=\p{L})|(?<=(?<!\*\p{L}*)\p{L})\*(?=\p{L}\*\p{L})/giu;
 
@@ -10,7 +10,7 @@ const MORE_MARK = "\u2064";
 const MORE =
   /(?<=^[ \t]*(?:[-*+]|\d{1,9}[.)])[ \t]+)>(?= ?(?:\S{1,4} ?)?\d)|(?<=^[ \t]*)>(?=(?:\S{1,4} ?)?\d)/gm;
 
-/** Before a sign that would take away the backslash before it, and before "--" above a signature, which makes no heading. */
+/** Before a sign that would take away its backslash, and before the "--" of a signature, which makes no heading. */
 const PLAIN_MARK = "\u2061";
 /** For a blank, at which the target of a link would end. */
 const BLANK_MARK = "\u2062";

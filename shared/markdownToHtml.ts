@@ -4,7 +4,7 @@ import { alignItems } from "./alignItems.ts";
 import { removeMarks, withMarks } from "./markdownMarks.ts";
 
 /** Raw HTML stays text and no script address becomes a link, so what it gives needs no sanitiser. */
-export const markdownReader = new MarkdownIt({ html: false, breaks: true })
+export const markdownReader = new MarkdownIt({ html: false, breaks: true, linkify: true })
   .disable("lheading")
   .use(cjkFriendly);
 
@@ -16,17 +16,11 @@ markdownReader.normalizeLink = (address) => normalizeLink(removeMarks(address));
 
 renderer.rules.table_open = () => '<table border="1" cellpadding="6" style="border-collapse: collapse">\n';
 
-renderer.rules.link_open = (tokens, place, options, _, self) =>
-  // On another computer, a link to a file leads nowhere.
-  /^(https?|mailto|tel):/i.test(String(tokens[place]?.attrGet("href")))
-    ? self.renderToken(tokens, place, options)
-    : "<a>";
-
 /** Of the latest item on each level. */
 const numbers: number[] = [];
 /**
- * Markdown counts on from a list's first number, and makes "16. April" of "20. April" below "15. März". Another list begins
- * there, since not every mail program heeds the number of an item.
+ * Markdown counts on from a list's first number, and makes "16. April" of "20. April" below "15. März". Not all mail
+ * programs heed the number of an item, so another list begins there.
  */
 renderer.rules.list_item_open = (tokens, place) => {
   const { info = "", level = 0 } = tokens[place] ?? {};
@@ -38,6 +32,12 @@ renderer.rules.list_item_open = (tokens, place) => {
 
 /** An answer for those who read it outside of the program. */
 export function markdownToHtml(markdown: string): string {
-  // The one tag that is drawn: models have no other way to put several lines into the cell of a table.
-  return removeMarks(markdownReader.render(markdown)).replace(/&lt;br ?\/?&gt;(<br>)?/gi, "<br>");
+  return (
+    removeMarks(markdownReader.render(markdown))
+      // The one tag that is drawn: models have no other way to put several lines into the cell of a table.
+      .replace(/<code.*?<\/code>|&lt;br ?\/?&gt;(?:<br>)?/gis, (found) => (found[1] === "c" ? found : "<br>"))
+      // On another computer, a link to a file leads nowhere.
+      .replace(/<a href="(?!https?:|mailto:|tel:)[^"]*"[^>]*>(.*?)<\/a>/gis, "$1")
+      .replace(/(?<=<li>(?:<p>)?)\[[ x]\](?= )/gi, (box) => (box === "[ ]" ? "☐" : "☑"))
+  );
 }

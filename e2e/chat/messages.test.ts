@@ -136,7 +136,7 @@ test("a copied answer is Markdown as text, and a letter with tables elsewhere", 
     return Promise.all(forms);
   };
   const html =
-    /<strong[^>]*>Offer<\/strong><\/p>\s*<table border="1".*<th>1,250\.00<\/th><th style="mso-number-format:[^>]*>10-49<\/th>.*(<tr><td style="mso-number-format:[^>]*>[+\d]+<\/td><td>\+?12<\/td><\/tr>){2}.*Weg 1<br style="mso-data-placement:same-cell">\s*Bonn/s;
+    /<strong>Offer<\/strong><\/p>\s*<table border="1".*<th>1,250\.00<\/th>\s*<th style="mso-number-format:[^>]*>10-49<\/th>.*(<tr>\s*<td style="mso-number-format:[^>]*>[+\d]+<\/td>\s*<td>\+?12<\/td>\s*<\/tr>\s*){2}.*Weg 1<br style="mso-data-placement:same-cell">Bonn/s;
   await expect.poll(() => page.evaluate(copied)).toEqual([answer, expect.stringMatching(html)]);
 });
 

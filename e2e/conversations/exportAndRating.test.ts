@@ -48,9 +48,9 @@ beforeAll(async () => {
   host = await TestHost.start();
   const answers = [
     HOSTILE,
-    "| 品名 | 单价 |\n|---|---|\n| 扳手 | 10~20元，5~6天，60*40*30cm |",
+    "| 品名 | 单价 |\n|---|---|\n| 扳手 | 10~20元<br>5~6天，60*40*30cm |",
     "```python\ndef price(): return 1\n```",
-    "![Sales](图表/sales%202026.png) ![Costs](costs.png)",
+    "![Sales](图表/sales 2026.png) ![Costs](costs.png)",
   ];
   const workspacePath = join(host.home, "orders");
   mkdirSync(join(workspacePath, "图表"), { recursive: true });
@@ -112,7 +112,7 @@ test("a conversation is exported whole, without its secrets, as a page that anot
     await reader.goto(pathToFileURL(file).href);
     expect([await reader.title(), await reader.locator("h1").innerText()]).toEqual([TITLE, TITLE]);
     expect(await reader.locator(".message").count()).toBe(120);
-    expect(await reader.locator("td").allInnerTexts()).toEqual(["扳手", "10~20元，5~6天，60*40*30cm"]);
+    expect(await reader.locator("td").allInnerTexts()).toEqual(["扳手", "10~20元\n5~6天，60*40*30cm"]);
     expect(await reader.locator(".hljs-keyword").allInnerTexts()).toEqual(["def", "return"]);
     expect(await reader.locator("#messages :is(script, img, a)").count()).toBe(1);
     const picture = reader.locator("#messages p", { hasText: "Costs" }).locator("img");

@@ -120,7 +120,7 @@ function AnswerActions({
     <MessageActions
       message={answer}
       text={text}
-      html={async () => (await import("./markdown/toPlainHtml.tsx")).toPlainHtml(text)}
+      html={async () => (await import("./markdown/toPlainHtml.ts")).toPlainHtml(text)}
       onRegenerate={conversationId ? () => void regenerate(conversationId, answer) : undefined}
       onDelete={conversationId ? () => deleteFromTurn(conversationId, answer) : undefined}
     >

@@ -31,7 +31,7 @@ interface ParsedProps {
   rehypePlugins?: Options["rehypePlugins"];
 }
 
-export const Parsed = memo(function Parsed({ text, ...options }: ParsedProps) {
+const Parsed = memo(function Parsed({ text, ...options }: ParsedProps) {
   const remarkPlugins = useContext(MarkdownScope).variant === "user" ? usersPlugins : answersPlugins;
   return (
     <Markdown remarkPlugins={remarkPlugins} urlTransform={keepAddress} {...options}>

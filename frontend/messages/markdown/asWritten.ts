@@ -6,6 +6,7 @@ interface MarkdownNode {
   value?: string;
   url?: string;
   alt?: string;
+  title?: string | null;
   ordered?: boolean | null;
   position?: { start: { offset?: number } };
   data?: object;
@@ -18,7 +19,7 @@ export function asWritten() {
 }
 
 function restore(node: MarkdownNode, source: string): void {
-  for (const member of ["value", "url", "alt"] as const) {
+  for (const member of ["value", "url", "alt", "title"] as const) {
     const text = node[member];
     if (text) node[member] = removeMarks(removeEndMarks(text));
   }

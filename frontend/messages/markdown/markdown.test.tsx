@@ -160,7 +160,7 @@ function shown(drawn: string): string {
     .trim();
 }
 
-const readers = { "the chat": html, "a mail or an exported page": markdownToHtml };
+const readers = { "the chat": html, "mails, exported pages and copies": markdownToHtml };
 
 describe.each(Object.entries(readers))("in %s", (_, read) => {
   const inline = { "<info@buyer.example>": "info@buyer.example", "&amp;": "&", __init__: "init" };

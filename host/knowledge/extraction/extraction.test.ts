@@ -520,8 +520,8 @@ test.each<[string, string | Buffer, string]>([
   ],
   [
     "wordpad.rtf",
-    String.raw`{\rtf1\ansicpg936{\fonttbl{\f0 \'cb\'ce;}}{\*\generator x}\pard \'b1\'a8\'bc\'db\par\pard 12\{x\}}`,
-    "报价\n12{x}",
+    String.raw`{\rtf1\ansicpg936{\fonttbl{\f0 \'cb\'ce;}}{\*\generator x}\pard \'b1\'a8\'bc\'db\par\pard 12\{x\} 8.60{\super 1}}`,
+    "报价\n12{x} 8.60¹",
   ],
   [
     "englishWord.rtf",

@@ -1,4 +1,5 @@
 import iconv from "iconv-lite";
+import { raised } from "../../../shared/raised.ts";
 
 /** A control word with its number, a byte in hex, a control symbol, a brace, or a run of text. */
 const TOKEN = /\\([a-z]+)(-?\d+)? ?|\\'([\da-f]{2})|\\([\s\S])|([{}])|([^\\{}\r\n]+)/gi;
@@ -48,6 +49,7 @@ const FONT_CODE_PAGES = new Map([
 interface GroupState {
   isSkipped: boolean;
   isDeleted: boolean;
+  isRaised: boolean;
   font: number;
   /** How many characters follow "\uN" for readers that don't know it. */
   fallbackLength: number;
@@ -61,7 +63,7 @@ class RtfReader {
   readonly #pieces: string[] = [];
   readonly #outerStates: GroupState[] = [];
   readonly #codePagesByFont = new Map<number, number | undefined>();
-  #state: GroupState = { isSkipped: false, isDeleted: false, font: 0, fallbackLength: 1 };
+  #state: GroupState = { isSkipped: false, isDeleted: false, isRaised: false, font: 0, fallbackLength: 1 };
   #codePage = 1252;
   /** Not yet decoded, one character for each: in GBK two of them make a character. */
   #bytes = "";
@@ -92,6 +94,7 @@ class RtfReader {
     const state = this.#state;
     if (SKIPPED_GROUPS.has(word)) state.isSkipped = true;
     else if (word === "deleted") state.isDeleted = number !== 0;
+    else if (/^(super|nosupersub|plain)$/.test(word)) state.isRaised = word === "super";
     else if (word === "ansicpg") this.#codePage = number;
     else if (word === "f") state.font = number;
     else if (word === "fcharset") this.#codePagesByFont.set(state.font, FONT_CODE_PAGES.get(number));
@@ -120,6 +123,7 @@ class RtfReader {
   }
 
   #add(text: string): void {
-    if (text && !this.#state.isSkipped && !this.#state.isDeleted) this.#pieces.push(text);
+    const { isSkipped, isDeleted, isRaised } = this.#state;
+    if (text && !isSkipped && !isDeleted) this.#pieces.push(isRaised ? raised(text) : text);
   }
 }

@@ -70,8 +70,9 @@ export async function changeCells(
   const edits = new Map<string, CellEdit[]>(workbook.sheets.map(({ name }) => [name, []]));
   for (const { sheet, row, column, value, formula, numberFormat } of changed)
     if (formula === undefined) edits.get(sheet)?.push({ row, column, value, numberFormat });
-  for (const { sheet, row, column, value } of [...cells.values()].flatMap((ofSheet) => [...ofSheet.values()]))
-    if (textsOfLines.has(value)) edits.get(sheet)?.push({ row, column, value });
+  for (const ofSheet of textsOfLines.size > 0 ? cells.values() : [])
+    for (const { sheet, row, column, value, formula } of ofSheet.values())
+      if (formula === undefined && textsOfLines.has(value)) edits.get(sheet)?.push({ row, column, value });
   const withoutResult: string[] = [];
   for (const [cell, result] of newResults(workbook, cells, changed)) {
     const value = isError(result) ? undefined : result;

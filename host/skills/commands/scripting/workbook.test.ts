@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { Folder } from "../../../../e2e/knowledge/knowledgeFiles.ts";
 import { changesOf, ORDINARY_TABLE, ORDINARY_TEXTS } from "../../../../e2e/support/ordinaryTexts.ts";
 import { cellsOf, readWorkbook } from "../../../../shared/workbook/readWorkbook.ts";
-import { newBook } from "./workbook.ts";
+import { newBook, openBook } from "./workbook.ts";
 
 test("ordinary texts and rows stand in a new workbook as a script writes them, with their lines below each other", async () => {
   const file = Folder.temporary().at("new.xlsx");
@@ -25,4 +25,15 @@ test("ordinary texts and rows stand in a new workbook as a script writes them, w
   }
   expect(changesOf(written.map(([text]) => text))).toEqual({ "=1+1": "2" });
   expect(written.slice(ORDINARY_TEXTS.length)).toEqual(ORDINARY_TABLE);
+});
+
+test("a formula that shows an address stays one when the address is written again", async () => {
+  const file = Folder.temporary().at("customers.xlsx");
+  const book = newBook();
+  book.SetSheetRow("Sheet1", "A1", ["Weg 1\n53111 Bonn", "=A1"]);
+  await book.save(file);
+  const opened = openBook(file);
+  opened.SetCellValue("Sheet1", "A1", "Weg 1\n53111 Bonn");
+  await opened.save(file);
+  expect(openBook(file).GetCellFormula("Sheet1", "B1").formula).toBe("A1");
 });

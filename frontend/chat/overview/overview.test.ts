@@ -36,7 +36,10 @@ test("old messages and steered runs make one turn each, notices none; what has n
 test.each([
   ["## **报价**\r\n\n- see  [the list](https://a.example) ![logo](a.png)", "报价\n• see the list"],
   ["a\n```js\nb\n```\n`c`\n```html\nd", "a\nc"],
-  ["Prices:\r\n\r\n| Item | Qty |\r\n| :-- | - |\r\n| P-1 | 500 |", "Prices:\nItem · Qty\nP-1 · 500"],
+  [
+    "Prices:\r\n\r\n| Item | Qty |\r\n| :-- | - |\r\n| A \\| B<br>C | 500 |",
+    "Prices:\nItem · Qty\nA | B C · 500",
+  ],
   [`${"a".repeat(279)} b`, `${"a".repeat(279)}…`],
 ])("the preview of %j is %j", (markdown, preview) => {
   expect(toOverviewPreview(markdown)).toBe(preview);

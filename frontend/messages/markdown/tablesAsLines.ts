@@ -6,8 +6,9 @@ export function tablesAsLines(markdown: string): string {
       .replace(/^(?=.*\|)(?=.*-)[-:| \t]+$\n?/gm, "")
       .replace(/^[ \t]*\|(.*)$/gm, (_, row: string) =>
         row
-          .split("|")
-          .map((cell) => cell.trim())
+          .replace(/<br ?\/?>/gi, " ")
+          .split(/(?<!\\)\|/)
+          .map((cell) => cell.replaceAll("\\|", "|").trim())
           .filter(Boolean)
           .join(" · "),
       )

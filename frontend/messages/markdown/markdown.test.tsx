@@ -133,7 +133,7 @@ test("a long list is one list with the numbers that it was given", () => {
 });
 
 test.each([
-  ["8. a\n   - x\n9. b\n   - x\n10. c\n   - x\n     - y\n\n11. d\n\n    - x\n\nEnd", 1, 5],
+  ["## Steps\n8. a\n   - x\n9. b\n   - x\n10. c\n   - x\n     - y\n\n11. d\n\n    - x\n\nEnd", 1, 5],
   ["Buyers:\n1. a\n  - x\n2. b\n  - x", 1, 2],
   ["| a |\n|---|\n| b |\n\n10. c\n   - x\n\n- d", 1, 1],
 ])("the bullets below the numbers of %j belong to their items", (source, lists, sublists) => {

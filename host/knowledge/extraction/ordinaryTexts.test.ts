@@ -124,7 +124,8 @@ test.each<[string, string | Buffer, Record<string, string>?, string?]>([
 });
 
 test.each(["xlsx", "xls"] as const)("the cells of an .%s are read as they were written", async (bookType) => {
-  const sheet = utils.aoa_to_sheet([...ORDINARY_TEXTS.map((text) => [text]), ...ORDINARY_TABLE]);
+  const cells = [...ORDINARY_TEXTS.map((text) => [text]), ...ORDINARY_TABLE.map((row) => [...row])];
+  const sheet = utils.aoa_to_sheet(cells);
   const bytes = write({ SheetNames: ["A"], Sheets: { A: sheet } }, { type: "buffer", bookType });
   const text = await extractText(`a.${bookType}`, bytes, { isForAgent: true });
   const { Sheet1 = {} } = read(text.slice(text.indexOf("\n1,") + 1), { type: "string", raw: true }).Sheets;

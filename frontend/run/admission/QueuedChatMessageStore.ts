@@ -65,7 +65,7 @@ export class QueuedChatMessageStore {
     const message = this.#find(conversationId, messageId);
     const trimmed = text.trim();
     if (!trimmed && !message?.images.length && !message?.files.length) this.remove(conversationId, messageId);
-    else this.#change(conversationId, messageId, { text: trimmed });
+    else this.change(conversationId, messageId, { text: trimmed });
   }
 
   remove(conversationId: string, messageId: string): QueuedChatMessage | undefined {
@@ -79,7 +79,17 @@ export class QueuedChatMessageStore {
   }
 
   markSteering(conversationId: string, messageId: string, steering: boolean): void {
-    this.#change(conversationId, messageId, { steering });
+    this.change(conversationId, messageId, { steering });
+  }
+
+  change(conversationId: string, messageId: string, changes: Partial<QueuedChatMessage>): void {
+    if (!this.#queues.has(conversationId)) return;
+    this.#replace(
+      conversationId,
+      this.peek(conversationId).map((message) =>
+        message.id === messageId ? { ...message, ...changes } : message,
+      ),
+    );
   }
 
   /** For a conversation that is gone. */
@@ -89,16 +99,6 @@ export class QueuedChatMessageStore {
 
   #find(conversationId: string, messageId: string): QueuedChatMessage | undefined {
     return this.peek(conversationId).find(({ id }) => id === messageId);
-  }
-
-  #change(conversationId: string, messageId: string, changes: Partial<QueuedChatMessage>): void {
-    if (!this.#queues.has(conversationId)) return;
-    this.#replace(
-      conversationId,
-      this.peek(conversationId).map((message) =>
-        message.id === messageId ? { ...message, ...changes } : message,
-      ),
-    );
   }
 
   #replace(conversationId: string, messages: Messages): void {

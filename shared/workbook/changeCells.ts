@@ -157,9 +157,9 @@ function writtenValue(content: NewContent, before: CellValue, pattern: string, d
   if (isDay && /^\d{4}-\d\d-\d\d(T[\d:.]+)?$/.test(content))
     return dayNumber(content) - (date1904 ? DAYS_TO_1904 : 0);
   // 03/04/2027 is another day in America, and as a text no sum by day finds it.
-  if (isDay && /^\d+\D\d+\D\d+日?$/.test(content))
+  if (isDay && /^\d+[-./年]\d+[-./月]\d+日?$/.test(content))
     throw new Error(`Days stand where "${content}" is to go. Write it as 2027-12-31`);
-  if (isDay) return content;
+  if (isDay && !/^\d+$/.test(content)) return content;
   // A postal code of Dresden, below one of Bonn. Some cells show such zeros by themselves.
   if (/^0\d/.test(content) && !pattern.startsWith("00")) return content;
   // A price is read with the currency of its cell.

@@ -37,3 +37,10 @@ test("a formula that shows an address stays one when the address is written agai
   await opened.save(file);
   expect(openBook(file).GetCellFormula("Sheet1", "B1").formula).toBe("A1");
 });
+
+test("an address keeps its lines in the new form of an old workbook", async () => {
+  const folder = Folder.temporary({ "old.xls": "<table><tr><td>Weg 1<br>53111 Bonn</td></tr></table>" });
+  await openBook(folder.at("old.xls")).save(folder.at("new.xlsx"));
+  const { style } = openBook(folder.at("new.xlsx")).GetCellStyle("Sheet1", "A1");
+  expect(openBook(folder.at("new.xlsx")).GetStyle(style).style.Alignment?.WrapText).toBe(true);
+});

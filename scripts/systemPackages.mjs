@@ -33,6 +33,7 @@ const testPackages = {
   "dovecot-imapd": "/usr/lib/dovecot/imap",
   "libreoffice-calc": "/usr/lib/libreoffice/program/scalc",
   "libreoffice-impress": "/usr/lib/libreoffice/program/simpress",
+  "libreoffice-writer": "/usr/lib/libreoffice/program/swriter",
   "espeak-ng": "espeak-ng",
   openssl: "openssl",
   openbox: "openbox",

@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { Folder, sample, zipOf } from "../../../e2e/knowledge/knowledgeFiles.ts";
@@ -41,7 +41,7 @@ async function printed(file: string): Promise<string> {
   return items.map((item) => ("str" in item ? item.str : "")).join("");
 }
 
-test.skipIf(!existsSync("/usr/lib/libreoffice/program/swriter"))(
+test.skipIf(lacks("libreoffice-writer"))(
   "where changes are tracked, the PDF has the new price alone",
   async () => {
     const parts = await OfficePackage.open(sample("tracked.docx"));

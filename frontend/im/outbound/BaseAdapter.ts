@@ -5,7 +5,7 @@ import { getTexts } from "../../shell/i18n/language.ts";
 import { imChannelTexts } from "../../shell/i18n/texts/imChannel.ts";
 import type { DirectReplyContext, IMAdapter, IMAdapterConfig, TavoMessage } from "./IMAdapter.ts";
 import { withLookAlikes } from "./lookAlikes.ts";
-import { getPlatformFetch } from "./platformFetch.ts";
+import { askPlatformOnce } from "./platformFetch.ts";
 import { type SplitRules, splitText } from "./splitText.ts";
 
 const CONTINUATION_MARK = "\n\n...(续)";
@@ -98,14 +98,10 @@ export abstract class BaseAdapter implements IMAdapter {
 
   async sendOutbound(url: string, payload: object, headers: Record<string, string> = {}): Promise<void> {
     const { platform } = this.config;
-    const fetchOutside = await getPlatformFetch();
     const allHeaders = new Headers({ "Content-Type": "application/json" });
     for (const [name, value] of Object.entries(headers)) allHeaders.set(name, value);
-    const response = await fetchOutside(url, {
-      method: "POST",
-      headers: allHeaders,
-      body: JSON.stringify(payload),
-    });
+    const body = JSON.stringify(payload);
+    const response = await askPlatformOnce(url, { method: "POST", headers: allHeaders, body });
     const text = await response.text().catch(() => "");
     if (!response.ok) throw new Error(`[${platform}] HTTP ${response.status}: ${text}`);
     const refusal = this.refusalIn(recordIn(text));

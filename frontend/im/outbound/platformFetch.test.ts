@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { OutsideAnswer } from "../../../shared/api/outsideFetch.ts";
+import { DingtalkAdapter } from "./DingtalkAdapter.ts";
 import { askPlatform } from "./platformFetch.ts";
 
 beforeEach(() => {
@@ -11,21 +12,28 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
+const toApi = () => askPlatform("https://slack.com/api/chat.postMessage", { method: "POST", body: "{}" });
+const toWebhook = () =>
+  new DingtalkAdapter().sendMessage("https://oapi.dingtalk.com/robot/send", { content: "{}" });
+
 test.each([
-  ["has not left for want of a connection is sent again", { isSent: false }, 200, 2],
-  ["may have arrived is not sent again", { isSent: true }, "TIMEOUT", 1],
-])("a message that %s", async (_, details, expected, requests) => {
+  ["an API", "is sent again until it has left", { isSent: false }, toApi],
+  ["a webhook", "is sent again until it has left", { isSent: false }, toWebhook],
+  ["an API", "is sent once when it may have arrived", { isSent: true }, toApi],
+  ["a webhook", "is sent once when it may have arrived", { isSent: true }, toWebhook],
+])("while there is no network for a minute, a message to %s %s", async (_, __, details, send) => {
+  const back = Date.now() + 60_000;
   const error = { code: "HTTP_FETCH_ERROR", message: "fetch failed: Connect Timeout Error", details };
   const data: OutsideAnswer = { ok: true, status: 200, statusText: "", headers: {}, body: "" };
-  const host = vi
-    .fn()
-    .mockResolvedValueOnce(Response.json({ success: false, error }))
-    .mockResolvedValue(Response.json({ success: true, data }));
+  const host = vi.fn(async () =>
+    Response.json(Date.now() < back ? { success: false, error } : { success: true, data }),
+  );
   vi.stubGlobal("fetch", host);
-  const outcome = askPlatform("https://slack.com/api/chat.postMessage", { method: "POST", body: "{}" }).then(
-    ({ status }) => status,
-    ({ code }) => code,
+  const outcome = send().then(
+    () => "sent",
+    () => "unconfirmed",
   );
   await vi.runAllTimersAsync();
-  expect([await outcome, host.mock.calls.length]).toEqual([expected, requests]);
+  expect(await outcome).toBe(details.isSent ? "unconfirmed" : "sent");
+  if (details.isSent) expect(host).toHaveBeenCalledOnce();
 });

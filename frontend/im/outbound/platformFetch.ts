@@ -11,23 +11,30 @@ const BUSY = [429, 503];
 /** With these it may have taken the message: sent again, it could arrive twice. */
 const BROKEN = [500, 502, 504];
 
-export const getPlatformFetch = () => getDesktopFetch(CONFIRMATION_LIMIT_MS);
-
 /**
- * Asks a platform's API, and asks again while that has surely not been heard. What may have arrived fails like an answer that
- * is late: nobody gets a message twice. `isHarmless`: it may be asked for any number of times.
+ * Asks a platform once. What fails on its way and may have arrived fails like an answer that is late: nobody gets a message
+ * twice. `isHarmless`: it may be asked for any number of times.
  */
+export async function askPlatformOnce(
+  url: string,
+  init?: RequestInit,
+  isHarmless = false,
+): Promise<Response> {
+  const fetchOutside = await getDesktopFetch(CONFIRMATION_LIMIT_MS);
+  return fetchOutside(url, init).catch((error: Error) => {
+    if (isHarmless || (error instanceof ProxyFetchError && !error.isSent)) throw error;
+    throw new ProxyFetchError("TIMEOUT", error.message);
+  });
+}
+
+/** Asks a platform's API, and asks again while that has surely not been heard. */
 export async function askPlatform(
   url: string,
   init?: RequestInit,
   isHarmless = init?.method === undefined,
 ): Promise<Response> {
-  const fetchOutside = await getPlatformFetch();
   const ask = async () => {
-    const response = await fetchOutside(url, init).catch((error: Error) => {
-      if (isHarmless || (error instanceof ProxyFetchError && !error.isSent)) throw error;
-      throw new ProxyFetchError("TIMEOUT", error.message);
-    });
+    const response = await askPlatformOnce(url, init, isHarmless);
     const { status } = response;
     if (BROKEN.includes(status) && !isHarmless) throw new ProxyFetchError("TIMEOUT", `HTTP ${status}`);
     return response;

@@ -1,4 +1,8 @@
-import { toSpeakableText, withoutUnfinishedEnd } from "../../../voice/speech/spokenText.ts";
+import {
+  toSpeakableText,
+  withoutUnfinishedEnd,
+  withoutUnfinishedWord,
+} from "../../../voice/speech/spokenText.ts";
 
 const COMPLETE = "【完整回答】";
 const SPOKEN = "【播报分段】";
@@ -56,5 +60,7 @@ export function getKbBroadcastSegments(text: string): string[] {
   if (segments.length > 0) return segments;
   const answer = toSpeakableText(completeAnswer(text));
   if (!answer) return [];
-  return [answer.length > LONGEST_SPOKEN_ANSWER ? `${answer.slice(0, LONGEST_SPOKEN_ANSWER)}…` : answer];
+  if (answer.length <= LONGEST_SPOKEN_ANSWER) return [answer];
+  // Half a price would be another one.
+  return [`${withoutUnfinishedWord(answer.slice(0, LONGEST_SPOKEN_ANSWER))}…`];
 }

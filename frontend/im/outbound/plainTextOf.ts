@@ -2,7 +2,7 @@ const CODE_BLOCK = /^[ \t]*```.*\n([\s\S]*?)^[ \t]*```[ \t]*$\n?/m;
 
 /**
  * Markdown for people who see its signs: those that only set text off are left out. A sign that may mean something
- * stays, as in "20*30*40 cm", "3~5 days" and "> 500 pieces".
+ * stays, as in "20*30*40 cm", "~~9.5~~ 9.2 dollars" and "> 500 pieces".
  */
 export function plainTextOf(markdown: string): string {
   return markdown
@@ -22,7 +22,6 @@ function withoutSigns(text: string): string {
       .replace(/^([ \t]*)[-*] +/gm, "$1• ")
       .replace(/\*\*(.+?)\*\*/g, "$1")
       .replace(/(?<![\p{L}\p{N}*])\*(?![\s*])([^*\n]+)(?<!\s)\*(?![\p{L}\p{N}*])/gu, "$1")
-      .replace(/~~(.+?)~~/g, "$1")
       .replace(/`([^`\n]+)`/g, "$1")
       .replace(/!?\[([^[\]\n]+)\]\(([^()\s]+)\)/g, (_, label, url) =>
         label === url ? url : `${label} (${url})`,

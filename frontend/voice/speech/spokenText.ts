@@ -3,14 +3,17 @@ const LEADING_PUNCTUATION = /^[\s，。！？、；：,.!?;:…~～]+/;
 
 /** Without the marks that only a reader needs. Between figures and in addresses the same signs mean something. */
 export function toSpeakableText(text: string): string {
-  return text
-    .replace(/\[([^[\]]*)\]\([^()]*(?:\([^()]*\)[^()]*)*\)/g, "$1")
-    .replace(/~~|\|/g, " ")
-    .replace(/\*\*|`|^[ \t]*(?:#+|\*|>)[ \t]/gm, "")
-    .replace(/(?<![a-z\d)%])[*_](?=\S)|(?<=\S)[*_](?![a-z\d(])/gi, "")
-    .replace(/\s*\n\s*/g, "，")
-    .replace(/，{2,}/g, "，")
-    .trim();
+  return (
+    text
+      .replace(/\[([^[\]]*)\]\([^()]*(?:\([^()]*\)[^()]*)*\)/g, "$1")
+      // The old price in "~~15~~ 12 dollars" holds no longer. While it is being written, its end is missing.
+      .replace(/(?<!\d)~~.*?(?:~~|~?$)|\|/gm, " ")
+      .replace(/\*\*|`|^[ \t]*(?:#+|\*|>)[ \t]/gm, "")
+      .replace(/(?<![a-z\d)%])[*_](?=\S)|(?<=\S)[*_](?![a-z\d(])/gi, "")
+      .replace(/\s*\n\s*/g, "，")
+      .replace(/，{2,}/g, "，")
+      .trim()
+  );
 }
 
 /**

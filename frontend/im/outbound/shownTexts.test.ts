@@ -1,7 +1,7 @@
 import { convert } from "html-to-text";
 import { marked } from "marked";
 import { expect, test, vi } from "vitest";
-import { changesOf, ORDINARY_TEXTS } from "../../../e2e/support/ordinaryTexts.ts";
+import { changesOf, ORDINARY_TABLE, ORDINARY_TEXTS } from "../../../e2e/support/ordinaryTexts.ts";
 import type { BaseAdapter } from "./BaseAdapter.ts";
 import { DingtalkAdapter } from "./DingtalkAdapter.ts";
 import { plainTextOf } from "./plainTextOf.ts";
@@ -72,12 +72,13 @@ test.each([
 });
 
 test("lines, tables and numbers keep their places", async () => {
+  const [head = "", ...rows] = ORDINARY_TABLE.map((row) => {
+    const cells = row.map((cell) => cell.replaceAll("|", "\\|").replaceAll("\n", "<br>"));
+    return `| ${cells.join(" | ")} |`;
+  });
   const answer = `Weg 1
 53111 Bonn
-| | Size | Old |
-|---|---|---|
-| A | 3~5 | |
-| | 3m*4m*5m | 10 |
+${[head, "|---|---|---|---|", ...rows].join("\n")}
 
 15. März: 500
 20. April: 300
@@ -89,9 +90,11 @@ test("lines, tables and numbers keep their places", async () => {
   expect(shown.replace(/ +$/gm, "").replaceAll("\u00a0", " ")).toBe(`Weg 1
 53111 Bonn
 
-    Size       Old
-A   3～5
-    3m×4m×5m   10
+               Size       Old        New
+00471          30×40×50              4.20
+Lamp | white   3/4"       100
+Weg 1          10-12      1,250.00   12,50
+53111 Bonn
 
 15. März: 500
 20. April: 300

@@ -1,16 +1,16 @@
 // Invisible signs stand for what Markdown would take for something else. Its readers put them in first, and take them out
 // of what they give, so that code stays as it was.
 
-/** For a star that multiplies: "60*40*30 cm", "(3+2)*4" and "长*宽*高" are no emphasis, "这是*重点*" is one. */
+/** For a star that multiplies: "60*40*30 cm" and "成本*(1+15%)*数量" are no emphasis, "*仅供参考*" is one. */
 const TIMES_MARK = "\u2063";
-const TIMES = /(?<=[a-z\d)%])\*(?=[a-z\d(])|(?<=\d)\*(?=\p{L})|(?<=(?<!\*\p{L}*)\p{L})\*(?=\p{L}\*\p{L})/giu;
+const TIMES = /(?<=[\p{L}\d)）%])\*(?=[\p{L}\d(（])/gu;
 
 /** For the sign of ">500 pcs" or ">US$ 500" at the beginning of a line or an item, which is no quotation. */
 const MORE_MARK = "\u2064";
 const MORE =
   /(?<=^[ \t]*(?:[-*+]|\d{1,9}[.)])[ \t]+)>(?= ?(?:\S{1,4} ?)?\d)|(?<=^[ \t]*)>(?=(?:\S{1,4} ?)?\d)/gm;
 
-/** Before a sign that would take away its backslash, and before the "--" of a signature, which makes no heading. */
+/** Before a sign that would take away its backslash. */
 const PLAIN_MARK = "\u2061";
 /** For a blank, at which the target of a link would end. */
 const BLANK_MARK = "\u2062";
@@ -32,8 +32,7 @@ export function withMarks(markdown: string): string {
       return isPath ? path.replaceAll(" ", BLANK_MARK) : target;
     })
     .replace(TIMES, TIMES_MARK)
-    .replace(MORE, MORE_MARK)
-    .replace(/^--(?=[ \t]*$)/gm, `${PLAIN_MARK}--`);
+    .replace(MORE, MORE_MARK);
 }
 
 export function removeMarks(text: string): string {

@@ -11,8 +11,9 @@ export const markdownReader = new MarkdownIt({ html: false, breaks: true, linkif
 markdownReader.core.ruler.after("normalize", "marks", (state) => {
   state.src = withMarks(alignItems(state.src));
 });
-const { normalizeLink, renderer } = markdownReader;
+const { normalizeLink, validateLink, renderer } = markdownReader;
 markdownReader.normalizeLink = (address) => normalizeLink(removeMarks(address));
+markdownReader.validateLink = (address) => address.startsWith("file:") || validateLink(address);
 
 renderer.rules.table_open = () => '<table border="1" cellpadding="6" style="border-collapse: collapse">\n';
 

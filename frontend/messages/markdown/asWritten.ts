@@ -14,7 +14,10 @@ interface MarkdownNode {
 }
 
 /** Takes the marks of `withMarks` and `endAddresses` out of what the markdown parser gives. */
-export function asWritten() {
+export function asWritten(this: { data(): object }) {
+  // Else the "--" of a signature makes a heading of what stands above, and so does the "-" of a list that is being written.
+  const { micromarkExtensions } = this.data() as { micromarkExtensions?: object[] };
+  micromarkExtensions?.push({ disable: { null: ["setextUnderline"] } });
   return (tree: MarkdownNode, source: unknown) => restore(tree, String(source));
 }
 

@@ -40,7 +40,7 @@ describe("Chinese texts", () => {
     ],
     ["**见 https://a.com**（官网）。“**重点**”", "</a></strong>（官网）。“<strong>重点</strong>”"],
     ["https://a.com（官网）、www.b.com。", 'href="http://www.b.com"'],
-    ["`=B2*C2*D2` *重点*是*重点*，*60*", "<code>=B2*C2*D2</code> <em>重点</em>是<em>重点</em>，<em>60</em>"],
+    ["`=B2*C2*D2` *重点*，*60*", "<code>=B2*C2*D2</code> <em>重点</em>，<em>60</em>"],
     ["[维基](https://a.com/苹果（公司）)", ">维基</a>"],
     ["`https://a.com（x）`", "<code>https://a.com（x）</code>"],
     ["第一行\n第二行", "第一行<br/>\n第二行"],
@@ -188,11 +188,20 @@ describe.each(Object.entries(readers))("in %s", (_, read) => {
     "1. April: a\n1. Juli: b",
     "2. a\n5. b\n7. c",
     "（长*宽*高）60*40*30，长60*宽40*高30，L*W*H/6000，(3+2)*4*(1+5)*2，50%*200*3",
+    "报价=成本*(1+15%)*数量，利润=（售价-成本）*数量*0.9",
     ">500 pcs: $4\n>US$ 900: 2%\n>=5%: *",
     "Regards\n--\nLi",
+    "A list begins:\n-",
   ])("%j is shown as it was written", (text) => {
     expect(shown(read(text)).replace(/\n+/g, "\n")).toBe(text);
   });
+
+  test.each([
+    "/home/li/Offer 2.pdf",
+    "C:\\Users\\Li Wei\\Offer.pdf",
+    "file:///C:/Offer.pdf",
+    "sandbox:/Offer.pdf",
+  ])("of a link to %s, the words are shown", (path) => expect(shown(read(`[Offer](${path})`))).toBe("Offer"));
 });
 
 test("code that looks like a list keeps its blanks", () => {

@@ -8,7 +8,7 @@ const TIMES = /(?<=[\p{L}\d)）%])\*(?=[\p{L}\d(（])/gu;
 /** For the sign of ">500 pcs" or ">US$ 500" at the beginning of a line or an item, which is no quotation. */
 const MORE_MARK = "\u2064";
 const MORE =
-  /(?<=^[ \t]*(?:[-*+]|\d{1,9}[.)])[ \t]+)>(?= ?(?:\S{1,4} ?)?\d)|(?<=^[ \t]*)>(?=(?:\S{1,4} ?)?\d)/gm;
+  /(?<=^[ \t]*(?:[-*+]|\d{1,9}[.)])[ \t]+)>(?= ?[A-Z\p{Sc}=]{0,4} ?\d)|(?<=^[ \t]*)>(?! )(?=[A-Z\p{Sc}=]{0,4} ?\d)/gmu;
 
 /** Before a sign that would take away its backslash. */
 const PLAIN_MARK = "\u2061";
@@ -16,7 +16,7 @@ const PLAIN_MARK = "\u2061";
 const BLANK_MARK = "\u2062";
 
 /** A drive or a computer with what follows; more than its path does no harm. */
-const WINDOWS_PATH = /(?:(?<![a-z\d])[a-z]:|(?<![\\\w])\\(?=\\[^\\\s]+\\))(?:\\[^\\\n<>:"|?*`]*)+/gi;
+const WINDOWS_PATH = /(?:(?<![a-z\d])[a-z]:|(?<![\\\w])\\(?=\\[^\\\s]+\\))(?:\\[^\\\n<>"|?*`]*)+/gi;
 /** In round brackets that may hold further ones. */
 const LINK_TARGET = /(?<=\]\()[^()\n]*(?:\([^()\n]*\)[^()\n]*)*(?=\))/g;
 const FILE_TARGET = /^(?:\/|~\/|[a-z]:[\\/]|\\\\|sandbox:|file:)|\.[a-z\d]{2,5}$/i;

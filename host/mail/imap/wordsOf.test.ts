@@ -46,6 +46,9 @@ test("a newsletter of pictures is read in its text part, whose words the HTML la
   expect(await wordsOf({ text, html }, { links: true, asShown: true })).toBe(text);
 });
 
-test("small cents stay cents", async () => {
-  expect(await wordsOf({ html: "Lamp 5<sup>99</sup>" }, { asShown: true })).toBe("Lamp 5^99");
+test.each([
+  ["Lamp 5<sup>99</sup>", "Lamp 5^99"],
+  ["<dl><dt>Size</dt><dd>42</dd><dt>Qty</dt><dd>1</dd></dl>", "Size\n42\nQty\n1"],
+])("figures don't run into one: %s", async (html, text) => {
+  expect(await wordsOf({ html }, { asShown: true })).toBe(text);
 });

@@ -1,7 +1,8 @@
-import { parse, stringify } from "yaml";
+import { stringify } from "yaml";
 import { type ExpertPackage, expertPackageNormalizer } from "../experts.ts";
 import { isRecord } from "../isRecord.ts";
 import { ifText, recordOf, textsIn } from "../looseValues.ts";
+import { readYaml } from "../readYaml.ts";
 import { SkillMarkdownDocument } from "./SkillMarkdownDocument.ts";
 
 /** Why an AGENT.md would be no expert; nothing when it is one. */
@@ -17,7 +18,7 @@ export function faultOfAgentFile(raw: string): string | undefined {
 }
 
 function parsedHead(frontmatter: string): Record<string, unknown> {
-  return recordOf(parse(frontmatter, { logLevel: "error" }));
+  return recordOf(readYaml(frontmatter));
 }
 
 /** The head of an AGENT.md, which unlike a skill's is real YAML. Empty when it cannot be read. */

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { parse } from "yaml";
 import { changesOf, ORDINARY_TEXTS } from "../../e2e/support/ordinaryTexts.ts";
-import { parseAgentFile, serializeAgentMd } from "./agentFile.ts";
+import { parseAgentFile, readAgentHead, serializeAgentMd } from "./agentFile.ts";
 import { parseSkillFile } from "./parseSkillFile.ts";
 import { parseSkillHooks } from "./parseSkillHooks.ts";
 import { skillActivationPolicy } from "./SkillActivationPolicy.ts";
@@ -111,6 +111,11 @@ test("ordinary texts reach the model as a skill has them, and as its arguments",
 });
 
 test("an expert's file keeps ordinary texts, in its head, too", () => {
+  const head = "name: a\nversion: 1.10\nsku: 00471";
+  expect(readAgentHead(serializeAgentMd(readAgentHead(file(head)), "x"))).toMatchObject({
+    version: "1.10",
+    sku: "00471",
+  });
   const experts = ORDINARY_TEXTS.map((text) =>
     parseAgentFile(serializeAgentMd({ name: "a", description: text, samplePrompts: [text] }, text), ""),
   );

@@ -1,12 +1,12 @@
 import { basename } from "node:path";
 import type { PageStatus, WikiPage } from "../../../shared/knowledge/wiki.ts";
-import { textsIn } from "../../../shared/looseValues.ts";
 import { firstHeading, headingOf, markFences, withoutMarkdownEnding } from "../common/markdown.ts";
 import { distinct, shortened, withSlashes } from "../common/text.ts";
 import {
   displayTitle,
   type Frontmatter,
   isPageStatus,
+  listedTexts,
   parseFrontmatter,
   splitFrontmatter,
   stringifyFrontmatter,
@@ -59,7 +59,7 @@ export function ownFields(
 ): Partial<Omit<WikiPageInput, "title" | "type">> & { body: string } {
   if (!splitFrontmatter(text)) return { body: text };
   const { fields, body } = parseFrontmatter(text, path);
-  const list = (name: string) => (Array.isArray(fields[name]) ? textsIn(fields[name]) : undefined);
+  const list = (name: string) => (fields[name] ? listedTexts(fields[name]) : undefined);
   return {
     body,
     summary: typeof fields.summary === "string" ? fields.summary : undefined,

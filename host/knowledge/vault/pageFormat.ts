@@ -1,8 +1,8 @@
-import { parse, stringify } from "yaml";
+import { stringify } from "yaml";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 import { PAGE_STATUSES, type PageStatus, type WikiPage } from "../../../shared/knowledge/wiki.ts";
-import { textsIn } from "../../../shared/looseValues.ts";
+import { readYaml } from "../../../shared/readYaml.ts";
 import { firstHeading, withoutMarkdownEnding } from "../common/markdown.ts";
 import { readPlainYaml } from "./readPlainYaml.ts";
 
@@ -26,8 +26,7 @@ export function parseFrontmatter(raw: string, source = "Wiki 页面"): { fields:
   if (!OPENING.test(raw)) return { fields: {}, body: raw.replace(/^\uFEFF/, "") };
   const parts = splitFrontmatter(raw);
   if (!parts) throw new Failure("knowledge.frontMatterOpen", { source });
-  const fields: unknown =
-    readPlainYaml(parts.yaml) ?? parse(parts.yaml, { schema: "core", logLevel: "error" });
+  const fields = readPlainYaml(parts.yaml) ?? readYaml(parts.yaml);
   if (!isRecord(fields)) throw new Failure("knowledge.frontMatterUnreadable", { source });
   return { fields, body: parts.body };
 }
@@ -47,6 +46,11 @@ export function isPageStatus(value: unknown): value is PageStatus {
   return PAGE_STATUSES.some((status) => status === value);
 }
 
+/** By hand, a single one is written without a list, and the tag "2026" as a number. */
+export function listedTexts(value: unknown): string[] {
+  return [value ?? []].flat().flatMap((item) => (typeof item === "object" ? [] : String(item)));
+}
+
 export function toPage(path: string, raw: string): WikiPage {
   const { fields, body } = parseFrontmatter(raw, path);
   const text = (name: string) => requiredText(fields, name, path);
@@ -63,9 +67,9 @@ export function toPage(path: string, raw: string): WikiPage {
     summary,
     created,
     updated,
-    tags: textsIn(fields.tags),
-    sources: textsIn(fields.sources),
-    related: textsIn(fields.related),
+    tags: listedTexts(fields.tags),
+    sources: listedTexts(fields.sources),
+    related: listedTexts(fields.related),
     content: body,
     frontmatter: fields,
   };

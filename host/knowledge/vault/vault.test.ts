@@ -131,7 +131,7 @@ describe("writing", () => {
 
 test.each([
   "title: 汉堡 Co., Ltd.\ntags:\n  - a b\n  - .raw/x/content.md\nrelated: []\nupdated: 2026-01-01T00:00:00.000Z\n",
-  ...["2026", "1e3", "0x1f", ".5", ".inf", "Null", "true", "a #b", "a ", "'a'", "[a]", "a\n  b", "a\r"].map(
+  ...["2026", "Null", "true", "a #b", "a ", "'a'", "[a]", "a\n  b", "a\r"].map(
     (value) => `title: ${value}\n`,
   ),
   "tags:\n  - a: b\n",
@@ -140,6 +140,26 @@ test.each([
   expect(parseFrontmatter(`\uFEFF---\n${yaml}---\r\n\r\nBody`)).toEqual({
     fields: parse(yaml),
     body: "Body",
+  });
+});
+
+test("an update keeps what stands in a page's own fields, figure by figure", async () => {
+  const own = {
+    tags: "[2026, 报价]",
+    sku: "00471",
+    price: "12.50",
+    code: "1E5",
+    packed: "30*40",
+    stock: "480",
+  };
+  const lines = Object.entries(own).map(([name, value]) => `${name}: ${value}`);
+  const { vault, write } = vaultWith({
+    "notes/Lamp.md": handWrittenPage("Lamp", "notes", "Old", lines.join("\n")),
+  });
+  await write("Lamp", "New");
+  expect(await vault.read("Lamp")).toMatchObject({
+    tags: ["2026", "报价"],
+    frontmatter: { sku: "00471", price: "12.50", code: "1E5", packed: "30*40", stock: 480 },
   });
 });
 

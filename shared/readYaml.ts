@@ -1,0 +1,19 @@
+import { parse, type ScalarTag, type Tags } from "yaml";
+
+/** Numbers that would be written back as others stay texts: "00471", "12.50", and the version "1.10". */
+export function readYaml(text: string): unknown {
+  return parse(text, { schema: "core", logLevel: "error", customTags: (tags) => tags.map(exactly) });
+}
+
+function exactly(tag: Tags[number]): Tags[number] {
+  if (typeof tag === "string" || !/:(int|float)$/.test(tag.tag)) return tag;
+  const { resolve, ...rest } = tag as ScalarTag;
+  return {
+    ...rest,
+    resolve(...given: Parameters<typeof resolve>) {
+      const [written] = given;
+      const number = resolve(...given);
+      return String(number) === written ? number : written;
+    },
+  };
+}

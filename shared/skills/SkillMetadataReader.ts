@@ -79,7 +79,8 @@ function scalarOf({ key, text }: Pair): Scalar {
 function coerced(written: string): Scalar {
   const text = unquoted(written);
   if (text === "true" || text === "false") return text === "true";
-  return /^-?\d+(\.\d+)?$/.test(text) ? Number(text) : text;
+  // "007" and "12.50" would be written back as other numbers.
+  return /^-?\d+(\.\d+)?$/.test(text) && String(Number(text)) === text ? Number(text) : text;
 }
 
 function unquoted(text: string): string {

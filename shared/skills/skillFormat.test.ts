@@ -29,7 +29,7 @@ test.each<[string, Partial<SkillDefinition>]>([
     "tags: sales|mail, b2b\nskills:\n  - pdf\n  - 7",
     { tags: ["sales", "mail", "b2b"], preloadSkills: ["pdf", "7"] },
   ],
-  ["metadata:\n  版本: 1.10\n  rank: 007", { metadata: { version: "1.10", rank: "7" } }],
+  ["metadata:\n  版本: 1.10\n  rank: 007", { metadata: { version: "1.10", rank: "007" } }],
 ])("the head %j is read", (head, expected) => expect(read(file(head))).toMatchObject(expected));
 
 test.each([

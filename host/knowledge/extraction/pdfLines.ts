@@ -181,6 +181,8 @@ function isNextTo(line: Line, next: Line): boolean {
 function goesOn(line: Line, next: Line, rightEdge: number): boolean {
   if (!isNextTo(line, next) || line.text.includes("\t") || next.text.includes("\t")) return false;
   if (/[。！？：；.!?:;]$/.test(line.text)) return false;
+  // So far apart stand short paragraphs, such as the points of an offer. Chinese lines can do so within one.
+  if (line.y - next.y > 2 * line.size && !CHINESE.test(line.text)) return false;
   if (rightEdge - line.start < NARROWEST_TEXT * line.size) return false;
   const firstWord = CHINESE.test(next.text.charAt(0)) ? 1 : (/^\S+/.exec(next.text)?.[0].length ?? 0);
   const width = ((next.end - next.start) * firstWord) / next.text.length;

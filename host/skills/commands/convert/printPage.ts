@@ -1,5 +1,4 @@
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
-import { createRequire } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
@@ -7,10 +6,6 @@ import type { Protocol } from "devtools-protocol";
 import { BrowserProcess } from "../../../../desktop/browser/BrowserProcess.ts";
 import { DevToolsSession } from "../../../../desktop/browser/DevToolsConnection.ts";
 import { findBrowser } from "../../../../desktop/browser/findBrowser.ts";
-
-// The package has the library in this form alone.
-const library: typeof import("@cantoo/pdf-lib") = createRequire(import.meta.url)("@cantoo/pdf-lib");
-const { PDFDict, PDFDocument, PDFName, PDFRawStream, decodePDFRawStream } = library;
 
 const A4 = { paperWidth: 8.27, paperHeight: 11.69 };
 
@@ -57,32 +52,9 @@ export async function printPage(html: string): Promise<Buffer> {
       preferCSSPageSize: true,
       ...result.value,
     });
-    return await withoutRadicals(Buffer.from(data, "base64"));
+    return Buffer.from(data, "base64");
   } finally {
     await browser.close();
     await rm(profile, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
   }
-}
-
-/**
- * Chinese fonts have one picture for 金 and for the radical that looks like it. The browser notes the radical, and nobody
- * would find "金额" in an invoice, or could copy the name of its bank.
- */
-async function withoutRadicals(bytes: Buffer): Promise<Buffer> {
-  const pdf = await PDFDocument.load(bytes);
-  const name = PDFName.of("ToUnicode");
-  let isChanged = false;
-  for (const [, font] of pdf.context.enumerateIndirectObjects()) {
-    if (!(font instanceof PDFDict)) continue;
-    const noted = font.lookup(name);
-    if (!(noted instanceof PDFRawStream)) continue;
-    const characters = Buffer.from(decodePDFRawStream(noted).decode()).toString("latin1");
-    const plain = characters.replace(/(?<=^<\w+> <)2F[0-D][0-F](?=>$)/gm, (code) =>
-      String.fromCharCode(Number.parseInt(code, 16)).normalize("NFKC").charCodeAt(0).toString(16),
-    );
-    if (plain === characters) continue;
-    font.set(name, pdf.context.register(pdf.context.flateStream(plain)));
-    isChanged = true;
-  }
-  return isChanged ? Buffer.from(await pdf.save()) : bytes;
 }

@@ -46,6 +46,12 @@ test("a newsletter of pictures is read in its text part, whose words the HTML la
   expect(await wordsOf({ text, html }, { links: true, asShown: true })).toBe(text);
 });
 
+test("a letter keeps its lines beside a column of news", async () => {
+  const letter = ["Dear Li,", "See you soon. ".repeat(50).trim()];
+  const html = `<table><tr><td>${letter.map((text) => `<p>${text}</p>`).join("")}</td><td>News</td></tr></table>`;
+  expect(await wordsOf({ html }, { asShown: true })).toBe(`${letter.join("\n\n")}\tNews`);
+});
+
 test.each([
   ["Lamp 5<sup>99</sup>", "Lamp 5^99"],
   ["<dl><dt>Size</dt><dd>42</dd><dt>Qty</dt><dd>1</dd></dl>", "Size\n42\nQty\n1"],

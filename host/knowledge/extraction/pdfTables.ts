@@ -157,7 +157,7 @@ function spacesAbove(lines: readonly Line[]): ReadonlyMap<Line, number> {
   return spaces;
 }
 
-/** Headings and totals can have letters of another size than the rows. What stands above a heading so is not of its table. */
+/** Headings and totals can have other letters than the rows. What stands in other ones above a heading is not of its table. */
 function isAlike(line: Line, near: Line): boolean {
   const lower = line.y > near.y ? near : line;
   const isSized = /\d/.test(lower.text) || Math.abs(near.size / line.size - 1) < 0.2;

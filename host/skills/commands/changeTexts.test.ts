@@ -70,7 +70,13 @@ test.each<[string, string, TextChanges, string]>([
     "a note below a price, of which only the sign is small",
     paragraph(run("1", RAISED), run(" net")),
     { "¹ net": ["¹ gross"] },
-    paragraph(`<w:r>${RAISED}</w:r>`, run("¹ gross")),
+    paragraph(run("", RAISED), run("¹ gross")),
+  ],
+  [
+    "a line of a slide, where PowerPoint wants a text in each run",
+    "<a:p><a:r><a:t>Lamp</a:t></a:r><a:r><a:t> 60 W</a:t></a:r></a:p>",
+    { "Lamp 60 W": ["Spot 9 W"] },
+    "<a:p><a:r><a:t>Spot 9 W</a:t></a:r><a:r><a:t></a:t></a:r></a:p>",
   ],
   [
     "rows whose cells have several paragraphs, each in its look",

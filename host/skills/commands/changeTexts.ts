@@ -321,8 +321,8 @@ function write(patch: TextPatch, whole: Block, line: string): void {
     const lines = text.split("\n");
     for (const [at, pieces] of paragraphs.entries()) {
       const line = lines.splice(0, at < paragraphs.length - 1 ? 1 : lines.length).join("\n");
-      const first = pieces.find(({ isRaised }) => !isRaised) ?? pieces[0];
-      for (const piece of pieces) patch.replace(piece, piece === first ? textLike(patch, piece, line) : "");
+      const first = pieces.find(({ text, isRaised }) => text.trim() && !isRaised) ?? pieces[0];
+      for (const piece of pieces) patch.replace(piece, textLike(patch, piece, piece === first ? line : ""));
     }
     const empty = [cell, ...cell.blocks].find(({ name }) => name === "p");
     if (paragraphs.length === 0 && text && empty) fillEmpty(patch, empty, text, look);

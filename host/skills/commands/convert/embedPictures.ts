@@ -4,7 +4,7 @@ import { fileURLToPath } from "node:url";
 import { absolutePath } from "../../../../runtime/tools/paths.ts";
 import { readPhoto } from "../scripting/readPhoto.ts";
 
-const PICTURE = /(?<=<img\b[^>]*\bsrc\s*=\s*(["']))(?!data:|https?:).+?(?=\1)/gi;
+const PICTURE = /(?<=<img\b[^>]*\bsrc\s*=\s*(["']))(?!data:|https?:|\1).+?(?=\1)/gi;
 
 /** Puts the pictures that a page names into it, for whoever reads it elsewhere. */
 export async function embedPictures(html: string, folder: string): Promise<string> {

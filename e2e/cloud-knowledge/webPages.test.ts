@@ -7,7 +7,13 @@ import type { Script } from "../support/modelServer/script.ts";
 
 const paragraph = (subject: string) =>
   `<p>${`${subject}需要提前确认目的港的要求，并在装船之前把文件寄给客户的报关行。`.repeat(4)}</p>`;
-const article = `<h1>德国清关指南</h1>${["商业发票", "原产地证明", "装箱单"].map(paragraph).join("")}`;
+const rowOf = (cells: readonly string[]) =>
+  `<tr>\n  ${cells.map((text) => `<td>${text}</td>`).join("")}\n</tr>`;
+const prices = [
+  ["TB-105", "", "4.20"],
+  ["TB-111", "29.10", "8<sup>60</sup>"],
+];
+const article = `<h1>德国清关指南</h1>${["商业发票", "原产地证明", "装箱单"].map(paragraph).join("")}<table>${prices.map(rowOf).join("")}</table>`;
 const menu = "<nav><a href=/>首页</a><a href=/login>登录</a><a href=/cart>购物车</a></nav>";
 
 const app = new AccountWindow();
@@ -75,7 +81,9 @@ test("a page that a script fills is read without the model, or when the model fa
   await readWith("Extract as it is", url);
   await app.sees("Original paragraphs");
   expect(app.model.requests).toHaveLength(1);
-  expect((await takeOver())?.chunks.join()).toContain("原产地证明需要提前确认");
+  const read = (await takeOver())?.chunks.join();
+  expect(read).toContain("原产地证明需要提前确认");
+  expect(read).toContain("TB-105 | | 4.20 |\nTB-111 | 29.10 | 8⁶⁰ |");
 
   // The last runs out of room in the middle of the page.
   const failures: Script[] = [{ status: 500 }, { steps: ["清关\n商业发票需要提前确认"], end: "length" }];

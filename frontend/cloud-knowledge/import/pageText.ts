@@ -1,4 +1,5 @@
 import { Readability } from "@mozilla/readability";
+import { raised } from "../../../shared/raised.ts";
 import { decodeText } from "../../shell/decodeText.ts";
 
 const HEAD_BYTES = 4096;
@@ -32,10 +33,18 @@ export interface Article {
 /** What the page is about, without its menus and notices. */
 export function extractContent(html: string): Article | undefined {
   try {
-    // No script of a document that was made in this way ever runs.
-    const article = new Readability(new DOMParser().parseFromString(html, "text/html")).parse();
+    // No script of a document that was made in this way ever runs. Where a line ends in the HTML, none ends on the page.
+    const page = new DOMParser().parseFromString(html.replace(/\s+/g, " "), "text/html");
+    // Between two elements their text has nothing: 5 pieces at 4.20 would be 54.20.
+    for (const small of page.querySelectorAll("sup")) small.textContent = raised(small.textContent);
+    for (const cell of page.querySelectorAll("td, th")) cell.append(" | ");
+    for (const line of page.querySelectorAll("br, tr, li")) line.after("\n");
+    for (const block of page.querySelectorAll(":is(p, div, ul, ol, table, h1, h2, h3, h4):not(td *)"))
+      block.after("\n\n");
+    const article = new Readability(page).parse();
     if (!article) return undefined;
-    return { title: article.title ?? "", textContent: withoutGaps(article.textContent ?? "") };
+    const textContent = (article.textContent ?? "").replace(/ *(\n| ) */g, "$1");
+    return { title: article.title ?? "", textContent: withoutGaps(textContent) };
   } catch {
     return undefined;
   }

@@ -37,8 +37,11 @@ export const ORDINARY_TABLE = [
 ] as const;
 
 /** What has become of those ordinary texts that came out otherwise. A test names here what is changed on purpose. */
-export function changesOf(cameOut: readonly (string | undefined)[]): Record<string, string | undefined> {
+export function changesOf(cameOut: readonly (string | undefined)[]): Record<string, string> {
   return Object.fromEntries(
-    ORDINARY_TEXTS.flatMap((text, place) => (cameOut[place] === text ? [] : [[text, cameOut[place]]])),
+    ORDINARY_TEXTS.flatMap((text, place) => {
+      const { [place]: now = "(lost)" } = cameOut;
+      return now === text ? [] : [[text, now]];
+    }),
   );
 }

@@ -188,6 +188,4 @@ test("ordinary texts are stored, read and exported as written; in a spreadsheet 
     "---": "'---",
   });
   expect(exported.slice(ORDINARY_TEXTS.length)).toEqual(others.with(2, "'+49-228-1234"));
-  const muller = await run("SELECT name FROM agent_lead_companies WHERE name LIKE '%MÜLLER_&%'");
-  expect(muller).toMatchObject({ rows: [{ name: "Müller & Söhne" }] });
 });

@@ -1,7 +1,6 @@
 // Runs one statement of the agent. A query must start quickly, so what only writes or exports need is read late.
 import { DatabaseSync, type SQLInputValue, type SQLOutputValue } from "node:sqlite";
 import { answerAside } from "../../../runtime/aside/runAside.ts";
-import { foldText } from "../../../shared/foldText.ts";
 import { judgeStatement } from "./judgeStatement.ts";
 import type { Verdict } from "./LeadSqliteAccessPolicy.ts";
 import type { SqlParameters } from "./LeadSqliteCommandParser.ts";
@@ -29,7 +28,6 @@ answerAside(async (order: StatementOrder) => {
   if (verdict.kind === "mutation") return write(order, verdict.target);
   using file = new DatabaseSync(order.databasePath, { readOnly: true, timeout: order.busyTimeoutMs });
   file.exec("PRAGMA query_only = ON");
-  file.function("like", { deterministic: true }, isLike);
   // The LIMIT spares SQLite work. A statement can comment it away, so the rows are counted as they are read too.
   const sql = `SELECT * FROM (${verdict.sql}\n) AS tavo_query LIMIT ${(order.asCsv ? EXPORT_LIMIT : PREVIEW_LIMIT) + 1}`;
   judgeStatement(file, sql);
@@ -38,14 +36,6 @@ answerAside(async (order: StatementOrder) => {
   const rows = statement.iterate(bindingsOf(order.params)) as Iterable<unknown> as Iterable<SQLOutputValue[]>;
   return order.asCsv ? await toCsv(columns, rows) : preview(columns, rows);
 });
-
-/** SQLite's own knows small letters in English alone: "MÜLLER" would find no Müller, whom the page's search finds. */
-function isLike(pattern: SQLOutputValue, text: SQLOutputValue): number | null {
-  if (pattern === null || text === null) return null;
-  const literal = foldText(String(pattern)).replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
-  const source = literal.replaceAll("%", ".*").replaceAll("_", ".");
-  return Number(new RegExp(`^${source}$`, "su").test(foldText(String(text))));
-}
 
 async function write({ databasePath, verdict, params }: StatementOrder, target: string): Promise<number> {
   const [{ openLeadConnection }, { enableViewWrites }] = await Promise.all([

@@ -144,7 +144,9 @@ test("ordinary texts stand in the fields of a form as they are given, also when 
   const printed = await Promise.all(
     ORDINARY_TEXTS.map(async (_, place) => {
       const { items } = await (await pdf.getPage(place + 1)).getTextContent();
-      return items.map((item) => ("str" in item ? item.str : "")).join("");
+      const text = items.map((item) => ("str" in item ? item.str : "")).join("");
+      // Other readers find 日 noted beside the radical that looks like it.
+      return text.replace(/[\u2F00-\u2FD5]/g, (radical) => radical.normalize("NFKC"));
     }),
   );
   await loading.destroy();

@@ -36,7 +36,7 @@ async function killDuring(step: string, path: string, name: string, stepMs?: num
 function expectSound(leads: TestLeads): void {
   expect(
     sqlite3(leads.path, "PRAGMA integrity_check; PRAGMA foreign_key_check; PRAGMA user_version"),
-  ).toMatch(/^ok\s+10$/);
+  ).toMatch(/^ok\s+9$/);
   const { db } = leads.database;
   expect([
     db.count("discovery_runs WHERE status = 'running'"),

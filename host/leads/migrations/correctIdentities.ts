@@ -4,11 +4,11 @@ import { storedCountry } from "../rules/countries.ts";
 import { upgradeTo } from "./schemaVersion.ts";
 
 /**
- * Version 10: countries by their codes, places without what is bought there, and no company known by a domain that it
+ * Version 9: countries by their codes, places without what is bought there, and no company known by a domain that it
  * shares with others. Nothing is merged or parted here: which of two is which only the user can tell.
  */
 export function correctIdentities(db: CachedStatementDatabase): void {
-  upgradeTo(db, 10, () => {
+  upgradeTo(db, 9, () => {
     for (const table of ["companies", "contacts"]) {
       for (const country of db.column<string>(
         `SELECT DISTINCT country_code FROM ${table} WHERE country_code <> ''`,

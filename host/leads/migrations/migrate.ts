@@ -16,7 +16,7 @@ import { migrateSearchTasks } from "./migrateSearchTasks.ts";
 import { schemaVersion } from "./schemaVersion.ts";
 
 /**
- * Brings a new file, or one of any earlier layout, to version 10, and repairs what a crash or new customs data has
+ * Brings a new file, or one of any earlier layout, to version 9, and repairs what a crash or new customs data has
  * left. Each step is one transaction and sees for itself whether it has work, so an open that was cut off goes on
  * at the next. In a file that is up to date not one byte changes.
  */

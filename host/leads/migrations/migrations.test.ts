@@ -13,10 +13,10 @@ async function expectOpenToChangeNothing(leads: TestLeads): Promise<void> {
   expect(await backups.runNow()).toMatchObject({ status: "unchanged" });
 }
 
-test("a file of version 5 opens as version 10, and a second open changes nothing", async () => {
+test("a file of version 5 opens as version 9, and a second open changes nothing", async () => {
   const leads = new TestLeads(writeVersion5File(temporaryFolder()));
   const { database } = leads;
-  expect(leads.rows("PRAGMA user_version")).toEqual([[10]]);
+  expect(leads.rows("PRAGMA user_version")).toEqual([[9]]);
 
   expect(leads.overview("Sofa World")).toMatchObject({
     company: {
@@ -209,7 +209,7 @@ test("countries get their codes and shared addresses are nobody's, while no comp
   leads.database.db.exec(`
     UPDATE companies SET country_code = 'Indonesia', primary_domain = 'wa.me' WHERE name = 'Toko A';
     UPDATE companies SET country_code = 'Nowhere', primary_domain = 'toko.id' WHERE name = 'Toko B';
-    PRAGMA user_version = 9`);
+    PRAGMA user_version = 8`);
   leads.reopen();
   expect(leads.rows("SELECT name, country_code, primary_domain FROM companies ORDER BY id")).toEqual([
     ["Toko A", "ID", null],

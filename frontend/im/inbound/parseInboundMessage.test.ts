@@ -129,9 +129,9 @@ test.each([
     "slack",
     slack({
       channel_type: "im",
-      text: "<http://b.example|b.example>, <https://b.example/list|list>, <mailto:hal@b.example|Hal>",
+      text: "<http://b.example|b.example>, <https://b.example/list|list>, <mailto:hal@b.example|Hal>, <tel:+49228|+49 228>",
     }),
-    { text: "b.example, list (https://b.example/list), Hal (hal@b.example)" },
+    { text: "b.example, list (https://b.example/list), Hal (hal@b.example), +49 228" },
   ],
   ["slack", slack({ text: "lunch, <@U2>?", parent_user_id: "UBOT" }, "UBOT"), undefined],
   ["slack", slack({ text: "lunch?", parent_user_id: "U2" }, "UBOT"), undefined],

@@ -70,7 +70,7 @@ function toMrkdwn(markdown: string): string {
       .replaceAll("<", "&lt;")
       .replaceAll(">", "&gt;")
       // At the beginning of a line it would be a quotation.
-      .replace(/^&gt;(?=(?:\S{1,4} ?)?\d)/gm, "＞")
+      .replace(/^&gt;(?! )(?=[A-Z\p{Sc}=]{0,4} ?\d)/gmu, "＞")
       .replace(/^#{1,3} (.*)$/gm, (_, heading: string) => `*${heading.replaceAll("**", "")}*`)
       .replace(/\*\*(.+?)\*\*/g, "*$1*")
       // An address may have brackets of its own, as in "catalogue(1).pdf".

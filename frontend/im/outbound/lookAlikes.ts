@@ -2,12 +2,13 @@ const SIGNS = new RegExp(
   [
     // Addresses and code stay as they are.
     "https?:[!-~]+|(`+).*?\\1",
-    "(?<=[a-z\\d)%])\\*(?=[a-z\\d])|(?<=[\\d)%])\\*(?=\\()",
+    "(?<=[a-zA-Z\\d)%])\\*(?=[a-zA-Z\\d])|(?<=[\\d)%])\\*(?=\\()",
     "(?<=[\\p{L}\\d%])~(?=[\\p{L}\\d\\p{Sc}])",
-    "(?<=^[ \\t]*(?:[-*+]|\\d+[.)]) +)>(?= ?(?:\\S{1,4} ?)?\\d)|(?<=^[ \\t]*)>(?=(?:\\S{1,4} ?)?\\d)",
+    "(?<=^[ \\t]*(?:[-*+]|\\d+[.)]) +)>(?= ?[A-Z\\p{Sc}=]{0,4} ?\\d)",
+    "(?<=^[ \\t]*)>(?! )(?=[A-Z\\p{Sc}=]{0,4} ?\\d)",
     "^(\\d{1,9})\\. ",
   ].join("|"),
-  "gimsu",
+  "gmsu",
 );
 const LOOK_ALIKES: Record<string, string> = { "*": "×", "~": "～", ">": "＞" };
 
@@ -18,9 +19,13 @@ const LOOK_ALIKES: Record<string, string> = { "*": "×", "~": "～", ">": "＞" 
 export function withLookAlikes(markdown: string): string {
   let last = 0;
   return markdown.replace(SIGNS, (found, _, number?: string) => {
-    if (!number) return LOOK_ALIKES[found] ?? found;
-    const isCounted = number === "1" || Number(number) === last + 1;
-    last = Number(number);
-    return isCounted ? found : `${number}.\u00a0`;
+    if (number) {
+      const isCounted = number === "1" || Number(number) === last + 1;
+      if (isCounted) last = Number(number);
+      return isCounted ? found : `${number}.\u00a0`;
+    }
+    // A star or a tilde without a second one is shown as it is.
+    const isAlone = found !== ">" && markdown.indexOf(found) === markdown.lastIndexOf(found);
+    return isAlone ? found : (LOOK_ALIKES[found] ?? found);
   });
 }

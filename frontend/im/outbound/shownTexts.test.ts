@@ -71,6 +71,11 @@ test.each([
   expect(changesOf(shown.map((text) => text.slice(0, text.lastIndexOf("\n")).trimEnd()))).toEqual(changes);
 });
 
+test("an article number can be copied from a short answer", async () => {
+  const answer = "TB-30*40, 3~5 days";
+  expect(await payloadOf(new DingtalkAdapter(), answer)).toMatchObject({ markdown: { text: answer } });
+});
+
 test("lines, tables and numbers keep their places", async () => {
   const [head = "", ...rows] = ORDINARY_TABLE.map((row) => {
     const cells = row.map((cell) => cell.replaceAll("|", "\\|").replaceAll("\n", "<br>"));

@@ -50,7 +50,8 @@ export class BroadcastPlayback {
       spoken = "";
     }
     const { sentences, rest } = splitSentences(content.slice(spoken.length));
-    const begun = isFinal ? rest : withoutUnfinishedWord(rest);
+    // What "~~" begins may yet be struck out.
+    const begun = isFinal ? rest : withoutUnfinishedWord(rest.replace(/~~[^，]*$/, ""));
     const taken = isFinal || begun.trim().length >= MIN_OPEN_SENTENCE ? begun : "";
     sentences.push(taken);
     this.#handedOver.set(messageId, content.slice(0, content.length - rest.length + taken.length));

@@ -6,8 +6,8 @@ export function toSpeakableText(text: string): string {
   return (
     text
       .replace(/\[([^[\]]*)\]\([^()]*(?:\([^()]*\)[^()]*)*\)/g, "$1")
-      // The old price in "~~15~~ 12 dollars" holds no longer. While it is being written, its end is missing.
-      .replace(/(?<!\d)~~.*?(?:~~|~?$)|\|/gm, " ")
+      // The old price in "~~15~~ 12 dollars" holds no longer; "好的~~" is only friendly.
+      .replace(/~~(?=\S)[^~，。！？!?\n]+~~|\|/g, " ")
       .replace(/\*\*|`|^[ \t]*(?:#+|\*|>)[ \t]/gm, "")
       .replace(/(?<![a-z\d)%])[*_](?=\S)|(?<=\S)[*_](?![a-z\d(])/gi, "")
       .replace(/\s*\n\s*/g, "，")

@@ -40,6 +40,8 @@ export function createRowWriter(): (cells: Iterable<Cell>) => string {
   };
 }
 
+/** What has only one row is a signature, or a page in columns, and keeps its lines. */
 export function hasRows(text: string): boolean {
-  return /\S\t/.test(text);
+  const isRow = (line = "") => /\S\t/.test(line);
+  return text.split("\n").some((line, at, lines) => isRow(line) && isRow(lines[at + 1]));
 }

@@ -54,6 +54,7 @@ test.each<[string, string, string[]]>([
     ["请看北极星照明的官网上的目录。"],
   ],
   ["a list as one sentence", "**结果**\n\n* 第一家公司\n* 第二家公司", ["结果，第一家公司，第二家公司"]],
+  ["a quoted mail without its signs", "> Dear Li,\n>\n> 500 pcs please.", ["Dear Li,，500 pcs please."]],
   ["text in brackets that is no link", "价格[含税]是每件三美元。", ["价格[含税]是每件三美元。"]],
   ["no price that is struck out", "**3**~**5**天，~~15~~12元。", ["3~5天， 12元。"]],
   ["what follows a friendly sign", "好的~~ 我马上去查海关数据。", ["好的~~ 我马上去查海关数据。"]],

@@ -8,7 +8,7 @@ export function toSpeakableText(text: string): string {
       .replace(/\[([^[\]]*)\]\([^()]*(?:\([^()]*\)[^()]*)*\)/g, "$1")
       // The old price in "~~15~~ 12 dollars" holds no longer; "好的~~" is only friendly.
       .replace(/~~(?=\S)[^~，。！？!?\n]+~~|\|/g, " ")
-      .replace(/\*\*|`|^[ \t]*(?:#+|\*|>)[ \t]/gm, "")
+      .replace(/\*\*|`|^[ \t]*(?:#+|\*|>)(?!\S)/gm, "")
       .replace(/(?<![a-z\d)%])[*_](?=\S)|(?<=\S)[*_](?![a-z\d(])/gi, "")
       .replace(/\s*\n\s*/g, "，")
       .replace(/，{2,}/g, "，")

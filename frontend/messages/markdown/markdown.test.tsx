@@ -176,7 +176,7 @@ describe.each(Object.entries(readers))("in %s", (_, read) => {
       "in a list",
       (text) => `- ${text.replaceAll("\n", "\n  ")}`,
       /(?<=^• ).*/s,
-      { ...inline, ...blocks, ...code, "---": undefined },
+      { ...inline, ...blocks, ...code, "---": "(lost)" },
     ],
     ["in a table", (text) => `| ${inCell(text)} |\n|---|`, /.*/s, { ...inline, ...code }],
   ])("ordinary texts %s are shown as they were written", (_, write, own, changes) => {

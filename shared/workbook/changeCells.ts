@@ -154,12 +154,15 @@ function writtenValue(content: NewContent, before: CellValue, pattern: string, d
   // A cell that holds a text keeps texts, such as the number of an article.
   if (typeof content !== "string" || !(typeof before === "number" || isDay || isNumberPattern(pattern)))
     return content;
-  if (isDay && /^\d{4}-\d\d-\d\d(T[\d:.]+)?$/.test(content))
-    return dayNumber(content) - (date1904 ? DAYS_TO_1904 : 0);
-  // 03/04/2027 is another day in America, and as a text no sum by day finds it.
-  if (isDay && /^\d+[-./年]\d+[-./月]\d+日?$/.test(content))
-    throw new Error(`Days stand where "${content}" is to go. Write it as 2027-12-31`);
-  if (isDay && !/^\d+$/.test(content)) return content;
+  if (isDay) {
+    if (/^\d{4}-\d\d-\d\d(T[\d:.]+)?$/.test(content))
+      return dayNumber(content) - (date1904 ? DAYS_TO_1904 : 0);
+    // 03/04/2027 is another day in America, and as a text no sum by day finds it.
+    if (/^(20\d\d|[0-3]?\d)[-./年][0-3]?\d[-./月](20\d\d|[0-3]?\d)日?$/.test(content))
+      throw new Error(`Days stand where "${content}" is to go. Write it as 2027-12-31`);
+    // Below the day of an offer can stand a phone number.
+    return content;
+  }
   // A postal code of Dresden, below one of Bonn. Some cells show such zeros by themselves.
   if (/^0\d/.test(content) && !pattern.startsWith("00")) return content;
   // A price is read with the currency of its cell.

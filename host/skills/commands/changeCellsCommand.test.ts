@@ -59,18 +59,15 @@ test("only the changed cells of a workbook differ, and the results that depend o
   expect(after.cells.has("订单!A13")).toBe(false);
 });
 
-test("a price and a day are no texts in the empty cells of a new row, or where words have stood, and a postal code is no number", async () => {
+test("a price and a day are no texts in the empty cells of a new row, or where words have stood, and postal codes and phone numbers are", async () => {
   const target = Folder.temporary().at("new.xlsx");
   change(target, { 订单: { D2: null, B3: null, A2: null, D3: "on request" } });
-  change(target, { 订单: { D2: "5.25", B3: "2026-04-01", A2: "00471", D3: "8.6", C3: "01067" } }, target);
+  const texts = { D2: "5.25", B3: "2026-04-01", A2: "00471", D3: "8.6", C3: "01067" };
+  const phones = { B6: "400-123-4567", B7: "13812345678" };
+  change(target, { 订单: { ...texts, ...phones } }, target);
   const { cells } = await contentOf(target);
-  expect(["D2", "B3", "A2", "D3", "C3"].map((address) => cells.get(`订单!${address}`)?.value)).toEqual([
-    5.25,
-    46_113,
-    "00471",
-    8.6,
-    "01067",
-  ]);
+  const written = Object.keys({ ...texts, ...phones }).map((address) => cells.get(`订单!${address}`)?.value);
+  expect(written).toEqual([5.25, 46_113, "00471", 8.6, "01067", ...Object.values(phones)]);
 });
 
 test("ordinary texts and rows stand in cells as they are written, and one with an equals sign is a formula", async () => {

@@ -115,7 +115,7 @@ const withoutFormerTexts = (xml: string) =>
 const withHeights = (xml: string) =>
   xml.replace(/<row\b(?![^>]*\sht=)(?=[^>]*[^/]>).*?<\/row>/gs, (row) => {
     const lines = Math.max(...(row.match(/<t\b[^<]*/g) ?? []).map((text) => text.split("\n").length));
-    return lines > 1 ? row.replace("<row", `$& ht="${15 * lines}"`) : row;
+    return lines > 1 ? row.replace("<row", `$& ht="${16 * lines}"`) : row;
   });
 
 function findLibreOffice(): string | undefined {

@@ -13,7 +13,7 @@ const prices = [
   ["TB-105", "", "4.20"],
   ["TB-111", "29.10", "8<sup>60</sup>"],
 ];
-const article = `<h1>德国清关指南</h1>${["商业发票", "原产地证明", "装箱单"].map(paragraph).join("")}<table>${prices.map(rowOf).join("")}</table>`;
+const article = `<h1>德国清关指南</h1>${["商业发票", "原产地证明", "装箱单"].map(paragraph).join("")}<p>$5 each</p><table>${prices.map(rowOf).join("")}</table>`;
 const menu = "<nav><a href=/>首页</a><a href=/login>登录</a><a href=/cart>购物车</a></nav>";
 
 const app = new AccountWindow();
@@ -83,7 +83,7 @@ test("a page that a script fills is read without the model, or when the model fa
   expect(app.model.requests).toHaveLength(1);
   const read = (await takeOver())?.chunks.join();
   expect(read).toContain("原产地证明需要提前确认");
-  expect(read).toContain("TB-105 | | 4.20 |\nTB-111 | 29.10 | 8⁶⁰ |");
+  expect(read).toContain("$5 each\nTB-105 | | 4.20 |\nTB-111 | 29.10 | 8⁶⁰ |");
 
   // The last runs out of room in the middle of the page.
   const failures: Script[] = [{ status: 500 }, { steps: ["清关\n商业发票需要提前确认"], end: "length" }];

@@ -37,14 +37,18 @@ export function extractContent(html: string): Article | undefined {
     const page = new DOMParser().parseFromString(html.replace(/\s+/g, " "), "text/html");
     // Between two elements their text has nothing: 5 pieces at 4.20 would be 54.20.
     for (const small of page.querySelectorAll("sup")) small.textContent = raised(small.textContent);
+    for (const old of page.querySelectorAll("s, strike, del"))
+      old.textContent = `~~${old.textContent.trim()}~~`;
     for (const cell of page.querySelectorAll("td, th")) cell.append(" | ");
-    for (const line of page.querySelectorAll("br, tr, li")) line.after("\n");
-    for (const block of page.querySelectorAll(":is(p, div, ul, ol, table, h1, h2, h3, h4):not(td *)"))
-      block.after("\n\n");
+    // A row goes on after the last paragraph of its cell.
+    const lines =
+      "br, tr, :is(p, div, section, li, dt, dd, h1, h2, h3, h4, h5, h6):not(:is(td, th) :last-child)";
+    for (const line of page.querySelectorAll(lines)) line.after("\n");
     const article = new Readability(page).parse();
     if (!article) return undefined;
-    const textContent = (article.textContent ?? "").replace(/ *(\n| ) */g, "$1");
-    return { title: article.title ?? "", textContent: withoutGaps(textContent) };
+    // No empty lines: the import leaves out what is short between two of them, such as a price.
+    const textContent = (article.textContent ?? "").replace(/ +/g, " ").replace(/\s*\n\s*/g, "\n");
+    return { title: article.title ?? "", textContent: textContent.trim() };
   } catch {
     return undefined;
   }

@@ -1,9 +1,9 @@
 // Invisible signs stand for what Markdown would take for something else. Its readers put them in first, and take them out
 // of what they give, so that code stays as it was.
 
-/** For a star that multiplies: "60*40*30 cm" and "成本*(1+15%)*数量" are no emphasis, "*仅供参考*" is one. */
+/** For a star that multiplies, or hides digits: "60*40*30 cm" and "138****5678" are no emphasis, "*仅供参考*" is one. */
 const TIMES_MARK = "\u2063";
-const TIMES = /(?<=[\p{L}\d)）%])\*(?=[\p{L}\d(（])/gu;
+const TIMES = /(?<=[\p{L}\d)）%])\*(?=[\p{L}\d(（])|(?<=\d)\*{3,}(?=\d)/gu;
 
 /** For the sign of ">500 pcs" or ">US$ 500" at the beginning of a line or an item, which is no quotation. */
 const MORE_MARK = "\u2064";
@@ -31,7 +31,7 @@ export function withMarks(markdown: string): string {
       const isPath = FILE_TARGET.test(path) && !/^<|["']$/.test(path);
       return isPath ? path.replaceAll(" ", BLANK_MARK) : target;
     })
-    .replace(TIMES, TIMES_MARK)
+    .replace(TIMES, (stars) => TIMES_MARK.repeat(stars.length))
     .replace(MORE, MORE_MARK);
 }
 

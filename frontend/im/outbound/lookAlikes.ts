@@ -2,7 +2,7 @@ const SIGNS = new RegExp(
   [
     // Addresses and code stay as they are.
     "https?:[!-~]+|(`+).*?\\1",
-    "(?<=[a-zA-Z\\d)%])\\*(?=[a-zA-Z\\d])|(?<=[\\d)%])\\*(?=\\()",
+    "(?<=[a-zA-Z\\d)%])\\*(?=[a-zA-Z\\d])|(?<=[\\d)%])\\*(?=\\()|(?<=\\d)\\*{3,}(?=\\d)",
     "(?<=[\\p{L}\\d%])~(?=[\\p{L}\\d\\p{Sc}])",
     "(?<=^[ \\t]*(?:[-*+]|\\d+[.)]) +)>(?= ?[A-Z\\p{Sc}=]{0,4} ?\\d)",
     "(?<=^[ \\t]*)>(?! )(?=[A-Z\\p{Sc}=]{0,4} ?\\d)",
@@ -24,8 +24,10 @@ export function withLookAlikes(markdown: string): string {
       if (isCounted) last = Number(number);
       return isCounted ? found : `${number}.\u00a0`;
     }
+    const sign = found.charAt(0);
     // A star or a tilde without a second one is shown as it is.
-    const isAlone = found !== ">" && markdown.indexOf(found) === markdown.lastIndexOf(found);
-    return isAlone ? found : (LOOK_ALIKES[found] ?? found);
+    const isAlone = sign !== ">" && markdown.indexOf(sign) === markdown.lastIndexOf(sign);
+    const { [sign]: lookAlike } = LOOK_ALIKES;
+    return isAlone || !lookAlike ? found : lookAlike.repeat(found.length);
   });
 }

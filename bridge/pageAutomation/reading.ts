@@ -10,6 +10,7 @@ import {
   renderedText,
   requireElement,
   shownValue,
+  withSmallDigits,
 } from "./elements.ts";
 
 const LONGEST_SIDE = 16_384;
@@ -38,9 +39,10 @@ export function framesNotice(root: ParentNode = document): string {
 
 export function text(selector?: string): string {
   if (isPdf()) throw new Error(PDF_NOTICE);
-  if (selector === undefined) return renderedText(document.body) || framesNotice();
-  const element = requireElement(selector);
-  return renderedText(element) || element.textContent || shownValue(element);
+  const element = selector === undefined ? document.body : requireElement(selector);
+  const [read] = withSmallDigits(() => [renderedText(element)]);
+  if (selector === undefined) return read || framesNotice();
+  return read || element.textContent || shownValue(element);
 }
 
 export function isInState(selector: string, state: ElementState): boolean {

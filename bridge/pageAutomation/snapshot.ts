@@ -7,6 +7,7 @@ import {
   requireElement,
   roleOfElement,
   shownValue,
+  withSmallDigits,
 } from "./elements.ts";
 import { fieldOf } from "./meaning.ts";
 import { framesNotice, isPdf, PDF_NOTICE } from "./reading.ts";
@@ -51,7 +52,10 @@ export function snapshot(interactive: boolean, lastReference: number, rootSelect
     // When a page copies a row, both bear the same reference, so both get new ones.
     return own && holders.get(own)?.length === 1 ? own : `e${++lastReference}`;
   });
-  const lines = elements.map((element, index) => lineOf(element, references[index] ?? "", labels));
+  const names = withSmallDigits(() => elements.map((element) => nameOf(element, labels)));
+  const lines = elements.map((element, index) =>
+    lineOf(element, references[index] ?? "", names[index] ?? ""),
+  );
 
   for (const element of marked) element.removeAttribute(REFERENCE_ATTRIBUTE);
   elements.forEach((element, index) => {
@@ -67,7 +71,7 @@ function referenceOf(element: Element): string | null {
   return element.getAttribute(REFERENCE_ATTRIBUTE);
 }
 
-function lineOf(element: Element, reference: string, labels: Map<string, Element>): string {
+function lineOf(element: Element, reference: string, wholeName: string): string {
   const { disabled, checked } = element as HTMLInputElement;
   const inputType =
     element.localName === "input" ? element.getAttribute("type")?.toLowerCase() || "text" : undefined;
@@ -76,7 +80,7 @@ function lineOf(element: Element, reference: string, labels: Map<string, Element
     rolesOfInputs[inputType ?? ""] ||
     roleOfElement(element) ||
     element.localName;
-  const name = nameOf(element, labels).slice(0, LONGEST_NAME);
+  const name = wholeName.slice(0, LONGEST_NAME);
   const href = element.getAttribute("href")?.slice(0, LONGEST_NAME);
   const expanded = element.getAttribute("aria-expanded");
   const value = shownValue(element);

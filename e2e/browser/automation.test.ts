@@ -134,7 +134,7 @@ test("ordinary texts are read as a page shows them, and fields and message boxes
   const url = site.page(
     "/texts",
     `<title>Texts</title><body><pre>${escaped(texts)}</pre><table style="white-space: pre">${rows.join("")}</table><textarea></textarea>
-     <p id="prices">Art. 1250<br><b>12<small>50</small> €</b></p>${await builtScript("messageBox.ts")}`,
+     <p id="prices">Art. 1250<br><b>12<small>50</small> €</b> / 1250 g</p>${await builtScript("messageBox.ts")}`,
   );
   const outcomes = await runBatch([
     { action: "open", url },
@@ -150,7 +150,7 @@ test("ordinary texts are read as a page shows them, and fields and message boxes
   const [, page, table, prices, , field, , , box] = outcomes.map(({ data }) => String(data));
   for (const read of [page, field, box]) expect(changesOf(read?.split(apart) ?? [])).toEqual({});
   expect(table).toBe(ORDINARY_TABLE.map((cells) => cells.join("\t")).join("\n"));
-  expect(prices).toBe("Art. 1250\n12⁵⁰ €");
+  expect(prices).toBe("Art. 1250\n12⁵⁰ € / 1250 g");
 });
 
 test("what a page does not take is told, with what to do about it", async () => {

@@ -88,14 +88,10 @@ const askAll = (ask: (query: string) => unknown) =>
     for (let round = 0; round < REPEATS; round++) for (const query of QUERIES) await ask(query);
   });
 await compare({
-  name: `${REPEATS * QUERIES.length} queries, beside a look at each file and SQLite's FTS5 over the same tokens`,
+  name: `${REPEATS * QUERIES.length} queries, beside SQLite's FTS5 over the same tokens`,
   product: () => askAll((query) => vault.query(query)),
-  baseline: () =>
-    askAll((query) => {
-      for (const file of files) statSync(file);
-      select.all(`"${tokenize(query).join('" OR "')}"`);
-    }),
-  atMost: 3,
+  baseline: () => askAll((query) => select.all(`"${tokenize(query).join('" OR "')}"`)),
+  atMost: 2,
 });
 
 const firstQuery = async () => (await openVault()).query("软件包管理");

@@ -268,6 +268,13 @@ describe("searching", () => {
     const found = async (query: string) => (await vault.query(query))[0]?.snippets;
     expect(await found("What is the price of the TB-13?")).toContain("TB-13 4.10");
     expect(await found("TB-14")).toContain(`${long.slice(0, 239)}…`);
+    // A word that few lines have does not outweigh two that name the article.
+    const lamps = Array.from({ length: 9 }, (_, index) => `Solar lamp ${index}, black: 3.${index}0`);
+    await write(
+      "Lamps",
+      ["Prices are net.", "Price list of May", "The price includes a box.", ...lamps].join("\n"),
+    );
+    expect(await found("price solar lamp black")).toContain(lamps[0]);
   });
 
   test("no posting is lost when the lists outgrow their room", () => {

@@ -17,8 +17,12 @@ const USER_NAME = String.raw`[\p{L}\p{M}\p{N}_.-]+`;
 /** In this order; each sees what those before it have left. */
 const RULES: Rule[] = [
   secret("anthropic-key", /sk-ant-[\w-]{20,}/g),
-  // "desk-lamp-with-usb-charging-port" is none. A letter behind a backslash is a line's end in JSON.
-  secret("openai-key", /(?<!(?<!\\)[A-Za-z](?!sk-(?:[a-z\d]+-){0,2}[A-Za-z\d]{20}))sk-(?!ant-)[\w-]{20,}/g),
+  // "desk-lamp-with-usb-charging-port" and "sk-ii-facial-essence" are none.
+  // A letter behind a backslash is a line's end in JSON.
+  secret(
+    "openai-key",
+    /(?<!(?<!\\)[A-Za-z](?!sk-(?:[a-z\d]+-){0,2}[A-Za-z\d]{20}))sk-(?!ant-|(?:[a-z]+-){2}[a-z]+\b)[\w-]{20,}/g,
+  ),
   secret("google-api-key", /AIza[\w-]{35}/g),
   secret("aws-access-key", /AKIA[A-Z\d]{16}/g),
   secret("github-token", /(?:gh[pousr]|github_pat)_\w{36,}/g),

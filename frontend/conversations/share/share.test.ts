@@ -36,7 +36,7 @@ test.each<[string, string?, number?]>([
   ["C:\\Users\\李雷\\报价.xlsx，/Users/lilei/b", "~\\报价.xlsx，~/b", 2],
   ["/home/li or /home/wang", undefined],
   ["https://a.com/home/en/x, https://a.com/de/home/en/x, www.a.com/home/en/x", undefined],
-  ["https://a.com/ask-for-a-better-price-today", undefined],
+  ["https://a.com/ask-for-a-better-price-today, https://a.com/sk-ii-facial-treatment-essence", undefined],
   ["/home/li", undefined],
   [`{"Authorization": "Bearer ${letters(16)}"}`, '{"Authorization": "Bearer [REDACTED:bearer]"}'],
   [`{\\"X-Api-Key\\":\\"${letters(16)}\\"}`, '{\\"X-Api-Key\\":\\"[REDACTED:api-key]\\"}'],

@@ -50,6 +50,17 @@ export class WorkbookDriver {
     await expect.poll(() => this.#addressBox.inputValue()).not.toBe(ref);
   }
 
+  /** What another program has put on the clipboard. */
+  async paste(ref: string, type: "text/html" | "text/plain", content: string): Promise<void> {
+    await this.#page.evaluate(
+      ({ type, content }) =>
+        navigator.clipboard.write([new ClipboardItem({ [type]: new Blob([content], { type }) })]),
+      { type, content },
+    );
+    await this.select(ref);
+    await this.#page.keyboard.press("Control+v");
+  }
+
   /** In the whole sheet, by the editor's own search. */
   async replaceAll(text: string, by: string): Promise<void> {
     const page = this.#page;

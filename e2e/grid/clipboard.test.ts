@@ -7,6 +7,7 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
 import { expect, onTestFinished, test } from "vitest";
+import { changesOf, ORDINARY_TEXTS } from "../support/ordinaryTexts.ts";
 import { lacks } from "../support/systemPackages.ts";
 import { GridWindow } from "./support/GridWindow.ts";
 import { sheetOf } from "./support/sheets.ts";
@@ -113,6 +114,22 @@ test("a range copied in one grid is pasted in another with span and style, or as
     gridPage.grid.cellStyle(5, 1),
   ]);
   expect(styles).toMatchObject([OFFER.styles?.[0], undefined]);
+});
+
+test("ordinary texts are the same in the grid that they are copied to", async () => {
+  await grid.mount(sheetOf(ORDINARY_TEXTS.map((text) => [text])), { mode: "read" });
+  await grid.setClipboard({ "text/plain": "" });
+  await grid.click("A1");
+  await grid.press("Control+a");
+  await grid.press("Control+c");
+  await expect.poll(() => grid.clipboard("text/html")).toContain("<table>");
+  await grid.mount(sheetOf([]));
+  await pasteAt("A1");
+  const pasted = await grid.texts(`A1:A${ORDINARY_TEXTS.length}`);
+  // Between programs, tables have the result of a formula, and no blanks at the edges.
+  expect(changesOf(pasted.map(([text]) => text))).toEqual({
+    ...{ "=1+1": "2", "    four blanks": "four blanks", "12\u00a0500,00": "12 500,00" },
+  });
 });
 
 test("a table that LibreOffice wrote is pasted with its spans and styles, as one step", async () => {

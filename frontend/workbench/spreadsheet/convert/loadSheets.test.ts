@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { type CellObject, utils, write } from "@e965/xlsx";
 import { expect, test } from "vitest";
+import { changesOf, ORDINARY_TEXTS } from "../../../../e2e/support/ordinaryTexts.ts";
 import { OfficePackage } from "../../../../shared/workbook/OfficePackage.ts";
 import type { GridSheetData } from "../../../grid/sheetRecord.ts";
 import { loadCsv } from "./loadCsv.ts";
@@ -37,6 +38,12 @@ const csvTexts: [name: string, text: string, rows: string[][]][] = [
 test.each(csvTexts)("CSV: %s", (_, text, rows) => {
   const [sheet] = loadCsv(new TextEncoder().encode(text)).sheets;
   expect(textsOf(sheet as GridSheetData)).toEqual(rows);
+});
+
+test("CSV: ordinary texts are as they were written", () => {
+  const lines = ORDINARY_TEXTS.map((text) => `"${text.replaceAll('"', '""')}";x`);
+  const [sheet] = loadCsv(new TextEncoder().encode(lines.join("\r\n"))).sheets;
+  expect(changesOf(textsOf(sheet as GridSheetData).map(([text]) => text))).toEqual({});
 });
 
 test("CSV: amounts stand at the right, and a total at the end and a text of several lines have room", () => {

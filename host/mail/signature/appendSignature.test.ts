@@ -50,8 +50,8 @@ test.each([
   expect(appendHtmlSignature(body, html)).toBe(isSigned ? `${body}<br><br>--<br>${html}` : body);
 });
 
-test("the signature of a whole page stands within it", () => {
-  expect(appendHtmlSignature("<html><body>Hello</body>\n</html>\n", "<b>Li</b>")).toBe(
-    "<html><body>Hello<br><br>--<br><b>Li</b></body>\n</html>\n",
+test("the signature of a whole page stands within it, with its lines as close as in the editor", () => {
+  expect(appendHtmlSignature("<html><body>Hello</body>\n</html>\n", "<p>Li</p><p>Sales</p>")).toBe(
+    '<html><body>Hello<br><br>--<br><p style="margin:0">Li</p><p style="margin:0">Sales</p></body>\n</html>\n',
   );
 });

@@ -11,7 +11,9 @@ export function appendHtmlSignature(body: string, signatureHtml: string): string
   if (!signatureHtml || contentAlreadyHasSignature(body, signatureHtmlToText(signatureHtml))) return body;
   // Some mail programs show nothing that stands behind the end of a page.
   const end = body.search(/(?:<\/body>\s*)?(?:<\/html>\s*)?$/i);
-  return `${body.slice(0, end)}<br><br>--<br>${signatureHtml}${body.slice(end)}`;
+  // Outlook's lines are paragraphs, between which mail programs would show empty lines.
+  const signature = signatureHtml.replaceAll("<p>", '<p style="margin:0">');
+  return `${body.slice(0, end)}<br><br>--<br>${signature}${body.slice(end)}`;
 }
 
 export function appendTextSignature(body: string, signatureText: string): string {

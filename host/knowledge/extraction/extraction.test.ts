@@ -470,12 +470,24 @@ test("a table of a PDF keeps its columns on the next page, and before a page wit
   expect(textOfPages([prices, weights])[0]).toContain("Total\t\t8.60");
 });
 
-test("a text with figures still goes on over its lines, and short points of an offer stay apart", () => {
-  const lines = placed([[8, "The buyer pays 30 % now, and"]], [[8, "the other 70 % before shipment"]]);
-  expect(textOfPage(lines)).toBe("The buyer pays 30 % now, and the other 70 % before shipment");
-  const points = placed([[8, "Minimum order of lamps 500"]], [[8, "30 pcs in each carton"]]);
+test("a text with figures still goes on over its lines; addresses and short points of an offer stay apart", () => {
+  const lines = placed(
+    [[8, "The buyer pays 30 % of each order now, and"]],
+    [[8, "the other 70 % before shipment"]],
+  );
+  expect(textOfPage(lines)).toBe("The buyer pays 30 % of each order now, and the other 70 % before shipment");
+  const address = placed(
+    [[8, "Weber Leuchten GmbH & Co. KG"]],
+    [[8, "Hafenstraße 12"]],
+    [[8, "20457 Hamburg"]],
+  );
+  expect(textOfPage(address)).toBe("Weber Leuchten GmbH & Co. KG\nHafenstraße 12\n20457 Hamburg");
+  const points = placed(
+    [[8, "Minimum order of lamps with a white shade 500"]],
+    [[8, "30 pcs in each carton"]],
+  );
   expect(textOfPage(points.map((piece) => ({ ...piece, y: 1.5 * piece.y })))).toBe(
-    "Minimum order of lamps 500\n30 pcs in each carton",
+    "Minimum order of lamps with a white shade 500\n30 pcs in each carton",
   );
 });
 

@@ -24,8 +24,10 @@ const WORD_GAP = 0.15;
 const WIDEST_SPACE = 0.34;
 /** Justified Chinese lines draw their characters apart. */
 const WIDEST_WORD_GAP = 0.6;
-/** What is narrower is a list or a cell, and not a text that wraps. */
-const NARROWEST_TEXT = 10;
+/** What is narrower is a list or an address, and not a text that wraps. */
+const NARROWEST_TEXT = 20;
+/** Chinese lines end within words. */
+const NARROWEST_CHINESE_TEXT = 10;
 
 /** Reads as the pages look: a wrapped text goes on, and a row of a table keeps its line, with a tab between the cells. */
 export function textOfPages(pages: readonly (readonly PlacedText[])[]): string[] {
@@ -183,7 +185,8 @@ function goesOn(line: Line, next: Line, rightEdge: number): boolean {
   if (/[。！？：；.!?:;]$/.test(line.text)) return false;
   // So far apart stand short paragraphs, such as the points of an offer. Chinese lines can do so within one.
   if (line.y - next.y > 2 * line.size && !CHINESE.test(line.text)) return false;
-  if (rightEdge - line.start < NARROWEST_TEXT * line.size) return false;
+  const narrowest = CHINESE.test(line.text) ? NARROWEST_CHINESE_TEXT : NARROWEST_TEXT;
+  if (rightEdge - line.start < narrowest * line.size) return false;
   const firstWord = CHINESE.test(next.text.charAt(0)) ? 1 : (/^\S+/.exec(next.text)?.[0].length ?? 0);
   const width = ((next.end - next.start) * firstWord) / next.text.length;
   // No line begins with a comma, so the character before it wraps too.

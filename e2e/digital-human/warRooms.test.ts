@@ -115,8 +115,8 @@ describe.skipIf(lacks("espeak-ng"))("the war rooms", () => {
     await expect.poll(said).toEqual([CONFIRMED, SUMMARY, OFFER, CONFIRMED, SUMMARY, OFFER]);
     expect(await steps.count()).toBe(3);
 
-    await ask("帮我写一封开发信", "Dear Mr Baumgartner");
-    await expect.poll(latestTask).toContain("帮我写一封开发信");
+    await ask("现在发给三家？", "Not yet");
+    await expect.poll(latestTask).toContain("现在发给三家？");
     expect(await steps.count()).toBe(0);
     await expect.poll(() => said().at(-1)).toBe(COMPLETED);
     const { question } = model.asked.find(({ role }) => role === "CHOICE_RESOLVE_SYSTEM") ?? {};

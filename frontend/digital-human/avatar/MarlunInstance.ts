@@ -254,9 +254,10 @@ function attempt(action: () => void): void {
   }
 }
 
+/** A question keeps its mark: "Send it to all three" would be an order. Of marks alone nothing is left. */
 export function withoutClosingMarks(text: string): string {
   return text
     .trim()
-    .replace(/[。！？，、.!?,;；]+$/, "")
+    .replace(/^[。！？，、.!?,;；]+$|[。！，、.!,;；]+$/, "")
     .trim();
 }

@@ -551,7 +551,13 @@ test("ordinary texts stay as they are when they are looked at, corrected, typed,
   await workbook.isAt(`B${ORDINARY_TEXTS.length + 1}`);
   await workbook.paste("C1", "text/html", toMailTable(ORDINARY_TEXTS.map((text) => [text])));
   await workbook.paste("D1", "text/html", toMailTable(ORDINARY_TABLE));
-  await workbook.paste("H1", "text/html", "<p>MOQ <b>100</b> <i>pcs</i></p><ul><li>30% deposit</li></ul>");
+  const lines = "<p>MOQ <b>100</b> <i>pcs</i></p><ul><li>30% deposit</li></ul>";
+  // Windows puts a page around them.
+  await workbook.paste(
+    "H1",
+    "text/html",
+    `<html>\r\n<body>\r\n${lines}<!--EndFragment-->\r\n</body>\r\n</html>`,
+  );
   await workbook.save();
 
   const saved = await readWorkbook(readFileSync(place("texts.xlsx")));

@@ -288,7 +288,7 @@ export const EDITOR_CORRECTIONS: [module: string, from: string, to: string][] = 
     'replace(/\\r?\\n[\\t ]*/g, " ")',
     "replace(/(?:\\r?\\n[\\t ]*)+/g, (wrap, at, { length }) => [at === 0 && (node.previousSibling ?? node.parentNode), " +
       "at + wrap.length === length && (node.nextSibling ?? node.parentNode)]" +
-      ".some((beside) => /^(BR|P|DIV|LI|[OU]L|T[DH])$/.test(beside.nodeName)) ? '' : ' ')",
+      ".some((beside) => /^(BR|P|DIV|LI|[OU]L|T[DH]|#document-fragment)$/.test(beside.nodeName)) ? '' : ' ')",
   ],
   // "MOQ 100" above "30% deposit" became "MOQ 10030% deposit", bold and slanted words beside each other one word, and each
   // line from Word ended with a line break.

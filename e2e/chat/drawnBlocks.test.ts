@@ -163,9 +163,12 @@ document.querySelector("form").addEventListener("submit", (event) => {
   event.preventDefault();
   document.querySelector("p").textContent = "USD " + event.target.pieces.value * 2;
 });
+document.querySelector("td").textContent = "Price in USD";
 </script>`;
   await ask(fence("html", calculator));
   const inside = frame().contentFrame();
+  // Its preview has the button, too, and no script.
+  await inside.getByText("Price in USD").waitFor();
   await inside.getByRole("button", { name: "Compute" }).click();
   await inside.getByText("USD 6").waitFor();
   await inside.getByRole("textbox").fill("5");

@@ -24,7 +24,7 @@ export function ProjectsSection({ projects, conversationsByProject, now }: Proje
   const isScheduled = ({ kind }: Project) => kind === "automation-workspace";
   const own = projects.filter((project) => !isScheduled(project));
   const list = (listed: readonly Project[]) => (
-    <ul className="space-y-0.5">
+    <ul className="space-y-px">
       {listed.map((project) => (
         <ProjectItem
           key={project.id}

@@ -15,7 +15,7 @@ export function ConversationRows({
 }) {
   const [count, setCount] = useState(ROWS_AT_ONCE);
   return (
-    <ul className="space-y-0.5">
+    <ul className="space-y-px">
       {entries.slice(0, count).map((entry) => (
         <ConversationRow key={entry.id} entry={entry} now={now} />
       ))}

@@ -112,7 +112,7 @@ export const chatEnUS: Translated<typeof chatZhCN> = {
     customsData: "Customs data",
     coldEmail: "Cold emails",
     followUp: "Follow up",
-    quoteReply: "Quote and negotiate",
+    quoteReply: "Quotations",
     exhibition: "Trade fair",
   },
   tradeQuickBack: "Back",

@@ -96,8 +96,8 @@ export const mcpTexts = defineTexts(
     removeTitle: "Remove “{name}”?",
     removeQuestion: "Its settings and its saved keys are deleted with it.",
 
-    configurableArgs: "Configurable Args",
-    requiredEnvVars: "Required Env Vars",
+    configurableArgs: "Options",
+    requiredEnvVars: "Required",
     install: "Install",
     installFailed: "It could not be installed",
     linkFailed: "The link could not be opened",

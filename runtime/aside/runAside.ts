@@ -1,5 +1,6 @@
-// For whatever foreign input can make slow or endless: it runs beside the program, and can be ended at any moment. This
-// file is both ends, and imports nothing of the program, so that the other one starts quickly.
+// Runs work on foreign input, such as a file or a search pattern, in a thread or process of its own. If the input makes
+// the work slow or endless, the program stays responsive and can end it at any moment. The worker script imports this
+// file, too, so it imports nothing of the program: that would delay every start of a worker.
 import { type ChildProcess, spawn } from "node:child_process";
 import { getCompileCacheDir } from "node:module";
 import { fileURLToPath } from "node:url";
@@ -8,16 +9,19 @@ import { parentPort, Worker, workerData } from "node:worker_threads";
 export interface AsideOptions {
   /** Ends the work. */
   signal?: AbortSignal | undefined;
-  /** Work that says nothing for so long is ended, and fails with this message. */
+  /**
+   * If the work neither answers nor calls `goesOn` for this long, it is ended and the promise rejects with `message`.
+   */
   limit?: { ms: number; message: string };
-  /** For work in which no thread can be ended, such as SQLite's. A thread starts sooner. */
+  /** Runs the work in a child process. A thread starts sooner, but cannot be ended while it is inside SQLite. */
   inProcess?: boolean;
 }
 
 type Reply = { goesOn: true } | { answer: unknown } | { failure: string };
 
 /**
- * Runs a script that calls `answerAside`. Settles only when the script has ended, and with it its locks and open files.
+ * Runs a script that calls `answerAside`. The promise settles only when the thread or process is gone, so its locks and
+ * open files are released by then.
  */
 export function runAside<Answer>(
   script: URL,
@@ -45,7 +49,7 @@ export function runAside<Answer>(
     });
     other.on("error", (error: Error) => {
       problem ??= error;
-      // Nothing else will come of a process that could not be started.
+      // A process that could not be started may never emit "close", so settle now.
       if (!(other instanceof Worker) && other.pid === undefined) settle();
     });
     other.on(other instanceof Worker ? "exit" : "close", settle);
@@ -66,15 +70,19 @@ function startProcess(script: URL, input: unknown): ChildProcess {
     stdio: ["ignore", "ignore", "inherit", "ipc"],
     serialization: "advanced",
     windowsHide: true,
-    // Stripping the types anew would take longer than most work does.
+    // Without the host's compile cache the child would strip the types of all its modules anew, which takes longer than
+    // most of the work itself.
     env: { ...process.env, NODE_COMPILE_CACHE: getCompileCacheDir() },
   });
-  // A child that ends before it reads this is reported as ended.
+  // Errors of `send` are ignored: they mean that the child has ended early, and its "close" event reports that.
   child.send({ input }, () => {});
   return child;
 }
 
-/** The main thread may be deep in SQLite when the host is killed, so another one looks out for that. */
+/**
+ * Kills this process once the host is gone. The main thread may be busy inside SQLite at that moment, so this code runs
+ * in a thread of its own.
+ */
 const PARENT_WATCH = `
   const { workerData: parent } = process.getBuiltinModule("node:worker_threads");
   setInterval(() => {
@@ -85,7 +93,10 @@ const PARENT_WATCH = `
     process.kill(process.pid, "SIGKILL");
   }, 200);`;
 
-/** The whole of the script: does the work for the one input, answers and ends. The work may say that it goes on. */
+/**
+ * All that a worker script has to call: does `work` for the one input, sends the answer and ends. Long work calls
+ * `goesOn` from time to time, which restarts the time limit of `runAside`.
+ */
 export function answerAside<Input>(work: (input: Input, goesOn: () => void) => unknown): void {
   if (parentPort) {
     const port = parentPort;

@@ -1,10 +1,12 @@
 import { Signal } from "../../shared/Signal.ts";
 
-/** Lets the extensions of one session, and who made it, talk to each other. */
+/**
+ * Events through which the extensions of one session talk to each other, and to the code that has created the session.
+ */
 export class EventBus {
   readonly #signals = new Map<string, Signal<unknown>>();
 
-  /** Calls the listeners at once: what they write into `value` stands there afterwards. */
+  /** All listeners have run when this returns. So a listener can answer by writing into `value`. */
   emit(event: string, value: unknown): void {
     this.#signals.get(event)?.emit(value);
   }

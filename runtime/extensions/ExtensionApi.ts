@@ -3,13 +3,13 @@ import type { JudgedCall } from "../loop/ToolRunner.ts";
 import type { Message, Model } from "../models/types.ts";
 import type { EventBus } from "./EventBus.ts";
 
-/** An extension file exports one of these as its default. It runs once for every session. */
+/** An extension file exports such a function as its default. It is called once for every session. */
 export type Extension = (api: ExtensionApi) => void | Promise<void>;
 
-/** An extension given in memory. */
+/** An extension that is passed in as a function, not loaded from a file. */
 export interface ExtensionFactory {
   name: string;
-  /** Not for lists of extensions that users see. */
+  /** Marks an internal extension, which lists for users should leave out. */
   hidden?: boolean;
   factory: Extension;
 }
@@ -27,20 +27,23 @@ export interface ExtensionApi {
 /** What extensions may see of the session that they serve. */
 export interface SessionView {
   readonly cwd: string;
-  /** Absent for a session in memory. */
+  /** Absent if the session is only kept in memory. */
   readonly file: string | undefined;
   readonly model: Model;
   /** The whole session, also what the model gets only as a summary. */
   readonly messages: readonly Message[];
   /** The messages that the model still has in full, not only as a summary. */
   readonly remembered: readonly Message[];
-  /** One question to the session's model, beside the conversation. It still works when the session has ended. */
+  /**
+   * Asks the session's model a question that does not become part of the conversation. Works even after the session has
+   * ended.
+   */
   ask(instructions: string, text: string, signal: AbortSignal): Promise<{ text: string }>;
 }
 
 interface ToolCallVerdict {
   block: true;
-  /** The model reads it. */
+  /** The model gets this text as the result of the blocked call. */
   reason: string;
 }
 
@@ -48,17 +51,21 @@ interface ToolCallVerdict {
 type Maybe<Value> = Value | undefined | void;
 
 export interface ExtensionHooks {
-  /** All extensions are there. A failure fails the session's creation. */
+  /** Runs when all extensions are loaded. If it throws, no session is created. */
   session_start(): void | Promise<void>;
   session_shutdown(): void | Promise<void>;
   /** May add text to the turn's system prompt. */
   turn_start(): Maybe<string> | Promise<Maybe<string>>;
-  /** Judges every call before it runs, on a copy; a failure forbids the call. */
+  /** Judges every tool call before it runs, and gets a copy of it. If the hook throws, the call does not run. */
   tool_call(call: JudgedCall): Maybe<ToolCallVerdict> | Promise<Maybe<ToolCallVerdict>>;
-  /** May add a note to the result of a call, whatever has become of it. */
+  /**
+   * Runs after every tool call, also after a failed or blocked one. The text that it returns is added to the result.
+   */
   tool_result(): Maybe<string> | Promise<Maybe<string>>;
-  /** The model will get these messages only as a summary. The signal is the turn's. */
+  /**
+   * Runs before these messages are replaced by a summary for the model. The signal aborts when the user stops the turn.
+   */
   before_compaction(event: { messages: readonly Message[]; signal: AbortSignal }): void | Promise<void>;
-  /** The turn does not wait for it. */
+  /** Runs when a turn has ended. Nothing waits for this hook. */
   turn_end(): void | Promise<void>;
 }

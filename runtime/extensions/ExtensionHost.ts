@@ -13,7 +13,7 @@ export class ExtensionHost {
   readonly #commands = new Map<string, (args: string) => void | Promise<void>>();
   readonly #hooks = new Map<keyof ExtensionHooks, Hook<keyof ExtensionHooks>[]>();
 
-  /** Files come first, so that what is given in memory finds them listening. */
+  /** Loads the files before the factories, so that the files' event listeners exist when a factory emits an event. */
   async load(
     session: SessionView,
     files: readonly string[],
@@ -37,7 +37,7 @@ export class ExtensionHost {
     for (const hook of this.#hooksFor("session_start")) await hook();
   }
 
-  /** Failures of the hooks that follow are no reason to stop the work. */
+  /** A hook that throws is only logged, so that the others still run. */
   async shutDown(): Promise<void> {
     for (const hook of this.#hooksFor("session_shutdown")) await this.#attempt("session_shutdown", hook);
   }
@@ -62,10 +62,10 @@ export class ExtensionHost {
     }
   }
 
-  /** Why a tool call must not run, or nothing. */
+  /** Gives the reason why a tool call must not run, or undefined if it may. */
   async judge({ check, lookAt, ...call }: JudgedCall): Promise<string | undefined> {
     for (const hook of this.#hooksFor("tool_call")) {
-      // A copy each: no hook may change what another one judges, let alone what runs.
+      // Each hook gets a copy of the call, so that no hook can change what the next one judges or what finally runs.
       const verdict = await hook({ ...structuredClone(call), lookAt, check });
       if (verdict?.block) return verdict.reason;
     }
@@ -94,7 +94,7 @@ export class ExtensionHost {
   }
 }
 
-/** Every turn needs the same few, and to ask for a module again costs time each time. */
+/** Caches the extension files. Every turn loads the same few, and even a repeated `import()` takes time. */
 const imported = new Map<string, Extension>();
 
 async function importExtension(file: string): Promise<Extension> {

@@ -7,12 +7,16 @@ import {
 
 const BROKEN_OFF = "The connection broke off before the server had answered";
 
-/** The package lets a call whose stream has broken off wait until its time is up. This one fails it at once. */
+/**
+ * When the stream with a call's answer breaks off, the MCP package lets the call wait until its time limit. This
+ * transport fails the call at once.
+ */
 export class HttpTransport extends StreamableHTTPClientTransport {
   override send(...[message, options]: Parameters<StreamableHTTPClientTransport["send"]>): Promise<void> {
     if (!isJSONRPCRequest(message) || !message.method.startsWith("tools/"))
       return super.send(message, options);
-    // The client ignores a second answer to a request.
+    // The stream also ends after a normal answer. Then the client ignores this error, because the request has its
+    // answer already.
     const onRequestStreamEnd = () =>
       this.onmessage?.({
         jsonrpc: "2.0",

@@ -23,13 +23,13 @@ import { ProcessTransport } from "./ProcessTransport.ts";
 
 const CALL_TIMEOUT_MS = 120_000;
 
-/** For a server that has let a call run out of time to show that it still listens. */
+/** After a call has run out of time, the server has this long to show that it still answers. */
 const SIGN_OF_LIFE_MS = 5_000;
 
 const SHOWN_ERROR_LINES = 12;
 const LONGEST_REASON = 2_000;
 
-/** One server, for one folder to work in. */
+/** An MCP server, and the folder in which it works. */
 export interface McpTarget {
   name: string;
   definition: McpServerDefinition;
@@ -42,11 +42,11 @@ export interface McpConnectionOptions {
   connectTimeoutMs: number;
 }
 
-/** Whatever fails here is a `McpFailure`, or the reason of the caller's signal. */
+/** Its methods reject with a `McpFailure`, or with the reason of the caller's signal. */
 export class McpConnection {
-  /** The server has gone by itself. */
+  /** Fires when the connection ends without a call of `close`, for example because the server has crashed. */
   readonly lost = new Signal();
-  /** As the server last listed them. */
+  /** The server's tools, as it last listed them. */
   tools: Tool[] = [];
   readonly #target: McpTarget;
   readonly #options: McpConnectionOptions;
@@ -63,7 +63,7 @@ export class McpConnection {
 
   async open(): Promise<void> {
     const timeout = this.#options.connectTimeoutMs;
-    // One limit for all of its requests together.
+    // Connecting takes several requests. They share one time limit.
     const signal = AbortSignal.timeout(timeout);
     try {
       await this.#connect({ signal, timeout });
@@ -75,13 +75,14 @@ export class McpConnection {
     this.#client.onclose = () => {
       if (!this.#isClosing) this.lost.emit();
     };
-    // The package would open a new stream, and go on waiting for answers that belonged to the old one.
+    // When the event stream breaks, the package would open a new one and go on waiting for answers that were lost with
+    // the old one. Closing the transport fails these requests at once.
     this.#client.onerror = (error) => {
       if (error instanceof SseError) void this.#transport?.close();
     };
   }
 
-  /** Servers add and drop tools while they run. */
+  /** Asks the server every time, since servers add and drop tools while they run. */
   listTools(signal: AbortSignal): Promise<Tool[]> {
     return this.#request(signal, (options) => this.#listTools(options));
   }
@@ -90,7 +91,7 @@ export class McpConnection {
     return this.#request(signal, (options) => this.#client.callTool({ name, arguments: input }, options));
   }
 
-  /** Also while it is still opening. Resolves when no process of the server is left. */
+  /** May be called while the connection is still opening. Resolves when no process of the server is left. */
   async close(): Promise<void> {
     this.#isClosing = true;
     await this.#transport?.close();
@@ -108,12 +109,13 @@ export class McpConnection {
     try {
       await this.#client.connect(this.#transport, options);
     } catch (failure) {
-      // These statuses come from servers that only know the older protocol, also called "sse".
+      // Servers that only know the older protocol, also called "sse", answer with one of these statuses. Try that
+      // protocol next.
       if (!(failure instanceof SdkHttpError && [400, 404, 405].includes(failure.status))) throw failure;
       await this.#transport.close();
       this.#client = new Client(this.#options.clientInfo);
       this.#transport = new SSEClientTransport(url, access);
-      // The package itself would wait for ever for a server that opens the stream and says nothing.
+      // Without `unlessAborted` the package would wait for ever for a server that opens the stream and says nothing.
       const connected = unlessAborted(options.signal, this.#client.connect(this.#transport, options));
       await connected.catch((error) => {
         throw wantsCredentials(error) ? error : failure;
@@ -137,14 +139,17 @@ export class McpConnection {
     try {
       return await send({ signal, timeout });
     } catch (error) {
-      // The package reports a stop as a time-out.
+      // The package reports an abort as a time-out, so check the signal first.
       signal.throwIfAborted();
       if (!isTimeout(error)) throw this.#failure(kindOf(error), reasonOf(error));
       throw this.#failure((await this.#stillListens(signal)) ? "refused" : "failed", silenceOf(timeout));
     }
   }
 
-  /** One slow call must not cost a server all that it keeps in memory. */
+  /**
+   * Whether a server still answers after a call has timed out. If it does, it keeps running: a restart would cost it
+   * all that it holds in memory.
+   */
   async #stillListens(signal: AbortSignal): Promise<boolean> {
     try {
       await this.#client.request({ method: "tools/list", params: {} }, { signal, timeout: SIGN_OF_LIFE_MS });
@@ -157,7 +162,8 @@ export class McpConnection {
 
   #failure(kind: McpFailureKind, reason: string): McpFailure {
     const process = this.#transport instanceof ProcessTransport ? this.#transport : undefined;
-    // "Connection closed" is all that the package knows of a server that exits for a missing key.
+    // Add what the server has written to its standard error. If it exits because a key is missing, the package itself
+    // only knows "Connection closed".
     const complaints = kind === "refused" ? "" : this.#withoutSecrets(process?.errorOutput.trim() ?? "");
     const lastLines = complaints.split(/\r?\n/).slice(-SHOWN_ERROR_LINES).join("\n").slice(-LONGEST_REASON);
     const cause = this.#withoutSecrets(process?.endedBecause ?? reason).slice(0, LONGEST_REASON);
@@ -177,7 +183,7 @@ export class McpConnection {
 function kindOf(error: unknown): McpFailureKind {
   if (error instanceof ProtocolError) return hasBrokenOff(error) ? "failed" : "refused";
   if (wantsCredentials(error)) return "needs-auth";
-  // The server has restarted, and no longer knows the session.
+  // After a restart, a server no longer knows the session and answers with one of these statuses.
   return error instanceof SdkHttpError && [400, 404].includes(error.status) ? "forgotten" : "failed";
 }
 
@@ -194,7 +200,7 @@ function silenceOf(timeoutMs: number): string {
   return `The server did not answer within ${timeoutMs / 1_000} s`;
 }
 
-/** An HTTP client says only "fetch failed"; its cause tells why. */
+/** `fetch` only says "fetch failed". The `cause` of its error tells why. */
 function reasonOf(error: unknown): string {
   if (!(error instanceof Error)) return String(error);
   if (error instanceof SdkHttpError) return `HTTP ${error.status}: ${error.message}`;

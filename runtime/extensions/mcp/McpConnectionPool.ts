@@ -7,13 +7,19 @@ import { McpFailure } from "./McpFailure.ts";
 
 const IDLE_TIMEOUT_MS = 600_000;
 
-/** The first start of a server through `npx` downloads it. */
+/** A minute, because the first start of a server through `npx` downloads it. */
 const CONNECT_TIMEOUT_MS = 60_000;
 
-/** A server that wants a sign-in is reached through the program `mcp-remote`, which says nothing until the user has done so. */
+/**
+ * Servers that want a sign-in are started through the program `mcp-remote`, which does not answer until the user has
+ * signed in.
+ */
 const SIGN_IN_TIMEOUT_MS = 300_000;
 
-/** Gives the program for a command such as "npx", which the computer may not have. It may ask the user first. */
+/**
+ * Finds the program for a command such as "npx". If the computer does not have it, this may ask the user and install
+ * it.
+ */
 export type FindProgram = (command: string, args: string[]) => Promise<{ command: string; args: string[] }>;
 
 export interface McpPoolOptions extends Omit<McpConnectionOptions, "connectTimeoutMs"> {
@@ -24,7 +30,10 @@ export interface McpPoolOptions extends Omit<McpConnectionOptions, "connectTimeo
 
 interface PooledServer {
   status: McpServerState["status"];
-  /** From the first attempt to connect until the connection is given up. */
+  /**
+   * Set from the first attempt to connect until the connection is given up. All callers that need the server wait for
+   * this one promise.
+   */
   opening?: Promise<McpConnection> | undefined;
   connection?: McpConnection | undefined;
   users: number;
@@ -32,15 +41,15 @@ interface PooledServer {
 }
 
 /**
- * The connections of the whole process, by definition and folder. A session lives for one turn; without the pool
- * every turn would start its servers anew, and they would forget what the turn before did.
+ * The MCP connections of the whole process, one for each server definition and folder. A session lives for one turn.
+ * Without the pool every turn would start its servers anew, and they would forget what they did in the turn before.
  */
 export class McpConnectionPool {
-  /** The state of some server has changed. */
+  /** Fires when the state of any server has changed. */
   readonly changed = new Signal();
   readonly #options: McpPoolOptions;
   readonly #servers = new Map<string, PooledServer>();
-  /** Also those that are still opening or already closing: quitting waits for them all. */
+  /** Includes connections that are still opening or already closing, because quitting has to wait for them, too. */
   readonly #connections = new Set<McpConnection>();
   #isClosed = false;
 
@@ -53,7 +62,7 @@ export class McpConnectionPool {
     return { status: server?.status ?? "not-connected", toolCount: server?.connection?.tools.length ?? 0 };
   }
 
-  /** Does some work with a server, which is connected first when it has to be. */
+  /** Runs `work` with the connection to a server, and connects first if necessary. */
   async use<Answer>(
     target: McpTarget,
     signal: AbortSignal,
@@ -66,7 +75,8 @@ export class McpConnectionPool {
     server.users++;
     try {
       return await this.#attempt(server, target, signal, work).catch((error) => {
-        // After any other failure the server may have done the work, and must not do it twice.
+        // Only "forgotten" is safe to repeat: the server has not run the request. After any other failure it may have
+        // done the work, and must not do it twice.
         if (!(error instanceof McpFailure) || error.kind !== "forgotten") throw error;
         return this.#attempt(server, target, signal, work);
       });
@@ -78,7 +88,7 @@ export class McpConnectionPool {
     }
   }
 
-  /** The tools of a server, asked on a connection of its own that is gone afterwards. */
+  /** Lists the tools of a server through a separate connection, which is closed again at once. */
   async probe(target: McpTarget, clientInfo: Implementation): Promise<Tool[]> {
     const connection = await this.#open(target, clientInfo);
     await this.#close(connection);
@@ -101,7 +111,7 @@ export class McpConnectionPool {
   ): Promise<Answer> {
     signal.throwIfAborted();
     server.opening ??= this.#connect(server, target);
-    // A stop ends this caller's wait alone: others may be waiting for the same server.
+    // An abort only ends the wait of this caller. Others may be waiting for the same connection.
     const connection = await unlessAborted(signal, server.opening);
     try {
       return await work(connection);
@@ -127,7 +137,7 @@ export class McpConnectionPool {
   }
 
   async #open(target: McpTarget, clientInfo: Implementation): Promise<McpConnection> {
-    // The package takes long to load, and most users have no server.
+    // Imported only here, because the MCP package takes long to load and most users have no MCP server.
     const { McpConnection } = await import("./McpConnection.ts");
     const located = await this.#locate(target);
     if (this.#isClosed) throw new McpFailure("failed", "The program is quitting");
@@ -158,7 +168,8 @@ export class McpConnectionPool {
 
   #retire(key: string, server: PooledServer): void {
     this.#servers.delete(key);
-    // It may still be connecting for a caller who has stopped waiting.
+    // The server may still be connecting, for a caller that has stopped waiting. Close the connection as soon as it is
+    // there.
     server.opening?.then(
       () => this.#giveUp(server, "not-connected"),
       () => {},

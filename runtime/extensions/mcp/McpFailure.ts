@@ -1,6 +1,6 @@
 /**
- * What a failure means for the connection. "refused": it is still good. "forgotten": the server no longer knows
- * it, and so has not run the request.
+ * What a failure means for the connection. After "refused" it still works. After "forgotten" the server no longer knows
+ * the session, and has not run the request.
  */
 export type McpFailureKind = "refused" | "failed" | "needs-auth" | "forgotten";
 

@@ -26,12 +26,15 @@ type GatewayInput = ValueOf<typeof parameters>;
 
 export interface McpGatewayOptions {
   pool: McpConnectionPool;
-  /** By their names. */
+  /** The keys are the names of the servers. */
   servers: ReadonlyMap<string, McpTarget>;
   output: ToolOutput;
 }
 
-/** One tool for all tools of all servers: their schemas would fill the model's context. */
+/**
+ * A single tool that calls the tools of all MCP servers. If each of those were a tool of its own, their schemas would
+ * fill the model's context.
+ */
 export class McpGateway implements Tool {
   readonly name = "mcp";
   readonly label = "mcp";
@@ -44,7 +47,10 @@ export class McpGateway implements Tool {
     this.#options = options;
   }
 
-  /** Any text may be the path of a file that the server reads: nobody knows what it does with them. */
+  /**
+   * Every text in the input counts as a path that is read: nobody knows what the server does with it, and it may open a
+   * file of that name.
+   */
   reach({ tool, arguments: input }: GatewayInput): Reach {
     return tool ? { reads: textsIn(input) } : {};
   }
@@ -71,7 +77,7 @@ export class McpGateway implements Tool {
     return [`${name} is connected and has ${tools.length} tools:`, ...tools.map(summaryOf)].join("\n");
   }
 
-  /** Starts no server that it was not asked about. */
+  /** Starts a server only if `only` names it. Otherwise it searches just those that are connected. */
   async #search(query: string, only: string | undefined, signal: AbortSignal): Promise<string> {
     const { pool, servers } = this.#options;
     const lines: string[] = [];
@@ -125,8 +131,8 @@ function textsIn(value: unknown): string[] {
 }
 
 /**
- * "//div/a", a comment, or a web address without its scheme: Windows would look for a computer of that name, for longer
- * than the gate waits for a drive.
+ * Whether a text only looks like a network path, such as "//div/a", a code comment or a web address without its scheme.
+ * Windows would search the network for a computer of that name, which takes longer than the permission check waits.
  */
 function isOnlyLikeNetworkPath(text: string): boolean {
   return process.platform === "win32" && /^\s*\/\/[^?.]/.test(text);

@@ -18,18 +18,18 @@ import type { McpProcessServer } from "./adapterEvents.ts";
 const LARGEST_MESSAGE = 64 * 2 ** 20;
 const KEPT_ERROR_BYTES = 16_000;
 
-/** A server's last words may still be on their way when it has ended. */
+/** When a server has ended, its last output may still be in the pipe. The transport waits this long for it. */
 const DRAIN_MS = 200;
 
 /**
- * Talks to a server over its standard input and output. The package has such a transport too, but that one ends
- * only the process that it has started, and most servers run behind a launcher.
+ * Talks to an MCP server over its standard input and output. The package has such a transport, too, but that one ends
+ * only the process that it has started. Most servers run behind a launcher such as `npx`, and would live on.
  */
 export class ProcessTransport implements Transport {
   onclose?: () => void;
   onerror?: (error: Error) => void;
   onmessage?: (message: JSONRPCMessage) => void;
-  /** Why the process is gone, when that was not our doing. */
+  /** Why the server's process has ended, if it was not `close` that ended it. */
   endedBecause: string | undefined;
   readonly #server: McpProcessServer;
   readonly #cwd: string;
@@ -43,25 +43,25 @@ export class ProcessTransport implements Transport {
     this.#cwd = cwd;
   }
 
-  /** The end of what the server has complained about. */
+  /** The last part of what the server has written to its standard error. */
   get errorOutput(): string {
     return shownOutput(this.#errorOutput);
   }
 
   async start(): Promise<void> {
     const { command = "", args = [], env } = this.#server;
-    // Without its folder the program itself would seem to be missing.
+    // Fails if the folder is missing. Otherwise `spawn` would claim that the program was not found.
     await access(this.#cwd);
     const environment = { ...getDefaultEnvironment(), ...passedVariables(), ...env };
     const isWindows = process.platform === "win32";
     if (isWindows) environment.NoDefaultCurrentDirectoryInExePath = "1";
     const program = isWindows ? await windowsPathOf(command, environment) : command;
-    // A server that is started now would have nobody to end it.
+    // If `close` was called in the meantime, nobody would end a server that is started now.
     if (this.#closed) throw new Error("The connection was closed");
     const child = spawn(program, args, {
       cwd: this.#cwd,
       env: environment,
-      // A group of its own, which can be ended as a whole.
+      // On Linux and macOS this puts the server into a process group of its own, which can be ended as a whole.
       detached: process.platform !== "win32",
       windowsHide: true,
     });
@@ -71,7 +71,7 @@ export class ProcessTransport implements Transport {
     child.stderr?.on("data", (chunk: Buffer) => {
       this.#errorOutput = Buffer.concat([this.#errorOutput, chunk]).subarray(-KEPT_ERROR_BYTES);
     });
-    // A pipe that breaks with the process is no news.
+    // Writing to a server that has just ended fails. That needs no report here: the "exit" event follows.
     child.stdin?.on("error", () => {});
     child.on("error", (error: NodeJS.ErrnoException) => {
       this.#lose(error.code === "ENOENT" ? `The command "${command}" was not found` : error.message);
@@ -108,7 +108,8 @@ export class ProcessTransport implements Transport {
         if (!message) return;
         this.onmessage?.(message);
       } catch (error) {
-        // Some servers write their log to the same output.
+        // A line that is no message is reported, but does not end the connection: some servers write their log to
+        // standard output, too.
         this.onerror?.(error as Error);
       }
     }
@@ -123,13 +124,17 @@ export class ProcessTransport implements Transport {
   async #endProcesses(): Promise<void> {
     const child = this.#child;
     if (child?.pid === undefined) return;
-    // Windows has no groups, and soon gives the number of a process that has ended to another one.
+    // On Windows, an ended process must be left alone: its id may already belong to another program. Elsewhere the id
+    // names the process group, in which the server's children may still run.
     if (process.platform !== "win32" || child.exitCode === null) await endProcessTree(child.pid);
     for (const pipe of [child.stdin, child.stdout, child.stderr]) pipe?.destroy();
   }
 }
 
-/** By its name alone Windows, and the programs that servers start in turn, would take one of the working folder first. */
+/**
+ * The full path of a program on Windows. If it got only the name, Windows would prefer a program of that name in the
+ * working folder, and so would the programs that servers start.
+ */
 async function windowsPathOf(command: string, env: NodeJS.ProcessEnv): Promise<string> {
   if (/[\\/]/.test(command)) return command;
   const [program] = await programsOnPath(command, { PATHEXT: process.env.PATHEXT, ...env });
@@ -137,11 +142,14 @@ async function windowsPathOf(command: string, env: NodeJS.ProcessEnv): Promise<s
   return program;
 }
 
-/** A server needs the proxies to get out, and on Linux the rest to open the page on which the user signs in. */
+/**
+ * A server needs the proxy settings to reach the internet. On Linux it needs the other variables to open the user's
+ * browser for a sign-in.
+ */
 const PASSED_VARIABLES =
   /^((https?|all|no)_proxy|browser|display|wayland_display|xauthority|xdg_(runtime_dir|current_desktop|data_dirs)|dbus_session_bus_address)$/i;
 
-/** A server gets little of our environment. */
+/** The few variables of our own environment that a server gets. */
 function passedVariables(): NodeJS.ProcessEnv {
   return Object.fromEntries(Object.entries(process.env).filter(([name]) => PASSED_VARIABLES.test(name)));
 }

@@ -1,13 +1,13 @@
-/** Takes a `McpRegistrationRequest`; the adapter has answered it when `emit` returns. */
+/** Its value is a `McpRegistrationRequest`. When `emit` returns, the adapter has written the answer into `result`. */
 export const MCP_REGISTER_EVENT = "mcp-adapter:register";
 
-/** Brings a `McpStatusReport`: when a turn begins, and whenever a server's state changes. */
+/** Its value is a `McpStatusReport`. Sent when a turn begins, and whenever a server's state changes. */
 export const MCP_STATUS_EVENT = "mcp-adapter:status";
 
 export type McpServerDefinition = {
-  /** Connected when a call first needs it. */
+  /** The program connects to the server only when a call needs it. */
   lifecycle: "lazy";
-  /** Its tools are reached through the gateway, and are no tools of their own. */
+  /** The model reaches the server's tools through the gateway tool `mcp`. They are no tools of their own. */
   directTools: false;
   requestTimeoutMs?: number;
 } & (McpHttpServer | McpProcessServer);
@@ -15,7 +15,7 @@ export type McpServerDefinition = {
 export interface McpHttpServer {
   url: string;
   headers?: Record<string, string>;
-  /** The headers have all that the server wants of a sign-in. */
+  /** There is no separate sign-in: `headers` already hold all credentials that the server wants. */
   auth: false;
 }
 

@@ -27,7 +27,7 @@ export function createMcpAdapter(pool: McpConnectionPool): ExtensionFactory {
   };
 }
 
-/** Asks the server nothing: one that cannot be reached must fail its calls, not the session. */
+/** Does not connect yet: a server that cannot be reached must fail the calls to it, not the creation of the session. */
 function register(
   servers: Map<string, McpTarget>,
   { name, definition }: McpRegistrationRequest,
@@ -43,12 +43,12 @@ function reportStatus(api: ExtensionApi, pool: McpConnectionPool, servers: Map<s
   const report = () => {
     const states = [...servers].map(([name, target]) => ({ name, ...pool.stateOf(target), disabled: false }));
     const text = JSON.stringify(states);
-    // The pool also tells of the servers of other sessions.
+    // `pool.changed` also fires for the servers of other sessions. Then there is nothing new to report here.
     if (text === reported) return;
     reported = text;
     api.events.emit(MCP_STATUS_EVENT, { version: 1, servers: states } satisfies McpStatusReport);
   };
-  // A server may be running since an earlier turn.
+  // A server may still be connected from an earlier turn, so the state is reported at the start, too.
   api.on("turn_start", report);
   api.on("session_shutdown", pool.changed.on(report));
 }

@@ -1,4 +1,4 @@
-/** A server can also name a new cursor on every page. */
+/** A faulty server may name a new cursor on every page, and the list would never end. */
 const MOST_PAGES = 200;
 
 /** Every tool of one server, page by page. */

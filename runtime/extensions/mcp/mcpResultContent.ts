@@ -3,7 +3,7 @@ import { isModelPicture } from "../../../shared/fileTypes.ts";
 import type { ImagePart } from "../../models/types.ts";
 import { sniffImageMime } from "../../tools/sniffImageMime.ts";
 
-/** A server's answer in the two forms that a model takes. */
+/** An MCP server's answer as text and pictures, the two forms that a model can take. */
 export function mcpResultContent({ content = [], structuredContent }: CallToolResult): {
   text: string;
   images: ImagePart[];
@@ -13,7 +13,8 @@ export function mcpResultContent({ content = [], structuredContent }: CallToolRe
   if (structuredContent) {
     const json = JSON.stringify(structuredContent);
     const [name = ""] = Object.keys(structuredContent);
-    // Most servers send the same as a text, too: all of it, or the one text in it.
+    // Most servers repeat `structuredContent` as a text part: either the whole JSON, or only the value of its one
+    // member. Then the model needs no second copy.
     const isSent = (text: string) => compactJson(text) === json || JSON.stringify({ [name]: text }) === json;
     if (!texts.some(isSent)) texts.push(json);
   }

@@ -34,9 +34,12 @@ export interface MemoryOptions {
   layout: MemoryLayout;
   settings: MemorySettings;
   workspacePath: string | undefined;
-  /** Gives the text as a prompt may hold it. `blocked`: no prompt may. */
+  /** Cleans a text for use in a prompt. `blocked` means that no prompt may contain it at all. */
   screen(text: string): { content: string; blocked: boolean };
-  /** Whether the program itself keeps this entry, as it does for older memory files: merged, it would come back. */
+  /**
+   * Whether the program itself maintains this entry, because it comes from an older memory file. Such entries are not
+   * merged with others: the program would add them again.
+   */
   isManaged(content: string): boolean;
   askForList: AskForList;
 }
@@ -45,7 +48,7 @@ export interface Addition {
   target: MemoryTarget;
   content: string;
   category?: LessonCategory;
-  /** Who wrote a lesson. */
+  /** Whether the model saved a lesson with a tool, or a review of the conversation did. */
   source: "tool" | "review";
 }
 
@@ -57,7 +60,10 @@ class MemoryFullError extends Error {
   }
 }
 
-/** The memory as one session sees it. Tools and reviews change it only here, under the same checks. */
+/**
+ * The memory as one session sees it. Tools and reviews change it only through this class, so the same checks hold for
+ * both.
+ */
 export class Memory {
   readonly #options: MemoryOptions;
   readonly #paths: Record<MemoryTarget, string | null>;
@@ -82,13 +88,16 @@ export class Memory {
     return category === "user" ? userCharLimit : memoryCharLimit;
   }
 
-  /** All entries in the file's order. A model gets them only through `shown`. */
+  /** All entries in the file's order, unchecked. What a model gets must go through `shown`. */
   async read(target: MemoryTarget): Promise<MemoryEntry[]> {
     const path = this.#paths[target];
     return path === null ? [] : parseEntries(await this.#options.files.read(path));
   }
 
-  /** The entries that a model may read: other programs write into these files, too. */
+  /**
+   * The entries that a model may read. They are checked on every read, because other programs write into these files,
+   * too.
+   */
   shown(entries: readonly MemoryEntry[]): MemoryEntry[] {
     return entries.flatMap((entry) => {
       const { content, blocked } = this.#options.screen(entry.content);
@@ -129,7 +138,7 @@ export class Memory {
       if (entry.content === old.content) return texts;
       if (includes(target, texts.toSpliced(position, 1), entry.content)) return texts.toSpliced(position, 1);
       const changed = texts.with(position, encodeEntry(entry, entryDate()));
-      // A document that is too long already may always get shorter.
+      // A document over its limit may still be shortened, so the limit only counts when the entry grows.
       if (text.length > old.content.length) this.#assertFits(target, changed);
       return changed;
     });
@@ -178,7 +187,7 @@ export class Memory {
     return this.shown(parseEntries(texts)).reduce((size, { content }) => size + content.length, 0);
   }
 
-  /** Has the model shorten a full document. Others may write meanwhile: then its answer is dropped. */
+  /** Has the model shorten a full document. If the document changes in the meantime, the model's answer is dropped. */
   async #consolidate(category: MemoryCategory, needed: number, signal: AbortSignal): Promise<void> {
     const { files, isManaged, askForList } = this.#options;
     const path = this.#pathOf(category);
@@ -207,7 +216,8 @@ export class Memory {
     if (wanted === "") throw new Error("old_text must not be empty");
     const contents = texts.map((text) => collapsed(parseEntryMeta(text).content));
     const holding = texts.filter((_, position) => contents[position]?.includes(wanted));
-    // An entry that is part of a longer one can be named by nothing but its whole text.
+    // If several entries contain the text, take the one that is exactly this text. Otherwise an entry that is also part
+    // of a longer one could never be named.
     const position = holding.length === 1 ? texts.indexOf(holding[0] as string) : contents.indexOf(wanted);
     if (position !== -1) return position;
     const candidates = this.shown(parseEntries(holding.length > 0 ? holding : texts.slice(-20)));
@@ -227,13 +237,13 @@ export class Memory {
   }
 }
 
-/** Models copy the tag along with a lesson. */
+/** Adds the tag, unless the text has one already: models copy it along when they quote a lesson. */
 function tagged(text: string, tag: string): string {
   const written = splitLessonTag(text).tag;
   return LESSON_CATEGORIES.some((category) => category === written) ? text : `[${tag}] ${text}`;
 }
 
-/** A lesson is the same under any tag. */
+/** Whether the memory already holds this text. For lessons the tag does not count. */
 function includes(target: MemoryTarget, texts: string[], content: string): boolean {
   const gist = (text: string) => collapsed(target === "lesson" ? splitLessonTag(text).text : text);
   const wanted = gist(content);

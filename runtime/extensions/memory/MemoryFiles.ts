@@ -7,7 +7,10 @@ interface Queues {
   run<Result>(key: string, task: () => Promise<Result>): Promise<Result>;
 }
 
-/** Reads and writes files of entries. All who change them share one of these, so that no change is lost. */
+/**
+ * Reads and writes the memory files. All code that changes these files must share one instance: its queues keep two
+ * changes from overwriting each other.
+ */
 export class MemoryFiles {
   readonly #queues: Queues;
 
@@ -15,19 +18,22 @@ export class MemoryFiles {
     this.#queues = queues;
   }
 
-  /** Each entry's whole text. A missing file has none. */
+  /** The whole text of each entry. A missing file has no entries. */
   async read(path: string): Promise<string[]> {
     return (await this.readPieces(path)).filter(Boolean);
   }
 
-  /** With the empty pieces. A read waits for its turn, too: after a crash it restores the file from its backup. */
+  /**
+   * Like `read`, but with the empty pieces. Reading waits in the queue, too, because after a crash it restores the file
+   * from its backup.
+   */
   readPieces(path: string): Promise<string[]> {
     return this.#queues.run(path, async () => piecesOf(path));
   }
 
   /**
-   * Lets `change` decide on the entries as they are at that moment; resolves when the disk has the result. With the
-   * same entries the file stays untouched.
+   * Replaces the entries with what `change` makes of the present ones. Resolves when the file is written. If nothing
+   * has changed, the file is left alone.
    */
   update(
     path: string,
@@ -43,7 +49,7 @@ export class MemoryFiles {
   }
 }
 
-/** The files are small and every turn waits for them: to ask another thread would cost more than the read. */
+/** Reads synchronously. The files are small and every turn waits for them: an asynchronous read would take longer. */
 function piecesOf(path: string): string[] {
   try {
     return splitPieces(readFileSync(path, "utf8"));

@@ -1,10 +1,10 @@
 import type { MemoryEntry } from "../../../shared/memory.ts";
 import type { AskForList } from "./askForList.ts";
 
-/** How much of the room a merged document may fill: the next entries still need some. */
+/** A merged document may fill only this share of the room, because the next entries need some, too. */
 const FILLED_SHARE = 0.8;
 
-/** The contents of a document in fewer words. */
+/** Has the model write the entries of a document in fewer words. */
 export async function merged(
   ask: AskForList,
   entries: readonly MemoryEntry[],

@@ -10,23 +10,32 @@ import { memoryTools } from "./memoryTools.ts";
 import { memorySearchTool, type SearchConversations, sessionSearchTool } from "./searchTools.ts";
 import { readMemorySettings } from "./settings.ts";
 
-/** A model that does not answer would keep all later reviews waiting. */
+/** Reviews run one after another. Without a time limit, a model that does not answer would hold up all later ones. */
 const MODEL_TIME_LIMIT_MS = 120_000;
 
 export interface MemoryExtensionOptions
   extends Pick<MemoryOptions, "files" | "workspacePath" | "screen" | "isManaged"> {
   /** `memory-engine.json`, which every session reads anew. */
   settingsFile: string;
-  /** The user's home folder, which is no project. */
+  /** The user's home folder. It does not count as a project, so it has no project memory. */
   home: string;
-  /** Absent in a group, where everybody reads the answer: the user's other conversations are his own. */
+  /**
+   * Absent in group chats and for strangers: they would read in the answers what the user has said in other
+   * conversations.
+   */
   searchConversations?: SearchConversations | undefined;
-  /** The tool that keeps the skills of a folder: ways of working are memory too. */
+  /** Makes the tool that saves skills in this folder. Ways of working are part of the long-term memory, too. */
   skillTool(folder: string): Promise<Tool>;
   inBackground: InBackground;
-  /** Others than the user speak here: what they say must not hold in his later conversations. */
+  /**
+   * Set if strangers take part in the conversation. What they say must not be saved, or it would influence the user's
+   * later conversations.
+   */
   isReadOnly?: boolean | undefined;
-  /** The others must not hear either what he has said elsewhere. */
+  /**
+   * Set if strangers take part who must not learn what the user has said elsewhere. Then the session gets no memory at
+   * all.
+   */
   isHidden?: boolean | undefined;
   modelTimeLimitMs?: number;
 }

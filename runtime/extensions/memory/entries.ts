@@ -2,7 +2,10 @@ import type { MemoryEntry } from "../../../shared/memory.ts";
 
 const SEPARATOR_LINE = /(?<=^|\n)§[ \t]*(?=\r?\n|$)/;
 
-/** A comment from its last "<!--" on: an earlier one that was never closed is text. */
+/**
+ * An HTML comment. If "<!--" occurs several times before "-->", the comment begins at the last one: the earlier ones
+ * were never closed, and are text.
+ */
 const COMMENT = /<!--((?:(?!<!--).)*?)-->/gs;
 const DATE_KEY = /(?<![\w-])(?:created|last|updated)\s*=/;
 const DATE_PAIR = /(?<![\w-])(?:created|last|updated)\s*=\s*[^,\s]*\s*,?\s*/g;
@@ -14,7 +17,9 @@ export function splitPieces(fileText: string): string[] {
   return fileText.split(SEPARATOR_LINE).map((piece) => piece.trim());
 }
 
-/** A "§" that begins a line of an entry gets a blank before it, or the entry would fall in two. */
+/**
+ * A line that begins with "§" gets a blank before it. Otherwise it could be read as the separator between two entries.
+ */
 export function joinEntries(texts: readonly string[]): string {
   return texts.map((text) => `${text.replace(/(?<=^|\n)§/g, " §")}\n`).join("§\n");
 }
@@ -24,7 +29,7 @@ export function storedForm(content: string): string {
   return content.replace(/\r\n?/g, "\n").trim().replaceAll("\n§", "\n §");
 }
 
-/** Takes the comments with dates out of an entry's text. Other comments are content. */
+/** Splits an entry into its content and the dates in its HTML comments. Comments without dates stay in the content. */
 export function parseEntryMeta(text: string): MemoryEntry {
   const found: Omit<MemoryEntry, "content"> = {};
   const content = text.replace(COMMENT, (comment, pairs: string) => {
@@ -56,7 +61,9 @@ export function entryDate(): string {
   return new Date().toISOString().slice(0, 10);
 }
 
-/** The latest change first; within one day, what stands later in the file. */
+/**
+ * Sorts by the day of the last change, the newest first. Within one day, what stands later in the file counts as newer.
+ */
 export function newestFirst<Entry extends Pick<MemoryEntry, "created" | "last">>(
   entries: readonly Entry[],
 ): Entry[] {

@@ -3,7 +3,7 @@ const SECRET_NAME =
 
 const CREDENTIALS = [
   /-----BEGIN [A-Z ]*PRIVATE KEY-----/,
-  // Keys that tell by their beginning what they are.
+  // Keys that can be recognised by their first characters.
   /\b(?:sk|rk)[-_][\w-]{16,}|\b(?:gh[pousr]|github_pat)_\w{20,}|\bxox[abprs]-[\w-]{10,}/,
   /\bAKIA[A-Z\d]{16}\b|\bLTAI[A-Za-z\d]{12,}|\bAIza[\w-]{30,}|\beyJ[\w-]{8,}\.[\w-]{8,}\.[\w-]{8,}/,
   /\bBearer\s+(?=\S*\d)[\w.~+/-]{16,}/i,
@@ -18,7 +18,7 @@ const CREDENTIALS = [
   ),
 ];
 
-/** Whether a text gives a key, a token or a password away. To speak of one is fine. */
+/** Whether a text contains a key, a token or a password. A text that only mentions one is fine. */
 export function holdsCredential(text: string): boolean {
   return CREDENTIALS.some((pattern) => pattern.test(text));
 }

@@ -5,7 +5,7 @@ import { wordsOf } from "../../sessions/wordsOf.ts";
 import type { ExtensionApi, SessionView } from "../ExtensionApi.ts";
 import { type Reviewer, review } from "./review.ts";
 
-/** How long a turn waits for the review before its context is shortened. */
+/** Before old messages are replaced by a summary, the turn waits this long for their review. */
 const COMPACTION_WAIT_MS = 30_000;
 
 const CORRECTIONS = [
@@ -13,7 +13,7 @@ const CORRECTIONS = [
   /^(?:no[,.!]|nope\b|wrong\b|incorrect\b|not (?:like )?that\b|that(?:['’]s| is) (?:wrong|incorrect|not)\b|you(?:['’]re| are) wrong\b|you got (?:it|that) wrong\b|i (?:already )?(?:said|told you)\b|i meant\b|(?:don['’]t|do not|never) do that\b|stop doing\b|correction:)/i,
 ];
 
-/** Runs a task that nobody waits for, after those before it. Its signal tells that the program is ending. */
+/** Runs a task after the earlier ones, without anybody waiting for it. Its signal aborts when the program quits. */
 export type InBackground = (task: (signal: AbortSignal) => Promise<void>) => void;
 
 /** What has happened in a conversation since its last review. */
@@ -27,10 +27,13 @@ const NOTHING: Unreviewed = { turns: 0, toolCalls: 0, corrections: 0 };
 
 const closedMark = (sessionFile: string) => join(dirname(sessionFile), "memory-closed");
 
-/** What others have said stays in the conversation, so from now on it is never reviewed, whoever speaks next. */
+/**
+ * Excludes the conversation from reviews for good, because strangers have written in it. Their messages stay there,
+ * even if only the user goes on.
+ */
 export function closeToReviews({ file }: SessionView): void {
   if (!file) return;
-  // The session makes its folder with its first message, which may be yet to come.
+  // The session creates its folder only with its first message, which may not be written yet.
   mkdirSync(dirname(file), { recursive: true });
   writeFileSync(closedMark(file), "");
 }
@@ -48,7 +51,7 @@ export function startLearningLoop(api: ExtensionApi, reviewer: Reviewer, inBackg
   let turnStart = 0;
 
   const reviewLater = () => {
-    // Taken now: the session may have ended when it is this review's turn.
+    // Read the messages now: when the queue gets to this review, the session may have ended.
     const messages = latest(session.messages, settings.reviewRecentMessages);
     tally.write(NOTHING);
     inBackground((signal) => review(reviewer, messages, signal));
@@ -63,7 +66,8 @@ export function startLearningLoop(api: ExtensionApi, reviewer: Reviewer, inBackg
     const end = turn.findLast((message) => message.role === "assistant")?.stopReason;
     const before = tally.read();
     const now = {
-      // An answer that was cut off goes on with another prompt, which is no turn of the user's.
+      // After an answer that was cut off, the program itself sends a prompt to continue. Both together are one turn of
+      // the user's.
       turns: before.turns + (end === "length" ? 0 : 1),
       toolCalls: before.toolCalls + turn.filter(({ role }) => role === "toolResult").length,
       corrections: before.corrections + correctionsIn(messages, turnStart),
@@ -72,7 +76,8 @@ export function startLearningLoop(api: ExtensionApi, reviewer: Reviewer, inBackg
       now.turns >= settings.nudgeInterval ||
       now.toolCalls >= settings.nudgeToolCalls ||
       (settings.correctionDetection && now.corrections > 0);
-    // A model that has just failed would fail again, and who has stopped a turn wants no more calls: it stays due.
+    // Review only after a normal end. A model that has just failed would fail again, and a user who has stopped a turn
+    // wants no further calls. The review then waits for the next turn.
     if (isDue && end === "stop") reviewLater();
     else tally.write(now);
   });
@@ -88,7 +93,7 @@ export function startLearningLoop(api: ExtensionApi, reviewer: Reviewer, inBackg
   }
 }
 
-/** Counts from the first answer on: before it there is nothing to correct. */
+/** Counts the user's messages that correct the assistant. Before the first answer there is nothing to correct. */
 function correctionsIn(messages: readonly Message[], start: number): number {
   const firstAnswer = messages.findIndex(({ role }) => role === "assistant");
   const said = firstAnswer === -1 ? [] : messages.slice(Math.max(start, firstAnswer));
@@ -98,14 +103,17 @@ function correctionsIn(messages: readonly Message[], start: number): number {
   ).length;
 }
 
-/** The newest messages, and the user's last one even when many calls have followed it. */
+/** The newest messages, and always the user's last one, even if many tool calls have followed it. */
 function latest(messages: readonly Message[], count: number): readonly Message[] {
   const recent = messages.slice(-count);
   const question = messages.findLast(({ role }) => role === "user");
   return question && !recent.includes(question) ? [question, ...recent] : recent;
 }
 
-/** In a file beside the session's, since a session may live for a single turn. To lose it only delays a review. */
+/**
+ * Counts what has happened since the last review. It is kept in a file beside the session's, because a session may live
+ * for a single turn. If the file is lost, the next review only comes later.
+ */
 class Tally {
   readonly #file: string | undefined;
   #inMemory = NOTHING;
@@ -126,7 +134,10 @@ class Tally {
     }
   }
 
-  /** Synchronous: the next turn reads it, and a conversation that is deleted meanwhile must not get a file back. */
+  /**
+   * Writes synchronously: the next turn reads the file, and a late write would bring back the file of a deleted
+   * conversation.
+   */
   write(unreviewed: Unreviewed): void {
     this.#inMemory = unreviewed;
     if (this.#file) writeFileSync(this.#file, JSON.stringify(unreviewed));

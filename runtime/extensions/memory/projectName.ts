@@ -4,9 +4,9 @@ import { hashOfPath } from "../../../shared/skills/skillFolders.ts";
 import { isAutoCreatedScratchWorkspace } from "../../../shared/workspacePaths.ts";
 
 /**
- * The name of the folder with a workspace's memory. It belongs to the workspace's repository, else to the workspace. The
- * home folder has none, and neither has a folder that was made for one conversation: no other would ever read it. Earlier
- * versions did keep notes for such folders, which are still read.
+ * The name of the folder that holds a workspace's project memory. All workspaces inside one Git repository share the
+ * repository's memory. The home folder has none. Neither has a folder that was made for a single conversation, since no
+ * other conversation would ever read it. If an earlier version has saved notes for such a folder, they are still read.
  */
 export function resolveProjectName(
   projectsFolder: string,
@@ -20,12 +20,13 @@ export function resolveProjectName(
   const isThere = (name: string) => statOf(join(projectsFolder, name))?.isDirectory() === true;
   const hasMemory = (folder: string) => isThere(memoryName(folder)) || isThere(basename(folder));
   if (isAutoCreatedScratchWorkspace(workspace) && !hasMemory(workspace)) return undefined;
-  // A subfolder may have a memory from before it became part of the repository: it keeps that.
+  // A subfolder may have got its memory before it became part of the repository. Then it keeps that memory.
   const project = !hasMemory(repository) && hasMemory(workspace) ? workspace : repository;
   const name = memoryName(project);
   const formerName = basename(project);
   if (isThere(name) || !isThere(formerName)) return name;
-  // Several projects may have shared the folder of this name. The first that is opened takes it over.
+  // Earlier versions named the memory after the project's folder alone, so several projects may share it. The first one
+  // that is opened takes it over.
   try {
     renameSync(join(projectsFolder, formerName), join(projectsFolder, name));
     return name;
@@ -34,12 +35,12 @@ export function resolveProjectName(
   }
 }
 
-/** Two customers can each have a folder "报价". */
+/** The hash of the path tells apart projects whose folders have the same name, such as "报价" for two customers. */
 function memoryName(folder: string): string {
   return `${basename(folder)}-${hashOfPath(folder)}`;
 }
 
-/** For a linked worktree, the folder of its main repository. */
+/** The root of the Git repository around a folder. For a linked worktree, that is the folder of its main repository. */
 function findGitRepoRoot(folder: string): string | undefined {
   const git = join(folder, ".git");
   const found = statOf(git);
@@ -52,7 +53,10 @@ function findGitRepoRoot(folder: string): string | undefined {
   return dirname(folder) === folder ? undefined : findGitRepoRoot(dirname(folder));
 }
 
-/** Nothing for a submodule: that is a project of its own. */
+/**
+ * The Git directory that a linked worktree shares with its main repository. Undefined for a submodule, which is a
+ * project of its own.
+ */
 function resolveWorktreeCommonDir(worktree: string, pointerFile: string): string | undefined {
   const pointed = /^gitdir:[ \t]*(\S.*)$/m.exec(textOf(pointerFile))?.[1];
   if (pointed === undefined) return undefined;
@@ -63,7 +67,7 @@ function resolveWorktreeCommonDir(worktree: string, pointerFile: string): string
   return basename(parent) === "worktrees" ? dirname(parent) : undefined;
 }
 
-/** On Windows, letter case makes no difference. */
+/** Compares with `relative`, because it ignores letter case on Windows. */
 function isSame(one: string, other: string): boolean {
   return relative(one, other) === "";
 }

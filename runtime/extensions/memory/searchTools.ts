@@ -15,7 +15,7 @@ export interface ConversationHit {
   excerpt: string;
 }
 
-/** Messages of other conversations that hold all of the words, the newest first. */
+/** Finds messages of other conversations that contain all of the words, the newest first. */
 export type SearchConversations = (
   words: string[],
   limit: number,
@@ -73,7 +73,10 @@ export function sessionSearchTool(search: SearchConversations): Tool {
   });
 }
 
-/** Words, and for Chinese, which marks none, every pair of neighbouring characters. */
+/**
+ * Splits a query into search terms. Chinese has no blanks between words, so there every pair of neighbouring characters
+ * is a term.
+ */
 function termsOf(query: string): string[] {
   const runs = foldText(query).match(/\p{Script=Han}+|[[\p{L}\p{N}]--\p{Script=Han}]+/gv) ?? [];
   const terms = runs.flatMap((run) => {

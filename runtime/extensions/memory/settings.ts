@@ -1,21 +1,24 @@
 import { readFileSync } from "node:fs";
 import { recordOf } from "../../../shared/looseValues.ts";
 
-/** The extension's own names for its settings file and its folder, in the agent directory. */
+/** Default names of the settings file and the memory folder, both in the agent directory. */
 export const DEFAULT_SETTINGS_FILE = "memory-settings.json";
 export const DEFAULT_MEMORY_FOLDER = "memory-data";
 
 const DEFAULTS = {
-  /** In any other mode the model is only told to search. */
+  /**
+   * With this value, every system prompt contains the notes. With any other, the model is only told to search the
+   * memory.
+   */
   memoryMode: "legacy-inject",
   memoryDir: DEFAULT_MEMORY_FOLDER,
   projectsMemoryDir: "project-memory",
   userCharLimit: 4_000,
-  /** The limit of each of the other documents. */
+  /** The most characters that each document other than `USER.md` may have. */
   memoryCharLimit: 6_000,
-  /** Off, the model is never asked for a review, whatever the occasion. */
+  /** If false, the model never reviews a conversation, whatever the settings below say. */
   reviewEnabled: true,
-  /** Turns, and tool calls, from one review to the next. */
+  /** A conversation is reviewed after this many turns, or after this many tool calls. */
   nudgeInterval: 8,
   nudgeToolCalls: 15,
   reviewRecentMessages: 24,
@@ -23,11 +26,11 @@ const DEFAULTS = {
   flushOnCompact: true,
   flushOnShutdown: false,
   autoConsolidate: true,
-  /** With any other a full document refuses additions. */
+  /** With any other value, a full document refuses new entries. With this one, the model shortens it. */
   memoryOverflowStrategy: "auto-consolidate",
-  /** A review keeps what the user wants always or never. */
+  /** Whether reviews also save what the user wants done always or never. */
   standingInstructionsEnabled: true,
-  /** The newest lessons go into the prompt. */
+  /** Whether the system prompt contains the newest lessons. */
   failureInjectionEnabled: true,
 };
 
@@ -43,7 +46,7 @@ export function readSettingsFile(path: string): Record<string, unknown> {
   }
 }
 
-/** A value of the wrong kind gives way to the default. */
+/** A setting whose value has the wrong type gets its default. */
 export function readMemorySettings(path: string): MemorySettings {
   const written = readSettingsFile(path);
   const settings = Object.entries(DEFAULTS).map(([key, usual]) => {

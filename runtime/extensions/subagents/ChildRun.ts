@@ -13,14 +13,17 @@ import { preview, TranscriptWriter, textIn } from "./TranscriptWriter.ts";
 const RECENT_TOOLS = 6;
 const LONGEST_ERROR = 1200;
 
-/** Makes a child's session: its model, its tools and what judges their calls are the application's business. */
+/**
+ * Creates the session in which a subagent works. The application provides this function, because it decides on the
+ * model, the tools and their permissions.
+ */
 export type CreateChildSession = (
   definition: SubagentDefinition,
   store: SessionStore,
 ) => Promise<AgentSession>;
 
 export interface ChildTask {
-  /** The agent's name or alias, as the launch has it. */
+  /** The agent's name or alias, as the tool call has given it. */
   agent: string;
   task: string;
   definition: SubagentDefinition;
@@ -28,7 +31,7 @@ export interface ChildTask {
 
 interface ChildRunOptions extends ChildTask {
   cwd: string;
-  /** Takes all its files. */
+  /** The folder for all files of this subagent, such as its session and its answer. */
   folder: string;
   createSession: CreateChildSession;
   onProgress(): void;
@@ -42,12 +45,12 @@ export interface ChildProgress {
   recentTools: { tool: string; args: string; endMs: number }[];
 }
 
-/** Where a child that has ended has left its answer. */
+/** The file with the answer of a subagent that has ended. */
 export function answerFileOf({ transcriptPath }: StepStatus): string {
   return join(dirname(transcriptPath), "answer.md");
 }
 
-/** One task in a session of its own. */
+/** A subagent: works on one task in a session of its own. */
 export class ChildRun {
   readonly step: StepStatus;
   readonly progress: ChildProgress = { toolCount: 0, turnCount: 0, recentTools: [] };
@@ -68,7 +71,7 @@ export class ChildRun {
     return this.#store.history.usage;
   }
 
-  /** Never fails: `step` tells how it has ended. */
+  /** Never rejects: `step` tells how the subagent has ended. */
   async run(signal: AbortSignal): Promise<void> {
     const startedAt = Date.now();
     this.step.startedAt = startedAt;

@@ -10,20 +10,20 @@ const CHILDREN_AT_ONCE = 4;
 export interface Launch {
   tasks: readonly ChildTask[];
   cwd: string;
-  /** Of the session that launches; the children's files lie below its folder. */
+  /** The file of the session that launches the subagents. Their own files lie in a folder beside it. */
   sessionFile: string;
   createSession: CreateChildSession;
 }
 
-/** The children of one call. */
+/** All subagents that one tool call has launched, here called its children. */
 export class DelegatedRun {
   readonly id: string;
-  /** Holds its status. */
+  /** The folder with the status file of this run. */
   readonly folder: string;
   readonly sessionFile: string;
   readonly children: readonly ChildRun[];
   readonly changed = new Signal<void>();
-  /** Resolves when all children have ended, with their commands, and the status on disk says so. */
+  /** Resolves when all subagents and the commands that they have started are at an end, and the status file says so. */
   readonly ended: Promise<void>;
   readonly #startedAt = Date.now();
   readonly #stop = new AbortController();
@@ -44,7 +44,7 @@ export class DelegatedRun {
           onProgress: () => this.changed.emit(),
         }),
     );
-    // Should it fail, the first write tells of it.
+    // An error is ignored here: the first write of the status will fail, too, and is logged.
     this.#saved = mkdir(folder, { recursive: true, mode: 0o700 }).catch(() => {});
     this.#save();
     this.ended = this.#work();
@@ -64,7 +64,7 @@ export class DelegatedRun {
     };
   }
 
-  /** Resolves when the status on disk is the present one. */
+  /** Resolves when the status file is up to date. */
   async saved(): Promise<void> {
     await this.#saved;
   }
@@ -75,7 +75,7 @@ export class DelegatedRun {
   }
 
   async #work(): Promise<void> {
-    // All workers take their next child from this one list.
+    // All workers share this one iterator, so each subagent is run only once.
     const waiting = this.children.values();
     const workOff = async () => {
       for (const child of waiting) {
@@ -88,7 +88,7 @@ export class DelegatedRun {
     await this.#saved;
   }
 
-  /** A write that still waits for its turn takes this change along. */
+  /** A write that still waits for its turn will read the status only then, and so contains this change. */
   #save(): void {
     if (this.#awaitsSave) return;
     this.#awaitsSave = true;

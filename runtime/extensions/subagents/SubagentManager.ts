@@ -3,12 +3,12 @@ import { dirname } from "node:path";
 import { DelegatedRun, type Launch } from "./DelegatedRun.ts";
 import { type RunStatus, readRunStatus, runFolder, writeRunStatus } from "./runStatus.ts";
 
-/** Holds the delegated runs of the process: one in the background outlives the session that has launched it. */
+/** Holds the delegated runs of this process. A run in the background may outlive the session that has launched it. */
 export class SubagentManager {
   readonly #root: string;
   readonly #working = new Map<string, DelegatedRun>();
 
-  /** `root` takes the status files. */
+  /** `root` is the folder for the status files of all runs. */
   constructor(root: string) {
     this.#root = root;
   }
@@ -21,7 +21,10 @@ export class SubagentManager {
     return run;
   }
 
-  /** A run that is still at work. Here and below, a session finds only those of its own folder. */
+  /**
+   * A run that is still at work. Like `stored`, this gives a session only the runs that were launched from its own
+   * folder.
+   */
   working(sessionFile: string, id: string): DelegatedRun | undefined {
     const run = this.#working.get(id);
     return run && dirname(run.sessionFile) === dirname(sessionFile) ? run : undefined;
@@ -33,7 +36,10 @@ export class SubagentManager {
     return status?.runId === id && dirname(status.sessionId) === dirname(sessionFile) ? status : undefined;
   }
 
-  /** The tokens of a run that has ended are in its parent's session now. */
+  /**
+   * Notes that the tokens of an ended run are now counted in the session that launched it, so that nobody adds them
+   * again.
+   */
   async markCounted(status: RunStatus): Promise<void> {
     const folder = runFolder(this.#root, status.runId);
     if (folder && status.uncountedUsage)

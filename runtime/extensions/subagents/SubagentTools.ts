@@ -9,12 +9,12 @@ import type { SubagentManager } from "./SubagentManager.ts";
 
 export const MOST_CHILDREN = 8;
 
-/** Every report of progress is stored with the conversation, so there are few. */
+/** Progress is reported no more often than this, because every report is stored with the conversation. */
 const PROGRESS_INTERVAL_MS = 200;
 
 export interface SubagentOptions {
   manager: SubagentManager;
-  /** All that this session may launch; of two with one name the earlier counts. */
+  /** All agents that this session may launch. If two have the same name, the earlier one is used. */
   definitions: readonly SubagentDefinition[];
   createSession: CreateChildSession;
 }
@@ -31,7 +31,7 @@ export interface LaunchInput extends TaskInput {
 
 type Progress = (partialResult: ToolResult) => void;
 
-/** What the tools of one session do. */
+/** Does the work of the tools `subagent` and `subagent_wait` for one session. */
 export class SubagentTools {
   readonly #options: SubagentOptions;
   readonly #cwd: string;
@@ -70,7 +70,7 @@ export class SubagentTools {
     return this.#answers(status, completionDetails(status));
   }
 
-  /** The children get their signal before this first waits. */
+  /** Aborts the subagents before its first `await`, so they are stopping even if the caller does not wait. */
   async stop(id: string): Promise<ToolResult> {
     const run = this.#options.manager.working(this.#sessionFile, id);
     await run?.stop();
@@ -89,7 +89,7 @@ export class SubagentTools {
   async #answers(status: RunStatus, details: object): Promise<ToolResult> {
     const { steps, uncountedUsage } = status;
     const text = await answersText(status);
-    // The answers are worth more than the count.
+    // If this write fails, the model still gets the answers. They matter more than an exact count of tokens.
     await this.#options.manager.markCounted(status).catch((error) => {
       console.warn("[subagents] Could not note that a run's tokens are counted:", error);
     });
@@ -101,10 +101,10 @@ export class SubagentTools {
     };
   }
 
-  /** Nothing starts unless all can. */
+  /** Checks all tasks before any subagent is launched, so that one bad task leaves nothing running. */
   #tasksOf({ agent, task, tasks: listed = [] }: LaunchInput): ChildTask[] {
     const { definitions } = this.#options;
-    // Some models fill in every member, and leave the list empty when they don't mean it.
+    // Some models always fill in every parameter. An empty `tasks` then means that they want `agent` and `task`.
     const tasks = listed.length > 0 ? listed : undefined;
     if (agent !== undefined && tasks) throw new Error("Give agent and task, or tasks, but not both.");
     if (tasks && tasks.length > MOST_CHILDREN)
@@ -120,7 +120,7 @@ export class SubagentTools {
   }
 }
 
-/** Tells of a run's progress until `end` settles, and once more then. */
+/** Reports the progress of a run until `end` settles, and then the last change if that is still unreported. */
 async function follow(run: DelegatedRun, end: Promise<void>, progress: Progress): Promise<void> {
   let timer: NodeJS.Timeout | undefined;
   const tell = () => {

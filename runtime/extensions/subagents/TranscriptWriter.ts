@@ -5,7 +5,7 @@ import type { Message } from "../../models/types.ts";
 const LONGEST_TEXT = 32_000;
 const LONGEST_PREVIEW = 160;
 
-/** Notes what a child says and does, a record on each line, for those who watch it. */
+/** Writes down what a subagent says and does, one JSON record on each line, so that the user can follow it. */
 export class TranscriptWriter {
   readonly #file: string;
 
@@ -44,7 +44,7 @@ export class TranscriptWriter {
     try {
       appendFileSync(this.#file, `${JSON.stringify({ ...record, ts: Date.now() })}\n`);
     } catch (error) {
-      // The work is worth more than the record of it.
+      // A transcript that cannot be written must not stop the subagent.
       console.warn("[subagents] Could not write to a transcript:", error);
     }
   }
@@ -55,7 +55,7 @@ export function textIn({ content }: Pick<Message, "content">): string {
   return content.flatMap((part) => (part.type === "text" ? part.text : [])).join("");
 }
 
-/** What a call is about, on one line. */
+/** The part of a tool call's input that tells most about it, on one line. */
 export function preview(args: unknown): string {
   const { command, path, query, pattern, url } = Object(args);
   const telling = [command, query, pattern, url, path].find((value) => typeof value === "string");

@@ -1,7 +1,7 @@
 import type { Tool } from "../../loop/Tool.ts";
 import type { ExtensionFactory } from "../ExtensionApi.ts";
 
-/** Gives a child's session the tools of the application that has launched it. */
+/** Gives the session of a subagent the application's own tools. */
 export function createChildToolsExtension(tools: readonly Tool[], childId: string): ExtensionFactory {
   return {
     name: "child-tools",
@@ -9,7 +9,8 @@ export function createChildToolsExtension(tools: readonly Tool[], childId: strin
     factory({ registerTool }) {
       for (const tool of tools) {
         if (tool.isForParentOnly) continue;
-        // Results are stored by call id, which is unique only within one session.
+        // The application stores results by call id, which is unique only within one session. The prefix keeps the
+        // results of several subagents apart.
         registerTool({
           ...tool,
           execute: (callId, ...rest) => tool.execute(`${childId}-${callId}`, ...rest),

@@ -31,12 +31,14 @@ const launchParameters = makeSchema({
   id: text("The run to stop"),
 });
 
-/** Lets a session hand tasks to child sessions. Children don't get it, so they cannot delegate. */
+/**
+ * Lets a session hand tasks to subagents. Their sessions don't get this extension, so a subagent cannot launch others.
+ */
 export function createSubagentExtension(options: SubagentOptions): ExtensionFactory {
   return {
     name: "subagents",
     factory({ session: { cwd, file }, registerTool }) {
-      // The children's files lie beside their parent's.
+      // The files of subagents lie beside the session's file. A session in memory has none, so it cannot launch any.
       if (!file) return;
       const tools = new SubagentTools(options, cwd, file);
       registerTool(

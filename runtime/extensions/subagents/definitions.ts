@@ -5,7 +5,10 @@ import { textOrNumber } from "../../../shared/looseValues.ts";
 import { once } from "../../../shared/once.ts";
 import { readFrontMatter } from "../../resources/frontMatter.ts";
 
-/** An agent that work can be delegated to. The extensions that its file names are never loaded: anybody can write one. */
+/**
+ * An agent that work can be delegated to. Its file may name extensions, but they are never loaded: anybody can write
+ * such a file.
+ */
 export interface SubagentDefinition {
   name: string;
   description: string;
@@ -29,7 +32,7 @@ export function parseDefinition(source: string, fallbackName = ""): SubagentDefi
   };
 }
 
-/** The Markdown files that lie directly in a folder. One that cannot be read takes no other with it. */
+/** Reads the agents that the Markdown files directly in a folder define. A file that cannot be read is skipped. */
 export async function readDefinitions(folder: string): Promise<SubagentDefinition[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   const files = entries.filter((entry) => entry.isFile() && entry.name.endsWith(".md"));
@@ -48,7 +51,10 @@ export async function readDefinitions(folder: string): Promise<SubagentDefinitio
 
 export const builtInRoles = once(() => readDefinitions(join(import.meta.dirname, "agents")));
 
-/** Any name goes before any alias, an exact name before one in another letter case, and earlier before later. */
+/**
+ * Finds an agent by its name or alias. Any name is preferred to any alias, and a name in the same letter case to one in
+ * another. Among equals the earlier one wins.
+ */
 export function findDefinition(
   definitions: readonly SubagentDefinition[],
   wanted: string,

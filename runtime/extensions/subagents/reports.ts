@@ -6,7 +6,10 @@ import type { RunStatus, StepStatus } from "./runStatus.ts";
 
 const EXIT_CODES = { running: -1, completed: 0, failed: 1, stopped: 1 };
 
-/** For the program: a report on each child, in the order of the launch. */
+/**
+ * Details of a tool result, for the program and not for the model: a report on each subagent, in the order of the
+ * launch.
+ */
 export function progressDetails({ id, folder, children }: DelegatedRun) {
   const results = children.map(({ step, progress, usage }, index) => {
     const { status, model, startedAt, durationMs } = step;
@@ -26,7 +29,7 @@ export function progressDetails({ id, folder, children }: DelegatedRun) {
   return { runId: id, asyncDir: folder, results };
 }
 
-/** For the program: how a run in the background has ended. The reports tell of each child by itself. */
+/** Details of a tool result, for the program and not for the model: how each subagent of a background run has ended. */
 export function completionDetails({ runId, steps }: RunStatus) {
   return { runId, completions: [{ runId, results: steps.map(stepReport) }] };
 }
@@ -45,7 +48,7 @@ function stepReport({ agent, status, error, model, sessionFile, transcriptPath }
   };
 }
 
-/** For the model: what each child has answered, or why it has not. */
+/** The text of a tool result, for the model: what each subagent has answered, or why it has not. */
 export async function answersText({ steps }: RunStatus): Promise<string> {
   const sections = await Promise.all(
     steps.map(

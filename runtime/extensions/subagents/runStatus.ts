@@ -10,31 +10,40 @@ import type { Usage } from "../../models/types.ts";
 export type ChildState = "running" | "completed" | "failed" | "stopped";
 
 export interface StepStatus {
-  /** As the launch has named it, also where that is an alias. */
+  /** The agent's name or alias, as the tool call has given it. */
   agent: string;
   status: ChildState;
   transcriptPath: string;
   sessionFile?: string | undefined;
   error?: string | undefined;
   model?: string | undefined;
-  /** See `ToolResultMessage`. */
+  /** Whether the subagent has changed something or reached somebody, or has at least tried to. */
   hasActed?: boolean;
   startedAt?: number | undefined;
   endedAt?: number | undefined;
   durationMs?: number | undefined;
 }
 
-/** What outlives the process of a delegated run. It lies outside the conversation, so it holds no task and no answer. */
+/**
+ * The content of a run's status file. The file lies outside of the conversation's folder and can outlive it, so it must
+ * hold no task and no answer.
+ */
 export interface RunStatus {
   runId: string;
-  /** The file of the session that has launched it. */
+  /** The path of the file of the session that has launched the run. */
   sessionId: string;
   state: ChildState;
   startedAt: number;
-  /** Of the process that runs it: two may share the folder. */
+  /**
+   * The process that works on the run. Another process may use the same folder, and must be able to tell whether this
+   * one still lives.
+   */
   pid: number;
   steps: StepStatus[];
-  /** What its children have used, until a tool result has told the parent's session of it. */
+  /**
+   * The tokens that the subagents have used. Absent once a tool result has passed them on to the session that launched
+   * the run.
+   */
   uncountedUsage?: Usage | undefined;
 }
 
@@ -43,7 +52,7 @@ const STATUS_FILE = "status.json";
 const LARGEST_STATUS = 1024 * 1024;
 const RUN_ID = /^[A-Za-z0-9][\w-]{0,63}$/;
 
-/** Nothing for an id that could lead elsewhere. */
+/** Undefined for an id that could lead out of `root`, such as "../x". */
 export function runFolder(root: string, runId: string): string | undefined {
   return RUN_ID.test(runId) ? join(root, RUNS_FOLDER, runId) : undefined;
 }
@@ -52,19 +61,25 @@ export function writeRunStatus(folder: string, status: RunStatus): Promise<void>
   return replaceFile(join(folder, STATUS_FILE), JSON.stringify(status), 0o600);
 }
 
-/** A run whose process is gone reads as failed. Nothing for a file that is missing or no status. */
+/**
+ * The status of a run. If the run's process is gone, the status says "failed". Undefined if the file is missing or
+ * holds no status.
+ */
 export async function readRunStatus(folder: string): Promise<RunStatus | undefined> {
   const status = await readStored(folder);
   return status && isLost(status) ? asFailed(status) : status;
 }
 
-/** Notes the end of the runs that a crash has left, before another process gets the id of theirs. */
+/**
+ * Marks the runs that a crash has interrupted as failed. Later, another program could get the process id of such a run,
+ * which would then seem to be at work.
+ */
 export async function settleLostRuns(root: string): Promise<void> {
   for (const runId of await readdir(join(root, RUNS_FOLDER)).catch(() => [])) {
     const folder = join(root, RUNS_FOLDER, runId);
     const status = await readStored(folder);
     if (!status) continue;
-    // Its conversation has been deleted.
+    // The session's folder is gone, so the conversation has been deleted. Its runs go, too.
     if (!existsSync(dirname(status.sessionId))) await rm(folder, { recursive: true, force: true });
     else if (isLost(status)) await writeRunStatus(folder, asFailed(status));
   }
@@ -86,7 +101,8 @@ async function readStored(folder: string): Promise<RunStatus | undefined> {
 
 function isLost({ state, pid, startedAt }: RunStatus): boolean {
   if (state !== "running" || !Number.isInteger(pid)) return false;
-  // Process ids come again: after a restart of the computer, and at every start inside a container.
+  // Process ids are used again after a restart of the computer, and at every start inside a container. So the times
+  // count, too.
   if (pid === process.pid) return startedAt < performance.timeOrigin;
   if (startedAt < Date.now() - uptime() * 1000) return true;
   try {

@@ -4,7 +4,7 @@ export interface Task {
   id: string;
   subject: string;
   status: (typeof TASK_STATUSES)[number];
-  /** What is being done, in words for the moment of doing it. */
+  /** The subject in words for while the task is being done, such as "Writing the offer". */
   activeForm?: string;
 }
 
@@ -17,7 +17,6 @@ export class TodoList {
     this.#tasks = [...tasks];
   }
 
-  /** The list as it is now. */
   get tasks(): Task[] {
     return [...this.#tasks];
   }

@@ -24,7 +24,10 @@ const parameters = makeSchema({
   },
 });
 
-/** A to-do list for the task at hand. It lives in the results of its own calls, and so as long as the session. */
+/**
+ * A to-do list for the task at hand. It is stored in the results of the tool's own calls, so it lives as long as the
+ * session.
+ */
 export default function todoExtension(api: ExtensionApi): void {
   api.registerTool(
     defineTool({
@@ -35,7 +38,8 @@ export default function todoExtension(api: ExtensionApi): void {
       parameters,
       reach: reachesNothing,
       async execute(_callId, input) {
-        // The user may have taken turns out of the conversation since the session began.
+        // Read the list anew for every call: the user may have removed turns from the conversation since the session
+        // began.
         const list = new TodoList(latestTasks(api.session));
         apply(list, input);
         return textResult(String(list), { tasks: list.tasks });
@@ -53,7 +57,10 @@ function apply(list: TodoList, { action, id = "", todos, ...task }: ValueOf<type
   else if (action === "clear") list.replace([]);
 }
 
-/** A history that came from elsewhere has the calls, but not always their details. */
+/**
+ * The list as the latest call has left it. Calls without `details` are skipped: a history that was imported may lack
+ * them.
+ */
 function latestTasks({ messages }: SessionView): Task[] {
   const tasksIn = (message: Message | undefined) =>
     message?.role === "toolResult" && message.toolName === TOOL_NAME

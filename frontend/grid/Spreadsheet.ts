@@ -34,9 +34,10 @@ export interface SpreadsheetOptions extends SettingsOptions {
 }
 
 /**
- * The grid, as its host sees it: sheets in, sheets out, and events. It opens no link, saves nothing and has no
- * find panel; it only says that the user asked. Under an element of the class "tavo-spreadsheet" it takes the
- * application's colours. What it refuses, such as an index outside the list, it refuses silently.
+ * The grid's interface for the page that embeds it: sheets go in, sheets and events come out. It opens no link, saves
+ * nothing and has no find panel; it only fires an event when the user asks for one of these. Under an element of the
+ * class "tavo-spreadsheet" it takes the application's colours. A call that it cannot carry out, such as one with an
+ * index outside the list of sheets, does nothing and throws no error.
  */
 export class Spreadsheet {
   readonly #options: SettingsOptions;
@@ -45,11 +46,11 @@ export class Spreadsheet {
   readonly #sheet: Sheet;
   readonly #tabBar: SheetTabBar | undefined;
   #datas: SheetModel[] = [];
-  /** Names the sheets that have no name. */
+  /** The number in the name of the next sheet that comes without one: "sheet1", "sheet2". */
   #sheetIndex = 1;
   #sheetChangeListeners: ((index: number) => void)[] = [];
 
-  /** Holds for the grids that are made afterwards. The tables are in `texts/tables.ts`. */
+  /** Sets the language of all grids that are made after this call. The text tables are in `texts/tables.ts`. */
   static locale(lang: string, messages: GridTexts): void {
     locale(lang, messages);
   }
@@ -85,7 +86,10 @@ export class Spreadsheet {
     return this.#sheet.surface.data;
   }
 
-  /** Replaces all sheets; an empty list leaves one empty sheet. The records are shared, and never changed. */
+  /**
+   * Replaces all sheets; an empty list leaves one empty sheet. The grid goes on using the given records, and never
+   * changes them.
+   */
   loadData(data: GridSheetData | readonly GridSheetData[]): this {
     this.#sheet.finishEdit();
     const sheets = [data].flat().map((record) => this.#makeSheet(record.name).setData(record));
@@ -95,7 +99,7 @@ export class Spreadsheet {
     return this;
   }
 
-  /** The records share their rows with the sheets: copy a row before changing it. */
+  /** The records share their row objects with the grid: copy a row before changing it. */
   getData(): GridSheetData[] {
     return this.#datas.map((model) => model.getData());
   }
@@ -164,12 +168,12 @@ export class Spreadsheet {
     return this;
   }
 
-  /** A finished edit, as one undo step. */
+  /** Sets the text of a cell, as one undo step. */
   cellText(ri: number, ci: number, text: string, sheetIndex = 0): this {
     const model = this.#datas[sheetIndex];
     if (!model) return this;
     this.#sheet.finishEdit();
-    // The host hears nothing of what it has done itself.
+    // The caller knows of this change, so it fires no `change` event.
     const { change } = model;
     model.change = () => {};
     model.setCellText(ri, ci, text, "finished");
@@ -190,7 +194,7 @@ export class Spreadsheet {
     return { ri, ci, sheetIndex: this.getActiveSheetIndex() };
   }
 
-  /** Shows the sheet, and selects the cell or the nearest one that it has. */
+  /** Shows the sheet and selects the cell. In a sheet that is too small for it, the nearest cell is selected. */
   scrollToCell(ri: number, ci: number, sheetIndex = 0): this {
     const content = this.#datas[sheetIndex]?.content;
     if (!content) return this;
@@ -200,7 +204,7 @@ export class Spreadsheet {
     return this;
   }
 
-  /** A match names a stored row, which a sort may show elsewhere. */
+  /** A match gives the number of the stored row. In a sorted sheet that row may be shown elsewhere. */
   gotoMatch({ ri, ci, sheetIndex }: Match): this {
     const shownAt = this.#datas[sheetIndex]?.content.rowView.shownAt(storedRow(ri));
     return shownAt === undefined ? this : this.scrollToCell(shownAt, ci, sheetIndex);
@@ -236,13 +240,13 @@ export class Spreadsheet {
     return findFirstMatch(this.#sheetsAsShown(), text, options, this.getActiveSheetIndex());
   }
 
-  /** The same, after or before another match. */
+  /** Like `findFirst`, but begins at the match `from` and can also search backwards. */
   findNext(text: string, from: Match, options?: SearchOptions, backward = false): Match | undefined {
     const active = this.getActiveSheetIndex();
     return findNextMatch(this.#sheetsAsShown(), text, from, options, active, backward);
   }
 
-  /** Tells whether the cell's text changed. */
+  /** Returns whether the cell's text changed. */
   replaceAt(match: Match, findText: string, replaceText: string, options?: SearchOptions): boolean {
     return (
       this.#replace((sheets) =>
@@ -251,7 +255,7 @@ export class Spreadsheet {
     );
   }
 
-  /** Gives the number of cells that changed. */
+  /** Returns the number of cells that changed. */
   replaceAll(findText: string, replaceText: string, options?: SearchOptions): number {
     return this.#replace((sheets) =>
       replaceAllInSheets(sheets, findText, replaceText, options, this.getActiveSheetIndex()),
@@ -272,7 +276,7 @@ export class Spreadsheet {
     return this;
   }
 
-  /** Lays the grid out for the size that `view` gives now. */
+  /** Lays the grid out again. To be called when the size that the option `view` gives has changed. */
   resize(): this {
     this.#sheet.surface.reset();
     return this;
@@ -371,7 +375,10 @@ export class Spreadsheet {
     this.#sheetsChanged();
   }
 
-  /** Runs a replacement on the records and takes the changed texts back into the sheets. It is no undo step. */
+  /**
+   * Runs a replacement on the sheets' records and takes the changed texts back into the sheets. This makes no undo
+   * step.
+   */
   #replace(run: (sheets: GridSheetData[]) => Match[]): number {
     this.#sheet.finishEdit();
     const sheets = this.getData();

@@ -7,9 +7,12 @@ import type { PasteKind } from "./model/paste.ts";
 import type { CellPlace } from "./model/SheetModel.ts";
 import type { CellStyle, Hyperlink, ImageAnchor } from "./sheetRecord.ts";
 
-/** Whatever the user asks of a sheet. No component changes the model: it reports one of these. */
+/**
+ * Everything that a user can ask of a sheet. The toolbar, the menus and the keys never change the model themselves:
+ * they report one of these actions.
+ */
 export type GridAction =
-  // Handed on to the host
+  // Passed on as events to the page that embeds the grid
   | { type: "save" | "save-as" | "edit-externally" | "find" }
   // Typing
   | { type: "start-edit"; text?: string }
@@ -21,7 +24,7 @@ export type GridAction =
   | { type: "copy" | "cut"; data?: DataTransfer }
   | { type: "paste"; what: PasteKind; data?: DataTransfer }
   | { type: "autofill"; range: CellRange }
-  // Looks
+  // How cells look, and what they allow
   | { type: "style"; fields: CellStyle }
   | { type: "border"; choice: BorderChoice }
   | { type: "merge" | "freeze" | "paintformat"; on: boolean }
@@ -42,12 +45,12 @@ export type GridAction =
   | { type: "validation"; validation: Validation | undefined }
   | { type: "select-image" }
   | { type: "place-image"; index: number; anchor: ImageAnchor }
-  // Getting about
+  // Moving to a cell, and undoing
   | { type: "go-to"; cell: CellPlace }
   | { type: "undo" | "redo" };
 
 export interface Actions {
   report(action: GridAction): void;
-  /** Whether the action would be carried out, so that its control can be drawn disabled. */
+  /** Whether the action can be carried out at the moment. If not, its button or menu entry is disabled. */
   allows(action: GridAction): boolean;
 }

@@ -1,9 +1,9 @@
 import type { CellRange } from "./cells/CellRange.ts";
 import type { Cell, GridSheetData, Hyperlink, RowTable } from "./sheetRecord.ts";
 
-/** What the grid tells its host, with each event's arguments. */
+/** The events that the grid fires for the page that embeds it, with their arguments. */
 export interface GridEvents {
-  /** With the record when one sheet has changed, without it when the list of sheets has. */
+  /** Carries the record when one sheet has changed, and nothing when the list of sheets has. */
   change: [record?: GridSheetData];
   /** An index is -1 when a whole row or column is selected by its header. */
   "cell-selected": [cell: Cell | undefined, ri: number, ci: number];

@@ -64,7 +64,10 @@ export function getFontSizePxByPt(points: number): number {
   return Math.round((points * 40) / 3) / 10;
 }
 
-/** The font as CSS and the canvas take it. A family that this computer lacks falls back to a plain one. */
+/**
+ * The font as the CSS property `font` and the canvas take it. If the computer lacks the family, the browser uses a
+ * plain one.
+ */
 export function fontCss({ name, size, bold, italic }: Font, scale = 1): string {
   const family = name.replace(/["\\]/g, "\\$&").replace(/[\n\r\f]/g, " ");
   const pixels = getFontSizePxByPt(size) * scale;

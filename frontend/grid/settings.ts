@@ -7,13 +7,13 @@ export const tabBarHeight = 41;
 export const MIN_ZOOM_SCALE = 0.5;
 export const MAX_ZOOM_SCALE = 2;
 
-/** A style in which everything but the borders is said. */
+/** A style with all its fields; only the borders are optional. */
 export interface FullStyle extends Required<Omit<CellStyle, "font" | "border">> {
   font: Font;
   border?: Borders;
 }
 
-/** A toolbar button of the host's own, with a picture's address or an element on it. */
+/** A toolbar button that the embedding page adds. It shows the picture at the address `icon`, or the element `el`. */
 export interface ExtraTool<Model> {
   tip: string;
   icon?: string;
@@ -23,7 +23,10 @@ export interface ExtraTool<Model> {
 
 export interface GridSettings {
   mode: "edit" | "read";
-  /** The size of the whole component with its bars, asked at every layout. */
+  /**
+   * The size of the whole grid with its bars. The functions are called again whenever the grid is laid out, so the size
+   * may change.
+   */
   view: { width(): number; height(): number };
   showGrid: boolean;
   showToolbar: boolean;
@@ -31,7 +34,10 @@ export interface GridSettings {
   showTabBar: boolean;
   showEditExternally: boolean;
   showFormulas: boolean;
-  /** Whether a press hands the keyboard to the selection's text field, which also wakes an input method. */
+  /**
+   * Whether a press on a cell focuses the selection's hidden text field. Input methods, for Chinese say, work only in a
+   * text field.
+   */
   autoFocus: boolean;
   row: { len: number; height: number };
   col: { len: number; width: number; indexWidth: number; minWidth: number };
@@ -87,7 +93,7 @@ export function completeStyle(base: FullStyle, { font, ...rest }: CellStyle = {}
   return { ...layOver(base, rest), font: { ...layOver(base.font, font), name, size } };
 }
 
-/** Unlike a spread, this lets a key without a value keep what lies beneath it. */
+/** Lays `given` over `base`. Unlike with a spread, a key whose value is undefined or null keeps the value of `base`. */
 function layOver<Base extends object>(base: Base, given: Partial<Base> = {}): Base {
   return { ...base, ...Object.fromEntries(Object.entries(given).filter(([, value]) => value != null)) };
 }

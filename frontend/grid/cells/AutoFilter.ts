@@ -23,7 +23,7 @@ export class AutoFilter {
     return range && new AutoFilter(range, filters, sort);
   }
 
-  /** Whether a cell or a merged area lies in the header row, where the buttons are. */
+  /** Whether a cell or a merged area lies in the filter's header row, in which every column has a filter button. */
   heads(area: CellRange): boolean {
     const { firstRow, firstCol, lastCol } = this.range;
     const isInRow = area.firstRow <= firstRow && firstRow <= area.lastRow;
@@ -39,7 +39,7 @@ export class AutoFilter {
     return this.filters.find((filter) => filter.ci === ci);
   }
 
-  /** What the cells of a column come to below the header, each with its rows. */
+  /** The different results in a column below the header, each with the rows that have it. */
   items(ci: number, results: Results): Map<string, StoredRow[]> {
     const items = new Map<string, StoredRow[]>();
     const last = Math.min(this.range.lastRow, results.len - 1);
@@ -52,7 +52,7 @@ export class AutoFilter {
     return items;
   }
 
-  /** Without values the column lets everything through. */
+  /** If `value` is undefined, the column lets all rows through. */
   withFilter(ci: number, value: readonly string[] | undefined): AutoFilter {
     const others = this.filters.filter((filter) => filter.ci !== ci);
     return new AutoFilter(this.range, value ? [...others, { ci, operator: "in", value }] : others, this.sort);
@@ -62,7 +62,10 @@ export class AutoFilter {
     return new AutoFilter(this.range, this.filters, sort);
   }
 
-  /** The filter goes with its header row, and with the last of its columns. */
+  /**
+   * The filter after rows or columns were inserted, deleted or moved. Undefined, and so switched off, when its header
+   * row or all of its columns are gone.
+   */
   renumbered(dimension: Dimension, change: Renumbering): AutoFilter | undefined {
     const span = change.span(this.range.span(dimension));
     if (!span) return undefined;

@@ -79,7 +79,7 @@ export class CellRange {
     );
   }
 
-  /** What is left around a hole: up to four ranges. */
+  /** What is left of this range when another one is cut out of it: up to four ranges. */
   without(hole: CellRange): CellRange[] {
     if (!this.intersects(hole)) return [this];
     const beside = this.withSpan("row", [
@@ -107,7 +107,7 @@ export function indexesOf([first, last]: Span): number[] {
   return Array.from({ length: last - first + 1 }, (_, step) => first + step);
 }
 
-/** Spans that are neighbours become one. */
+/** Joins spans that follow directly on each other: 1–2 and 3–4 become 1–4. */
 export function joinSpans(pieces: Span[]): Span[] {
   const spans: Span[] = [];
   for (const [first, last] of pieces.toSorted(([a], [b]) => a - b)) {

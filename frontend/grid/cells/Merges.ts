@@ -49,7 +49,7 @@ export class Merges {
     return new Merges(this.list.filter((area) => !gone.has(area)));
   }
 
-  /** An area that a move tears apart is dissolved. */
+  /** A merged area is dissolved when a move of rows or columns pulls its cells apart. */
   renumbered(dimension: Dimension, change: Renumbering): Merges {
     return new Merges(
       this.list.map((area) => {

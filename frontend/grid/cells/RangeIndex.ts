@@ -1,12 +1,15 @@
 import type { CellRange } from "./CellRange.ts";
 
 const BAND_ROWS = 32;
-/** A range over more bands than this is looked at for every question instead of being filed in each band. */
+/**
+ * The index files a range under every band of 32 rows that it touches. A range over more bands than this goes into a
+ * list instead, which every look-up checks.
+ */
 const MOST_BANDS = 64;
 
 const bandOf = (ri: number) => Math.floor(ri / BAND_ROWS);
 
-/** Finds the items at a place of the sheet without walking all of them. */
+/** Finds the items whose range covers a cell, without checking all items. */
 export class RangeIndex<Item> {
   readonly #items: readonly Item[];
   readonly #rangeOf: (item: Item) => CellRange;

@@ -1,14 +1,23 @@
 import type { Span } from "./CellRange.ts";
 
-/** How rows or columns get new numbers. Everything that points at cells follows through one of these. */
+/**
+ * How rows or columns are numbered after some were inserted, deleted or moved. Formulas, merged areas, links and
+ * whatever else points at cells is brought up to date with it.
+ */
 export interface Renumbering {
-  /** How many more there are afterwards. */
+  /** How many more rows or columns there are afterwards; negative after a deletion. */
   growth: number;
-  /** Nothing for one that is deleted. */
+  /** The new number of a row or column; undefined if it was deleted. */
   index(old: number): number | undefined;
-  /** A span as one piece: it takes in what is put inside it and loses what is taken out. */
+  /**
+   * The new place of a span that stays in one piece. It grows by what is inserted or moved into it, and shrinks by what
+   * is taken out.
+   */
   span(old: Span): Span | undefined;
-  /** Where the parts of a span end up, for what must stay on its own cells when a move tears it. */
+  /**
+   * The new places of a span's parts, if a move pulls them apart. For merged areas and validations, which belong to
+   * certain cells.
+   */
   pieces(old: Span): Span[];
 }
 
@@ -18,7 +27,7 @@ export function insertion(at: number, count: number): Renumbering {
   return { growth: count, index, span, pieces: (old) => [span(old)] };
 }
 
-/** The indexes need not be neighbours: in a sorted or filtered sheet the selected rows lie anywhere. */
+/** The indexes need not be neighbours: in a sorted or filtered sheet, selected rows may be stored anywhere. */
 export function deletion(indexes: readonly number[]): Renumbering {
   const gone = indexes.toSorted((a, b) => a - b);
   const goneBelow = (limit: number) => {
@@ -42,7 +51,7 @@ export function deletion(indexes: readonly number[]): Renumbering {
   };
 }
 
-/** Moves a block into the gap before the old index `insertAt`. Nothing when it would land where it is. */
+/** Moves a block into the gap before the old index `insertAt`. Undefined if the block would stay where it is. */
 export function movement([start, end]: Span, insertAt: number): Renumbering | undefined {
   if (insertAt >= start && insertAt <= end + 1) return undefined;
   const count = end - start + 1;
@@ -54,7 +63,7 @@ export function movement([start, end]: Span, insertAt: number): Renumbering | un
     return old >= insertAt && old < start ? old + count : old;
   };
   const cuts = [start, end + 1, insertAt].sort((a, b) => a - b);
-  /** The old parts of a span, each of which moves as one. */
+  /** Cuts a span into the parts that each move as a whole. */
   const parts = ([first, last]: Span): Span[] => {
     const starts = [first, ...cuts.filter((cut) => cut > first && cut <= last)];
     return starts.map((from, at) => [from, (starts[at + 1] ?? last + 1) - 1]);
@@ -74,7 +83,7 @@ export function movement([start, end]: Span, insertAt: number): Renumbering | un
   };
 }
 
-/** A record by index under the new numbers. */
+/** The same values under the new numbers of their rows or columns. */
 export function renumberKeys<Value>(
   record: Record<number, Value>,
   change: Renumbering,

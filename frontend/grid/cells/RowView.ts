@@ -9,13 +9,14 @@ import type { Results } from "./Rows.ts";
 const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
 
 /**
- * What filter and sort make of the stored rows. A row that is filtered out keeps its number and takes no space;
- * the others share out the remaining numbers in sorted order. Immutable: editing a cell does not move its row.
+ * Which stored row is shown at which place, after filtering and sorting. A filtered-out row keeps its number but takes
+ * no space; the other rows share out the remaining numbers in sorted order. Immutable: editing a cell does not move its
+ * row.
  */
 export class RowView {
   static readonly plain = new RowView();
 
-  /** The first row below the filter's header, which is where the lists begin. */
+  /** The first row below the filter's header. The three arrays that follow begin with this row. */
   #first = 0;
   #filteredOut = new Uint8Array();
   #storedRows = new Int32Array();
@@ -61,14 +62,20 @@ export class RowView {
     return this.#viewRows[ri - this.#first] ?? (ri as number);
   }
 
-  /** The same cells in stored numbering, if the sort has left the rows together and in order. */
+  /**
+   * Turns a range of shown rows into stored rows. Undefined if the sort has scattered these rows or changed their
+   * order.
+   */
   storedRange(range: CellRange): CellRange | undefined {
     const first = this.stored(range.firstRow);
     if (this.#runLength(first, range.rowCount) < range.rowCount) return undefined;
     return range.withSpan("row", [first, first + range.rowCount - 1]);
   }
 
-  /** A merged area goes where its first row goes, and covers as many of its rows as still follow that one. */
+  /**
+   * The merged areas as a sorted sheet shows them. An area moves with its first row, and covers only those of its other
+   * rows that still follow directly.
+   */
   shownMerges(merges: Merges): Merges {
     if (this.#storedRows.length === 0) return merges;
     let shown = this.#shownMerges.get(merges);
@@ -97,8 +104,9 @@ export class RowView {
 }
 
 /**
- * The texts' places in sorted order: amounts by value, then the others, equal texts as they came, and blank ones last
- * in both orders. Numbers of more digits than can be told apart by value are compared as texts.
+ * The indexes of the texts in sorted order. Amounts are compared by value and, in ascending order, come before other
+ * texts. Blank texts come last in both orders, and equal ones keep their order. Numbers that are too long to differ in
+ * value are compared as texts.
  */
 function sortedPlaces(texts: string[], order: SortOrder): number[] {
   const sign = order === "asc" ? 1 : -1;
@@ -112,7 +120,7 @@ function sortedPlaces(texts: string[], order: SortOrder): number[] {
   });
   const { compare } = collator;
   filled.sort((a, b) => {
-    // Between two texts this is NaN.
+    // Texts that are no amounts have the value infinity. The difference of two of them is NaN, so `compare` decides.
     const difference = (amounts[a] as number) - (amounts[b] as number);
     return sign * (difference || compare(texts[a] as string, texts[b] as string));
   });

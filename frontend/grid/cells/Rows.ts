@@ -2,7 +2,7 @@ import type { Cell, RowRecord, RowTable } from "../sheetRecord.ts";
 import { type StoredRow, storedRow } from "./address.ts";
 import { type Renumbering, renumberKeys } from "./Renumbering.ts";
 
-/** What the cells come to: their texts, or the results of their formulas. */
+/** What each cell of a sheet comes to: its text, or the result of its formula. */
 export interface Results {
   readonly len: number;
   cellRender(ri: StoredRow, ci: number): string;
@@ -18,7 +18,7 @@ type Page = (RowRecord | undefined)[];
 export class Rows {
   #len: number;
   #pages: (Page | undefined)[] = [];
-  /** What this fork has copied already and may write to. */
+  /** The pages and rows that this fork has copied, and may therefore change in place. */
   #own = new Set<Page | RowRecord>();
   #cellStamp = Symbol();
   #sizeStamp = Symbol();
@@ -40,12 +40,12 @@ export class Rows {
     return this.#len;
   }
 
-  /** Another one whenever a cell has changed. */
+  /** A new symbol after every change of a cell, by which caches notice that they are out of date. */
   get cellStamp(): symbol {
     return this.#cellStamp;
   }
 
-  /** Another one whenever the count, a height or a hidden flag has changed. */
+  /** A new symbol whenever the number of rows, a row's height or its hidden flag has changed. */
   get sizeStamp(): symbol {
     return this.#sizeStamp;
   }
@@ -71,7 +71,7 @@ export class Rows {
     return this.getCell(ri, ci)?.text ?? "";
   }
 
-  /** Without a cell, or with one that says nothing, the place is emptied. */
+  /** If `cell` is undefined or has no fields, nothing is stored at its place. */
   setCell(ri: StoredRow, ci: number, cell: Cell | undefined): void {
     const kept = cell && Object.keys(cell).length > 0 ? cell : undefined;
     if (kept === this.getCell(ri, ci)) return;
@@ -125,7 +125,7 @@ export class Rows {
     return rows;
   }
 
-  /** A new table of the shared rows. */
+  /** A new table, whose row objects are shared with this one. */
   getData(): RowTable {
     const table: RowTable = { len: this.#len };
     this.each((ri, row) => {
@@ -156,7 +156,10 @@ export class Rows {
   }
 }
 
-/** The list of merged areas is the one truth; spans are put on the cells only when they are handed out. */
+/**
+ * Removes the `merge` fields of loaded cells. Merged areas are kept only in `Merges`, and `toRecord` writes the fields
+ * again.
+ */
 function withoutSpans(row: RowRecord): RowRecord {
   if (row.cells && !Object.values(row.cells).some((cell) => cell?.merge)) return row;
   const cells: Record<number, Cell> = {};

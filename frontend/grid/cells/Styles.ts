@@ -17,7 +17,10 @@ export class Styles {
     return index === undefined ? undefined : this.list[index];
   }
 
-  /** Laid over the default. One index always gives the same object, so a painter can remember it. */
+  /**
+   * The style with defaults for all missing fields. The same index always gives the same object, so callers can use it
+   * as the key of a cache.
+   */
   complete(index: number | undefined): FullStyle {
     const own = this.own(index);
     if (!own || index === undefined) return this.#base;
@@ -25,7 +28,7 @@ export class Styles {
     return this.#complete[index];
   }
 
-  /** The styles that hold this one, and its place among them. */
+  /** A list of styles that contains this one, and the style's index in it. */
   with(style: CellStyle): [Styles, number] {
     this.#keys ??= this.list.map(keyOf);
     const key = keyOf(style);
@@ -37,7 +40,7 @@ export class Styles {
   }
 }
 
-/** The same for equal styles, in whatever order their fields were written. */
+/** Equal styles have the same key, in whatever order their fields were written. */
 function keyOf(style: CellStyle): string {
   return JSON.stringify(style, (_, value) =>
     value?.constructor === Object

@@ -10,7 +10,10 @@ export interface Validation {
   validator: Validator;
 }
 
-/** The rules, one entry for each range. Immutable; whether a cell passes is asked when it is shown. */
+/**
+ * The sheet's validation rules, one entry for each range. Immutable. Whether a cell passes is not stored; it is checked
+ * when the cell is drawn.
+ */
 export class Validations {
   readonly list: readonly Validation[];
   #index: RangeIndex<Validation> | undefined;
@@ -32,7 +35,7 @@ export class Validations {
     return this.#index.at(ri, ci);
   }
 
-  /** A cell has one rule: the new one takes its cells from the others. */
+  /** A cell can have only one rule: the cells of the new rule are cut out of the ranges of the old ones. */
   with(added: Validation): Validations {
     const others = this.list.flatMap((old) =>
       old.range.without(added.range).map((range) => ({ ...old, range })),

@@ -1,6 +1,12 @@
-/** A row as the user sees it. While a sheet is sorted it may show another stored row. Any plain number is one. */
+/**
+ * The number of a row as the user sees it. In a sorted sheet another stored row may be shown there. Any plain number is
+ * accepted.
+ */
 export type ViewRow = number & { readonly numbering?: "view" };
-/** A row as the record keeps it. Only `RowView` and `storedRow` make one, so the two cannot be mixed up. */
+/**
+ * The number of a row in the sheet's record. Only `RowView` and `storedRow` make this type, so the compiler reports a
+ * `ViewRow` that is passed by mistake.
+ */
 export type StoredRow = number & { readonly numbering: "stored" };
 
 /** For a number that comes from a record, a formula or a link, which all count stored rows. */

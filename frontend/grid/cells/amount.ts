@@ -4,12 +4,15 @@ const AMOUNT = new RegExp(
   `^\\(? ?${SIGN} ?${CURRENCY}? ?${SIGN} ?([\\d.,][\\d.,'’ ]*)${SIGN} ?(?:${CURRENCY}|%)? ?\\)?$`,
   "u",
 );
-/** In India the groups before the last three digits have two. */
+/** Allows groups of two digits before the last three, as India writes them: 12,34,567. */
 const WITH_POINT = /^(?:[1-9]\d{0,2}(?:(?:,\d{2,3})*,\d{3}|(?:[ '’]\d{3})+)|\d*)(?:\.\d*)?$/;
 const WITH_COMMA = /^(?:[1-9]\d{0,2}(?:[. '’]\d{3})+|\d+)(?:,\d+)?$/;
 const LONGEST = 40;
 
-/** Whether digits are a name and no amount: as a number they would lose their zeros, or the last of them. */
+/**
+ * Whether the digits are a code, such as an article number, and no amount. As a number it would lose its leading zeros,
+ * or its last digits if there are more than 15.
+ */
 export const isNumberName = (text: string) => /^(0\d|\d{16})\d*$/.test(text);
 
 /**

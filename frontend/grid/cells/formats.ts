@@ -3,7 +3,7 @@ import type { TextKey } from "../texts/locale.ts";
 
 interface Format {
   title: TextKey;
-  /** The sample that the menu shows. */
+  /** A sample of the format, which the menu shows beside its name. */
   label?: string;
   render?: (text: string) => string;
 }
@@ -14,7 +14,8 @@ function twoDecimals(useGrouping: boolean, symbol = "") {
     minimumFractionDigits: 2,
     maximumFractionDigits: 2,
   });
-  // Handed over as text, 1.005 rounds up and a long number keeps its last digits.
+  // `format` gets the text and not a number: as a number, 1.005 would round down and a long one would lose its last
+  // digits.
   return (text: string) =>
     symbol + (/^-?(\d+\.?\d*|\.\d+)$/.test(text) ? digits.format(text as `${number}`) : text);
 }
@@ -23,7 +24,6 @@ function percent(text: string): string {
   return Number.isFinite(Number(text)) ? `${Math.round(Number(text) * 10000) / 100}%` : text;
 }
 
-/** In the order of the menu. */
 export const formatsByKey: Record<FormatKey, Format> = {
   normal: { title: "format.normal" },
   text: { title: "format.text" },
@@ -39,7 +39,7 @@ export const formatsByKey: Record<FormatKey, Format> = {
   duration: { title: "format.duration", label: "24:01:00" },
 };
 
-/** Empty stays empty under every format. */
+/** An empty text stays empty: it must not show as "$" or "0%". */
 export function formatText(text: string, format: FormatKey): string {
   const render = formatsByKey[format]?.render;
   return render && text.trim() !== "" ? render(text) : text;

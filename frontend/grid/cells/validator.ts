@@ -33,13 +33,13 @@ export function parseDate(text: string): Date | undefined {
   return date.getMonth() === month - 1 ? date : undefined;
 }
 
-/** A number or a date as something to compare; NaN for a text that is neither. */
+/** A number or date as a number that can be compared; NaN for any other text. */
 export function comparable(type: "number" | "date", text: string): number {
   if (type === "date") return parseDate(text)?.getTime() ?? Number.NaN;
   return text.trim() !== "" && Number.isFinite(Number(text)) ? Number(text) : Number.NaN;
 }
 
-/** Why the text fails the rule; nothing when it passes. */
+/** The message that says why a text fails the rule; undefined if it passes. */
 export function validationError(validator: Validator, cellText: string): string | undefined {
   const { type, required, operator } = validator;
   const text = cellText.trim();

@@ -4,10 +4,10 @@ import { h, isComposing, textInput } from "../dom/elements.ts";
 import type { CellPlace, SheetModel } from "../model/SheetModel.ts";
 import { t } from "../texts/locale.ts";
 
-/** A field of one line drops line breaks, so they stand in it as this sign. */
+/** Stands for a line break in the formula bar, because an `<input>` drops real ones. */
 const LINE_BREAK = "↵";
 
-/** The active cell's address, which also leads to another cell, and its text. */
+/** The bar with the address and the text of the active cell. Typing another address goes to that cell. */
 export class FormulaBar {
   readonly el: HTMLElement;
   readonly #address = textInput("address", t("label.cellAddress"), { title: t("label.goToCell") });

@@ -5,7 +5,7 @@ import { t } from "../texts/locale.ts";
 const TOOLTIP_DELAY_MS = 400;
 const NOTICE_MS = 4000;
 
-/** The one bubble in which a toolbar names the button under the pointer. */
+/** The toolbar's tooltip: a single element, which names whichever button is under the pointer. */
 export class Tooltip {
   readonly el = h("div", "tooltip", { popover: "manual", role: "tooltip" });
   readonly #lifetime: Lifetime;

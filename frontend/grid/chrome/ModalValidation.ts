@@ -50,7 +50,7 @@ export class ModalValidation {
     });
   }
 
-  /** Without a validation the fields keep what they held. */
+  /** Without a validation the fields keep what was entered last. */
   open(validation: Validation | undefined): void {
     if (validation) {
       const { type, operator = "be", value } = validation.validator;
@@ -85,7 +85,7 @@ export class ModalValidation {
     return new FormField(label, "", { required: true, matches });
   }
 
-  /** The fields that are shown are always those that are saved. */
+  /** Shows only the fields that the chosen type and operator need. A hidden field is not checked before saving. */
   #showFields(): void {
     const type = this.#type.value;
     const compares = type === "number" || type === "date";

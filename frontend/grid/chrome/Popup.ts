@@ -5,7 +5,7 @@ import type { Lifetime } from "../dom/Lifetime.ts";
 const WINDOW_MARGIN = 8;
 const GAP = 4;
 
-/** A place in the window, worked out from the popup's own size. */
+/** Works out where in the window a popup opens, once its size is known. */
 type Placement = (size: DOMRect) => { left: number; top: number };
 
 /**
@@ -90,7 +90,7 @@ export class Popup {
       const from = buttons.indexOf(focused as HTMLElement);
       buttons.at(from < 0 ? Math.min(step, 0) : (from + step) % buttons.length)?.focus();
     } else {
-      // A key that goes to the cells would act behind the open popup.
+      // The key would go to the cells and act there behind the open popup, so the popup closes.
       if (!el.contains(focused) && focused !== this.#opener) this.hide();
       return;
     }
@@ -102,16 +102,16 @@ export class Popup {
 export interface MenuEntry {
   title: string;
   icon?: IconName;
-  /** At the right: a shortcut or a sample. */
+  /** Shown at the right end of the entry: a keyboard shortcut, or a sample of a number format. */
   label?: string;
   disabled?: boolean;
-  /** For one of several choices: whether it is the present one. */
+  /** Set only for entries of which one is chosen: whether it is this one. */
   checked?: boolean;
   font?: string;
   choose(): void;
 }
 
-/** A popup with groups of entries, which are asked for each time it opens. */
+/** A popup with groups of entries. They are made anew each time it opens, because what is allowed may have changed. */
 export class Menu extends Popup {
   readonly #entries: () => MenuEntry[][];
 

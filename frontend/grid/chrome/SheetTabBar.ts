@@ -9,7 +9,7 @@ export type SheetMenuKey = "rename" | "duplicate" | "delete";
 interface TabCommands {
   add(): void;
   show(index: number): void;
-  /** For the tab at `contextIndex`. */
+  /** Acts on the sheet whose tab was last right-clicked, `contextIndex`. */
   menu(key: SheetMenuKey): void;
   rename(index: number, name: string): void;
   move(from: number, to: number): void;
@@ -19,7 +19,10 @@ const SCROLL_STEP = 160;
 const DRAG_THRESHOLD = 5;
 const TAB_MARGIN = 8;
 
-/** Shows the names that it is given and reports what the user wants of them. The sheets are the facade's. */
+/**
+ * The tabs with the sheets' names. It only reports what the user does with them; `Spreadsheet` owns the sheets and
+ * changes them.
+ */
 export class SheetTabBar {
   readonly el: HTMLElement;
   /** The tab that was last right-clicked. */
@@ -113,11 +116,15 @@ export class SheetTabBar {
       },
       { passive: false },
     );
-    // Showing the button changes the strip's size, which an observer must not do in its own turn.
+    // `#updateNavState` may show the "More" button, which resizes the strip again. Within the observer's callback the
+    // browser would report that as a loop, so it waits for the next frame.
     lifetime.observeSize(strip, () => lifetime.nextFrame(() => this.#updateNavState()));
   }
 
-  /** Tabs are built anew only when the names have changed, so that a double click finds its tab still there. */
+  /**
+   * Tabs are built anew only when names have changed: the first click of a double click shows the sheet, and the second
+   * has to hit the same element.
+   */
   show(names: string[], active: number): void {
     if (names.length !== this.#names.length || names.some((name, index) => name !== this.#names[index])) {
       this.#allSheets.hide();
@@ -157,7 +164,10 @@ export class SheetTabBar {
     field.select();
   }
 
-  /** A press in the bar moves no focus, so an open name field is ended by hand. */
+  /**
+   * Ends the renaming of a tab. A press in the bar does not take the keyboard focus from the name field, which would
+   * otherwise stay open.
+   */
   finishRename(): void {
     this.#strip.querySelector("input")?.blur();
   }
@@ -232,7 +242,8 @@ export class SheetTabBar {
     const { scrollWidth, clientWidth, scrollLeft } = this.#strip;
     for (const tool of this.#backward) tool.disabled = scrollLeft <= 1;
     for (const tool of this.#forward) tool.disabled = scrollLeft >= scrollWidth - clientWidth - 1;
-    // The button's own room counts, or it would be needed only because it is there.
+    // Add the room that the "More" button takes up. Otherwise the tabs might lack room only because the button is
+    // there, and it would never go away.
     const ownRoom = this.#more.hidden ? 0 : this.#more.offsetWidth + 2;
     this.#more.hidden = scrollWidth <= clientWidth + ownRoom + 1;
     if (this.#more.hidden) this.#allSheets.hide();

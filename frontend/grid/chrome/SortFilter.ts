@@ -10,7 +10,10 @@ import { divider, Popup } from "./Popup.ts";
 
 const ROW_HEIGHT = 28;
 const ROWS_IN_VIEW = 8;
-/** Beyond this the list's own offset is scaled: a browser ends an element at some millions of pixels. */
+/**
+ * The greatest height of the list's element in pixels. Browsers cut off elements of more than some millions of pixels,
+ * so in a longer list each scrolled pixel stands for several.
+ */
 const LONGEST_LIST = 8_000_000;
 
 const checkMark = () => h("span", "check", {}, icon("check"));
@@ -26,15 +29,15 @@ function inListOrder(texts: string[]): string[] {
 interface FilteredColumn {
   filter: AutoFilter;
   ci: number;
-  /** The column's values with their rows. */
+  /** The column's different values, each with the rows that have it. */
   items: ReadonlyMap<string, { length: number }>;
-  /** What the cells show of a value. */
+  /** The text that cells with this value show. */
   labelOf(value: string): string;
 }
 
 /**
- * One column's sort order and values. Only the values in view are drawn: a column may have a million. What is typed
- * leaves those that hold it, and chooses them.
+ * The popup in which a user chooses a column's sort order and the values to show. Only the values in view are drawn: a
+ * column may have a million. Typing reduces the list to the values that contain the text, and ticks them all.
  */
 export class SortFilter {
   readonly popup: Popup;
@@ -57,7 +60,7 @@ export class SortFilter {
   /** The values that contain the typed text. */
   #values: string[] = [];
   #checked = new Set<string>();
-  /** The value that the keyboard is on. */
+  /** The index in `#values` that the arrow keys have reached. */
   #current = 0;
 
   constructor(lifetime: Lifetime, { report }: Actions) {
@@ -128,7 +131,10 @@ export class SortFilter {
     this.#draw();
   }
 
-  /** Pixels of the whole list for each pixel that its bar scrolls. */
+  /**
+   * How many pixels of the whole list one scrolled pixel stands for. More than 1 only if the list is higher than
+   * `LONGEST_LIST`.
+   */
   get #scale(): number {
     const inView = ROWS_IN_VIEW * ROW_HEIGHT;
     return Math.max(1, (this.#values.length * ROW_HEIGHT - inView) / (LONGEST_LIST - inView));

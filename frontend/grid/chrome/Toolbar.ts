@@ -16,11 +16,14 @@ export interface ExtraTools {
   right?: ExtraTool<SheetModel>[];
 }
 
-/** The bar's padding and the "More" button. */
+/** The width of the bar's padding and its "More" button, in pixels. */
 const RESERVED_WIDTH = 60;
 const GAP = 2;
 
-/** What can be chosen in an item's popup; of a palette, which has one kind of action, an example. */
+/**
+ * The actions that an item's popup offers. A palette offers the same action for every colour or side, so one example is
+ * enough to tell whether it is allowed.
+ */
 function offeredBy(
   item: Exclude<ToolbarItem, { kind: "button" | "toggle" }>,
   state: ToolbarState,
@@ -79,7 +82,10 @@ export class Toolbar {
     for (const update of this.#updates) update(state);
   }
 
-  /** Moves what does not fit into the panel of "More". The entries have fixed widths, measured when first shown. */
+  /**
+   * Moves the entries that do not fit into the popup of the "More" button. Their widths never change, and are measured
+   * when the toolbar is first shown.
+   */
   resize(width: number): void {
     if (!this.#widths && this.el.offsetWidth === 0) return;
     this.#widths ??= this.#entries.map((entry) => {

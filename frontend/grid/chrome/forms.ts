@@ -75,13 +75,16 @@ export class FormField {
 interface ModalParts {
   title: string;
   rows: HTMLElement[];
-  /** Those that are shown are checked in this order before saving. */
+  /** Checked in this order before saving. Hidden fields are skipped. */
   fields: FormField[];
   save(): void;
   remove(): void;
 }
 
-/** A form with Cancel, Remove and Save. The browser's own dialog keeps the focus inside and gives it back. */
+/**
+ * A form with Cancel, Remove and Save. It is a `<dialog>` element, because the browser keeps the keyboard focus inside
+ * and returns it when the dialog closes.
+ */
 export class Modal {
   readonly el: HTMLDialogElement;
   readonly #fields: FormField[];

@@ -7,7 +7,10 @@ import { type Borders, type CellStyle, type LineStyle, SIDES } from "../sheetRec
 
 const MOST_COLUMNS = 1000;
 
-/** What is taken over from pasted HTML. None of it can hold an address. */
+/**
+ * The elements, attributes and properties that are copied from pasted HTML. None of them can hold an address, so
+ * nothing is loaded from the network.
+ */
 const KEPT_ELEMENTS = new Set(
   "table thead tbody tfoot tr td th b strong i em u s strike del font".split(" "),
 );
@@ -56,7 +59,8 @@ function cleanRules(text: string): CSSStyleSheet {
   const [parsed, clean] = [new CSSStyleSheet(), new CSSStyleSheet()];
   parsed.replaceSync(text.replace(/@import[^;]*;?/gi, ""));
   for (const rule of parsed.cssRules) {
-    // A selector with a namespace of the other sheet could not be read here.
+    // A selector with a namespace, such as `ns|td`, needs an `@namespace` rule of the pasted sheet. Without it
+    // `insertRule` would throw.
     if (!(rule instanceof CSSStyleRule) || rule.selectorText.includes("|")) continue;
     const place = clean.insertRule(`${rule.selectorText} {}`, clean.cssRules.length);
     copyProperties(rule.style, (clean.cssRules[place] as CSSStyleRule).style);
@@ -92,7 +96,7 @@ function readTable(table: HTMLTableElement, styleOf: (cell: Element) => CellStyl
       const span = (name: string, most: number) =>
         Math.min(Math.max(Number.parseInt(cell.getAttribute(name) ?? "", 10) || 1, 1), most);
       const [down, widest] = [span("rowspan", rows.length - ri), span("colspan", MOST_COLUMNS - ci)];
-      // A span ends before one from a row above: merged areas never overlap.
+      // Merged areas must not overlap, so a cell's `colspan` ends where a cell from a row above reaches down.
       let across = 1;
       while (across < widest && !slots[ci + across]) across++;
       for (const covered of rows.slice(ri, ri + down)) {
@@ -106,7 +110,7 @@ function readTable(table: HTMLTableElement, styleOf: (cell: Element) => CellStyl
   return rows.some((slots) => slots.length > 0) ? { rows, merges } : undefined;
 }
 
-/** Where the page doesn't say otherwise, a line that ends in the HTML itself does not end in the cell. */
+/** A line break in the HTML source counts as a space, as in a browser, unless the cell's style keeps line breaks. */
 function cellText(cell: Element, keepsLines: boolean): string {
   const read = (node: Node): string => {
     if (node instanceof Text) return keepsLines ? node.data : node.data.replace(/\s*\n\s*/g, " ");
@@ -168,7 +172,7 @@ function bordersOf(style: CSSStyleDeclaration): Borders {
   return borders;
 }
 
-/** Nothing for a transparent colour. */
+/** Undefined for a transparent colour. */
 function hexColor(color: string): string | undefined {
   const rgb = /^rgba\(.*,\s*0\)$/.test(color) ? undefined : parseRgb(color);
   return rgb && `#${rgb.map((channel) => Math.round(channel).toString(16).padStart(2, "0")).join("")}`;

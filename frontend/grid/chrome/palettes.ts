@@ -6,7 +6,10 @@ import type { LineStyle } from "../sheetRecord.ts";
 import { t } from "../texts/locale.ts";
 import { divider } from "./Popup.ts";
 
-/** Greys, then each hue from pale to dark. Black and white are the automatic colours, which follow the theme. */
+/**
+ * Greys, then each hue from pale to dark. Black text and a white background stand for "automatic", which follows the
+ * theme.
+ */
 const COLORS = [
   "#0a0a0a #374151 #6b7280 #9ca3af #d1d5db #e5e7eb #f3f4f6 #ffffff",
   "#fee2e2 #ffedd5 #fef9c3 #dcfce7 #cffafe #dbeafe #ede9fe #fce7f3",
@@ -42,7 +45,9 @@ export function markChosen(group: Element, label: string): void {
   for (const choice of group.children) choice.ariaPressed = String(choice.ariaLabel === label);
 }
 
-/** Line style and colour are picked first and remembered; a press on the sides applies them. */
+/**
+ * The user first picks a line style and a colour, which are only remembered. A button for the sides then applies them.
+ */
 export function borderPalette(choose: (choice: BorderChoice) => void): HTMLElement[] {
   let style: LineStyle = "thin";
   let color = "#6b7280";

@@ -12,7 +12,7 @@ import type { Align, CellStyle, FormatKey, VerticalAlign } from "../sheetRecord.
 import { t } from "../texts/locale.ts";
 import type { MenuEntry } from "./Popup.ts";
 
-/** What the toolbar shows the state of. */
+/** Everything that decides which toolbar buttons are pressed or disabled, and what they show. */
 export interface ToolbarState {
   model: SheetModel;
   /** The style of the active cell. */

@@ -53,7 +53,10 @@ export function keepFocusOnPress(element: HTMLElement): void {
   });
 }
 
-/** The keys that an input method uses to pick its characters are not ours. */
+/**
+ * Whether an input method, for Chinese say, is using this key to compose characters. The grid then leaves the key
+ * alone.
+ */
 export const isComposing = (event: KeyboardEvent) => event.isComposing || event.keyCode === 229;
 
 let lastId = 0;

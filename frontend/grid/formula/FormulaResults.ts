@@ -15,37 +15,55 @@ import {
 } from "./functions.ts";
 import { isFormula, parseFormula, type Token } from "./parseFormula.ts";
 
-/** What one shown cell may cost. Looking at a cell of a range costs 1. */
+/**
+ * How much work the result of one shown cell may take, so that no formula freezes the page. Reading one cell of a range
+ * counts as 1.
+ */
 const MOST_WORK = 6_000_000;
 const TOKEN_WORK = 8;
-/** Only a cycle makes a cell be worked out twice, and then the work may double with every cell. */
+/**
+ * The extra cost of calculating a cell again. Only cells that refer to each other in a cycle need that, and the work
+ * may then double with every cell of the cycle.
+ */
 const REPEAT_WORK = 3000;
 const LONG_CHAIN = 50_000;
 const LONGEST_TEXT = 32_767;
-/** A range wider than this is searched by each row's own cells. */
+/**
+ * In a range of up to this many columns, every column is looked up in each row. In a wider one, only the cells that the
+ * row really has are visited.
+ */
 const NARROW_RANGE = 64;
 
-/** What work over many cells may spend on formulas that were never asked for. */
+/** How long an operation over many cells, such as filtering, may spend on calculating formulas. */
 const LONGEST_MS = 2000;
 
-/** Stands for a formula that cannot be read. Whatever depends on it shows its own text as well. */
+/**
+ * The result of a formula that cannot be read or takes too much work. Its cell shows the formula's text instead, and so
+ * does every cell that depends on it.
+ */
 const UNREADABLE = new FormulaError("");
 class TooMuchWork extends Error {}
 
 type Place = [ri: StoredRow, ci: number];
-/** Pauses for the value of each formula cell that it needs, so that depth does not use the call stack. */
+/**
+ * The evaluation of one formula. It yields the place of each formula cell that it needs, and `#follow` hands it the
+ * value. Recursion would overflow the call stack in a long chain of references.
+ */
 type Evaluation<Result = Value> = Generator<Place, Result, Value>;
 
 interface Frame {
   key: number;
   evaluation: Evaluation;
-  /** Set when the evaluation met a cycle: the result depends on where it began, and no other cell may use it. */
+  /**
+   * Set when the formula refers back to itself over other cells. Its result then depends on the cell where the
+   * evaluation began, so it is not kept for other cells.
+   */
   metCycle: boolean;
 }
 
 const keyOf = ([ri, ci]: Place) => ri * 2 ** 20 + ci;
 
-/** The results of a sheet's formulas, worked out when they are asked for. Good until a cell changes. */
+/** The results of a sheet's formulas, each calculated when it is first asked for. Valid until a cell changes. */
 export class FormulaResults {
   readonly #rows: Rows;
   readonly #values = new Map<number, Value>();
@@ -60,7 +78,10 @@ export class FormulaResults {
     return rows.cellStamp === this.#rows.cellStamp;
   }
 
-  /** For work over many cells. A formula that is not worked out in time counts as its text: the page must go on. */
+  /**
+   * For operations over many cells, such as sorting. After `LONGEST_MS`, formulas without a known result count as their
+   * text, so that the page does not freeze.
+   */
   inTime(): Results {
     const rows = this.#rows;
     const end = performance.now() + LONGEST_MS;
@@ -75,7 +96,7 @@ export class FormulaResults {
     };
   }
 
-  /** Whether `cellRender` would answer without work. */
+  /** Whether the cell's result is known already, so that `cellRender` need not calculate it. */
   knows(ri: StoredRow, ci: number): boolean {
     return this.#shown.has(keyOf([ri, ci]));
   }
@@ -102,8 +123,9 @@ export class FormulaResults {
       return this.#follow(place, waiting);
     } catch (error) {
       if (!(error instanceof TooMuchWork)) throw error;
-      // What depends on this cell need not try. Nor need the first links of a very long chain, which are nearly
-      // as deep: they are the cells that scroll into view next.
+      // Cells that depend on this one must not repeat the work, so it gets a result that stops them. In a very long
+      // chain of references the first cells that it refers to get the same result: calculating them would take nearly
+      // as much work, and they scroll into view next.
       const links =
         waiting.length > LONG_CHAIN ? waiting.slice(0, LONG_CHAIN / 10).map(({ key }) => key) : [];
       for (const key of [keyOf(place), ...links]) this.#values.set(key, UNREADABLE);
@@ -111,7 +133,10 @@ export class FormulaResults {
     }
   }
 
-  /** A formula that refers to a cell on the chain gives 0. The shown cell itself is not on the chain. */
+  /**
+   * Evaluates the cell at `start` and all formula cells that it needs. A reference to a cell in `chain`, which is still
+   * being evaluated, counts as 0. `start` is not in `chain`, so a cycle evaluates it a second time.
+   */
   #follow(start: Place, waiting: Frame[]): Value {
     const open = (place: Place): Frame => ({
       key: keyOf(place),
@@ -160,7 +185,7 @@ export class FormulaResults {
     return stack[0] as Value;
   }
 
-  /** The parser has seen to it that a range is only ever an argument of a call. */
+  /** The casts to `Value` are safe, because `parseFormula` accepts a range only as an argument of a call. */
   #apply(token: Token, stack: (Value | Arguments)[]): Value {
     if (token.kind === "value") return token.value;
     if (token.kind === "call") return this.#call(token.name, stack.splice(stack.length - token.count));
@@ -192,7 +217,7 @@ export class FormulaResults {
     return known === undefined ? yield place : known;
   }
 
-  /** Visits the cells that are stored and counts the others. Their values come column by column. */
+  /** Reads the values of the filled cells, column by column, and only counts the empty ones. */
   *#readRange(range: CellRange): Evaluation<Arguments> {
     const { firstRow, firstCol, lastCol, rowCount, colCount } = range;
     const narrow = colCount <= NARROW_RANGE && Array.from({ length: colCount }, (_, step) => firstCol + step);
@@ -226,8 +251,9 @@ export class FormulaResults {
 }
 
 /**
- * What a cell shows without any work. Exported lists are full of formulas such as ="0012", by which a spreadsheet program
- * makes no number of it.
+ * The text that a cell shows when nothing has to be calculated; otherwise undefined. This includes formulas such as
+ * ="0012". Exported lists are full of them, because they keep a spreadsheet program from turning 0012 into the number
+ * 12.
  */
 function readyText(text: string): string | undefined {
   return isFormula(text) ? /^="([^"]*)"$/.exec(text)?.[1] : text;

@@ -1,6 +1,6 @@
 import { readAmount } from "../cells/amount.ts";
 
-/** What a formula gives in place of a value. It passes through every calculation that uses it. */
+/** The result of a formula that has no value, such as #DIV/0!. Every calculation that uses it gives the same error. */
 export class FormulaError {
   readonly text: string;
 
@@ -17,7 +17,7 @@ const TOO_LARGE = new FormulaError("#NUM!");
 /** An empty cell is null: 0 in a sum, nothing in a text. */
 export type Value = number | string | boolean | null | FormulaError;
 
-/** The empty cells of a range are counted, never listed: a range may span billions. */
+/** The arguments of a function. The empty cells of a range are counted, never listed: a range may have billions. */
 export interface Arguments {
   values: Value[];
   empty: number;
@@ -35,7 +35,10 @@ function toNumber(value: Exclude<Value, FormulaError>): number {
   return typeof value === "string" ? readAmount(value) : Number(value);
 }
 
-/** What a reference to a cell without a formula gives. An amount with signs stays as it is until it is calculated with. */
+/**
+ * The value of a cell without a formula. An amount such as "$1,250" stays a text, and becomes a number only when a
+ * formula calculates with it.
+ */
 export function valueOfText(text: string): Value {
   if (text.trim() === "") return null;
   const number = Number(text);
@@ -57,7 +60,7 @@ export function calculate(operator: Arithmetic, left: Value, right: Value): Valu
   return finite(add(a, operator === "+" ? b : -b));
 }
 
-/** A difference of near values is mostly noise: 100.1 - 100 keeps only the digits that both sides had. */
+/** Rounds off the error that shows when two near values are subtracted: 100.1 - 100 would give 0.09999999999999432. */
 function add(a: number, b: number): number {
   const sum = a + b;
   const larger = Math.max(Math.abs(a), Math.abs(b));
@@ -92,7 +95,7 @@ function ofNumbers(result: (numbers: number[], empty: number) => Value) {
   };
 }
 
-/** Carries the rounding error along, or a hundred thousand prices would not add up to the cent. */
+/** Adds up the rounding errors as well. Otherwise a hundred thousand prices would not add up to the cent. */
 function sum(numbers: number[]): number {
   let [total, lost] = [0, 0];
   for (const number of numbers) {
@@ -128,7 +131,7 @@ export type FunctionKey = keyof typeof functionsByKey;
 
 export const isFunctionKey = (name: string): name is FunctionKey => Object.hasOwn(functionsByKey, name);
 
-/** As the toolbar and the editor offer them, in groups with a divider between them. */
+/** The functions in the order in which the toolbar and the editor offer them, with a divider between the groups. */
 export const FUNCTION_MENU: FunctionKey[][] = [
   ["SUM", "AVERAGE", "MAX", "MIN", "CONCAT"],
   ["IF", "AND", "OR"],

@@ -12,7 +12,10 @@ export type Token =
 
 type Operator = Extract<Token, { kind: "negate" | "join" | "arithmetic" | "comparison" }>;
 
-/** An open parenthesis: of a call when it has a name. The whole formula is one without a name, too. */
+/**
+ * What is being read inside one pair of parentheses. If it has a name, these are the arguments of a function. The whole
+ * formula counts as a level without a name.
+ */
 interface Level {
   name?: string;
   commas: number;
@@ -21,7 +24,10 @@ interface Level {
 
 const LONGEST_FORMULA = 32_767;
 export const ADDRESS = String.raw`\$?[A-Z]{1,3}\$?\d+`;
-/** The next piece: a text, a function's name with its parenthesis, a reference, a number, or any other sign. */
+/**
+ * Matches the next piece of a formula: a text, a function's name with its parenthesis, a reference, a number, or any
+ * other sign.
+ */
 const PIECES = new RegExp(
   String.raw`\s*(?:"((?:[^"]|"")*)"?|([A-Z_][\w.]*)\s*\(|(${ADDRESS}(?:\s*:\s*${ADDRESS})?)` +
     String.raw`|((?:\d+\.?\d*|\.\d+)(?:E[-+]?\d+)?)|([<>=]=?|\S))`,
@@ -36,8 +42,9 @@ function rank(token: Operator): number {
 }
 
 /**
- * Reads a formula without its "=": numbers, texts, references, + - * / &, parentheses, and calls whose arguments
- * may also be ranges and comparisons. Gives nothing for any other form, which must then not show as a number.
+ * Reads a formula without its "=": numbers, texts, references, + - * / &, parentheses, and calls whose arguments may
+ * also be ranges and comparisons. Any other form gives undefined: the cell then shows the formula's text and not a
+ * wrong number.
  */
 export function parseFormula(formula: string): Token[] | undefined {
   if (formula.length > LONGEST_FORMULA) return undefined;
@@ -54,7 +61,8 @@ export function parseFormula(formula: string): Token[] | undefined {
     }
   };
 
-  // Not `matchAll`, which copies the pattern each time: a long chain has hundreds of thousands of formulas.
+  // Not `matchAll`, which copies the regular expression at each call: a sheet may have hundreds of thousands of
+  // formulas.
   PIECES.lastIndex = 0;
   for (let piece = PIECES.exec(formula); piece; piece = PIECES.exec(formula)) {
     const [, text, call, ref, number, sign] = piece;
@@ -114,7 +122,10 @@ function binaryOperator(sign: string | undefined, insideCall: boolean): Operator
   return insideCall && /^[<>=]/.test(sign) ? { kind: "comparison", operator: sign as Comparison } : undefined;
 }
 
-/** For the converters: where the grid cannot compute a formula, the file's own result serves better. */
+/**
+ * Whether the grid can compute the formula. If not, the converters of spreadsheet files take the result that is stored
+ * in the file.
+ */
 export function canComputeFormula(text: string): boolean {
   const tokens = isFormula(text) ? parseFormula(text.slice(1)) : undefined;
   return tokens?.every((token) => token.kind !== "call" || isFunctionKey(token.name)) ?? false;

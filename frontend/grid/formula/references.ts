@@ -3,7 +3,10 @@ import { CellRange, type Dimension } from "../cells/CellRange.ts";
 import type { Renumbering } from "../cells/Renumbering.ts";
 import { ADDRESS, isFormula } from "./parseFormula.ts";
 
-/** Quoted texts are matched only to be passed over. What stands before "(" is a function, before "!" a sheet. */
+/**
+ * Finds the cell references of a formula. Quoted texts are matched as well, so that an address inside them is skipped.
+ * A name before "(" is a function and one before "!" a sheet, so neither counts.
+ */
 const REFERENCES = new RegExp(
   String.raw`"[^"]*"?|'[^']*'|(?<![\w.$])(${ADDRESS})(?::(${ADDRESS}))?(?![\w(!])`,
   "gi",
@@ -42,7 +45,7 @@ function mapReferences(
   });
 }
 
-/** The formula as it reads when it is copied so many rows down and columns to the right. */
+/** The formula as it must read when its cell is copied so many rows down and columns to the right. */
 export function shiftReferences(text: string, rows: number, columns: number): string {
   return mapReferences(text, (corners) =>
     corners.map(({ row, column, fixed }) => ({
@@ -53,7 +56,9 @@ export function shiftReferences(text: string, rows: number, columns: number): st
   );
 }
 
-/** The formula with its references on the same cells as before rows or columns were renumbered. */
+/**
+ * Adapts a formula after rows or columns were inserted, deleted or moved, so that it still refers to the same cells.
+ */
 export function followReferences(text: string, dimension: Dimension, change: Renumbering): string {
   return mapReferences(text, (corners, onOtherSheet) => {
     if (onOtherSheet) return corners;

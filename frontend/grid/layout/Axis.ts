@@ -2,7 +2,7 @@
 export class Axis {
   readonly count: number;
   readonly total: number;
-  /** The start of each index, and the total at the end. */
+  /** The offset at which each row or column begins; the last entry is the total size. */
   readonly #starts: Float64Array;
 
   constructor(count: number, sizeOf: (index: number) => number) {
@@ -24,7 +24,7 @@ export class Axis {
     return this.offset(last + 1) - this.offset(first);
   }
 
-  /** The visible index at an offset; beyond either end, the first or the last visible one. */
+  /** The row or column at an offset. Beyond either end it is the first or the last visible one. */
   indexAt(offset: number): number {
     const inside = Math.max(0, Math.min(offset, this.total - 0.5));
     let [low, high] = [0, this.count - 1];

@@ -21,7 +21,10 @@ export interface Pane {
   cols: Band;
 }
 
-/** An index is -1 on the header. A merged area answers with its first cell and its whole rectangle. */
+/**
+ * The cell at a point of the view, with its rectangle. On a header `ri` or `ci` is -1. In a merged area it is the first
+ * cell, with the rectangle of the whole area.
+ */
 export interface CellAtPoint extends Rect {
   ri: number;
   ci: number;
@@ -30,8 +33,8 @@ export interface CellAtPoint extends Rect {
 const UNSIZED_IMAGE = 64;
 
 /**
- * Answers every question of position, for one moment of a sheet. Sheet coordinates begin at the corner of A1;
- * view coordinates at the corner of the canvas, before the headers.
+ * Where everything on a sheet lies. It describes one state of the sheet, and a change makes a new layout. Sheet
+ * coordinates begin at the corner of A1; view coordinates at the corner of the canvas, before the headers.
  */
 export class SheetLayout {
   readonly rows: Track;
@@ -50,13 +53,13 @@ export class SheetLayout {
     return dimension === "row" ? this.rows : this.cols;
   }
 
-  /** The scrolling pane first and the frozen corner last. Without a freeze the others have no area. */
+  /** The scrolling pane first and the frozen corner last. If nothing is frozen, all panes but the first are empty. */
   get panes(): Pane[] {
     const bands = ({ scrolled, frozen }: Track) => [scrolled, frozen];
     return bands(this.rows).flatMap((rows) => bands(this.cols).map((cols) => ({ rows, cols })));
   }
 
-  /** In sheet coordinates. */
+  /** The range's rectangle in sheet coordinates, which begin at the corner of A1. */
   sheetRect({ firstRow, firstCol, lastRow, lastCol }: CellRange): Rect {
     const [rows, cols] = [this.rows.axis, this.cols.axis];
     return {
@@ -72,12 +75,12 @@ export class SheetLayout {
     return { rows: this.rows.bandOf(top), cols: this.cols.bandOf(left) };
   }
 
-  /** A rectangle of the sheet in view coordinates, as a pane shows it. */
+  /** Turns a rectangle from sheet into view coordinates, as the given pane shows it. */
   inView(rect: Rect, { rows, cols }: Pane = this.paneOf(rect)): Rect {
     return { ...rect, left: rect.left + cols.shift, top: rect.top + rows.shift };
   }
 
-  /** In view coordinates. */
+  /** The range's rectangle in view coordinates, which begin at the corner of the canvas. */
   getRect(range: CellRange): Rect {
     return this.inView(this.sheetRect(range));
   }
@@ -95,7 +98,7 @@ export class SheetLayout {
     };
   }
 
-  /** In sheet coordinates. */
+  /** The picture's rectangle in sheet coordinates, which begin at the corner of A1. */
   getImageDisplayRect({ col = 0, row = 0, width, height, brCol, brRow }: ImageAnchor): Rect {
     const [rows, cols] = [this.rows.axis, this.cols.axis];
     const [left, top] = [cols.offsetOfFraction(col), rows.offsetOfFraction(row)];
@@ -113,7 +116,10 @@ export class SheetLayout {
     };
   }
 
-  /** The anchor moved to a rectangle of the sheet. It stays of its kind: with a size, or with a second corner. */
+  /**
+   * The anchor of a picture that was moved or resized to `rect`. An anchor with a size keeps a size, and one with a
+   * second corner keeps a second corner.
+   */
   applyAnchorRect({ width, height, brCol, brRow, ...rest }: ImageAnchor, rect: Rect): ImageAnchor {
     const [rows, cols] = [this.rows.axis, this.cols.axis];
     const moved = { ...rest, col: cols.fractionAt(rect.left), row: rows.fractionAt(rect.top) };

@@ -1,28 +1,34 @@
 import type { Span } from "../cells/CellRange.ts";
 import type { Axis } from "./Axis.ts";
 
-/** The frozen or the scrolling stretch of a track, in view coordinates. */
+/** The frozen or the scrolling part of the view in one direction, in view coordinates. */
 export interface Band {
   from: number;
   to: number;
-  /** Added to an offset of the axis, this gives its place in the view. */
+  /** Added to an offset from the beginning of the sheet, this gives the position in the view. */
   shift: number;
 }
 
-/** What is frozen never takes more of the cells' room than this, or a narrow view would show nothing else. */
+/**
+ * The largest share of the view that frozen rows or columns may take. In a narrow view there would otherwise be no room
+ * for the rest.
+ */
 const MOST_FROZEN = 2 / 3;
 
 interface TrackState {
   axis: Axis;
-  /** The room of the column letters, or of the row numbers, before the first cell. */
+  /** The height of the column letters, or the width of the row numbers. */
   header: number;
-  /** The view's length, with the header. */
+  /** The height or width of the view, with its header. */
   length: number;
   frozenCount: number;
   scroll: number;
 }
 
-/** One direction of the view: the header, then what is frozen, then what scrolls beneath both. */
+/**
+ * How the view is divided from top to bottom, or from left to right: the header, the frozen cells, then the scrolling
+ * cells.
+ */
 export class Track {
   readonly axis: Axis;
   readonly header: number;
@@ -37,7 +43,7 @@ export class Track {
     this.axis = axis;
     this.header = header;
     this.length = Math.max(header, length);
-    // Before the view is measured there is no room to share.
+    // The view has no size before it is first measured, so `MOST_FROZEN` cannot be applied yet.
     const fitting = this.area > 0 ? axis.indexAt(this.area * MOST_FROZEN) : frozenCount;
     this.frozenSize = axis.offset(Math.min(frozenCount, fitting));
     this.maxScroll = Math.max(0, axis.total - this.area);
@@ -47,28 +53,31 @@ export class Track {
     this.scrolled = { from: split, to: this.length, shift: header - this.scroll };
   }
 
-  /** The length that cells can take. */
+  /** The height or width that is left for cells, without the header. */
   get area(): number {
     return this.length - this.header;
   }
 
-  /** The band in which an offset of the axis is shown. */
+  /** The part of the view, frozen or scrolling, that shows this offset of the sheet. */
   bandOf(offset: number): Band {
     return offset < this.frozenSize ? this.frozen : this.scrolled;
   }
 
-  /** Where an offset of the axis lies in the view. */
+  /** Converts an offset from the beginning of the sheet to a position in the view. */
   place(offset: number): number {
     return offset + this.bandOf(offset).shift;
   }
 
-  /** The index at a point of the view; -1 on the header. */
+  /** The row or column at a position in the view; -1 on the header. */
   indexAt(point: number): number {
     if (point < this.header) return -1;
     return this.axis.indexAt(point - this.bandOf(point - this.header).shift);
   }
 
-  /** The one walk over what a band shows: cells, lines and headers are all drawn from it. */
+  /**
+   * The rows or columns that a band shows. Cells, grid lines and headers are all drawn from this list, so that they
+   * match.
+   */
   visibleIn({ from, to, shift }: Band): number[] {
     const indexes: number[] = [];
     if (from >= to || from - shift >= this.axis.total) return indexes;
@@ -80,7 +89,10 @@ export class Track {
     return indexes;
   }
 
-  /** The scroll offset nearest to the present one that shows the span, or at least its start. */
+  /**
+   * The scroll offset at which the given rows or columns are visible, or at least the first of them. The view moves no
+   * further than it must.
+   */
   scrollToShow([first, last]: Span): number {
     const start = this.axis.offset(first);
     if (start < this.frozenSize) return this.scroll;

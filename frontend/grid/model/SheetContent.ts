@@ -10,12 +10,14 @@ import { Validations } from "../cells/Validations.ts";
 import type { GridSettings } from "../settings.ts";
 import type { Cell, GridSheetData, Hyperlink, ImageRecord, Picture } from "../sheetRecord.ts";
 
-/** All that an undo step brings back. Every part is shared between the steps until one replaces it. */
+/** Everything of a sheet that undo restores. The undo steps share each part until a change replaces it. */
 export interface SheetContent {
   rows: Rows;
   cols: Cols;
   styles: Styles;
-  /** In stored numbering, like the links, the validations and the filter. */
+  /**
+   * Counts rows as they are stored, not as a sort shows them. The links, the validations and the filter do the same.
+   */
   merges: Merges;
   freeze: readonly [rows: number, columns: number];
   autoFilter: AutoFilter | undefined;
@@ -62,7 +64,9 @@ export function growContent(content: SheetContent, rowCount: number, colCount: n
   content.cols = content.cols.grownTo(colCount);
 }
 
-/** Replaces the parts that the record has. The record itself is never changed, now or later. */
+/**
+ * Replaces those parts of the content that the record has. The record itself is never changed, not even by later edits.
+ */
 export function loadRecord(
   content: SheetContent,
   record: Partial<GridSheetData>,
@@ -90,7 +94,9 @@ export function withSpan(cell: Cell | undefined, area: CellRange): Cell {
   return { ...cell, merge: [area.rowCount - 1, area.colCount - 1] };
 }
 
-/** The record shares its rows with the sheet: whoever changes one copies it first. */
+/**
+ * The sheet as plain data. It shares its row objects with the sheet, so a caller must copy a row before changing it.
+ */
 export function toRecord(name: string, content: SheetContent): GridSheetData {
   const { freeze, hyperlinks, images, backgroundImage, sheetProtection } = content;
   const rows = content.rows.getData();

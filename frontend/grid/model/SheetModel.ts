@@ -34,7 +34,9 @@ export interface SelectionState extends CellPlace {
 
 type Mutation = (content: SheetContent) => void;
 
-/** A text that is being typed. The sheet shows it, but it becomes a step only when it is finished. */
+/**
+ * A text that is being typed. The sheet shows it already, but it becomes an undo step only when the edit is finished.
+ */
 interface Draft {
   row: StoredRow;
   ci: number;
@@ -42,26 +44,29 @@ interface Draft {
 }
 
 /**
- * One sheet: its content with the undo history, its selection and its viewport. The editing operations are
- * functions over it, in this folder. It never looks at the mode; the view refuses what read mode forbids.
+ * One sheet: its content with the undo history, its selection and its viewport. The editing operations are functions
+ * over it, in this folder. The model accepts changes in read mode, too; `view/commands.ts` refuses them.
  */
 export class SheetModel {
   name: string;
   readonly settings: GridSettings;
   readonly viewport: Viewport;
   selector: SelectionState = { ri: 0, ci: 0, range: new CellRange(0, 0) };
-  /** What the grid itself has copied or cut, or has taken up with the format brush. */
+  /** The cells that were last copied or cut in this grid, or picked up with the format brush. */
   clipboard: { range: CellRange; kind: "copy" | "cut" | "format" } | undefined;
-  /** Called after every change that the host should hear of. */
+  /** Called after every change, so that the grid can fire its `change` event. */
   change: () => void = () => {};
 
   readonly #history = new History<SheetContent>();
   #settled: SheetContent;
-  /** The settled content, with the draft on it while there is one. */
+  /** What the sheet shows: `#settled` and, during an edit, the text that is being typed. */
   #shown: SheetContent;
   #draft: Draft | undefined;
   #formulas: FormulaResults | undefined;
-  /** Rows and columns that scrolling has added are no change of the sheet: undo leaves them. */
+  /**
+   * How far the user has extended the sheet by scrolling to its end. Undo must not take these empty rows and columns
+   * away.
+   */
   #extent = { rows: 0, cols: 0 };
 
   constructor(name = "sheet", options?: SettingsOptions) {
@@ -80,7 +85,7 @@ export class SheetModel {
     return this.viewport.layout;
   }
 
-  /** The merged areas as they are shown, in view rows. */
+  /** The merged areas at the rows where a sorted sheet shows them. */
   get merges(): Merges {
     return this.#shown.rowView.shownMerges(this.#shown.merges);
   }
@@ -91,7 +96,7 @@ export class SheetModel {
     return this.#formulas;
   }
 
-  /** Loads what the record has. No undo step, and nobody is told. */
+  /** Loads those parts of a sheet that the record has. This makes no undo step and fires no event. */
   setData(record: Partial<GridSheetData>): this {
     this.name = record.name || this.name;
     this.#draft = undefined;
@@ -121,7 +126,7 @@ export class SheetModel {
     return this.merges.getFirstIncludes(ri, ci) ?? new CellRange(ri, ci);
   }
 
-  /** The cell that shows and takes the text at the active position: in a merged area, its first one. */
+  /** The cell that holds the text at the active position: in a merged area, its first cell. */
   get activeCell(): CellPlace {
     const { firstRow, firstCol } = this.areaAt(this.selector.ri, this.selector.ci);
     return { ri: firstRow, ci: firstCol };
@@ -138,7 +143,10 @@ export class SheetModel {
     return this.#shown.rows.getText(this.getDataRowIndex(ri), ci);
   }
 
-  /** Reads what the cells show: a formula's result, and the cell's format. Good until a cell changes. */
+  /**
+   * Returns a function for the text that a cell shows: its own or its formula's result, in the cell's number format.
+   * Valid until a cell changes.
+   */
   shownTexts(): (row: StoredRow, ci: number) => string {
     const { rows, styles } = this.#shown;
     const results = this.formulas.inTime();
@@ -175,7 +183,10 @@ export class SheetModel {
     return validation && validationError(validation.validator, this.getCellTextOrDefault(ri, ci));
   }
 
-  /** "input" shows the text; "finished" makes the whole edit one step, if it changed anything. */
+  /**
+   * "input" shows a text that is still being typed. "finished" makes the whole edit one undo step, unless nothing has
+   * changed.
+   */
   setCellText(ri: ViewRow, ci: number, text: string, state: "input" | "finished"): void {
     if (!this.canEditCell(ri, ci)) return;
     const row = this.getDataRowIndex(ri);
@@ -200,7 +211,7 @@ export class SheetModel {
     this.change();
   }
 
-  /** One undo step. A mutation that changes nothing is none. */
+  /** Changes the sheet as one undo step. If the mutation changes nothing, there is no step and no event. */
   changeData(mutation: Mutation): void {
     const before = this.#settled;
     this.changeQuietly(mutation);
@@ -209,7 +220,10 @@ export class SheetModel {
     this.change();
   }
 
-  /** While the mutation runs, the model answers from the content that it is handed. */
+  /**
+   * Changes the sheet without an undo step or an event. While the mutation runs, the model's own methods already read
+   * the content that is being changed.
+   */
   changeQuietly(mutation: Mutation): void {
     const content = forkContent(this.#settled);
     this.#shown = content;
@@ -237,7 +251,7 @@ export class SheetModel {
     this.#restore(this.#history.redo(this.#settled));
   }
 
-  /** Adds empty room for the user who has scrolled to the end. */
+  /** Adds empty rows or columns, because the user has scrolled to the end of the sheet. */
   extend(more: { rows?: number; cols?: number }): void {
     if (more.rows) this.#extent.rows = this.#shown.rows.len + more.rows;
     if (more.cols) this.#extent.cols = this.#shown.cols.len + more.cols;
@@ -269,7 +283,10 @@ export class SheetModel {
   }
 }
 
-/** A row that its column's filter let through stays when its text changes; so do the rows with the old text. */
+/**
+ * Keeps a row visible after an edit in a filtered column: the new text is added to those that the filter lets through.
+ * The old text stays among them only while other rows have it.
+ */
 function keepRowInFilter(
   content: SheetContent,
   results: Results,

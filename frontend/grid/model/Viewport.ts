@@ -11,7 +11,7 @@ import {
 } from "../settings.ts";
 import type { SheetContent } from "./SheetContent.ts";
 
-/** Keeps a value for as long as what it was made from is the same. */
+/** Keeps one value until any of the things that it was made from changes. */
 class Remembered<Value> {
   #last: { from: unknown[]; value: Value } | undefined;
 
@@ -36,7 +36,10 @@ export class Viewport {
     this.#content = content;
   }
 
-  /** Asks the host for its box. That makes the browser lay the page out, so it is not done for every frame. */
+  /**
+   * Asks the embedding page for the grid's size. That makes the browser compute the page's layout, which takes too long
+   * to do in every frame.
+   */
   measure(): void {
     const { view, showToolbar, showTabBar } = this.#settings;
     const bars = (showToolbar ? toolbarHeight : 0) + formulaBarHeight + (showTabBar ? tabBarHeight : 0);
@@ -47,7 +50,7 @@ export class Viewport {
     const { rows, cols, rowView, merges, freeze } = this.#content();
     const { row, col } = this.#settings;
     const zoom = this.#zoom;
-    // Whole pixels, or neighbours of one size would be drawn unevenly.
+    // Rounded to whole pixels. With fractions, rows of the same height would be drawn with different heights.
     const zoomed = (size: number) => Math.round(size * zoom);
     const heightOf = (ri: number) => {
       const record = rows.get(rowView.stored(ri));
@@ -68,12 +71,13 @@ export class Viewport {
       frozenCount: freeze[1],
       scroll: this.#scroll.x,
     });
-    // A sheet that has shrunk must not jump back when it grows again.
+    // `Track` limits the scroll offset to the size of the sheet. Keep the limited offset: otherwise a sheet that has
+    // shrunk would jump back when it grows again.
     this.#scroll = { x: horizontal.scroll, y: vertical.scroll };
     return new SheetLayout(vertical, horizontal, rowView.shownMerges(merges), zoom);
   }
 
-  /** Offsets beyond the ends are cut. Tells whether anything moved. */
+  /** Offsets beyond the ends of the sheet are limited to them. Returns whether the view has moved. */
   scrollTo(wanted: { x?: number; y?: number }): boolean {
     const before = this.layout;
     this.#scroll = { ...this.#scroll, ...wanted };
@@ -81,7 +85,7 @@ export class Viewport {
     return rows.scroll !== before.rows.scroll || cols.scroll !== before.cols.scroll;
   }
 
-  /** The cell in the upper left corner stays there. Tells whether the zoom changed. */
+  /** Zooms the view around the cell in its upper left corner. Returns whether the zoom has changed. */
   setZoomScale(scale: number): boolean {
     const zoom = Math.max(MIN_ZOOM_SCALE, Math.min(scale, MAX_ZOOM_SCALE));
     if (zoom === this.#zoom) return false;

@@ -4,7 +4,7 @@ import { validationError } from "../cells/validator.ts";
 import type { Hyperlink, ImageAnchor } from "../sheetRecord.ts";
 import type { SheetModel } from "./SheetModel.ts";
 
-/** Without a link, the active cell loses its own. */
+/** Sets the link of the active cell, or removes it if `link` is undefined. */
 export function setSelectedHyperlink(model: SheetModel, link: Hyperlink | undefined): void {
   const { ri, ci } = model.activeCell;
   if (!link && !model.getHyperlink(ri, ci)) return;

@@ -14,8 +14,8 @@ interface CopiedCell {
 }
 
 /**
- * The visible cells of a range as other programs take them: tab-separated, and as a table with its styles. Formulas go
- * along only from a sheet in which they can be worked on.
+ * The visible cells of a range in the forms that other programs can paste: tab-separated text, and an HTML table with
+ * styles. In read mode the formulas are replaced by their results.
  */
 export function formatClipboard(model: SheetModel, range: CellRange): { text: string; html: string } {
   const { merges, settings } = model;
@@ -28,7 +28,10 @@ export function formatClipboard(model: SheetModel, range: CellRange): { text: st
     if (!styles.has(style)) styles.set(style, escapeHtml(styleToCss(style, settings.style)));
     return styles.get(style) ?? "";
   };
-  /** A merged area is written where it is first seen, and nothing for the other cells under it. */
+  /**
+   * A merged area is written at the first of its cells that is reached. The others give undefined, because `rowspan`
+   * and `colspan` already cover their places.
+   */
   const read = (ri: number, ci: number): CopiedCell | undefined => {
     const area = merges.getFirstIncludes(ri, ci);
     if (area && written.has(area)) return undefined;
@@ -61,7 +64,8 @@ export function formatClipboard(model: SheetModel, range: CellRange): { text: st
 }
 
 function formatCellHtml({ text, style, rowSpan, colSpan }: CopiedCell, css: string): string {
-  // Excel reads the one, LibreOffice the other. Without them 0000001 arrives as 1.
+  // Marks a code such as 0000001 as text, which would otherwise be pasted as the number 1. Excel reads
+  // `mso-number-format`, LibreOffice reads `sdnum`.
   const [asText, kind] = isNumberName(text) ? ["mso-number-format:'\\@'", "1033;0;@"] : [];
   const attributes = {
     rowspan: rowSpan > 1 && rowSpan,
@@ -101,7 +105,8 @@ function styleToCss(style: FullStyle, usual: FullStyle): string {
       borderSideToCss(style.border?.[side]),
     ]),
   ];
-  // Names and colours come from a file. None may end its declaration and begin one of its own.
+  // Font names and colours come from a file. Without these characters they cannot end their CSS declaration and add
+  // another.
   return declarations
     .flatMap(([name, value]) => (value ? `${name}:${value.replace(/[;:{}\\"']/g, "")}` : []))
     .join(";");

@@ -7,13 +7,16 @@ import { findParentSelectionRange } from "./selection.ts";
 
 export interface FilterChoice {
   ci: number;
-  /** Nothing leaves the rows in the order that they have. */
+  /** Undefined leaves the rows in their present order. */
   order: SortOrder | undefined;
-  /** The texts to keep; nothing keeps all. */
+  /** The texts whose rows stay visible; undefined shows all rows. */
   values: readonly string[] | undefined;
 }
 
-/** Whether the cell has a filter's button. One that is merged down into the header row has it, too. */
+/**
+ * Whether the cell has a filter button. A cell above the filter's header row has one too, if it is merged with the
+ * header cell below it.
+ */
 export function isFilterHeader(model: SheetModel, { ri, ci }: CellPlace): boolean {
   const { autoFilter } = model.content;
   return (
@@ -21,12 +24,15 @@ export function isFilterHeader(model: SheetModel, { ri, ci }: CellPlace): boolea
   );
 }
 
-/** Switches the filter off, or on over the selection. */
+/** Switches the filter off. If there is none, switches one on for the selected table. */
 export function toggleAutofilter(model: SheetModel): void {
   setFilter(model, model.content.autoFilter ? undefined : new AutoFilter(rangeToFilter(model)));
 }
 
-/** The selection, from the last row of its head on: columns that are merged over several rows begin below those. */
+/**
+ * The range for a new filter. If header cells are merged over several rows, the last of these rows becomes the filter's
+ * header.
+ */
 function rangeToFilter(model: SheetModel): CellRange {
   const table = selectedTable(model);
   const top = table.withSpan("row", [table.firstRow, table.firstRow]);
@@ -34,7 +40,10 @@ function rangeToFilter(model: SheetModel): CellRange {
   return table.withSpan("row", [Math.min(head, table.lastRow), table.lastRow]);
 }
 
-/** A header alone has nothing to filter. One cell stands for the block around it, and a row for what follows it. */
+/**
+ * The table that the user means by the selection. For one cell it is the filled block around it; for one row it is that
+ * row as the header, with the filled rows below it.
+ */
 function selectedTable(model: SheetModel): CellRange {
   const { range } = model.selector;
   if (range.rowCount > 1) return range;
@@ -53,6 +62,6 @@ function setFilter(model: SheetModel, filter: AutoFilter | undefined): void {
     content.autoFilter = filter;
     content.rowView = RowView.of(filter, model.formulas.inTime());
   });
-  // The copied rows now show other cells.
+  // The copied range is given in rows as they are shown. After filtering or sorting, other cells would be pasted.
   model.clipboard = undefined;
 }

@@ -42,7 +42,10 @@ export function addStyle(content: SheetContent, style: CellStyle): number {
   return index;
 }
 
-/** Gives cells a changed style. Each old style is changed once, however many cells have it. */
+/**
+ * Returns a function that changes the style of a cell. Each different style is worked out only once, however many cells
+ * have it.
+ */
 function restyler(content: SheetContent, change: (old: CellStyle) => CellStyle) {
   const changed = new Map<number | undefined, Cell>();
   return (row: StoredRow, ci: number) => {
@@ -56,7 +59,7 @@ function restyler(content: SheetContent, change: (old: CellStyle) => CellStyle) 
   };
 }
 
-/** Lays these fields over the style of every selected cell. Of a font, only the fields that are given. */
+/** Sets these fields in the style of every selected cell. If `font` is among them, only its given fields change. */
 export function setSelectedStyle(model: SheetModel, fields: CellStyle): void {
   model.changeData((content) => {
     const restyle = restyler(content, (old) => ({
@@ -117,7 +120,10 @@ function sidesFor(mode: BorderChoice["mode"], area: CellRange, selection: CellRa
   });
 }
 
-/** Writes the function of each selected column under it, or that of a single row beside it. */
+/**
+ * Writes a formula with this function, such as a sum, under each selected column. If a single row is selected, the
+ * formula goes to its right.
+ */
 export function writeTotals(model: SheetModel, name: FunctionKey): void {
   const { firstRow, firstCol, lastRow, lastCol, rowCount } = model.selector.range;
   model.changeData((content) => {
@@ -129,7 +135,8 @@ export function writeTotals(model: SheetModel, name: FunctionKey): void {
     }
     let below = lastRow + 1;
     while (content.rowView.isFilteredOut(below)) below++;
-    // Formulas count stored rows, which a sort may have scattered.
+    // A formula refers to stored rows. In a sorted sheet the selected rows may be stored apart, so the formula may need
+    // several ranges.
     const rows = joinSpans(
       indexesOf([firstRow, lastRow]).map((ri) => [model.getDataRowIndex(ri), model.getDataRowIndex(ri)]),
     );
@@ -145,8 +152,8 @@ export function canUnmerge(model: SheetModel): boolean {
 }
 
 /**
- * What merging the selection would make. Nothing across rows that the filter hides or the sort has taken apart:
- * cells that nobody sees would be lost.
+ * The area and the text that merging the selection would give. Undefined if the filter hides some of its rows or a sort
+ * has brought them together: merging would then delete cells that the user does not see there.
  */
 function planMerge(model: SheetModel) {
   const range = model.merges.union(model.selector.range);
@@ -179,7 +186,7 @@ export function unmerge(model: SheetModel): void {
   if (canUnmerge(model)) model.changeData((content) => dissolve(model, content, [model.selector.range]));
 }
 
-/** Takes merged areas, given as they are shown, off the list. */
+/** Splits merged areas into single cells again. `shown` gives the areas where a sorted sheet shows them. */
 export function dissolve(model: SheetModel, content: SheetContent, shown: CellRange[]): void {
   const { merges } = content;
   content.merges = merges.without(

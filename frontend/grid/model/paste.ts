@@ -11,23 +11,28 @@ import { parseTsvRows } from "./tsv.ts";
 
 export type PasteKind = "all" | "text" | "format";
 
-/** A table from outside. A slot under another cell's span is "covered"; a short row has no slot. */
+/**
+ * A table that was copied in another program. A place that a merged cell covers is "covered"; a place beyond the end of
+ * a short row is undefined.
+ */
 export interface PastedTable {
   rows: ({ text: string; style?: CellStyle } | "covered" | undefined)[][];
-  /** Counted from the table's first cell. */
+  /** The merged areas, counted from the table's first cell. */
   merges: CellRange[];
 }
 
-/** The visible cells of a range, read before anything is written: source and target may overlap. */
+/**
+ * The visible cells of a copied range. They are read before anything is written, because the target may overlap them.
+ */
 interface Block {
   range: CellRange;
   rows: StoredRow[];
   cells: (Cell | undefined)[][];
-  /** Counted from the block's first cell, in visible rows. */
+  /** The merged areas, counted in visible rows from the block's first cell. */
   merges: CellRange[];
 }
 
-/** Where a block goes: visible rows, which need not be neighbours, and a run of columns. */
+/** The place where copied cells are written: some columns, and visible rows, between which a filter may hide others. */
 interface Target {
   rows: ViewRow[];
   range: CellRange;
@@ -54,7 +59,10 @@ function targetAt(model: SheetModel, top: ViewRow, left: number, rowCount: numbe
   return { rows, range: new CellRange(top, left, rows.at(-1) ?? top, left + colCount - 1) };
 }
 
-/** An area is left out where it would not fit the target, or would span rows that are not neighbours. */
+/**
+ * Merges the pasted areas. An area is left out if it does not fit into the target, or if a filter or a sort has
+ * separated its rows.
+ */
 function addMerges(content: SheetContent, { rows, range }: Target, areas: CellRange[]): void {
   const placed = areas.flatMap(({ firstRow, firstCol, lastRow, lastCol, rowCount }) => {
     const [top, bottom] = [rows[firstRow], rows[lastRow]];
@@ -74,17 +82,23 @@ function pasted(old: Cell | undefined, source: Cell | undefined, text: string, w
 }
 
 interface Tiling {
-  /** The block's row and column that meet the target's first cell. Negative when a fill runs backwards. */
+  /**
+   * Which row and column of the copied block the target begins with. Negative when the user fills upwards or to the
+   * left.
+   */
   start: [row: number, column: number];
-  /** Gives the text for a position counted from the block's first cell; without it, the block's own repeats. */
+  /**
+   * Gives the text for a position, counted from the block's first cell. Without this function the texts of the block
+   * repeat.
+   */
   series?: (row: number, column: number) => string;
-  /** Cells that are moved keep their references. */
+  /** Set if the cells were cut and not copied: their formulas then keep their references. */
   moved?: boolean;
 }
 
 const wrapped = (position: number, count: number) => ((position % count) + count) % count;
 
-/** Repeats the block over the target. */
+/** Writes the copied block into the target, repeated until the target is full. */
 function writeBlock(
   model: SheetModel,
   content: SheetContent,
@@ -127,7 +141,10 @@ function writeBlock(
   addMerges(content, target, areas);
 }
 
-/** Pastes the grid's own clipboard onto the selection. False when merged cells stand in the way. */
+/**
+ * Pastes the cells that were copied or cut in this grid. Returns false and changes nothing if there are merged cells at
+ * the target.
+ */
 export function paste(model: SheetModel, what: PasteKind): boolean {
   const { clipboard } = model;
   const block = clipboard && readBlock(model, clipboard.range);
@@ -149,7 +166,10 @@ export function paste(model: SheetModel, what: PasteKind): boolean {
   return true;
 }
 
-/** Continues the selection over a range beside it. False when merged cells stand in the way. */
+/**
+ * Continues the values of the selection in the range beside it. Returns false and changes nothing if that range has
+ * merged cells.
+ */
 export function autofill(model: SheetModel, range: CellRange): boolean {
   if (model.merges.touching(range).length > 0) return false;
   const block = readBlock(model, model.selector.range);

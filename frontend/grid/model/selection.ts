@@ -16,7 +16,7 @@ export function selectRangeByStart(model: SheetModel, ri: number, ci: number): v
   model.selector = { ri: Math.max(ri, 0), ci: Math.max(ci, 0), range };
 }
 
-/** Extends the selection from the active cell. An index of -1 stands for the last one. */
+/** Extends the selection from the active cell. An index of -1 stands for the last row or column. */
 export function selectRangeByEnd(model: SheetModel, ri: number, ci: number): void {
   const { lastRow, lastCol } = wholeSheet(model);
   const { selector } = model;
@@ -28,7 +28,7 @@ export function selectRange(model: SheetModel, range: CellRange): void {
   model.selector = { ri: range.firstRow, ci: range.firstCol, range };
 }
 
-/** One cell, or exactly one merged area. */
+/** Whether exactly one cell or one merged area is selected. */
 export function isSingleSelected(model: SheetModel): boolean {
   const { range } = model.selector;
   return model.areaAt(range.firstRow, range.firstCol).equals(range);
@@ -41,7 +41,10 @@ export function selectedLines(model: SheetModel): Dimension | undefined {
   return range.colCount === all.colCount ? "row" : undefined;
 }
 
-/** After a change the selection may lie outside the sheet, in a row that is filtered out, or in part of a merge. */
+/**
+ * Corrects the selection after a change. It may lie outside the sheet now, in a filtered-out row, or in a part of a
+ * merged area.
+ */
 export function mendSelection(model: SheetModel): void {
   const { lastRow, lastCol } = wholeSheet(model);
   const old = model.selector.range;
@@ -61,7 +64,10 @@ export function mendSelection(model: SheetModel): void {
   model.selector = { ri, ci, range: range.includes(ri, ci) && !area.contains(range) ? range : area };
 }
 
-/** The visible cell beside a position. A step right or down leaves the selection past its end. */
+/**
+ * The visible cell beside `from`. A step to the right or down starts at the end of the selection instead, so that it
+ * leaves the selected cells.
+ */
 export function stepFrom(model: SheetModel, from: CellPlace, direction: Direction): CellPlace {
   const { rows, cols } = model.layout;
   const { lastRow, lastCol } = model.selector.range;
@@ -84,7 +90,7 @@ export function hasCellBeside({ layout, selector }: SheetModel, side: "left" | "
   return (side === "left" ? axis.previousVisible(firstCol) : axis.nextVisible(lastCol)) !== undefined;
 }
 
-/** The block of filled cells around the selection; nothing when the selection is that block already. */
+/** The block of filled cells around the selection; undefined if exactly this block is selected already. */
 export function findParentSelectionRange(model: SheetModel): CellRange | undefined {
   const all = wholeSheet(model);
   const hasText = ({ firstRow, firstCol, lastRow, lastCol }: CellRange) => {

@@ -1,7 +1,10 @@
 import { showValue } from "../formula/functions.ts";
 import { isFormula } from "../formula/parseFormula.ts";
 
-/** Not with leading zeros or more digits than a number holds: those are codes, and count as digits in a text. */
+/**
+ * Texts with leading zeros or more than 15 digits are codes, such as article numbers. They are continued as texts,
+ * because a number would lose some of their digits.
+ */
 const isNumber = (text: string) => /^-?(0|[1-9]\d{0,14})(\.\d+)?$/.test(text);
 
 function trailingDigits(text: string) {
@@ -13,8 +16,9 @@ function trailingDigits(text: string) {
 }
 
 /**
- * Continues texts in both directions: gives the text at a position, where 0 is the first given one. Numbers, and
- * digits at the end of like texts, go on by their own step. In a mixed row each counts up by one in every round.
+ * Continues a series when the user drags the fill handle. The returned function gives the text for a position, where 0
+ * is the first given text and negative positions lie before it. Numbers, and texts that differ only in the digits at
+ * their end, continue in equal steps. Other texts repeat in turn, and digits at their end count up by one each time.
  */
 export function seriesOf(texts: string[]): (position: number) => string {
   const last = texts.length - 1;

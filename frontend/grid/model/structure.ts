@@ -8,7 +8,7 @@ import type { SheetContent } from "./SheetContent.ts";
 import type { SheetModel } from "./SheetModel.ts";
 import { selectedLines, selectRange, wholeSheet } from "./selection.ts";
 
-/** Inserts before the selection. */
+/** Inserts rows or columns before the selection. */
 export function insertLines(model: SheetModel, dimension: Dimension, count = 1): void {
   const { firstRow, firstCol } = model.selector.range;
   const at = dimension === "row" ? model.getDataRowIndex(firstRow) : firstCol;
@@ -25,7 +25,10 @@ export function deleteLines(model: SheetModel, dimension: Dimension): void {
   if (indexes.length > 0) renumber(model, dimension, deletion(indexes));
 }
 
-/** Moves rows or columns into the gap before `insertAt`. Rows that a sort has brought together stay put. */
+/**
+ * Moves rows or columns into the gap before `insertAt`. Does nothing if only a sort has brought the rows together,
+ * because they are then no block that could be moved.
+ */
 export function moveLines(model: SheetModel, dimension: Dimension, span: Span, insertAt: number): void {
   const selected = model.selector.range.withSpan(dimension, span);
   const stored = dimension === "row" ? model.content.rowView.storedRange(selected) : selected;
@@ -38,7 +41,10 @@ export function moveLines(model: SheetModel, dimension: Dimension, span: Span, i
   selectRange(model, selected.withSpan(dimension, [first, first + span[1] - span[0]]));
 }
 
-/** Everything that points at cells follows them. Pictures and the freeze keep their place. */
+/**
+ * Inserts, deletes or moves rows or columns. Formulas, merged areas, links, validations and the filter follow their
+ * cells; pictures and the frozen part stay where they are.
+ */
 function renumber(model: SheetModel, dimension: Dimension, change: Renumbering): void {
   model.changeData((content) => {
     if (dimension === "row") {
@@ -74,8 +80,8 @@ function remapHyperlinks({ hyperlinks }: SheetContent, dimension: Dimension, cha
 }
 
 /**
- * Takes a size as it is on screen. When the line is among the selected ones, all of them get it; but a selected row does
- * not select every column.
+ * Sets the size of a row or column, given in pixels on the screen. If it is among the selected ones, they all get this
+ * size. Selected whole rows contain every column, though; resizing one column then changes only that one.
  */
 export function resizeLines(model: SheetModel, dimension: Dimension, index: number, shownSize: number): void {
   const [{ range }, all] = [model.selector, wholeSheet(model)];
@@ -99,7 +105,10 @@ export function isHidden(model: SheetModel, dimension: Dimension, index: number)
   return (dimension === "row" ? rows.get(model.getDataRowIndex(index)) : cols.get(index))?.hide === true;
 }
 
-/** Hides the selected whole columns or whole rows, but never all: no header would be left to bring them back. */
+/**
+ * Hides the selected whole columns or rows. Never hides all of them, because no header would be left from which the
+ * user could show them again.
+ */
 export function hideRowsOrCols(model: SheetModel): void {
   const dimension = selectedLines(model);
   if (!dimension) return;
@@ -143,8 +152,9 @@ export function setFreeze(model: SheetModel, rows: number, columns: number): voi
 }
 
 /**
- * What lies above and left of the active cell; from A1, the first row or the selected first column. Never more
- * than two thirds of the view, or nothing would be left to scroll.
+ * How many rows and columns to freeze: those above and to the left of the active cell. In A1 it is the first row, or
+ * the first column if that is selected. They never take more than two thirds of the view, so that there is room to
+ * scroll the rest.
  */
 export function freezeSplitFromSelector(model: SheetModel): [rows: number, columns: number] {
   const lines = selectedLines(model);

@@ -8,12 +8,12 @@ const twoDigits = (number: number) => String(number).padStart(2, "0");
 const dateText = (date: Date) =>
   `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
 
-/** Beside the in-cell editor, for a cell that must hold a date. */
+/** A calendar beside the in-cell editor, for cells whose validation demands a date. */
 export class Calendar {
   readonly el = h("div", "calendar", { hidden: "" });
   readonly #pick: (text: string) => void;
 
-  /** A date is picked as "2008-09-26". */
+  /** `pick` gets the chosen date in the form "2008-09-26". */
   constructor(pick: (text: string) => void) {
     this.#pick = pick;
   }

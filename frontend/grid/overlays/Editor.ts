@@ -13,12 +13,18 @@ import { frameAround } from "./frames.ts";
 import { Suggestions } from "./Suggestions.ts";
 
 const EDITOR_AREA_BORDER_INSET = 4;
-/** About the widest thing that opens beside the editor. */
+/**
+ * The approximate width of the widest panel that opens beside the editor. With less room to its right, the panel opens
+ * to the left.
+ */
 const COMPANION_WIDTH = 240;
 
 type Stretch = [start: number, end: number];
 
-/** The text box over the cell that is being edited. It reports every change, and the view closes it. */
+/**
+ * The text box over the cell that is being edited. It reports every change of the text; `CellEditing` opens and closes
+ * it.
+ */
 export class Editor {
   readonly el: HTMLElement;
   readonly #field = h("textarea", "editor-text", {
@@ -29,10 +35,16 @@ export class Editor {
   readonly #calendar: Calendar;
   readonly #actions: Actions;
   #cell: CellPlace | undefined;
-  /** Kept beside the field, which would change the line ends of a text that nobody has touched. */
+  /**
+   * The text being edited. It is kept here because a `<textarea>` turns "\r\n" into "\n", and a cell that the user only
+   * looked at would count as changed.
+   */
   #text = "";
   #validator: Validator | undefined;
-  /** What the next picked reference replaces. */
+  /**
+   * While a formula is written, pressing a cell inserts a reference to it. This is the part of the text that the next
+   * press replaces.
+   */
   #reference: Stretch | undefined;
 
   constructor(actions: Actions) {
@@ -55,7 +67,7 @@ export class Editor {
     });
   }
 
-  /** Nothing while the editor is closed. */
+  /** The cell that is being edited; undefined while the editor is closed. */
   get cell(): CellPlace | undefined {
     return this.#cell;
   }
@@ -97,7 +109,10 @@ export class Editor {
     this.#reference = [start, end];
   }
 
-  /** One picked range replaces the one before it, until the user types. */
+  /**
+   * Writes the reference to the cells that the user has picked. It replaces the one picked before, unless the user has
+   * typed since.
+   */
   setFormulaReference(reference: string): void {
     const [start, end] = this.#reference ?? [this.#field.selectionStart, this.#field.selectionEnd];
     this.#reference = [start, start + reference.length];
@@ -135,7 +150,8 @@ export class Editor {
     const pane = layout.paneOf(inSheet);
     const rect = frameAround(layout.inView(inSheet), pane);
     place(this.el, rect);
-    // The sheet scrolls while the keyboard is elsewhere, and the editor must not lie over headers or frozen cells.
+    // The sheet can scroll while the formula bar, say, has the keyboard focus. If the edited cell is scrolled away, its
+    // editor is hidden: it would lie over the headers or the frozen cells.
     const isScrolledAway =
       rect.top + rect.height <= pane.rows.from || rect.left + rect.width <= pane.cols.from;
     this.el.style.opacity = isScrolledAway ? "0" : "";
@@ -157,7 +173,10 @@ export class Editor {
       style.paddingTop = "0";
   }
 
-  /** The letters around the caret, where a formula could have a function's name. Right after "=" that may be none. */
+  /**
+   * The letters around the caret, if a function's name could stand there. Right after "=" there may be no letters yet:
+   * all functions are then offered.
+   */
   #nameAtCaret(): Stretch | undefined {
     const { value, selectionStart: caret } = this.#field;
     const isLetter = (place: number) => /[a-z]/i.test(value[place] ?? "");
@@ -193,7 +212,10 @@ export class Editor {
     this.#actions.report({ type: "input", text: this.#text });
   }
 
-  /** Enter and Tab go on to the sheet, which ends the edit and moves on, unless the list takes them. */
+  /**
+   * Enter and Tab are passed on to the sheet, which ends the edit and moves to the next cell. If the list of
+   * suggestions is open, they pick a suggestion instead.
+   */
   #onKey(event: KeyboardEvent): void {
     const { key, altKey, ctrlKey } = event;
     if (isComposing(event)) {

@@ -13,11 +13,11 @@ export interface ResizerTarget {
   /** The header cell, in view coordinates. */
   rect: Rect;
   minimum: number;
-  /** Whether hidden rows or columns lie just before it. */
+  /** Whether rows or columns just before this header cell are hidden, so that a button to show them is needed. */
   canUnhide: boolean;
 }
 
-/** The handle on the far edge of the header cell under the pointer. */
+/** The handle with which the user resizes the row or column whose header is under the pointer. */
 export class Resizer {
   readonly el: HTMLElement;
   readonly #isRow: boolean;
@@ -62,7 +62,7 @@ export class Resizer {
     });
   }
 
-  /** Without a target the handle goes away. While it is being dragged it stays as it is. */
+  /** Hides the handle if there is no target. Does nothing while the user is dragging the handle. */
   show(target: ResizerTarget | undefined): void {
     if (!this.#guide.hidden || target === this.#target) return;
     this.#target = target;

@@ -1,20 +1,26 @@
 import { h, keepFocusOnPress, place } from "../dom/elements.ts";
 import type { Track } from "../layout/Track.ts";
 
-/** A browser ends an element at some 33 million device pixels. Beyond this, a pixel of the bar stands for several. */
+/**
+ * The longest range that a scrollbar scrolls, in pixels. Browsers cut off elements at some 33 million device pixels, so
+ * in a longer sheet one pixel of the bar stands for several.
+ */
 const LONGEST_SCROLL = 8_000_000;
-/** Left free where the two bars meet. */
+/** The length, in pixels, that each scrollbar leaves free at its end, where the two would meet. */
 const CORNER = 16;
 
-/** A scrollbar of the browser's own. The model's offset is the truth, and the bar follows it. */
+/** A native scrollbar of the browser. The model decides how far the sheet is scrolled, and the bar only shows it. */
 export class Scrollbar {
   readonly el: HTMLElement;
   readonly #content = h("div", "");
   readonly #vertical: boolean;
   #fitted = { area: 0, maxScroll: 0 };
-  /** The model's offset that the bar stands for. */
+  /** The sheet's scroll offset that the bar shows at present. */
   #offset = 0;
-  /** Where `follow` has put the bar. The scroll event that comes of that is no wish of the user. */
+  /**
+   * Where `follow` has put the bar. This causes a scroll event, which has to be ignored because the user has not
+   * scrolled.
+   */
   #placed: number | undefined;
 
   constructor(vertical: boolean, onMove: (offset: number) => void) {
@@ -33,7 +39,10 @@ export class Scrollbar {
     });
   }
 
-  /** The browser forgets where a bar stood that was taken out of the page. */
+  /**
+   * Makes `follow` set the bar's position again. When the grid is taken out of the page and put back, the browser
+   * resets the bar.
+   */
   refit(): void {
     this.#fitted = { area: 0, maxScroll: 0 };
   }

@@ -8,7 +8,10 @@ import { isSingleSelected } from "../model/selection.ts";
 import { t } from "../texts/locale.ts";
 import { clipToPane, frameAround } from "./frames.ts";
 
-/** One pane's copy of the frames. A selection across a freeze line is seen in parts, one in each pane. */
+/**
+ * The frames of the selection in one pane. Frozen rows and columns divide the view into four panes, and a selection may
+ * reach over several.
+ */
 function paneElements() {
   const area = h("div", "selector-area", {}, h("div", "selector-corner"));
   const clipboard = h("div", "selector-clipboard");
@@ -16,10 +19,16 @@ function paneElements() {
   return { el: h("div", "selector", {}, area, clipboard, autofill), area, clipboard, autofill };
 }
 
-/** The frames of the selection, of what was copied and of a fill; and the field that holds the keyboard meanwhile. */
+/**
+ * The frames around the selected cells, the copied cells and the cells to be filled. Also the text field that has the
+ * keyboard focus while no cell is being edited.
+ */
 export class Selector {
   readonly el: HTMLElement;
-  /** Unseen until an input method composes in it. Whatever arrives in it starts an edit. */
+  /**
+   * Invisible, except while an input method composes Chinese, say, in it. Any text that arrives here starts an edit of
+   * the active cell.
+   */
   readonly input = textInput("hide-input", t("label.cells"));
   /** The range that the fill handle is being dragged over. */
   autofill: CellRange | undefined;
@@ -48,7 +57,7 @@ export class Selector {
     return target instanceof Element && target.classList.contains(cssClass("selector-corner"));
   }
 
-  /** `picking`: the selection stands for a reference of the formula that is being written. */
+  /** `shown` is "picking" while the user selects cells as a reference for the formula that is being written. */
   update(model: SheetModel, layout: SheetLayout, shown: "selection" | "picking" | "nothing"): void {
     mark(this.el, "formula-reference-mode", shown === "picking");
     mark(this.el, "several", !isSingleSelected(model));

@@ -9,7 +9,7 @@ const DIRECTIONS = ["nw", "n", "ne", "e", "se", "s", "sw", "w"];
 const MIN_IMAGE_SIZE = 8;
 
 interface Item {
-  /** Covers the view and cuts the picture off at the edges of its pane. */
+  /** Covers the whole view, and cuts the picture off at the edges of its pane. */
   layer: HTMLElement;
   frame: HTMLElement;
   picture: HTMLImageElement;
@@ -40,7 +40,10 @@ export class SheetImages {
     this.#selected = undefined;
   }
 
-  /** A picture that is still there keeps its element, and is not decoded again. */
+  /**
+   * If the pictures are the same as before, their elements stay, so that the browser need not decode the pictures
+   * again.
+   */
   update(records: readonly ImageRecord[], layout: SheetLayout): void {
     this.#layout = layout;
     const isSame = (record: ImageRecord, index: number) =>
@@ -84,7 +87,8 @@ export class SheetImages {
     if (!layout) return;
     const rect = this.#shownRect(item, layout);
     const { rows, cols } = layout.paneOf(rect);
-    // A picture that begins in frozen cells stays put, and may reach out over those that scroll.
+    // A picture that begins in frozen cells does not scroll, but may reach over the scrolling cells. So it is cut off
+    // only at the left and upper edge of its pane.
     clipToPane(item.layer, {
       rows: { ...rows, to: layout.rows.length },
       cols: { ...cols, to: layout.cols.length },
@@ -126,7 +130,10 @@ export class SheetImages {
   }
 }
 
-/** The largest rectangle of the picture's shape in the middle of the box; the box while that shape is not known. */
+/**
+ * Fits a picture into the middle of the box without distorting it. Until the picture has loaded its shape is unknown,
+ * and it gets the whole box.
+ */
 function fitContainRect(box: Rect, ratio: number): Rect {
   const difference = box.width / box.height - ratio;
   if (!Number.isFinite(difference) || Math.abs(difference) < 0.001) return box;
@@ -139,7 +146,7 @@ function fitContainRect(box: Rect, ratio: number): Rect {
   };
 }
 
-/** The edge opposite the handle stays where it is. */
+/** Resizes a picture by one of its handles. The opposite edge stays where it is. */
 function resizeRect({ left, top, width, height }: Rect, direction: string, dx: number, dy: number): Rect {
   const resized = (start: number, size: number, travel: number, near: string, far: string) => {
     if (direction.includes(far)) return [start, Math.max(MIN_IMAGE_SIZE, size + travel)] as const;

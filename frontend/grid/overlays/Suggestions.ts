@@ -40,7 +40,7 @@ export class Suggestions {
     this.show([]);
   }
 
-  /** Tells whether the key was the list's. */
+  /** Returns whether the list of suggestions has used the key. */
   handleKey(key: string): boolean {
     const count = this.#rows.length;
     if (count === 0) return false;

@@ -1,17 +1,17 @@
 import type { Pane, Rect } from "../layout/SheetLayout.ts";
 import { dpr, thinLineWidth, toDevice } from "../paint/pixels.ts";
 
-/** An edge further out than this cannot be seen. */
+/** If the edge of a frame lies this many pixels outside its pane, it cannot be seen. */
 const OUT_OF_VIEW = 20;
 
-/** Shows, of an element that covers the whole view, only what lies in the pane and on the lines before it. */
+/** Cuts an element that covers the whole view down to one pane and the grid lines before it. */
 export function clipToPane(element: HTMLElement, { rows, cols }: Pane): void {
   element.style.clipPath = `rect(${rows.from - 1}px ${cols.to}px ${rows.to}px ${cols.from - 1}px)`;
 }
 
 /**
- * A rectangle of the view with the grid lines around it, on the device pixels that the canvas uses. It is cut off
- * beyond its pane, since a whole column can be longer than an element may be.
+ * A rectangle of the view with the grid lines around it, on the same device pixels as on the canvas. It is cut off
+ * outside its pane, because browsers limit the size of an element and a whole column can be longer.
  */
 export function frameAround({ left, top, width, height }: Rect, { rows, cols }: Pane): Rect {
   const edges = (start: number, size: number, { from, to }: Pane["rows"]) => {

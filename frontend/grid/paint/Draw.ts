@@ -8,9 +8,9 @@ const VERTICAL_TEXT_PADDING = 2;
 const MOST_WIDTHS = 20_000;
 
 export interface TextLook {
-  /** For the canvas, in device pixels. */
+  /** The value of the canvas's `font` property, with the size in device pixels. */
   font: string;
-  /** In CSS pixels. */
+  /** The height of the text in CSS pixels. */
   size: number;
   color: string;
   align: Align;
@@ -18,7 +18,7 @@ export interface TextLook {
   wrap: boolean;
   underline: boolean;
   strike: boolean;
-  /** Between the text and the cell's sides, in CSS pixels. */
+  /** The distance between the text and the sides of its cell, in CSS pixels. */
   padding: number;
 }
 
@@ -26,14 +26,17 @@ const BORDER_WIDTHS: Partial<Record<LineStyle, number>> = { medium: 2, thick: 3 
 const BORDER_DASHES: Partial<Record<LineStyle, number[]>> = { dashed: [3, 2], dotted: [1, 1] };
 
 /**
- * The canvas in CSS pixels. Everything lands on whole device pixels, and a thin line takes the last pixels
- * before the edge that it marks.
+ * Draws on the canvas. Callers give CSS pixels, which are rounded to whole device pixels so that lines are sharp. A
+ * thin line takes the last pixels before the edge at which it is drawn.
  */
 export class Draw {
   readonly #context: CanvasRenderingContext2D;
   #ratio = 0;
   #thin = 1;
-  /** Setting a font, a colour or an alignment makes the canvas parse it, so the present ones are remembered. */
+  /**
+   * The font, colour and alignment that the canvas has at present. They are not set again if they stay the same,
+   * because the canvas would parse them each time.
+   */
   #font = "";
   #fill = "";
   #align = "";
@@ -48,7 +51,10 @@ export class Draw {
     return this.#ratio;
   }
 
-  /** Begins a frame on a plain ground. The canvas keeps its memory unless its size has changed. */
+  /**
+   * Begins a frame by painting the background. The canvas gets a new size only when it has changed, because that makes
+   * the browser allocate its memory again.
+   */
   begin(width: number, height: number, ground: string): void {
     const ratioBefore = this.#ratio;
     this.#ratio = dpr();
@@ -105,7 +111,7 @@ export class Draw {
     this.#context.fillRect(this.#device(x) - this.#thin, start, this.#thin, this.#device(to) - start);
   }
 
-  /** A cell's right border and its neighbour's left one fall on the same pixels. */
+  /** The right border of a cell and the left border of its neighbour are drawn on the same pixels. */
   strokeBorders(rect: Rect, borders: Borders): void {
     const context = this.#context;
     const [x, y, width, height] = this.#box(rect);
@@ -131,7 +137,7 @@ export class Draw {
     }
   }
 
-  /** One short text around a point, as the headers have them. */
+  /** Draws the letter or number of a header, centred on a point. */
   label(text: string, x: number, y: number, font: string, color: string): void {
     this.#setFont(font);
     this.#setFill(color);
@@ -143,13 +149,15 @@ export class Draw {
     const { size, align, valign, padding } = look;
     const lineHeight = size + 2;
     const limit = this.#device(rect.width - 2 * padding - 2);
-    // Only text that stands on the lower edge needs the lines that do not fit.
+    // The lines beyond the cell's height are not needed, except if the text stands at the bottom: its last lines are
+    // then the visible ones.
     const most = valign === "bottom" ? Number.POSITIVE_INFINITY : Math.ceil(rect.height / lineHeight) + 1;
     const measure = this.#measureIn(look.font);
     const lines = layOutLines(text, limit, look.wrap, most, measure);
     const blockHeight = (lines.length - 1) * lineHeight + size;
     const spare = rect.height - blockHeight;
-    // A block that is too tall shows its first line whole; a single line stays in the middle.
+    // Several lines that are too tall for the cell begin at its top, so that the first one is whole. A single line
+    // stays in the middle.
     const fromTop = valign === "top" || (valign === "middle" && spare < 0 && lines.length > 1);
     const gap = valign === "bottom" ? spare - VERTICAL_TEXT_PADDING : spare / 2;
     const top = rect.top + (fromTop ? VERTICAL_TEXT_PADDING : gap);
@@ -164,7 +172,8 @@ export class Draw {
       lines.forEach((line, place) => {
         const middle = top + place * lineHeight + size / 2;
         const isInside = middle - size / 2 >= rect.top && middle + size / 2 <= rect.top + rect.height;
-        // Half a line tells nothing, except where it is all that there is room for.
+        // Skip a line that the cell's edge would cut off. Only the first line, or the last of a text at the bottom, is
+        // always drawn, so that a low cell does not look empty.
         if (!isInside && place !== (valign === "bottom" ? lines.length - 1 : 0)) return;
         context.fillText(line, anchor, this.#device(middle));
         if (!look.strike && !look.underline) return;
@@ -174,7 +183,7 @@ export class Draw {
         if (look.underline) context.fillRect(start, this.#device(middle + size / 2), width, this.#thin);
       });
     };
-    // A clip costs more than the text in it, so only what may leave the cell gets one.
+    // Clipping takes longer than drawing the text, so it is done only if the text may reach beyond its cell.
     const mayOverflow =
       spare < 2 * VERTICAL_TEXT_PADDING || lines.length > 1 || look.wrap || limit < size * this.#ratio;
     if (mayOverflow) this.clipped(rect, paint);

@@ -22,11 +22,17 @@ import { cellPaddingWidth, Draw, type TextLook } from "./Draw.ts";
 
 const ERROR_COLOR = "rgba(255, 0, 0, .65)";
 const HEADER_FONT_SIZE = 12;
-/** After this, formulas that are not yet known wait for the next frame, so that the page goes on answering. */
+/**
+ * How many milliseconds one frame may spend on calculating formulas. The rest show "…" and follow in the next frames,
+ * so that the page keeps responding.
+ */
 const FORMULA_MS = 40;
 const WAITING = "…";
 
-/** A cell, or a merged area with its first cell, where a pane shows it. */
+/**
+ * A cell to paint, with its rectangle in the pane. For a merged area it is the first cell, with the rectangle of the
+ * whole area.
+ */
 interface ShownCell {
   ri: number;
   ci: number;
@@ -35,7 +41,7 @@ interface ShownCell {
   merged: boolean;
 }
 
-/** Paints what the view shows of a sheet. A frame costs the same wherever in the sheet it lies. */
+/** Paints the visible part of a sheet. This takes no longer at the end of a large sheet than at its beginning. */
 export class Table {
   readonly #canvas: HTMLCanvasElement;
   readonly #draw: Draw;
@@ -55,7 +61,7 @@ export class Table {
     this.#theme = undefined;
   }
 
-  /** Tells whether the picture is complete; if not, another frame goes on with its formulas. */
+  /** Returns false if some formulas are not calculated yet. Another frame must then follow. */
   render(model: SheetModel): boolean {
     return new Frame(this.#draw, this.theme, model).paint();
   }
@@ -141,7 +147,8 @@ class Frame {
     const right = Math.min(pane.cols.to, cols.axis.total + pane.cols.shift);
     const bottom = Math.min(pane.rows.to, rows.axis.total + pane.rows.shift);
     const cells = this.#cellsIn(pane, shownRows, shownCols);
-    // The first pane also owns the line along the headers, where the borders of row 1 and column A lie.
+    // A pane that begins with row 1 or column A may paint one pixel into the headers, where the outer borders of these
+    // cells lie.
     const reach = (band: Band) => (band.from === band.shift ? 1 : 0);
     const [x, y] = [left - reach(pane.cols), top - reach(pane.rows)];
     draw.clipped({ left: x, top: y, width: pane.cols.to - x, height: pane.rows.to - y }, () => {
@@ -162,7 +169,7 @@ class Frame {
     });
   }
 
-  /** A merged area comes once, with the rectangle of its visible rows, wherever its first cell lies. */
+  /** The cells to paint in a pane. A merged area appears once, even if its first cell is scrolled out of view. */
   #cellsIn(pane: Pane, shownRows: number[], shownCols: number[]): ShownCell[] {
     const [model, layout] = [this.#model, this.#layout];
     const [rows, cols] = [layout.rows.axis, layout.cols.axis];
@@ -237,7 +244,8 @@ class Frame {
         size: getFontSizePxByPt(style.font.size) * zoom,
         color: resolveCellColor(style.color, resolveCellBg(style.bgcolor, this.#theme), this.#theme),
         wrap: style.textwrap,
-        // Zoomed with the column, or a text that fits would lose its end when the sheet is made smaller.
+        // The padding shrinks with the column. Otherwise a text that just fits would be cut off when the user zooms
+        // out.
         padding: cellPaddingWidth * zoom,
         align,
         valign,

@@ -1,6 +1,6 @@
 export const LINK_COLOR = "#0563c1";
 
-/** Each colour's variable, after "--tavo-grid-", and what is painted where no theme sets it. */
+/** For each colour, its CSS variable without "--tavo-grid-", and the colour to use if no theme sets it. */
 const VARIABLES = {
   cellBg: ["cell-bg", "#ffffff"],
   fg: ["fg", "#0a0a0a"],

@@ -4,7 +4,10 @@ export type Measure = (text: string) => number;
 const ELLIPSIS = "...";
 const FIRST_PROBE = 48;
 
-/** The length of a start of the text that is too wide; nothing when the whole text fits. Long texts are never measured whole. */
+/**
+ * Finds a beginning of the text that is too wide already, and returns its length; undefined if the whole text fits. A
+ * very long text is never measured as a whole, which would take too long.
+ */
 function tooWideAt(text: string, limit: number, measure: Measure): number | undefined {
   for (let length = FIRST_PROBE; ; length *= 2) {
     if (measure(text.slice(0, length)) > limit) return Math.min(length, text.length);
@@ -12,7 +15,7 @@ function tooWideAt(text: string, limit: number, measure: Measure): number | unde
   }
 }
 
-/** The longest start of the line that fits together with the dots. */
+/** The longest beginning of the line that fits together with an ellipsis. */
 function truncated(line: string, tooLong: number, limit: number, measure: Measure): string {
   const room = limit - measure(ELLIPSIS);
   let [fits, fails] = [0, tooLong];
@@ -21,11 +24,14 @@ function truncated(line: string, tooLong: number, limit: number, measure: Measur
     if (measure(line.slice(0, middle)) <= room) fits = middle;
     else fails = middle;
   }
-  // Never half of a character that takes two code units.
+  // Some characters, such as emoji, take two code units. Don't keep only the first of the two.
   return line.slice(0, fits).replace(/[\ud800-\udbff]$/, "") + ELLIPSIS;
 }
 
-/** Breaks between any two characters. The one that crosses the limit stays on its line, in the cell's padding. */
+/**
+ * Breaks a line between any two characters, not only between words. The character that crosses the limit stays on its
+ * line and reaches into the cell's padding.
+ */
 function wrapInto(lines: string[], line: string, limit: number, most: number, measure: Measure): void {
   let [running, width] = ["", 0];
   for (const character of line) {

@@ -2,7 +2,7 @@ import { type StoredRow, storedRow } from "../cells/address.ts";
 import { RowView } from "../cells/RowView.ts";
 import type { RowTable } from "../sheetRecord.ts";
 
-/** The row is a stored one. */
+/** A cell that was found. `ri` counts the rows as they are stored, not as a sort shows them. */
 export interface Match {
   sheetIndex: number;
   ri: number;
@@ -18,7 +18,10 @@ export interface SearchOptions {
 
 export interface SearchedSheet {
   rows: RowTable;
-  /** With these the search goes by what the user sees: the rows as they stand, and results in place of formulas. */
+  /**
+   * With `rowView` and `textAt`, the search finds what the user sees: the rows in their shown order, and results in
+   * place of formulas.
+   */
   rowView?: RowView;
   textAt?(ri: StoredRow, ci: number): string;
 }
@@ -31,7 +34,7 @@ function patternOf(query: string, { matchCase, wholeCell }: SearchOptions): RegE
   return new RegExp(wholeCell ? `^${literal}$` : literal, matchCase ? "g" : "gi");
 }
 
-/** Goes through the cells only as far as somebody asks for matches. */
+/** One search. It reads the cells only until the caller has the matches that it needs. */
 class Search {
   /** The sheets that are searched, in their order. */
   readonly sheetIndexes: readonly number[];
@@ -52,7 +55,10 @@ class Search {
     return !!text && (sheet.textAt?.(ri, ci) ?? text).search(this.#pattern) >= 0;
   }
 
-  /** Row by row, from left to right, or the other way; all of the sheet, or what follows a match. */
+  /**
+   * The matches in one sheet, row by row and from left to right, or all backwards. With `from`, only those beyond this
+   * match.
+   */
   *in(sheetIndex: number, backward = false, from?: Match): Generator<Match, undefined> {
     const sheet = this.#sheets[sheetIndex];
     if (!sheet) return;
@@ -79,7 +85,10 @@ class Search {
     return undefined;
   }
 
-  /** The one after a match. From elsewhere the search begins at either end. */
+  /**
+   * The match after `from`. If the cell at `from` does not match any more, the search begins at the start, or at the
+   * end when searching backwards.
+   */
   next(from: Match, backward: boolean): Match | undefined {
     const order = backward ? this.sheetIndexes.toReversed() : this.sheetIndexes;
     const sheet = this.#sheets[from.sheetIndex];
@@ -96,7 +105,7 @@ export function findAllInSheets(...searched: ConstructorParameters<typeof Search
   return search.sheetIndexes.flatMap((index) => [...search.in(index)]);
 }
 
-/** The first match on the active sheet or after it, else the very first. */
+/** The first match on the active sheet or a later one; if there is none, the first on the sheets before. */
 export function findFirstMatch(
   sheets: Sheets,
   query: string,
@@ -137,7 +146,7 @@ export function replaceCellText(
   return true;
 }
 
-/** Gives the cells that changed. */
+/** Returns the cells that have changed. */
 export function replaceAllInSheets(
   sheets: Sheets,
   findText: string,

@@ -1,4 +1,7 @@
-/** Holds every key. "{}" is filled by the next argument. `viewer` and `findReplace` are for a host's own panels. */
+/**
+ * The English texts, the only table that must have every key. "{}" is replaced by the next argument. `viewer` and
+ * `findReplace` are for panels of the page that embeds the grid.
+ */
 export const en = {
   toolbar: {
     undo: "Undo",
@@ -259,5 +262,5 @@ type Some<Table> = {
   [Key in keyof Table]?: Table[Key] extends string | string[] ? Table[Key] : Some<Table[Key]>;
 };
 
-/** What a table lacks is shown in English. */
+/** The texts of one language. Those that are missing are shown in English. */
 export type GridTexts = Some<typeof en>;

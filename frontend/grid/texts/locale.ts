@@ -1,6 +1,6 @@
 import { en, type GridTexts } from "./en.ts";
 
-/** The dotted keys of a table that lead to a value of this type. */
+/** The keys of a nested table, joined with dots, whose value has the type `Leaf`. */
 type Paths<Table, Leaf> = {
   [Key in keyof Table & string]: Table[Key] extends Leaf
     ? Key
@@ -13,7 +13,7 @@ export type TextKey = Paths<typeof en, string>;
 
 let inUse: { lang: string; messages: GridTexts } = { lang: "en", messages: en };
 
-/** Elements read their texts when they are built, so this comes before a grid is made. */
+/** Sets the language. Elements get their texts when they are built, so this must be called before a grid is made. */
 export function locale(lang: string, messages: GridTexts): void {
   inUse = { lang, messages };
 }

@@ -7,7 +7,10 @@ import { selectRange, selectRangeByStart } from "../model/selection.ts";
 import type { Surface } from "./Surface.ts";
 import { bringIntoView } from "./scrolling.ts";
 
-/** An edit from its start to its end, in the cell or in the formula bar, with references picked by the mouse. */
+/**
+ * Starts, continues and ends the edit of a cell, which takes place in the cell or in the formula bar. While a formula
+ * is written, the mouse picks cells as references.
+ */
 export class CellEditing {
   readonly #surface: Surface;
 
@@ -41,7 +44,10 @@ export class CellEditing {
     this.#surface.picking = true;
   }
 
-  /** Writes the selection into the formula, if one is waiting for a reference. Formulas count stored rows. */
+  /**
+   * If the user is picking a reference for a formula, writes the selected range into it. Formulas refer to rows as they
+   * are stored, not as a sort shows them.
+   */
   updateFormulaReferenceSelection(): void {
     const { picking, editor, data } = this.#surface;
     const { range } = data.selector;
@@ -100,13 +106,17 @@ export class CellEditing {
     );
     if (typed !== undefined) this.input(typed);
     bringIntoView(surface, data.areaAt(ri, ci));
-    // At once: the next key, or an input method's window, must find the editor in its place.
+    // Draw now and not in the next frame: the next key goes into the editor, and an input method opens its window
+    // beside it.
     surface.draw();
     editor.setCursorPosition(editor.text.length);
     return true;
   }
 
-  /** The selection comes back from the last picked reference, so that Enter moves on from the formula's cell. */
+  /**
+   * If the user has picked references for a formula, the last one is still selected. The selection returns to the
+   * edited cell, so that Enter moves on from there.
+   */
   #close({ ri, ci }: CellPlace): void {
     const surface = this.#surface;
     if (surface.picking) selectRangeByStart(surface.data, ri, ci);

@@ -12,10 +12,16 @@ import {
 import type { Surface } from "./Surface.ts";
 import { bringIntoView, growAtEnd } from "./scrolling.ts";
 
-/** Changes the selection, shows it and tells the host. An index of -1 stands for a whole row or column. */
+/**
+ * Changes the selection, shows it and fires the event for it. A row or column index of -1 selects the whole column or
+ * row.
+ */
 export class Selecting {
   readonly #surface: Surface;
-  /** The corner that Shift and an arrow key move, for as long as the range is the one that it made. */
+  /**
+   * The corner of the selection that Shift with an arrow key moves. It is valid only while the range `of` is still
+   * selected.
+   */
   #movingEnd: (CellPlace & { of: CellRange }) | undefined;
 
   constructor(surface: Surface) {
@@ -48,7 +54,10 @@ export class Selecting {
     else events.fire("cell-selected", cell, range.firstRow, range.firstCol);
   }
 
-  /** From the keyboard, first the block of filled cells around the selection, and then the whole sheet. */
+  /**
+   * Selects the whole sheet. With `blockFirst`, as for Ctrl+A, the block of filled cells around the selection is
+   * selected first, and the sheet the next time.
+   */
   selectAllCells(blockFirst = false): void {
     const { data } = this.#surface;
     this.setRange((blockFirst && findParentSelectionRange(data)) || wholeSheet(data));

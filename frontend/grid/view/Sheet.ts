@@ -11,7 +11,9 @@ import { Selecting } from "./Selecting.ts";
 import { Surface } from "./Surface.ts";
 import { bindScrolling, scrollTo } from "./scrolling.ts";
 
-/** The visible body of a grid. It shows one sheet at a time, and joins pointer, keys and controls to it. */
+/**
+ * The visible body of a grid. It shows one sheet at a time, and connects the pointer, the keys and the controls to it.
+ */
 export class Sheet {
   readonly surface: Surface;
   readonly #parts: ViewParts;
@@ -44,11 +46,11 @@ export class Sheet {
     this.surface.toolbar.reset();
   }
 
-  /** Tells the host of a change: of this sheet's content, or without one of the list of sheets. */
+  /** Fires the `change` event: for the content of the given sheet or, without one, for the list of sheets. */
   announceChange(model?: SheetModel): void {
     const { surface } = this;
     if (!surface.saveEnabled) this.setSaveEnabled(true);
-    // The record of a large sheet takes some milliseconds, so it is made only for a listener.
+    // Making the record of a large sheet takes some milliseconds, so it is done only if somebody listens.
     if (model && surface.events.has("change")) surface.events.fire("change", model.getData());
     else surface.events.fire("change");
   }

@@ -27,7 +27,7 @@ interface SurfaceSetup {
   onScrollbar(offset: Partial<Point>): void;
 }
 
-/** Everything that shows the present sheet, and the one frame in which it is all brought up to date. */
+/** All elements that show the present sheet. However much changes at once, they are all redrawn in the same frame. */
 export class Surface {
   data: SheetModel;
   saveEnabled = false;
@@ -97,7 +97,10 @@ export class Surface {
     this.el = h("div", "sheet", {}, canvas, this.overlay, ...others.map(({ el }) => el));
   }
 
-  /** Only ever in answer to the user's own press or key in the grid. */
+  /**
+   * To be called only after the user has pressed a mouse button or a key in the grid. Otherwise the grid would steal
+   * the keyboard focus from another part of the page.
+   */
   takeFocus(): void {
     (this.data.settings.autoFocus ? this.selector.input : this.overlay).focus({ preventScroll: true });
   }
@@ -107,13 +110,13 @@ export class Surface {
     this.refresh();
   }
 
-  /** A point of the window in view coordinates. */
+  /** Converts a mouse event's position in the window to view coordinates. */
   pointOf({ clientX, clientY }: MouseEvent): Point {
     const { left, top } = this.overlay.getBoundingClientRect();
     return { x: clientX - left, y: clientY - top };
   }
 
-  /** After the host's box may have changed, or another sheet is shown. */
+  /** To be called when the size of the grid may have changed or another sheet is shown. */
   reset(): void {
     this.data.viewport.measure();
     const { rows, cols } = this.data.layout;
@@ -125,7 +128,7 @@ export class Surface {
     this.draw();
   }
 
-  /** After the sheet or its selection has changed. */
+  /** To be called after the sheet or its selection has changed. */
   refresh(): void {
     mendSelection(this.data);
     this.toolbar.reset();
@@ -133,7 +136,7 @@ export class Surface {
     this.invalidate();
   }
 
-  /** However much changes, one frame paints it. */
+  /** Redraws the sheet in the next frame. Any number of calls before that cause only one redraw. */
   invalidate(): void {
     this.#cancelFrame ??= this.lifetime.nextFrame(() => this.draw());
   }

@@ -43,8 +43,9 @@ export interface ViewParts {
 }
 
 /**
- * Read mode is enforced here and nowhere else: only what changes the view, and not what a file would have to keep. A new
- * kind of action does not compile until it has its line.
+ * Whether an action is allowed in read mode, which is enforced only here. Allowed is what changes the view, such as
+ * filtering; forbidden is what would have to be saved in the file. The compiler demands an entry for every new kind of
+ * action.
  */
 const IN_READ_MODE: Record<GridAction["type"], boolean> = {
   "start-edit": false,
@@ -88,11 +89,12 @@ const IN_READ_MODE: Record<GridAction["type"], boolean> = {
   redo: true,
 };
 
-/** Every other action first commits what is being typed. */
+/** Actions that leave an open editor open. All others first commit the text that is being typed. */
 const PART_OF_AN_EDIT: GridAction["type"][] = ["input", "commit", "cancel-edit", "style"];
 
 export function allowsAction({ settings }: SheetModel, events: Emitter, { type }: GridAction): boolean {
-  // The grid itself neither finds nor saves.
+  // The grid has no search panel and writes no files, so these two actions are possible only if somebody listens for
+  // their event.
   if (type === "find" || type === "save-as") return events.has(type);
   return settings.mode !== "read" || IN_READ_MODE[type];
 }

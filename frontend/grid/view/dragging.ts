@@ -3,13 +3,16 @@ import type { Track } from "../layout/Track.ts";
 import type { CellPlace } from "../model/SheetModel.ts";
 import type { Surface } from "./Surface.ts";
 
-/** The scrollbars' width: often the pointer can go no further, since the window ends there. */
+/**
+ * A drag scrolls the sheet as soon as the pointer is over the scrollbars, which are this wide. Where the grid reaches
+ * the edge of the window, the pointer cannot go any further.
+ */
 const EDGE = 13;
 const FASTEST = 60;
 
 /**
- * Follows a drag that began at a cell, and reports the cell under the pointer. On the headers that is the nearest one.
- * At an edge the cells scroll on beneath the pointer.
+ * Follows a drag that began at a cell, and reports the cell under the pointer; if a header is under the pointer, the
+ * cell nearest to it. Near an edge of the view the sheet scrolls on by itself.
  */
 export function trackCells(
   surface: Surface,
@@ -42,7 +45,10 @@ export function trackCells(
   );
 }
 
-/** The further out the pointer is, the faster. A drag along a header scrolls only along it. */
+/**
+ * Scrolls towards a pointer that has left the cells; the further away it is, the faster. A drag along a header scrolls
+ * only in the direction of that header.
+ */
 function scrollTowards(surface: Surface, start: CellPlace, { x, y }: Point): boolean {
   const { viewport, layout } = surface.data;
   const next = (track: Track, point: number) => {

@@ -6,7 +6,10 @@ import type { ViewParts } from "./commands.ts";
 
 const DRAG_THRESHOLD = 4;
 
-/** The gap nearest to a point of the view; nothing on the header. */
+/**
+ * The index before which a dragged row or column would land, which is the gap nearest to the pointer. Undefined while
+ * the pointer is before the first cell.
+ */
 function gapAt(track: Track, point: number): number | undefined {
   const index = track.indexAt(point);
   if (index < 0) return undefined;
@@ -15,8 +18,8 @@ function gapAt(track: Track, point: number): number | undefined {
 }
 
 /**
- * A press on a header that may become a move of the selected rows or columns. Without a drag it selects the
- * pressed one. Tells whether moving is allowed; if not, the press is an ordinary one.
+ * Handles a press on a header. A drag then moves the selected rows or columns; a press without a drag selects the
+ * pressed one. Returns false if moving is not allowed, so that the caller can start an ordinary selection.
  */
 export function beginHeaderDrag(
   { surface, selecting }: ViewParts,

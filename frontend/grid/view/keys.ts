@@ -12,7 +12,7 @@ const ARROWS: Record<string, Direction> = {
   ArrowDown: "down",
 };
 
-/** Keys and the clipboard count only while the keyboard focus is on the cells. */
+/** The grid reacts to keys and to clipboard events only while its cells have the keyboard focus. */
 export function bindKeys(parts: ViewParts, { report }: Actions): void {
   const { overlay, editor } = parts.surface;
   overlay.addEventListener("keydown", (event) => {
@@ -38,7 +38,7 @@ export function bindKeys(parts: ViewParts, { report }: Actions): void {
 
 type Command = GridAction | (() => void) | undefined;
 
-/** Plain copying, cutting and pasting are left to the browser, whose events carry the clipboard. */
+/** Ctrl+C, Ctrl+X and Ctrl+V are left to the browser, whose copy, cut and paste events give access to the clipboard. */
 function shortcutFor({ selecting }: ViewParts, { key, altKey, shiftKey }: KeyboardEvent): Command {
   const letter = key.toLowerCase();
   if (letter === "v")
@@ -61,23 +61,25 @@ function commandFor({ surface, selecting, editing }: ViewParts, event: KeyboardE
   const arrow = ARROWS[key];
   if (arrow) return () => selecting.move(arrow, shiftKey);
   if (key === "Tab") {
-    // With no cell left on that side Tab goes on to the next control, or the keyboard could not leave the grid.
+    // If there is no cell left on that side, Tab moves the focus to the next control of the page. Otherwise the
+    // keyboard could never leave the grid.
     const isLeaving = !surface.editor.cell && !hasCellBeside(data, shiftKey ? "left" : "right");
     return isLeaving ? undefined : finishAndMove(shiftKey ? "left" : "right");
   }
   if (key === "Enter") return finishAndMove(shiftKey ? "up" : "down");
   if (key === "Backspace" || key === "Delete") {
-    // With a picture selected, the key means the picture, not the cell that was selected before.
+    // While a picture is selected, these keys must not empty the cell that was selected before it.
     return surface.images.hasSelection ? () => {} : { type: "clear", what: "text" };
   }
   if (key === "F2") return { type: "start-edit" };
   if (key === " ") return () => shiftKey && selecting.start({ ri: data.selector.ri, ci: -1 }, true);
   if (key === "Escape") {
     if (surface.editor.cell) return { type: "cancel-edit" };
-    // With nothing to drop, Escape is the page's.
+    // Escape removes the frame around copied cells. If there is none, the key is left to the page that embeds the grid.
     return data.clipboard && (() => surface.dropClipboard());
   }
-  // Where the selection's text field has the focus, the text arrives there, in whatever way it was typed.
+  // A typed character starts an edit here only if the overlay itself has the focus. If the selection's text field has
+  // it, the text arrives there, and `Selector` starts the edit.
   const isTyped = event.target === surface.overlay && key.length === 1 && !altKey;
   return isTyped ? { type: "start-edit", text: key } : undefined;
 }

@@ -17,7 +17,8 @@ const FILTER_BUTTON = 20;
 export function bindPointer(parts: ViewParts, actions: Actions): void {
   const { surface } = parts;
   surface.overlay.addEventListener("mousedown", (event) => onPress(parts, actions, event));
-  // The menu key's event has another button, and comes at the field over the active cell.
+  // For the menu key of the keyboard, whose event does not name the right mouse button. Right clicks are handled by
+  // `onPress`.
   surface.overlay.addEventListener("contextmenu", (event) => {
     if (event.button !== 2 && !surface.editor.hasFocus) showContextMenu(surface, event);
   });
@@ -54,7 +55,7 @@ function onHover(surface: Surface, point: Point): void {
 
 function onPress(parts: ViewParts, actions: Actions, event: MouseEvent): void {
   const { surface, selecting, editing } = parts;
-  // The browser would move the focus to the overlay, after we have put it where the keys are wanted.
+  // Otherwise the browser would focus the overlay after this handler, which itself puts the focus where it belongs.
   event.preventDefault();
   if (!surface.picking || event.button !== 0) {
     editing.finish();
@@ -93,7 +94,7 @@ function openContextMenu(
 ): void {
   const { selector, content } = surface.data;
   const { range } = selector;
-  // On a header, only whole selected rows or columns count as being under the pointer.
+  // A right click on a header keeps the present selection only if it contains that whole row or column.
   const lastRow = ri < 0 ? content.rows.len - 1 : ri;
   const lastCol = ci < 0 ? content.cols.len - 1 : ci;
   const isSelected = range.includes(Math.max(ri, 0), Math.max(ci, 0)) && range.includes(lastRow, lastCol);
@@ -108,7 +109,7 @@ function showContextMenu(
   if (data.settings.showContextmenu) contextMenu.setPosition({ x, y }, overlay.getBoundingClientRect());
 }
 
-/** For a header cell of the filter. */
+/** Opens the popup for sorting and filtering under a header cell of the filter. */
 export function openSortFilter({ data, overlay, sortFilter }: Surface, { ri, ci }: CellPlace): void {
   const { autoFilter } = data.content;
   if (!autoFilter) return;

@@ -13,10 +13,13 @@ const SWIPE_THRESHOLD = 10;
 
 const isAtEnd = ({ scroll, maxScroll }: Track) => scroll >= maxScroll - SCROLL_EXPAND_THRESHOLD;
 
-/** Scrolls as the user wishes, unless the in-cell editor has the keyboard. Reaching the last row adds rows. */
+/**
+ * Scrolls the sheet for the user, except while the in-cell editor has the keyboard focus. Scrolling to the last row
+ * adds more rows.
+ */
 export function scrollTo(surface: Surface, offset: Partial<Point>): void {
   const { data } = surface;
-  // Also drawn when nothing moves: a bar that was dragged in vain goes back.
+  // Redraw even if the sheet does not scroll: a scrollbar that the user has dragged then jumps back to its place.
   surface.invalidate();
   if (surface.editor.hasFocus) return;
   const goesDown = offset.y !== undefined && offset.y > data.layout.rows.scroll;
@@ -47,7 +50,7 @@ export function bringIntoView(surface: Surface, range: CellRange): void {
   surface.invalidate();
 }
 
-/** Along the larger of the two distances; the other one is dropped. */
+/** Scrolls only in the direction of the larger distance, so that a slightly slanted gesture scrolls straight. */
 function scrollBy(surface: Surface, dx: number, dy: number): void {
   const { rows, cols } = surface.data.layout;
   scrollTo(surface, Math.abs(dx) > Math.abs(dy) ? { x: cols.scroll + dx } : { y: rows.scroll + dy });
@@ -56,7 +59,7 @@ function scrollBy(surface: Surface, dx: number, dy: number): void {
 export function bindScrolling(surface: Surface): void {
   bindWheel(surface);
   bindTouch(surface.overlay, (dx, dy) => scrollBy(surface, -dx, -dy));
-  // Columns are added only when the user lets go of the bar at its end.
+  // Columns are added only when the user releases the mouse with the scrollbar at its end.
   surface.scrollbars.horizontal.el.addEventListener("mousedown", () =>
     surface.lifetime.trackPointer(
       () => {},

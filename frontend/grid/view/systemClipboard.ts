@@ -4,7 +4,10 @@ import { type PasteKind, pasteFromText, pasteTable } from "../model/paste.ts";
 import type { SheetModel } from "../model/SheetModel.ts";
 import type { Surface } from "./Surface.ts";
 
-/** Into the copy event's data where there is an event. A clipboard that refuses is left as it is. */
+/**
+ * Puts the selected cells on the system's clipboard. A copy event brings `data` for this; a menu entry has none and
+ * asks the browser. If the browser refuses, the clipboard stays as it is.
+ */
 export function copyToSystemClipboard(model: SheetModel, data: DataTransfer | undefined): void {
   const { text, html } = formatClipboard(model, model.selector.range);
   const forms = { "text/plain": text, "text/html": html };
@@ -19,7 +22,10 @@ export function copyToSystemClipboard(model: SheetModel, data: DataTransfer | un
     .catch(() => {});
 }
 
-/** A table where the paste event has one, else text. Formats alone come only from the grid's own clipboard. */
+/**
+ * Pastes the table from a paste event or, if there is none, plain text. Formats alone can only be pasted from cells
+ * that were copied in this grid.
+ */
 export function pasteFromSystemClipboard(
   surface: Surface,
   what: PasteKind,

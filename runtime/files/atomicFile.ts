@@ -27,35 +27,44 @@ export class FileInUseError extends Error {
 const MOST_TRIES = 10;
 const PAUSE_MS = 20;
 
-/** Where a write through a backup keeps the old file; found again when a crash came in between. */
+/**
+ * Holds the old file while a new one takes its place through a backup. After a crash in between, `restoreBackup` finds
+ * it here.
+ */
 function backupPath(target: string): string {
   return `${target}.bak`;
 }
 
 /** A new name for every write, so that two writers or two processes never share one. */
 function temporaryPath(target: string): string {
-  // The target's own name may already be as long as names can be.
+  // Shortened, because the target's own name may already be as long as the file system allows.
   return join(dirname(target), `${basename(target).slice(0, 60)}.${process.pid}.${randomUUID()}.tmp`);
 }
 
-/** The file system will not replace the target, or another program holds it. */
+/**
+ * Whether a rename failed because the file system does not replace existing files, or because another program has the
+ * target open.
+ */
 function mayNotReplace(error: unknown): boolean {
   const { code } = error as NodeJS.ErrnoException;
   return code === "EEXIST" || code === "EPERM";
 }
 
-/** Windows has the same words for a folder and for a file that is held. */
+/** Gives a clear error if the target is a folder: Windows reports that like a file that another program has open. */
 function refuseFolder(target: string): void {
   if (statSync(target, { throwIfNoEntry: false })?.isDirectory()) throw new Error(`${target} is a folder`);
 }
 
-/** Windows renames and replaces no file that is open, and virus scanners open each one that was just written. */
+/**
+ * Whether Windows refuses because another program has the file open. That is common: virus scanners open every file
+ * that was just written.
+ */
 function isHeld(error: unknown): boolean {
   const { code = "" } = error as NodeJS.ErrnoException;
   return process.platform === "win32" && ["EPERM", "EACCES", "EBUSY"].includes(code);
 }
 
-/** Tries again for a second at most. */
+/** Repeats the work for up to a second, for as long as another program has the file open on Windows. */
 export async function whenFree<Result>(work: () => Promise<Result>): Promise<Result> {
   for (let tries = 1; ; tries++) {
     try {
@@ -80,7 +89,10 @@ export function whenFreeSync<Result>(work: () => Result): Result {
   }
 }
 
-/** Some network drives and synced folders know no permissions, or cannot tell when all is on the disk: then it goes without. */
+/**
+ * Ignores the errors of network drives and synced folders that support no permissions or no `sync`. The file is then
+ * written without.
+ */
 function unlessUnknown(error: unknown): void {
   const { code = "" } = error as NodeJS.ErrnoException;
   if (!["EINVAL", "ENOTSUP", "ENOSYS", "EPERM"].includes(code)) throw error;
@@ -88,7 +100,7 @@ function unlessUnknown(error: unknown): void {
 
 /** Makes what was created, renamed or removed in a folder outlast a power cut. */
 export async function syncFolder(folder: string): Promise<void> {
-  // Windows opens no folders; it keeps its names safe by itself.
+  // Windows cannot open a folder for this, and secures its entries by itself.
   if (process.platform === "win32") return;
   const handle = await open(folder);
   try {
@@ -100,7 +112,7 @@ export async function syncFolder(folder: string): Promise<void> {
 
 /** Creates a folder with its missing parents. */
 export async function makeFolder(folder: string): Promise<void> {
-  // A relative path has no parent above its first part.
+  // Absolute, because the loop below also syncs the parents, and a relative path does not show them all.
   const path = resolve(folder);
   const first = await mkdir(path, { recursive: true });
   if (first === undefined) return;
@@ -112,8 +124,8 @@ export function isMissing(error: unknown): boolean {
 }
 
 /**
- * Where the new state of a file of the user's has to go, with the permissions to keep: a link goes on leading to it.
- * Refuses what may not be written, since to put another file in its place the folder's permissions would be enough.
+ * Where to write a user's file, and the permissions that the new file must keep. Follows links, so that they stay
+ * links. Rejects if the file is write-protected: replacing it would only need permission for its folder.
  */
 export async function findWritableFile(file: string): Promise<{ target: string; mode: number }> {
   const target = await findRealPath(file);
@@ -131,7 +143,7 @@ export async function replaceFile(target: string, text: string | Uint8Array, mod
   await replaceBy(target, temporaryPath(target), async (temporary) => {
     const file = await open(temporary, "wx", mode);
     try {
-      // `open` would take away the permissions that the process's mask forbids.
+      // The process's umask may have removed some of the permissions that `open` was given.
       if (mode !== undefined) await file.chmod(mode).catch(unlessUnknown);
       await file.writeFile(text);
       // Without this a power cut can leave the new name with an empty file.
@@ -143,8 +155,8 @@ export async function replaceFile(target: string, text: string | Uint8Array, mod
 }
 
 /**
- * Replaces a file by a copy of another one, in the same way. Only the user may open the copy. It is made in
- * `workshop`, on the same disk, where a crash leaves what it had of it.
+ * Replaces a file by a copy of another one, as a whole like `replaceFile`. Only the user may open the copy. It is first
+ * written in `workshop`, on the same disk; a crash may leave an unfinished copy there.
  */
 export async function replaceByCopy(
   target: string,
@@ -194,11 +206,11 @@ async function putInPlace(temporary: string, target: string): Promise<void> {
 }
 
 /**
- * Brings back the file that a crash in the middle of a replacement left only as its backup. To be called when
- * the file is missing; true when there was one.
+ * Brings back the old file after a crash in the middle of a replacement. Call it when the file is missing. True if
+ * there was a backup.
  */
 export async function restoreBackup(target: string): Promise<boolean> {
-  // Nearly always there is none, and the look costs less than the failure.
+  // Nearly always there is no backup, and `existsSync` costs less than a rename that fails.
   if (!existsSync(backupPath(target))) return false;
   try {
     await rename(backupPath(target), target);
@@ -220,7 +232,7 @@ export function restoreBackupSync(target: string): boolean {
 }
 
 async function replaceThroughBackup(temporary: string, target: string): Promise<void> {
-  // Another program may keep its own copy of the file under the usual name.
+  // A file with the backup's usual name may belong to another program, so don't overwrite it.
   const backup = existsSync(backupPath(target)) ? temporaryPath(target) : backupPath(target);
   await rename(target, backup).catch((error) => {
     if (!isMissing(error)) throw error;
@@ -234,7 +246,7 @@ async function replaceThroughBackup(temporary: string, target: string): Promise<
   await rm(backup, { force: true }).catch(() => {});
 }
 
-/** The same, finished before it returns: for small files whose writer cannot wait. */
+/** Like `replaceFile`, but synchronous: for small files whose writer cannot wait. */
 export function replaceFileSync(target: string, text: string, mode?: number): void {
   mkdirSync(dirname(target), { recursive: true });
   const temporary = temporaryPath(target);
@@ -276,7 +288,7 @@ function replaceThroughBackupSync(temporary: string, target: string): void {
     try {
       renameSync(backup, target);
     } catch {
-      // The first failure is the one to report.
+      // If the old file cannot be put back, the first error is still the one to report.
     }
     throw error;
   }

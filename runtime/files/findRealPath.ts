@@ -4,7 +4,10 @@ import { promisify } from "node:util";
 
 const followLinkByLink = promisify(followLinks);
 
-/** Where a path leads, past all links. Windows itself can't tell on some drives, such as RAM disks and shared folders. */
+/**
+ * Resolves all links in a path. On some Windows drives, such as RAM disks and shared folders, `realpath` fails, and the
+ * links are followed one by one.
+ */
 export const findRealPath: (path: string) => Promise<string> =
   process.platform === "win32"
     ? (path) => realpath(path).catch(() => followLinkByLink(path))

@@ -4,7 +4,10 @@ import { basename, join } from "node:path";
 const KEPT_DAYS = 30;
 const DAY_MS = 24 * 3_600_000;
 
-/** Copies a file into the folder, before it is replaced or deleted. Answers where the copy lies: under the same name. */
+/**
+ * Saves a copy of a file that is about to be replaced or deleted. Gives the path of the copy, which has the same file
+ * name.
+ */
 export async function keepCopy(file: string, folder: string): Promise<string> {
   const day = join(folder, nameOfDay(Date.now()));
   const isNewDay = (await mkdir(day, { recursive: true })) !== undefined;
@@ -17,7 +20,7 @@ export async function keepCopy(file: string, folder: string): Promise<string> {
 async function dropOldDays(folder: string): Promise<void> {
   const oldest = nameOfDay(Date.now() - KEPT_DAYS * DAY_MS);
   for (const name of await readdir(folder)) {
-    // One that another program holds open goes on another day.
+    // If another program has one of the copies open, the folder is deleted on a later day.
     if (name < oldest) await rm(join(folder, name), { recursive: true }).catch(() => {});
   }
 }

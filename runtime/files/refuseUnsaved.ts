@@ -4,14 +4,17 @@ import { composed } from "../../shared/composed.ts";
 import type { UnsavedEdits } from "../../shared/unsavedEdits.ts";
 import { findRealPath } from "./findRealPath.ts";
 
-/** Of each record, the file that it is about. It stays the same, and a record that holds a workbook takes long to read. */
+/**
+ * Remembers which file each record of unsaved changes is about. That never changes, and a record that contains a
+ * workbook takes long to read.
+ */
 const filesOfRecords = new Map<string, string>();
 
 /** The files that the user has changed in the window and not saved. */
 export async function findUnsaved(): Promise<string[]> {
   const folder = process.env.TAVO_UNSAVED_EDITS ?? "";
   const records = folder ? await readdir(folder).catch(() => []) : [];
-  // A record disappears while the user saves.
+  // When the user saves the file, its record disappears, perhaps while it is being read here.
   const files = records.map((name) => fileOf(join(folder, name)).catch(() => []));
   return (await Promise.all(files)).flat();
 }
@@ -25,8 +28,8 @@ async function fileOf(record: string): Promise<string> {
 }
 
 /**
- * Why a file must not be written or sent: it has unsaved changes in the user's window. `harm` is what would come of it;
- * of the files in `told` the agent knows it, and decides by itself.
+ * The reason why a file must not be written or sent, if the user has unsaved changes to it in the window. `harm` says
+ * what would go wrong. The agent already knows of the changes to the files in `told`, and decides about them by itself.
  */
 export async function refuseUnsaved(
   files: readonly string[],
@@ -34,7 +37,8 @@ export async function refuseUnsaved(
   told: readonly string[] = [],
 ): Promise<string | undefined> {
   const names = files.map(keyOf);
-  // Any other may lie on a network drive that has gone, where a look at it would never end.
+  // Compare the names first, and resolve only files with equal names. Any other may lie on a network drive that is
+  // gone, where resolving a path would never end.
   const edited = (await findUnsaved()).filter((path) => names.includes(keyOf(path)) && !told.includes(path));
   if (edited.length === 0) return undefined;
   const realPaths = (paths: readonly string[]) =>

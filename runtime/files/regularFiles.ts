@@ -5,10 +5,10 @@ import { constants, type FileHandle, open, stat } from "node:fs/promises";
  * that all of the program's file work shares.
  */
 export async function openRegularFile(path: string): Promise<FileHandle> {
-  // Without the flag a pipe would not even open before somebody writes to it.
+  // Without O_NONBLOCK, opening a pipe would wait until somebody writes to it.
   const file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
   const found = await file.stat().catch(() => undefined);
-  // A folder fails by itself when it is read, in the system's own words.
+  // A folder is let through: reading it fails anyway, with the system's own error message.
   if (found?.isFile() || found?.isDirectory()) return file;
   await file.close();
   throw new Error(`${path} is no ordinary file`);
@@ -19,7 +19,7 @@ export async function readRegularFile(path: string): Promise<Buffer> {
   return await file.readFile();
 }
 
-/** For what writes or copies by path: answers the path, unless a pipe or a device lies there. */
+/** For code that writes or copies by path: gives the path back, but throws if a pipe or a device lies there. */
 export async function unlessSpecialFile(path: string): Promise<string> {
   const found = await stat(path).catch(() => undefined);
   if (found && !found.isFile() && !found.isDirectory()) throw new Error(`${path} is no ordinary file`);

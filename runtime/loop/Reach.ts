@@ -1,8 +1,11 @@
 import type { ApprovalSubject } from "../../shared/runEvents.ts";
 
-/** What a call touches outside its conversation. Gates, limits and reports ask this, never a tool's name. */
+/**
+ * What a tool call touches outside of its conversation. Permission checks, limits and reports decide by this, never by
+ * the tool's name.
+ */
 export interface Reach {
-  /** Files and folders, as the tool takes them: relative ones begin in the working folder. */
+  /** Files and folders that the call reads. Relative paths start in the working folder. */
   reads?: readonly string[];
   writes?: readonly string[];
   /** Command lines. */
@@ -11,34 +14,37 @@ export interface Reach {
   sends?: readonly OutgoingMail[];
   /** A message leaves through the user's chat channels. */
   posts?: boolean;
-  /** What will stand below the user's mails from now on. */
+  /** The new signature below the user's mails, if the call changes it. */
   signs?: string;
   /**
-   * The records that it changes and that are no files: a task's name, a page's title, a table. A failed call is made good
-   * by later ones for the same records, and one that names none by the next call of its tool.
+   * What the call changes besides files, such as a task's name, a page's title or a table. If a call fails, later calls
+   * that name the same records make up for it. If it names none, the next successful call of the same tool does.
    */
   keeps?: string | readonly string[];
-  /** The question that the user has to answer before the call runs. Runs that never ask go on without it. */
+  /**
+   * A question that the user must answer with yes before the call runs. It is skipped if the user has allowed
+   * everything for this run.
+   */
   asks?: { description: string; subject?: ApprovalSubject };
 }
 
 export interface OutgoingMail {
   recipients: readonly string[];
-  /** Those in To and Cc, whose addresses all recipients see. */
+  /** Recipients in To and Cc. Everybody who gets the mail sees their addresses. */
   visible?: readonly string[];
   subject: string;
   text?: string;
   html?: string;
   attachments: readonly string[];
-  /** The mail that it answers, as its tool names it. */
+  /** The mail to which this one is a reply, as the tool names it. */
   answers?: unknown;
-  /** Stands for all mails that the runs of a scheduled task will send. The subject is the task's name. */
+  /** True if this stands for all mails that a scheduled task will send. `subject` is then the name of the task. */
   isOfTask?: boolean;
 }
 
 /**
- * Whether something is different after the call, so that to forget the call would not undo it. Most commands only look
- * something up: their results tell.
+ * Whether the call has lasting effects, which stay even if the call is removed from the conversation. `runs` does not
+ * count, because most commands only look something up. Whether a command has changed something is told by its result.
  */
 export function acts({ writes, sends, posts, signs, keeps }: Reach): boolean {
   const isNamed = [signs, keeps].some((text) => text !== undefined);

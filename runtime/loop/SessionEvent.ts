@@ -13,17 +13,19 @@ interface ToolCallIdentity {
 export type ToolCallEnd = Extract<SessionEvent, { type: "tool_execution_end" }>;
 
 /**
- * What listeners of a session hear, in order. User messages are those that the user wrote, nothing else; one sent
- * into a running turn starts when the model takes it in.
+ * The events of a session, in the order in which listeners get them. User messages are only those that the user has
+ * written. A message that was sent into a running turn appears when the model takes it in.
  */
 export type SessionEvent =
-  /** `turn`: with which id the message was sent into the running turn, if with any. */
+  /** `turn`: the id of the turn that the message begins, if it was sent into a running turn. */
   | { type: "message_start"; message: Message; turn?: string | undefined }
   | { type: "message_update"; assistantMessageEvent: AnswerDelta }
   | { type: "message_end"; message: Message }
   | ({ type: "tool_execution_start" } & ToolCallIdentity)
   | ({ type: "tool_execution_update"; partialResult: ToolResult } & ToolCallIdentity)
-  /** Follows every start, also of a call that was refused or stopped; the tool of such a one may never have run. */
+  /**
+   * Follows every start event, even if the call was refused or stopped. `hasRun` tells whether the tool has run at all.
+   */
   | ({
       type: "tool_execution_end";
       reach: Reach;
@@ -33,7 +35,10 @@ export type SessionEvent =
     } & ToolCallIdentity)
   /** The model has not answered, and will be asked again after a pause. */
   | { type: "retry" }
-  /** Older messages give way to a summary, which takes one or several calls of the model; then it has ended. */
+  /**
+   * Older messages are being replaced by a summary, which takes one or more requests to the model. A second event with
+   * `isRunning: false` follows at the end.
+   */
   | { type: "compaction"; isRunning: boolean }
-  /** The last event of a prompt: the session takes the next one. */
+  /** The last event of a prompt. From now on the session accepts the next one. */
   | { type: "idle" };

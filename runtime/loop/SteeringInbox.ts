@@ -20,7 +20,10 @@ export class SteeringInbox<Message> {
     return this.#waiting?.splice(0) ?? [];
   }
 
-  /** Closes unless something waits, in one step: no message can slip in behind the turn's end. */
+  /**
+   * Closes the inbox if no message waits. Both happen in one step, so that no message can arrive in between and be
+   * lost.
+   */
   closeIfEmpty(): boolean {
     if (!this.isEmpty) return false;
     this.#waiting = undefined;

@@ -9,13 +9,16 @@ export interface Tool<Schema = Record<string, unknown>> {
   description: string;
   parameters: Schema;
   executionMode?: "sequential";
-  /** Asked before each call, with the input that the call will get. */
+  /** What a call with this input will touch. Asked before each call. */
   reach(input: ValueOf<Schema>): Reach;
-  /** Rejects with the reason when the call can't succeed, whoever allows it. Asked before the user is. */
+  /**
+   * Rejects with the reason if the call cannot succeed, even with permission. Runs before the user is asked for
+   * permission.
+   */
   check?(input: ValueOf<Schema>): Promise<unknown>;
-  /** It speaks for the conversation, or needs its page: no delegated run gets it. */
+  /** Subagents do not get this tool, because it acts for the whole conversation or needs its page. */
   isForParentOnly?: boolean;
-  /** The message of what it throws reaches the model as it stands. */
+  /** If this throws, the model gets the message of the error word for word. */
   execute(
     callId: string,
     input: ValueOf<Schema>,
@@ -24,7 +27,7 @@ export interface Tool<Schema = Record<string, unknown>> {
   ): Promise<ToolResult>;
 }
 
-/** Has the type checker read the input's type off the schema. */
+/** Lets TypeScript derive the type of a tool's input from its schema. */
 export const defineTool = <const Schema extends InputSchema>(tool: Tool<Schema>): Tool => tool;
 
 export interface ToolResult {
@@ -32,11 +35,11 @@ export interface ToolResult {
   /** Structured data for the program; no model sees it. */
   details?: unknown;
   isError?: boolean;
-  /** For a tool whose reach can't tell: the call has changed something or reached somebody. */
+  /** Set by tools whose `reach` cannot tell beforehand: the call has changed something or reached somebody. */
   hasActed?: boolean;
-  /** Where the copies lie of the files that the call has replaced or deleted. */
+  /** The paths of copies that were made of files before the call replaced or deleted them. */
   copies?: string[];
-  /** What child runs of the call used, with the model they ran on. */
+  /** The tokens that subagents of the call have used, and the model that they ran on. */
   usage?: Usage;
   model?: string;
 }

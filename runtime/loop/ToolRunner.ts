@@ -18,20 +18,20 @@ const INTERRUPTED =
 export interface LookedAtCall {
   toolCallId: string;
   reach: Reach;
-  /** Rejects when the call can't succeed, whoever allows it. */
+  /** Rejects if the call cannot succeed, even with permission. */
   check(): Promise<unknown>;
 }
 
 export interface JudgedCall extends LookedAtCall {
   toolName: string;
   input: unknown;
-  /** Tells the same of another call that the model has made, without running it. */
+  /** Looks at another call of the model's in the same way, without running it. */
   lookAt(call: ToolCallPart): LookedAtCall;
 }
 
-/** Why a call must not run, because of the answer in which it stands. */
+/** Reasons why a call must not run that lie in the model's answer around it. */
 export interface CallFlaws {
-  /** The answer's length limit has cut it off. */
+  /** The answer has reached its length limit inside this call, so the call is incomplete. */
   isCut?: boolean;
   /** The same answer has made the same call before. */
   isEcho?: boolean;
@@ -39,7 +39,9 @@ export interface CallFlaws {
 
 export interface ToolRunnerOptions {
   tools: readonly Tool[];
-  /** Answers why the call must not run, or nothing. A failure forbids it too. */
+  /**
+   * Gives the reason why the call must not run, or undefined if it may. If this rejects, the call does not run either.
+   */
   judge(call: JudgedCall): Promise<string | undefined>;
   emit(event: SessionEvent): void;
 }
@@ -76,7 +78,7 @@ export class ToolRunner {
     const work = async () => {
       if (flaws.isCut) return errorResult(CUT);
       if (!tool || problem) throw problem;
-      // A second run of a script would add its lines twice.
+      // Some models write the same call twice. A command that adds lines to a file, for example, would add them twice.
       if (flaws.isEcho && reach.runs) return textResult(ECHO);
       const check = async () => tool.check?.(args);
       const { lookAt } = this;
@@ -88,7 +90,7 @@ export class ToolRunner {
       return unlessStopped(tool.execute(call.id, args, signal, progress), signal);
     };
     const answer = await work().catch((error) => {
-      // A tool that has words of its own for the stop knows better.
+      // If the tool itself has reported how it was stopped, keep its message: it knows better how far the call came.
       const isStopped = signal.aborted && isAbort(error, signal);
       return isStopped ? errorResult(hasRun ? INTERRUPTED : NOT_RUN) : failureResult(error);
     });
@@ -112,7 +114,10 @@ export class ToolRunner {
   };
 }
 
-/** What a call with wrong arguments was to touch: the user reads that a mail has not left, whichever argument was wrong. */
+/**
+ * What a call with wrong arguments should have touched. The user must learn, for example, that a mail has not been
+ * sent.
+ */
 function reachMeant(tool: Tool, input: Record<string, unknown>): Reach {
   try {
     return tool.reach(input);

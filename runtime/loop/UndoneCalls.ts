@@ -7,7 +7,7 @@ import type { SessionEvent, ToolCallEnd } from "./SessionEvent.ts";
  */
 export class UndoneCalls {
   readonly #folder: string;
-  /** The failed calls, each with what no later one has reached yet. */
+  /** The failed calls, each with those of its targets that no later call has reached yet. */
   readonly #owed = new Map<ToolCallEnd, string[]>();
   readonly #done = new Set<string>();
 
@@ -21,7 +21,8 @@ export class UndoneCalls {
     const targets = this.#targetsOf(event);
     const call = JSON.stringify([event.toolName, event.args]);
     if (event.isError) {
-      // The same call has worked before: an edit that is made twice no longer finds its text.
+      // If the same call has worked before, its failure does not matter: an edit that is made a second time no longer
+      // finds its text.
       if (targets.length > 0 && !this.#done.has(call)) this.#owed.set(event, targets);
       return;
     }
@@ -38,7 +39,7 @@ export class UndoneCalls {
     return this.#owed.size > 0 ? [...this.#owed.keys()].map(({ toolCallId }) => toolCallId) : undefined;
   }
 
-  /** A line for each: the tool, and what it was to reach. */
+  /** One line for each failed call: the tool, and what it should have changed or reached. */
   get lines(): string[] {
     const lines = [...this.#owed].map(([{ toolName }, owed]) => {
       const named = owed.filter((target) => target !== toolName).join(", ");
@@ -47,7 +48,10 @@ export class UndoneCalls {
     return [...new Set(lines)];
   }
 
-  /** Files, recipients and records; the tool's own name where the call names none. */
+  /**
+   * What a call changes or reaches: files, recipients and records. If it names none, the tool's own name takes their
+   * place.
+   */
   #targetsOf({ toolName, reach }: ToolCallEnd): string[] {
     const { writes = [], sends = [], posts, keeps } = reach;
     const recipients = sends.flatMap((mail) => mail.recipients).join("\n");

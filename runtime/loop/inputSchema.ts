@@ -1,4 +1,7 @@
-/** JSON schema of what a model fills in, as far as all vendors take it: one type for each value, no alternatives. */
+/**
+ * Describes a tool's input for the model, in the part of JSON Schema that all vendors accept: one type for each value,
+ * no alternatives.
+ */
 export type InputSchema = {
   readonly type?: "object" | "array" | "string" | "number" | "integer" | "boolean";
   readonly description?: string | undefined;
@@ -6,7 +9,7 @@ export type InputSchema = {
   readonly default?: unknown;
   readonly properties?: Readonly<Record<string, InputSchema | undefined>>;
   readonly required?: readonly string[];
-  /** Whether an object may hold more than its properties. One without properties holds what it likes. */
+  /** Whether an object may have members that `properties` does not list. Without `properties`, it may have any. */
   readonly additionalProperties?: boolean | InputSchema;
   readonly items?: InputSchema;
   readonly minItems?: number;
@@ -19,17 +22,22 @@ export type InputSchema = {
 
 /** How `toolInput` reads a value, beyond what the schema tells the model. */
 interface Reading {
-  /** Other names of the parameter. */
+  /** Other names that models use for this parameter. They are accepted, too. */
   also?: readonly string[];
-  /** A text stays as it is, also a blank one; any other is trimmed, and left out when nothing remains. */
+  /**
+   * The text is taken exactly as written, even if it is blank. Other texts are trimmed, and left out if nothing
+   * remains.
+   */
   asWritten?: boolean;
-  /** Turns what may be written into the value, before its type is looked at. Throws what is wrong with it. */
+  /**
+   * Converts what the model has written, before its type is checked. Throws an error that says what is wrong with it.
+   */
   read?(written: unknown): unknown;
   isRaw?: boolean;
   isExact?: boolean;
 }
 
-/** No vendor sees it: JSON leaves symbols out. */
+/** The key is a symbol because JSON leaves symbols out: vendors must not get these rules. */
 export const READING: unique symbol = Symbol("reading");
 
 export function lenient<const Schema extends InputSchema>(
@@ -44,8 +52,8 @@ export interface Raw extends InputSchema {
 }
 
 /**
- * The tool gets the value just as the model has written it, and checks it itself. A value of several types is an `anyOf`:
- * Google's models refuse each request with a list of types.
+ * For a value that the tool gets just as the model has written it, and checks by itself. If several types are allowed,
+ * write them as `anyOf`: Google's models refuse every request in which `type` is a list.
  */
 export function raw(schema: object): Raw {
   return { ...schema, [READING]: { isRaw: true } };
@@ -98,7 +106,10 @@ export function makeSchema<
   return { type: "object", properties, required } as const;
 }
 
-/** The `parameters` of a tool whose calls nobody can take back: a member that is not among them fails the call. */
+/**
+ * The `parameters` of a tool whose calls cannot be undone. A parameter that the schema does not know, perhaps a
+ * misspelt one, fails the call.
+ */
 export function makeExactSchema<
   const Properties extends Readonly<Record<string, InputSchema | undefined>>,
   const Name extends keyof Properties & string = never,

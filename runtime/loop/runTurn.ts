@@ -8,21 +8,24 @@ import { type CallFlaws, NOT_RUN } from "./ToolRunner.ts";
 const NO_CALL =
   "[Automatic note, not from the user: your message has called no tool, so nothing follows it. Go on with what the user has asked for, with real calls and not as text. If you need not or cannot, tell the user so in one sentence]";
 
-/** A model whose calls are cut off again and again would go on for ever. */
+/**
+ * Ends the turn after this many answers in a row that were cut off inside a tool call. Such a model would go on for
+ * ever.
+ */
 const MOST_CUT_ANSWERS = 3;
 
 export interface TurnParts<Steered> {
-  /** Asks the model, and records its answer. A failure is an answer too. */
+  /** Asks the model and records its answer. If the request fails, the answer carries the error. */
   answer(): Promise<AssistantMessage>;
   runTool(call: ToolCallPart, flaws: CallFlaws): Promise<ToolResultMessage>;
   recordResult(result: ToolResultMessage): Promise<void>;
   inbox: SteeringInbox<Steered>;
   recordSteered(message: Steered): Promise<void>;
   hasTools: boolean;
-  /** Has the model go on after an answer. What it says then is shown below that answer. */
+  /** Asks the model to go on after its answer. The user sees what it adds below that answer. */
   remind(note: string): Promise<void>;
   standstill: Standstill;
-  /** Ends the turn with what the user reads in place of an answer. */
+  /** Ends the turn. In place of an answer, the user reads a text that explains this reason. */
   giveUp(reason: "models.stuck" | "models.noTools"): void;
   signal: AbortSignal;
 }
@@ -51,7 +54,7 @@ export async function runTurn<Steered>(turn: TurnParts<Steered>): Promise<void> 
       );
     }
     if (signal.aborted) {
-      // Nobody answers them now, but the model reads them with the next prompt.
+      // Nobody answers these messages now, but once recorded they reach the model with the next prompt.
       for (const message of inbox.close()) await turn.recordSteered(message);
       return;
     }

@@ -5,14 +5,14 @@ import { type InputSchema, READING, type ValueOf } from "./inputSchema.ts";
 import type { Tool } from "./Tool.ts";
 
 /**
- * The input that a tool gets, and that everybody judges. What the tool accepts stands in its `parameters`:
+ * The input that a tool gets, and that permission checks see. What the tool accepts stands in its `parameters`:
  * - `makeSchema` gives it typed values: "5" for a number is 5, one text for a list is a list, a blank text is left out.
- *   A value that does not fit, or is required and missing, fails the call. A member that is not in the schema is ignored.
+ *   A value that does not fit, or is required and missing, fails the call. A member that is not in the schema is
+ *   ignored.
  * - `raw(schema)` leaves a value to the tool, just as the model has written it, for checks with words of their own;
  *   `makeRawSchema` leaves it the whole input. Such a value is never refused here, nor missed.
  * - `makeExactSchema` is for calls that nobody can take back: a member that is not in the schema fails them, since
  *   `attachment` in place of `attachments` would send a mail without its files.
- *
  * The call itself stays in the session as it was written.
  */
 export function toolInput<Schema = Record<string, unknown>>(
@@ -50,7 +50,7 @@ function requireJson(text: string): void {
 }
 
 class InputReader {
-  /** All of them: the model mends them in one go. */
+  /** All faults are collected, so that the model can correct them in one go. */
   readonly faults: string[] = [];
 
   members(schema: InputSchema, written: Record<string, unknown>, place: string): Record<string, unknown> {
@@ -85,7 +85,7 @@ class InputReader {
     );
   }
 
-  /** Nothing for what does not fit. */
+  /** Undefined if the value does not fit the schema. The reason is then added to `faults`. */
   #value(schema: InputSchema, written: unknown, place: string): unknown {
     const { isRaw, read } = schema[READING] ?? {};
     if (isRaw) return written;

@@ -22,7 +22,7 @@ export class RuntimeSettings {
     return this.#set({ shellPath });
   }
 
-  /** Also drops how earlier releases set compaction: the runtime's own way suits every model. */
+  /** Also removes the `compaction` setting that earlier releases wrote: the runtime's own defaults suit every model. */
   setDefaultModel(defaultProvider: string, defaultModel: string): Promise<void> {
     return this.#set({ defaultProvider, defaultModel, compaction: undefined });
   }

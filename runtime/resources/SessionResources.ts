@@ -3,18 +3,24 @@ import { readSkills, type Skill, skillPrompt } from "./skills.ts";
 import { slashCommand } from "./slashCommand.ts";
 
 export interface ResourceOptions {
-  /** Follow the runtime's own system prompt. */
+  /** Texts that follow the runtime's own system prompt. */
   appendSystemPrompt?: readonly string[];
-  /** Whose context files count, the nearest last; else the working folder and those above it. */
+  /**
+   * The folders whose rules files the session reads, the nearest last. Default: the working folder and all folders
+   * above it.
+   */
   rulesFolders?: readonly string[];
-  /** Sees every context file before the model does, and answers what the model gets: nothing, if empty. */
+  /**
+   * Checks the text of a rules file, and gives back what the model may read of it. A file whose text comes back empty
+   * is left out.
+   */
   screenContextFile?(text: string, path: string): Promise<string>;
   skillFolders?: readonly string[];
   /** Whether the system prompt lists the skills; "/skill:name" works either way. */
   listSkills?: boolean;
 }
 
-/** What a session knows besides its messages. */
+/** What the model gets besides the messages: the system prompt with rules files, and skills. */
 export class SessionResources {
   readonly #cwd: string;
   readonly #options: ResourceOptions;
@@ -57,7 +63,10 @@ export class SessionResources {
     return skill ? skillPrompt(skill, words) : text;
   }
 
-  /** `additions` are texts for one turn. What changes least comes first: providers keep a known beginning. */
+  /**
+   * `additions` are texts for one turn only. What changes least comes first, because providers cache the beginning of a
+   * prompt.
+   */
   systemPrompt(additions: readonly string[] = []): string {
     const files = this.#contextFiles.map(
       ({ path, text }) => `<rules file="${path}">\n${text.trim()}\n</rules>`,

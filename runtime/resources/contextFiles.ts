@@ -11,7 +11,7 @@ export interface ContextFile {
   text: string;
 }
 
-/** In the order of the folders. */
+/** Reads the rules file of each folder, in the order of the folders. */
 export async function readContextFiles(
   folders: readonly string[],
   screen: (text: string, path: string) => Promise<string>,
@@ -35,9 +35,9 @@ export function foldersDownTo(folder: string): string[] {
 async function readFirst(folder: string): Promise<ContextFile | undefined> {
   for (const name of CONTEXT_FILE_NAMES) {
     const path = join(folder, name);
-    // Most folders have none, and to see that takes less time than to ask another thread.
+    // Most folders have no such file. `existsSync` finds that out faster than an asynchronous call.
     if (!existsSync(path)) continue;
-    // A file that cannot be read has no say.
+    // A file that cannot be read counts as missing.
     const text = await readRegularFile(path)
       .then(decodeText)
       .catch(() => "");

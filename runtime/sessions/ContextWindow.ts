@@ -7,16 +7,19 @@ import { shortened } from "./shortened.ts";
 import { type AskModel, summarize } from "./summarize.ts";
 import { answerLimit, messageTokens, requestLimit, requestTokens, sumOf } from "./tokenCounts.ts";
 
-/** Left free because token counts are estimates. */
+/** The share of the context window that stays free, because token counts are estimates. */
 const SAFETY_MARGIN = 0.02;
 
-/** Our estimate may be too high, but every model counts at least this share of it. */
+/** Our token counts may be too high, but every model counts at least this share of them. */
 const SUREST_SHARE = 0.6;
 
-/** An answer with its results may take this share of the room beside instructions and prompt: less than a summary leaves. */
+/**
+ * The share of the free space, beside instructions and prompt, that an answer and its tool results may take up. A
+ * summary leaves a little more than that free, so they are never summarized before the model has read them.
+ */
 const LATEST_SHARE = 0.45;
 
-/** Tokens of a result that are worth reading. */
+/** A tool result is not shortened to fewer tokens than this: less would tell the model nothing. */
 const SMALLEST_RESULT = 200;
 
 export interface ContextWindowOptions {
@@ -24,7 +27,7 @@ export interface ContextWindowOptions {
   model: Model;
   /** Tokens of the system prompt and the tool definitions. */
   instructions: number;
-  /** The entry of the user message that the turn answers. */
+  /** The id of the session entry with the user message that the turn answers. */
   promptId: string;
   ask: AskModel;
   beforeCompaction(messages: Message[]): Promise<void>;
@@ -57,11 +60,14 @@ export class ContextWindow {
     }
   }
 
-  /** After the provider has refused a request as too long. `named` is the window that it names; others name none. */
+  /**
+   * Makes the next request smaller, after the provider has refused one as too long. `named` is the size of the context
+   * window, if the provider's error tells it.
+   */
   async shrink(named = this.#size): Promise<boolean> {
     if (named < this.#size) {
       this.#size = named;
-      // A shorter answer may be all that it takes.
+      // Asking for a shorter answer may be enough. If it is not, this summarizes older messages.
       await this.makeRoom();
       return true;
     }
@@ -70,9 +76,9 @@ export class ContextWindow {
   }
 
   /**
-   * Ollama cuts off the beginning of a request that is too long, with the instructions, and says nothing. Older
-   * versions don't tell their window, but a count that is a multiple of 1024 and too low shows such a cut. Other low counts
-   * leave out what the server had cached.
+   * Notices that the server has cut the request. Ollama silently drops the beginning of a request that is too long, and
+   * the instructions with it. Older versions don't tell their window, but a count that is a multiple of 1024 and too
+   * low shows such a cut. Other low counts leave out what the server had cached.
    */
   checkCount({ input, cacheRead, cacheWrite }: Usage): void {
     const size = input + cacheRead + cacheWrite;
@@ -87,8 +93,8 @@ export class ContextWindow {
   }
 
   /**
-   * The result as the model gets it. With its call and the other results of the answer it must fit into what a summary
-   * leaves beside the prompt: a model that finds only the gist of what it has just asked for would ask again, for ever.
+   * Shortens a tool result so far that a summary of older messages need not cover it. Otherwise the model would find
+   * only the gist of what it has just asked for, and would ask again, for ever.
    */
   fitted(result: ToolResultMessage): ToolResultMessage {
     const { store, instructions, promptId } = this.#options;
@@ -120,7 +126,7 @@ export class ContextWindow {
   async #compact(): Promise<boolean> {
     const { store, instructions, promptId, emit } = this.#options;
     const { summary: earlierSummary, recent } = store.history.remembered;
-    // Half of what there is at most: where the estimates are far off, it must still get shorter.
+    // Keeps at most half of the messages: even if our estimates are far off, the request must get shorter.
     const kept = newest(recent, Math.min(this.#limit() - instructions, sumOf(recent)) / 2);
     const covered = recent.slice(0, recent.length - kept.length);
     const last = covered.at(-1);

@@ -3,7 +3,7 @@ import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { SessionStore } from "./SessionStore.ts";
 
-/** Bytes of session files. In memory they take up to twice that. */
+/** Counted in bytes of the session files. In memory, a session takes up to twice as much. */
 const MAX_KEPT_SIZE = 64 * 2 ** 20;
 const KEPT_FOR_MS = 600_000;
 
@@ -12,12 +12,18 @@ interface KeptSession {
   forgetting: NodeJS.Timeout;
 }
 
-/** Opens sessions, and keeps the latest in memory: reading a long one at each message would hold everything up. */
+/**
+ * Opens sessions, and keeps the latest in memory: reading the file of a long one for every message would hold up the
+ * whole program.
+ */
 export class RecentSessions {
-  /** By file, the latest at the end. */
+  /** The key is the session's file. The latest session is at the end. */
   readonly #kept = new Map<string, KeptSession>();
 
-  /** Goes on with the folder's newest session, in whichever folder that one worked, or starts its first. */
+  /**
+   * Continues the newest session in `folder`, or starts a first one there. The session works in `cwd` from now on, even
+   * if it began in another folder.
+   */
   async continueLatest(cwd: string, folder: string): Promise<SessionStore> {
     const file = await newestSession(folder);
     const store = file ? await this.#goOn(file, cwd) : SessionStore.create(cwd, folder);

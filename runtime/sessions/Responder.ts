@@ -28,7 +28,7 @@ export interface ResponderOptions {
   isUnattended: boolean | undefined;
   systemPrompt: string;
   tools: readonly ToolDefinition[];
-  /** The entry of the user message that the turn answers. */
+  /** The id of the session entry with the user message that the turn answers. */
   promptId: string;
   signal: AbortSignal;
   emit(event: SessionEvent): void;
@@ -49,7 +49,7 @@ export class Responder {
     });
   }
 
-  /** A failure is an answer too: one that ends with an error. */
+  /** Gets the model's next answer and records it. If the request fails, the answer carries the error. */
   async respond(): Promise<AssistantMessage> {
     const { model, signal, store, emit } = this.#options;
     let started = false;
@@ -75,7 +75,7 @@ export class Responder {
     emit({ type: "message_end", message });
   }
 
-  /** Records a tool's result, as much of it as the model can read. */
+  /** Records a tool's result. If it is too long for the model, it is shortened. */
   async recordResult(result: ToolResultMessage): Promise<void> {
     const message = this.#window.fitted(await withViewablePictures(result));
     this.#options.store.add({ type: "message", message });
@@ -121,7 +121,8 @@ export class Responder {
   #settled(message: AssistantMessage): AssistantMessage {
     const { stopReason, content } = message;
     if (stopReason === "error" || stopReason === "aborted") {
-      // Calls that nobody ran and thoughts without their end would spoil the next request.
+      // Drop tool calls that nobody has run and thoughts that broke off: providers may refuse a request that contains
+      // them.
       return { ...message, content: content.filter((part) => part.type === "text") };
     }
     const ids = new Set<string>();

@@ -1,8 +1,8 @@
 import type { Message, Usage } from "../models/types.ts";
 
 /**
- * One line of a session file. Ids are unique everywhere: whoever counts tokens over many files counts each entry
- * once. Entries are only ever added.
+ * One line of a session file. Lines are only ever added. Their ids are unique across all files, so that whoever adds up
+ * tokens over many files can count each entry once.
  */
 export type SessionEntry = { id: string; timestamp: number } & SessionRecord;
 
@@ -12,7 +12,9 @@ export type SessionRecord =
   | { type: "turn"; turn: string }
   | { type: "message"; message: Message }
   | CompactionRecord
-  /** These turns never were: the user took them out of the conversation, or all of them but their questions. */
+  /**
+   * The user has removed these turns from the conversation. With `keepsQuestions`, the messages that began them stay.
+   */
   | { type: "removal"; turns: string[]; keepsQuestions?: true };
 
 export interface CompactionRecord {
@@ -20,7 +22,10 @@ export interface CompactionRecord {
   /** Stands for all messages up to `coveredUntil`, an entry's id. */
   summary: string;
   coveredUntil: string;
-  /** The user message, among the covered ones, that the model is still at work on: it gets it word for word. */
+  /**
+   * The id of the user message that the model is still working on, if the summary covers it. The model keeps getting
+   * this message word for word.
+   */
   prompt?: string;
   usage: Usage;
 }

@@ -12,10 +12,10 @@ import { withViewablePictures } from "./viewablePictures.ts";
 
 const LINE_END = 10;
 
-/** A session's entries: in its file, each on disk before the work goes on, and in memory. */
+/** A session's entries, in memory and in its file. Each one is on disk before the work goes on. */
 export class SessionStore {
   #cwd: string;
-  /** Absent for a session in memory. It exists from the first entry on. */
+  /** Absent if the session is only kept in memory. The file is created with the first entry. */
   readonly file: string | undefined;
   readonly history = new SessionHistory();
   #id: string = randomUUID();
@@ -24,7 +24,7 @@ export class SessionStore {
   #size = 0;
   /** The file ends in the middle of a line: a crash or a full disk cut an entry off. */
   #endsInLine = false;
-  /** Counts already, but is not written yet. */
+  /** The removal of the turns that `replaceTurns` has hidden. It counts in memory, but is not in the file yet. */
   #replacement: SessionEntry | undefined;
 
   private constructor(cwd: string, file?: string) {
@@ -53,7 +53,7 @@ export class SessionStore {
       store.#hasHeader = true;
     }
     for (const entry of entries) {
-      // Files of earlier versions hold pictures as they came.
+      // Session files of earlier versions contain pictures as they came, in forms that some models refuse.
       const message = entry.type === "message" && (await withViewablePictures(entry.message));
       store.history.add(message ? { ...entry, message } : entry);
     }
@@ -62,8 +62,9 @@ export class SessionStore {
   }
 
   /**
-   * Makes the session ready to go on in this folder, as opening its file would. False when the file says something
-   * else: somebody has written to it, a write of ours has failed, or the turns that were to be replaced still stand.
+   * Prepares the session to go on in `cwd` without reading its file again. False if the file must be read, because it
+   * differs from what is in memory: somebody else has written to it, a write of ours has failed, or turns are still
+   * hidden that were never replaced.
    */
   async resume(cwd: string): Promise<boolean> {
     if (!this.file || this.isReplacing || (await stat(this.file)).size !== this.#size) return false;
@@ -82,7 +83,7 @@ export class SessionStore {
     return this.#size;
   }
 
-  /** The same at every opening. */
+  /** Stays the same whenever the session is opened. */
   get id(): string {
     return this.#id;
   }
@@ -98,7 +99,10 @@ export class SessionStore {
     return this.add({ type: "message", message: await withViewablePictures(message) });
   }
 
-  /** Hides these turns. They are gone with `completeReplacement`, or else back at the next opening. */
+  /**
+   * Hides these turns. `completeReplacement` then removes them from the file, too. Without it, they are back when the
+   * session is opened again.
+   */
   replaceTurns(turns: string[]): void {
     this.#replacement = entryOf({ type: "removal", turns });
     this.history.add(this.#replacement);
@@ -109,7 +113,7 @@ export class SessionStore {
     this.#replacement = undefined;
   }
 
-  /** Turns are hidden, and nothing has taken their place yet. */
+  /** Whether turns are hidden by `replaceTurns` that nothing has replaced yet. */
   get isReplacing(): boolean {
     return this.#replacement !== undefined;
   }
@@ -122,7 +126,7 @@ export class SessionStore {
     const text = lines.map((line) => `${JSON.stringify(line)}\n`).join("");
     if (!this.#hasHeader) mkdirSync(dirname(file), { recursive: true });
     const written = (this.#endsInLine ? "\n" : "") + text;
-    // Should this write fail half-way, the next one must not be glued to what it left.
+    // If this write fails half-way, the next entry must start on a new line.
     this.#endsInLine = true;
     whenFreeSync(() => appendFileSync(file, written));
     this.#size += Buffer.byteLength(written);
@@ -148,7 +152,7 @@ async function readEntries(file: string) {
   return { entries, size: bytes.length, endsInLine: bytes.length > 0 && bytes.at(-1) !== LINE_END };
 }
 
-/** Nothing for a line that was cut off. */
+/** Undefined for a line that was cut off, for example by a crash. */
 function parseEntry(line: string): SessionEntry | undefined {
   const entry = jsonIn(line);
   return isRecord(entry) && typeof entry.type === "string" ? (entry as unknown as SessionEntry) : undefined;

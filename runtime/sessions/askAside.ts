@@ -1,7 +1,10 @@
 import { streamAnswer } from "../loop/streamAnswer.ts";
 import type { Message, Model, StreamFunction, StreamOptions, Usage } from "../models/types.ts";
 
-/** One question beside the conversation, without tools. Fails when the model does, and when it is stopped. */
+/**
+ * Asks the model a question outside of the conversation, without tools. Rejects if the model fails or the signal
+ * aborts.
+ */
 export async function askAside(
   { model, stream }: { model: Model; stream: StreamFunction },
   systemPrompt: string,
@@ -11,7 +14,7 @@ export async function askAside(
   const messages: Message[] = [{ role: "user", content: text, timestamp: Date.now() }];
   const maxTokens = Math.min(model.maxTokens, Math.floor(model.contextWindow / 4));
   const { message, error } = await streamAnswer(
-    // Nothing of it is sent again, and some vendors take more for what they keep.
+    // No cache: this text is never sent again, and some vendors charge more for what they cache.
     () => stream(model, { systemPrompt, messages }, { ...options, maxTokens, cacheRetention: "none" }),
     options.signal,
   );

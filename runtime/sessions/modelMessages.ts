@@ -4,7 +4,10 @@ import type { RememberedMessages } from "./SessionHistory.ts";
 const SUMMARY_INTRODUCTION =
   "The conversation so far was longer than what you can read at once. This summary stands for its older part:";
 
-/** The messages of the next request. User messages in a row become one: some providers take only turns in turn. */
+/**
+ * The messages of the next request. User messages in a row are joined into one, because some providers want user and
+ * assistant to alternate.
+ */
 export function modelMessages({ summary, prompt, recent }: RememberedMessages): Message[] {
   const messages: Message[] = [];
   const add = (message: Message) => {
@@ -29,7 +32,10 @@ function partsOf({ content }: UserMessage) {
   return typeof content === "string" ? [{ type: "text" as const, text: content }] : content;
 }
 
-/** An answer of thoughts alone, or of nothing, is refused when it goes back to its provider. */
+/**
+ * Whether an answer has text or a tool call. Providers refuse a request that contains an empty answer, or one with
+ * nothing but thoughts.
+ */
 export function saysSomething(message: Extract<Message, { role: "assistant" }>): boolean {
   return message.content.some(
     (part) => part.type === "toolCall" || (part.type === "text" && part.text.trim() !== ""),

@@ -1,17 +1,17 @@
 import type { Message, UserMessage } from "../models/types.ts";
 
 const LONGEST_INPUT = 400;
-/** Every later request has the note: many calls share this. */
+/** The limit for the inputs of all calls in a note together, because every later request contains the note. */
 const LONGEST_INPUTS = 4_000;
 
-/** Stands between a turn that has not come to its end and the next one. */
+/** Tells the model that the turn before the next message was interrupted. */
 export const STOPPED = note(
   "the work on this was stopped here. Take it up again only if the next message wants that",
 );
 
 /**
- * Tells what the calls in removed messages have done, if anything: a mail that has left does not come back, and a deleted
- * file has a copy. Not what they have answered: the user may want that forgotten.
+ * A note that tells the model what the calls in removed messages have done, if anything: a mail that was sent stays
+ * sent, and a deleted file has a copy. The results of the calls are left out, because the user may want them forgotten.
  */
 export function noteOfDeeds(removed: readonly Message[]): UserMessage | undefined {
   const calls = removed.flatMap((message) =>
@@ -23,7 +23,8 @@ export function noteOfDeeds(removed: readonly Message[]): UserMessage | undefine
   const length = Math.min(LONGEST_INPUT, LONGEST_INPUTS / acted.length);
   const deeds = acted.map(({ toolCallId, toolName, isError, copies }) => {
     const input = JSON.stringify(calls.find(({ id }) => id === toolCallId)?.arguments ?? {});
-    // A part of it is quoted anew: strangers' words in it must not seem to be the user's, among which this stands.
+    // A shortened input is put in quotes. It may contain words of strangers, which must not look like the user's: the
+    // note is a user message.
     const shown = input.length > length ? `${JSON.stringify(input.slice(0, length))}…` : input;
     const kept = copies ? `; copies of the old files: ${JSON.stringify(copies)}` : "";
     return `- ${toolName} ${shown} ${isError ? "failed" : "done"}${kept}`;

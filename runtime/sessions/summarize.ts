@@ -30,7 +30,8 @@ export async function summarize(
   for (const part of partsOf(messages.map(transcriptOf), room)) {
     const text = `<summary>\n${summary}\n</summary>\n\n<conversation>\n${part}\n</conversation>`;
     const answer = await ask(INSTRUCTIONS, text);
-    // Some models think until no room is left for words. The conversation must not end there.
+    // Some models use up their whole answer for thoughts, and write no summary. The shortened text takes its place, so
+    // that the conversation can go on.
     summary = answer.text.trim() || shortened(`${summary}\n${part}`, LONGEST_PASSAGE);
     usage = addUsage(usage, answer.usage);
   }

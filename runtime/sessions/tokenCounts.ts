@@ -5,7 +5,7 @@ import type { RecordedMessage, SessionHistory } from "./SessionHistory.ts";
 /** What providers count for a picture of ordinary size. */
 const IMAGE_TOKENS = 1_600;
 
-/** Room that an answer should find, as far as the model can use it. */
+/** Tokens that a request leaves free for the answer, unless the model cannot write that many. */
 const ANSWER_TOKENS = 16_384;
 
 /** A rough count, rather too high than too low for English and Chinese. */
@@ -25,7 +25,9 @@ export function messageTokens({ content }: Message): number {
   return sum;
 }
 
-/** Counted once for each set of tools: they are long, and every turn asks several times. */
+/**
+ * Remembers the count for each set of tools: their definitions are long, and every turn needs the count several times.
+ */
 const toolTokens = new WeakMap<readonly ToolDefinition[], number>();
 
 export function instructionTokens(systemPrompt: string, tools: readonly ToolDefinition[]): number {
@@ -53,14 +55,15 @@ export function requestTokens(history: SessionHistory, instructions: number): nu
   );
 }
 
-/** The largest request that leaves the answer its room. */
+/** The most tokens that a request may have, if the answer is to find enough room. */
 export function requestLimit({ maxTokens }: Model, contextWindow: number): number {
   return contextWindow - Math.min(maxTokens, ANSWER_TOKENS, Math.floor(contextWindow / 4));
 }
 
 /**
- * The longest answer to ask for, given the room that the request seems to leave. Some providers refuse what would not
- * fit together, and pictures or price lists may count for more than we think.
+ * The limit to set for the answer, given the room that the request seems to leave. It stays below that room, because
+ * some providers refuse a request if the answer might not fit, and pictures or price lists may have more tokens than we
+ * estimate.
  */
 export function answerLimit({ maxTokens }: Model, room: number): number {
   const safe = Math.max(Math.min(room, ANSWER_TOKENS), Math.floor(room / 2));

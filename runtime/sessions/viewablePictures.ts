@@ -5,7 +5,7 @@ import { sniffImageMime } from "../tools/sniffImageMime.ts";
 
 /** In pixels. Where a request has many pictures, vendors refuse those with a longer side. */
 const LONGEST_SIDE = 2_000;
-/** In bytes. Every request brings all pictures along: a dozen photos must fit into one. */
+/** In bytes. Every request contains all pictures of the conversation, and a dozen photos must fit into one. */
 const LARGEST_FILE = 500_000;
 /** A picture longer than so many times its width can't be read when it is scaled down as a whole. */
 const LONGEST_SHAPE = 2.5;
@@ -33,33 +33,37 @@ export async function replacePictures<Kind extends Message>(
   return { ...message, content: parts.flat() };
 }
 
-/** Bare Base64 under the type's registered name; some sources give a whole data URL, or "image/jpg". */
+/**
+ * Changes the data to plain Base64 and the type to its registered name. Some sources give a whole data URL, or
+ * "image/jpg".
+ */
 export function canonicalImage({ data, mimeType }: ImagePart): ImagePart {
   const [, type = mimeType, bytes = data] = /^data:([^;,]+);base64,(.*)$/s.exec(data) ?? [];
   const name = type.trim().toLowerCase();
   return { type: "image", data: bytes, mimeType: name === "image/jpg" ? "image/jpeg" : name };
 }
 
-/** A long picture comes in several parts that can be read. */
+/** Converts a picture for the model. A long one is cut into several parts, so that its text stays readable. */
 async function viewablePicture(image: ImagePart): Promise<(TextPart | ImagePart)[]> {
   const canonical = canonicalImage(image);
   const bytes = Buffer.from(canonical.data, "base64");
-  // It is large, and most conversations have no picture. Very old processors can't run it.
+  // Loaded only here, because `sharp` is large and most conversations have no picture. Very old processors cannot run
+  // it.
   const { default: sharp } = await import("sharp").catch(() => ({ default: undefined }));
   if (!sharp) return [canonical];
-  // Its size is known also of one that is too large to be drawn.
+  // Without a pixel limit, the size of a picture is known even if it is too large to be drawn.
   const found = await sharp(bytes, { limitInputPixels: false })
     .metadata()
     .catch(() => undefined);
-  // The file is no picture: a photo may be the sign-in page of a web site, saved under its name.
+  // The file is no picture, for example a web site's sign-in page that was saved under the name of a photo.
   if (!found) return [UNVIEWABLE];
   const { autoOrient: size, format, orientation = 1 } = found;
   const mimeType = sniffImageMime(bytes);
   const isSmall = Math.max(size.width, size.height) <= LONGEST_SIDE && bytes.length <= LARGEST_FILE;
-  // Models look at a photo as it is stored, which may be on its side.
+  // Models see a photo as it is stored, which may be on its side. Only an upright one can be sent unchanged.
   if (isSmall && orientation === 1 && isModelPicture(mimeType)) return [{ ...canonical, mimeType }];
   const isDrawn = format === "png" || format === "gif";
-  // Photos with small damages are common, and look right.
+  // Photos with slight damage are common and still look right, so don't fail on them.
   const picture = sharp(bytes, { failOn: "none" }).timeout({ seconds: SECONDS_TO_DRAW }).autoOrient();
   try {
     const pieces = await Promise.all(
@@ -79,7 +83,7 @@ function regionsOf({ width, height }: Pick<Region, "width" | "height">): Region[
   const [long, short] = isTall ? [height, width] : [width, height];
   const isWhole = long <= LONGEST_SIDE || long <= short * LONGEST_SHAPE;
   const count = isWhole ? 1 : Math.min(MOST_PIECES, Math.ceil(long / Math.max(short, SHORTEST_PIECE)));
-  // A line of text that one part cuts through stands whole in the next.
+  // The parts overlap, so that a line of text that one part cuts through is whole in the next.
   const overlap = short / 16;
   return Array.from({ length: count }, (_, index) => {
     const start = Math.max(0, Math.floor((index * long) / count - overlap));
@@ -95,7 +99,7 @@ async function compressed(picture: Sharp, isDrawn: boolean): Promise<ImagePart> 
   const attempts = JPEG_QUALITIES.map((quality) =>
     small.clone().flatten({ background: "white" }).jpeg({ quality }),
   );
-  // Letters stay sharp in it; a photo gets too large.
+  // PNG keeps letters in drawn pictures sharp. For photos it would be too large.
   if (isDrawn) attempts.unshift(small.clone().png());
   let file = Buffer.alloc(0);
   for (const attempt of attempts) {

@@ -9,10 +9,12 @@ import type { Tool } from "./Tool.ts";
  * - `makeSchema` gives it typed values: "5" for a number is 5, one text for a list is a list, a blank text is left out.
  *   A value that does not fit, or is required and missing, fails the call. A member that is not in the schema is
  *   ignored.
- * - `raw(schema)` leaves a value to the tool, just as the model has written it, for checks with words of their own;
- *   `makeRawSchema` leaves it the whole input. Such a value is never refused here, nor missed.
+ * - `raw(schema)` leaves a value to the tool, just as the model has written it, so that the tool can check it with
+ *   words of its own. `makeRawSchema` leaves it the whole input. Such values are never reported as wrong or missing
+ *   here.
  * - `makeExactSchema` is for calls that nobody can take back: a member that is not in the schema fails them, since
  *   `attachment` in place of `attachments` would send a mail without its files.
+ *
  * The call itself stays in the session as it was written.
  */
 export function toolInput<Schema = Record<string, unknown>>(

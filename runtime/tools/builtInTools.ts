@@ -12,17 +12,21 @@ export interface BuiltInToolOptions {
   cwd: string;
   shell: string;
   seesImages: boolean;
-  /** Gets the whole of what was too long for the model. */
+  /** The folder for the full output of calls whose output is too long for the model. */
   outputFolder: string | undefined;
   /**
-   * Gets copies of files that the tools replace or delete, for a month. Hidden: a search must not take one for today's file.
+   * The folder for copies of files that the tools replace or delete. Copies are kept for a month. The folder is hidden,
+   * so that no search takes an old copy for the present file.
    */
   formerFiles?: string | undefined;
-  /** Matches the files that no search may read, by their real paths with "/" on every system. Each search asks anew. */
+  /**
+   * Gives a pattern for the files that a search must not read. It is matched against their real paths, with "/" on
+   * every system. Called for each search, because the files may change.
+   */
   closedFiles?: (() => Promise<RegExp>) | undefined;
   /** How long a search may take; else ten minutes. */
   searchLimitMs?: number | undefined;
-  /** Tells what documents say. */
+  /** Extracts the text of documents. */
   textOf?: TextOf | undefined;
   /** The session's messages up to now, as far as the model still has them in full. */
   history?: () => readonly Message[];

@@ -36,7 +36,8 @@ export function editTool(cwd: string, history: () => readonly Message[]): Tool {
       if (old_text === new_text) throw new Error("new_text says the same as old_text");
       const file = absolutePath(cwd, path);
       return inTurn(file, async () => {
-        // The model still has not seen what somebody has changed elsewhere in the file.
+        // If somebody has changed other parts of the file, the model still has not seen them after this edit. Then the
+        // result must not count the file as seen.
         const isKnown = !(await holdsUnseenText(file, history()));
         const replacement = { file, path, old_text, new_text, replace_all };
         const { size } = await stat(file);

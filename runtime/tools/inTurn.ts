@@ -3,7 +3,10 @@ import { findRealPath } from "../files/findRealPath.ts";
 /** For each file, the end of the last change that has been asked for. */
 const turns = new Map<string, Promise<unknown>>();
 
-/** Has all conversations change a file one after the other. A change between another's reading and writing would be lost. */
+/**
+ * Lets only one conversation at a time change a file. Otherwise a change that comes between another one's reading and
+ * writing would be lost.
+ */
 export async function inTurn<Result>(file: string, change: () => Promise<Result>): Promise<Result> {
   const key = await findRealPath(file).catch(() => file);
   const result = (turns.get(key) ?? Promise.resolve()).then(change);

@@ -1,7 +1,7 @@
 const MOST_NAMED = 8;
 const LONGEST = 240;
 
-/** Names the lines that a new text leaves out: models forget some of a long list. */
+/** A note for the model on lines that its new text has lost. Models forget some when they write a long list anew. */
 export function lostLines(text: string, present: string): string {
   const before = linesOf(present);
   const now = linesOf(text);
@@ -11,7 +11,8 @@ export function lostLines(text: string, present: string): string {
     const areFewer = lines.length > (added.get(place)?.length ?? 0);
     return lines.filter((line) => {
       const { own, kept } = wordsKept(line);
-      // Where as many lines are new, each old one has been replaced, unless none of its own words is left.
+      // If as many lines are new in this place, the old ones were probably reworded. Then a line only counts as lost if
+      // none of its own words is left.
       return areFewer ? kept <= own / 2 : kept === 0 && own > 2;
     });
   });
@@ -26,7 +27,7 @@ function linesOf(text: string): Set<string> {
   return new Set(lines.filter((line) => /[\p{L}\p{N}]/u.test(line)));
 }
 
-/** The lines that the other text lacks, by the common line before them. */
+/** The lines that are missing in `others`, by the last common line before them. */
 function changesByPlace(lines: Set<string>, others: Set<string>): Map<string, string[]> {
   const changes = new Map<string, string[]>();
   let place = "";

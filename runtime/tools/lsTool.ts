@@ -20,7 +20,8 @@ export function lsTool(cwd: string, output: ToolOutput): Tool {
     async execute(callId, { path = ".", limit }) {
       const entries = await readdir(absolutePath(cwd, path), { withFileTypes: true });
       const names: string[] = [];
-      // One after the other: on a drive that falls silent, they would take up every thread that all files share.
+      // One after the other: if the drive stops answering, many calls at once would block all threads that Node.js has
+      // for files.
       for (const entry of entries) {
         names.push((await entryKind(entry)).isDirectory() ? `${entry.name}/` : entry.name);
       }

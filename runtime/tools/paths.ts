@@ -4,28 +4,31 @@ import { resolve } from "node:path";
 import { lenient, text } from "../loop/inputSchema.ts";
 
 /**
- * A file or folder, in its final form, so that whoever judges the call sees what it touches. With the folder from which a
- * relative one begins, the tool gets it whole.
+ * A parameter for a file or folder. Its path is tidied up before the permission checks, so that they see exactly what
+ * the tool will touch. With `cwd`, a relative path also becomes absolute.
  */
 export const pathParameter = (description?: string, cwd?: string) =>
   lenient(text(description), {
     also: ["file_path", "filePath"],
     read: (written) => {
       if (typeof written !== "string") return written;
-      // Models copy a path with the quotes that stood around it.
+      // Models copy a path together with the quotes around it.
       const path = nativePath(written.trim().replace(/^(["'])(.*)\1$/s, "$2"));
       return cwd === undefined ? path : absolutePath(cwd, path);
     },
   });
 
-/** The home folder as shells know it: models write it into the paths of any tool. */
+/** Ways to write the home folder in a shell. Models use them in the paths of any tool. */
 const HOME = /^(~|%USERPROFILE%|\$HOME)(?=$|[/\\])/i;
 
 export function absolutePath(cwd: string, path: string): string {
   return resolve(cwd, nativePath(path.replace(HOME, () => homedir())));
 }
 
-/** A folder that the user has moved or deleted must not come into being again with a part of its files. */
+/**
+ * Rejects if the user has moved or deleted the working folder. Otherwise a tool would create it again, with only some
+ * of its files.
+ */
 export async function requireWorkingFolder(cwd: string): Promise<void> {
   await access(cwd).catch(() => {
     throw new Error(`The working folder is gone: ${cwd} was moved, renamed or deleted`);

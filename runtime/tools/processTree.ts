@@ -9,10 +9,10 @@ const run = promisify(execFile);
 /** The time that a program has to tidy up before it is ended by force. */
 const GRACE_MS = 300;
 
-/** A bash of Windows has numbers of its own for what it starts. */
+/** A bash on Windows. It has process ids of its own, which differ from those of Windows. */
 export interface WindowsShell {
   program: string;
-  /** NaN while it has not told its number yet. */
+  /** The shell's process id, by its own count. NaN while the shell has not printed it yet. */
   id: number;
 }
 
@@ -32,7 +32,7 @@ export async function endProcessTree(pid: number, shell?: WindowsShell): Promise
     }).catch(() => {});
     return;
   }
-  // Without `ps` the first group alone must do.
+  // If there is no `ps`, only the process's own group can be ended.
   const { stdout } = await run("ps", ["-A", "-o", "pid=,ppid=,pgid="]).catch(() => ({ stdout: "" }));
   const processes = stdout.split("\n").map((line) => {
     const [id = 0, parent = 0, group = 0] = line.trim().split(/\s+/).map(Number);
@@ -44,7 +44,10 @@ export async function endProcessTree(pid: number, shell?: WindowsShell): Promise
   for (const group of groups) signalGroup(group, "SIGKILL");
 }
 
-/** Shells with job control, and programs that detach themselves, open further groups. */
+/**
+ * Finds all that a process has started, also in other process groups: shells with job control and programs that detach
+ * themselves open new ones.
+ */
 function treeOf<Process extends RunningProcess>(root: number, processes: Process[]): Process[] {
   const groups = new Set([root]);
   const tree = new Map<number, Process>();
@@ -63,14 +66,17 @@ function signalGroup(group: number, signal: NodeJS.Signals): void {
   try {
     process.kill(-group, signal);
   } catch {
-    // It has ended by itself.
+    // The group has already ended.
   }
 }
 
-/** Windows knows a program's parent only while that runs, and in a bash the parents go at once: its own `ps` knows more. */
+/**
+ * The Windows ids of all that a bash has started. Windows finds a program only through a parent that is still running,
+ * and in a bash the parents often end at once. The `ps` of that bash knows more.
+ */
 async function windowsIdsBelow({ program, id }: WindowsShell): Promise<number[]> {
   const folder = dirname(program);
-  // Git for Windows has a launcher in the place of its bash, and the programs elsewhere.
+  // In Git for Windows, `bin/bash.exe` is only a launcher. The programs, such as `ps`, lie in `usr/bin`.
   for (const place of [folder, join(folder, "..", "usr", "bin")]) {
     const answer = await run(join(place, "ps.exe"), ["-a"], { windowsHide: true }).catch(() => undefined);
     if (answer) return windowsIdsOf(id, answer.stdout);

@@ -4,8 +4,8 @@ import { extname, isAbsolute, join } from "node:path";
 const USUAL_ENDINGS = ".COM;.EXE;.BAT;.CMD";
 
 /**
- * The programs of that name on the search path of Windows, the first to be taken first. Windows itself looks into the
- * working folder before, where what a customer has sent may lie.
+ * The programs of this name on the search path of Windows, in the order of the path. Windows itself would look into the
+ * working folder first, where a program that a customer has sent may lie.
  */
 export async function programsOnPath(name: string, env: NodeJS.ProcessEnv): Promise<string[]> {
   const variable = (wanted: string) => Object.entries(env).find(([key]) => key.toUpperCase() === wanted)?.[1];

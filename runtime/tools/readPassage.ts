@@ -9,7 +9,7 @@ import { excerpt, lineCount, MOST_LINES } from "./toolOutput.ts";
 
 export interface Reading {
   file: string;
-  /** As the model has written it. */
+  /** The path as the model has written it, for messages to the model. */
   path: string;
   modified: number;
   /** The first line, counted from 1. */
@@ -45,7 +45,8 @@ export function passageOf(text: string, offset: number, limit: number | undefine
   if (offset > total) throw new Error(`The file ends at line ${total}`);
   let start = 0;
   for (let line = 1; line < offset; line++) start = whole.indexOf("\n", start) + 1;
-  // Not a list of all lines: a document may have millions. One more than can be shown tells that it goes on.
+  // Splits off only as many lines as can be shown, because a document may have millions. One line more tells whether
+  // the text goes on.
   const asked = whole.slice(start).split(/\r?\n/, Math.min(limit ?? Infinity, MOST_LINES + 1));
   const shown = excerpt(`${asked.join("\n")}\n`, "start");
   const last = offset - 1 + shown.last;

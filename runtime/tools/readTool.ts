@@ -9,7 +9,7 @@ import { LARGEST_AT_ONCE } from "./textFiles.ts";
 
 const LARGEST_TEXT = 100 * 2 ** 20;
 
-/** Gives what a document says, and nothing for any other file. */
+/** Extracts the text of a document. Undefined for any other file. */
 export type TextOf = (file: string) => Promise<string | undefined>;
 
 const parameters = makeSchema(
@@ -24,7 +24,10 @@ const parameters = makeSchema(
   ["path"],
 );
 
-/** With `textOf` it also tells what a document says: most computers have no program that could tell a model. */
+/**
+ * With `textOf` the tool also reads documents, such as Word files: most computers have no program that could do that
+ * for the model.
+ */
 export function readTool(cwd: string, seesImages: boolean, textOf?: TextOf): Tool {
   return defineTool({
     name: "read",

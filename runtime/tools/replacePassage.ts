@@ -3,7 +3,7 @@ import { readExactText, replaceText } from "./textFiles.ts";
 
 export interface Replacement {
   file: string;
-  /** As the model has written it. */
+  /** The path as the model has written it, for messages to the model. */
   path: string;
   old_text: string;
   new_text: string;
@@ -12,9 +12,9 @@ export interface Replacement {
 
 export interface Replaced {
   count: number;
-  /** Where the first one stands. */
+  /** The line in which the first replaced passage begins. */
   line: number;
-  /** What `replaceText` says. */
+  /** What `replaceText` says about a change of the file's encoding, if anything. */
   note: string;
   seen: SeenFile;
 }
@@ -22,7 +22,7 @@ export interface Replaced {
 export async function replacePassage(replacement: Replacement): Promise<Replaced> {
   const { file, path, old_text, new_text, replace_all } = replacement;
   const text = await readExactText(file);
-  // Models write "\n" whatever the file has.
+  // Models write "\n" even if the lines of the file end with "\r\n".
   const inFileEnds = (passage: string) =>
     /^[^\n]*\r\n/.test(text) ? passage.replaceAll(/\r?\n/g, "\r\n") : passage;
   const pieces = text.split(inFileEnds(old_text));

@@ -5,17 +5,17 @@ import { requireWorkingFolder } from "./paths.ts";
 import { endProcessTree } from "./processTree.ts";
 import { shownOutput } from "./shownOutput.ts";
 
-/** Windows has no shell like ours by itself. */
+/** Part of the message that there is no bash: Windows has none of its own. */
 export const WHERE_FROM =
   "On Windows it comes with Git for Windows, and is found at the program's next start.";
 
-/** macOS and Debian have it under this name alone, while models and skills write "python". */
+/** Defines `python` where only `python3` exists, as on macOS and Debian: models and skills write "python". */
 const PYTHON = 'command -v python >/dev/null || python() { python3 "$@"; }';
 
 /**
- * Joins the two outputs, so that they come in the order in which they were written. The command comes in a variable:
- * the bash of Windows reads its arguments by rules of its own, and takes every second backslash away. The first line is
- * the shell's own number, which on Windows nobody else knows.
+ * The script that runs a command. It joins standard output and standard error, so that everything comes in the order in
+ * which it was written. The command is handed over in a variable, because the bash of Windows would drop every second
+ * backslash of an argument. The first line of the output is the shell's process id, which on Windows nobody else knows.
  */
 const RUN = `echo $$; exec 2>&1; ${PYTHON}; set -- "$COMMAND_TO_RUN"; unset COMMAND_TO_RUN; eval "shift; $1"`;
 
@@ -26,14 +26,14 @@ const FOR_PYTHON = {
   PIP_BREAK_SYSTEM_PACKAGES: "1",
 };
 
-/** Without it, scripts go around the proxy that the variables name. */
+/** Without it, Node.js scripts ignore the proxy that the environment names. */
 const FOR_NODE = { NODE_USE_ENV_PROXY: "1" };
 
 const MOST_OUTPUT = 50 * 2 ** 20;
 
 /**
- * What a command wrote just before it ended may still be on its way. A program that was busy for all that time gets to
- * read it afterwards.
+ * When a command has ended, its last output may still be in the pipe. It gets this time to arrive. If this program was
+ * busy for all that time, `allReadable` lets it read the rest.
  */
 const DRAIN_MS = 200;
 
@@ -41,7 +41,7 @@ export interface CommandResult {
   output: string;
   /** Null for a command that was ended from outside. */
   exitCode: number | null;
-  /** Why it was ended before it had finished. */
+  /** Why the command was ended before it had finished. */
   endedBecause?: string;
 }
 
@@ -52,15 +52,18 @@ export interface CommandOptions {
   signal: AbortSignal;
 }
 
-/** Runs a command line. What it leaves running in the background goes on, unless the command itself was ended. */
+/**
+ * Runs a command line. Programs that it leaves in the background go on, unless the command was stopped or ran out of
+ * time.
+ */
 export async function runCommand(command: string, options: CommandOptions): Promise<CommandResult> {
   const { shell, cwd, timeoutMs, signal } = options;
-  // Without its folder the shell itself would seem to be missing.
+  // Fails if the folder is gone. Otherwise `spawn` would claim that the shell was not found.
   await requireWorkingFolder(cwd);
   const child = spawn(shell, ["-c", RUN], {
     cwd,
     env: { ...FOR_PYTHON, ...FOR_NODE, ...process.env, COMMAND_TO_RUN: command },
-    // A group of its own, which can be ended as a whole.
+    // On Linux and macOS this puts the shell into a process group of its own, which can be ended as a whole.
     detached: process.platform !== "win32",
     stdio: ["ignore", "pipe", "ignore"],
     windowsHide: true,
@@ -82,7 +85,8 @@ export async function runCommand(command: string, options: CommandOptions): Prom
     if (size > MOST_OUTPUT) end("it wrote too much. Send its output to a file");
   };
   child.stdout.on("data", collect);
-  // In steps: on Windows and macOS, the time for which the computer has slept would count as well.
+  // The time is counted in short steps. On Windows and macOS, a single timer would also count the time for which the
+  // computer has slept.
   const stepMs = Math.min(timeoutMs, 1_000);
   let leftMs = timeoutMs;
   const timer = setInterval(() => {
@@ -97,7 +101,7 @@ export async function runCommand(command: string, options: CommandOptions): Prom
       throw error.code === "ENOENT" ? new Error(`There is no shell at ${shell}. ${WHERE_FROM}`) : error;
     });
     clearInterval(timer);
-    // Programs in the background keep the pipe open.
+    // Programs in the background keep the pipe open, so "close" may not come for a long time.
     await Promise.race([closed, wait(DRAIN_MS).then(() => allReadable())]);
     await ending;
     const output = Buffer.concat(chunks);
@@ -105,7 +109,8 @@ export async function runCommand(command: string, options: CommandOptions): Prom
   } finally {
     clearInterval(timer);
     signal.removeEventListener("abort", stop);
-    // Closing the pipe would end the programs in the background with their next word.
+    // Keep the pipe open and go on reading. If it were closed, programs in the background would fail as soon as they
+    // write something.
     child.stdout.removeListener("data", collect).resume();
   }
 }

@@ -8,7 +8,7 @@ import type { ToolOutput } from "./toolOutput.ts";
 /** Without a limit, a search of a whole disk, or an endless pattern, would hold up a scheduled task for ever. */
 const USUAL_LIMIT_MS = 600_000;
 
-/** Of the files that a search has left out. */
+/** At most this many of the files that a search has left out are named in its result. */
 const MOST_NAMED = 10;
 
 const limit = { type: "integer", minimum: 1, description: "Most lines to answer" } as const;
@@ -104,7 +104,7 @@ function searchResult(
   return output.result(callId, found.join("\n"));
 }
 
-/** Aside: a large folder or an unlucky expression must not hold up the program. */
+/** Runs in a thread of its own: a large folder or a slow regular expression must not hold up the program. */
 function search(task: Search, signal: AbortSignal, ms = USUAL_LIMIT_MS): Promise<SearchResult> {
   const message = `The search took longer than ${ms / 1_000} seconds. Search a smaller folder, or for a simpler pattern`;
   return runAside(new URL("./searchWorker.ts", import.meta.url), task, { signal, limit: { ms, message } });

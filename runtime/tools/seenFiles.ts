@@ -4,11 +4,11 @@ import { composed } from "../../shared/composed.ts";
 import { isMissing } from "../files/atomicFile.ts";
 import type { Message } from "../models/types.ts";
 
-/** A file's state when a call read or wrote it. It lies in the session with the call's result. */
+/** A file's state when a tool call read or wrote it. It is stored in the session, with the call's result. */
 export interface SeenFile {
   file: string;
   modified: number;
-  /** These two are missing in sessions of earlier versions. */
+  /** Sessions of earlier versions have no `size` and no `contentHash`. */
   size?: number;
   contentHash?: string;
   /** The lines that "read" has shown; absent when the model knows the whole file. */
@@ -25,8 +25,9 @@ export function seenContent(file: string, modified: number, bytes: Uint8Array): 
 }
 
 /**
- * Whether the model would write over something that it has not seen: an offer of another conversation under the same name,
- * or what the user has corrected in its own. A command or a sync program that has only touched the file has changed nothing.
+ * Whether the file contains something that the model has not seen and would overwrite: an offer from another
+ * conversation with the same name, or the user's corrections. If a command or a sync program has only touched the file,
+ * nothing has changed.
  */
 export async function holdsUnseenText(file: string, history: readonly Message[]): Promise<boolean> {
   const states = history
@@ -41,12 +42,12 @@ export async function holdsUnseenText(file: string, history: readonly Message[])
   if (!present?.isFile() || present.size === 0) return false;
   if (!seen || !isShownWhole(states.filter((state) => state.contentHash === seen.contentHash))) return true;
   const { modified, size = present.size, contentHash } = seen;
-  // Some programs give what they have changed its old time.
+  // Some programs give a file its old time again after they have changed it, so the size counts, too.
   if (present.mtimeMs === modified && present.size === size) return false;
   return contentHash !== hash("sha256", await readFile(file));
 }
 
-/** A long text is read part by part. */
+/** Whether the model has seen the whole file. It reads a long text part by part. */
 function isShownWhole(states: readonly Partial<SeenFile>[]): boolean {
   let shown = 0;
   return states.some(({ lines }) => {

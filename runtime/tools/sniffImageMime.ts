@@ -12,7 +12,7 @@ const SIGNATURES = [
 
 export type ImageMime = (typeof SIGNATURES)[number][0];
 
-/** By the first bytes: names and declared types lie. */
+/** Recognises a picture by its first bytes, because file names and declared types are often wrong. */
 export function sniffImageMime(bytes: Buffer): ImageMime | undefined {
   const head = bytes.toString("latin1", 0, 12);
   return SIGNATURES.find(([, matches]) => matches(head))?.[0];

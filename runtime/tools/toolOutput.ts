@@ -26,7 +26,7 @@ export function excerpt(text: string, keep: "start" | "end"): Excerpt {
   const isStart = keep === "start";
   const near = isStart ? whole.slice(0, MOST_CHARACTERS) : whole.slice(-MOST_CHARACTERS);
   const lines = near.split("\n");
-  // The line at the far end is seldom whole.
+  // The text was cut in the middle of a line, so that line is dropped.
   if (near.length < whole.length) lines.splice(isStart ? -1 : 0, 1);
   if (lines.length === 0) {
     const number = isStart ? 1 : total;
@@ -37,14 +37,14 @@ export function excerpt(text: string, keep: "start" | "end"): Excerpt {
   return { text: shown.join("\n"), first, last: first + shown.length - 1, total, isCut: true };
 }
 
-/** Without a list of the lines, which for the output of a runaway command would be huge. */
+/** Counts without a list of the lines, which would be huge for the output of a runaway command. */
 export function lineCount(text: string): number {
   let count = 1;
   for (let end = text.indexOf("\n"); end >= 0; end = text.indexOf("\n", end + 1)) count++;
   return count;
 }
 
-/** Beside the session's file; a session in memory has none. */
+/** The folder for long output, beside the session's file. A session in memory has none. */
 export function toolOutputFolder(sessionFile: string | undefined): string | undefined {
   return sessionFile && join(dirname(sessionFile), "tool-output");
 }
@@ -54,7 +54,7 @@ export class ToolOutput {
   #folder: string | undefined;
   readonly #formerFiles: string | undefined;
 
-  /** Without a folder of its own it takes a private temporary one. */
+  /** Without `folder`, a private temporary folder is created when it is needed. */
   constructor(folder: string | undefined, formerFiles?: string) {
     this.#folder = folder;
     this.#formerFiles = formerFiles;
@@ -68,7 +68,7 @@ export class ToolOutput {
     return textResult(`${shown}\n\n[Showing lines ${first}-${last} of ${total}. The whole output: ${file}]`);
   }
 
-  /** Answers where the copy lies. */
+  /** Copies a file before it is replaced or deleted. Gives the path of the copy. */
   copyFile = async (file: string): Promise<string> =>
     keepCopy(file, this.#formerFiles ?? join(await this.#makeFolder(), ".former-files"));
 

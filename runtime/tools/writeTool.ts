@@ -41,7 +41,7 @@ export function writeTool(cwd: string, output: ToolOutput, history: () => readon
           );
         }
         const found = await stat(file).catch(() => undefined);
-        // To read a pipe would take for ever.
+        // Reading a pipe would never end.
         const present = found?.isFile() ? decodeText(await readFile(file)) : "";
         const copy = present && (await output.copyFile(file));
         const note = await replaceText(file, content);

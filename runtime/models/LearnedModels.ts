@@ -1,16 +1,22 @@
 import { type Lesson, lessonOf } from "./streaming/refusedRequests.ts";
 import type { LLMError, Model, ModelCompat } from "./types.ts";
 
-/** What vendors have refused of single models: without it, each request would be refused once before it goes. */
+/**
+ * Remembers for each model what its vendor has refused, such as a parameter. Otherwise every request would first be
+ * refused once.
+ */
 export class LearnedModels {
   readonly #lessons = new Map<string, Lesson>();
 
-  /** The model without what its vendor has refused before. */
+  /** The model, adapted to what its vendor has refused before. */
   known(model: Model): Model {
     return taught(model, this.#lessons.get(keyOf(model)));
   }
 
-  /** The model as the refused request should have taken it; nothing where the same request would be refused again. */
+  /**
+   * The model, adapted after a refused request so that the request can be repeated. Undefined if it would only be
+   * refused again.
+   */
   learn(model: Model, error: LLMError, askedTokens = model.maxTokens): Model | undefined {
     const lesson = lessonOf(error, askedTokens);
     if (!lesson || !isNews(lesson, model)) return undefined;

@@ -15,10 +15,10 @@ import type {
   StreamFunction,
 } from "./types.ts";
 
-/** An access token about to end would fail in the middle of a turn. */
+/** An access token with less time left is renewed first. Otherwise it might expire in the middle of a turn. */
 const LEAST_TOKEN_LIFE_MS = 60_000;
 
-/** For models that nobody gave limits. */
+/** The limits of models for which nobody has set any. */
 export const UNKNOWN_LIMITS = { contextWindow: 128_000, maxTokens: 8192 };
 
 /** The providers that can be called, with the keys and sign-ins that open them. */
@@ -33,7 +33,7 @@ export class ModelRegistry {
     this.#learned = learned;
   }
 
-  /** Every provider of the catalogue. Sign-in methods go by provider id. */
+  /** A registry with every provider of the catalogue. `signIns` has the provider ids as keys. */
   static builtin(credentials: CredentialStore, signIns: Record<string, OAuthMethod> = {}): ModelRegistry {
     const registry = new ModelRegistry(credentials);
     for (const { id, name, baseUrl, models } of catalogue) {
@@ -49,7 +49,10 @@ export class ModelRegistry {
     return registry;
   }
 
-  /** The same providers over the same credentials; keys and providers given to the copy stay with it. */
+  /**
+   * A registry with the same providers and credentials. Keys and providers that are added to the copy do not get into
+   * the original.
+   */
   copy(): ModelRegistry {
     const registry = new ModelRegistry(this.#credentials, this.#learned);
     for (const provider of this.#providers.values()) registry.add(provider);
@@ -61,8 +64,8 @@ export class ModelRegistry {
   }
 
   /**
-   * Adds a provider as `models.json` describes it. Of a built-in one only the key counts: the catalogue says better
-   * how it speaks.
+   * Adds a provider as `models.json` describes it. For a built-in provider only the key is taken over, because the
+   * catalogue knows better how to call it.
    */
   define(id: string, { name, baseUrl, apiKey, models }: ProviderDefinition): void {
     if (apiKey) this.setKey(id, apiKey);
@@ -86,7 +89,7 @@ export class ModelRegistry {
     return this.#providers.get(providerId)?.models.find((model) => model.id === modelId);
   }
 
-  /** Sets a provider's key for this registry alone; it goes before a stored one. */
+  /** Sets a provider's key for this registry alone. It takes precedence over a stored one. */
   setKey(providerId: string, apiKey: string): void {
     this.#keys.set(providerId, apiKey);
   }
@@ -147,13 +150,15 @@ export class ModelRegistry {
     if (!method || lasts(credential)) return credential;
     try {
       const current = await this.#credentials.modify(providerId, async (stored) => {
-        // Another call may have done it meanwhile, and a refresh token works only once.
+        // Look at the stored token again. Another call may have refreshed it meanwhile, and a refresh token works only
+        // once.
         return stored?.type === "oauth" && !lasts(stored) ? method.refresh(stored) : undefined;
       });
       return current?.type === "oauth" ? current : credential;
     } catch (error) {
       if (!(error instanceof Failure && error.code === "models.signInNeeded")) throw error;
-      // Another process of the program has been faster, and its tokens are good.
+      // Another process of the program may have used the refresh token first. Then the new tokens that it has stored
+      // are valid.
       const stored = await this.#credentials.read(providerId);
       if (stored?.type === "oauth" && lasts(stored)) return stored;
       await this.#credentials.delete(providerId);

@@ -30,7 +30,7 @@ export interface ProviderRuntime {
   api: ModelApi;
   model: Model;
   models: ModelRegistry;
-  /** Passed with every call; without one the provider's stored credential counts. */
+  /** Pass it with every call. If it is undefined, the provider's stored credential is used. */
   apiKey: string | undefined;
   builtinProviderId?: string;
 }
@@ -46,14 +46,19 @@ export function createTavoProviderRuntime(
   return { api, model, models: builtin, apiKey: options.apiKey || undefined, builtinProviderId };
 }
 
-/** The built-in definition of a configured provider's model; nothing for an endpoint of its own. */
+/**
+ * The built-in definition of a configured provider's model. Undefined if the catalogue does not know the provider or
+ * the model.
+ */
 function findBuiltinModel(builtin: ModelRegistry, options: ProviderRuntimeOptions): Model | undefined {
   const providerId = resolveRuntimeBuiltinProviderId(options);
   if (!providerId) return undefined;
   return builtin.model(providerId, options.model) ?? subscriptionModel(builtin, providerId, options);
 }
 
-/** A subscription offers models that no catalogue lists yet. They are called like the others. */
+/**
+ * A ChatGPT subscription may offer models that the catalogue does not list yet. They are called like its other models.
+ */
 function subscriptionModel(
   builtin: ModelRegistry,
   providerId: string,
@@ -105,7 +110,7 @@ function createCustomRuntime(builtin: ModelRegistry, options: ProviderRuntimeOpt
 function endpointOf({ apiFormat, baseUrl }: ProviderRuntimeOptions): Pick<Model, "api" | "baseUrl"> {
   const root = resolveOpenAIBaseUrl(baseUrl);
   if (apiFormat === "openai-responses") return { api: apiFormat, baseUrl: root };
-  // Claude's vendor takes chat completions too, but caches nothing of them: a day would cost five times as much.
+  // Anthropic also accepts chat completions, but caches nothing of them. A day's work would cost five times as much.
   if (hostOf(root) === hostOf(anthropic.baseUrl))
     return { api: "anthropic-messages", baseUrl: anthropic.baseUrl };
   return { api: "openai-completions", baseUrl: root };
@@ -125,7 +130,7 @@ function customCompat(
     supportsStore: false,
     supportsReasoningEffort: reasoning,
     supportsUsageInStreaming: true,
-    // Some gateways end a complete answer without saying so.
+    // Some gateways end a complete answer without a finish reason.
     supportsFinishReason: false,
     maxTokensField: "max_tokens",
     ...endpointCompat(baseUrl, model),

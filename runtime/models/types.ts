@@ -19,9 +19,11 @@ export interface Model {
   /** US dollars for a million tokens. */
   cost: TokenPrices;
   contextWindow: number;
-  /** For a server that decides on the window by itself as it loads the model. */
+  /**
+   * Asks the server for its context window. Only for servers that choose the size themselves when they load the model.
+   */
   findWindow?(signal: AbortSignal): Promise<number | undefined>;
-  /** Most tokens of one answer. */
+  /** The most tokens that one answer can have. */
   maxTokens: number;
   compat?: ModelCompat;
 }
@@ -33,7 +35,10 @@ interface TokenPrices {
   cacheWrite: number;
 }
 
-/** Where a server departs from its wire format. An absent member means what the format's vendor does. */
+/**
+ * How a server differs from the wire format that it uses. An absent member means that it behaves like the vendor of the
+ * format.
+ */
 export interface ModelCompat {
   /** False: `store` is never sent. */
   supportsStore?: boolean;
@@ -47,13 +52,13 @@ export interface ModelCompat {
   supportsStrictMode?: boolean;
   supportsLongCacheRetention?: boolean;
   supportsTemperature?: boolean;
-  /** The name of the output limit. */
+  /** The name of the parameter that limits the length of the answer. */
   maxTokensField?: "max_tokens" | "max_completion_tokens";
-  /** How thinking is switched on, where it is not by reasoning effort. */
+  /** How a request switches thinking on, if not by `reasoning_effort`. */
   thinkingFormat?: "deepseek" | "qwen" | "openrouter";
-  /** True: tool call ids are nine letters and digits. */
+  /** True: the server only accepts tool call ids of nine letters and digits. */
   shortToolCallIds?: boolean;
-  /** The vendor refuses tool calls that bear no signature; the form is Google's or OpenRouter's. */
+  /** Set if the vendor refuses tool calls without a signature. The value tells in whose form it is sent. */
   signsToolCalls?: false | "google" | "openrouter";
   /** True: every answer in the history must come with its `reasoning_content`. */
   wantsThoughtsBack?: boolean;
@@ -80,7 +85,7 @@ export interface ModelProvider {
   models: readonly Model[];
   /** A key from outside the credential store. */
   keySource?: ApiKeySource;
-  /** Only providers with a browser sign-in. */
+  /** Only for providers with a sign-in in the browser. */
   oauth?: OAuthMethod;
   stream: StreamFunction;
 }
@@ -97,14 +102,17 @@ export interface OAuthMethod {
 }
 
 export interface SignInCallbacks {
-  /** Resolves to the option's id or the typed code; a rejection ends that step, not the browser flow. */
+  /**
+   * Asks the user. Resolves to the id of the chosen option, or to the code that was typed. If it rejects, only this
+   * question is over, and the sign-in in the browser goes on.
+   */
   prompt(request: SignInPrompt): Promise<string>;
   notify(event: SignInEvent): void;
 }
 
 export type SignInPrompt =
   | { type: "select"; message: string; options: { id: string; label: string }[] }
-  /** The signal fires when the browser flow has made the code unnecessary. */
+  /** The signal aborts when the sign-in has worked in the browser, so that no code is needed any more. */
   | { type: "manual_code"; message: string; signal: AbortSignal };
 
 /** One entry of `auth.json`. */
@@ -126,7 +134,9 @@ export interface OAuthCredential {
 export interface CredentialStore {
   read(providerId: string): Promise<ProviderCredential | undefined>;
   list(): Promise<{ providerId: string; type: ProviderCredential["type"] }[]>;
-  /** One change at a time for each provider. A change that answers nothing leaves the credential as it is. */
+  /**
+   * Changes a provider's credential, one change at a time. If `change` gives undefined, the credential stays as it is.
+   */
   modify(
     providerId: string,
     change: (current: ProviderCredential | undefined) => Promise<ProviderCredential | undefined>,
@@ -143,7 +153,7 @@ export interface ProviderDefinition {
   models: ModelDefinition[];
 }
 
-/** Limits that are not known take the runtime's defaults. */
+/** Missing limits get the runtime's defaults. */
 type ModelDefinition = Omit<Model, "provider" | "baseUrl" | "contextWindow" | "maxTokens"> &
   Partial<Pick<Model, "contextWindow" | "maxTokens">>;
 
@@ -152,7 +162,9 @@ export type Message = UserMessage | AssistantMessage | ToolResultMessage;
 export interface UserMessage {
   role: "user";
   content: string | (TextPart | ImagePart)[];
-  /** The program's own words to the model. Nobody may take them for the user's. */
+  /**
+   * Set for a message that the program itself has written to the model. It must never be taken for the user's words.
+   */
   isNote?: true;
   timestamp: number;
 }
@@ -166,9 +178,12 @@ export interface AssistantMessage {
   usage: Usage;
   stopReason: StopReason;
   responseId?: string;
-  /** With the stop reasons "error" and "aborted". */
+  /** Only with the stop reasons "error" and "aborted". */
   errorMessage?: string;
-  /** The same in a form that pages say in the user's language; only of what this program says itself. */
+  /**
+   * The error as a code with values, which pages turn into the user's language. Absent if the program has no text of
+   * its own for it.
+   */
   failure?: FailureReport;
   timestamp: number;
 }
@@ -181,14 +196,14 @@ export interface ToolResultMessage {
   /** Structured data for the program; no model sees it. */
   details?: unknown;
   isError: boolean;
-  /** The model got only its beginning and its end. */
+  /** Set if the result was too long, so that the model got only its beginning and its end. */
   isShortened?: boolean;
   /** The call has changed something or reached somebody, or has at least tried to. */
   hasActed?: boolean;
-  /** Where the copies lie of the files that the call has replaced or deleted. */
+  /** The paths of copies that were made of files before the call replaced or deleted them. */
   copies?: string[];
   timestamp: number;
-  /** What child runs of this call used, with the model they ran on. */
+  /** The tokens that subagents of the call have used, and the model that they ran on. */
   usage?: Usage;
   model?: string;
 }
@@ -213,9 +228,9 @@ export interface ThinkingPart {
   type: "thinking";
   thinking: string;
   /**
-   * What the provider wants back unchanged; for the Responses API a whole reasoning item as JSON. For chat
-   * completions the name of the member that carried the thinking, the mark before it where it stood in the text, or a
-   * list of reasoning details as JSON.
+   * What the provider wants back unchanged. For the Responses API it is a whole reasoning item as JSON. For chat
+   * completions it is one of three things: the name of the member that carried the thinking; the mark before the
+   * thinking, if that stood in the text; or a list of reasoning details as JSON.
    */
   thinkingSignature?: string;
 }
@@ -225,9 +240,9 @@ export interface ToolCallPart {
   id: string;
   name: string;
   arguments: Record<string, unknown>;
-  /** What the model wrote when that is no JSON object; `arguments` is then empty. */
+  /** The arguments as the model has written them, if they are no JSON object. Then `arguments` is empty. */
   invalidArguments?: string;
-  /** What the provider wants back unchanged. */
+  /** A signature of the call, which the provider wants back unchanged. */
   signature?: string;
 }
 
@@ -284,7 +299,7 @@ export interface StreamOptions {
   metadata?: Record<string, string>;
   sessionId?: string;
   cacheRetention?: "none" | "short" | "long";
-  /** Gets the finished request body and answers the one to send. */
+  /** Can change the finished request body. Gives back the body to send. */
   adjustBody?: (body: Record<string, unknown>) => Record<string, unknown>;
 }
 
@@ -301,11 +316,11 @@ interface LLMErrorDetails {
   /** Whether another try may succeed; false when absent. */
   retryable?: boolean;
   retryAfterMs?: number;
-  /** These three describe the failed HTTP response. */
+  /** `statusCode`, `rawBody` and `responseHeaders` describe the failed HTTP response. */
   statusCode?: number;
   rawBody?: string;
   responseHeaders?: Record<string, string>;
-  /** For words of our own. */
+  /** The error as a code with values, if the program has a text of its own for it. */
   failure?: FailureReport;
   cause?: unknown;
 }

@@ -39,7 +39,7 @@ export class OpenRouterModelMatcher {
     const requestedLeaf = leaf(requestedId);
     const requestedCore = withoutFree(requestedLeaf);
     const wantsFree = FREE_VARIANT_PATTERN.test(requestedLeaf);
-    // A short name would find relatives by chance.
+    // Only a longer id may also match ids that continue it. A short one would match unrelated models by chance.
     const family = requestedCore.length >= 8 && requestedCore.includes("-") ? `${requestedCore}-` : undefined;
 
     const score = ({ id, leafId, identities, isFree }: Candidate): number => {

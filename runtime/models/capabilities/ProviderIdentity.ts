@@ -1,6 +1,6 @@
 import type { ProviderConfig } from "../../../shared/providers.ts";
 
-/** As much of a configured provider as is known where a question about its models comes up. */
+/** The members of a configured provider that tell which one it is. Callers pass as many as they know. */
 export type ProviderIdentity = Partial<
   Pick<ProviderConfig, "id" | "name" | "baseUrl" | "apiFormat" | "capabilities" | "isEnterprise">
 >;

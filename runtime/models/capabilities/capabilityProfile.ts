@@ -22,7 +22,7 @@ import type { ProviderIdentity } from "./ProviderIdentity.ts";
 
 export interface CapabilityOptions {
   provider?: ProviderIdentity;
-  /** The stored record: its profile is one source among others. */
+  /** The model's stored record. Its profile is only one of several sources. */
   model?: Partial<Pick<ProviderModel, "contextWindow" | "capabilities">> & {
     capabilityProfile?: Partial<ModelCapabilityProfile>;
   };
@@ -93,7 +93,7 @@ export function resolveModelCapabilityProfile(
   };
 }
 
-/** What the catalogues know of a model, without the provider's own word. */
+/** What the catalogues know of a model. What the provider itself says of it is left out. */
 export function resolveCapabilities(modelId: string, provider?: ProviderIdentity): ModelCapabilities {
   return runtimeCapabilities(provider, modelId) ?? openRouterCapabilities(modelId) ?? FALLBACK_CAPABILITIES;
 }
@@ -114,7 +114,7 @@ function runtimeCapabilities(
   provider: ProviderIdentity | undefined,
   modelId: string,
 ): ModelCapabilities | undefined {
-  // By address alone: a relay may serve a model with other limits than the vendor it is named after.
+  // Identified by the address alone: a relay that is named after a vendor may serve the model with other limits.
   const builtinId = resolveRuntimeBuiltinProviderId({ baseUrl: provider?.baseUrl });
   const entry = builtinId ? getRuntimeModelMetadata(builtinId, modelId) : findRuntimeModel(modelId);
   return entry && mapRuntimeSnapshot(entry);
@@ -160,12 +160,15 @@ function imagesOfResults(vision = false): ToolResultImages {
   return vision ? "workaround" : "none";
 }
 
-/** What no list knows may still say it itself, as "qwen3-vl-plus" or "llava:13b". */
+/**
+ * Whether a model's name says that it can see pictures, as in "qwen3-vl-plus" or "llava:13b". For models that are in no
+ * list.
+ */
 function isNamedAfterVision(modelId: string): boolean {
   return /vision|llava|(vl|omni)(?![a-z])/i.test(modelId);
 }
 
-/** A profile that was only guessed when it was stored is guessed anew. */
+/** The stored profile, but only if it came from a real source. One that was only guessed is worked out anew. */
 function trustedProfile(
   stored: Partial<ModelCapabilityProfile> | undefined,
 ): Partial<ModelCapabilityProfile> | undefined {

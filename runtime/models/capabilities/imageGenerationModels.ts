@@ -7,9 +7,9 @@ interface ImageGenerationModelEntry {
   id: string;
   aliases?: readonly string[];
   api: NativeImageApi;
-  /** Width and height in pixels, or one of the named sizes. */
+  /** The size is given as width and height in pixels, or as one of the names in `tiers`. */
   sizeRange?: { separator: "x" | "*"; allowAuto?: boolean; tiers?: readonly string[] };
-  /** Offered in place of a size in pixels. */
+  /** Models with this list take an aspect ratio, not a size in pixels. */
   aspectRatios?: readonly string[];
   imageSizes?: readonly string[];
   /** Most images that one call may ask for. */
@@ -17,7 +17,7 @@ interface ImageGenerationModelEntry {
   maxReferenceImages: number;
   inputFormats: readonly string[];
   inputMaxBytes: number;
-  /** A level of quality may be asked for. */
+  /** Whether a request may ask for a level of quality. */
   quality?: boolean;
 }
 

@@ -1,8 +1,8 @@
 import { positiveNumber } from "../../../shared/looseValues.ts";
-/** A record from outside, of which nothing is sure. */
+/** A record from outside. Any member may be missing, or have another type than expected. */
 export type Metadata = Record<string, unknown>;
 
-/** The first of the members that holds such a number. */
+/** The value of the first of these members that holds a positive number. */
 export function metadataNumber(metadata: Metadata | undefined, keys: readonly string[]): number | undefined {
   for (const key of keys) {
     const number = positiveNumber(metadata?.[key]);
@@ -11,7 +11,10 @@ export function metadataNumber(metadata: Metadata | undefined, keys: readonly st
   return undefined;
 }
 
-/** Whether what the record says of its input names one of the patterns; nothing when it says nothing. */
+/**
+ * Whether the record says that the model takes such input, for example "image". Undefined if it says nothing about
+ * input.
+ */
 export function metadataHasModality(
   metadata: Metadata | undefined,
   patterns: readonly string[],
@@ -35,7 +38,7 @@ export function metadataHasModality(
   return text ? patterns.some((pattern) => text.includes(pattern)) : undefined;
 }
 
-/** Whether the model's output has images; nothing when the record does not tell. */
+/** Whether the record says that the model can put out images. Undefined if it says nothing about output. */
 export function metadataHasImageOutput(metadata: Metadata | undefined): boolean | undefined {
   if (!metadata) return undefined;
   const architecture = architectureOf(metadata);

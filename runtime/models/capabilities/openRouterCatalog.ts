@@ -1,12 +1,12 @@
 import { type OpenRouterModel, OpenRouterModelMatcher } from "./OpenRouterModelMatcher.ts";
 
-/** By model id, trimmed and in lower case. */
+/** The keys are model ids, trimmed and in lower case. */
 export type OpenRouterModels = Readonly<Record<string, OpenRouterModel>>;
 
 let models: OpenRouterModels = {};
 let matcher: OpenRouterModelMatcher | undefined;
 
-/** Whoever holds the current list hands it in; until then no model is known here. */
+/** Sets the current list of OpenRouter's models. Until this is called, no model is found here. */
 export function provideOpenRouterModels(current: OpenRouterModels): void {
   models = current;
   matcher = undefined;

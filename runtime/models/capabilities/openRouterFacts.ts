@@ -2,7 +2,7 @@ import { positiveNumber } from "../../../shared/looseValues.ts";
 import type { ReasoningKind } from "../../../shared/providers.ts";
 import { getOpenRouterModelMetadata } from "./openRouterCatalog.ts";
 
-/** Members are absent where the list does not tell. */
+/** What OpenRouter's list does not tell is absent. */
 interface OpenRouterFacts {
   isKnown: boolean;
   contextWindow?: number | undefined;

@@ -14,7 +14,10 @@ import { together } from "./providers/together.ts";
 import { xai } from "./providers/xai.ts";
 import { xiaomi } from "./providers/xiaomi.ts";
 
-/** Providers that are called with their own model definitions when a base URL lies on their host. */
+/**
+ * Built-in providers by host. If a configured base URL lies on such a host, its models are called as the catalogue
+ * describes them.
+ */
 const byHost = new Map(
   [
     openai,
@@ -37,13 +40,14 @@ const byHost = new Map(
 const chatGptHost = hostOf(openaiCodex.baseUrl);
 const openAiHost = hostOf(openai.baseUrl);
 
-/** These serve two wire formats on one host, and the catalogue knows only this one. */
+/** These providers serve two wire formats on one host. The catalogue only describes the one below "/anthropic". */
 const onlyBelowAnthropic: readonly CatalogueProvider[] = [minimaxChina, minimax];
 
 /**
- * The built-in provider that a configured one really is. Its base URL decides: a relay is an endpoint of its own
- * whatever it is called, since nobody can know how it speaks. Only the ChatGPT subscription goes by name too, where
- * there is no address: many a relay is named after it.
+ * The built-in provider behind a configured one. The base URL decides: a relay counts as an endpoint of its own,
+ * whatever its name, since nobody can know how it speaks. The ChatGPT subscription is also recognised by its id, and by
+ * its name if there is no address. With an address the name tells nothing, because many relays are named after that
+ * subscription.
  */
 export function resolveRuntimeBuiltinProviderId(input: {
   providerId?: string | undefined;
@@ -82,8 +86,8 @@ export function isChatGptHost(host: string): boolean {
 }
 
 /**
- * The address below which an OpenAI-style server has "/chat/completions", "/responses" and "/models". People
- * paste a whole endpoint, only the host, or leave out how the address begins.
+ * The address below which an OpenAI-style server has "/chat/completions", "/responses" and "/models". It accepts what
+ * people paste: a whole endpoint, only the host, or an address without "https://".
  */
 export function resolveOpenAIBaseUrl(baseUrl: string, defaultPath = "/v1"): string {
   // Chinese keyboards write "：" and "／".
@@ -97,7 +101,7 @@ export function resolveOpenAIBaseUrl(baseUrl: string, defaultPath = "/v1"): stri
   return url.origin + (path || defaultPath);
 }
 
-/** Servers on the user's own machine or network have no certificate. */
+/** Servers on the user's own machine or network usually have no certificate, so "http" is assumed for them. */
 function usualSchemeOf(address: string): "http" | "https" {
   return /^(localhost|[\d.]+)([:/]|$)/i.test(address) ? "http" : "https";
 }

@@ -19,7 +19,7 @@ import { xai } from "./providers/xai.ts";
 import { xiaomi } from "./providers/xiaomi.ts";
 import { zhipu } from "./providers/zhipu.ts";
 
-/** Every provider whose models are known beforehand. The order decides between equal finds. */
+/** Every provider whose models are known beforehand. If several have the same model, the earlier one is preferred. */
 export const catalogue: readonly CatalogueProvider[] = [
   openai,
   openaiCodex,

@@ -19,13 +19,16 @@ export interface CatalogueProvider {
   id: string;
   name: string;
   baseUrl: string;
-  /** The models' maker, whose own word on a model counts before that of others who serve it. */
+  /**
+   * Whether the provider makes these models itself. Its entry for a model is preferred to that of others who only serve
+   * it.
+   */
   isVendor: boolean;
-  /** By the id as the provider writes it. */
+  /** The keys are the model ids as the provider writes them. */
   models: ReadonlyMap<string, Model>;
 }
 
-/** What servers have in common that took over the chat-completions format. */
+/** Settings for servers that imitate OpenAI's chat completions. They lack some of its features. */
 export const openAiCompatible: ModelCompat = {
   supportsStore: false,
   supportsDeveloperRole: false,

@@ -3,7 +3,7 @@ import { isOfficialOpenAIBaseUrl, resolveRuntimeBuiltinProviderId } from "./buil
 import { knownWays } from "./knownWays.ts";
 import { findRuntimeModel, providerEntries } from "./modelLookup.ts";
 
-/** What is sure of a model at an address that is called without a definition from the catalogue. */
+/** How to call a model at an address for which the catalogue has no definition. Contains only what is certain. */
 export function endpointCompat(baseUrl: string, modelId: string): ModelCompat {
   return {
     supportsLongCacheRetention: false,
@@ -13,13 +13,16 @@ export function endpointCompat(baseUrl: string, modelId: string): ModelCompat {
   };
 }
 
-/** A model refuses a temperature wherever it is served, and so do all that OpenAI has brought out lately. */
+/**
+ * Whether the model takes a temperature. What the catalogue says of a model holds wherever it is served. A model of
+ * OpenAI that the catalogue does not know is a new one, and all new ones refuse a temperature.
+ */
 function takesTemperature(modelId: string, isOpenAI: boolean): boolean {
   const known = findRuntimeModel(modelId) ?? findRuntimeModel(modelId.replace(/-\d{4}-\d{2}-\d{2}$/, ""));
   return known ? known.compat?.supportsTemperature !== false : !isOpenAI;
 }
 
-/** A vendor's newest models want the same as those that the catalogue lists. */
+/** What a vendor's listed models need. Those that are too new for the catalogue need the same. */
 function waysOfVendor(baseUrl: string): ModelCompat {
   const vendor = resolveRuntimeBuiltinProviderId({ baseUrl });
   const [listed] = (vendor && providerEntries(vendor)?.values()) || [];

@@ -2,8 +2,9 @@ import type { ModelCompat } from "../types.ts";
 import { hostOf, isAt } from "./hostOf.ts";
 
 /**
- * Where a server, or a model wherever it is served, departs from what most compatible servers take: a row for each
- * fact. Servers go by their host's name or the end of it. All rows that fit count, the later ones more.
+ * Known differences from what most compatible servers accept, one in each row. A row is about a server, about a model
+ * wherever it is served, or about a model on one server. A server is given by its host name or the end of it. All
+ * matching rows are applied, and later ones override earlier ones.
  */
 const ways: readonly [server: string | undefined, models: RegExp | undefined, ModelCompat][] = [
   [undefined, /deepseek-(v4|flash|reasoner)|kimi-k2(\.\d|-thinking)|mimo-v/i, { wantsThoughtsBack: true }],
@@ -14,7 +15,7 @@ const ways: readonly [server: string | undefined, models: RegExp | undefined, Mo
     undefined,
     { maxTokensField: "max_completion_tokens", supportsLongCacheRetention: true },
   ],
-  // OpenRouter has a form of its own for a model's thoughts.
+  // OpenRouter has its own form for a model's thoughts, so the general rows above do not apply there.
   ["openrouter.ai", undefined, { wantsThoughtsBack: false, signsToolCalls: false }],
   ["openrouter.ai", /gemini-3/i, { signsToolCalls: "openrouter" }],
   ["openrouter.ai", /claude/i, { marksCache: true }],

@@ -23,7 +23,7 @@ export function providerEntries(providerId: string): ReadonlyMap<string, Model> 
   return find(id) ?? find(leaf(id));
 }
 
-/** What a built-in provider's catalogue says of a model whose id may be written in another way. */
+/** Finds a model in the catalogue of a built-in provider, even if its id is written in another way. */
 export function getRuntimeModelMetadata(providerId: string, modelId: string): Model | undefined {
   const entries = providerEntries(providerId);
   if (!entries || !modelId) return undefined;
@@ -35,13 +35,17 @@ export function getRuntimeModelMetadata(providerId: string, modelId: string): Mo
   const sameLeaf = named.find((candidate) => candidate.leaf === requestedLeaf);
   if (sameLeaf) return sameLeaf.entry;
 
-  // A family's short name stands for its plainest member; anything shorter would match by chance.
+  // The id may be the short name of a model family. Then the member with the shortest id is meant. An id below 8
+  // characters would match by chance.
   if (requestedLeaf.length < 8 || !requestedLeaf.includes("-")) return undefined;
   const family = named.filter((candidate) => candidate.leaf.startsWith(`${requestedLeaf}-`));
   return family.sort((one, other) => one.leaf.length - other.leaf.length)[0]?.entry;
 }
 
-/** The same over all providers, for endpoints that are none of them: the maker's own entry comes first. */
+/**
+ * Finds a model among those of all providers, for endpoints that belong to none of them. The entry of the model's own
+ * maker is preferred.
+ */
 export function findRuntimeModel(modelId: string): Model | undefined {
   return modelsByLeaf().get(leaf(normalizeId(modelId)));
 }

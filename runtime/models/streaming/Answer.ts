@@ -13,7 +13,7 @@ import {
 
 type Counts = Pick<Usage, "input" | "output" | "cacheRead" | "cacheWrite">;
 
-/** Collects one answer while its pieces are passed on. */
+/** Collects one answer of a model. Each method adds a piece, and most give the event that passes the piece on. */
 export class Answer {
   readonly #model: Model;
   readonly #content: AssistantMessage["content"] = [];
@@ -43,12 +43,15 @@ export class Answer {
     return { type: "thinking_delta", delta };
   }
 
-  /** A thinking part may consist of its signature alone. */
+  /**
+   * Sets the signature of the current thinking part. If there is none, a part is added that has nothing but this
+   * signature.
+   */
   signThinking(signature: string): void {
     this.#openThinking().thinkingSignature = signature;
   }
 
-  /** Signs a part that is complete: what follows has a signature of its own. */
+  /** Signs the current thinking part and closes it. Any further thinking gets a new part with its own signature. */
   closeThinking(signature: string): void {
     this.signThinking(signature);
     this.#thinkingIsClosed = true;
@@ -63,7 +66,7 @@ export class Answer {
     return part;
   }
 
-  /** A finished call, its arguments as the JSON text that the model wrote. */
+  /** Adds a complete tool call. `text` holds its arguments as JSON, as the model has written them. */
   toolCall(id: string, name: string, text: string, signature?: string): StreamEvent {
     const toolCall: ToolCallPart = { type: "toolCall", id, name, ...readArguments(text) };
     if (signature) toolCall.signature = signature;
@@ -115,14 +118,18 @@ export class Answer {
 function readArguments(text: string): Pick<ToolCallPart, "arguments" | "invalidArguments"> {
   if (!text.trim()) return { arguments: {} };
   const value = jsonIn(text) ?? jsonIn(withEscapedLineEnds(text));
-  // Some models put the object into a text.
+  // Some models write the arguments as a JSON text that contains the object.
   const input = typeof value === "string" ? jsonIn(value) : value;
   return isRecord(input) ? { arguments: input } : { arguments: {}, invalidArguments: text };
 }
 
-/** Small models write the lines of a file as they are. Told of the mistake, they would make it again. */
+/**
+ * Small models write line breaks in a JSON text without escaping them, for example in the content of a file. An error
+ * message would not help: they would do it again.
+ */
 function withEscapedLineEnds(text: string): string {
-  // The last text may lack its end: looking for that again from every quotation mark would take long.
+  // The last text may lack its closing quotation mark, and the pattern accepts that. Otherwise it would search for that
+  // mark again from every earlier one, which takes long.
   return text.replace(/"(?:[^"\\]|\\.)*(?:"|\\?$)/gs, (literal) =>
     literal.replace(/\p{Cc}/gu, (control) => JSON.stringify(control).slice(1, -1)),
   );

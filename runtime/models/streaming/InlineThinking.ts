@@ -1,15 +1,21 @@
 import type { StreamEvent } from "../types.ts";
 import type { Answer } from "./Answer.ts";
 
-/** Also the signature of such thinking, by which it goes back to its model as it came. */
+/**
+ * The mark before thinking that stands in the answer's text. It is also stored as the signature of such thinking, which
+ * then goes back to the model in the same form.
+ */
 export const THINKING_BEGINS = "<think>";
 export const THINKING_ENDS = "</think>";
 
-/** Many servers of open models leave the thinking in the text, before the answer. It arrives in pieces of any size. */
+/**
+ * Separates a model's thinking from its answer. Many servers of open models send both as one text, with the thinking
+ * first. The text arrives in pieces of any size.
+ */
 export class InlineThinking {
   readonly #answer: Answer;
   #place: "beginning" | "thinking" | "gap" | "answer" = "beginning";
-  /** The end of the text so far, which may be the beginning of a mark. */
+  /** The last characters received, held back because they may be the beginning of a mark. */
   #held = "";
 
   constructor(answer: Answer) {
@@ -25,7 +31,7 @@ export class InlineThinking {
       if (this.#place === "thinking") this.#held = text.slice(THINKING_BEGINS.length);
     }
     if (this.#place === "thinking") {
-      // A model that is told not to think leaves the marks with nothing between them.
+      // A model that is told not to think still sends the marks, with only blanks between them.
       if (this.#answer.isEmpty) this.#held = this.#held.trimStart();
       const end = this.#held.indexOf(THINKING_ENDS);
       const known = end < 0 ? lengthBeforeMark(this.#held) : end;
@@ -57,7 +63,7 @@ export class InlineThinking {
   }
 }
 
-/** Without a last mark that has only begun. */
+/** The length of the text without a closing mark at its end that has only partly arrived. */
 function lengthBeforeMark(text: string): number {
   const begin = text.lastIndexOf("<");
   return begin >= 0 && THINKING_ENDS.startsWith(text.slice(begin)) ? begin : text.length;

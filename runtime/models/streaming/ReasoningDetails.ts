@@ -1,13 +1,16 @@
 type Detail = Record<string, unknown>;
 
-/** The members that arrive piece by piece. */
+/** The members whose text arrives in pieces. All others are complete at once. */
 const growing = ["text", "summary", "data"];
 
-/** Puts together the reasoning that OpenRouter passes on from other vendors, for them to read again. */
+/**
+ * Joins the pieces of a model's reasoning that OpenRouter passes on. The model's vendor wants it back with the next
+ * request.
+ */
 export class ReasoningDetails {
   readonly #details: Detail[] = [];
 
-  /** Answers all that has arrived, as JSON. */
+  /** Adds pieces. Gives all reasoning that has arrived so far, as JSON. */
   add(pieces: Detail[]): string {
     for (const piece of pieces) {
       const known = this.#details.find(

@@ -63,8 +63,8 @@ export const streamAnthropicMessages = streamFunction(async function* (call) {
 });
 
 /**
- * The counts come in two parts, and the second one leaves out what has not changed. Each is noted at once: an
- * answer that breaks off is paid for too.
+ * The token counts come in two events, and the second one leaves out what has not changed. Each is recorded at once,
+ * because an answer that breaks off must be paid for, too.
  */
 function tokenCounter(answer: Answer): (news: Usage | MessageDeltaUsage) => void {
   const counts = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 };
@@ -80,7 +80,7 @@ function tokenCounter(answer: Answer): (news: Usage | MessageDeltaUsage) => void
 function messagesRequest({ model, context, options }: ModelCall): Record<string, unknown> {
   const cache = cacheMark(model, options);
   const maxTokens = options.maxTokens ?? model.maxTokens;
-  // The format knows no temperature any more.
+  // There is no `temperature`, because this format no longer has it.
   const body: Record<string, unknown> = {
     model: model.id,
     messages: messageList(conversationFor(model, context.messages), cache),
@@ -97,7 +97,8 @@ function messagesRequest({ model, context, options }: ModelCall): Record<string,
         input_schema: parameters,
       }),
     );
-    // All chats begin with them, and go on with instructions of their own.
+    // The tools are marked for the cache, too: all chats begin with the same tools, and only then come instructions of
+    // their own.
     Object.assign(tools.at(-1) ?? {}, cache);
     body.tools = tools;
   }
@@ -119,8 +120,9 @@ function thinkingMember(
 }
 
 /**
- * The vendor keeps everything up to a marked block for the next request, by itself for five minutes. People take longer
- * for their next message, and to have all of it kept anew costs more than the hour.
+ * Marks a block, so that the vendor caches the request up to there. By default the cache lasts five minutes. People
+ * often take longer for their next message, and to cache everything again would cost more than a cache that lasts an
+ * hour.
  */
 function cacheMark({ compat = {} }: Model, { cacheRetention = "long" }: StreamOptions): Block {
   if (cacheRetention === "none") return {};
@@ -133,11 +135,12 @@ function messageList(conversation: Message[], cache: Block): { role: string; con
   for (const message of conversation) {
     const role = message.role === "assistant" ? "assistant" : "user";
     const last = list.at(-1);
-    // All results of one answer belong into one message.
+    // The API wants all tool results for one answer in a single message.
     if (last?.role === role) last.content.push(...blocksOf(message));
     else list.push({ role, content: blocksOf(message) });
   }
-  // The one before ends where the last request did: the vendor looks only 20 blocks back from a mark.
+  // The last two user messages are marked. The earlier one is where the previous request ended: the vendor looks for
+  // cached text only 20 blocks back from a mark.
   for (const { content } of list.filter(({ role }) => role === "user").slice(-2))
     Object.assign(content.at(-1) ?? {}, cache);
   return list;

@@ -5,7 +5,10 @@ import { failedWith, messageIn } from "./failures.ts";
 
 type Answer = Record<string, unknown>;
 
-/** The events that a stream would have brought; nothing when it is no answer of the format. */
+/**
+ * For each format, turns a complete answer into the events of a stream. Gives undefined if it is no answer in this
+ * format.
+ */
 const eventsOf: Partial<Record<ModelApi, (answer: Answer) => object[] | undefined>> = {
   "openai-completions": (answer) => {
     if (!Array.isArray(answer.choices)) return undefined;
@@ -29,14 +32,14 @@ const eventsOf: Partial<Record<ModelApi, (answer: Answer) => object[] | undefine
 };
 
 /**
- * Some gateways ignore that a stream was asked for, and send the whole answer at once: it becomes one. Fails with what is
- * wrong where something else has answered in the model's place.
+ * Some gateways ignore that a stream was asked for, and send the whole answer at once. This turns it into a stream.
+ * Throws if the response is no answer of a model, such as an error page.
  */
 export async function asEventStream(response: Response, api: ModelApi): Promise<Response> {
   const convert = eventsOf[api];
   if (!convert || !response.body || response.headers.get("content-type")?.includes("event-stream"))
     return response;
-  // A stream may go by any type, so its beginning tells.
+  // A stream may come with any content type, so look at its first character instead.
   const [start, whole] = response.body.tee();
   const first = await firstCharacterOf(start);
   if (first !== "{" && first !== "<") return new Response(whole, response);

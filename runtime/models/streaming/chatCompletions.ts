@@ -13,7 +13,7 @@ interface Chunk {
   id?: string;
   choices?: { delta?: Delta; finish_reason?: string | null; usage?: ChunkUsage }[];
   usage?: ChunkUsage | null;
-  /** MiniMax has its failures here, with the status 200. */
+  /** MiniMax reports failures in this member, with the HTTP status 200. */
   base_resp?: { status_code?: number; status_msg?: string };
 }
 
@@ -34,10 +34,10 @@ interface ChunkUsage {
   prompt_cache_hit_tokens?: number;
 }
 
-/** Ends that mean that something went wrong, whatever text came before. */
+/** Finish reasons that mean a failure, even if some text has arrived before. */
 const failedEnds =
   /^(content_filter|function_call_filter|sensitive|insufficient_system_resource|(network_)?error)\b/;
-/** Reasons to end that mean a length limit. */
+/** Finish reasons that mean that a length limit has cut off the answer. */
 const cutEnds = ["length", "max_tokens", "model_length", "model_context_window_exceeded"];
 
 export const streamChatCompletions = streamFunction(async function* (call) {
@@ -133,7 +133,7 @@ function reasoningMembers({ reasoning, compat = {} }: Model, { reasoningEffort }
   return compat.supportsReasoningEffort === false ? {} : { reasoning_effort: reasoningEffort };
 }
 
-/** Only the vendor itself is sure to know these. */
+/** Settings for the vendor's prompt cache. Other servers may not know them, so they are left out there. */
 export function cacheMembers({ compat = {} }: Model, { sessionId, cacheRetention }: StreamOptions): object {
   if (compat.supportsLongCacheRetention === false || cacheRetention === "none") return {};
   return {

@@ -7,7 +7,7 @@ export function chatGptAccountId(accessToken: string): string {
     const id = JSON.parse(atob(payload))["https://api.openai.com/auth"].chatgpt_account_id;
     if (typeof id === "string" && id) return id;
   } catch {
-    // Told below.
+    // A token that cannot be read counts as a missing sign-in.
   }
   throw new Failure("models.signInNeeded");
 }

@@ -11,7 +11,10 @@ import { THINKING_BEGINS, THINKING_ENDS } from "./InlineThinking.ts";
 
 export type ChatMessage = { role: string } & Record<string, unknown>;
 
-/** Google refuses a call of its newer models without a signature, unless it carries this one. */
+/**
+ * Google's newer models refuse a tool call without a signature. For calls that other models have made, this value is
+ * accepted in its place.
+ */
 const SIGNATURE_OF_OTHERS = "skip_thought_signature_validator";
 
 export function chatMessages(model: Model, { systemPrompt, messages }: ModelContext): ChatMessage[] {
@@ -27,7 +30,10 @@ export function chatMessages(model: Model, { systemPrompt, messages }: ModelCont
   return systemPrompt ? [{ role, content: systemPrompt }, ...spoken] : spoken;
 }
 
-/** Mistral refuses a message of the user right behind a tool's result, and a tool's pictures come in one. */
+/**
+ * Puts a short answer between a tool result and a user message, because Mistral refuses one directly after the other.
+ * That also happens with a tool's pictures, which are sent as a user message.
+ */
 function withAnsweredResults(messages: readonly ChatMessage[]): ChatMessage[] {
   return messages.flatMap((message, position) =>
     message.role === "user" && messages[position - 1]?.role === "tool"
@@ -36,7 +42,10 @@ function withAnsweredResults(messages: readonly ChatMessage[]): ChatMessage[] {
   );
 }
 
-/** Marks what the next request will begin with: the instructions, with the tools before them, and all until now. */
+/**
+ * Marks where the server should end a cached part: after the instructions, which include the tools, and after the whole
+ * conversation so far. The next request will begin with the same text.
+ */
 export function withCacheMarks(messages: readonly ChatMessage[]): ChatMessage[] {
   return messages.map((message, position) => {
     const { content } = message;
@@ -80,7 +89,7 @@ function thinkingMembers({ compat = {} }: Model, content: AssistantMessage["cont
   const thinking = content.filter((part) => part.type === "thinking").filter((part) => !isInline(part));
   const signature = thinking.at(-1)?.thinkingSignature;
   if (signature === "reasoning_content" || compat.wantsThoughtsBack) {
-    // Some vendors take an empty text for a missing member.
+    // A blank if there are no thoughts: some vendors treat an empty text like a missing member.
     return { reasoning_content: thinking.map((part) => part.thinking).join("") || " " };
   }
   if (signature?.startsWith("[")) return { reasoning_details: JSON.parse(signature) };

@@ -61,7 +61,7 @@ function readableBy(model: Model, message: AssistantMessage): AssistantMessage["
     if (part.type === "thinking") return isOwn;
     return part.type === "toolCall" || part.text.trim() !== "";
   });
-  // Thinking that led to nothing is refused.
+  // Drop thinking at the end of an answer, with no text or call after it: vendors refuse that.
   const whole = content.slice(0, content.findLastIndex((part) => part.type !== "thinking") + 1);
   return whole.map((part) => {
     if (part.type === "text") return { ...part, text: part.text.toWellFormed() };
@@ -97,14 +97,15 @@ class ToolCallIds {
   }
 
   take(id: string, isOwn: boolean): string {
-    // Counted, so that the same history always gives the same request, which the vendors' caches reward.
+    // New ids are counted, not random. The same history must always give the same request, or the vendor's cache does
+    // not recognise it.
     const position = String(this.#count++).padStart(5, "0");
     const isAccepted = this.#areShort ? /^[a-zA-Z0-9]{9}$/.test(id) : isOwn || /^[\w-]{1,64}$/.test(id);
     return isAccepted ? id : `call${position}`;
   }
 }
 
-/** For formats whose tool results are text: the images follow in a message that stands for the user's. */
+/** For formats in which a tool result can only be text. Its images are moved into a user message behind the results. */
 export function withImagesAfterResults(conversation: Message[]): Message[] {
   const changed: Message[] = [];
   let images: (TextPart | ImagePart)[] = [];

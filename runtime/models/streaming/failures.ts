@@ -7,10 +7,16 @@ import { isLasting, vendorFailure } from "./vendorFailure.ts";
 /** Statuses that tell what is wrong even where the body is empty or a web page. */
 const TELLING_STATUSES = [401, 402, 403, 407, 429];
 
-/** An empty account, a day's quota, or a request that no minute has room for: vendors use 429 for these as well. */
+/**
+ * Errors that do not pass after a minute, although vendors give them the status 429, too: an empty account, a used-up
+ * daily quota, or a request larger than the limit for a minute.
+ */
 const STANDING_LIMITS = /insufficient_quota|PerDay|request too large/i;
 
-/** Groq reads its models' calls itself, and refuses the whole answer for one that is badly written. */
+/**
+ * Groq checks the tool calls of its models. If a call is badly written, it refuses the whole answer with this code, and
+ * a new try may help.
+ */
 const BAD_CALL = "tool_use_failed";
 
 export function failedWith(
@@ -33,7 +39,7 @@ export function unfinished(): LLMError {
   return failedWith(new Failure("models.unfinishedAnswer"), { code: "network_error", retryable: true });
 }
 
-/** What a vendor reports inside a stream, or as the reason for an early end. */
+/** Makes an error from what a vendor reports inside a stream, or gives as the reason for an early end. */
 export function reportedFailure(report: unknown): LLMError {
   const { message, code, type } = (typeof report === "object" ? report : {}) as Record<string, unknown>;
   const text = [message, code, type, report].find((part) => typeof part === "string") as string | undefined;
@@ -41,7 +47,7 @@ export function reportedFailure(report: unknown): LLMError {
   return new LLMError(text ?? "The model ended its answer early", { code: "unknown", retryable });
 }
 
-/** Reads an answer with a failure status to its end. */
+/** Makes an error from a response with a failure status, and from the text in its body. */
 export async function failedResponse(response: Response): Promise<LLMError> {
   const rawBody = await response.text().catch(() => "");
   const { status, headers } = response;
@@ -57,7 +63,7 @@ export async function failedResponse(response: Response): Promise<LLMError> {
   });
 }
 
-/** The readable part of an error's body; nothing for a web page, which a proxy shows in place of the vendor. */
+/** The readable part of an error's body. Undefined for a web page, which some proxy has sent in the vendor's place. */
 export function messageIn(body: string): string | undefined {
   if (/^\s*</.test(body)) return undefined;
   const record = answerIn(body);
@@ -75,7 +81,7 @@ export function messageIn(body: string): string | undefined {
   return texts.map(textOf).find(Boolean) ?? body.slice(0, 300);
 }
 
-/** The name that the vendor has for what went wrong. */
+/** The vendor's error code in the body of an error. */
 export function codeIn(body = ""): string {
   const record = answerIn(body);
   if (!record) return "";
@@ -92,14 +98,14 @@ function answerIn(body: string): Record<string, unknown> | undefined {
   return parsed === undefined ? undefined : recordOf(Array.isArray(parsed) ? parsed[0] : parsed);
 }
 
-/** The same failure, with what it means to the user where that is known. */
+/** Adds to an error what it means for the user, if that is known. */
 export function explained(error: LLMError): LLMError {
   const { message, failure, statusCode, rawBody, retryable } = error;
-  // A web page in the place of an answer may come from any proxy on the way.
+  // Without a readable message, the error may come from any proxy on the way, and most statuses then tell nothing.
   const isSilent = statusCode && !TELLING_STATUSES.includes(statusCode) && !messageIn(rawBody ?? "");
   const known = failure || isSilent ? undefined : vendorFailure(message, codeIn(rawBody));
   if (!known) return error;
-  // MiniMax reports a limit with status 200.
+  // MiniMax reports a rate limit with the HTTP status 200, so there is no failed status here. It passes, too.
   const isPassing = !statusCode && known.code === "models.rateLimited";
   return new LLMError(message, {
     ...error,
@@ -117,13 +123,13 @@ function retryAfter(headers: Headers): number | undefined {
   return Number.isNaN(milliseconds) ? undefined : Math.max(0, milliseconds);
 }
 
-/** Google and others say it only in words. */
+/** The waiting time in the text of an error, as in "try again in 7.5s". Google and others give it nowhere else. */
 function namedWait(message: string): number | undefined {
   const [, seconds] = /(?:retry|try again) in ([\d.]+)s/i.exec(message) ?? [];
   return seconds ? Number(seconds) * 1000 : undefined;
 }
 
-/** What the vendors' clients throw, and whatever else went wrong on the way to the vendor or back. */
+/** Makes an `LLMError` from whatever was thrown, by a vendor's client library or on the way to the vendor. */
 export function thrownFailure(error: unknown): LLMError {
   if (error instanceof LLMError) return error;
   if (error instanceof Failure) return failedWith(error, { code: "unknown" });
@@ -138,7 +144,7 @@ export function thrownFailure(error: unknown): LLMError {
   return new LLMError(text, { code: "network_error", retryable: true, failure });
 }
 
-/** Some servers repeat the key they refuse. */
+/** Removes the key from an error, because some servers repeat the key that they refuse. */
 export function withoutKey(error: LLMError, key: string | undefined): LLMError {
   if (!key) return error;
   const clean = (text: string) => withoutSecrets(text, [key]);

@@ -1,7 +1,10 @@
 import type { OpenAI } from "openai";
 import { MODEL_REQUEST_POLICY, type ModelCall } from "./streamFunction.ts";
 
-/** The vendor's client for both formats, sent to the model's own server with nothing that only the vendor knows. */
+/**
+ * OpenAI's client library, for both of its formats, set up for the server of this model. Settings that only OpenAI
+ * knows are left out.
+ */
 export async function openAiClient(
   { model, options, fetch }: ModelCall,
   { place = "", headers = {} }: { place?: string; headers?: Record<string, string> } = {},
@@ -11,7 +14,7 @@ export async function openAiClient(
   return new Client({
     ...MODEL_REQUEST_POLICY,
     apiKey: apiKey || "none",
-    // Servers on the user's own machine often know no keys.
+    // Without a key, no `Authorization` header is sent: servers on the user's own machine often need none.
     defaultHeaders: apiKey ? headers : { ...headers, Authorization: null },
     organization: null,
     project: null,

@@ -1,6 +1,6 @@
 import type { LLMError, ModelCompat } from "../types.ts";
 
-/** What a refusal says of the model. */
+/** What a refused request has taught about the model, so that the next try can avoid it. */
 export interface Lesson {
   maxTokens?: number;
   compat?: ModelCompat;
@@ -25,7 +25,7 @@ const OVERFLOW = new RegExp(
   "i",
 );
 
-/** The size of the window, beside the words that name it. */
+/** Finds the size of the context window in an error's message, by the words beside it. */
 const WINDOW = new RegExp(
   `(?:${[
     "input length should be \\[\\d+, ?|input length \\d+ exceeds the maximum length ",
@@ -38,13 +38,19 @@ const WINDOW = new RegExp(
 
 const ANSWER_LIMIT = /max_?(completion_|output_|new_)?tokens|(completion|output) tokens|can only afford/i;
 
-/** Groq counts the longest possible answer among the tokens that an account may use in a minute. */
+/**
+ * Groq's message about the limit of tokens per minute. The longest answer that the request allows counts, too, so
+ * asking for a shorter one helps.
+ */
 const MINUTE_LIMIT = /request too large.*limit (\d+), requested (\d+)/is;
 
-/** Tokens. What is smaller in such a message is a status or a code, and no use as a limit. */
+/** In tokens. A smaller number in an error's message is a status or a code, or is useless as a limit for the answer. */
 const LEAST_ANSWER = 2048;
 
-/** Any other fault of a picture. The request goes again without it: the conversation would else be refused for ever. */
+/**
+ * Matches any other complaint about a picture. The request is then repeated without pictures. Otherwise the whole
+ * conversation would be refused for ever.
+ */
 const BAD_PICTURE = /\bimage|图片|图像/i;
 
 const NO_PICTURES = new RegExp(
@@ -67,12 +73,12 @@ const ways: [RegExp, ModelCompat][] = [
 /** Whether a provider refused a request because it was too long; each says so in words of its own. */
 export function isContextOverflow({ statusCode, message, rawBody = "" }: LLMError): boolean {
   if (statusCode === 413) return true;
-  // Status 429 speaks of the tokens that an account may use in a minute, not of the window.
+  // Status 429 is about the tokens that an account may use in a minute, not about the context window.
   if (statusCode === 429) return false;
   return OVERFLOW.test(message) || OVERFLOW.test(rawBody);
 }
 
-/** The model's true window, where such a refusal names it. */
+/** The true size of the model's context window, if it is named in the refusal of a request that was too long. */
 export function namedWindow(error: LLMError): number | undefined {
   const [, size] = (isContextOverflow(error) && WINDOW.exec(`${error.message} ${error.rawBody}`)) || [];
   return size ? Number(size) : undefined;
@@ -86,7 +92,8 @@ export function lessonOf(error: LLMError, asked = 0): Lesson | undefined {
     const maxTokens = asked + Number(allowed) - Number(counted);
     return maxTokens < LEAST_ANSWER ? undefined : { maxTokens, isPassing: true };
   }
-  // OpenRouter has no endpoint for a picture, and llama.cpp fails by it.
+  // Other statuses say nothing about the model. OpenRouter answers 404 if it has no endpoint that takes pictures, and
+  // llama.cpp fails with 500 because of a picture.
   if (![400, 402, 404, 422, 500].includes(statusCode)) return undefined;
   // The request is too long, so that a shorter answer does not help.
   if (namedWindow(error)) return undefined;
@@ -94,10 +101,12 @@ export function lessonOf(error: LLMError, asked = 0): Lesson | undefined {
   if (compat) return { compat };
   if (BAD_PICTURE.test(message)) return { compat: { takesPictures: false }, isPassing: true };
   if (!ANSWER_LIMIT.test(message)) return undefined;
-  // Each names its limit in another way, often beside what was asked for; parts of names and ids are no limits.
+  // Every vendor words the limit for the answer differently, often with the requested length beside it. So all numbers
+  // are looked at, except those inside names and ids.
   const numbers = message.match(/(?<![\w.-])\d+(?![\w-])/g)?.map(Number) ?? [];
   const limits = numbers.filter((number) => number >= LEAST_ANSWER && number < asked);
   if (limits.length === 0) return undefined;
-  // What an account can pay for changes with its next payment, and with each request.
+  // Status 402 means that the account cannot pay for a longer answer. That changes with its next payment and with each
+  // request, so it is not remembered.
   return { maxTokens: Math.max(...limits), ...(statusCode === 402 && { isPassing: true }) };
 }

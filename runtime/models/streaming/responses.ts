@@ -11,12 +11,12 @@ import { reportedFailure } from "./failures.ts";
 import { openAiClient } from "./openAiClient.ts";
 import { type ModelCall, streamFunction } from "./streamFunction.ts";
 
-/** The API refuses less. */
+/** The API refuses a smaller limit for the answer. */
 const LEAST_OUTPUT_LIMIT = 16;
 
 export const streamResponses = streamFunction((call) => readResponses(call, responsesRequest(call)));
 
-/** The same format as the ChatGPT subscription speaks it: it wants fewer settings and the account's id. */
+/** The same format in the form that the ChatGPT subscription wants: with fewer settings, and with the account's id. */
 export const streamCodexResponses = streamFunction((call) => {
   const { systemPrompt = "You are a helpful assistant.", ...context } = call.context;
   const { max_output_tokens, ...body } = responsesRequest({ ...call, context });
@@ -94,7 +94,8 @@ function responsesRequest({ model, context, options }: ModelCall): Record<string
   const { maxTokens, temperature, reasoningEffort, metadata } = options;
   const body: Record<string, unknown> = { model: model.id, input: inputItems(model, context), stream: true };
   if (compat.supportsStore !== false) body.store = false;
-  // The vendor stores no answers, so each thought has to come back whole.
+  // The vendor stores no answers for us. So we need the encrypted reasoning, which has to go back with the next
+  // request.
   if (model.reasoning) body.include = ["reasoning.encrypted_content"];
   if (maxTokens !== undefined) {
     body.max_output_tokens = Math.max(maxTokens, LEAST_OUTPUT_LIMIT);
@@ -108,7 +109,7 @@ function responsesRequest({ model, context, options }: ModelCall): Record<string
       name,
       description,
       parameters,
-      // Strict is what the vendor takes for granted, and it refuses most schemas then.
+      // By default the vendor treats schemas as strict, and would refuse most of them.
       ...(compat.supportsStrictMode !== false && { strict: false }),
     }));
   }
@@ -143,7 +144,10 @@ function itemsOf(message: Message): object[] {
   });
 }
 
-/** Without its sealed content an item would have to be stored at the vendor. */
+/**
+ * The reasoning item for the next request. Without its encrypted content, the vendor would look for it among stored
+ * answers, where it is not.
+ */
 function reasoningItem(signature = ""): object[] {
   if (!signature.startsWith("{")) return [];
   const item = JSON.parse(signature);

@@ -16,18 +16,21 @@ export interface ModelCall {
   model: Model;
   context: ModelContext;
   options: StreamOptions;
-  /** What the vendor's client calls out with. */
+  /** The `fetch` function that the vendor's client library has to use. */
   fetch: typeof globalThis.fetch;
   answer: Answer;
 }
 
-/** How every vendor's client is set up: trying again is for the caller, who knows what the user has seen. */
+/**
+ * Settings for the client libraries of all vendors. They must not repeat requests: only the caller knows what the user
+ * has already seen of an answer.
+ */
 export const MODEL_REQUEST_POLICY = {
   maxRetries: 0,
   /** Milliseconds until the answer must have begun. */
   timeout: 600_000,
   logLevel: "off",
-  // Pages hold the user's keys in memory and send their calls through the host.
+  // This is safe, because pages only hold the user's keys in memory and send their calls through the host.
   dangerouslyAllowBrowser: true,
 } as const;
 
@@ -35,7 +38,7 @@ export const MODEL_REQUEST_POLICY = {
 export function streamFunction(read: (call: ModelCall) => AsyncIterable<StreamEvent>): StreamFunction {
   return async function* stream(model, context, options) {
     const answer = new Answer(model);
-    // The vendors' clients wrap failures, and drop body and headers on the way.
+    // Keeps the original error: the vendors' client libraries wrap it, and lose its body and headers.
     let transportFailure: unknown;
     const send = options.fetch ?? globalThis.fetch;
     const fetch: typeof globalThis.fetch = async (input, init) => {
@@ -52,7 +55,7 @@ export function streamFunction(read: (call: ModelCall) => AsyncIterable<StreamEv
       // Without an address the clients would call their own vendor, with a key that belongs to another one.
       if (!URL.canParse(model.baseUrl)) throw invalidAddress(model.baseUrl);
       yield* read({ model, context, options, fetch, answer });
-      // The clients end an aborted stream like a finished one.
+      // The client libraries end an aborted stream as if it were complete.
       if (options.signal?.aborted) throw cancelled();
       if (!answer.stopReason && !mayEndSilently(model, answer)) throw unfinished();
       yield { type: "done", message: answer.finished() };
@@ -72,14 +75,15 @@ export function streamFailure(
 ): StreamEvent {
   const error = explained(withoutKey(thrownFailure(thrown), apiKey));
   const reason = error.code === "cancelled" ? "aborted" : "error";
-  // Whatever has arrived shows that the address is right.
+  // If something has arrived, the address is right. So the user should read that the answer broke off, not that the
+  // server cannot be reached.
   const hasBrokenOff = error.code === "network_error" && !answer.isEmpty;
   const failure = hasBrokenOff ? reportOf(new Failure("models.answerBrokenOff")) : ownReportOf(error);
   const message = answer.message({ stopReason: reason, errorMessage: error.message, failure });
   return { type: "error", reason, error, message };
 }
 
-/** An answer without a word and without an end is a lost one, however lenient the server. */
+/** Some servers never send a finish reason. But an answer that is also empty has got lost, whatever the server. */
 function mayEndSilently(model: Model, answer: Answer): boolean {
   return model.compat?.supportsFinishReason === false && !answer.isEmpty;
 }

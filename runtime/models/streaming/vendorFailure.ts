@@ -1,15 +1,18 @@
 import { Failure, type FailureCode, type FailureReport, reportOf } from "../../../shared/failures/Failure.ts";
 
-/** Whole numbers only: relays put long ids into their messages, which hold any three digits. */
+/** Matches whole numbers only: relays put long ids into their messages, which can contain any three digits. */
 const status = (codes: string) => `(?<!\\d)(${codes})(?!\\d)`;
 const apiKey = String.raw`api[_\s-]?key`;
 const badKey = "invalid|not valid|无效|错误|expired|过期";
-/** Not for refused requests: an "invalid token" is a wrong number of tokens there, and "key" a word in a tool's schema. */
+/**
+ * Leaves out messages about a refused request (400 or 422). In those, "invalid token" is about the number of tokens,
+ * and "key" may come from a tool's schema.
+ */
 const notOfRequest = String.raw`^(?!(\w+: )?4(00|22) )[^]*`;
 
 /**
- * What vendors, relays and systems say, compared in lower case: the first rule that fits explains it. What this program
- * says itself comes with a code.
+ * Explains what vendors, relays and operating systems report. Messages are compared in lower case, and the first
+ * matching rule counts. Errors of this program itself need no rule, because they have a code.
  */
 const rules: [FailureCode, (message: string) => boolean][] = [
   [
@@ -19,7 +22,7 @@ const rules: [FailureCode, (message: string) => boolean][] = [
       "new_sensitive|sensitive information|considered high risk|敏感内容|usage policy",
     ),
   ],
-  // Limits of a minute, though some are called quotas.
+  // Limits per minute. Some vendors call them quotas, so this rule has to come before the one for used-up quotas.
   ["models.rateLimited", matching("allocated quota exceeded|retry in [\\d.]+ ?m?s|per[- ]min(ute)?\\b")],
   [
     "models.insufficientBalance",
@@ -64,7 +67,7 @@ const rules: [FailureCode, (message: string) => boolean][] = [
   ["models.timeout", matching(`${notOfRequest}(timeout|timed out)`)],
   ["models.refused", matching("refused|无法连接")],
   ["models.emptyAnswer", matching("empty response")],
-  // Relays answer with 503 when they lack the model.
+  // Relays answer with 503 if they lack the model, so this rule has to come before the one for busy servers.
   ["models.notFound", matching("model_not_found|无可用渠道|no available channel")],
   [
     "models.busy",
@@ -81,11 +84,11 @@ const rules: [FailureCode, (message: string) => boolean][] = [
   ],
   // A key with Chinese characters in it fails with these words.
   ["models.invalidKey", matching("iso-8859-1|bytestring")],
-  // All that some say of the end of an answer.
+  // Some vendors give only such a word as the reason why an answer has ended.
   ["models.failed", matching("^((network_)?error$|function_call_filter)")],
 ];
 
-/** Asking again changes nothing about these. */
+/** Failures that stay the same however often the request is repeated. */
 const lasting: FailureCode[] = ["models.contentRefused", "models.insufficientBalance"];
 
 function matching(...patterns: string[]): (message: string) => boolean {
@@ -93,7 +96,10 @@ function matching(...patterns: string[]): (message: string) => boolean {
   return (message) => pattern.test(message);
 }
 
-/** What a provider's failure means; nothing where no rule knows it. Some say the reason in their code alone. */
+/**
+ * What a provider's error means for the user. Undefined if no rule matches. Some vendors tell the reason only in the
+ * error's code, so that is compared, too.
+ */
 export function vendorFailure(message: string, code = ""): FailureReport | undefined {
   const lowerCase = message.toLowerCase();
   const known = (text: string) => text && rules.find(([, fits]) => fits(text))?.[0];

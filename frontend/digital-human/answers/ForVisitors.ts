@@ -1,4 +1,7 @@
 import { createContext } from "react";
 
-/** Whether strangers read along: what the agent thinks, and why something fails, is the user's own business. */
+/**
+ * Whether strangers see the screen. What the agent thinks and why something failed is then hidden, since it concerns
+ * only the user.
+ */
 export const ForVisitors = createContext(false);

@@ -22,15 +22,15 @@ import { type CallPart, partsOf } from "./partsOf.ts";
 
 interface PresentedAnswerProps {
   message: ChatAssistantMessage;
-  /** What it says on its way stands below the box, where everybody reads it, and not inside. */
+  /** Shows what the agent says while it works below the box, where everybody can read it, and not inside the box. */
   showsRemarks?: boolean;
-  /** The box is open until the answer is there, unless the user has closed it. */
+  /** Opens the box while the agent works, unless the user closes it. */
   opensAtWork?: boolean;
-  /** What of a text is meant to be read; all of it when absent. */
+  /** Reduces a text to what is meant to be read. If missing, all of the text is shown. */
   shownText?: ((text: string) => string) | undefined;
 }
 
-/** A turn on the large screen: a box with what the agent has done, and its answer. */
+/** One turn of the agent on the large screen: a box with what it has done, and below it the answer. */
 export const PresentedAnswer = memo(function PresentedAnswer({
   message,
   showsRemarks = false,
@@ -42,7 +42,8 @@ export const PresentedAnswer = memo(function PresentedAnswer({
   const isForVisitors = useContext(ForVisitors);
   const { calls, remarks, answer, ...parts } = partsOf(message);
   const thoughts = isForVisitors ? [] : parts.thoughts;
-  // Nobody knows yet whether what is being written is the answer. On a screen it has to be seen.
+  // While the agent is writing a text, nobody knows yet whether it is the answer or only a remark. It is shown like an
+  // answer, so that people at the screen see it at once.
   const last = message.timeline?.at(-1);
   const written = isStreaming ? remarks.find((part) => part === last) : undefined;
   const earlier = remarks.filter((part) => part !== written);
@@ -158,7 +159,7 @@ function CallRow({ part: { call, isExpert, agentName } }: { part: CallPart }) {
   }
 }
 
-/** A call without a record counts as running. */
+/** A tool call without a record counts as running. */
 export function ToolStatusIcon({ call }: { call: ChatToolCall | undefined }) {
   const isForVisitors = useContext(ForVisitors);
   if (!call || call.isExecuting)

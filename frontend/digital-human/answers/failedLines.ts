@@ -2,9 +2,9 @@ import type { ChatAssistantMessage } from "../../../shared/conversation.ts";
 import { unsentLines } from "../../conversations/messages/unsentLines.ts";
 import { undoneLines } from "../../messages/tools/undoneLines.ts";
 
-/** What the run was to do and has not done, whatever its answer says of it. */
+/** What the agent should have done but has not, even if its answer says otherwise. */
 export function failedLines({ termination, toolCalls = [] }: ChatAssistantMessage): string[] {
-  // Whoever has stopped it knows that it is not finished.
+  // A user who has stopped the run knows that it is not finished.
   if (termination?.reason === "user_stop") return [];
   return [...unsentLines(toolCalls), ...undoneLines(termination, toolCalls)];
 }

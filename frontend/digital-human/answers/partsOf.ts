@@ -8,18 +8,18 @@ import { isDelegateCall } from "../../messages/timeline/toolTree.ts";
 
 export interface CallPart {
   id: string;
-  /** Missing when the message has no record of it. */
+  /** The record of this tool call; undefined if the message has none. */
   call: ChatToolCall | undefined;
-  /** The expert that it hands work to. */
+  /** Whether the call hands work to an expert. */
   isExpert: boolean;
   agentName: string | undefined;
 }
 
-/** A turn's timeline, sorted by kind. */
+/** The parts of an agent's turn, sorted by kind. */
 export interface AnswerParts {
   thoughts: TimelineTextPart[];
   calls: CallPart[];
-  /** What it has said on its way. */
+  /** What the agent has said while it was working. */
   remarks: TimelineTextPart[];
   /** Empty until the turn has ended. */
   answer: string;

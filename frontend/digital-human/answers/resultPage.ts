@@ -1,17 +1,17 @@
 const HTML_BLOCK = /```html\b([\s\S]*?)```/i;
 const UNFINISHED_PAGE = /```html\b(?:(?!```)[\s\S])*$/i;
 
-/** The page that an answer brings; nothing when it is a text. */
+/** The HTML page that an answer contains; undefined if the answer is only text. */
 export function pageIn(answer: string): string | undefined {
   return HTML_BLOCK.exec(answer)?.[1]?.trim() || undefined;
 }
 
-/** An answer that has ended in the middle of its page, without the code of it. */
+/** Removes the code of a page from an answer that was cut off in the middle of the page. */
 export function withoutUnfinishedPage(answer: string): string {
   return answer.replace(UNFINISHED_PAGE, "").trim();
 }
 
-/** What there is to read in an answer: of a page its words, and none of its code. */
+/** The readable words of an answer. If it contains a page, these are the texts on the page, without its code. */
 export function wordsOf(answer: string): string {
   const page = pageIn(answer);
   if (!page) return answer;

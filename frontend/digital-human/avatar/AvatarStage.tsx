@@ -11,11 +11,14 @@ const log = createLogger("AvatarStage");
 interface AvatarStageProps {
   avatar: MarlunInstance | undefined;
   size: StageSize;
-  /** Lies over the figure, laid out in the stage's own pixels. What takes the pointer needs `pointer-events-auto`. */
+  /**
+   * Laid over the avatar, in the stage's own pixels. Elements that react to the pointer need the class
+   * `pointer-events-auto`.
+   */
   children?: ReactNode;
 }
 
-/** The figure on a stage of fixed size, scaled as a whole to the room that there is. */
+/** The avatar on a stage of fixed size, which is scaled as a whole to fit into the available room. */
 export function AvatarStage({ avatar, size, children }: AvatarStageProps) {
   const { view } = useTexts(marlunTexts);
   const parent = useRef<HTMLDivElement>(null);
@@ -36,7 +39,8 @@ export function AvatarStage({ avatar, size, children }: AvatarStageProps) {
     );
   }, [avatar]);
   return (
-    // What is hidden could still be scrolled to, by a focus in a panel that has been moved out, and nobody could scroll back.
+    // Not `overflow-hidden`: when something outside the visible area gets the keyboard focus, the browser would scroll
+    // there, and nobody could scroll back.
     <div ref={parent} className="grid size-full place-items-center overflow-clip">
       <div
         className="relative overflow-clip"

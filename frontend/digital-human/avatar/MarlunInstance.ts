@@ -14,27 +14,27 @@ const SHORTEST_FALLBACK_MS = 4000;
 const LONGEST_FALLBACK_MS = 22_000;
 
 export interface UserMessage {
-  /** Without a closing mark. */
+  /** Without punctuation at its end, except for a question mark. */
   text: string;
-  /** Of what was typed: puts it into its box again. */
+  /** Only for typed texts: puts the text back into the box where it was typed. */
   giveBack?: () => void;
 }
 
 export interface VoiceInput {
-  /** 0 when somebody begins to speak, -1 at the end. */
+  /** 0 when somebody begins to speak, -1 when the utterance has ended. */
   status: number;
   message: string;
 }
 
 export interface RealtimeText {
-  /** All of the utterance so far. */
+  /** All that has been recognised of the utterance so far. */
   text: string;
   isFinal: boolean;
 }
 
 /**
- * One figure: connected by `mount`, gone for good after `destroy`. Every `on…` returns what removes the listener; a
- * listener that fails disturbs no other.
+ * One avatar: connected by `mount`, gone for good after `destroy`. Every `on…` method adds a listener and returns the
+ * function that removes it. An error in one listener does not affect the others.
  */
 export class MarlunInstance {
   readonly productId: DigitalHumanProduct["id"];
@@ -68,14 +68,14 @@ export class MarlunInstance {
   onUserMessage = guarded(this.#events.userMessage);
   onVoiceInput = guarded(this.#events.voiceInput);
   onRealtimeAsr = guarded(this.#events.realtimeAsr);
-  /** All that was given to `speak` has been spoken. Never comes after `stopSpeaking`. */
+  /** Everything that was given to `speak` has been spoken. Never comes after `stopSpeaking`. */
   onBroadcastFinish = guarded(this.#events.broadcastFinish);
-  /** The user has pressed the figure's start control. */
+  /** The user has pressed the avatar's start button, or has begun without it. */
   onSessionStarted = guarded(this.#events.sessionStarted);
   onSpeakStart = guarded(this.#events.speakStart);
   onSpeakEnd = guarded(this.#events.speakEnd);
   onGesture = guarded(this.#events.gesture);
-  /** A picture of the speaker, as data or an address. */
+  /** A picture of the person who is speaking, as a data URL or an address. */
   onSpeakerPhoto = guarded(this.#events.speakerPhoto);
 
   isReady(): boolean {
@@ -90,7 +90,7 @@ export class MarlunInstance {
     return this.#isSpeaking;
   }
 
-  /** Connects the figure and draws it. After a failure it may be tried again. */
+  /** Connects the avatar and draws it. After a failure it can be called again. */
   mount(top: HTMLElement, bottom: HTMLElement): Promise<void> {
     if (this.#isDestroyed)
       return Promise.reject(new Error(`[Marlun:${this.productId}] 实例已销毁，无法挂载`));
@@ -106,7 +106,7 @@ export class MarlunInstance {
     return this.#mounting;
   }
 
-  /** Is spoken after whatever was given before it. */
+  /** Has the avatar say a text, after everything that was given to it before. */
   speak(text: string): void {
     const line = text.trim();
     if (!this.#top || !this.#isReady) {
@@ -132,14 +132,14 @@ export class MarlunInstance {
     );
   }
 
-  /** Silences it at once. */
+  /** Silences the avatar at once. */
   stopSpeaking(): void {
     if (!this.#top) return;
     this.#endSpeaking();
     attempt(() => this.#top?.interrupt?.());
   }
 
-  /** Opens the microphone, where the figure has one. */
+  /** Opens the microphone, if the avatar has one. */
   listen(): void {
     attempt(() => this.#top?.listen?.());
   }
@@ -206,7 +206,7 @@ export class MarlunInstance {
     session.lifecycle?.on("onFinishOuted", () => this.#finishSpeaking());
   }
 
-  /** Also when the kit has not reported the end in time. */
+  /** Called when the avatar kit reports that everything has been spoken, or by a timer if this report does not come. */
   #finishSpeaking(): void {
     this.#endSpeaking();
     this.#events.broadcastFinish.emit();
@@ -254,7 +254,10 @@ function attempt(action: () => void): void {
   }
 }
 
-/** A question keeps its mark: "Send it to all three" would be an order. Of marks alone nothing is left. */
+/**
+ * Removes punctuation at the end of an utterance. A question mark stays: without it, "Send it to all three?" would
+ * become an order. If there is nothing but punctuation, nothing is left.
+ */
 export function withoutClosingMarks(text: string): string {
   return text
     .trim()

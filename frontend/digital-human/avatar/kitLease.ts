@@ -8,7 +8,7 @@ const log = createLogger("Marlun");
 
 const CORE = "avatar/core.js";
 const RENDER = "avatar/render.js";
-/** The kit's own, which it adds when it loads. */
+/** Finds the style elements that the avatar kit adds to the page when it loads. */
 const STYLES = "style[data-marlun-render]";
 
 const kit = globalThis as MarlunGlobals;
@@ -16,7 +16,7 @@ const kit = globalThis as MarlunGlobals;
 export interface KitLease {
   core: NonNullable<MarlunGlobals["MarlunCore"]>;
   render: NonNullable<MarlunGlobals["MarlunRender"]>;
-  /** Only its first call counts. */
+  /** Calling it a second time has no effect. */
   release: () => void;
 }
 
@@ -24,7 +24,9 @@ let consumers = 0;
 let loading: Promise<void> | undefined;
 let styles: HTMLStyleElement[] = [];
 
-/** The kit's scripts stay for the life of the page, its styles only while somebody holds a lease. */
+/**
+ * Loads the avatar kit. Its scripts stay until the page is closed; its styles stay only while somebody holds a lease.
+ */
 export async function acquireMarlunSdk(): Promise<KitLease> {
   consumers++;
   let isHeld = true;
@@ -49,7 +51,7 @@ export async function acquireMarlunSdk(): Promise<KitLease> {
   }
 }
 
-/** After a failure the next call tries anew. */
+/** Loads the avatar kit's scripts once. If that fails, the next call tries again. */
 async function ensureMarlunSdkLoaded(): Promise<void> {
   if (kit.MarlunCore && kit.MarlunRender) return;
   loading ??= loadScripts().finally(() => {

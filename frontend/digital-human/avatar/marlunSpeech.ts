@@ -9,16 +9,22 @@ import type { ListeningHandlers, MarlunSpeech, SpokenTime } from "../kit/contrac
 import { useMicrophone } from "./microphone.ts";
 
 const RECOGNITION_LIMIT_MS = 45_000;
-/** A fair's network often fails once. */
+/**
+ * How often the recognition of an utterance is tried. The avatar is shown at trade fairs, where the network often fails
+ * once.
+ */
 const ATTEMPTS = 2;
 
-/** The figure's voice and ears; nothing where this installation cannot recognise or speak. */
+/** What the avatar needs to speak and to hear. Undefined if there is no speech service, or no key for it. */
 export async function createMarlunSpeech(): Promise<MarlunSpeech | undefined> {
   const key = hasSpeechService() && (await readSpeechKey().catch(() => null));
   return key ? { synthesize: synthesizeSpeech, listen } : undefined;
 }
 
-/** It hears on while an utterance is recognised, so that "stop" behind a long sentence is not lost. */
+/**
+ * Goes on listening while an utterance is being recognised. Otherwise a "stop" right after a long sentence would be
+ * lost.
+ */
 function listen({ onReady, onStart, onText, onEnd, onProblem, onFailure }: ListeningHandlers): () => void {
   const ending = new AbortController();
   let recognition = Promise.resolve();
@@ -47,14 +53,15 @@ function listen({ onReady, onStart, onText, onEnd, onProblem, onFailure }: Liste
   };
 
   const voice = new HandsFreeVoice((wav, _, spoken) => {
-    // Its time runs while it waits for those before it: nobody wants done what he asked for minutes ago.
+    // The limit includes the time in which this utterance waits for earlier ones: nobody wants the avatar to do what he
+    // asked for minutes ago.
     const limit = AbortSignal.timeout(RECOGNITION_LIMIT_MS);
     recognition = recognition.then(() => recognize(wav, spoken, limit));
-    // The segmenter is still at work on this one.
+    // Not at once, because the voice detector is still handling this utterance when it calls this function.
     queueMicrotask(() => voice.finishRecognizing());
   });
   const stopFollowing = voice.store.subscribe(({ phase, recognizing, warning, error }, before) => {
-    // One that the system has muted is open, and hears nobody.
+    // For example, a microphone that the system has muted is open but hears nobody.
     if (warning !== before.warning) onProblem(warning);
     if (phase === before.phase) return;
     if (before.phase === "starting" && phase === "idle") {
@@ -62,7 +69,8 @@ function listen({ onReady, onStart, onText, onEnd, onProblem, onFailure }: Liste
       onReady();
     }
     if (phase === "capturing") onStart();
-    // Too short for a word.
+    // The sound was not sent to recognition, for example because it was too short for a word. So the utterance ends
+    // here.
     if (before.phase === "capturing" && !recognizing) onEnd("");
     if (phase === "error") onFailure(error);
   });
@@ -78,7 +86,9 @@ function listen({ onReady, onStart, onText, onEnd, onProblem, onFailure }: Liste
   };
 }
 
-/** One sentence is lost, and whoever speaks should know whether to say it again. */
+/**
+ * The message for an utterance that could not be recognised. It tells the speaker whether it can help to say it again.
+ */
 function problemOf(error: unknown): string {
   const { keyRefused, notRecognized } = getTexts(digitalHumanTexts);
   return error instanceof SpeechGatewayError && error.status === 401 ? keyRefused : notRecognized;

@@ -2,9 +2,12 @@ import { create } from "zustand";
 
 interface MicrophoneState {
   phase: "closed" | "opening" | "open";
-  /** It stays open, but nobody is heard. */
+  /** The microphone stays open, but what it hears is ignored. */
   isPaused: boolean;
 }
 
-/** The figure's microphone. It begins to hear when it is opened; only the figure opens and closes it. */
+/**
+ * The state of the avatar's microphone. The avatar listens as soon as the microphone is open, and nobody else opens or
+ * closes it.
+ */
 export const useMicrophone = create<MicrophoneState>(() => ({ phase: "closed", isPaused: false }));

@@ -2,7 +2,10 @@ import { useEffect, useState } from "react";
 import type { DigitalHumanConfig, DigitalHumanProduct } from "../products/DigitalHumanProduct.ts";
 import { MarlunInstance } from "./MarlunInstance.ts";
 
-/** The screen's figure, from its first drawing to its end. `AvatarStage` connects and draws it. */
+/**
+ * Makes the avatar of a screen when the screen is first rendered, and destroys it at the end. `AvatarStage` connects
+ * and draws it.
+ */
 export function useAvatar(
   productId: DigitalHumanProduct["id"],
   config: DigitalHumanConfig,

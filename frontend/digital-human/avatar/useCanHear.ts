@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { hasSpeechService, readSpeechKey } from "../../voice/speech/speechGateway.ts";
 
-/** Whether the figure can be spoken to; otherwise it has only a box to type in. */
+/** Whether the user can speak to the avatar. Otherwise he can only type. */
 export function useCanHear(): boolean {
   const [canHear, setCanHear] = useState(false);
   useEffect(() => {

@@ -5,7 +5,10 @@ export interface StageSize {
   height: number;
 }
 
-/** By what a stage of this size fits into the element, also after every change of the element's size. */
+/**
+ * The factor by which a stage of this size must be scaled to fit into the element. It follows every change of the
+ * element's size.
+ */
 export function useStageScale(parent: RefObject<HTMLElement | null>, { width, height }: StageSize): number {
   const [scale, setScale] = useState(0);
   useLayoutEffect(() => {

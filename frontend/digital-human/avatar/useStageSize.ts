@@ -8,7 +8,7 @@ function subscribe(listener: () => void): () => void {
   return () => upright.removeEventListener("change", listener);
 }
 
-/** The stage turned to the way in which the screen hangs. */
+/** The stage's size in portrait or landscape format, depending on how the display hangs. */
 export function useStageSize({ width, height }: StageSize): StageSize & { isUpright: boolean } {
   const isUpright = useSyncExternalStore(subscribe, () => upright.matches);
   const [short, long] = [Math.min(width, height), Math.max(width, height)];

@@ -1,7 +1,7 @@
-/** Time as the broadcast and its neighbours see it; tests bring their own. */
+/** The time and the timers for everything that makes the avatar speak. Tests use a clock of their own. */
 export interface Clock {
   now(): number;
-  /** Returns what cancels it. */
+  /** Returns a function that cancels the timer. */
   after(milliseconds: number, run: () => void): () => void;
 }
 
@@ -13,7 +13,7 @@ export const pageClock: Clock = {
   },
 };
 
-/** Returns what ends it. */
+/** Calls `run` at regular intervals. Returns a function that ends this. */
 export function every(clock: Clock, milliseconds: number, run: () => void): () => void {
   let cancel = () => {};
   const wait = () => {

@@ -1,55 +1,55 @@
 import { type Clock, pageClock } from "./Clock.ts";
 
 const EXPECTED_MS_PER_CHARACTER = 120;
-/** A Chinese character is a syllable, a letter is not. */
+/** Less than for a Chinese character, which is a whole syllable. */
 const EXPECTED_MS_PER_LETTER = 50;
 const SHORTEST_MS = 1000;
 const LONGEST_MS_PER_CHARACTER = 300;
 const LONGEST_DELAY_MS = 5000;
 
-/** What saying it takes at least. */
+/** The shortest time that saying the text can take. */
 function softSpeechTimeout(text: string): number {
   const letters = text.match(/\p{ASCII}/gu)?.length ?? 0;
   const characters = text.length - letters;
   return Math.max(SHORTEST_MS, characters * EXPECTED_MS_PER_CHARACTER + letters * EXPECTED_MS_PER_LETTER);
 }
 
-/** What it can take at most. */
+/** The longest time that saying the text can take. */
 const hardSpeechTimeout = (text: string) => text.length * LONGEST_MS_PER_CHARACTER + LONGEST_DELAY_MS;
 
-/** What the queue needs of the figure. */
+/** What the queue needs of the avatar. */
 export interface Speaker {
-  /** Is spoken after whatever was given before it. */
+  /** Says a text after everything that was given before. */
   speak(text: string): void;
   stopSpeaking(): void;
-  /** Calls when all that was given has been spoken, if the figure tells at all. */
+  /** Calls the listener when everything that was given has been spoken. The avatar may fail to report this. */
   onBroadcastFinish(listener: () => void): () => void;
 }
 
 interface LineQueueOptions {
   speaker: Speaker;
   clock?: Clock | undefined;
-  /** Another line is being said, or another number of them waits. */
+  /** Called when another line is being said or the number of waiting lines has changed. */
   onChange?: () => void;
 }
 
 interface Line {
   text: string;
-  /** Tells whoever has given the line whether it was said. */
+  /** Tells the caller of `say` whether the line was said. */
   settle: (wasSaid: boolean) => void;
 }
 
 interface SpokenLine extends Line {
-  /** As much time has passed as saying it takes. */
+  /** The shortest time that saying this line can take has passed. */
   isDue: boolean;
-  /** The figure has told its end. */
+  /** The avatar has reported that it has finished speaking. */
   isReported: boolean;
   cancelTimers: () => void;
 }
 
 /**
- * Hands the figure one line at a time. A line ends when the figure says so, but not before the time that it takes at
- * least; where nothing is reported, it ends after the longest time that it can take.
+ * Hands the avatar one line at a time. A line ends when the avatar reports so, but never before the shortest time that
+ * saying it can take. If no report comes, it ends after the longest time that it can take.
  */
 export class LineQueue {
   readonly #speaker: Speaker;
@@ -70,22 +70,25 @@ export class LineQueue {
     this.#stopListening = speaker.onBroadcastFinish(() => this.#noteReport());
   }
 
-  /** What is being said. */
+  /** The line that is being said. */
   get line(): string | undefined {
     return this.#spoken?.text;
   }
 
-  /** Lines that wait or are being said. */
+  /** The number of lines that are waiting or being said. */
   get count(): number {
     return this.#waiting.length + (this.#spoken ? 1 : 0);
   }
 
-  /** For how long nothing has been said or was to be said. */
+  /** For how many milliseconds no line has been said or waiting. */
   get silentForMs(): number {
     return this.count > 0 ? 0 : this.#clock.now() - this.#lastSpeechAt;
   }
 
-  /** Resolves when the line has been said, or with false when it won't be: a repetition, or nobody may speak. */
+  /**
+   * Adds a line. Resolves with true when it has been said, and with false if it will not be, for example because it
+   * repeats the line before it or because the queue is held.
+   */
   say(text: string): Promise<boolean> {
     this.#lastSpeechAt = this.#clock.now();
     const line = text.trim();
@@ -97,18 +100,18 @@ export class LineQueue {
     });
   }
 
-  /** Ahead of all that waits, also while the queue is held. */
+  /** Says a text before all waiting lines, even while the queue is held. */
   sayNow(text: string): Promise<boolean> {
     const line = text.trim();
     if (!line) return Promise.resolve(false);
     return new Promise((settle) => {
-      // The figure finishes what it is saying first, so that line still counts as said.
+      // The avatar finishes its present line before it begins the new text, so the present line counts as said.
       this.#end(true);
       this.#speak({ text: line, settle });
     });
   }
 
-  /** Silence at once; until `release` only `sayNow` is heard. */
+  /** Silences the avatar at once. Until `release` is called, only texts from `sayNow` are spoken. */
   hold(): void {
     this.#isHeld = true;
     this.dropWaiting();
@@ -121,7 +124,7 @@ export class LineQueue {
     this.#isHeld = false;
   }
 
-  /** The next line follows at once, if this is the one that is being said. */
+  /** If this text is being said, stops it and goes on with the next line. */
   breakOff(text: string): void {
     if (this.line !== text.trim()) return;
     this.#end(false);
@@ -129,7 +132,7 @@ export class LineQueue {
     this.#sayNext();
   }
 
-  /** What is being said runs out. */
+  /** Drops all waiting lines. The avatar finishes the line that it is saying. */
   dropWaiting(): void {
     const dropped = this.#waiting;
     this.#waiting = [];

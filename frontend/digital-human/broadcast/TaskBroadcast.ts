@@ -30,7 +30,10 @@ const FIRST_SUMMARY_MS = 200;
 const SUMMARIZE_INTERVAL_MS = 8000;
 const HEARTBEAT_CHECK_MS = 2000;
 const HEARTBEAT_IDLE_MS = 15_000;
-/** Less than for the heartbeat, which would always come first. */
+/**
+ * How long nobody must have spoken before the avatar asks the user to wait. Shorter than for the heartbeat, which would
+ * otherwise always come first.
+ */
 const WAITING_HINT_IDLE_MS = 8000;
 const CONFIRMATION_LIMIT_MS = 4000;
 const SLOW_ANSWER_MS = 8000;
@@ -38,7 +41,7 @@ const SHORTEST_LOG = 30;
 
 const log = createLogger("broadcast");
 
-/** The whole page takes turns, so that the next visitor hears another one. */
+/** Shared by all screens of the page, so that the next visitor hears a different text. */
 const acknowledgements = new TurnTaker();
 const confirmations = new TurnTaker();
 
@@ -55,34 +58,39 @@ type BroadcastLineKind =
 
 export interface BroadcastOptions {
   speaker: Speaker;
-  /** Only the runs of this conversation are told. It may be another one, or none, at any time. */
+  /**
+   * Only runs of this conversation are reported. The function may return another conversation, or none, at any time.
+   */
   conversation: () => ChatConversation | undefined;
-  /** In the place of the first product's. */
+  /** Texts that replace the default ones from `marlunTexts`. */
   texts?: (language: Locale) => Partial<BroadcastTexts>;
   /**
-   * With it, what the answer offers to do next is looked for, and offered in the place of the closing notice. Called
-   * with an empty list when that is over: another task begins, or the user interrupts.
+   * If set, the avatar looks for next steps that the answer offers, and offers them instead of saying that the task has
+   * ended. Called with an empty list when the offer is over, because another task begins or the user interrupts.
    */
   onNextSteps?: (options: NextStepOption[]) => void;
-  /** In the place of `summarizeIntent`. */
+  /** Writes the line that confirms a request, in place of `summarizeIntent`. */
   writeConfirmation?: (request: string) => Promise<string>;
   /**
-   * What of an answer is spoken, word for word, in the place of summaries. Such a run has no progress to tell: one
-   * line says that it takes a while.
+   * Gives the parts of an answer that are to be spoken word for word, in place of a summary. Progress is not reported
+   * then; if the answer takes long, one line says so.
    */
   spokenParts?: (answer: string) => string[];
-  /** In the place of `summarizeProgress`: the line for what is new, or an empty text. */
+  /**
+   * Writes the line on what is new in a run, in place of `summarizeProgress`. An empty text means that there is nothing
+   * to say.
+   */
   writeProgress?: typeof summarizeProgress;
-  /** At the end of a run what still waits is dropped, and only the closing lines are heard. */
+  /** Drops all waiting lines when a run ends, so that only the closing lines are heard. */
   dropsWaitingAtEnd?: boolean;
-  /** What was said, for whoever writes the next line, is all of it and not only confirmations and progress. */
+  /** Shows the model all earlier lines when it writes the next one, and not only confirmations and progress. */
   remembersEveryLine?: boolean;
   clock?: Clock;
 }
 
 export interface BroadcastTexts {
   heartbeatIdle: string;
-  /** Said in a run that has had nothing new for a while; without it nothing is. */
+  /** Said when a run has had nothing new for a while. If missing, there is no such line. */
   waitingHint?: string;
   taskCompleted: string;
   taskFailed: string;
@@ -92,29 +100,35 @@ export interface BroadcastTexts {
   fallbackConfirms: readonly string[];
 }
 
-/** What the figure knows of one task. Late lines of an earlier one find that it is no longer the current one. */
+/**
+ * The state of the broadcast for one task. Every task gets a new object, so a line that arrives late can tell that it
+ * belongs to an earlier task.
+ */
 class Task {
   isRunning = false;
   hasRun = false;
-  /** Resolves when it runs: one that is refused must not be promised first. */
+  /** Resolves when the run begins. The confirmation waits for this, because a run may be refused. */
   readonly begun = Promise.withResolvers<void>();
-  /** The confirmation is still being written; nothing may be said before it. */
+  /** The confirmation is still being written, and nothing else is said before it. */
   isConfirming = false;
   confirmation = "";
   history: string[] = [];
   summarizedLog = "";
   isSummarizing = false;
-  /** The user knows that there is nothing new; what follows are heartbeats. */
+  /** The avatar has already asked the user to wait. As long as nothing new happens, only heartbeats follow. */
   hasHinted = false;
   isBeating = false;
-  /** Its last lines are being written. */
+  /** The run has ended, and its last lines are being written. */
   isClosing = false;
   experts: string[] = [];
 }
 
-/** Tells what a screen's agent is doing: it confirms, reports, sums up, and falls silent when it is told to. */
+/**
+ * Makes the avatar tell what the agent is doing. It confirms the request, reports progress, sums up the answer, and
+ * falls silent when the user interrupts.
+ */
 export class TaskBroadcast {
-  /** What is being said, and how many lines there are with it. */
+  /** The line that is being said, and the number of lines including the waiting ones. */
   readonly store = createStore<{ line: string | undefined; count: number }>(() => ({
     line: undefined,
     count: 0,
@@ -125,7 +139,7 @@ export class TaskBroadcast {
   readonly #stopFollowing: () => void;
   #seen: ChatConversation | undefined;
   #task = new Task();
-  /** The figure speaks the language in which it was asked last. */
+  /** The language of the last request, in which the avatar also answers. */
   #language = getLocale();
   #stopTimers = () => {};
 
@@ -142,12 +156,12 @@ export class TaskBroadcast {
     this.#follow();
   }
 
-  /** Whether there is something to say, or will be in a moment. */
+  /** Whether the avatar is speaking or will speak in a moment. */
   get isBroadcasting(): boolean {
     return this.#queue.count > 0 || this.#task.isClosing;
   }
 
-  /** Call it before a task starts: nothing of earlier ones is said any more, and the request is confirmed. */
+  /** To be called before a task starts. Drops the waiting lines of earlier tasks and confirms the new request. */
   begin(request: string): void {
     this.#startTask();
     this.#language = languageOf(request) ?? getLocale();
@@ -156,19 +170,19 @@ export class TaskBroadcast {
     void this.#confirm(this.#task, request);
   }
 
-  /** The task could not even begin, and the screen says why. */
+  /** To be called when a task could not begin. The avatar only says that it failed; the screen shows the reason. */
   reportRefusal(): void {
     this.#startTask();
     this.#queue.dropWaiting();
     void this.#say(this.#texts.taskFailed, "failed");
   }
 
-  /** Says a text ahead of all others; resolves when it has been said. */
+  /** Says a text before all others. Resolves when it has been said. */
   speakNow(text: string): Promise<boolean> {
     return this.#queue.sayNow(text);
   }
 
-  /** Silence, an acknowledgement, and nothing more until the next task begins. */
+  /** Silences the avatar. It only acknowledges the interruption, and then says nothing until the next task begins. */
   interrupt(): void {
     this.#startTask();
     this.#queue.hold();
@@ -191,13 +205,13 @@ export class TaskBroadcast {
     this.#options.onNextSteps?.([]);
   }
 
-  /** Like `say` of the queue. */
+  /** Adds a line to the queue. Resolves with whether it was said, like `LineQueue.say`. */
   #say(text: string, kind: BroadcastLineKind): Promise<boolean> {
     if (!text) return Promise.resolve(false);
     if (this.#options.remembersEveryLine || kind === "confirm" || kind === "progress")
       this.#task.history.push(text);
     const isSaid = this.#queue.say(text);
-    // The user waits for the answer, not for the rest of "I will look that up for you".
+    // Breaks off the confirmation: the user waits for the answer, not for the rest of "I will look that up for you".
     if (kind === "final") this.#queue.breakOff(this.#task.confirmation);
     return isSaid;
   }
@@ -212,7 +226,8 @@ export class TaskBroadcast {
       Promise.race([writeConfirmation(request), tooLate]),
       task.begun.promise,
     ]);
-    // Behind the result it would be odd.
+    // The run may have ended while the confirmation was being written. After the result it would sound odd, so it is
+    // dropped.
     task.isConfirming = false;
     if (task !== this.#task || (task.hasRun && !task.isRunning)) return;
     task.confirmation = text || confirmations.take(this.#texts.fallbackConfirms);
@@ -228,7 +243,9 @@ export class TaskBroadcast {
     });
   }
 
-  /** With every change of the chat store, many times a second while an answer streams. */
+  /**
+   * Called at every change of the chat store, which is many times a second while an answer streams. So it must be fast.
+   */
   #follow(): void {
     const conversation = this.#options.conversation();
     if (!conversation || conversation === this.#seen) return;
@@ -344,7 +361,7 @@ export class TaskBroadcast {
     if (task === this.#task && task.isRunning && isStillSilent) void this.#say(text, "heartbeat");
   }
 
-  /** An expert counts as having joined once the run's own words name it. */
+  /** Says which experts have joined the work. An expert counts only when the agent's own remarks name it. */
   #announceExperts(answer: ChatAssistantMessage): void {
     const { experts, isConfirming } = this.#task;
     if (isConfirming) return;

@@ -1,6 +1,6 @@
 import type { Clock } from "./Clock.ts";
 
-/** Stands still until a test moves it. */
+/** A clock that stands still until a test moves it. */
 export class TestClock implements Clock {
   #now = 0;
   #timers: { at: number; run: () => void }[] = [];
@@ -15,7 +15,7 @@ export class TestClock implements Clock {
     };
   }
 
-  /** Lets what waits for a promise go on between two timers. */
+  /** Moves the clock forward. Between two timers, code that waits for a promise can run. */
   async pass(seconds: number): Promise<void> {
     const end = this.#now + seconds * 1000;
     for (;;) {

@@ -1,4 +1,7 @@
-/** Gives one text after the other, and begins again after the last. */
+/**
+ * Returns one of several texts after the other, and begins again after the last, so that the avatar does not always say
+ * the same.
+ */
 export class TurnTaker {
   #next = 0;
 

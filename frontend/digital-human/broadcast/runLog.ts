@@ -5,12 +5,12 @@ import { partsOf } from "../answers/partsOf.ts";
 
 const NAMED_TOOLS = 3;
 
-/** Looks from the end, so that a long conversation costs no more than a short one. */
+/** Searches from the end, so that a long conversation takes no longer than a short one. */
 export function lastAnswerOf({ messages }: ChatConversation): ChatAssistantMessage | undefined {
   return messages.findLast((message): message is ChatAssistantMessage => message.role === "assistant");
 }
 
-/** What the run has said on its way, without the answer. */
+/** What the agent has said while it was working, without the answer. */
 export function collectMidText(message: ChatAssistantMessage): string {
   const { remarks } = partsOf(message);
   return remarks
@@ -23,14 +23,14 @@ export function collectFinalText(message: ChatAssistantMessage): string {
   return partsOf(message).answer.trim() || textOf(message).trim();
 }
 
-/** What the run is using, or has used last. */
+/** The tools that the agent is using or, if there are none, the last ones that it has used. */
 export function getActiveToolNames({ toolCalls = [] }: ChatAssistantMessage): string[] {
   const executing = toolCalls.filter((call) => call.isExecuting);
   const named = executing.length > 0 ? executing : toolCalls.slice(-NAMED_TOOLS);
   return [...new Set(named.map(({ name }) => getFriendlyToolName(name)))];
 }
 
-/** The experts that the run has called on, in their order. */
+/** The experts that the agent has handed work to, in their order. */
 export function getExpertNamesFromToolCalls({ toolCalls = [] }: ChatAssistantMessage): string[] {
   const names = toolCalls.map(({ input, agentName }) => input.agent_name || input.agentName || agentName);
   return [...new Set(names.filter((name): name is string => typeof name === "string" && name !== ""))];

@@ -17,10 +17,15 @@ interface CloudProducts {
 
 const nothing: CloudProducts = { account: undefined, products: [], isLoading: false };
 
-/** What the account's digital-human service says; nothing for whoever has none. */
+/**
+ * What the service for digital humans says about the user's account. Empty if the account does not have this service.
+ */
 export const useCloudProducts = create<CloudProducts>(() => nothing);
 
-/** Asks anew. A failure counts as having no service: all products work without it. */
+/**
+ * Asks the service again. If it cannot be reached, the account counts as not having it, because all products also work
+ * without it.
+ */
 export async function loadCloudProducts(): Promise<void> {
   const { user } = useAuthStore.getState();
   if (!user || !hasAccountService()) return useCloudProducts.setState(nothing);

@@ -2,12 +2,12 @@ import { type AccountApiEnvelope, askAccountService, authHeaders } from "../../a
 import { useAuthStore } from "../../account/authStore.ts";
 import type { DigitalHumanProduct } from "../products/DigitalHumanProduct.ts";
 
-// As the service writes them.
+// The names of the fields are those of the service.
 
 export interface DigitalHumanAccount {
-  /** "已开通", "已过期", "已禁用" or "未开通". */
+  /** "已开通" (active), "已过期" (expired), "已禁用" (disabled) or "未开通" (not activated). */
   Status: string;
-  /** Begins with a date; empty when the service never expires. */
+  /** A text that begins with a date; empty if the service never expires. */
   ExpireTime?: string;
   ProductCount: number;
 }
@@ -21,7 +21,7 @@ export interface ApiProductItem {
   SdkDisplayInstanceID: string;
 }
 
-/** Nothing when there is no answer, or nobody is signed in. */
+/** Undefined if the service does not answer or nobody is signed in. */
 async function ask<Data>(
   path: string,
   form?: Record<string, string>,

@@ -2,7 +2,7 @@ import { createElement, type IconNode, Mic, MicOff, SendHorizontal } from "lucid
 import type { Session } from "./Session.ts";
 import { textsOfPage } from "./texts.ts";
 
-/** The start control, the microphone and the box to type in. */
+/** The avatar's start button, microphone button and text box. */
 export class Controls {
   readonly element = document.createElement("div");
   readonly #session: Session;

@@ -8,17 +8,22 @@ interface EarsOptions {
   onChange: () => void;
 }
 
-/** Listens while the figure speaks too, or nobody could interrupt it; so it has to know the figure's own voice. */
+/**
+ * Listens for utterances. It also listens while the avatar speaks, so that the user can interrupt, and therefore has to
+ * recognise the avatar's own voice.
+ */
 export class Ears {
   readonly #options: EarsOptions;
   #stop: (() => void) | undefined;
-  /** The page knows that somebody speaks. */
+  /** Whether the page has been told that somebody is speaking. */
   #isAnnounced = false;
-  /** Utterances that are being spoken or recognised: the next one often begins before the last is understood. */
+  /**
+   * How many utterances are being spoken or recognised. The next one often begins before the last has been recognised.
+   */
   #underWay = 0;
-  /** What is said before they are is lost. */
+  /** False while the microphone is still being opened. What is said until then is lost. */
   areReady = false;
-  /** Why it listens no more, or what was said last is lost. */
+  /** A message for the user: why the avatar has stopped listening, or why the last utterance was lost. */
   problem = "";
 
   constructor(options: EarsOptions) {
@@ -38,7 +43,8 @@ export class Ears {
         this.areReady = true;
         onChange();
       },
-      // While the figure speaks this may be its own voice: then only the text tells.
+      // While the avatar speaks, the sound may be its own voice. Only the recognised text can tell, so the page is not
+      // told yet.
       onStart: () => {
         this.#underWay++;
         if (!isSpeaking()) this.#announce();
@@ -50,7 +56,8 @@ export class Ears {
         if (message) this.#report(message, true);
         this.#conclude(message);
         if (message) this.#options.emit("session_send_message", { message });
-        // Next to words that were understood it is hardly the figure's own voice.
+        // Another utterance has begun already. Right after words that were understood, it is hardly the avatar's own
+        // voice.
         if (this.#underWay > 0 && (message || !isSpeaking())) this.#announce();
       },
       onProblem: (reason) => {

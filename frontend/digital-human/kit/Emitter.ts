@@ -1,6 +1,6 @@
 type Handler = (payload: unknown) => void;
 
-/** There is no way to unsubscribe: the handlers go with the session. */
+/** Handlers cannot be removed one by one, because they are all needed until the session ends. */
 export class Emitter {
   readonly #handlers = new Map<string, Handler[]>();
 

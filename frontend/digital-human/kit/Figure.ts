@@ -4,14 +4,17 @@ const BLINK_EVERY_MS = 4600;
 const BLINK_MS = 140;
 const MOUTH_EVERY_MS = 80;
 
-/** By the loudness from which on the mouth has the shape. */
+/** The shapes of the mouth, each with the loudness from which on it is shown. */
 const mouths = [
   ["wide", 0.35],
   ["round", 0.16],
   ["narrow", 0.04],
 ] as const;
 
-/** Changes in single steps: a drawing that moves all the time would cost the rest of the screen its frames. */
+/**
+ * The drawing of the avatar. It changes in single steps, because a drawing that moves all the time would slow down the
+ * rest of the screen.
+ */
 export class Figure {
   readonly element = document.createElement("div");
   readonly #blinking = setInterval(() => this.#blink(), BLINK_EVERY_MS);
@@ -22,7 +25,7 @@ export class Figure {
     this.element.innerHTML = drawing;
   }
 
-  /** Its mouth follows the sound until it is silent again. */
+  /** Moves the mouth with the loudness of the voice, until `fallSilent` is called. */
   speak(levelOf: () => number): void {
     this.#speaking ??= setInterval(() => {
       const level = levelOf();

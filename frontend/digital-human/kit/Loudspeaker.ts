@@ -1,5 +1,5 @@
 const SAMPLES = 512;
-/** The mean of a voice is far below its peak. */
+/** Scales the measured loudness to the range from 0 to 1. The mean of a voice is far below its peak. */
 const GAIN = 4;
 
 /** Plays sounds, and tells how loud they are. */
@@ -8,7 +8,7 @@ export class Loudspeaker {
   #analyser: AnalyserNode | undefined;
   readonly #samples = new Float32Array(SAMPLES);
 
-  /** 0 to 1. */
+  /** The present loudness, from 0 to 1. */
   get level(): number {
     if (!this.#analyser) return 0;
     this.#analyser.getFloatTimeDomainData(this.#samples);
@@ -16,7 +16,7 @@ export class Loudspeaker {
     return Math.min(1, GAIN * Math.sqrt(power));
   }
 
-  /** Settles when the sound has ended or was stopped; false where it could not be played. */
+  /** Resolves when the sound has ended or was stopped. Resolves with false if it could not be played. */
   async play(sound: Blob, signal: AbortSignal): Promise<boolean> {
     const url = URL.createObjectURL(sound);
     const audio = new Audio(url);
@@ -34,7 +34,7 @@ export class Loudspeaker {
         audio.play().catch(() => resolve(false));
       });
     } finally {
-      // The signal lives on, for days at a fair.
+      // The signal lives much longer than this sound, for days at a trade fair. Without this, listeners would pile up.
       signal.removeEventListener("abort", stop);
       audio.onended = null;
       audio.onerror = null;

@@ -9,7 +9,10 @@ import { Ears } from "./Ears.ts";
 import { Emitter } from "./Emitter.ts";
 import { Voice } from "./Voice.ts";
 
-/** One layer's session. Beyond what pages know of it, the renderer reads its state and passes the user's input on. */
+/**
+ * The session for one layer of the avatar. Pages use only what `InteractiveSession` has. The renderer also reads the
+ * state here, and reports what the user does.
+ */
 export class Session implements InteractiveSession {
   readonly lifecycle = new Emitter();
   readonly voice = new Voice({
@@ -19,7 +22,7 @@ export class Session implements InteractiveSession {
   readonly ears: Ears;
   readonly #speech: MarlunSpeech | undefined = (globalThis as MarlunGlobals).MarlunSpeech;
   readonly #events = new Emitter();
-  /** For the renderer: "change" and "end". */
+  /** Tells the renderer of a "change" and of the "end". */
   readonly #changed = new Emitter();
   #isConnected = false;
   #isStarted = false;
@@ -34,7 +37,7 @@ export class Session implements InteractiveSession {
     });
   }
 
-  /** Whether it can hear and be heard. */
+  /** Whether the avatar can speak and hear. */
   get hasSpeech(): boolean {
     return this.#speech !== undefined;
   }
@@ -67,7 +70,7 @@ export class Session implements InteractiveSession {
     this.voice.interrupt();
   }
 
-  /** The user has pressed the start control, or gone ahead without it. */
+  /** The user has pressed the start button, or has begun to speak or type without it. */
   start(): void {
     if (this.#isStarted || !this.#isConnected) return;
     this.#isStarted = true;
@@ -80,7 +83,7 @@ export class Session implements InteractiveSession {
     this.ears.open();
   }
 
-  /** What the user has typed; `giveBack` puts it into its box again. */
+  /** Passes a typed text on to the page. If the page cannot accept it, `giveBack` puts it back into the text box. */
   write(message: string, giveBack: () => void): void {
     this.start();
     this.#events.emit("session_send_message", { message, giveBack });

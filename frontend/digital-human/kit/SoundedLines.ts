@@ -1,14 +1,17 @@
 import type { SpokenTime } from "./contract.ts";
 import { isPartOf } from "./isPartOf.ts";
 
-/** Longer than any utterance and its recognition. */
+/** How long a spoken line is remembered. Longer than any utterance and its recognition can take. */
 const REMEMBERED_MS = 120_000;
-/** A synthesised line ends before its sound does, and a quick answer comes meanwhile. */
+/** The silence at the end of a synthesised line. A quick user may already answer during it. */
 const SILENT_END_MS = 300;
-/** Of an utterance, for it to be an echo: whoever answers begins when a line ends, its echo when it begins. */
+/**
+ * An utterance can be an echo only if the avatar was speaking during at least this part of it. People begin to answer
+ * when a line ends, but its echo begins with the line.
+ */
 const ECHOED_PART = 0.5;
 
-/** Which lines could be heard, and when: the microphone may have picked them up. */
+/** Remembers what the avatar has said, and when, because the microphone may have picked it up. */
 export class SoundedLines {
   readonly #now: () => number;
   #lines: (SpokenTime & { text: string })[] = [];
@@ -17,7 +20,7 @@ export class SoundedLines {
     this.#now = now;
   }
 
-  /** Returns what ends it. */
+  /** Returns a function to be called when the line ends. */
   begin(text: string): () => void {
     const now = this.#now();
     const line = { text, from: now, to: Number.POSITIVE_INFINITY };
@@ -27,7 +30,10 @@ export class SoundedLines {
     };
   }
 
-  /** Whether the text is mostly part of what sounded while it was spoken. An answer may use the words of the question. */
+  /**
+   * Whether an utterance was the avatar's own voice: the avatar was speaking at that time, and in mostly the same
+   * words. The words alone prove nothing, because an answer may repeat those of the question.
+   */
   isEcho(text: string, { from, to }: SpokenTime): boolean {
     const lines = this.#lines.filter((line) => line.from < to && line.to > from);
     const together = lines.reduce((sum, line) => sum + Math.min(line.to, to) - Math.max(line.from, from), 0);

@@ -4,21 +4,21 @@ import { readingTime } from "./readingTime.ts";
 import { SoundedLines } from "./SoundedLines.ts";
 
 interface VoiceEvents {
-  /** Another line, or none. */
+  /** Called when another line begins, or when the last one has ended. */
   onChange: () => void;
-  /** All lines have been said. Not after an interruption. */
+  /** Called when all lines have been said, but not after an interruption. */
   onFinish: () => void;
 }
 
 interface Line {
   text: string;
-  /** Nothing where it can't be heard: then it is only shown, for as long as reading it takes. */
+  /** Undefined if the line cannot be heard. It is then only shown, for as long as it takes to read. */
   sound: Promise<Blob | undefined>;
 }
 
-/** Says one line after another. */
+/** The avatar's voice, which says one line after another. */
 export class Voice {
-  /** What is being said. */
+  /** The line that is being said. */
   line: string | undefined;
   readonly sounded = new SoundedLines();
   readonly #events: VoiceEvents;
@@ -30,7 +30,7 @@ export class Voice {
     this.#events = events;
   }
 
-  /** How loud it is just now, 0 to 1. */
+  /** How loud the voice is at the moment, from 0 to 1. */
   get level(): number {
     return this.#loudspeaker.level;
   }
@@ -38,7 +38,7 @@ export class Voice {
   say(text: string, speech: MarlunSpeech | undefined): void {
     if (!text.trim()) return;
     const { signal } = this.#ending;
-    // Is asked for at once, so that the next line follows without a pause.
+    // The sound is requested while earlier lines are still being said, so that there is no pause between them.
     const sound = speech?.synthesize(text, signal).catch(() => undefined);
     this.#queue.push({ text, sound: Promise.resolve(sound) });
     if (this.line === undefined) void this.#speak(signal);

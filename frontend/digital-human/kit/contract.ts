@@ -1,20 +1,26 @@
-/** What a page may use of the kit. It is two classic scripts, so they meet at the page's globals. */
+/**
+ * What a page may use of the avatar kit. The kit consists of two classic scripts, which can share things with the page
+ * only through global variables.
+ */
 export interface MarlunGlobals {
   MarlunCore?: { InteractiveSession: new () => InteractiveSession };
   MarlunRender?: { initBottom: DrawLayer; initTop: DrawLayer };
-  /** Set by the page before it uses the kit; without it the figure shows captions and is typed to. */
+  /**
+   * Set by the page before it uses the kit. Without it the avatar cannot speak or hear: it shows its lines as captions,
+   * and the user has to type.
+   */
   MarlunSpeech?: MarlunSpeech;
 }
 
 export interface InteractiveSession {
   initDemonstration(options: DemonstrationOptions): Promise<Demonstration>;
   on(event: string, handler: (payload: unknown) => void): void;
-  /** "onFinishOuted" comes when everything that was sent has been spoken. */
+  /** The event "onFinishOuted" comes when everything that was sent has been spoken. */
   lifecycle?: { on(event: string, handler: (payload: unknown) => void): void };
-  /** Is spoken after what was sent before it. */
+  /** Has the avatar say a text, after everything that was sent before. */
   sendToVirtual(text: string): void;
   interrupt?(): void;
-  /** Opens the microphone, like the user's own press. */
+  /** Opens the microphone, as if the user had pressed its button. */
   listen?(): void;
   disconnect?(): void;
   destroy?(): void;
@@ -24,13 +30,13 @@ export interface DemonstrationOptions {
   shareCode: string;
   displayInstanceId: string;
   layerType?: "bottom";
-  /** What the user says goes to the page and is not answered by the platform. */
+  /** What the user says is passed to the page. The platform behind the avatar does not answer it. */
   interceptUserMessage: true;
   useTtsOnly?: boolean;
   enableMultimodalGesture?: boolean;
 }
 
-/** Goes unchanged to whatever draws the layer. */
+/** Describes the scene. The page passes it on to `initTop` or `initBottom` unchanged. */
 export interface Demonstration {
   sceneConfig: unknown;
   shareInfo: unknown;
@@ -42,9 +48,9 @@ type DrawLayer = (
 ) => void;
 
 export interface MarlunSpeech {
-  /** Fails when it takes too long: the figure waits for it. */
+  /** Rejects if it takes too long, because the avatar is waiting for the sound. */
   synthesize(text: string, signal: AbortSignal): Promise<Blob>;
-  /** Returns what ends it. */
+  /** Returns a function that ends the listening. */
   listen(handlers: ListeningHandlers): () => void;
 }
 
@@ -55,16 +61,19 @@ export interface SpokenTime {
 }
 
 export interface ListeningHandlers {
-  /** It hears from now on: opening the microphone takes a moment. */
+  /** The microphone has been opened, which takes a moment. What is said from now on is heard. */
   onReady: () => void;
   /** Somebody has begun to speak. */
   onStart: () => void;
   /** All that has been recognised of the utterance so far. */
   onText: (text: string, spoken: SpokenTime) => void;
-  /** The utterance is over; the text is empty when nothing of it could be made out. */
+  /** The utterance is over. `text` is empty if nothing could be recognised. */
   onEnd: (text: string, spoken?: SpokenTime) => void;
-  /** Somebody was not heard, or can't be, for the reason given in the user's language; empty when that has passed. */
+  /**
+   * An utterance was lost, or nobody can be heard at present. `reason` is in the user's language, and empty when the
+   * problem is over.
+   */
   onProblem: (reason: string) => void;
-  /** It listens no more, for the reason given in the user's language. */
+  /** Listening has ended because of an error. `reason` is in the user's language. */
   onFailure: (reason: string) => void;
 }

@@ -2,7 +2,7 @@ import { Controls } from "./Controls.ts";
 import { Figure } from "./Figure.ts";
 import type { Session } from "./Session.ts";
 
-/** The figure with what it says and the user's controls; it goes with its session. */
+/** Draws the avatar, its captions and the user's controls. They are removed when the session ends. */
 export function drawTop(layer: HTMLElement, session: Session): void {
   const view = document.createElement("div");
   view.className = "designer-view";
@@ -30,7 +30,7 @@ export function drawTop(layer: HTMLElement, session: Session): void {
   });
 
   const closeEars = () => session.ears.close();
-  // Whoever can't see the figure must not be heard by it.
+  // Close the microphone when the avatar is out of sight: nobody who does not see it expects to be heard.
   const sight = new IntersectionObserver(([entry]) => !entry?.isIntersecting && closeEars());
   sight.observe(layer);
   const onVisibility = () => document.hidden && closeEars();

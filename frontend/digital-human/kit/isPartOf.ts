@@ -1,7 +1,10 @@
-/** Of its pairs of characters. */
+/** How many of a text's pairs of neighbouring characters must also be in the other text. */
 const MOSTLY = 0.7;
 
-/** Whether most of the text stands in the other one, whatever the recognition has made of single words. */
+/**
+ * Whether most of a text is also contained in another one. Some words may differ, because speech recognition makes
+ * mistakes.
+ */
 export function isPartOf(text: string, said: string): boolean {
   const heard = charactersOf(text);
   const whole = charactersOf(said);

@@ -16,5 +16,5 @@ const english: typeof chinese = {
   noSpeech: "No speech: type here",
 };
 
-/** In the language of the page. */
+/** The avatar's texts in the language of the page. */
 export const textsOfPage = () => (document.documentElement.lang.startsWith("zh") ? chinese : english);

@@ -6,7 +6,10 @@ import { useTexts } from "../../shell/i18n/language.ts";
 import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
 import { useCloudProducts } from "../cloud/cloudProducts.ts";
 
-/** The state of the account's digital-human service; nothing at all, its children included, without one. */
+/**
+ * Shows the state of the account's service for digital humans. If the account does not have this service nothing is
+ * shown, not even the children.
+ */
 export function DigitalHumanAccountBar({ children }: { children?: ReactNode }) {
   const texts = useTexts(marlunTexts).account;
   const account = useCloudProducts((state) => state.account);

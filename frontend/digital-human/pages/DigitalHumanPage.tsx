@@ -8,7 +8,7 @@ import { ProductList } from "./ProductList.tsx";
 
 type Place = { name: "list" } | { name: "home" | "config"; product: DigitalHumanProduct };
 
-/** From the list of products to one of them, and from there to its configuration. */
+/** Leads from the list of products to one product, and from there to its configuration. */
 export default function DigitalHumanPage() {
   const [place, setPlace] = useState<Place>({ name: "list" });
   const loginName = useAuthStore(({ user }) => user?.loginName);

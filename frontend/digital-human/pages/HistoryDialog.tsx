@@ -15,7 +15,7 @@ interface HistoryDialogProps {
   onChoose: (conversationId: string) => void;
 }
 
-/** All conversations, to go on with one of them on the big screen. */
+/** Lists all conversations, so that the user can continue one of them on the big screen. */
 export function HistoryDialog({ open, onClose, onChoose }: HistoryDialogProps) {
   const { home } = useTexts(marlunTexts);
   return (
@@ -30,7 +30,7 @@ export function HistoryDialog({ open, onClose, onChoose }: HistoryDialogProps) {
   );
 }
 
-/** Stands as long as the dialog is open, and the query with it. */
+/** A component of its own, which exists only while the dialog is open. So the search begins empty each time. */
 function HistoryList({ onChoose }: Pick<HistoryDialogProps, "onChoose">) {
   const { home } = useTexts(marlunTexts);
   const [query, setQuery] = useState("");

@@ -4,7 +4,10 @@ import { isEnabled, listAllKbs } from "../../cloud-knowledge/client/listAllKbs.t
 import { useTexts } from "../../shell/i18n/language.ts";
 import { questionScreenTexts } from "../../shell/i18n/texts/questionScreen.ts";
 
-/** Without a knowledge base visitors may hear things that nobody has promised. */
+/**
+ * Warns the user if no knowledge base is switched on: the avatar may then tell visitors things that nobody has
+ * promised.
+ */
 export function MissingKnowledge() {
   const { noKnowledge } = useTexts(questionScreenTexts);
   const user = useAuthStore((state) => state.user);
@@ -14,7 +17,7 @@ export function MissingKnowledge() {
     let isCurrent = true;
     listAllKbs().then(
       (bases) => isCurrent && setMissing(!bases.some(isEnabled)),
-      // A service that cannot be reached tells nothing.
+      // If the service cannot be reached, nobody knows whether there are knowledge bases, so there is no warning.
       () => isCurrent && setMissing(false),
     );
     return () => {

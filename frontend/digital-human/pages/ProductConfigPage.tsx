@@ -19,7 +19,10 @@ interface ProductConfigPageProps {
   onBack: () => void;
 }
 
-/** Where the account has the product, its name and wake word are the service's; else all of it is a file here. */
+/**
+ * If the account has this product, its name and wake word are stored by the service. Otherwise the whole configuration
+ * is a file on this computer.
+ */
 export function ProductConfigPage({ product, onBack }: ProductConfigPageProps) {
   const { config: texts } = useTexts(marlunTexts);
   const { name, config, apiProductItem } = useProductDetails(product);
@@ -32,7 +35,8 @@ export function ProductConfigPage({ product, onBack }: ProductConfigPageProps) {
         {apiProductItem ? (
           <CloudForm key={apiProductItem.Id} item={apiProductItem} onSaved={onBack} />
         ) : (
-          // Right after the start the files are still on their way, and would take the place of what the user types.
+          // Right after the start of the program the configuration files are still being read. A form that is shown
+          // before would begin with empty fields.
           isRead && <LocalForm product={product} config={config} onSaved={onBack} />
         )}
       </div>
@@ -121,7 +125,7 @@ function LocalForm({ product, config, onSaved }: LocalFormProps) {
   );
 }
 
-/** `save` answers what is wrong, if anything is. */
+/** `save` returns an error message, or undefined if it has succeeded. */
 function ConfigForm({ save, children }: { save: () => Promise<string | undefined>; children: ReactNode }) {
   const { config: texts } = useTexts(marlunTexts);
   const [isSaving, setSaving] = useState(false);

@@ -28,7 +28,7 @@ interface ProductHomePageProps {
   onConfigure: () => void;
 }
 
-/** The last page before the big screen. */
+/** The page of one product, from which the user starts the presentation on the big screen. */
 export function ProductHomePage({ product, onBack, onConfigure }: ProductHomePageProps) {
   const { common, home } = useTexts(marlunTexts);
   const { obeysEverybody, servesVisitors } = useTexts(digitalHumanTexts);
@@ -42,7 +42,8 @@ export function ProductHomePage({ product, onBack, onConfigure }: ProductHomePag
   const isReady = isConfigured(config);
 
   useEffect(() => {
-    // The full screen is only granted right after a click, so nothing may have to be read then.
+    // Load the code of the presentation now. The browser allows full screen only right after a click, so nothing may
+    // have to be loaded then.
     for (const reading of [readView(loadFrame), readView(product.MainView)]) reading.catch(() => {});
   }, [product]);
 

@@ -2,7 +2,10 @@ import { classNames } from "../../shell/classNames.ts";
 import figure from "../kit/figure.svg";
 import type { DigitalHumanProduct } from "../products/DigitalHumanProduct.ts";
 
-/** Where figure and panels stand, by percentages of the screen: left, top, width, height. */
+/**
+ * Where the avatar and the panels are in the picture. The numbers of a panel are its left, top, width and height in per
+ * cent.
+ */
 const layouts: Record<
   DigitalHumanProduct["id"],
   { figure: string; panels: [number, number, number, number][] }
@@ -22,7 +25,7 @@ const layouts: Record<
   knowledgeBase: { figure: "left-[8%] h-[84%]", panels: [[48, 12, 46, 74]] },
 };
 
-/** The product's screen in small. */
+/** A small picture of how the product arranges the big screen. */
 export function ProductPicture({ product, className }: { product: DigitalHumanProduct; className?: string }) {
   const { width, height } = product.canvasAspectRatio;
   const { figure: place, panels } = layouts[product.id];

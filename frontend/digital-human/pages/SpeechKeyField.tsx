@@ -12,7 +12,10 @@ import {
   useSpeechKey,
 } from "../../voice/speech/speechGateway.ts";
 
-/** Asks for what the figure needs to hear and be heard; nothing where it has it, or could not use it. */
+/**
+ * Asks for the key of the speech service, without which the avatar can neither speak nor hear. Shows nothing if the key
+ * works or there is no such service.
+ */
 export function SpeechKeyField() {
   const { gateway: texts } = useTexts(compactPanelTexts);
   const { t } = useI18n();

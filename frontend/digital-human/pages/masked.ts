@@ -1,4 +1,4 @@
-/** So much of a secret that its owner can tell it from another. */
+/** Shows only so much of a secret that its owner can recognise it. */
 export function masked(value: string | undefined): string {
   if (!value) return "";
   const shown = value.length <= 8 ? 1 : 4;

@@ -7,11 +7,11 @@ import { useConfigurations } from "../products/configurations.ts";
 import type { DigitalHumanConfig, DigitalHumanProduct } from "../products/DigitalHumanProduct.ts";
 
 interface ProductDetails {
-  /** The account's name for it, where it has one. */
+  /** The name that the account has for the product, or else the program's own. */
   name: string;
   description: string;
   config: DigitalHumanConfig;
-  /** The account's record of it. */
+  /** The account's record of the product, if it has one. */
   apiProductItem: ApiProductItem | undefined;
 }
 
@@ -28,7 +28,10 @@ export function useProductDetails(product: DigitalHumanProduct): ProductDetails 
   };
 }
 
-/** The account's connection values hold where it has any; its wake word always does, since an empty one means none. */
+/**
+ * Lays the account's values over the local ones. Empty connection values are ignored, but an empty wake word counts: it
+ * means that there is none.
+ */
 function withCloudValues(local: DigitalHumanConfig, item: ApiProductItem | undefined): DigitalHumanConfig {
   if (!item) return local;
   return {

@@ -9,13 +9,16 @@ import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
 import type { MainViewProps } from "../products/DigitalHumanProduct.ts";
 import { usePointerStirs } from "./usePointerStirs.ts";
 
-/** Always dark, over the whole window. Its screen stays when the window leaves full screen, but nobody sees it. */
+/**
+ * Shows a product over the whole window, always in dark colours. When the window leaves full screen, the product is
+ * hidden but stays mounted.
+ */
 export default function PresentationFrame(presented: MainViewProps) {
   const { product, isShown, onClose } = presented;
   const { product: texts, view } = useTexts(marlunTexts);
   const close = useEffectEvent(onClose);
   useEffect(() => {
-    // A dialog above the screen takes the key first.
+    // If a dialog is open above the product, Escape closes only the dialog, which marks the event as handled.
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key === "Escape" && !event.defaultPrevented) close();
     };

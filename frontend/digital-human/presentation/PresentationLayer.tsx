@@ -1,7 +1,7 @@
 import { FeatureView } from "../../shell/features/FeatureView.tsx";
 import { closePresentation, loadFrame, usePresentation } from "./presentation.ts";
 
-/** Waits at the root for a product to be presented. */
+/** Always mounted at the root of the page. Shows the product that is being presented, if there is one. */
 export default function PresentationLayer() {
   const current = usePresentation((state) => state.current);
   const visit = usePresentation((state) => state.visit);

@@ -9,15 +9,15 @@ export type Presented = Pick<MainViewProps, "product" | "config" | "conversation
 
 interface PresentationState {
   current: Presented | undefined;
-  /** Rises with each entry. */
+  /** Changes whenever a presentation begins or ends, so that each one is mounted anew. */
   visit: number;
-  /** The window is in full screen for it. */
+  /** Whether the window is in full screen for the presentation. */
   isShown: boolean;
 }
 
 export const loadFrame = () => import("./PresentationFrame.tsx");
 
-/** The one product that is being presented, if any. */
+/** The product that is being presented, if there is one. */
 export const usePresentation = create<PresentationState>(() => ({
   current: undefined,
   visit: 0,
@@ -25,12 +25,12 @@ export const usePresentation = create<PresentationState>(() => ({
 }));
 
 /**
- * The whole page goes to full screen and the product lies over it: so toasts, and the question whether a tool may run,
- * can still be seen.
+ * The whole page goes to full screen, with the product above it, and not the product alone. Otherwise toasts, and the
+ * question whether a tool may run, could not be seen.
  */
 const screen = new PanelFullscreenController(document, () => usePresentation.setState({ isShown: false }));
 
-/** Call it within the user's click, or the browser refuses the full screen. */
+/** Has to be called directly in answer to a click, or the browser refuses full screen. */
 export async function enterPresentation(presented: Presented): Promise<void> {
   const visit = usePresentation.getState().visit + 1;
   usePresentation.setState({ current: presented, visit, isShown: false });
@@ -39,7 +39,8 @@ export async function enterPresentation(presented: Presented): Promise<void> {
     await screen.enter();
     if (!isCurrent()) return;
     usePresentation.setState({ isShown: true });
-    // Else the browser keeps the key for itself and only ends the full screen.
+    // Without this the browser would handle Escape itself: it would leave full screen, but the presentation would not
+    // end.
     await navigator.keyboard?.lock(["Escape"]).catch(() => {});
   } catch {
     if (!isCurrent()) return;

@@ -2,7 +2,10 @@ import { useEffect, useState } from "react";
 
 const RESTING_MS = 3000;
 
-/** Whether the pointer has been moved a moment ago. On a large screen it may rest for a whole day. */
+/**
+ * Whether the pointer was moved a moment ago. If not it can be hidden, because it may rest on a large screen for a
+ * whole day.
+ */
 export function usePointerStirs(): boolean {
   const [stirs, setStirs] = useState(false);
   useEffect(() => {

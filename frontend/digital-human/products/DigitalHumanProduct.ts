@@ -1,46 +1,52 @@
 import type { LucideIcon } from "lucide-react";
 import type { ViewLoader } from "../../shell/features/Feature.ts";
 
-/** What connects a product with its figure. Further members of a configuration file are kept. */
+/** How a product connects to its avatar. Other fields of a configuration file are kept when it is saved. */
 export interface DigitalHumanConfig {
   shareCode: string;
   displayInstanceId: string;
-  /** Empty: none. */
+  /** The word with which a request may begin; empty if there is none. */
   wakeWord: string;
   /** "limited": the knowledge-base screen listens only while its switch is on. */
   demoMode?: "free" | "limited";
 }
 
-/** A text of the configuration that the user fills in; its labels stand in the texts by this key. */
+/** A value of the configuration that the user fills in. */
 export interface ConfigField {
   key: "shareCode" | "displayInstanceId" | "wakeWord";
   required?: boolean;
 }
 
-/** One way to present the agent at work on a large screen. Name and description are in the texts, by its id. */
+/**
+ * One way to present the agent at work on a large screen. Its name and description are in the text tables, under its
+ * `id`.
+ */
 export interface DigitalHumanProduct {
   id: "velmo" | "warroom" | "warroomPortrait" | "knowledgeBase";
   icon: LucideIcon;
   configSchema: readonly ConfigField[];
   defaultConfig: DigitalHumanConfig;
-  /** Its configuration file, in the data folder or beside the program. */
+  /** The name of its configuration file, which is in the data folder or beside the program. */
   localConfigFile: string;
-  /** The stage's own size in pixels; it is scaled to the screen. */
+  /** The size of the product's stage in pixels, before the stage is scaled to the display. */
   canvasAspectRatio: { width: number; height: number };
   MainView: ViewLoader<MainViewProps>;
 }
 
 export interface MainViewProps {
   product: DigitalHumanProduct;
-  /** Ready for use: the account's values, where it has this product, are in it already. */
+  /** The complete configuration. If the account has this product, its values are already included. */
   config: DigitalHumanConfig;
-  /** The conversation to go on with; without one the first task begins a new one. */
+  /** The conversation to continue. If undefined, the first task begins a new one. */
   conversationId?: string;
   /**
-   * False while the window is not in full screen: then nobody sees the screen. Only the stage may stand there, so
-   * that the figure stays connected; whatever listens, speaks or runs tasks is mounted while this is true.
+   * False while the window is not in full screen and nobody can see the product. Only the stage may be mounted then, so
+   * that the avatar stays connected. Whatever listens, speaks or runs tasks may be mounted only while this is true.
    */
   isShown: boolean;
-  /** Ends the presentation. The frame has a control for it, and Escape does it too. */
+  /**
+   * Ends the presentation. A product need not call it: `PresentationFrame` has a button for it and also reacts to
+   * Escape.
+   */
   onClose: () => void;
 }

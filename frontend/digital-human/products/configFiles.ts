@@ -7,15 +7,18 @@ import type { DigitalHumanConfig, DigitalHumanProduct } from "./DigitalHumanProd
 
 const log = createLogger("DH Config");
 
-/** From before each product had a file of its own. */
+/** The configuration file from the time before each product had its own. */
 const OLD_FILE = "marlun.txt";
 
-/** What a file may also write without quotes. */
+/** Fields that must become texts, because a file may have them as numbers without quotes. */
 const TEXTS = ["shareCode", "displayInstanceId", "wakeWord"] as const;
 
 type ConfiguredProduct = Pick<DigitalHumanProduct, "localConfigFile" | "defaultConfig">;
 
-/** The user's own file, else the one that was shipped with the program; the two are never mixed. */
+/**
+ * Reads the user's own configuration file or, if there is none, the one that was shipped with the program. The two are
+ * never mixed.
+ */
 export async function loadProductConfig({
   localConfigFile,
   defaultConfig,
@@ -34,7 +37,7 @@ export async function saveProductConfig(
   log.info(`Saved ${localConfigFile}`);
 }
 
-/** The old single configuration, if there is one that names a figure. */
+/** The old configuration file that was not yet made for one product, if it exists and names an avatar. */
 export async function getLocalMarlunConfig(): Promise<Partial<DigitalHumanConfig> | undefined> {
   const file =
     (await readConfigFile(await appDataDir(), OLD_FILE)) ??
@@ -46,7 +49,10 @@ export function isConfigured({ shareCode, displayInstanceId }: Partial<DigitalHu
   return Boolean(shareCode?.trim() && displayInstanceId?.trim());
 }
 
-/** One JSON object, between lines of comment; nothing when there is no such file or it holds none. */
+/**
+ * Reads the JSON object of a configuration file, in which lines with "#" are comments. Undefined if the file does not
+ * exist or has no such object.
+ */
 async function readConfigFile(...segments: string[]): Promise<Partial<DigitalHumanConfig> | undefined> {
   const path = joinPath(...segments);
   try {
@@ -64,7 +70,7 @@ async function readConfigFile(...segments: string[]): Promise<Partial<DigitalHum
     }
     log.warn(`${path} holds no object`);
   } catch (error) {
-    // What a parser says can quote the file, and with it the share code.
+    // The message of a `SyntaxError` can quote the file, and the secret share code must not get into the log.
     log.warn(`${path} could not be read: ${error instanceof SyntaxError ? "it is no JSON" : error}`);
   }
   return undefined;

@@ -8,10 +8,10 @@ const log = createLogger("DH Config");
 
 type Configurations = Partial<Record<DigitalHumanProduct["id"], DigitalHumanConfig>>;
 
-/** By product, what its file says. Empty until `loadConfigurations` has settled. */
+/** The configuration of each product, as read from its file. Empty until `loadConfigurations` has settled. */
 export const useConfigurations = create<Configurations>(() => ({}));
 
-/** Never fails: a product that could not be read has its defaults. */
+/** Never fails: if the files cannot be read, the products get their defaults. */
 export async function loadConfigurations(): Promise<void> {
   try {
     const loaded: Configurations = {};
@@ -31,7 +31,10 @@ export async function configure(product: DigitalHumanProduct, config: DigitalHum
   useConfigurations.setState({ [product.id]: config });
 }
 
-/** The first product was the only one for a while, and its file had another name. */
+/**
+ * The product "velmo" was once the only one, and its configuration file had another name. If it has no new file, the
+ * old one is used.
+ */
 async function migrateOldMarlunConfig(loaded: Configurations): Promise<Configurations> {
   const product = getProduct("velmo");
   if (!product || (loaded.velmo && isConfigured(loaded.velmo))) return loaded;

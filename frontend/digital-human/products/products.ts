@@ -4,7 +4,7 @@ import type { DigitalHumanProduct } from "./DigitalHumanProduct.ts";
 const landscape = { width: 1920, height: 1080 };
 const portrait = { width: 1080, height: 1920 };
 
-/** What every product needs to know of its figure. */
+/** What all products need to connect to their avatar. */
 const connection = {
   configSchema: [
     { key: "shareCode", required: true },

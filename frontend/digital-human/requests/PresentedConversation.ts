@@ -13,17 +13,20 @@ interface Place extends Pick<NewConversationOptions, "projectId"> {
 
 export interface PresentedConversationOptions {
   productId: DigitalHumanProduct["id"];
-  /** The one to go on with; without it the first task begins a new one. */
+  /** The conversation to continue. If undefined, the first task begins a new one. */
   conversationId?: string | undefined;
-  /** Where a new one belongs; without it in the folder that the user works in. */
+  /**
+   * Finds the folder and the project for a new conversation. If missing, it gets the folder in which the user is
+   * working.
+   */
   findPlace?: (() => Promise<Place>) | undefined;
-  /** Whoever speaks to it is a stranger, and not the user. */
+  /** Whether strangers speak to the screen, such as visitors of a trade fair, and not the user. */
   isForVisitors?: boolean | undefined;
-  /** In the place of a task, with the settings of one. */
+  /** Runs a request in place of `runBackendChat`, with the same arguments. */
   runTurn?: typeof runBackendChat | undefined;
 }
 
-/** The conversation that a screen presents. Whatever else runs in the program is none of the screen's business. */
+/** The conversation that a screen presents. Other conversations that run in the program are not shown there. */
 export class PresentedConversation {
   readonly #options: PresentedConversationOptions;
   #id: string | undefined;
@@ -47,13 +50,13 @@ export class PresentedConversation {
     return this.current?.status === "running";
   }
 
-  /** Like `runBackendChat`. */
+  /** Runs a request, like `runBackendChat`. If there is no conversation yet, this begins one. */
   async run(text: string): Promise<void> {
     const { productId: digitalHumanProductId, isForVisitors, runTurn = runBackendChat } = this.#options;
     const stops = this.#stops;
     this.#isBusy = true;
     try {
-      // A long visit may have outlasted its place in memory.
+      // During a long visit the conversation may have been removed from memory.
       if (this.#id !== undefined) await useChatStore.getState().loadConversation(this.#id);
       const id = this.current?.id ?? (await this.#begin(digitalHumanProductId));
       if (stops !== this.#stops) throw new RunRefusedError("stopped", "The task was stopped before it began");
@@ -69,12 +72,13 @@ export class PresentedConversation {
   stop(): void {
     this.#stops++;
     const { conversations, cancelStreaming } = useChatStore.getState();
-    // A run is not seen as such while it is being prepared.
+    // While a run is being prepared, the conversation's status is not yet "running".
     if (this.#id !== undefined && (this.#isBusy || this.isRunning)) {
       cancelStreaming(this.#id);
       return;
     }
-    // Whoever has left the screen and come back means the task that he left running there.
+    // If the user has left the screen during a task and come back, the task still runs in its old conversation. That is
+    // the one to stop.
     for (const { id, status, digitalHumanProductId } of Object.values(conversations)) {
       if (status === "running" && digitalHumanProductId === this.#options.productId) cancelStreaming(id);
     }
@@ -83,7 +87,7 @@ export class PresentedConversation {
   async #begin(digitalHumanProductId: string): Promise<string> {
     const { findPlace, isForVisitors } = this.#options;
     const { currentPath } = useWorkspaceStore.getState();
-    // The folder of another chat holds what was said there.
+    // A folder that was made for another chat may hold what was said there, which visitors must not see.
     const isOthers = isForVisitors && currentPath && isAutoCreatedScratchWorkspace(currentPath);
     const { workspacePath, projectId } = (await findPlace?.()) ?? {
       workspacePath: isOthers ? null : currentPath,

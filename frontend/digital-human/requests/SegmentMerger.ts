@@ -1,10 +1,13 @@
 import { type Clock, pageClock } from "../broadcast/Clock.ts";
 
-/** A pause ends an utterance after more than a second, and whoever has gone on by then is waited for anyway. */
+/**
+ * How long to wait for more after an utterance. Half a second is enough: an utterance ends only after a pause of more
+ * than a second, and while somebody speaks the request is kept open anyway.
+ */
 const MERGE_WINDOW_MS = 500;
 const MERGE_MAX_COUNT = 5;
 
-/** Makes one request of what was recognised in pieces. */
+/** Joins the pieces in which speech was recognised into one request. */
 export class SegmentMerger {
   readonly #onRequest: (text: string) => void;
   readonly #clock: Clock;
@@ -17,25 +20,27 @@ export class SegmentMerger {
     this.#clock = clock;
   }
 
-  /** All that has been collected. */
+  /** All pieces that have been collected for the present request. */
   get text(): string {
     return this.#segments.join(" ").trim();
   }
 
-  /** Nothing follows what was typed. */
+  /** Adds a piece. A typed text completes the request at once. */
   add(segment: string, isTyped = false): void {
     this.#segments.push(segment.trim());
     if (isTyped || this.#segments.length >= MERGE_MAX_COUNT) this.#flush();
     else this.#wait();
   }
 
-  /** Somebody has begun to speak, or ended: a request is not over while he goes on with it. */
+  /**
+   * To be called when somebody begins or stops speaking. The request is not complete while the user goes on speaking.
+   */
   setSpoken(isSpoken: boolean): void {
     this.#isSpoken = isSpoken;
     if (this.#segments.length > 0) this.#wait();
   }
 
-  /** Forgets what has been collected. */
+  /** Forgets the pieces that have been collected. */
   clear(): void {
     this.#cancelTimer();
     this.#segments = [];

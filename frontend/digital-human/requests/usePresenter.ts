@@ -1,7 +1,10 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { type PresenterOptions, TaskPresenter } from "./TaskPresenter.ts";
 
-/** The figure's screen at work, from its first drawing to its end. Its callbacks are always those of the last drawing. */
+/**
+ * The presenter of a screen, which lives as long as the screen's avatar. It always calls the callbacks of the latest
+ * rendering.
+ */
 export function usePresenter(options: PresenterOptions): TaskPresenter | undefined {
   const [presenter, setPresenter] = useState<TaskPresenter>();
   const { avatar, broadcast } = options;

@@ -1,7 +1,7 @@
 const QUOTED_CHARACTERS = 15;
 const MARKS = /[\s，。！？、,.!?;；]/;
 
-/** Words that stop the figure, in whatever language the screen is. */
+/** Words that stop the avatar. Those of both languages always count, whatever the language of the screen is. */
 const CHINESE_STOPS =
   "停下来|停下|停一下|停一停|先停下|先停一下|先停|停止任务|停止|暂停一下|暂停|等一下|等一等|等下|先等等|先等一下|打断一下|打断|安静一下|安静|别说了|不要说了|别讲了|闭嘴|取消任务|中断任务|中断";
 const ENGLISH_STOPS =
@@ -11,11 +11,16 @@ const INTERRUPT_KEYWORDS = new Set(
 );
 
 const POLITE = /^(?:请|麻烦|那个|好了|ok|okay|please)+|(?:吧|啊|呀|哦|了|please)+$/g;
-/** They name the dialog, or stand alone: "close the deal" and "关闭订单" close none. */
+/**
+ * The words must name the dialog or stand alone: "close the deal" and "关闭订单" ("close the order") do not close a dialog.
+ */
 const CLOSE_DIALOG_KEYWORDS =
   /^(?:请|帮我)?(?:关闭|关掉|关上|收起来?|退出)(?:一下|它|这个|当前|任务|吧)*(?:详情(?:页面?)?|页面|弹窗|窗口|对话框|详细信息|(?![\p{L}\d]))|^(?:please )?(?:close|hide)(?: (?:it|that|the|this|task|please))*(?: (?:details?|dialog|window)\b|(?![\w ]))/iu;
 
-/** Whether the utterance is nothing but a word that stops the figure; "等一下" in a longer sentence stops nobody. */
+/**
+ * Whether the utterance is nothing but a word that stops the avatar. "等一下" ("wait") within a longer sentence does not
+ * count.
+ */
 export function isInterruptUtterance(text: string): boolean {
   const words = compact(text);
   return (
@@ -23,13 +28,13 @@ export function isInterruptUtterance(text: string): boolean {
   );
 }
 
-/** What is left behind the words that close a dialog; nothing when the utterance has none at its start. */
+/** What follows the words that close a dialog. Undefined if the utterance does not begin with such words. */
 export function withoutCloseWords(text: string): string | undefined {
   const rest = text.trim().replace(CLOSE_DIALOG_KEYWORDS, "");
   return rest === text.trim() ? undefined : rest.replace(/^[\s，。！？、,.!?;；]+/, "").trim();
 }
 
-/** The utterance behind the wake word at its start; nothing when it does not begin with it. */
+/** What follows the wake word. Undefined if the utterance does not begin with the wake word. */
 export function stripWakeWord(text: string, wakeWord: string): string | undefined {
   const word = compact(wakeWord);
   if (!word || !compact(text).startsWith(word)) return undefined;
@@ -42,7 +47,7 @@ export function stripWakeWord(text: string, wakeWord: string): string | undefine
     .trim();
 }
 
-/** As it stands in a hint. */
+/** Shortens an utterance, so that a hint can quote it. */
 export function quoted(text: string): string {
   return text.length > QUOTED_CHARACTERS ? `${text.slice(0, QUOTED_CHARACTERS)}…` : text;
 }
@@ -51,7 +56,7 @@ function compact(text: string): string {
   return text.toLowerCase().replace(new RegExp(MARKS, "g"), "");
 }
 
-/** "停停停" and "stop stop". */
+/** Reduces a repeated word to a single one, as in "停停停" and "stop stop". */
 function onceOnly(words: string): string {
   return words.replace(/^(.+?)\1+$/, "$1");
 }

@@ -21,7 +21,10 @@ import {
 
 const log = createLogger("broadcast");
 
-/** What comes later has nothing to say any more, and others wait for it. */
+/**
+ * How long the model may take to write a line. After that the line would be out of date, and other lines are waiting
+ * for it.
+ */
 const LIMIT_MS = 15_000;
 const LINE_TOKENS = 1000;
 const JUDGE_TOKENS = 20;
@@ -35,14 +38,15 @@ const LONGEST_HISTORY = 500;
 const ANSWER_END = 200;
 const SHORTEST_NOTICE = 5;
 
-// Each of them asks the user's model once. None fails: whoever gets no text says nothing.
+// Each of these functions asks the user's model once. None of them throws: if the model gives no text, the avatar says
+// nothing.
 
 /** Confirms what the user has asked for, before the work begins. */
 export function summarizeIntent(request: string): Promise<string> {
   return confirmation(INTENT_SYSTEM, request);
 }
 
-/** The same for a question that the knowledge bases are to answer. */
+/** Confirms a question that is to be answered from the knowledge bases. */
 export function summarizeKbIntent(question: string): Promise<string> {
   return confirmation(KB_INTENT_SYSTEM, question);
 }
@@ -52,13 +56,13 @@ async function confirmation(system: string, request: string): Promise<string> {
   return text.length < SHORTEST_REQUEST ? "" : line(system, text, languageOf(text) ?? getLocale());
 }
 
-/** What is new in a run's log, in view of what was said before. */
+/** Says what is new in a run's log and was not said before. */
 export async function summarizeProgress(runLog: string, history: string, language: Locale): Promise<string> {
   const told = history && `【最近播报历史】\n${history}`;
   return progress(PROGRESS_SYSTEM, runLog, told, language);
 }
 
-/** What is new in a run's log; `judgeBroadcast` then tells whether it is worth saying. */
+/** Says what is new in a run's log. `judgeBroadcast` then decides whether this is worth saying. */
 export async function analyzeProgress(runLog: string, language: Locale): Promise<string> {
   return progress(ANALYZE_SYSTEM, runLog, "", language);
 }
@@ -71,7 +75,7 @@ async function progress(system: string, runLog: string, told: string, language: 
   return line(system, material.filter(Boolean).join("\n\n"), language);
 }
 
-/** Whether the line adds something to those that were said. */
+/** Whether the line says anything that earlier lines have not said. */
 export async function judgeBroadcast(candidate: string, history: string): Promise<boolean> {
   const text = candidate.trim();
   if (!text) return false;
@@ -80,7 +84,7 @@ export async function judgeBroadcast(candidate: string, history: string): Promis
   return (await ask(JUDGE_SYSTEM, question, JUDGE_TOKENS)) === "播报";
 }
 
-/** The answer in a sentence or two; a long one is better read. */
+/** Sums up an answer in a sentence or two. Gives no text for a long answer, which the user had better read. */
 export async function summarizeFinal(answer: string, history: string, language: Locale): Promise<string> {
   const text = answer.trim();
   if (!text || text.length > LONGEST_ANSWER) return "";
@@ -89,7 +93,7 @@ export async function summarizeFinal(answer: string, history: string, language: 
   return result && line(FINAL_SYSTEM, told + result, language);
 }
 
-/** Offers the options to the user. */
+/** Writes the line in which the avatar offers the next steps. */
 export async function summarizeNextSteps(
   options: readonly NextStepOption[],
   language: Locale,
@@ -97,7 +101,7 @@ export async function summarizeNextSteps(
   return options.length === 0 ? "" : line(NEXT_STEPS_SYSTEM, `【下一步选项】\n${listed(options)}`, language);
 }
 
-/** For answers that offer next steps in a form of their own. */
+/** Asks the model which next steps an answer offers. Needed if `extractNextStepOptions` has found no list of them. */
 export async function detectNextStepOptionsByLLM(answer: string): Promise<NextStepOption[]> {
   const text = answer.trim();
   if (!text) return [];
@@ -105,7 +109,7 @@ export async function detectNextStepOptionsByLLM(answer: string): Promise<NextSt
   return isSilence(found) ? [] : optionsInLines(found);
 }
 
-/** The number of the option that the user means, if he means one. */
+/** The number of the option that the user means; undefined if the model finds none. */
 export async function resolveChoiceIndex(
   reply: string,
   options: readonly NextStepOption[],
@@ -117,7 +121,7 @@ export async function resolveChoiceIndex(
   return index >= 1 && index <= options.length ? index : undefined;
 }
 
-/** What is being done, from the names of the tools. */
+/** Says what the agent is doing, judging by the names of the tools that it uses. */
 export async function summarizeHeartbeat(toolNames: readonly string[], language: Locale): Promise<string> {
   const names = toolNames.filter(Boolean).join("、");
   return names && line(HEARTBEAT_SYSTEM, `正在执行的工具：${names}`, language);
@@ -125,16 +129,16 @@ export async function summarizeHeartbeat(toolNames: readonly string[], language:
 
 const fallbackNotices = new TurnTaker();
 
-/** That the task has ended; without the model's words, the next of these. */
+/** Says that the task has ended. If the model writes nothing, `fallbacks` are used in turn. */
 export async function summarizeCompleted(fallbacks: readonly string[], language: Locale): Promise<string> {
   const notice = await line(COMPLETED_SYSTEM, "请生成一句任务完成告知", language);
   return notice.length >= SHORTEST_NOTICE ? notice : fallbackNotices.take(fallbacks);
 }
 
-/** People talking to each other, or an instruction. */
+/** Whether people are talking to each other ("人人闲聊") or giving the avatar an instruction ("人机指令"). */
 export type ChatIntent = "人人闲聊" | "人机指令";
 
-/** In doubt the user has spoken to the figure. */
+/** Tells whether an utterance is meant for the avatar. In doubt it is. */
 export async function summarizeChatIntent(
   utterance: string,
   recentRequests: readonly string[],
@@ -147,7 +151,7 @@ export async function summarizeChatIntent(
   return verdict.includes("人人闲聊") || verdict.startsWith("人人") ? "人人闲聊" : "人机指令";
 }
 
-/** Something to be spoken, in the language of whoever has asked. */
+/** Has the model write a line for the avatar, in the language of the user's request. */
 async function line(system: string, content: string, language: Locale): Promise<string> {
   const text = await ask(language === "zh-CN" ? system : system + IN_HIS_LANGUAGE, content);
   return isSilence(text) ? "" : text;
@@ -160,7 +164,7 @@ async function ask(system: string, content: string, maxTokens = LINE_TOKENS): Pr
     const signal = AbortSignal.timeout(LIMIT_MS);
     const messages = [{ role: "user", content } as const];
     const { text, isCutOff } = await llmCall({ system, messages, maxTokens, signal });
-    // Half a sentence is not worth saying.
+    // The model's answer may have been cut off, and half a sentence is not worth saying.
     return isCutOff ? "" : text.trim();
   } catch (error) {
     log.warn("The model has written no line", error);

@@ -18,7 +18,7 @@ const ANSWERING: PanelVariant["presenting"] = {
   },
 };
 
-/** Visitors ask, and the figure answers from the account's knowledge bases. */
+/** The screen on which visitors ask questions and the avatar answers them from the account's knowledge bases. */
 export default function KnowledgeBaseMainView(presented: MainViewProps) {
   return (
     <ConversationScreen

@@ -12,15 +12,18 @@ import { createLogger } from "../../../shell/logging/logger.ts";
 import { answerInstructions } from "./answerFormat.ts";
 
 const PASSAGES = 5;
-/** Whoever stands before the screen waits for it. */
+/** How long the knowledge bases may be searched, because a visitor is standing in front of the screen and waiting. */
 const SEARCH_LIMIT_MS = 10_000;
 
 const log = createLogger("KB Screen");
 
-/** What the last question was answered from. "And what do they cost?" finds nothing by its own words. */
+/**
+ * The passages on which the last answer was based. A follow-up question such as "And what do they cost?" finds nothing
+ * by its own words.
+ */
 let lastAnswered = { from: "", passages: [] as string[] };
 
-/** Like `runBackendChat`; the answer rests on what the account's knowledge bases have on the question. */
+/** Like `runBackendChat`, but the answer is based on what the account's knowledge bases say about the question. */
 export function runKbScreenChat(
   conversationId: string,
   question: string,
@@ -48,7 +51,7 @@ async function findGrounds(conversationId: string, question: string): Promise<An
     log.warn("Pre-search failed:", error);
     return undefined;
   });
-  // A knowledge base that has been switched off since is told of no more.
+  // The passages for the last question are used again only if the same knowledge bases are still switched on.
   const from = [conversationId, ...selectedKbIds].join();
   const earlier = lastAnswered.from === from ? lastAnswered.passages : [];
   if (found?.length) lastAnswered = { from, passages: found };
@@ -57,10 +60,11 @@ async function findGrounds(conversationId: string, question: string): Promise<An
   return { instructions, selectedKbIds };
 }
 
-/** Nothing when the service refuses to search. */
+/** Undefined if the service refuses to search. */
 async function findPassages(Query: string, bases: readonly KbInfo[]): Promise<string[] | undefined> {
   const search = { Query, TopK: PASSAGES };
-  // A hit does not tell where it comes from, and what is switched off is not for visitors.
+  // Visitors must see nothing from a knowledge base that is switched off. If there is one, the others are searched one
+  // by one, because a hit does not tell where it comes from.
   const answers = bases.some(({ Status }) => Status !== "active")
     ? await Promise.all(bases.filter(isEnabled).map(({ KbId }) => searchKnowledgeBase({ KbId, ...search })))
     : [await searchAllKnowledgeBase(search)];

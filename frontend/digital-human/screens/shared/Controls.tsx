@@ -6,7 +6,7 @@ import { useTexts } from "../../../shell/i18n/language.ts";
 import { marlunTexts } from "../../../shell/i18n/texts/marlun.ts";
 import type { TaskPresenter } from "../../requests/TaskPresenter.ts";
 
-/** For whoever stands at the screen. */
+/** The buttons for people who stand at the screen. */
 export function Controls({ presenter, onDetails }: { presenter: TaskPresenter; onDetails: () => void }) {
   const { chat: texts } = useTexts(marlunTexts);
   const skipsSmallTalk = useStore(presenter.store, (state) => state.skipsSmallTalk);

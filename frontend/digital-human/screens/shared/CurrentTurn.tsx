@@ -12,11 +12,14 @@ interface CurrentTurnProps {
   presenter: TaskPresenter;
   messages: readonly ChatMessage[];
   shownText?: ((text: string) => string) | undefined;
-  /** What the agent does is shown while it does it. */
+  /** Shows the agent's steps while it works. */
   opensAtWork?: boolean | undefined;
 }
 
-/** What was asked last, and what has come of it. While it is written, its end is in view, unless a reader scrolls up. */
+/**
+ * Shows the last request and its answer. While the answer is being written its end stays in view, unless the reader
+ * scrolls up.
+ */
 export function CurrentTurn({ presenter, messages, shownText, opensAtWork }: CurrentTurnProps) {
   const isRefused = useStore(presenter.store, ({ problem }) => problem !== "");
   const area = useRef<HTMLDivElement>(null);
@@ -31,7 +34,8 @@ export function CurrentTurn({ presenter, messages, shownText, opensAtWork }: Cur
     if (!element || !content) return;
     if (!isStreaming) {
       if (!follows.current) return;
-      // A finished result is read from its beginning. What the agent has said on its way may stand above it.
+      // A finished answer is shown from its beginning, above which there may be remarks that the agent made while it
+      // worked.
       const answer = opensAtWork && [...content.querySelectorAll(".presented-markdown")].at(-1);
       element.scrollTop = answer ? distance(element, answer) - MARGIN : 0;
       return;
@@ -51,7 +55,8 @@ export function CurrentTurn({ presenter, messages, shownText, opensAtWork }: Cur
       className="overlay-scroll min-h-0 flex-1 rounded-t-[28px] px-8 py-7"
       onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
         const isAtEnd = scrollHeight - scrollTop - clientHeight < NEAR_END;
-        // The answer may have grown since it was followed: only a reader goes up.
+        // The end may be out of view only because the answer has grown. But if the view has moved up, that was the
+        // reader.
         follows.current = isAtEnd || (follows.current && scrollTop >= place.current);
         place.current = scrollTop;
       }}
@@ -74,7 +79,10 @@ export function CurrentTurn({ presenter, messages, shownText, opensAtWork }: Cur
   );
 }
 
-/** From the top of what scrolls, in pixels of a stage that may be drawn at another scale. */
+/**
+ * How far an element is from the top of the scrolled content, in the stage's own pixels. The stage may be shown at
+ * another scale.
+ */
 function distance(area: HTMLElement, part: Element): number {
   const { top, height } = area.getBoundingClientRect();
   return area.scrollTop + ((part.getBoundingClientRect().top - top) * area.offsetHeight) / height;

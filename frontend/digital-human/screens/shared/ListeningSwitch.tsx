@@ -6,7 +6,7 @@ import type { MarlunInstance } from "../../avatar/MarlunInstance.ts";
 import { useMicrophone } from "../../avatar/microphone.ts";
 import { useCanHear } from "../../avatar/useCanHear.ts";
 
-/** One press, and the next question is heard. */
+/** The switch with which a visitor turns the avatar's listening on and off. */
 export function ListeningSwitch({ avatar }: { avatar: MarlunInstance }) {
   const texts = useTexts(questionScreenTexts);
   const { chat } = useTexts(marlunTexts);

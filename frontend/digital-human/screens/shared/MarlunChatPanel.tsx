@@ -15,11 +15,11 @@ import { StatusLine } from "./StatusLine.tsx";
 import { TaskDetails } from "./TaskDetails.tsx";
 
 export interface PanelVariant {
-  /** How requests are understood, run and spoken of. */
+  /** How requests are understood and run, and how the avatar reports on them. */
   presenting?: Omit<PresenterOptions, "avatar" | "clock" | "product" | "config" | "conversationId">;
-  /** What of an answer is meant to be read; all of it when absent. */
+  /** Reduces an answer to what is meant to be read. If missing, all of it is shown. */
   shownText?: (text: string) => string;
-  /** Whether somebody is heard is for the user to switch, beside the state. */
+  /** Shows a switch with which visitors decide whether the avatar listens. */
   hasListeningSwitch?: boolean;
 }
 
@@ -28,7 +28,7 @@ interface MarlunChatPanelProps
     PanelVariant {
   avatar: MarlunInstance;
   isUpright: boolean;
-  /** Whether there is something to show beside the figure. */
+  /** Called with whether there is a request or an answer to show beside the avatar. */
   onTurn: (hasTurn: boolean) => void;
 }
 

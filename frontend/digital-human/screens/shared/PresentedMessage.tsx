@@ -9,9 +9,9 @@ import { Trouble } from "./Trouble.tsx";
 
 interface PresentedMessageProps {
   message: ChatMessage;
-  /** What of an answer is meant to be read; all of it when absent. */
+  /** Reduces an answer to what is meant to be read. If missing, all of it is shown. */
   shownText?: ((text: string) => string) | undefined;
-  /** What the agent does is shown while it does it, with what it says on its way. */
+  /** Shows the agent's steps and remarks while it works. */
   opensAtWork?: boolean | undefined;
 }
 

@@ -10,14 +10,14 @@ import { quoted } from "../../requests/utterances.ts";
 interface StatusLineProps {
   presenter: TaskPresenter;
   isRunning: boolean;
-  /** While nothing goes on and nobody can be heard. */
+  /** Shown while nothing is going on and the avatar cannot hear. */
   idleText?: string;
-  /** Something beside it tells whether somebody is heard. */
+  /** Set if something else near this line shows whether the avatar listens. */
   hidesMicrophone?: boolean;
   className?: string;
 }
 
-/** What the figure is at, and what can be said to it. */
+/** Shows what the avatar is doing, and what the user can say to it. */
 export function StatusLine({
   presenter,
   isRunning,

@@ -13,10 +13,10 @@ interface TaskDetailsProps {
   shownText?: ((text: string) => string) | undefined;
 }
 
-/** The whole conversation. Saying "close" closes it too. */
+/** A dialog with the whole conversation. The user can also close it by saying "close". */
 export function TaskDetails({ open, onClose, messages, shownText }: TaskDetailsProps) {
   const { chat: texts } = useTexts(marlunTexts);
-  // The visitor before the screen asks about what is on it; the earlier ones are above.
+  // Begin with the latest request, which interests the visitor at the screen. Earlier ones are above it.
   const showLatest = useCallback((list: HTMLElement | null) => {
     const request = [...(list?.children ?? [])].findLast((turn) => turn.matches("[data-role=user]"));
     request?.scrollIntoView({ block: "start" });

@@ -28,7 +28,7 @@ export function Trouble({ reason, onRetry }: { reason: string; onRetry?: () => v
   );
 }
 
-/** A task that could not begin. Nobody has to say it once more. */
+/** Shows a task that could not begin, with a button to try again. So nobody has to say the request a second time. */
 export function RefusedTask({ presenter }: { presenter: TaskPresenter }) {
   const { task, problem } = useStore(presenter.store);
   return (

@@ -7,11 +7,11 @@ interface NextStepsProps {
   options: readonly NextStepOption[];
   onChoose: (option: NextStepOption) => void;
   onClose: () => void;
-  /** Its frame. */
+  /** Classes for the list's border and position. */
   className: string;
 }
 
-/** With more of them each has one line: whole they stand in the answer. */
+/** If there are more options, each one gets only a single line. The answer contains them in full. */
 const MOST_IN_FULL = 3;
 
 export function NextSteps({ options, onChoose, onClose, className }: NextStepsProps) {

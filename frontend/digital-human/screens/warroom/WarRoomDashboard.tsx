@@ -43,7 +43,7 @@ export function WarRoomDashboard({ stage, isUpright, ...presented }: WarRoomDash
     findTask: nextSteps.findTask,
     onUtterance(text) {
       const rest = showsDetails ? withoutCloseWords(text) : undefined;
-      // What ends a request that is still being spoken belongs to it.
+      // While a request is still being spoken, further words belong to it and do not choose a next step.
       if (rest === undefined) return !presenter?.isCollecting && nextSteps.hear(text);
       setShowsDetails(false);
       if (rest) presenter?.hear(rest);
@@ -64,7 +64,7 @@ export function WarRoomDashboard({ stage, isUpright, ...presented }: WarRoomDash
       <div
         className={classNames(
           "absolute flex flex-col justify-end gap-5",
-          // Below the figure's face.
+          // Placed so that the avatar's face stays visible.
           isUpright ? "inset-x-24 bottom-[1300px]" : "top-[480px] right-12 bottom-[130px] w-[700px]",
         )}
       >
@@ -89,7 +89,7 @@ export function WarRoomDashboard({ stage, isUpright, ...presented }: WarRoomDash
   }
 }
 
-/** For those who cannot hear the figure. */
+/** Shows what the avatar is saying, for people who cannot hear it. */
 function SpokenLine({ presenter }: { presenter: TaskPresenter }) {
   const line = useStore(presenter.broadcast.store, (state) => state.line);
   return (
@@ -105,7 +105,7 @@ function SpokenLine({ presenter }: { presenter: TaskPresenter }) {
 interface PanelProps {
   stage: StageSize;
   initial: Rectangle;
-  /** Between what the task has brought and the controls. */
+  /** Shown between the answer and the controls. */
   children: ReactNode;
   presenter: TaskPresenter;
   showsDetails: boolean;
@@ -186,7 +186,7 @@ function Welcome() {
   );
 }
 
-/** The figure's own box is hidden here. */
+/** The text box for requests. The avatar's own text box is hidden on this screen. */
 function TextBox({ onText }: { onText: (text: string, giveBack: () => void) => void }) {
   const { dashboard: texts } = useTexts(warroomTexts);
   const [text, setText] = useState("");

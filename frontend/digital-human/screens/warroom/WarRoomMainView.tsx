@@ -5,7 +5,9 @@ import type { MainViewProps } from "../../products/DigitalHumanProduct.ts";
 import { WarRoomDashboard } from "./WarRoomDashboard.tsx";
 import "./warroom.css";
 
-/** The figure, and beside it a panel that shows the task as it runs; below it on a screen that hangs upright. */
+/**
+ * The avatar, with a panel beside it that shows the running task. On an upright display the panel is below the avatar.
+ */
 export default function WarRoomMainView({ isShown, ...presented }: MainViewProps) {
   const { product, config } = presented;
   const avatar = useAvatar(product.id, config);

@@ -20,7 +20,7 @@ const ENGLISH_CHOICE = new RegExp(
 const NO_CHOICE =
   /^(?:都|我|先)*(?:不选|不要|不用|不需要|没有了?|算了|关闭|退出|取消)(?:选择|选项)?(?:了|吧|谢谢)*$|^(?:none|noneofthese|noneofthem|nothanks|nothankyou|nevermind|nothing|close)$/;
 
-/** The number of an option, from an utterance that is nothing but a choice. */
+/** The number of the chosen option. Undefined if the utterance says anything else. */
 export function extractChoiceNumber(text: string): number | undefined {
   const said = compact(text);
   const word = ENGLISH_CHOICE.exec(said)?.[1];
@@ -33,7 +33,7 @@ export function extractChoiceNumber(text: string): number | undefined {
   return distinct.size === 1 ? [...distinct][0] : undefined;
 }
 
-/** Whoever says so wants none of the options. */
+/** Whether the user says that none of the options is wanted. */
 export function isCloseChoiceUtterance(text: string): boolean {
   return NO_CHOICE.test(compact(text));
 }

@@ -7,7 +7,9 @@ export type Edge = (typeof EDGES)[number];
 
 interface DragResizeOptions {
   initial: Rectangle;
-  /** What it stands on. Some of it always stays there, or nobody could fetch it back. */
+  /**
+   * The area on which the panel can be moved. A part of the panel always stays on it, or nobody could bring it back.
+   */
   stage: StageSize;
   minWidth?: number;
   minHeight?: number;
@@ -15,7 +17,10 @@ interface DragResizeOptions {
 
 const SMALLEST_REST = 120;
 
-/** A panel that is moved and resized by hand, in the pixels of a stage that may be drawn at another scale. */
+/**
+ * Lets the user move and resize a panel. All sizes are in the stage's own pixels; the stage may be shown at another
+ * scale.
+ */
 export function useDragResize({ initial, stage, minWidth = 700, minHeight = 400 }: DragResizeOptions) {
   const [rect, setRect] = useState(initial);
 
@@ -30,7 +35,7 @@ export function useDragResize({ initial, stage, minWidth = 700, minHeight = 400 
     const onMove = (move: PointerEvent) =>
       setRect(change((move.clientX - clientX) / scale, (move.clientY - clientY) / scale));
     handle.addEventListener("pointermove", onMove);
-    // Also when the pointer is lost, or the panel goes.
+    // This event also comes if the pointer is lost or the panel is removed.
     handle.addEventListener("lostpointercapture", () => handle.removeEventListener("pointermove", onMove), {
       once: true,
     });
@@ -49,7 +54,7 @@ export function useDragResize({ initial, stage, minWidth = 700, minHeight = 400 
   return { rect, startDrag, startResize };
 }
 
-/** The edges that are not held stay where they are. */
+/** The new rectangle when an edge or a corner is dragged. The other edges stay where they are. */
 export function resized(
   { x, y, width, height }: Rectangle,
   edge: Edge,

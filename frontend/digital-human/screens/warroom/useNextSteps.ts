@@ -3,10 +3,10 @@ import type { NextStepOption } from "../../broadcast/summaries/nextSteps.ts";
 import { resolveChoiceIndex } from "../../broadcast/summaries/summaries.ts";
 import { extractChoiceNumber, isCloseChoiceUtterance } from "./choices.ts";
 
-/** What the last answer offers to do next, until another task begins or the user wants none of it. */
+/** The next steps that the last answer offers. They are offered until another task begins or the user declines them. */
 export function useNextSteps(choose: (option: NextStepOption) => void) {
   const [options, setOptions] = useState<readonly NextStepOption[]>([]);
-  /** An utterance can come before the next drawing. */
+  /** The same options in a ref, because an utterance can come before React has rendered again. */
   const latest = useRef(options);
 
   const offer = (offered: readonly NextStepOption[]) => {
@@ -14,7 +14,7 @@ export function useNextSteps(choose: (option: NextStepOption) => void) {
     setOptions(offered);
   };
 
-  /** Whether the utterance is nothing but a choice. */
+  /** Handles an utterance that only chooses an option or declines them all. Returns false for any other utterance. */
   const hear = (text: string): boolean => {
     const number = extractChoiceNumber(text);
     const option = latest.current.find(({ index }) => index === number);
@@ -24,7 +24,7 @@ export function useNextSteps(choose: (option: NextStepOption) => void) {
     return true;
   };
 
-  /** The option that a longer request means, in its words. */
+  /** The text of the option to which a longer request refers, if there is one. */
   const findTask = async (request: string): Promise<string | undefined> => {
     const offered = latest.current;
     const index = await resolveChoiceIndex(request, offered);

@@ -3,7 +3,7 @@ import { useTexts } from "../../../shell/i18n/language.ts";
 import { warroomTexts } from "../../../shell/i18n/texts/warroom.ts";
 import type { MarlunInstance } from "../../avatar/MarlunInstance.ts";
 
-/** Who is speaking, as soon as the figure has seen somebody. */
+/** A picture of the person who is speaking, as soon as the avatar's camera has taken one. */
 export function CameraAvatar({ avatar, isActive }: { avatar: MarlunInstance; isActive: boolean }) {
   const { camera: texts } = useTexts(warroomTexts);
   const [photo, setPhoto] = useState("");

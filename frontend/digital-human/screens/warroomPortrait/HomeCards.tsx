@@ -11,7 +11,7 @@ const homeCards = [
   { icon: Languages, key: "homeCardLanguage" },
 ] as const;
 
-/** What can be asked for, as long as nothing has been. */
+/** Examples of what the user can ask for, shown until the first request. */
 export function HomeCards() {
   const { portrait: texts } = useTexts(warroomTexts);
   return (

@@ -5,18 +5,21 @@ import { useTexts } from "../../../shell/i18n/language.ts";
 import { warroomTexts } from "../../../shell/i18n/texts/warroom.ts";
 import "./resultLoading.css";
 
-/** Pages are written for a desk, and read from three metres away. */
+/** Pages are written for a screen on a desk, but read here from three metres away. */
 const RESULT_ZOOM = 1.6;
 const FIRST_HEIGHT = 720;
-/** Its scripts may still draw. */
+/** How long the page's size must stay the same before the page is shown: its scripts may still be drawing. */
 const SETTLE_MS = 300;
-/** What the frame reports before the page is in it: its own padding. */
+/** The height that the frame reports while it is still empty, which is only its own padding. */
 const EMPTY_HEIGHT = 32;
 const LONGEST_WAIT_MS = 5000;
-/** Smaller letters are not exactly narrower by as much. */
+/**
+ * How often a page that is too wide is made smaller. Once may not be enough, because text does not shrink in exact
+ * proportion.
+ */
 const MOST_FITTINGS = 3;
 
-/** The agent's page as a part of the screen: it can be looked at, not worked with. */
+/** Shows a page that the agent has written. People can look at it, but not click or type in it. */
 export function HtmlResultFrame({ html }: { html: string }) {
   const { dashboard: texts } = useTexts(warroomTexts);
   const container = useRef<HTMLDivElement>(null);
@@ -32,21 +35,24 @@ export function HtmlResultFrame({ html }: { html: string }) {
     const settleAt = (measured: number, delay: number) => {
       clearTimeout(settling);
       settling = setTimeout(() => {
-        // A slow computer needs longer than anybody waits here: what the page reports then still counts.
+        // After the longest wait the page is shown in any case. On a slow computer it may not be complete then, so
+        // sizes that it reports later still count.
         isSettled = delay === SETTLE_MS;
         setHeight(measured);
       }, delay);
     };
-    // Some pages have no height of their own.
+    // Some pages report no height of their own. They are shown at this height after the longest wait.
     settleAt(FIRST_HEIGHT / RESULT_ZOOM, LONGEST_WAIT_MS);
     const frame = new WidgetFrame(container.current, {
       title: texts.result,
-      // Only once: a page as tall as its frame would grow with it for ever.
+      // Only the first settled height counts. A page that is as tall as its frame would otherwise make the frame grow
+      // for ever.
       onHeight(measured, width) {
         if (isSettled || measured <= EMPTY_HEIGHT) return;
         const { clientWidth } = frame.element;
         if (fittings === MOST_FITTINGS || width <= clientWidth) return settleAt(measured, SETTLE_MS);
-        // Nobody could see the rest of it. With more room, a pixel more than it needs, it reports another size.
+        // The page is wider than the screen, and nobody could see the rest of it. Make it smaller, by one pixel more
+        // than necessary: its width then changes, and it reports its size again.
         fittings++;
         setZoom((zoom) => (zoom * clientWidth) / (width + 1));
         settleAt(measured, LONGEST_WAIT_MS);

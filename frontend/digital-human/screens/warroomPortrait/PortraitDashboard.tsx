@@ -123,7 +123,7 @@ function Task({ conversation }: { conversation: ChatConversation }) {
   );
 }
 
-/** Why there is no result or not all of it, and what has not been done. */
+/** Says why the result is missing or incomplete, and what the agent has not done. */
 function Ending({ answer, isCutOff }: { answer: ChatAssistantMessage; isCutOff: boolean }) {
   const { dashboard: texts } = useTexts(warroomTexts);
   const { reason, explanation } = answer.termination ?? {};

@@ -3,7 +3,9 @@ import { useAvatar } from "../../avatar/useAvatar.ts";
 import type { MainViewProps } from "../../products/DigitalHumanProduct.ts";
 import { PortraitDashboard } from "./PortraitDashboard.tsx";
 
-/** Upright whatever the display: the figure in its window, and below it what it works on. */
+/**
+ * Always upright, however the display hangs: the avatar in a round window, and below it what the agent is working on.
+ */
 export default function PortraitMainView({ isShown, ...presented }: MainViewProps) {
   const { product, config } = presented;
   const avatar = useAvatar(product.id, config);

@@ -7,7 +7,7 @@ import { pageIn } from "../../answers/resultPage.ts";
 import { HtmlResultFrame } from "./HtmlResultFrame.tsx";
 import { useWheelMomentum } from "./useWheelMomentum.ts";
 
-/** A page in the answer is all of it that is shown. */
+/** Shows the agent's answer. If the answer contains a page, only the page is shown. */
 export function Result({ answer }: { answer: string }) {
   const { dashboard: texts } = useTexts(warroomTexts);
   const area = useRef<HTMLDivElement>(null);

@@ -9,7 +9,10 @@ const marks = {
   pending: <Circle size={28} className="text-muted" />,
 };
 
-/** Once all is done, the result needs the room. */
+/**
+ * Shows the steps of the task and how much is done. When all steps are done the list is hidden, because the result
+ * needs the room.
+ */
 export function StepBoard({ steps }: { steps: readonly BoardStep[] }) {
   const { dashboard: texts } = useTexts(warroomTexts);
   const percent = percentDone(steps);

@@ -1,6 +1,8 @@
 import "./voiceRibbon.css";
 
-/** Length and beginning of each bar's movement, in seconds, so that no two move together. */
+/**
+ * For each bar, the duration and the delay of its movement in seconds. They differ, so that no two bars move together.
+ */
 const BARS = [
   [0.9, 0],
   [0.7, -0.35],
@@ -11,7 +13,7 @@ const BARS = [
   [0.95, -0.1],
 ] as const;
 
-/** Somebody is being heard. */
+/** Moving bars, shown while the avatar hears somebody speak. */
 export function VoiceRibbon() {
   return (
     <div aria-hidden className="flex h-11 w-[72px] shrink-0 items-center gap-1">

@@ -3,7 +3,7 @@ import { useTexts } from "../../../shell/i18n/language.ts";
 import { warroomTexts } from "../../../shell/i18n/texts/warroom.ts";
 import { partsOf } from "../../answers/partsOf.ts";
 
-/** What the agent says on its way. The code of the page that it writes is no reading. */
+/** Shows what the agent last said while working. If that is the code of a page, a short notice is shown instead. */
 export function WorkInProgress({ answer }: { answer: ChatAssistantMessage }) {
   const { dashboard: texts } = useTexts(warroomTexts);
   const remark = partsOf(answer).remarks.at(-1)?.content.trim() ?? "";

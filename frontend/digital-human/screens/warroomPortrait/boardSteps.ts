@@ -7,7 +7,9 @@ export interface BoardStep {
   status: "done" | "doing" | "pending";
 }
 
-/** As the agent has told them last. The last step is not done before the result is there. */
+/**
+ * The steps of the task, as the agent has last reported them. The last step counts as done only when there is a result.
+ */
 export function boardSteps({ toolCalls = [] }: ChatAssistantMessage, hasResult: boolean): BoardStep[] {
   const told = toolCalls.findLast(({ name }) => name === TOOL)?.input?.steps;
   if (!Array.isArray(told)) return [];

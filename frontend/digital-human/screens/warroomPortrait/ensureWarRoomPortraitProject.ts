@@ -7,13 +7,13 @@ import { marlunTexts } from "../../../shell/i18n/texts/marlun.ts";
 import { createLogger } from "../../../shell/logging/logger.ts";
 import type { DigitalHumanProduct } from "../../products/DigitalHumanProduct.ts";
 
-/** In whatever language it was made. */
+/** The project's name in every language, because it may have been made while another language was set. */
 const PROJECT_NAMES = Object.values(marlunTexts).map(({ product }) => product.names.warroomPortrait);
 const WAR_ROOM_PORTRAIT_PRODUCT_ID: DigitalHumanProduct["id"] = "warroomPortrait";
 
 const log = createLogger("WarRoom");
 
-/** The project of everything that was asked at this screen; nothing when there can be none. */
+/** Finds or makes the project to which all conversations of this screen belong. Undefined if that fails. */
 export async function ensureWarRoomPortraitProject(): Promise<string | undefined> {
   try {
     const { getActiveProjects, createProject } = useProjectStore.getState();
@@ -35,7 +35,7 @@ function adoptConversations(projectId: string): void {
   const { conversationIndex, setConversationProject } = useChatStore.getState();
   for (const entry of conversationIndex.values()) {
     const isLeftOver = entry.digitalHumanProductId === WAR_ROOM_PORTRAIT_PRODUCT_ID && !entry.projectId;
-    // One that the user has taken out of the project stays out.
+    // A conversation that the user has taken out of the project must not come back.
     if (isLeftOver && !entry.removedFromProject) setConversationProject(entry.id, projectId);
   }
 }

@@ -7,13 +7,16 @@ const LONGEST_SHOWN = 600;
 
 interface LiveTranscript {
   isSpeaking: boolean;
-  /** Of the request that is being spoken, with the pieces that have been recognised before. */
+  /** The request that is being spoken, as far as it has been recognised. */
   text: string;
 }
 
 const SILENCE: LiveTranscript = { isSpeaking: false, text: "" };
 
-/** What the figure hears, before it has become a request. While it works or speaks itself, nothing becomes one. */
+/**
+ * What the avatar is hearing, before it becomes a request. Empty while the agent works or the avatar speaks, because no
+ * request is accepted then.
+ */
 export function useLiveTranscript(
   avatar: MarlunInstance,
   presenter: TaskPresenter,

@@ -1,11 +1,11 @@
 import { type RefObject, useEffect } from "react";
 
-/** A turn of the wheel moves a page on the wall further than one on a desk. */
+/** On a large display, a turn of the wheel scrolls further than on a desk. */
 const SCROLL_BOOST = 1.2;
 const SLOWING = 0.85;
 const SLOWEST = 0.5;
 
-/** The wheel gives the element a push, and it runs out by itself. */
+/** Lets the wheel scroll with momentum: after a turn, the movement slows down by itself. */
 export function useWheelMomentum(area: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const element = area.current;

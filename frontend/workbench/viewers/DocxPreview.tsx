@@ -18,11 +18,13 @@ const SIDE_SPACE = 16;
 /** Some thousand pages. A file of a few kilobytes can hold millions, which would hold the window up for minutes. */
 const MOST_PIECES = 400_000;
 
-/** The renderer's grey desk gives way to ours. */
+/** The renderer's grey desk gives way to ours, and a comment at the edge of a page opens towards its middle. */
 const OWN_STYLES = `
   .tavo-docx-wrapper { background: none; padding: 0; gap: 16px; }
   ins { color: #1a7f37; }
   del { color: #b42318; }
+  .tavo-docx-comment-ref:hover { anchor-name: --comment; }
+  .tavo-docx-comment-popover { position-anchor: --comment; position-area: bottom span-right; position-try: flip-inline, flip-block, flip-inline flip-block; }
   .tavo-docx-wrapper > section.tavo-docx { margin: 0; box-shadow: 0 1px 4px rgb(28 31 38 / 14%); }
 `;
 

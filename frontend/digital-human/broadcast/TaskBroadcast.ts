@@ -31,8 +31,8 @@ const SUMMARIZE_INTERVAL_MS = 8000;
 const HEARTBEAT_CHECK_MS = 2000;
 const HEARTBEAT_IDLE_MS = 15_000;
 /**
- * How long nobody must have spoken before the avatar asks the user to wait. Shorter than for the heartbeat, which would
- * otherwise always come first.
+ * How long the avatar must have been silent before it asks the user to wait. Shorter than `HEARTBEAT_IDLE_MS`, or the
+ * heartbeat, a line about the present work, would always come first.
  */
 const WAITING_HINT_IDLE_MS = 8000;
 const CONFIRMATION_LIMIT_MS = 4000;

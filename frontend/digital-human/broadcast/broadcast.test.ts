@@ -26,7 +26,7 @@ beforeEach(() => {
   speaker = new TestSpeaker();
 });
 
-// Ten characters: said in 1.2 seconds at the earliest and 8 at the latest.
+// The first line has ten characters. Saying it takes at least 1.2 seconds and at most 8.
 test.each([
   ["reports the end early", 0.5, 1.2],
   ["reports the end late", 3, 3],
@@ -63,7 +63,7 @@ test("a line is not queued twice in a row, and a held queue says only what is sa
 
 const LOG = "正在查看汉堡和不来梅的贸易登记册，李雷专家会核对每一家公司的网站和联系方式。";
 
-/** A conversation that a test moves on; no model is set, so only the fixed lines are heard. */
+/** A broadcast and a function that changes its conversation. No model is set, so only the fixed lines are heard. */
 function present(options: Partial<BroadcastOptions> = {}) {
   let conversation = { id: "shown", status: "idle", messages: [] } as unknown as ChatConversation;
   const broadcast = new TaskBroadcast({ speaker, clock, conversation: () => conversation, ...options });

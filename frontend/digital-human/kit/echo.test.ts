@@ -4,7 +4,7 @@ import { SoundedLines } from "./SoundedLines.ts";
 const OFFER = "第一个是写信，第二个是报价，您选第几个？";
 const PROMISE = "好的，我来处理，请稍等一下。";
 
-// The offer sounds from 0 to 5 seconds, the promise from 6 on.
+// `OFFER` can be heard from second 0 to 5, `PROMISE` from second 6 on.
 test.each([
   ["the whole line", "第一个是写信第二个是报价您选第几个", 0.3, 5.2, true],
   ["a part of it, not well understood", "第二个是报价您选几个", 2, 5.1, true],

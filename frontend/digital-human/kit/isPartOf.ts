@@ -1,4 +1,4 @@
-/** How many of a text's pairs of neighbouring characters must also be in the other text. */
+/** The share of a text's pairs of neighbouring characters that must also be in the other text. */
 const MOSTLY = 0.7;
 
 /**

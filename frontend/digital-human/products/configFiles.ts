@@ -37,7 +37,10 @@ export async function saveProductConfig(
   log.info(`Saved ${localConfigFile}`);
 }
 
-/** The old configuration file that was not yet made for one product, if it exists and names an avatar. */
+/**
+ * The configuration from the time before each product had its own file. Undefined if there is none, or if it names no
+ * avatar.
+ */
 export async function getLocalMarlunConfig(): Promise<Partial<DigitalHumanConfig> | undefined> {
   const file =
     (await readConfigFile(await appDataDir(), OLD_FILE)) ??

@@ -7,11 +7,11 @@ import { type PresenterOptions, TaskPresenter } from "./TaskPresenter.ts";
 let clock: TestClock;
 let presenter: TaskPresenter;
 let options: PresenterOptions;
-/** What was run as a task. */
+/** The requests that were run as tasks. */
 let tasks: string[];
-/** What might have been a choice. */
+/** The requests for which `findTask` was asked whether they choose a next step. */
 let asked: string[];
-/** Somebody begins to speak, or ends. */
+/** Reports that somebody begins or stops speaking. */
 let report: (input: { status: number; message: string }) => void;
 
 beforeEach(() => {

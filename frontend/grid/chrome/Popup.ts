@@ -29,7 +29,7 @@ export class Popup {
     return this.#stops.length > 0;
   }
 
-  /** For the button that opens and closes the popup. */
+  /** To be called when the user presses `opener`: opens the popup beside this button, or closes it. */
   toggleBy(opener: HTMLElement, side: "below" | "above" = "below"): void {
     if (this.isOpen) {
       this.hide();
@@ -105,7 +105,7 @@ export interface MenuEntry {
   /** Shown at the right end of the entry: a keyboard shortcut, or a sample of a number format. */
   label?: string;
   disabled?: boolean;
-  /** Set only for entries of which one is chosen: whether it is this one. */
+  /** Only for a group of entries of which one is always chosen: whether it is this entry. */
   checked?: boolean;
   font?: string;
   choose(): void;

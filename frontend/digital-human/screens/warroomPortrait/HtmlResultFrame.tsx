@@ -5,7 +5,7 @@ import { useTexts } from "../../../shell/i18n/language.ts";
 import { warroomTexts } from "../../../shell/i18n/texts/warroom.ts";
 import "./resultLoading.css";
 
-/** Pages are written for a screen on a desk, but read here from three metres away. */
+/** Enlarges the agent's pages, which are written for a screen on a desk but read here from three metres away. */
 const RESULT_ZOOM = 1.6;
 const FIRST_HEIGHT = 720;
 /** How long the page's size must stay the same before the page is shown: its scripts may still be drawing. */

@@ -7,7 +7,7 @@ import { fileURLToPath } from "node:url";
 import { parentPort, Worker, workerData } from "node:worker_threads";
 
 export interface AsideOptions {
-  /** Ends the work. */
+  /** Aborting this signal ends the work. */
   signal?: AbortSignal | undefined;
   /**
    * If the work neither answers nor calls `goesOn` for this long, it is ended and the promise rejects with `message`.

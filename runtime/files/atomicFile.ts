@@ -28,8 +28,8 @@ const MOST_TRIES = 10;
 const PAUSE_MS = 20;
 
 /**
- * Holds the old file while a new one takes its place through a backup. After a crash in between, `restoreBackup` finds
- * it here.
+ * The old file is kept under this name while a new one takes its place. After a crash in between, `restoreBackup` finds
+ * it there.
  */
 function backupPath(target: string): string {
   return `${target}.bak`;
@@ -295,6 +295,6 @@ function replaceThroughBackupSync(temporary: string, target: string): void {
   try {
     rmSync(backup, { force: true });
   } catch {
-    // A backup left behind does no harm.
+    // If the backup cannot be deleted, it does no harm.
   }
 }

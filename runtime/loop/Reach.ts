@@ -8,11 +8,11 @@ export interface Reach {
   /** Files and folders that the call reads. Relative paths start in the working folder. */
   reads?: readonly string[];
   writes?: readonly string[];
-  /** Command lines. */
+  /** Command lines that the call runs. */
   runs?: readonly string[];
-  /** Mails in the user's name. */
+  /** Mails that the call sends in the user's name. */
   sends?: readonly OutgoingMail[];
-  /** A message leaves through the user's chat channels. */
+  /** Whether the call sends a message through one of the user's chat channels. */
   posts?: boolean;
   /** The new signature below the user's mails, if the call changes it. */
   signs?: string;

@@ -25,11 +25,11 @@ export interface LookedAtCall {
 export interface JudgedCall extends LookedAtCall {
   toolName: string;
   input: unknown;
-  /** Looks at another call of the model's in the same way, without running it. */
+  /** Gives the same facts about another call that the model has made, without running it. */
   lookAt(call: ToolCallPart): LookedAtCall;
 }
 
-/** Reasons why a call must not run that lie in the model's answer around it. */
+/** Faults of the model's answer because of which a call in it must not run. */
 export interface CallFlaws {
   /** The answer has reached its length limit inside this call, so the call is incomplete. */
   isCut?: boolean;

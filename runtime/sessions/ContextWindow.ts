@@ -10,7 +10,7 @@ import { answerLimit, messageTokens, requestLimit, requestTokens, sumOf } from "
 /** The share of the context window that stays free, because token counts are estimates. */
 const SAFETY_MARGIN = 0.02;
 
-/** Our token counts may be too high, but every model counts at least this share of them. */
+/** We may estimate too many tokens, but every model counts at least this share of our estimate. */
 const SUREST_SHARE = 0.6;
 
 /**

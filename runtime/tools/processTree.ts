@@ -66,7 +66,7 @@ function signalGroup(group: number, signal: NodeJS.Signals): void {
   try {
     process.kill(-group, signal);
   } catch {
-    // The group has already ended.
+    // The process group has already ended, so there is nothing to signal.
   }
 }
 

@@ -16,7 +16,10 @@ export interface Excerpt {
   isCut: boolean;
 }
 
-/** The beginning or the end of a text, as much as a model should get at once. A very long line is cut itself. */
+/**
+ * The beginning or the end of a text, as much as a model should get at once. Even a single line is cut if it is very
+ * long.
+ */
 export function excerpt(text: string, keep: "start" | "end"): Excerpt {
   const whole = text.endsWith("\n") ? text.slice(0, -1) : text;
   const total = lineCount(whole);

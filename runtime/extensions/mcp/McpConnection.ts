@@ -75,8 +75,8 @@ export class McpConnection {
     this.#client.onclose = () => {
       if (!this.#isClosing) this.lost.emit();
     };
-    // When the event stream breaks, the package would open a new one and go on waiting for answers that were lost with
-    // the old one. Closing the transport fails these requests at once.
+    // When the event stream breaks, the MCP package would open a new one and go on waiting for answers that were lost
+    // with the old one. Closing the transport fails these requests at once.
     this.#client.onerror = (error) => {
       if (error instanceof SseError) void this.#transport?.close();
     };
@@ -115,7 +115,8 @@ export class McpConnection {
       await this.#transport.close();
       this.#client = new Client(this.#options.clientInfo);
       this.#transport = new SSEClientTransport(url, access);
-      // Without `unlessAborted` the package would wait for ever for a server that opens the stream and says nothing.
+      // Without `unlessAborted` the MCP package would wait for ever for a server that opens the stream and says
+      // nothing.
       const connected = unlessAborted(options.signal, this.#client.connect(this.#transport, options));
       await connected.catch((error) => {
         throw wantsCredentials(error) ? error : failure;
@@ -139,7 +140,7 @@ export class McpConnection {
     try {
       return await send({ signal, timeout });
     } catch (error) {
-      // The package reports an abort as a time-out, so check the signal first.
+      // The MCP package reports an abort as a time-out, so check the signal first.
       signal.throwIfAborted();
       if (!isTimeout(error)) throw this.#failure(kindOf(error), reasonOf(error));
       throw this.#failure((await this.#stillListens(signal)) ? "refused" : "failed", silenceOf(timeout));
@@ -162,8 +163,8 @@ export class McpConnection {
 
   #failure(kind: McpFailureKind, reason: string): McpFailure {
     const process = this.#transport instanceof ProcessTransport ? this.#transport : undefined;
-    // Add what the server has written to its standard error. If it exits because a key is missing, the package itself
-    // only knows "Connection closed".
+    // Add what the server has written to its standard error. If it exits because a key is missing, the MCP package
+    // itself only knows "Connection closed".
     const complaints = kind === "refused" ? "" : this.#withoutSecrets(process?.errorOutput.trim() ?? "");
     const lastLines = complaints.split(/\r?\n/).slice(-SHOWN_ERROR_LINES).join("\n").slice(-LONGEST_REASON);
     const cause = this.#withoutSecrets(process?.endedBecause ?? reason).slice(0, LONGEST_REASON);

@@ -22,8 +22,8 @@ const KEPT_ERROR_BYTES = 16_000;
 const DRAIN_MS = 200;
 
 /**
- * Talks to an MCP server over its standard input and output. The package has such a transport, too, but that one ends
- * only the process that it has started. Most servers run behind a launcher such as `npx`, and would live on.
+ * Talks to an MCP server over its standard input and output. The MCP package has such a transport, too, but that one
+ * ends only the process that it has started. Most servers run behind a launcher such as `npx`, and would live on.
  */
 export class ProcessTransport implements Transport {
   onclose?: () => void;

@@ -1,7 +1,12 @@
-/** Its value is a `McpRegistrationRequest`. When `emit` returns, the adapter has written the answer into `result`. */
+/**
+ * The value of this event is a `McpRegistrationRequest`. When `emit` returns, the adapter has written the answer into
+ * `result`.
+ */
 export const MCP_REGISTER_EVENT = "mcp-adapter:register";
 
-/** Its value is a `McpStatusReport`. Sent when a turn begins, and whenever a server's state changes. */
+/**
+ * The value of this event is a `McpStatusReport`. It is sent when a turn begins, and whenever a server's state changes.
+ */
 export const MCP_STATUS_EVENT = "mcp-adapter:status";
 
 export type McpServerDefinition = {

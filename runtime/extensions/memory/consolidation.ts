@@ -1,7 +1,7 @@
 import type { MemoryEntry } from "../../../shared/memory.ts";
 import type { AskForList } from "./askForList.ts";
 
-/** A merged document may fill only this share of the room, because the next entries need some, too. */
+/** The shortened entries may fill only this share of the space, because later entries need some, too. */
 const FILLED_SHARE = 0.8;
 
 /** Has the model write the entries of a document in fewer words. */

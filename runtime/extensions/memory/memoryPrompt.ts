@@ -20,7 +20,7 @@ const READ_ONLY_GUIDANCE = `## Long-term memory
 
 Others than the user may speak here, so nothing of this conversation is kept for later ones. If you are asked to remember something for good, say that you can't do so here.`;
 
-/** Needed because a model takes every message in the conversation for the user's words. */
+/** Added if others have written in the conversation. Without it, the model takes every message for the user's words. */
 const AFTER_OTHERS =
   "Others have written earlier messages of this conversation: save only what the newest message asks you to remember.";
 

@@ -38,7 +38,8 @@ export function createSubagentExtension(options: SubagentOptions): ExtensionFact
   return {
     name: "subagents",
     factory({ session: { cwd, file }, registerTool }) {
-      // The files of subagents lie beside the session's file. A session in memory has none, so it cannot launch any.
+      // The files of subagents lie beside the session's file. A session in memory has no file, so it cannot launch
+      // subagents.
       if (!file) return;
       const tools = new SubagentTools(options, cwd, file);
       registerTool(

@@ -101,8 +101,8 @@ async function readStored(folder: string): Promise<RunStatus | undefined> {
 
 function isLost({ state, pid, startedAt }: RunStatus): boolean {
   if (state !== "running" || !Number.isInteger(pid)) return false;
-  // Process ids are used again after a restart of the computer, and at every start inside a container. So the times
-  // count, too.
+  // Process ids are used again after a restart of the computer, and at every start inside a container. So a run that
+  // began before this process cannot belong to it, even if the ids are equal.
   if (pid === process.pid) return startedAt < performance.timeOrigin;
   if (startedAt < Date.now() - uptime() * 1000) return true;
   try {

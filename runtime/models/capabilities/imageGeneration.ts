@@ -23,7 +23,7 @@ function supportsOpenAIHostedImageGenerationModel(modelId: string): boolean {
   return HOSTED_IMAGE_GENERATION_MODELS.includes(id.replace(/-\d{4}-\d{2}-\d{2}$/, ""));
 }
 
-/** Whether the model may call the image tool. Unlike above, the id may begin with a vendor, as in "openai/gpt-5". */
+/** Whether a model may call OpenAI's image tool. The id may begin with a vendor, as in "openai/gpt-5". */
 export function supportsOpenAIHostedImageGenerationModelId(modelId: string): boolean {
   return supportsOpenAIHostedImageGenerationModel(
     modelId

@@ -19,7 +19,10 @@ import { xai } from "./providers/xai.ts";
 import { xiaomi } from "./providers/xiaomi.ts";
 import { zhipu } from "./providers/zhipu.ts";
 
-/** Every provider whose models are known beforehand. If several have the same model, the earlier one is preferred. */
+/**
+ * Every provider whose models are known beforehand. If several have the same model, the entry of its maker is
+ * preferred, and then the earlier one.
+ */
 export const catalogue: readonly CatalogueProvider[] = [
   openai,
   openaiCodex,

@@ -6,7 +6,7 @@ export function normalizeId(value: string): string {
   return value.trim().toLowerCase().replace(/\s+/g, "-").replace(/_+/g, "-").replace(/-+/g, "-");
 }
 
-/** The last part of a path, as of "openai/gpt-4o". */
+/** The last part of a path, such as "gpt-4o" in "openai/gpt-4o". */
 export function leaf(value: string): string {
   return (
     value

@@ -63,7 +63,7 @@ export class InlineThinking {
   }
 }
 
-/** The length of the text without a closing mark at its end that has only partly arrived. */
+/** The length of the text, not counting a closing mark at its end that has only partly arrived. */
 function lengthBeforeMark(text: string): number {
   const begin = text.lastIndexOf("<");
   return begin >= 0 && THINKING_ENDS.startsWith(text.slice(begin)) ? begin : text.length;

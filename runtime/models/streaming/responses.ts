@@ -16,7 +16,7 @@ const LEAST_OUTPUT_LIMIT = 16;
 
 export const streamResponses = streamFunction((call) => readResponses(call, responsesRequest(call)));
 
-/** The same format in the form that the ChatGPT subscription wants: with fewer settings, and with the account's id. */
+/** The Responses API as the ChatGPT subscription offers it: with fewer settings, and with the account's id. */
 export const streamCodexResponses = streamFunction((call) => {
   const { systemPrompt = "You are a helpful assistant.", ...context } = call.context;
   const { max_output_tokens, ...body } = responsesRequest({ ...call, context });

@@ -14,8 +14,7 @@ function twoDecimals(useGrouping: boolean, symbol = "") {
     minimumFractionDigits: 2,
     maximumFractionDigits: 2,
   });
-  // `format` gets the text and not a number: as a number, 1.005 would round down and a long one would lose its last
-  // digits.
+  // `format` gets the text and not a number: as a number, 12345678901234567.89 would lose its last digits.
   return (text: string) =>
     symbol + (/^-?(\d+\.?\d*|\.\d+)$/.test(text) ? digits.format(text as `${number}`) : text);
 }

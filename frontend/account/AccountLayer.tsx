@@ -8,7 +8,7 @@ const loadLogin = () => import("./signIn/LoginDialog.tsx");
 const loadAdvisor = () => import("./advisor/EmployeeContactDialog.tsx");
 const loadExpiry = () => import("./session/SessionExpiredDialog.tsx");
 
-/** What the account lays over the window. */
+/** The account's dialogs (sign-in, advisor, expired sign-in) and the customer service button, drawn over the window. */
 export default function AccountLayer() {
   const { isLoginOpen, isAdvisorOpen } = useAccountDialogs();
   const kickMessage = useAuthStore((state) => state.kickMessage);

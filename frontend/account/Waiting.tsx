@@ -2,7 +2,7 @@ import { LoaderCircle } from "lucide-react";
 import type { ReactNode } from "react";
 import { classNames } from "../shell/classNames.ts";
 
-/** Stands where a service's answer will be. */
+/** A spinner with a text, shown until a service has answered. */
 export function Waiting({
   text,
   className,

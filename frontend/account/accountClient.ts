@@ -27,20 +27,20 @@ export interface AccountApiEnvelope<Data = unknown> {
   [further: string]: unknown;
 }
 
-/** By these two the service knows who is signed in. */
+/** The account service recognises the signed-in user by these two values. */
 export interface Credentials {
   tokenValue: string;
   loginName: string;
 }
 
-/** Sent in this order; what is undefined is left out. */
+/** Query or form fields. They are sent in this order, and undefined ones are left out. */
 type Fields = Record<string, string | undefined>;
 
 export function hasAccountService(): boolean {
   return serviceAddress("account") !== undefined;
 }
 
-/** Fails where this installation has no account service, so that nobody is asked. */
+/** Throws where this installation has no account service, so that no request goes out. */
 export function apiUrl(path: string, query: Fields = {}): string {
   const address = serviceAddress("account", path);
   if (!address) throw new Error("This installation has no account service");
@@ -48,7 +48,7 @@ export function apiUrl(path: string, query: Fields = {}): string {
   return search ? `${address}?${search}` : address;
 }
 
-/** For a request's query or its form. */
+/** The credentials as fields of a request's query or form. */
 export function authParams({ tokenValue, loginName }: Credentials) {
   return { TokenValue: tokenValue, LoginName: loginName };
 }
@@ -59,13 +59,16 @@ export function authHeaders({ tokenValue, loginName }: Credentials) {
 
 interface AccountRequest {
   query?: Fields;
-  /** Makes it a POST. */
+  /** With a form the request is a POST, otherwise a GET. */
   form?: Fields;
   headers?: Record<string, string>;
   signal?: AbortSignal;
 }
 
-/** Asks the service from the page. The address may hold a password, so the browser must keep nothing of it. */
+/**
+ * Sends a request to the account service straight from the page. The address may hold a password, so the browser must
+ * not cache it.
+ */
 export async function fetchFromAccountService(
   path: string,
   { query, form, headers, signal }: AccountRequest = {},
@@ -79,7 +82,7 @@ export async function fetchFromAccountService(
   });
 }
 
-/** The answer, whatever its HTTP status; nothing when there is none or it is no JSON. */
+/** The service's answer, whatever its HTTP status; undefined when the request failed or the answer is no JSON. */
 export async function askAccountService<Data>(
   path: string,
   request?: AccountRequest,
@@ -91,7 +94,7 @@ export async function askAccountService<Data>(
   }
 }
 
-/** Fails for a body that is no JSON. */
+/** Rejects when the body is no JSON. */
 export async function envelopeOf<Data>(response: Response): Promise<AccountApiEnvelope<Data>> {
   const body: unknown = await response.json();
   return recordOf(body);
@@ -104,8 +107,8 @@ function encoded(fields: Fields): URLSearchParams {
 }
 
 /**
- * Where the experts of an account are listed, or without one those for everybody. The credentials belong into the
- * request's headers (`authHeaders`), never into its address.
+ * The address of an account's list of experts; without an account, of the list for everybody. Credentials go into the
+ * request's headers (`authHeaders`), never into this address.
  */
 export function expertListUrl(accountCode?: string): string {
   return apiUrl(API_CONFIG.EXPERT_LIST_PATH, { AccountCode: accountCode || undefined });

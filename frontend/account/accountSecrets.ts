@@ -4,7 +4,10 @@ export const TOKEN_SECRET = "account:token";
 
 let last: Promise<unknown> = Promise.resolve();
 
-/** Requests can overtake each other, and the deletion of a sign-out must never hit the next sign-in's secret. */
+/**
+ * Runs the steps one after another. Requests to the host can overtake each other: a sign-out's deletion could otherwise
+ * hit the secret that the next sign-in has just stored.
+ */
 function inTurn<Result>(step: () => Promise<Result>): Promise<Result> {
   const result = last.then(step);
   last = result.catch(() => {});
@@ -13,7 +16,7 @@ function inTurn<Result>(step: () => Promise<Result>): Promise<Result> {
 
 /** The account's entries in the host's secret store; calls take effect in the order in which they are made. */
 export const accountSecrets = {
-  /** Fails for what cannot be read now. */
+  /** Rejects when the secret store cannot be read now, for instance because the keyring is locked. */
   get: (key: string) => inTurn(() => readSecret(key)),
   set: (key: string, value: string) => inTurn(() => writeSecretOrDelete(key, value)),
   delete: (key: string) => inTurn(() => writeSecretOrDelete(key, "")),

@@ -15,39 +15,48 @@ const STORAGE_VERSION = 1;
 export interface AuthUser {
   loginName: string;
   accountName: string;
-  /** The skill key and the experts go by it. */
+  /** Skill key and experts are asked for with this code. */
   accountCode: string;
-  /** Empty when the secret store has lost it or cannot be read. */
+  /** The sign-in token. Empty when the secret store has lost it or cannot be read. */
   tokenValue: string;
   /** The code of the account's sales representative. */
   webCode?: string;
-  /** Only after a sign-in with it. */
+  /** Set only after a sign-in with the phone number. */
   phone?: string;
-  /** The hosted models go by it. */
+  /** The hosted models are asked for with this code. */
   mainAccountCode: string;
-  /** These two in the service's own words. */
+  /** This and `kbStatus` hold the service's own words, such as "未开通". */
   digitalHumanStatus: string;
   kbStatus: string;
 }
 
 interface AuthState {
   isLoggedIn: boolean;
-  /** Replaced whole by every change. Nothing reloads the page when a sign-in expires: watch it. */
+  /**
+   * A new object after every change. The page isn't reloaded when a sign-in expires, so code that holds an account's
+   * data has to watch `user`.
+   */
   user: AuthUser | null;
   /** Why the service ended the sign-in; null after every other sign-out. */
   kickMessage: string | null;
-  /** The keyring is locked, say. The sign-in may well be valid, so it is neither checked nor ended. */
+  /**
+   * Set while the secret store cannot be read, for instance because the keyring is locked. The sign-in may well be
+   * valid, so it is neither checked nor ended.
+   */
   isTokenUnreadable: boolean;
 }
 
 const signedOut: AuthState = { isLoggedIn: false, user: null, kickMessage: null, isTokenUnreadable: false };
 
-/** Signed out until `signInRestored` has settled: a user without a token would count as expired. */
+/**
+ * Starts as signed out, until `signInRestored` has read the token from the secret store: a user without a token would
+ * count as expired.
+ */
 export const useAuthStore = create<AuthState>(() => signedOut);
 
 let restoring: Promise<void> | undefined;
 
-/** Settles once the sign-in of the last start is back in the store. Never fails. */
+/** Settles once the store holds the sign-in that the last start had saved. Never rejects. */
 export function signInRestored(): Promise<void> {
   if (!restoring) {
     restoring = restore();
@@ -74,7 +83,7 @@ async function restore(): Promise<void> {
   useAuthStore.setState({ isLoggedIn: true, user: { ...stored, tokenValue }, isTokenUnreadable });
 }
 
-/** The token is saved first: the page may reload as soon as it sees the user. */
+/** Saves the token before it sets `user`, since the page may reload as soon as it sees the new user. */
 export async function beginSignIn(user: AuthUser): Promise<void> {
   await accountSecrets
     .set(TOKEN_SECRET, user.tokenValue)
@@ -83,7 +92,7 @@ export async function beginSignIn(user: AuthUser): Promise<void> {
   useAuthStore.setState({ ...signedOut, isLoggedIn: true, user });
 }
 
-/** The user is gone at once; the answer settles when the token is too. */
+/** Clears `user` at once. The promise settles when the token has been deleted too. */
 export function endSignIn(kickMessage: string | null): Promise<void> {
   pageStorage.removeItem(STORAGE_KEY);
   useAuthStore.setState({ ...signedOut, kickMessage });
@@ -98,13 +107,13 @@ export function setWebCode(webCode: string): void {
   useAuthStore.setState({ user: changed });
 }
 
-/** Whether an answer that was asked for as `user` is still wanted. */
+/** Whether `user` is still signed in. If not, an answer that was requested for him must be dropped. */
 export function isSignedInAs(user: Pick<AuthUser, "loginName" | "tokenValue"> | null): boolean {
   const current = useAuthStore.getState().user;
   return current?.loginName === user?.loginName && current?.tokenValue === user?.tokenValue;
 }
 
-/** What the host needs to act for the account; nothing while nobody is signed in. */
+/** What the host needs to call the account service for the user; undefined while nobody is signed in. */
 export function cloudAccess(): CloudServiceAccess | undefined {
   const { user } = useAuthStore.getState();
   const baseUrl = serviceAddress("account");

@@ -9,7 +9,7 @@ const FILE_NAME = "invite_code.txt";
 
 let remembered: string | undefined;
 
-/** The code of the sales representative who set this computer up; empty when there is none. Never fails. */
+/** The invite code of the sales representative who set this computer up; empty when there is none. Never rejects. */
 export async function getInviteCode(): Promise<string> {
   remembered ??= (await readFromDisk().catch(() => undefined)) ?? (await readPackaged());
   return remembered ?? "";
@@ -29,7 +29,7 @@ async function readFromDisk(): Promise<string | undefined> {
   return undefined;
 }
 
-/** Where older releases and their installers put the file. */
+/** The folders in which older releases and their installers stored `invite_code.txt`. */
 export function legacyFolders(home: string, dataFolder: string | undefined): string[] {
   const drive = /^[a-z]:(?=\/)/i.exec(home)?.[0];
   const folders = [
@@ -49,7 +49,7 @@ async function migrateInviteCodeToCanonical(folder: string, code: string): Promi
     await mkdir(folder, { recursive: true });
     await writeTextFile(`${folder}/${FILE_NAME}`, `${code}\n`);
   } catch (error) {
-    // The old copy is found again at the next start.
+    // Nothing is lost: the next start finds the file in the old folder again.
     log.warn(`Failed to move ${FILE_NAME}`, error);
   }
 }

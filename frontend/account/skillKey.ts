@@ -9,21 +9,24 @@ import { isSignedInAs } from "./authStore.ts";
 
 const log = createLogger("SkillKey");
 
-/** The account code that the key was fetched for. */
+/** Holds the account code for which the skill key was fetched. */
 const OWNER_SECRET = "account:skill-key-owner";
 
 type Account = Credentials & { accountCode: string };
 
 interface SkillKeySync {
-  /** A new key was fetched and stored. */
+  /** Whether a new key was fetched and stored. */
   synced: boolean;
-  /** The key in force. */
+  /** The key that is stored now; null when there is none. */
   skillKey: string | null;
-  /** For the log. */
+  /** Why, for the log. */
   reason: string;
 }
 
-/** Sees to it that the key with which skills and data services act is this account's. Never fails. */
+/**
+ * Skills and data services pay with the skill key. Makes sure that the stored one belongs to this account. Never
+ * rejects.
+ */
 export async function syncSkillKeyOnLogin(account: Account): Promise<SkillKeySync> {
   log.info("sync", describe(account));
   try {
@@ -39,7 +42,8 @@ async function synchronize(account: Account): Promise<SkillKeySync> {
   const { key, owner } = await readStored();
   if (key && owner === account.accountCode)
     return { synced: false, skillKey: key, reason: texts.reasonUpToDate };
-  // Before the fetch, which may take long or bring nothing: one account must never act and pay for another.
+  // Deletes the other account's key before the fetch, which may take long or fail: this account must never act with it,
+  // or at its cost.
   if (key && owner && isSignedInAs(account)) await clearSkillKeyOnLogout();
 
   const fetched = await refreshSkillKey(account);
@@ -52,11 +56,15 @@ async function synchronize(account: Account): Promise<SkillKeySync> {
   return { synced: false, skillKey: key, reason };
 }
 
-/** Fetches the key anew and stores it; null when none came, or the account is no longer signed in. */
+/**
+ * Fetches a new skill key and stores it. Returns null when the service gave none, or when the account is no longer
+ * signed in.
+ */
 export async function refreshSkillKey(account: Account): Promise<string | null> {
   const key = await fetchSkillKeyFromServer(account);
   if (!key || !isSignedInAs(account)) return null;
-  // Asked for in one go, so that a sign-out comes after all of it. The owner first: a key without one is kept.
+  // Both writes are queued at once, so that a sign-out meanwhile deletes both afterwards. The owner is written first:
+  // if only the key were stored, the sign-in of another account would not delete it.
   await Promise.all([
     accountSecrets.set(OWNER_SECRET, account.accountCode),
     accountSecrets.set(SKILL_KEY_SECRET, key),
@@ -75,7 +83,7 @@ async function fetchSkillKeyFromServer(account: Account): Promise<string | null>
   return key?.trim() ?? null;
 }
 
-/** The service has put the key in many places over time. */
+/** Finds the skill key in the service's answer. The service has changed the key's name and place several times. */
 export function extractSkillKey(answer: Record<string, unknown>): string | null {
   const inside = (data: unknown) =>
     isRecord(data) ? [data.SkillKey, data.skillKey, data.TAVO_API_KEY, data.tavoApiKey] : [];
@@ -84,7 +92,7 @@ export function extractSkillKey(answer: Record<string, unknown>): string | null 
   return places.map(textOf).find((text) => text.trim() !== "") ?? null;
 }
 
-/** Whether the stored key is this account's. Fails when the secret store cannot be read. */
+/** Whether the stored skill key belongs to this account. Rejects when the secret store cannot be read. */
 export async function getSkillKeyStatus(accountCode: string): Promise<{ matched: boolean }> {
   const { key, owner } = await readStored();
   return { matched: Boolean(key) && owner === accountCode };

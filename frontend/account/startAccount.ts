@@ -9,11 +9,11 @@ import { enterpriseModelProvisioning } from "./hosted/EnterpriseModelProvisionin
 import { startAuthGuard } from "./session/authGuard.ts";
 import { syncSkillKeyOnLogin } from "./skillKey.ts";
 
-/** Nothing here waits for a service. */
+/** Starts everything that belongs to the account. It doesn't wait for any service, so a slow one delays nothing. */
 export async function startAccount(): Promise<Stop> {
   await signInRestored();
   const { user } = useAuthStore.getState();
-  // The page reloads right after a sign-in, mostly before that has its skill key.
+  // The page reloads right after a sign-in, mostly before the skill key has arrived. So it is fetched again here.
   if (user?.tokenValue && hasAccountService()) void syncSkillKeyOnLogin(user);
   const stops = [
     enterpriseModelProvisioning.start(),

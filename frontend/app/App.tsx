@@ -24,11 +24,11 @@ const SystemSettingsView = lateView(
   async () => (await import("../settings/views/SystemSettingsView.tsx")).SystemSettingsView,
 );
 
-/** The main window: a sidebar on the canvas, and the work on one sheet beside it. */
+/** The main window: the sidebar on the left, and beside it the current view with its panels. */
 export function App() {
   const { locale } = useI18n();
   useEffect(() => runStartupTasks(core, features, markAppReady), []);
-  // The fonts, line breaks and spelling marks go by it.
+  // The browser chooses fonts, line breaks and the spelling check by the page's `lang`.
   useEffect(() => {
     document.documentElement.lang = locale;
   }, [locale]);

@@ -3,7 +3,7 @@ import { useTexts } from "../shell/i18n/language.ts";
 import { webModeTexts } from "../shell/i18n/texts/webMode.ts";
 import { EmptyState } from "../shell/ui/EmptyState.tsx";
 
-/** All that a second tab of the browser shows. */
+/** Shown when the program is already open in another tab of the browser, since two tabs would run each task twice. */
 export function OtherTab() {
   const { otherTab, otherTabHint } = useTexts(webModeTexts);
   return (

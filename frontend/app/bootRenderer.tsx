@@ -11,7 +11,10 @@ import { App } from "./App.tsx";
 import { core } from "./core.ts";
 import { features } from "./features.ts";
 
-/** From the entry page to the mounted root. What fails here leaves the splash to the entry page's guard. */
+/**
+ * Loads the configuration and mounts the page. If it fails, the splash screen stays until the timer in `index.html`
+ * replaces it with an error text.
+ */
 export async function bootRenderer(): Promise<void> {
   const root = document.documentElement;
   root.classList.toggle("dark", matchMedia("(prefers-color-scheme: dark)").matches);
@@ -32,16 +35,17 @@ export async function bootRenderer(): Promise<void> {
 
   if (!mount(<App />)) return;
   scheduleBootFallback();
-  // A browser tab has this page from the host itself, and says so when it was not let in.
+  // Checks whether the host's API can be reached. A browser tab needs no check: the host itself has served this page,
+  // and the page says so when the host did not let it in.
   if (!isInBrowserTab()) void checkBackendHealthAndRepair();
 }
 
-/** False when it took so long that the entry page has given up. */
+/** Returns false when the start took so long that `index.html` has already shown its error text. */
 function mount(view: ReactNode): boolean {
   const container = document.getElementById("root");
   if (!container || window.__tavoBootFailed) return false;
   const page = createRoot(container);
-  // In slices: between them the page takes what the host has answered meanwhile.
+  // A transition renders in slices. Between them the page can handle answers of the host that have arrived meanwhile.
   startTransition(() => page.render(<StrictMode>{view}</StrictMode>));
   window.__tavoRootMounted = true;
   return true;

@@ -6,8 +6,8 @@ const log = createLogger("startup");
 type Features = Record<string, Feature>;
 
 /**
- * Starts the core, one task after another, and reports that it is ready. Then the features start side by side,
- * and nothing waits for them. A failing task keeps no other from starting.
+ * Starts the core features one after another, then calls `onReady`. After that all other features start at the same
+ * time, and nothing waits for them. If one feature fails to start, the others start all the same.
  */
 export function runStartupTasks(core: Features, features: Features, onReady: () => void): Stop {
   let stopped = false;

@@ -12,7 +12,7 @@ import { GenderAvatar } from "./GenderAvatar.tsx";
 
 const COPIED_MS = 1500;
 
-/** A business card. */
+/** The advisor's business card: name, phone, WeChat and QR code. */
 export function AdvisorCard({ contact }: { contact: AdvisorContact }) {
   const texts = useTexts(advisorTexts);
   const { icon, label } = getGenderInfo(contact.sex);
@@ -71,7 +71,7 @@ function QrCode({ address }: { address: string }) {
   const [isEnlarged, setEnlarged] = useState(false);
   const [isBroken, setBroken] = useState(false);
   if (isBroken) return null;
-  // On white in both themes: a phone does not read it otherwise.
+  // The QR code stands on white in the dark theme too: on a dark ground phones cannot read it.
   const picture = "mx-auto aspect-square rounded-badge border border-border bg-[#fff] object-contain p-1";
   return (
     <>

@@ -9,8 +9,8 @@ import { openAdvisor } from "../accountDialogs.ts";
 const FOLDED_KEY = "tavo-customer-service-folded";
 
 /**
- * A tab on the window's edge, narrower than the margin beside the composer, so that it never covers that. It makes room
- * for the workbench, whose web pages would cover half of it.
+ * A tab on the window's right edge, narrower than the margin beside the composer, so that it never covers the composer.
+ * It is hidden while the workbench is open, whose web pages would cover half of it.
  */
 export function CustomerServiceButton() {
   const texts = useI18n().t.shellExtras.app;

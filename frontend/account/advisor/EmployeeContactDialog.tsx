@@ -15,7 +15,7 @@ import { type AdvisorPhase, contactOf, findAdvisor, submitCode } from "./advisor
 
 const LOADING: AdvisorPhase = { phase: "loading" };
 
-/** The user's own contact at the maker. Mounted anew for each account. */
+/** Shows the user's advisor, an employee of the maker. It is mounted anew for each account. */
 export default function EmployeeContactDialog() {
   const { t } = useI18n();
   const texts = useTexts(advisorTexts);
@@ -32,7 +32,8 @@ export default function EmployeeContactDialog() {
     setState(LOADING);
     setState(await next);
   };
-  // A guest whose computer has the code of somebody who has left would reach nobody otherwise.
+  // A guest can type a code after an error too. If the code on this computer belongs to an advisor who has left, he
+  // could otherwise reach nobody.
   const asksForCode =
     state.phase === "bind" || state.phase === "guest-input" || (state.phase === "error" && !isSignedIn);
   return (
@@ -76,7 +77,10 @@ export default function EmployeeContactDialog() {
   );
 }
 
-/** For whoever has no advisor of their own yet, where the build names one. */
+/**
+ * The advisor whom `defaultAdvisor` in `build.json` names, for guests without one of their own. Draws nothing if the
+ * build names none.
+ */
 function DefaultAdvisor() {
   const texts = useTexts(advisorTexts);
   const code = window.__TAVOAGENT_CONFIG__?.defaultAdvisor;
@@ -95,7 +99,7 @@ function DefaultAdvisor() {
 }
 
 interface CodeFormProps {
-  /** Links the account to the code; else it only looks the advisor up. */
+  /** Whether submitting links the account to the code. Otherwise it only looks the advisor up. */
   binds: boolean;
   error: string | undefined;
   localCode: string;

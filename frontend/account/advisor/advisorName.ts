@@ -10,7 +10,7 @@ export function getGenderInfo(sex: string): { icon: Gender; label: string } {
   return { icon: "unknown", label: sex || gender.unspecified };
 }
 
-/** A Chinese name is shown as one addresses its bearer: by the surname. */
+/** A Chinese name is shown as a polite address: the surname with "Mr" or "Ms". */
 export function formatAdvisorDisplayName(fullName: string, gender: Gender): string {
   const texts = getTexts(advisorTexts);
   const name = fullName.trim();

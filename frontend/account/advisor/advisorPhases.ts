@@ -10,13 +10,15 @@ import {
 
 export type AdvisorPhase =
   | { phase: "loading" }
-  /** `isLocal`: found by this computer's invite code, not by an account. */
+  /** `isLocal`: the advisor was found by the invite code on this computer, not through an account. */
   | { phase: "contact"; contact: AdvisorContact; isLocal: boolean }
-  /** Both ask for a code: "bind" links the account to it, "guest-input" only looks it up. */
+  /**
+   * In both phases the dialog asks for a code: "bind" links the account to it, "guest-input" only looks the advisor up.
+   */
   | { phase: "bind" | "guest-input"; error?: string }
   | { phase: "error"; message: string };
 
-/** What the dialog shows when it opens. `localCode` is empty where this computer has none. */
+/** What the dialog shows when it opens. `localCode` is the invite code on this computer, empty if there is none. */
 export async function findAdvisor(user: AuthUser | null, localCode: string): Promise<AdvisorPhase> {
   if (!user) return localCode ? contactOf(localCode, true) : { phase: "guest-input" };
   const binding = await checkEmployeeBinding(user);
@@ -28,13 +30,14 @@ export async function findAdvisor(user: AuthUser | null, localCode: string): Pro
     if (binding.webCode) return adopt(user, binding.webCode);
     return { phase: "error", message: getTexts(advisorTexts).advisorNotFound };
   }
-  // This only shows the contact: binding is the user's own decision.
+  // The account is linked to no advisor. This code only finds one to show: the user decides himself whether to link the
+  // account.
   const fallbackCode = user.webCode || localCode;
   const fallback = fallbackCode ? await adopt(user, fallbackCode) : undefined;
   return fallback?.phase === "contact" ? fallback : { phase: "bind" };
 }
 
-/** What follows a code that the user has typed. */
+/** What the dialog shows after the user has typed a code. */
 export async function submitCode(user: AuthUser | null, typed: string): Promise<AdvisorPhase> {
   const code = typed.trim();
   const phase = user ? "bind" : "guest-input";

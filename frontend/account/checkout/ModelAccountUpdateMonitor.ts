@@ -1,7 +1,7 @@
 const INTERVAL_MS = 3000;
 const AFTER_FAILURE_MS = 5000;
 
-/** What a payment changes about an account. */
+/** The part of an account that a payment can change. */
 export type ModelAccountSnapshot =
   | { status: "not-provisioned" }
   | { status: "configured"; totalGranted: number; expiresAt: number; unlimitedQuota: boolean };
@@ -10,7 +10,7 @@ export interface ModelAccountUpdate {
   kind: "activated" | "updated";
 }
 
-/** Nothing unless the account has gained. */
+/** What the account has gained between two snapshots; undefined if it has gained nothing. */
 export function detectModelAccountUpdate(
   before: ModelAccountSnapshot,
   after: ModelAccountSnapshot,
@@ -27,32 +27,32 @@ export function detectModelAccountUpdate(
 
 interface MonitorOptions {
   intervalMs?: number;
-  /** From now on a payment would be noticed. */
+  /** Called once the account's state before the payment is known. From then on a payment is noticed. */
   onReady(baseline: ModelAccountSnapshot): void;
-  /** The monitor has stopped by then. */
+  /** Called when the account has gained something. The monitor has already stopped. */
   onUpdated(update: ModelAccountUpdate): void;
   onError(error: unknown): void;
   onChecked?(): void;
 }
 
-/** The payment page does not tell of a payment, so the account itself is watched. */
+/** Notices a payment by reading the account every few seconds, since the payment page does not report one. */
 export class ModelAccountUpdateMonitor {
   readonly #readSnapshot: () => Promise<ModelAccountSnapshot>;
   readonly #options: MonitorOptions;
   #baseline: ModelAccountSnapshot | undefined;
   #isReady = false;
-  /** Raised by every stop: a read that began before it is dropped. */
+  /** Counts the stops. A read that began before the last stop is dropped. */
   #run = 0;
-  /** Set only between two reads. */
+  /** Set only while the monitor waits for its next read. */
   #timer: ReturnType<typeof setTimeout> | undefined;
 
-  /** A failure of `readSnapshot` may carry `retryAfterMs`. */
+  /** `readSnapshot` may reject with an error that has `retryAfterMs`: the next read then waits that long. */
   constructor(readSnapshot: () => Promise<ModelAccountSnapshot>, options: MonitorOptions) {
     this.#readSnapshot = readSnapshot;
     this.#options = options;
   }
 
-  /** Without a baseline the first read becomes it. */
+  /** `baseline` is the account's state before the payment. Without it, the first read is taken as that state. */
   start(baseline?: ModelAccountSnapshot): void {
     this.stop();
     this.#baseline = baseline;

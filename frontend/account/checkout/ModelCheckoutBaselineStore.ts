@@ -6,11 +6,14 @@ const KEPT_MS = 30 * 60_000;
 
 type Account = Pick<AuthUser, "mainAccountCode" | "loginName">;
 
-/** The account as it was before the payment page showed, so that a payment made after closing it is noticed too. */
+/**
+ * Keeps the account's state from before the payment page was shown. With it, a payment that arrives after the user has
+ * closed that page is noticed when he opens it again.
+ */
 export class ModelCheckoutBaselineStore {
   readonly #storage: PageStorage;
 
-  /** What the storage refuses is just not kept. */
+  /** When the storage refuses an entry, the entry is not kept, and nothing throws. */
   constructor(storage: PageStorage) {
     this.#storage = storage;
   }

@@ -23,7 +23,7 @@ interface ModelCheckoutDialogProps {
   onAccountUpdated: (update: ModelAccountUpdate) => void;
 }
 
-/** The maker's payment page. It shows only once the account's state before the payment is known. */
+/** Shows the maker's payment page in a frame, once the account's state before the payment is known. */
 export function ModelCheckoutDialog({ user, webCode, onClose, onAccountUpdated }: ModelCheckoutDialogProps) {
   const texts = useTexts(hostedServiceTexts);
   const [nonce, setNonce] = useState(Date.now);
@@ -115,7 +115,7 @@ function PaymentFrame({ address, account, onClose, onReload }: PaymentFrameProps
         ref={frame}
         title={texts.iframeTitle}
         src={address}
-        // The payment page keeps its own origin, and can't navigate the window.
+        // The payment page needs its own origin to work. Without `allow-top-navigation` it cannot navigate the window.
         sandbox="allow-scripts allow-same-origin allow-forms allow-modals allow-popups"
         className="size-full bg-[#fff] scheme-light"
         onLoad={greet}

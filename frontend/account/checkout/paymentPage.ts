@@ -1,11 +1,11 @@
 import { serviceAddress } from "../../shell/services.ts";
 
-/** Nothing where this installation has no payment page. */
+/** The origin of the payment page; undefined where this installation has none. */
 export function paymentOrigin(): string | undefined {
   return URL.parse(serviceAddress("payment") ?? "")?.origin;
 }
 
-/** A new nonce gets past every cache. */
+/** `nonce` makes each address new, so that no cache answers with an old page. */
 export function buildModelPaymentUrl(loginName: string, webCode: string, nonce: number): string | undefined {
   return serviceAddress(
     "payment",
@@ -13,7 +13,10 @@ export function buildModelPaymentUrl(loginName: string, webCode: string, nonce: 
   );
 }
 
-/** Opens the connection ahead, so that the page's first load is short. Returns what takes the hints out again. */
+/**
+ * Lets the browser connect to the payment page's server ahead, so that the page loads faster. Returns a function that
+ * removes these hints.
+ */
 export function preconnectToPaymentPage(): () => void {
   const href = paymentOrigin();
   const relations = href ? ["dns-prefetch", "preconnect"] : [];

@@ -13,7 +13,7 @@ import { ModelCheckoutBaselineStore } from "./ModelCheckoutBaselineStore.ts";
 
 const AFTER_REFUSED_SIGN_IN_MS = 15_000;
 
-/** Watches the account for a payment for as long as the view stands. */
+/** Watches the account for a payment while the component is mounted. */
 export function useCheckoutWatch(user: AuthUser, onUpdated: (update: ModelAccountUpdate) => void) {
   const [isReady, setReady] = useState(false);
   const [error, setError] = useState("");

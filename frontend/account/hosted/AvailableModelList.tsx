@@ -8,7 +8,7 @@ import { TooltipContent } from "../../shell/ui/Tooltip.tsx";
 
 const SHOWN_COUNT = 4;
 
-/** One line of a provider's models; all of them show on hover and focus. */
+/** Lists a provider's models in one line. On hover and focus a tooltip shows all of them. */
 export function AvailableModelList({
   models,
   providerName,

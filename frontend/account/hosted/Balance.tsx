@@ -6,7 +6,7 @@ import { format, useTexts } from "../../shell/i18n/language.ts";
 import { hostedServiceTexts } from "../../shell/i18n/texts/hostedService.ts";
 import { formatRmb } from "./money.ts";
 
-/** What is left, how much of the whole has gone, and how long it lasts. */
+/** What is left of the account's money, how much has been spent, and when it expires. */
 export function Balance({ summary }: { summary: EnterpriseUsageSummary | undefined }) {
   const texts = useTexts(hostedServiceTexts);
   if (!summary) return <p className="text-list text-muted">{texts.balanceUnknown}</p>;

@@ -22,7 +22,7 @@ import { ModelUsageDialog, type UsageTab } from "./ModelUsageDialog.tsx";
 import { hasTokenService } from "./modelUsageService.ts";
 import { type HostedCard, useHostedCard } from "./useHostedCard.ts";
 
-/** The hosted models among the model services: their state, their balance, and the way to more of it. */
+/** The card of the hosted models in the settings: their state, their balance, and the buttons to sign in or pay. */
 export default function BeginnerModelSetupCard() {
   const user = useAuthStore((state) => state.user);
   const provider = useSettingsStore(hostedProvider);
@@ -128,7 +128,7 @@ function StateBadge({ status }: { status: HostedCard["state"]["status"] }) {
   return <Badge tone={tone}>{text}</Badge>;
 }
 
-/** One primary action for each state. */
+/** The buttons to sign in, to pay and to bind a key. In each state only one of them is prominent. */
 function AccountActions({
   card,
   isSignedIn,

@@ -14,12 +14,18 @@ import { getLocalModelConfig } from "./localModelConfig.ts";
 import { bindTokenKey, readModelConfig } from "./modelConfigClient.ts";
 import { ModelUsageRequestError, modelUsageService } from "./modelUsageService.ts";
 
-/** A message waits no longer for its balance; an answer that comes later counts for the next one. */
+/**
+ * The longest that a new message waits for the account's balance. An answer that comes later is stored, and used for
+ * the next message.
+ */
 const BALANCE_WAIT_MS = 3000;
 
 const STALE: State = { status: "stale" };
 
-/** Whose models they are; a new sign-in token makes another identity. Empty while nobody is signed in. */
+/**
+ * Tells whose hosted models are loaded. It changes with every new sign-in token, and is empty while nobody is signed
+ * in.
+ */
 export function identity(user: AuthUser | null = useAuthStore.getState().user): string {
   return user ? JSON.stringify([user.mainAccountCode, user.loginName, user.tokenValue]) : "";
 }
@@ -29,10 +35,11 @@ export function hostedProvider({ providers } = useSettingsStore.getState()): Pro
 }
 
 /**
- * Keeps the hosted provider of the settings in step with the account, and gates its runs.
+ * Keeps the hosted provider in the settings in step with the account, and refuses runs that the service would not
+ * accept.
  *
- * Every operation takes the signal of its identity's generation first, and looks at it after each wait: a change of
- * identity aborts it, so that what was asked for one account never reaches another.
+ * Every operation first takes the `AbortSignal` of the current identity, and checks it after each `await`. A change of
+ * identity aborts the signal, so that an answer for one account is never applied to another.
  */
 export class EnterpriseModelProvisioningService {
   readonly #published = new Signal();
@@ -49,7 +56,8 @@ export class EnterpriseModelProvisioningService {
     const unsubscribe = useAuthStore.subscribe(({ user }, before) => {
       if (user !== before.user) void this.bootstrap();
     });
-    // A service without a name of its own gets one in the user's language when it is read.
+    // If the model service has no name of its own, it gets one in the user's language while its configuration is read.
+    // So a new language means reading it again.
     const stopFollowing = useSettingsStore.subscribe(({ language }, before) => {
       if (language !== before.language) void this.bootstrap();
     });
@@ -61,7 +69,7 @@ export class EnterpriseModelProvisioningService {
     };
   }
 
-  /** Applies the account's configuration, or without an account that of a `model.txt`. */
+  /** Applies the account's model configuration or, while nobody is signed in, that of a `model.txt`. */
   bootstrap(): Promise<void> {
     const generation = this.#synchronizeIdentity();
     if (this.#pendingBootstrap) return this.#pendingBootstrap;
@@ -72,14 +80,17 @@ export class EnterpriseModelProvisioningService {
     return this.#pendingBootstrap;
   }
 
-  /** A provider without its key, as after a start, gets it; an attempt that failed earlier is made again. */
+  /**
+   * Reads the key if the provider has none, which is so after each start: the key is kept only in memory. Also tries
+   * again after an earlier failure.
+   */
   async loadKey(): Promise<void> {
     const provider = hostedProvider();
     if (!provider) await this.#pendingBootstrap;
     else if (!provider.apiKey) await this.bootstrap();
   }
 
-  /** Reads the account's configuration, but neither applies nor publishes it. */
+  /** Reads the account's configuration, but neither applies it nor tells the listeners. */
   async inspect(): Promise<State> {
     const generation = this.#synchronizeIdentity();
     const { user, isTokenUnreadable } = useAuthStore.getState();
@@ -92,7 +103,7 @@ export class EnterpriseModelProvisioningService {
     return generation.aborted ? STALE : state;
   }
 
-  /** Reads, applies and publishes the configuration. Calls at the same time share one request. */
+  /** Reads the configuration, applies it and tells the listeners. Calls at the same time share one request. */
   refresh(): Promise<State> {
     const generation = this.#synchronizeIdentity();
     this.#pendingRefresh ??= this.#refreshCurrent(generation);
@@ -103,7 +114,10 @@ export class EnterpriseModelProvisioningService {
     return (await getLocalModelConfig()) !== undefined;
   }
 
-  /** Gives the key of `model.txt` to an account that has none. It counts only once the service names it too. */
+  /**
+   * Gives the key of `model.txt` to an account that has none. The key is used only once the service lists it as the
+   * account's.
+   */
   async bindLocal(): Promise<State> {
     const generation = this.#synchronizeIdentity();
     const { user } = useAuthStore.getState();
@@ -118,7 +132,10 @@ export class EnterpriseModelProvisioningService {
     return message ? { status: "failed", message } : this.refresh();
   }
 
-  /** Reads the balance and stores it with the provider; nothing when the account has changed meanwhile. */
+  /**
+   * Reads the balance and stores it with the provider. Returns undefined, and stores nothing, when the account has
+   * changed meanwhile.
+   */
   async refreshUsage(token: string): Promise<EnterpriseUsageSummary | undefined> {
     const generation = this.#synchronizeIdentity();
     const summary = await modelUsageService.getSummary(token);
@@ -127,13 +144,16 @@ export class EnterpriseModelProvisioningService {
     return summary;
   }
 
-  /** Fails, in the user's words, when a run with this key would be refused. Without news the last balance counts. */
+  /**
+   * Throws, with a message for the user, when the service would refuse a run with this key. If the balance cannot be
+   * read in time, the last known one decides.
+   */
   async prepareForUse(token: string): Promise<void> {
     const texts = getI18n().runtime.enterpriseModel;
     if (!token) throw new Error("message" in this.#state ? this.#state.message : texts.serviceUnavailable);
     const scope = identity();
     const asked = this.refreshUsage(token).catch(async (error) => {
-      // The service has given the account another key, which the next run takes.
+      // 401: the service has given the account another key. `refresh` fetches it for the next run.
       if (scope && error instanceof ModelUsageRequestError && error.status === 401) await this.refresh();
       return "unknown" as const;
     });
@@ -157,13 +177,17 @@ export class EnterpriseModelProvisioningService {
     const state = await this.inspect();
     if (generation.aborted) return STALE;
     this.#pendingRefresh = undefined;
-    // Without an account there is nothing to say about the configuration of a `model.txt`.
+    // While nobody is signed in, `state` says only that. Applying it would remove a provider that came from a
+    // `model.txt`.
     if (this.#scope) this.#apply(state);
     else this.#publish(state);
     return state;
   }
 
-  /** A failure leaves the provider as it is: an offline start must not move the user's choice of a model. */
+  /**
+   * Puts the configuration into the settings. A failure leaves the provider there: if it went at each start without a
+   * network, the user's chosen model would change.
+   */
   #apply(state: State): void {
     const { setEnterpriseModelConfig, clearEnterpriseModelConfig } = useSettingsStore.getState();
     if ("config" in state) {
@@ -176,7 +200,7 @@ export class EnterpriseModelProvisioningService {
   }
 
   #synchronizeIdentity(): AbortSignal {
-    // A locked keyring is no sign-out: the models of the account stay.
+    // While the keyring is locked, the token cannot be read. That is no sign-out, so the account's models stay.
     if (useAuthStore.getState().isTokenUnreadable) return this.#generation.signal;
     const scope = identity();
     if (scope !== this.#scope) {

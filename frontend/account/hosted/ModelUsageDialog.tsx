@@ -19,11 +19,11 @@ import { RechargeTable, UsageTable } from "./usageTables.tsx";
 export type UsageTab = "usage" | "recharge";
 
 interface ModelUsageDialogProps {
-  /** The hosted key. */
+  /** The key of the hosted models, by which the service finds balance and calls. */
   token: string;
-  /** Without them there are no recharge records. */
+  /** The account's sign-in. Without it the service gives no recharge records. */
   credentials: Credentials | null;
-  /** Shown until the first answer. */
+  /** The last known balance, shown until the service has answered. */
   initialSummary: EnterpriseUsageSummary | undefined;
   initialTab: UsageTab;
   onClose: () => void;
@@ -110,7 +110,7 @@ export function ModelUsageDialog({
   );
 }
 
-/** All or nothing, so that tiles and lists always belong together. */
+/** Rejects if any of the three requests fails, so that the totals never stand beside lists of another time. */
 async function readRecords(token: string, credentials: Credentials | null): Promise<Records> {
   const [summary, usage, recharges] = await Promise.all([
     modelUsageService.getSummary(token),

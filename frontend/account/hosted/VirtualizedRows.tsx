@@ -4,15 +4,15 @@ const ROW_HEIGHT = 36;
 const OVERSCAN = 6;
 
 interface VirtualizedRowsProps<Item> {
-  /** Names the table. */
+  /** The table's name for screen readers. */
   label: string;
   items: readonly Item[];
   getKey: (item: Item, index: number) => string;
   /** The cells of one row. */
   renderRow: (item: Item) => ReactNode;
-  /** The titles of the columns. */
+  /** The column titles. */
   header: ReactNode;
-  /** A `grid-template-columns`, for the header and the rows. */
+  /** The `grid-template-columns` of the header and of each row. */
   columns: string;
   emptyText: string;
   footer: ReactNode;
@@ -20,7 +20,7 @@ interface VirtualizedRowsProps<Item> {
 
 const rowLook = "grid items-center gap-4 px-3 *:truncate *:last:text-right";
 
-/** A table of which only the rows in sight exist. All have one height, so nothing is ever measured. */
+/** A table that renders only the rows in sight. All rows have the same height, so none has to be measured. */
 export function VirtualizedRows<Item>({
   label,
   items,

@@ -4,7 +4,7 @@ import type { EnterpriseModelConfig } from "../../settings/providers/hostedServi
 import { getI18n } from "../../shell/i18n/language.ts";
 import { serviceAddress } from "../../shell/services.ts";
 
-/** Nothing for a value that is no whole configuration. */
+/** Returns undefined when a part of the configuration is missing or invalid. */
 export function normalizeEnterpriseConfig(value: unknown): EnterpriseModelConfig | undefined {
   if (!isRecord(value) || !Array.isArray(value.Models)) return undefined;
   const Domain = normalizeDomain(textOf(value.Domain));
@@ -23,7 +23,7 @@ export function normalizeEnterpriseConfig(value: unknown): EnterpriseModelConfig
 function normalizeDomain(text: string): string | undefined {
   const url = URL.parse(text);
   if (!url || !/^https?:$/.test(url.protocol) || url.username || url.password) return undefined;
-  // Old configurations name the maker's own host without encryption.
+  // Old configurations give the maker's own host with `http:`.
   if (url.host === URL.parse(serviceAddress("token") ?? "")?.host) url.protocol = "https:";
   return url.href.replace(/\/$/, "");
 }

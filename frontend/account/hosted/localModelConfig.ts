@@ -12,14 +12,14 @@ const locations = [
   { label: "appDir/data", folder: async () => `${await appDir()}/data` },
 ];
 
-/** The configuration that a dealer has installed with the program: the first valid `model.txt`. Never fails. */
+/** The model configuration that a dealer has installed with the program: the first valid `model.txt`. Never rejects. */
 export async function getLocalModelConfig(): Promise<EnterpriseModelConfig | undefined> {
   for (const { label, folder } of locations) {
     try {
       const config = await readConfig(label, `${await folder()}/model.txt`);
       if (config) return config;
     } catch (error) {
-      // By its kind alone: a parser's message quotes the text, and that holds the key.
+      // Only the error's name is logged: a parser's message quotes the file, which holds the key.
       log.warn(`${label}: model.txt is unreadable`, error instanceof Error ? error.name : typeof error);
     }
   }

@@ -9,11 +9,14 @@ import type { AuthUser } from "../authStore.ts";
 import { normalizeEnterpriseConfig } from "./enterpriseConfig.ts";
 import { retryDelay } from "./retryAfter.ts";
 
-/** The service has no codes for these two, only wordings; they are not those of the sign-in's own check. */
+/**
+ * The service has no error codes for an ended sign-in and for an account without hosted models, only these wordings.
+ * They differ from those in `AuthResponsePolicy`.
+ */
 const SIGN_IN_ENDED = /登录.*(失效|过期)|token.*(失效|过期|无效)|鉴权失效/i;
 const NOT_PROVISIONED = /未开通|未配置模型|无模型配置|未找到令牌信息/;
 
-/** What the account service says about the account's hosted models. Never fails. */
+/** Asks the account service for the account's hosted models. Never rejects. */
 export async function readModelConfig(
   user: AuthUser,
   signal: AbortSignal,
@@ -25,7 +28,8 @@ export async function readModelConfig(
     const response = await proxyFetch(address, { headers: authHeaders(user), signal });
     const state = await stateIn(response);
     const isRefused = state.status === "authentication-required" || response.status === 400;
-    // Whether the sign-in has ended is for the session's own check to say: it sends the name in the address.
+    // A name with Chinese characters may be refused just because it was sent in a header. That does not mean that the
+    // sign-in has ended: `checkAuth` finds that out, which sends the name in the address.
     return isRefused && headerText(loginName) !== loginName
       ? { status: "failed", message: format(loginNameRefused, { name: loginName }) }
       : state;
@@ -57,7 +61,10 @@ function classify({ Result, Data, MessageText }: AccountApiEnvelope): Enterprise
   return { status: "failed", message: message || configIncomplete };
 }
 
-/** Gives the account a key that was installed with the program. Answers why not, in the user's words. */
+/**
+ * Gives the account a key that was installed with the program. Returns undefined on success, otherwise the reason in
+ * the user's language.
+ */
 export async function bindTokenKey(
   user: AuthUser,
   TokenKey: string,

@@ -27,12 +27,12 @@ export interface ModelRechargeRecord {
   oldQuota: number;
   newQuota: number;
   changeType: string;
-  /** As the service wrote it. */
+  /** The time as the service wrote it, not parsed. */
   createdAt: string;
 }
 
 interface ModelRechargePage {
-  /** How many records the service holds. */
+  /** How many records the service has in all, not only on this page. */
   total: number;
   records: ModelRechargeRecord[];
 }
@@ -42,7 +42,7 @@ interface RechargeQuery extends Partial<Credentials> {
   pageSize?: number;
 }
 
-/** The service answered with a failure status. */
+/** The service answered with an HTTP error status. */
 export class ModelUsageRequestError extends Error {
   override readonly name = "ModelUsageRequestError";
   readonly status: number;
@@ -59,7 +59,10 @@ export function hasTokenService(): boolean {
   return serviceAddress("token") !== undefined;
 }
 
-/** The money side of the hosted models. Every call is one request; a failure's message is for the user. */
+/**
+ * Balance, calls and recharges of the hosted models. Every call is one request; the message of an error is meant for
+ * the user.
+ */
 export const modelUsageService = {
   async getSummary(token: string): Promise<EnterpriseUsageSummary> {
     const texts = getTexts(hostedUsageTexts);
@@ -95,7 +98,7 @@ export const modelUsageService = {
     }));
   },
 
-  /** The first page; no other is ever asked for. */
+  /** Reads only the first page of the recharge records; no screen shows more. */
   async getRechargePage({
     tokenValue,
     loginName,
@@ -107,7 +110,7 @@ export const modelUsageService = {
     const query = { PageNum: "1", PageSize: String(pageSize), TokenKey: tokenKey || undefined };
     const headers = authHeaders({ tokenValue, loginName });
     const answer = await ask(apiUrl(API_CONFIG.rechargeDetail, query), headers, texts.queryRechargeFailed);
-    // The service answers in one of two forms.
+    // The service answers either with `Result` and `Data`, or with `code` and `data`.
     const { Result, Data, MessageText, code, data, msg } = answer;
     const page = Data ?? (isRecord(data) ? { Total: data.total, List: data.list } : undefined);
     if (!isRecord(page) || !(Result === true || code === 0 || code === 200)) {
@@ -140,7 +143,10 @@ async function askTokenService(path: string, token: string, failure: string) {
   return ask(address, { Authorization: `Bearer ${token}` }, failure);
 }
 
-/** What the network or a parser says means nothing to the user, so `failure` stands for it. */
+/**
+ * Sends a request. If it fails, the user sees `failure`: the messages of the network and the JSON parser mean nothing
+ * to him.
+ */
 async function ask(address: string, headers: Record<string, string>, failure: string) {
   const fail = (cause: unknown): never => {
     throw new Error(failure, { cause });

@@ -11,7 +11,7 @@ export function formatRmb(quota: number): string {
   return `¥${quotaToRmb(quota).toFixed(2)}`;
 }
 
-/** A change of the balance, with its sign in front. */
+/** A recharge or deduction in yuan, with its sign in front. */
 export function formatRechargeRmb(quota: number): string {
   return (quota < 0 ? "−" : "+") + formatRmb(Math.abs(quota));
 }

@@ -1,13 +1,18 @@
 const DEFAULT_WAIT_MS = 15_000;
 const SHORTEST_WAIT_MS = 1000;
 
-/** The wait that a Retry-After header of the token service asks for; it may be none. */
+/**
+ * How many milliseconds to wait after a Retry-After header of the token service. The header may ask for no wait at all.
+ */
 export function parseRetryAfter(value: string | null, now = Date.now()): number {
   const seconds = secondsOf(value);
   return seconds >= 0 ? seconds * 1000 : untilDate(value, now);
 }
 
-/** The same for the configuration, which is never asked for again at once. */
+/**
+ * How many milliseconds to wait before the model configuration is asked for again. Unlike `parseRetryAfter` it always
+ * returns some wait.
+ */
 export function retryDelay(value: string | null, now = Date.now()): number {
   const seconds = secondsOf(value);
   return Number.isNaN(seconds) ? untilDate(value, now) : Math.max(SHORTEST_WAIT_MS, seconds * 1000);

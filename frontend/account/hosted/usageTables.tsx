@@ -5,7 +5,7 @@ import type { ModelRechargeRecord, ModelUsageRecord } from "./modelUsageService.
 import { formatNumber, formatRechargeRmb, formatRmb } from "./money.ts";
 import { VirtualizedRows } from "./VirtualizedRows.tsx";
 
-/** 2026-03-09 14:05:00, as the service writes the times of its recharge records. */
+/** Writes a time as 2026-03-09 14:05:00, like the times in the service's recharge records. */
 const TIME = { dateStyle: "short", timeStyle: "medium" } as const;
 
 export function UsageTable({ records }: { records: ModelUsageRecord[] }) {
@@ -14,7 +14,7 @@ export function UsageTable({ records }: { records: ModelUsageRecord[] }) {
     <VirtualizedRows
       label={texts.tabUsageDetail}
       items={records}
-      // Lines without an id all have the same one.
+      // The id alone is no key: records that came without one all have the id 0.
       getKey={({ id, createdAt }, index) => `${id}-${createdAt}-${index}`}
       columns="140px minmax(0,1fr) 190px 130px"
       header={<Titles titles={[texts.colTime, texts.colModel, texts.colTokens, texts.colQuotaAmount]} />}

@@ -15,7 +15,10 @@ import {
 } from "./EnterpriseModelProvisioningService.ts";
 import { hasTokenService } from "./modelUsageService.ts";
 
-/** What the hosted models' card does. The card is mounted anew for each sign-in, so late answers reach nothing. */
+/**
+ * State and actions of the hosted models' card. The card is mounted anew for each sign-in, so an answer for an earlier
+ * account changes nothing in it.
+ */
 export function useHostedCard(user: AuthUser | null) {
   const state = useSyncExternalStore(provisioning.subscribe, provisioning.getSnapshot);
   const [isBusy, setBusy] = useState(false);
@@ -24,7 +27,7 @@ export function useHostedCard(user: AuthUser | null) {
   const [hasLocalConfig, setHasLocalConfig] = useState(false);
   const [checkout, setCheckout] = useState<{ user: AuthUser; webCode: string }>();
 
-  /** The action answers what is to be shown as its failure. */
+  /** Runs an action and shows its failure: the text that it returns, or the message of its error. */
   const perform = async (action: () => Promise<string | undefined>) => {
     setActionError("");
     setBusy(true);
@@ -86,7 +89,7 @@ export function useHostedCard(user: AuthUser | null) {
   const onShown = useEffectEvent(() => {
     void provisioning.hasLocalConfig().then(setHasLocalConfig);
     if (user && pendingCheckout.isSet()) void openCheckout();
-    // Runs have spent some of it since it was last read.
+    // Runs may have spent money since the balance was last read.
     else refreshBalance().catch(() => {});
   });
   useEffect(() => onShown(), []);
@@ -113,7 +116,7 @@ async function refreshBalance(): Promise<void> {
   if (key && hasTokenService()) await provisioning.refreshUsage(key);
 }
 
-/** Answers what became of it, in the user's words. */
+/** Fetches a new skill key. Returns what the user is told about the result. */
 async function renewSkillKey(user: AuthUser): Promise<string> {
   const key = await refreshSkillKey(user).catch(() => null);
   const { refreshSuccess, refreshMissing } = getI18n().runtime.skills;

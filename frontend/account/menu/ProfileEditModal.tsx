@@ -11,7 +11,7 @@ import { UserAvatar } from "./UserAvatar.tsx";
 
 const AVATAR_SIZE = 256;
 
-/** Nickname and picture, both of this computer alone. Nothing is stored before Save. */
+/** Edits nickname and picture, which are kept on this computer only. Nothing is stored before the user presses Save. */
 export default function ProfileEditModal({ onClose }: { onClose: () => void }) {
   const { t } = useI18n();
   const texts = useTexts(accountMenuTexts);
@@ -70,7 +70,7 @@ export default function ProfileEditModal({ onClose }: { onClose: () => void }) {
           accept="image/*"
           onChange={({ target }) => {
             const [file] = target.files ?? [];
-            // What is no picture leaves the one that is there.
+            // If the chosen file is no picture, the old avatar stays.
             if (file) avatarOf(file).then(setAvatar, () => {});
             target.value = "";
           }}
@@ -91,7 +91,10 @@ export default function ProfileEditModal({ onClose }: { onClose: () => void }) {
   );
 }
 
-/** The picture's middle as a small square: a whole photo would fill the storage that all settings share. */
+/**
+ * Cuts a small square out of the picture's middle. A whole photo would fill the page's storage, in which all settings
+ * are kept.
+ */
 async function avatarOf(file: File): Promise<string> {
   const picture = await createImageBitmap(file);
   const side = Math.min(picture.width, picture.height);

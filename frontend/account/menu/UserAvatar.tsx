@@ -1,7 +1,7 @@
 import { UserRound } from "lucide-react";
 import { classNames } from "../../shell/classNames.ts";
 
-/** `picture` is a data URL, or empty for none; `className` gives the size. */
+/** `picture` is a data URL, or empty for the default figure; `className` gives the size. */
 export function UserAvatar({ picture, className }: { picture: string; className: string }) {
   const circle = classNames("shrink-0 rounded-full", className);
   return picture ? (

@@ -16,7 +16,10 @@ import { UserAvatar } from "./UserAvatar.tsx";
 
 const loadProfileEditor = () => import("./ProfileEditModal.tsx");
 
-/** Who is signed in, with the account's menu; or the way to sign in. */
+/**
+ * The sidebar's button with the user's name, which opens the account's menu. While nobody is signed in, it opens the
+ * sign-in.
+ */
 export default function UserMenuPopup() {
   const { t } = useI18n();
   const texts = useTexts(accountMenuTexts);
@@ -24,7 +27,7 @@ export default function UserMenuPopup() {
   const nickname = useSettingsStore((state) => state.userNickname);
   const picture = useSettingsStore((state) => state.userAvatar);
   const [isEditing, setEditing] = useState(false);
-  // Ahead of the start-up task, so that the name stands before the splash leaves.
+  // Does not wait for `startAccount`, so that the user's name is already there when the splash screen disappears.
   useEffect(() => void signInRestored(), []);
   const name = user
     ? user.accountName || user.loginName || nickname || texts.defaultNickname

@@ -13,11 +13,13 @@ interface GuardedSession {
   now(): number;
 }
 
-/** Finds out when the service has ended a sign-in. A service that cannot be asked never signs anybody out. */
+/**
+ * Finds out when the account service has ended a sign-in. If the service cannot be reached, the user stays signed in.
+ */
 export class AuthGuardCoordinator {
   readonly #session: GuardedSession;
   #active = false;
-  /** Raised by every stop: a check that began before it has no effect. */
+  /** Counts the stops. A check that began before the last stop has no effect. */
   #generation = 0;
   #inFlight: Promise<boolean> | undefined;
   #lastCheckAt = 0;
@@ -44,7 +46,7 @@ export class AuthGuardCoordinator {
     void this.check();
   }
 
-  /** Whether the sign-in is known to be valid. */
+  /** Resolves to true only when the service has confirmed the sign-in. */
   check(force = false): Promise<boolean> {
     if (!this.#active || !this.#session.isLoggedIn()) return Promise.resolve(false);
     if (this.#inFlight) return this.#inFlight;

@@ -7,12 +7,15 @@ export type AuthCheckResult =
   | { valid: true }
   | {
       valid: false;
-      /** Only "kicked" says that the sign-in has ended; the others say nothing about it. */
+      /** Only "kicked" says that the sign-in has ended. After the two errors it may still be valid. */
       reason: "kicked" | "server_error" | "network_error";
       message: string;
     };
 
-/** The service has no code for an ended sign-in, only these wordings. The first that fits names our own text. */
+/**
+ * The service has no error code for an ended sign-in, only these wordings. The first pattern that matches decides which
+ * of our texts the user sees.
+ */
 const endings = [
   [/鉴权失效|其[他它]设备.*登录/s, "kickedOtherDevice"],
   [/登录(状态)?已?失效|登录已?过期|token.*(失效|过期|无效)/is, "sessionInvalid"],

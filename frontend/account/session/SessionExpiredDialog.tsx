@@ -9,7 +9,7 @@ import { useAuthStore } from "../authStore.ts";
 
 const dismiss = () => useAuthStore.setState({ kickMessage: null });
 
-/** It can always be cancelled: everything but the cloud services works without an account. */
+/** Asks the user to sign in again. He can always cancel: everything but the cloud services works without an account. */
 export default function SessionExpiredDialog({ message }: { message: string }) {
   const { t } = useI18n();
   const texts = useTexts(accountMenuTexts).sessionExpired;

@@ -6,7 +6,10 @@ import { AuthGuardCoordinator } from "./AuthGuardCoordinator.ts";
 import { checkAuth } from "./checkAuth.ts";
 import { logout } from "./logout.ts";
 
-/** Checks each sign-in as it begins and whenever the user goes somewhere; there is no timer. Returns its stop. */
+/**
+ * Checks each sign-in when it begins, when the user opens another view or conversation, and when the window gets the
+ * focus; there is no timer. Returns the function that stops it.
+ */
 export function startAuthGuard(): () => void {
   const guard = new AuthGuardCoordinator({
     isLoggedIn: () => useAuthStore.getState().isLoggedIn,

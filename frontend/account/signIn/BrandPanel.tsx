@@ -16,7 +16,7 @@ const editions = {
   ],
 } as const;
 
-/** Says beside the form what the product is for. */
+/** The left half of the sign-in dialog, which says what the product is for. */
 export function BrandPanel() {
   const { brand } = useTexts(loginTexts);
   const edition = productEdition.isDomestic ? "Domestic" : "Intl";

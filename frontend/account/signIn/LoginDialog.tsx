@@ -15,7 +15,8 @@ import { LoginPage } from "./LoginPage.tsx";
 
 export default function LoginDialog() {
   const texts = useTexts(loginTexts);
-  // Not by `isLoggedIn`: a user whom the service no longer accepts signs in again without signing out.
+  // Watches `user`, not `isLoggedIn`: a user whose sign-in has expired signs in again without signing out, and
+  // `isLoggedIn` stays true.
   useEffect(
     () =>
       useAuthStore.subscribe(({ user }, before) => {

@@ -44,7 +44,8 @@ export function LoginPage() {
           void form.submit();
         }}
       >
-        {/* Both methods keep their first field, so that a saved password that arrives late takes no focus away. */}
+        {/* Phone and password sign-in share this first input element. A saved password arrives late and switches the
+           method; the input keeps the focus then. */}
         <LoginField
           {...(form.loginMethod === "phone"
             ? { label: texts.phoneLabel, placeholder: texts.phonePlaceholder, type: "tel", value: form.phone }
@@ -136,14 +137,14 @@ interface LoginFieldProps extends ComponentProps<"input"> {
   onText: (text: string) => void;
 }
 
-/** The children stand beside the input. */
+/** A labelled input. `children`, such as a button, stand beside it. */
 function LoginField({ label, onText, children, ...properties }: LoginFieldProps) {
   const id = useId();
   return (
     <div>
       <FieldLabel htmlFor={id}>{label}</FieldLabel>
       <div className="relative flex">
-        {/* The browser must not remember what is typed here: its files are not encrypted. */}
+        {/* `autoComplete="off"`: the browser would store names and codes typed here in files that are not encrypted. */}
         <Input
           {...properties}
           id={id}

@@ -8,11 +8,11 @@ const CREDENTIAL_VERSION = 1;
 
 interface PasswordCredential {
   username: string;
-  /** Exactly as typed. */
+  /** Exactly as typed: unlike the user name it isn't trimmed. */
   password: string;
 }
 
-/** The last sign-in with a password, which the login page offers again. */
+/** Keeps name and password of the last sign-in with a password, which the sign-in dialog fills in next time. */
 export class PasswordLoginCredentialRepository {
   readonly #gateway: SecretGateway;
   readonly #key: string;

@@ -20,11 +20,14 @@ type Status = "loading" | "ready" | "failed" | "load-failed" | "unavailable";
 
 interface SlideCaptchaProps {
   onVerified: (captchaToken: string) => void;
-  /** The puzzle has a close button of its own. */
+  /** Called when the user closes the puzzle with its own close button. */
   onClose: () => void;
 }
 
-/** The account service's slider puzzle. Its scripts run in a frame, where they cannot reach the page or its API. */
+/**
+ * The account service's slider puzzle. Its foreign scripts run in a sandboxed frame, where they cannot reach the page
+ * or the host's API.
+ */
 export function SlideCaptcha({ onVerified, onClose }: SlideCaptchaProps) {
   const { t } = useI18n();
   const texts = useTexts(loginTexts).captcha;
@@ -35,7 +38,7 @@ export function SlideCaptcha({ onVerified, onClose }: SlideCaptchaProps) {
   const frame = useRef<HTMLIFrameElement>(null);
 
   const onMessage = useEffectEvent(({ source, data }: MessageEvent) => {
-    // A sandboxed frame has no origin to know it by.
+    // Messages are checked by their window, since the origin of a sandboxed frame is always "null".
     if (source !== frame.current?.contentWindow || !isRecord(data)) return;
     const message = data as CaptchaMessage;
     if (message.event === "solved") onVerified(textOf(message.token));
@@ -70,7 +73,8 @@ export function SlideCaptcha({ onVerified, onClose }: SlideCaptchaProps) {
         title={texts.title}
         sandbox="allow-scripts"
         src={getApiBase() + CAPTCHA_FRAME_PATH}
-        // The puzzle is drawn for a white ground, and measures itself while it loads.
+        // The puzzle is drawn for a white background. While it loads, the frame is transparent but not hidden, because
+        // the puzzle measures itself.
         className={classNames(
           "w-full rounded-row bg-[#fff] scheme-light",
           !hasPuzzle && "pointer-events-none absolute opacity-0",

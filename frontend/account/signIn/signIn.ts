@@ -13,9 +13,9 @@ const NOT_ACTIVATED = "未开通";
 
 export type SignInResult = { success: true } | { success: false; error: string };
 
-/** What a sign-in carries beside the user's input. */
+/** What is sent with a sign-in besides name and password, or phone number and code. */
 interface Origin {
-  /** The code of a sales representative. */
+  /** The sales representative's invite code. */
   webCode?: string;
   machineCode?: string;
 }
@@ -49,14 +49,16 @@ export async function loginByPhone(
   return user ? enter({ ...user, phone }) : refusal(answer, "codeInvalid");
 }
 
-/** No screen asks for such a token yet. */
+/** Signs in with a token from elsewhere. No screen offers this yet. */
 export async function loginByToken(token: string, webCode?: string): Promise<SignInResult> {
   const answer = await askAccountService<Account>(API_CONFIG.loginByToken, { query: { token, webCode } });
   const user = userOf(answer, webCode);
   return user ? enter(user) : refusal(answer, "tokenLoginFailed");
 }
 
-/** `captchaToken` proves a solved slider puzzle. */
+/**
+ * Has the service send a sign-in code to the phone. `captchaToken` proves that the user has solved the slider puzzle.
+ */
 export async function sendPhoneCode(phone: string, captchaToken: string): Promise<SignInResult> {
   const answer = await askAccountService(API_CONFIG.sendPhoneCode, { form: { phone, captchaToken } });
   return answer?.Result === true ? { success: true } : refusal(answer, "codeSendFailed");
@@ -65,7 +67,7 @@ export async function sendPhoneCode(phone: string, captchaToken: string): Promis
 function userOf(answer: AccountApiEnvelope<Account> | undefined, sentWebCode?: string): AuthUser | undefined {
   if (answer?.Result !== true || !answer.Data) return undefined;
   const { Data } = answer;
-  // Codes may come as numbers.
+  // The service may send codes as numbers, so every field is turned into text.
   const field = (name: string) => String(Data[name] ?? "");
   const webCode = field("WebCode") || sentWebCode;
   return {

@@ -23,11 +23,11 @@ interface LoginFields {
   username: string;
   password: string;
   inviteCode: string;
-  /** The code is this computer's own. */
+  /** Set when the invite code was found on this computer. The user cannot change it then. */
   inviteCodeLocked: boolean;
 }
 
-/** What the login page holds and does. Failures become toasts, and the input stays. */
+/** State and actions of the sign-in form. A failure is shown as a toast, and what the user has typed stays. */
 export function useLoginForm() {
   const [fields, setFields] = useState<LoginFields>({
     loginMethod: productEdition.isDomestic ? "password" : "phone",
@@ -100,7 +100,10 @@ export function useLoginForm() {
 
 export type LoginForm = ReturnType<typeof useLoginForm>;
 
-/** Whole seconds, down to 0. It goes by the clock: the timers of a hidden window run late. */
+/**
+ * Counts down to 0 in whole seconds. It reads the clock at each tick, because the browser slows the timers of a hidden
+ * window down.
+ */
 function useCountdown() {
   const [{ end, seconds }, setState] = useState({ end: 0, seconds: 0 });
   const isRunning = seconds > 0;
@@ -136,7 +139,7 @@ function inputProblem({
   return password ? undefined : passwordRequired;
 }
 
-/** Answers why not. */
+/** Returns undefined on success, otherwise the reason for the user. */
 async function signIn(fields: LoginFields): Promise<string | undefined> {
   const origin = {
     webCode: fields.inviteCode.trim() || undefined,

@@ -13,7 +13,7 @@ const GAP = 2;
 
 interface Slice extends ModelUsage {
   color: string | undefined;
-  /** The share of the total, from 0 to 1. */
+  /** The model's share of all tokens, from 0 to 1. */
   share: number;
 }
 

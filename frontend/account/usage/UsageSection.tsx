@@ -16,7 +16,10 @@ import { useTokenCount } from "./useTokenCount.ts";
 
 const card = "rounded-card border border-border bg-card p-4";
 
-/** Draws the stored figures at once; the host's take longer, since it reads every session for them. */
+/**
+ * The usage dashboard. It first draws the figures stored in the page. The host's follow later, because the host reads
+ * every session file for them.
+ */
 export default function UsageSection() {
   const { t } = useI18n();
   const texts = useTexts(usageTexts);

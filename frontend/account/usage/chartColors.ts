@@ -1,4 +1,7 @@
-/** Cobalt, clay and four muted hues that hold on both grounds. None is the red or the green that mean something. */
+/**
+ * Cobalt, clay and four muted hues, readable in the light and the dark theme. Red and green are left out, because they
+ * mean failure and success.
+ */
 export const CHART_COLORS = [
   "var(--tavo-accent)",
   "var(--tavo-clay)",

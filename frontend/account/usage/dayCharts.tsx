@@ -44,7 +44,7 @@ export function UsageDailyBar({ dateTokenMap, today, days }: ChartProps & { days
   );
 }
 
-/** Shows the past year whatever the chosen period, so it is not drawn anew with that. */
+/** Always shows the past year. `memo` keeps it from being drawn again when the user chooses another period. */
 export const UsageHeatmap = memo(function UsageHeatmap({ dateTokenMap, today }: ChartProps) {
   const texts = useTexts(usageTexts);
   const describe = useDayDescription();
@@ -99,7 +99,7 @@ interface DayChartProps {
   aside: ReactNode;
   first: string | undefined;
   today: Date;
-  /** Each day is an image, whose name is also its tooltip. */
+  /** The days. Each is an element with `role="img"`, whose `aria-label` is also shown as the tooltip. */
   children: ReactNode;
 }
 

@@ -14,8 +14,9 @@ export interface StoredUsage {
 }
 
 /**
- * A busy year written out in full would take most of the page's storage, and then no setting could be saved. So
- * each name is written once, and an entry is a row of numbers: its names' places, then its counts.
+ * The usage records as they are stored. A busy year written out in full would take most of the page's storage, and
+ * settings could no longer be saved. So conversation ids and model names are written once, in `names`. An entry is a
+ * row of numbers: the places of its names, then its counts.
  */
 interface Packed {
   version: number;
@@ -42,18 +43,24 @@ export function packUsage({ records, conversationTotals }: StoredUsage): string 
   return JSON.stringify({ version: VERSION, names: [...places.keys()], days, totals } satisfies Packed);
 }
 
-/** What is damaged or of another version counts as nothing; the host's history brings most of it back. */
+/**
+ * Reads the stored usage records. Damaged ones, and those of another version, are dropped; the host's history brings
+ * most of them back.
+ */
 export function unpackUsage(text: string | null): StoredUsage {
   try {
     const packed: Packed = JSON.parse(text ?? "{}");
     if (packed.version === VERSION) return unpack(packed);
   } catch {
-    // As if there were none.
+    // Damaged records are treated as if there were none.
   }
   return { records: [], conversationTotals: {} };
 }
 
-/** A year has tens of thousands of rows, and the dashboard waits for them: each becomes one object, in one step. */
+/**
+ * Written for speed: a year has tens of thousands of rows, and the dashboard waits for them. So each row is turned into
+ * its object in one step.
+ */
 function unpack({ names, days, totals }: Packed): StoredUsage {
   let row: number[] = [];
   let at = 0;

@@ -16,25 +16,28 @@ export interface ModelUsage {
 }
 
 export interface PeriodAggregate extends UsageCounts {
-  /** The largest first. */
+  /** The models by their tokens, the largest first. */
   byModel: ModelUsage[];
   activeDays: number;
 }
 
-/** Tokens by local date. */
+/** The tokens used on each local date. */
 export type DateTokenMap = ReadonlyMap<string, number>;
 
-/** Local midnight, by the calendar: a day around a change of summer time does not have 24 hours. */
+/**
+ * Local midnight, `days` days later. It counts by the calendar, since a day on which summer time begins or ends does
+ * not have 24 hours.
+ */
 function daysFrom(day: Date, days: number): Date {
   return new Date(day.getFullYear(), day.getMonth(), day.getDate() + days);
 }
 
-/** Monday is 0. */
+/** The day of the week, with Monday as 0. */
 function weekdayIndex(day: Date): number {
   return (day.getDay() + 6) % 7;
 }
 
-/** Nothing for all time. */
+/** The first day of the period; undefined for "all". */
 export function periodStart(period: Period, today: Date): Date | undefined {
   if (period === "all") return undefined;
   const daysBack = { month: today.getDate() - 1, week: weekdayIndex(today), today: 0 };
@@ -88,12 +91,13 @@ interface HeatCell {
   isFuture: boolean;
 }
 
-/** Week by week, each from its Monday; the last one is this week. */
+/** The days of the heat map, week by week from Monday on. The last week is the current one. */
 export function heatCells(dateTokenMap: DateTokenMap, today: Date): HeatCell[] {
   const todayDate = localDay(today);
   const dates = datesUpTo(daysFrom(today, 6 - weekdayIndex(today)), HEAT_WEEKS * 7);
   const tokensOn = (date: string) => dateTokenMap.get(date) ?? 0;
-  // Today is not over yet; and a first day of use is to show as a beginning, not as a record.
+  // The busiest earlier day gets the darkest colour. Today isn't counted, since it is not over yet. On the very first
+  // day of use there is no earlier one: 4 times today's tokens then give today a light colour.
   const scale =
     Math.max(...dates.filter((date) => date < todayDate).map(tokensOn)) ||
     4 * Math.max(1, tokensOn(todayDate));
@@ -103,12 +107,12 @@ export function heatCells(dateTokenMap: DateTokenMap, today: Date): HeatCell[] {
   });
 }
 
-/** 0 only for a day without use. */
+/** The colour level of a day. Only a day without any use gets level 0. */
 function heatLevel(tokens: number, scale: number): number {
   return Math.ceil(Math.min(1, tokens / scale) * (HEAT_LEVELS - 1));
 }
 
-/** `byModel` as the aggregate orders it; what does not fit becomes the last slice. */
+/** `byModel` has the largest model first. The smallest ones, for which there is no slice left, share the last slice. */
 export function buildModelSlices(byModel: ModelUsage[], othersLabel: string): ModelUsage[] {
   if (byModel.length <= DONUT_MAX_SLICES) return byModel;
   const others = { model: othersLabel, requests: 0, tokens: 0 };

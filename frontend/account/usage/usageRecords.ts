@@ -11,7 +11,7 @@ export const COUNTS = [
   "cacheCreationTokens",
 ] as const;
 
-/** `inputTokens` are those that did not come from the provider's cache. */
+/** `inputTokens` does not include the tokens that were read from or written to the provider's cache. */
 export type UsageCounts = Record<(typeof COUNTS)[number], number>;
 export type ConversationTotals = Record<string, UsageCounts>;
 
@@ -31,7 +31,7 @@ export function entryTotalTokens(counts: UsageCounts): number {
   return counts.inputTokens + counts.outputTokens + counts.cacheReadTokens + counts.cacheCreationTokens;
 }
 
-/** In place. */
+/** Adds `counts` to `sum` itself, without a copy. */
 export function addTo<Sum extends UsageCounts>(sum: Sum, counts: UsageCounts): Sum {
   sum.requests += counts.requests;
   sum.inputTokens += counts.inputTokens;
@@ -41,7 +41,7 @@ export function addTo<Sum extends UsageCounts>(sum: Sum, counts: UsageCounts): S
   return sum;
 }
 
-/** The records with one more turn on that day. Only what changes is copied. */
+/** The records with one more turn on that date. What does not change is shared with the old records, not copied. */
 export function withTurn(
   records: DailyUsageRecord[],
   date: string,
@@ -59,8 +59,9 @@ export function withTurn(
 }
 
 /**
- * Both sides have counted the same turns, so nothing is added up: for each conversation that the host names its
- * entries hold, except for those in `keepOwn`. What it no longer has, after a deletion, stays.
+ * The records with the host's history in them. Page and host have counted the same turns, so the two are never added
+ * up: where the host knows a conversation, its entries replace the page's, except for the conversations in `keepOwn`.
+ * Conversations that the host no longer knows, because they were deleted, keep the page's entries.
  */
 export function withHostHistory(
   records: DailyUsageRecord[],
@@ -98,7 +99,7 @@ export function aggregateConversationTotals(records: DailyUsageRecord[]): Conver
   return totals;
 }
 
-/** By the larger of each count: what two sources know of the same usage is never added. */
+/** Takes the larger of each count. Both sources have counted the same usage, so adding them up would count it twice. */
 export function mergeConversationTotals(
   current: ConversationTotals,
   persisted: ConversationTotals,

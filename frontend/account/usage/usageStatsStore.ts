@@ -29,18 +29,21 @@ interface Turn extends Omit<UsageCounts, "requests"> {
 }
 
 interface UsageStatsStore extends StoredUsage {
-  /** The latest of each conversation, as its run sent it. */
+  /** How each conversation's context is made up, as its latest run reported it. */
   contextBreakdowns: Record<string, unknown>;
   recordTurn(turn: Turn): void;
-  /** Brings in what the host has counted. A failure leaves the records as they are. */
+  /** Takes over what the host has counted. If the host cannot be asked, the records stay as they are. */
   fetchFromServer(): Promise<void>;
   setContextBreakdown(conversationId: string, contextBreakdown: unknown): void;
 }
 
-/** For each history on its way, the conversations that have had a turn since: it may not know that yet. */
+/**
+ * One set for each pending `fetchFromServer`: the conversations that have had a turn since it began. The host's answer
+ * may lack these turns, so it must not replace the page's entries for them.
+ */
 const outdatedIn = new Set<Set<string>>();
 
-/** The tokens used, by day, model and conversation. `records` is in no order. */
+/** The tokens used, by date, model and conversation. `records` is not sorted. */
 export const useUsageStatsStore = create<UsageStatsStore>((set) => ({
   ...unpackUsage(pageStorage.getItem(STORAGE_KEY)),
   contextBreakdowns: {},
@@ -93,7 +96,7 @@ export const useUsageStatsStore = create<UsageStatsStore>((set) => ({
     })),
 }));
 
-/** Counts a model's answer as its run reports it. */
+/** Counts the tokens of a model's answer, as its run reports them. */
 export function recordReportedUsage({ conversationId, model, usage }: ReportedUsage): void {
   const { recordTurn, setContextBreakdown } = useUsageStatsStore.getState();
   const { cacheReadInputTokens: cacheReadTokens = 0, cacheCreationInputTokens: cacheCreationTokens = 0 } =
@@ -101,7 +104,7 @@ export function recordReportedUsage({ conversationId, model, usage }: ReportedUs
   recordTurn({
     sessionId: conversationId,
     model,
-    // A run counts the cached tokens among the input.
+    // The run's `inputTokens` include the cached tokens, while ours do not.
     inputTokens: Math.max(0, usage.inputTokens - cacheReadTokens - cacheCreationTokens),
     outputTokens: usage.outputTokens,
     cacheReadTokens,

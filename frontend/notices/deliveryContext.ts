@@ -17,11 +17,11 @@ async function getFullscreenApp(now: number): Promise<string | null> {
   return app;
 }
 
-/** Asks the host nothing, so that a notice is decided at once. */
+/** Uses the last known state of the screen instead of asking the host, so that a notice is decided at once. */
 export function cachedContextProvider(now: number): NoticeGateContext {
   return {
     ...defaultContext(now),
-    // Unlike the window's "blur", it knows that a widget's frame is part of the window.
+    // `hasFocus` stays true while an embedded frame has the focus, although the window then fires "blur".
     mainWindowFocused: document.hasFocus(),
     currentConversationId: useChatStore.getState().activeConversationId,
     fullscreenApp: fullscreen.app,
@@ -33,7 +33,10 @@ async function assembleGateContext(now: number): Promise<NoticeGateContext> {
   return cachedContextProvider(now);
 }
 
-/** With `focused` the user has just come back, so nothing else fills the screen. */
+/**
+ * Shows the notices that wait in the host's inbox, unless another program fills the screen. With `focused` the user has
+ * just come back to this window, so none does.
+ */
 export async function drainPendingInbox(focused = false): Promise<void> {
   try {
     const context = focused

@@ -2,7 +2,7 @@ import type { Feature } from "../shell/features/Feature.ts";
 
 const started = Promise.withResolvers<void>();
 
-/** A notice that is published earlier finds no channel. */
+/** Resolves once notices can be shown. A notice that is published earlier finds no channel and is lost. */
 export const noticesStarted = started.promise;
 
 export const notices: Feature = {

@@ -13,7 +13,7 @@ import { getBody, summarize } from "../shell/notices/noticeTexts.ts";
 import { useToastStore } from "../shell/toasts/toastStore.ts";
 
 let mayNotify = false;
-/** By their ids: one notice may reach the icon on two ways, and counts once. */
+/** Ids of the notices that the program's icon counts. One notice may arrive through two channels, and counts once. */
 const unseen = new Set<string>();
 
 export async function initNotifications(): Promise<boolean> {

@@ -10,7 +10,9 @@ import type { Stop } from "../shell/features/Feature.ts";
 import { getI18n } from "../shell/i18n/language.ts";
 import { noticePipeline } from "../shell/notices/NoticePipeline.ts";
 
-/** Tells a user who looks elsewhere of finished turns and of questions, and leads him there. */
+/**
+ * Notifies a user who is working in another window of finished turns and of questions. A click opens the conversation.
+ */
 export function announceRuns(): Stop {
   const stops = [
     turnCompleted.on(({ conversationId, hasFailed }) => {

@@ -15,7 +15,7 @@ import {
 } from "./noticeChannels.ts";
 import { announceRuns } from "./runNotices.ts";
 
-/** Connects the notice pipeline with the main window, and shows what has waited. */
+/** Connects the notice pipeline with the main window, and shows the notices that waited in the host's inbox. */
 export async function startNotices(): Promise<Stop> {
   void initNotifications();
   noticePipeline.setContextProvider(cachedContextProvider);
@@ -44,7 +44,7 @@ export async function startNotices(): Promise<Stop> {
   };
 }
 
-/** The page knows of its focus before the host could tell it. */
+/** Reports focus changes to the page's own listeners. Asking the host for them would take longer. */
 function reportFocusChanges(): Stop {
   let focused = document.hasFocus();
   const look = () => {

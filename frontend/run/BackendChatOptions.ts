@@ -1,9 +1,9 @@
 import type { ChatFileAttachment, ChatImageAttachment } from "../../shared/conversationFiles.ts";
 import type { RunOrigin } from "../../shared/RunOrigin.ts";
 
-/** What an answer rests on. */
+/** What `findGrounds` has found for the answer to one question. */
 export interface AnswerGrounds {
-  /** For the model, and for this run alone. */
+  /** Sent to the model as a system message, in this run alone. */
   instructions: string;
   selectedKbIds?: string[];
 }
@@ -11,28 +11,33 @@ export interface AnswerGrounds {
 export interface BackendChatOptions {
   images?: ChatImageAttachment[];
   files?: ChatFileAttachment[];
-  /** The run's folder. When given, even as undefined, the conversation's own does not count. */
+  /**
+   * The folder in which the run works: a new scratch folder when this is null or undefined. Without this member the run
+   * works in the conversation's folder.
+   */
   workspacePath?: string | null;
-  /** Absent: the user, in this window. */
+  /** Who began the run. Absent: the user, in this window. */
   origin?: RunOrigin | undefined;
   digitalHumanProductId?: string;
   /**
-   * Makes the run one for anybody's questions: the agent answers from what this finds, as itself and without any tool.
-   * It is asked when the conversation shows the question already.
+   * For questions that anybody may ask, such as visitors: the general assistant answers from what this function finds,
+   * without any tool. Called once the conversation shows the question.
    */
   findGrounds?: () => Promise<AnswerGrounds>;
   /**
-   * Done when the conversation shows the message and counts as running, and before any model hears of it. A failure is
-   * the run's.
+   * Called once the conversation shows the message and counts as running, before anything goes to a model. If it fails,
+   * the run fails.
    */
   beforeModel?: () => Promise<unknown>;
   /**
-   * Id of the message that this turn replaces, together with everything after it. They are back, and the run counts as
-   * refused, when it ends before it has said or done anything.
+   * Id of the message that this turn replaces, together with everything after it. If the run ends before it has said or
+   * done anything, the replaced messages come back, and the run counts as refused.
    */
   replaceFrom?: string;
-  /** The caller tells a user who looks elsewhere how the run has ended. */
+  /** The caller itself notifies the user when the run has ended, so the usual notification is left out. */
   isAnnouncedByCaller?: boolean;
-  /** The run is accepted: the conversation shows the user's message, and the caller may let go of the text. */
+  /**
+   * Called when the run is accepted: the conversation now shows the user's message, so the caller may drop its text.
+   */
   onRunStarted?: () => void;
 }

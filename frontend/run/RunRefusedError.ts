@@ -1,7 +1,7 @@
 /**
  * - "busy": the conversation has a run already; `waitForBackendChatIdle` tells when to try again.
- * - "not-ready": no model can run, or the conversation's expert is missing; the message is meant for the user. So is
- *   that of a model that has refused a turn which was to replace others.
+ * - "not-ready": no model can run, the conversation's expert is missing, or a turn that was to replace earlier messages
+ *   failed before it said anything. The error's message is meant for the user.
  * - "stopped": the user stopped the run before it began.
  */
 export type RunRefusalReason = "busy" | "not-ready" | "stopped";

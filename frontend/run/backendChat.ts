@@ -6,14 +6,14 @@ import { RunRefusedError } from "./RunRefusedError.ts";
 import { runBackendChatOnce } from "./runBackendChatOnce.ts";
 
 const conversationRuns = new ConversationRunCoordinator();
-// A page that is about to go stops its runs. They must be over, or the next start takes them for cut off.
+// A closing page stops its runs and waits here until they have ended. One that is still open would look at the next
+// start as if a crash had cut it off.
 onFlush(() => conversationRuns.waitUntilAllIdle());
 
 /**
- * Runs one turn of the conversation; gives the messages of its answer when it has ended, also when the user has stopped
- * it. The page may no longer hold the conversation by then. Before `onRunStarted` it fails with a
- * `RunRefusedError`, after it with what the answer shows as its error. The chat store's `cancelStreaming` stops it at
- * any moment.
+ * Runs one turn of the conversation and gives the messages of its answer, also when the user has stopped it. The store
+ * may no longer hold the conversation by then. A run that was not accepted fails with a `RunRefusedError`, any other
+ * with the error that its answer shows. The chat store's `cancelStreaming` stops the run at any moment.
  */
 export async function runBackendChat(
   conversationId: string,

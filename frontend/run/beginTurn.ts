@@ -33,11 +33,14 @@ export interface BegunTurn {
   turn: ShownTurn;
   /** The empty message for the answer. */
   answer: ChatAssistantMessage;
-  /** May still be on its way, and fail. */
+  /** Not awaited yet. Rejects when the provider has no key, or the hosted model service refuses it. */
   model: Promise<RunnableModel>;
 }
 
-/** Shows the user's message and an empty answer, as soon as nothing can refuse the turn. Until then nothing changes. */
+/**
+ * Shows the user's message and an empty answer, once nothing can refuse the turn any more. Until then the conversation
+ * stays as it is.
+ */
 export async function beginTurn(
   conversationId: string,
   text: string,
@@ -58,7 +61,7 @@ export async function beginTurn(
   const needed = bound.kind === "expert" ? bound.expertId : undefined;
   const experts = findGrounds ? [] : await runSources().experts(chosenFolder ?? null, needed);
   const identity = resolveIdentity(bound, experts);
-  // Without a usable model the replaced messages would vanish and come back.
+  // Make sure of the model before messages are replaced: without one they would vanish from the screen and come back.
   if (options.replaceFrom) await model;
   const [images, files, workspacePath] = await Promise.all([
     imageAttachmentPersistence.materialize(conversationId, options.images ?? [], signal),
@@ -68,7 +71,7 @@ export async function beginTurn(
   signal.throwIfAborted();
 
   const loopId = generateId();
-  // A message that is sent anew names what was attached to it.
+  // The text of a message that is sent again still has markers with the paths of its attachments.
   const said = splitAttachmentMarkers(text);
   const attachedPaths = [...said.paths, ...files.flatMap(({ filePath }) => filePath ?? [])];
   const userMessage: ShownTurn["userMessage"] = {
@@ -84,7 +87,7 @@ export async function beginTurn(
   };
   const answer = emptyAnswer(loopId, sourceExpertOf(identity));
   if (!entry.workspacePath) adoptWorkspace(conversationId, workspacePath);
-  // Bound by its name, the expert goes by its id from now on: the name may change.
+  // The conversation was bound to its expert by name. Store the expert's id instead: the name may change.
   if (bound.kind === "expert" && identity.expert?.expertId !== bound.expertId) {
     useChatStore.getState().setConversationExecutionMode(conversationId, identity.executionMode);
   }
@@ -131,7 +134,7 @@ function storeFiles(
   );
 }
 
-/** Later turns go on in the same folder. */
+/** Makes this turn's folder the conversation's, so that later turns work there too. */
 function adoptWorkspace(conversationId: string, workspacePath: string): void {
   const { setConversationWorkspace, activeConversationId } = useChatStore.getState();
   setConversationWorkspace(conversationId, workspacePath);

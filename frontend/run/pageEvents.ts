@@ -1,10 +1,15 @@
 import type { BridgeRequest, RuntimeToolRequest, UsageEventValue } from "../../shared/runEvents.ts";
 import { Signal } from "../../shared/Signal.ts";
 
-/** A tool asks the page for work. When nobody answers, the host tells the tool so after a while. */
+/**
+ * A tool on the host asks the page to do something. If no listener answers, the host reports a failure to the tool
+ * after a while.
+ */
 export const runtimeToolRequested = new Signal<BridgeRequest<RuntimeToolRequest>>();
 
-/** A tool may have changed what the page keeps a copy of. */
+/**
+ * A tool call has succeeded. It may have changed something that the page keeps a copy of, such as the scheduled tasks.
+ */
 export const toolCallSucceeded = new Signal<{ name: string; input: unknown; workspacePath: string }>();
 
 export interface ReportedUsage {
@@ -13,15 +18,18 @@ export interface ReportedUsage {
   usage: UsageEventValue;
 }
 
-/** A model has ended one of its answers in a run. */
+/** A model call of a run has ended, and its token counts are known. */
 export const usageReported = new Signal<ReportedUsage>();
 
-/** A turn has ended without being stopped, and whoever began it does not tell of that himself. */
+/**
+ * A turn has ended without being stopped, and its caller did not set `isAnnouncedByCaller`: the user has yet to be
+ * told.
+ */
 export const turnCompleted = new Signal<{ conversationId: string; hasFailed: boolean }>();
 
 export const MEMORY_CHANGED_EVENT = "tavo-memory-changed";
 
-/** Tells the views of memory, by a page event, that somebody has written into it. */
+/** Tells the views that show the agent's memory that it has changed. */
 export function announceMemoryChange(workspacePath: string | undefined): void {
   const detail = { workspacePath: workspacePath ?? null };
   globalThis.dispatchEvent?.(new CustomEvent(MEMORY_CHANGED_EVENT, { detail }));

@@ -24,13 +24,13 @@ import { RunCheckpointKeeper } from "./stream/RunCheckpointKeeper.ts";
 
 const log = createLogger("backend-chat");
 
-/** One turn of a conversation that has no other run; gives the messages of its answer. */
+/** Runs one turn of a conversation that has no other run, and gives the messages of its answer. */
 export async function runBackendChatOnce(
   conversationId: string,
   text: string,
   options: BackendChatOptions,
 ): Promise<ChatAssistantMessage[]> {
-  // Taken before anything else: the user can stop the run from its first moment on.
+  // Get the signal before anything else, so that the user can stop the run from its first moment on.
   const { signal } = useChatStore.getState().getAbortController(conversationId);
   try {
     const begun = await unlessAborted(signal, beginTurn(conversationId, text, options, signal)).catch(
@@ -61,7 +61,10 @@ export async function runBackendChatOnce(
   }
 }
 
-/** A turn that was to replace others is gone when it is stopped before it has said or done anything. */
+/**
+ * Whether the conversation still shows the turn. One that was to replace earlier messages is taken out again when it is
+ * stopped before it has said or done anything.
+ */
 function isShown({ turn, answer }: BegunTurn): boolean {
   const { messages = [] } = useChatStore.getState().conversations[turn.conversationId] ?? {};
   return messages.some(({ id }) => id === answer.id);
@@ -74,7 +77,10 @@ function refusal(error: unknown, signal: AbortSignal): RunRefusedError {
   });
 }
 
-/** Fails with what the answer then shows as its error. Once the run is stopped, the answer is left as it is. */
+/**
+ * Has the host run the turn, and writes the answer. Throws the error that the answer then shows, but nothing when the
+ * user has stopped the run.
+ */
 async function answerTurn(
   begun: BegunTurn,
   writer: AnswerWriter,
@@ -93,7 +99,7 @@ async function answerTurn(
         checkpoint.observe(event);
         writer.apply(event);
         if (event.type === EventType.CUSTOM && event.name === TavoAgUiCustomEventName.USAGE) {
-          // A run that ends before its first answer may never have read the history.
+          // Only now is it certain that the host has read the history: a run may fail before its first model call.
           markHistorySent(conversationId);
           usageReported.emit({ conversationId, model: input.forwardedProps.tavo.model, usage: event.value });
         }
@@ -113,7 +119,10 @@ async function answerTurn(
   }
 }
 
-/** The settings, where the user is sent to now, must not go on saying that the provider is connected. */
+/**
+ * The provider has refused the key. The error sends the user to the settings, which must not go on showing the provider
+ * as connected.
+ */
 function forgetConnectionTest({ provider: { id } }: RunnableModel): void {
   const { providers, updateProvider } = useSettingsStore.getState();
   if (providers.find((provider) => provider.id === id)?.status === "verified")
@@ -121,8 +130,8 @@ function forgetConnectionTest({ provider: { id } }: RunnableModel): void {
 }
 
 /**
- * A page that is being loaded anew loses its connections first, and then takes along what the answer has said. Nobody
- * there must call it a failure.
+ * Waits a second before a lost connection is reported. When the page is being reloaded, its connections break first: it
+ * will be gone by then, and the answer isn't stored as failed.
  */
 function pageStays(): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, 1000));
@@ -131,7 +140,7 @@ function pageStays(): Promise<void> {
 async function prepareInput({ turn, model }: BegunTurn): Promise<ChatRunInput> {
   await afterNextPaint();
   const input = await createRunInput(turn, await model);
-  // The host forgets turns that the journal does not hold.
+  // The host must have stored all messages first: it takes turns that are not in its journal out of the model's memory.
   await flushConversationWrites(turn.conversationId);
   return input;
 }

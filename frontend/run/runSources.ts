@@ -4,25 +4,31 @@ import type { CloudServiceAccess } from "../../shared/run.ts";
 import type { ChannelPushRequest, ChannelPushResult } from "../../shared/runEvents.ts";
 import type { SkillDefinition } from "../../shared/skills/SkillDefinition.ts";
 
-/** What runs take from domains that they can do without. */
+/**
+ * What a run needs from features such as skills or the account. Each source has a default, for when its feature is
+ * missing.
+ */
 export interface RunSources {
-  /** Every expert of a workspace, the default assistant included. A slow source is waited for only for the `needed` one. */
+  /**
+   * Every expert of a workspace, the default assistant included. `needed` names one without whom the run cannot begin:
+   * only for that one does the call wait until a slow service has answered.
+   */
   experts: (workspacePath: string | null, needed?: string) => Promise<readonly ExpertPackage[]>;
-  /** Every skill of a workspace, also those that are switched off. */
+  /** Every skill of a workspace, including those that are switched off. */
   skills: (workspacePath: string | null) => Promise<readonly SkillDefinition[]>;
-  /** In the user's order, with those that are switched off. */
+  /** All MCP servers in the user's order, including those that are switched off. */
   mcpServers: () => Promise<readonly McpServerConfig[]>;
   /** Lists the user's chat channels for the agent, or sends its message through one. */
   pushToChannel: (request: ChannelPushRequest) => Promise<ChannelPushResult>;
-  /** Absent while nobody is signed in. */
+  /** Gives undefined while nobody is signed in. */
   cloudAccess: () => Promise<CloudServiceAccess | undefined>;
-  /** Who is signed in, for the rating of an answer. */
+  /** Who is signed in. This is sent along when the user rates an answer. */
   account: () => Promise<{ loginName: string; accountCode: string } | undefined>;
-  /** The files that the user has changed and not saved. */
+  /** Files that the user has edited in the window and not saved yet. */
   unsavedFiles: () => string[];
-  /** Whether tasks run by themselves for as long as the program does. */
+  /** Whether there are scheduled tasks, which stop running when the user quits the program. */
   hasScheduledTasks: () => boolean;
-  /** Fails, in the user's words, when the hosted model service would refuse a run with this key. */
+  /** Throws, with a message for the user, when the hosted model service would refuse a run with this key. */
   prepareHostedProvider: (apiKey: string) => Promise<void>;
 }
 
@@ -42,7 +48,10 @@ export function runSources(): RunSources {
   return sources;
 }
 
-/** Each domain puts in its own when the page starts; the answer takes it out again. */
+/**
+ * Each feature calls this when the page starts, with the sources that it provides. Returns the function that takes them
+ * out again.
+ */
 export function provideToRuns(provided: Partial<RunSources>): () => void {
   const before = sources;
   sources = { ...sources, ...provided };

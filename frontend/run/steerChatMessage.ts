@@ -10,7 +10,7 @@ import { makeUserContent } from "./request/userContent.ts";
 
 const MAX_DETAIL_CHARACTERS = 300;
 
-/** With status 409 no turn was running that could take the message: send it as a turn of its own. */
+/** Status 409 means that no running turn could take the message: it has to be sent as a turn of its own. */
 export class SteerError extends Error {
   override readonly name = "SteerError";
   readonly status: number;
@@ -22,8 +22,9 @@ export class SteerError extends Error {
 }
 
 /**
- * Feeds a message into the conversation's running turn; the model reads it at its next step. `messageId` will show it
- * in the conversation. With an `origin` the turn takes it only from somebody with the same rights.
+ * Feeds a message into the conversation's running turn; the model reads it at its next step. `messageId` becomes the id
+ * of the user message that shows it. With an `origin` the host takes the message only if its sender has the same rights
+ * as whoever began the turn.
  */
 export async function steerChatMessage(
   conversationId: string,

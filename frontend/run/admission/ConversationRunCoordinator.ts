@@ -2,7 +2,10 @@
 export class ConversationRunCoordinator {
   readonly #leases = new Map<string, Promise<void>>();
 
-  /** "busy": the conversation has a run already, and `run` was not called. Else what `run` gives, or its failure. */
+  /**
+   * Gives "busy", without calling `run`, when the conversation has a run already. Otherwise gives or throws what `run`
+   * does.
+   */
   async submit<Result>(conversationId: string, run: () => Promise<Result>): Promise<"busy" | Result> {
     if (this.#leases.has(conversationId)) return "busy";
     const lease = Promise.withResolvers<void>();

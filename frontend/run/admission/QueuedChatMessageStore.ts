@@ -12,7 +12,7 @@ export interface QueuedChatMessage {
   files: ChatFileAttachment[];
   /** The conversation's folder when the message was queued. */
   workspacePath?: string;
-  /** Being fed into the running turn. */
+  /** The message is being fed into the running turn. */
   steering?: boolean;
 }
 
@@ -21,18 +21,18 @@ const EMPTY: readonly QueuedChatMessage[] = Object.freeze([]);
 type Messages = readonly QueuedChatMessage[];
 
 /**
- * Messages that wait for their conversation's run to end. What `peek` answers changes its identity exactly
- * when the queue changes.
+ * Messages that wait for their conversation's run to end. `peek` returns the same array until the queue changes, as
+ * React's `useSyncExternalStore` needs it.
  */
 export class QueuedChatMessageStore {
   readonly #queues = new Map<string, Messages>();
   readonly #changed = new Signal<string>();
 
-  /** Tells the conversation whose queue has changed. */
+  /** Calls the listener with the id of the conversation whose queue has changed. */
   readonly subscribe = (listener: (conversationId: string) => void): (() => void) =>
     this.#changed.on(listener);
 
-  /** All that wait, each conversation's in their order. */
+  /** All waiting messages; those of one conversation are in their order. */
   all(): QueuedChatMessage[] {
     return [...this.#queues.values()].flat();
   }
@@ -55,12 +55,12 @@ export class QueuedChatMessageStore {
     return next && this.remove(conversationId, next.id);
   }
 
-  /** Puts a message that could not be sent back in front. */
+  /** Puts a message whose sending failed at the front of the queue again. */
   prepend(message: QueuedChatMessage): void {
     this.#replace(message.conversationId, [message, ...this.peek(message.conversationId)]);
   }
 
-  /** A message left without text and attachments goes. */
+  /** Changes a message's text. A message that has neither text nor attachments is removed. */
   update(conversationId: string, messageId: string, text: string): void {
     const message = this.#find(conversationId, messageId);
     const trimmed = text.trim();
@@ -92,7 +92,7 @@ export class QueuedChatMessageStore {
     );
   }
 
-  /** For a conversation that is gone. */
+  /** Empties the queue of a conversation that has been deleted. */
   forget(conversationId: string): void {
     if (this.#queues.has(conversationId)) this.#replace(conversationId, []);
   }

@@ -14,7 +14,7 @@ export class AgUiInterruptResumeController {
     this.#initialInput = initialInput;
   }
 
-  /** What the user is to decide, or null when the response has ended for good. */
+  /** What the user has to decide, or null when the run has ended without a question. */
   capture({
     outcome,
     runId,
@@ -33,7 +33,7 @@ export class AgUiInterruptResumeController {
     };
   }
 
-  /** The run input that carries the decision, or with "cancelled" the end of the run. */
+  /** The next request of the run. It carries the user's decision, or with the status "cancelled" ends the run. */
   createResumeInput(approved: boolean, status: ResumeEntry["status"] = "resolved"): ChatRunInput {
     if (!this.#pending) throw new Error("No AG-UI interrupt is waiting for a decision");
     const { interrupt, interruptedRunId } = this.#pending;

@@ -3,19 +3,19 @@ import { Signal } from "../../../shared/Signal.ts";
 
 const LONGEST_STEP_MS = 1000;
 
-/** "all": yes, also to all mails that the run sends later. */
+/** "all" approves this mail and all that the run sends later. */
 export type Decision = boolean | "all";
 
 /** A tool call that waits for the user's approval. */
 export interface PendingToolConfirmation {
   confirmId: string;
-  /** Whose run waits. It need not be the conversation that is open. */
+  /** The conversation whose run waits. It need not be the open one. */
   conversationId: string;
   toolName: string;
   description: string;
   input: Record<string, unknown>;
   subject?: ApprovalSubject;
-  /** ISO 8601; by then the run has gone on as if nobody were there. */
+  /** ISO 8601. If the user has not answered by then, the run goes on without the tool call. */
   expiresAt?: string;
   /** Lets the run go on with the decision. */
   resolve: (decision: Decision) => void;
@@ -33,7 +33,7 @@ const changed = new Signal();
 /** A run has asked for an approval. */
 export const confirmAsked = new Signal<PendingToolConfirmation>();
 
-/** Asks the user once the confirmations before this one are decided. Its time runs from now on. */
+/** Adds a question to the queue; the user sees one at a time. It can expire before its turn has come. */
 export function pushConfirm(confirmation: PendingToolConfirmation): void {
   const entry: Entry = { confirmation };
   queue = [...queue, entry];
@@ -42,7 +42,10 @@ export function pushConfirm(confirmation: PendingToolConfirmation): void {
   confirmAsked.emit(confirmation);
 }
 
-/** Nothing is asked or told while visitors stand before the window: they could answer it. Returns what ends that. */
+/**
+ * Hides all questions while the digital human is presented to visitors, who could answer them. Returns the function
+ * that shows them again.
+ */
 export function holdConfirms(): () => void {
   const set = (isNowHeld: boolean) => {
     isHeld = isNowHeld;
@@ -52,7 +55,7 @@ export function holdConfirms(): () => void {
   return () => set(false);
 }
 
-/** What the user is asked now: the oldest open confirmation of all conversations. */
+/** The question that the user sees now: the oldest open one of all conversations. */
 export function getPendingConfirm(): PendingToolConfirmation | null {
   return isHeld ? null : (queue[0]?.confirmation ?? null);
 }
@@ -67,12 +70,15 @@ export function dismissMissedConfirm(confirmId: string): void {
   changed.emit();
 }
 
-/** Calls after every change of what is pending or missed. */
+/** Calls the listener after every change of the pending and the missed questions. */
 export function subscribe(listener: () => void): () => void {
   return changed.on(listener);
 }
 
-/** Calls once, as soon as a run of the conversation waits for the user. Returns what ends that. */
+/**
+ * Calls `tell` once, as soon as a run of the conversation waits for the user's approval. Returns the function that
+ * cancels this.
+ */
 export function onceAsked(conversationId: string, tell: () => void): () => void {
   const look = () => {
     if (!queue.some(({ confirmation }) => confirmation.conversationId === conversationId)) return;
@@ -84,7 +90,9 @@ export function onceAsked(conversationId: string, tell: () => void): () => void 
   return stop;
 }
 
-/** Does nothing for a confirmation that was decided before. One that comes too late decides nothing any more. */
+/**
+ * Does nothing when the question has been decided already. A decision that comes after `expiresAt` counts as a refusal.
+ */
 export function resolveConfirm(confirmId: string, decision: Decision): void {
   const entry = queue.find(({ confirmation }) => confirmation.confirmId === confirmId);
   if (!entry) return;
@@ -97,7 +105,9 @@ export function resolveConfirm(confirmId: string, decision: Decision): void {
   confirmation.resolve(!isLate && decision);
 }
 
-/** In short steps: a timer stands still while the computer sleeps. */
+/**
+ * Checks the clock every second: a single long timer would stand still while the computer sleeps, and fire too late.
+ */
 function awaitExpiry(entry: Entry): void {
   const { confirmation } = entry;
   const left = timeLeft(confirmation);

@@ -7,12 +7,12 @@ export interface RunIdentity {
   executionMode: ConversationExecutionMode;
   /** The expert that the conversation is bound to. */
   expert?: ExpertPackage;
-  /** That expert alone, or the default assistant and the experts it may delegate to. */
+  /** The bound expert alone, or else the default assistant and the experts to whom it may delegate. */
   agents: readonly ExpertPackage[];
 }
 
 export class ConversationRunIdentityResolver {
-  /** Fails, in the user's words, when the bound expert cannot answer: nobody else may answer in its place. */
+  /** Throws, with a message for the user, when the bound expert cannot answer: nobody else may answer in its place. */
   resolve(
     mode: ConversationExecutionMode | undefined,
     allExperts: readonly ExpertPackage[],
@@ -36,7 +36,7 @@ export class ConversationRunIdentityResolver {
   }
 }
 
-/** The host takes the general assistant's instructions from its record. */
+/** Adds the default assistant to the experts, since the host reads its instructions from this list. */
 function withDefaultAssistant(
   allExperts: readonly ExpertPackage[],
   routedExperts: readonly ExpertPackage[],

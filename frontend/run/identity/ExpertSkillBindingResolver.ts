@@ -16,7 +16,7 @@ export class ExpertSkillBindingResolver {
   }
 }
 
-/** As a word of its own, which a part of a longer hyphenated name is not. */
+/** Whether the text has the name as a word of its own. "mail" is not mentioned by "mail-merge". */
 function mentions(text: string, name: string): boolean {
   const literal = name.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
   return new RegExp(`(?<![\\p{L}\\p{N}_-])${literal}(?![\\p{L}\\p{N}_-])`, "iu").test(text);

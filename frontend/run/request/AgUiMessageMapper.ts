@@ -8,12 +8,12 @@ import type {
 import type { AssistantHistoryMetadata } from "../../../shared/run.ts";
 import { textOf, withoutExplanation } from "../../conversations/messages/loadedMessages.ts";
 
-/** Stands for older messages; it goes to the model although it is no part of the dialogue. */
+/** Id of the message that sums up older ones. The model always gets it, unlike other system messages. */
 const WORKING_SUMMARY_ID = "conversation-context-summary";
 
 export interface CurrentTurn {
   currentUserMessageId: string;
-  /** What the model reads in place of that message's own text. */
+  /** What the model reads in place of the text of the user's new message. */
   currentUserText: string;
 }
 
@@ -44,7 +44,7 @@ export class AgUiMessageMapper {
       : mapped;
   }
 
-  /** For the host, which knows what was said before. */
+  /** The user's new message alone, for when the host remembers the rest of the conversation. */
   mapCurrentTurn(
     message: ChatMessage,
     { currentUserText }: Pick<CurrentTurn, "currentUserText">,
@@ -86,7 +86,9 @@ function withText(content: ChatMessage["content"], text: string): ChatMessage["c
   return [{ type: "text", text }, ...content.filter((block) => block.type !== "text")];
 }
 
-/** A stored image goes by its path alone; any other file says nothing without its bytes. */
+/**
+ * A stored image is sent by its path, and the host reads the file. Any other attachment without its bytes is left out.
+ */
 function contentPart(block: ContentBlock): ContentPart[] {
   if (block.type === "text") return [{ type: "text", text: block.text }];
   const { data, media_type } = block.source;

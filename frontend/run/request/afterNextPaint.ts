@@ -1,4 +1,4 @@
-/** In a window that nobody sees, the browser paints nothing. */
+/** The browser never paints a hidden window, so the wait ends after this time in any case. */
 const LONGEST_WAIT_MS = 80;
 
 /** Resolves once the page has painted what has changed by now. */
@@ -7,7 +7,7 @@ export function afterNextPaint(): Promise<void> {
   if (!requestAnimationFrame) return Promise.resolve();
   return new Promise((resolve) => {
     setTimeout(resolve, LONGEST_WAIT_MS);
-    // The frame's callbacks run before it is painted, a task after it.
+    // `requestAnimationFrame` calls back just before the frame is painted; a timeout that is set there fires after it.
     requestAnimationFrame(() => setTimeout(resolve, 0));
   });
 }

@@ -17,7 +17,9 @@ export function requireChatModel(choice: ActiveModelSelection | undefined): Runn
   return model;
 }
 
-/** The chat model with its provider's key, confirmed by the hosted model service if it is one of that. */
+/**
+ * The chat model with its provider's key. If it belongs to the hosted model service, that service has accepted the key.
+ */
 export async function prepareChatModel(choice: ActiveModelSelection | undefined): Promise<RunnableModel> {
   await loadKey(requireChatModel(choice).provider);
   const model = requireChatModel(choice);
@@ -28,13 +30,13 @@ export async function prepareChatModel(choice: ActiveModelSelection | undefined)
     return model;
   }
   await runSources().prepareHostedProvider(apiKey);
-  // The account can change while its service is asked.
+  // The user may have signed in to another account while the service was asked: the key is then no longer his.
   const current = getConversationActiveModelAndProvider(useSettingsStore.getState(), choice);
   if (current?.provider.apiKey !== apiKey) throw new Error(getI18n().runtime.run.modelConfigChanged);
   return model;
 }
 
-/** Nothing when no model of the user's can make pictures. */
+/** The model with which the run can make pictures, or undefined when there is none. */
 export async function prepareImageModel(): Promise<RunConfiguration["imageGeneration"]> {
   const find = () => {
     const { imageGenerationModel, providers } = useSettingsStore.getState();
@@ -43,7 +45,8 @@ export async function prepareImageModel(): Promise<RunConfiguration["imageGenera
   const chosen = find();
   if (!chosen) return undefined;
   const loading = loadKey(chosen.provider);
-  // A run on the user's own key never waits for the account service: it does without pictures until that answers.
+  // The key of the account's provider is still being fetched. Do without pictures meanwhile: a run on the user's own
+  // key must not wait for the account service.
   if (chosen.provider.isEnterprise && !chosen.provider.apiKey) return undefined;
   await loading;
   const image = find();

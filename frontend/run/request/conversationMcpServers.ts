@@ -2,7 +2,10 @@ import type { RunConfiguration } from "../../../shared/run.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { runSources } from "../runSources.ts";
 
-/** The servers that the conversation has chosen, switched off or not, or else all that are switched on. */
+/**
+ * The MCP servers chosen for the conversation, even those that are switched off in the settings. Without a choice, all
+ * that are switched on.
+ */
 export async function getConversationMcpServers(
   conversationId: string,
 ): Promise<NonNullable<RunConfiguration["mcpServers"]>> {

@@ -24,7 +24,7 @@ import { tellOfUnseenImages } from "./tellOfUnseenImages.ts";
 const MAX_HISTORY_CHARACTERS = 8_000_000;
 const MAX_ANSWER_TURNS = 3;
 
-/** A turn that the conversation shows already. */
+/** A turn whose messages the conversation shows already, but which has not been sent to the host. */
 export interface ShownTurn {
   conversationId: string;
   /** What the user wrote, without the markers of attachments. */
@@ -34,13 +34,16 @@ export interface ShownTurn {
   assistantMessageId: string;
   workspacePath: string;
   identity: RunIdentity;
-  /** The built-in experts, which the agent may not write over. */
+  /** Names of the built-in experts, which the agent may not overwrite. */
   protectedAgentNames: string[];
   digitalHumanProductId?: string;
   findGrounds?: BackendChatOptions["findGrounds"];
 }
 
-/** Conversations that a model has answered in since the page was loaded. The host remembers what was said in them. */
+/**
+ * Conversations in which a model has answered since the page was loaded. The host remembers what was said there, so
+ * that later turns send only the new message.
+ */
 const sessionBootstrapSent = new Set<string>();
 conversationDeleted.on((conversationId) => sessionBootstrapSent.delete(conversationId));
 
@@ -83,13 +86,17 @@ export async function createRunInput(turn: ShownTurn, model: RunnableModel): Pro
   });
 }
 
-/** Of what he has attached the chat holds copies, and he looks for changes in his own file. */
+/**
+ * Tells the model where the attached files came from: the chat holds only copies, and the user expects changes in his
+ * own file.
+ */
 async function originalsOf(attachedPaths: readonly string[]): Promise<string[]> {
   const notes = attachedPaths.map(async (path) => {
     const copy = attachedCopyOf(path);
     const original =
       copy && (await findAttachmentOrigin(copy.conversationId, copy.name).catch(() => undefined))?.path;
-    // Somebody else may have named the file, and what ends the quotation would pass for the user's words.
+    // A backtick would end the quoted path, and the rest of the file's name, which a stranger may have chosen, would
+    // pass for the user's words.
     return original && !original.includes("`")
       ? `[\`${copy.name}\` is a copy. The user's own file: \`${original}\`]`
       : [];
@@ -163,7 +170,10 @@ async function messagesOf(turn: ShownTurn, currentUserText: string): Promise<Cha
   );
 }
 
-/** No model reads this much, and the host would refuse the whole request. */
+/**
+ * Leaves out the oldest messages of a huge history: no model reads that much, and the host would refuse the whole
+ * request.
+ */
 function newestThatFit(messages: ChatRunInput["messages"]): ChatRunInput["messages"] {
   let size = 0;
   const firstLeftOut = messages.findLastIndex((message) => {

@@ -4,7 +4,10 @@ import type { RunnableModel } from "../../settings/providers/providerSelection.t
 import { format, getI18n } from "../../shell/i18n/language.ts";
 import { useToastStore } from "../../shell/toasts/toastStore.ts";
 
-/** A model that sees no pictures gets the message without them, and may not say so by itself. */
+/**
+ * Warns the user when the chosen model cannot read pictures: it gets the message without them, and may answer as if
+ * there had been none.
+ */
 export function tellOfUnseenImages(
   content: ChatMessage["content"],
   { provider, modelId }: RunnableModel,

@@ -10,18 +10,19 @@ import { readSkillCalls } from "./skillCalls.ts";
 import { isSkillEnabled, switchSkill } from "./skillSwitches.ts";
 
 export interface SkillContext {
-  /** What the model may load in this run. */
+  /** The skills that the model may load in this run. */
   skillCatalog: SkillCatalogEntry[];
-  /** The instructions of the skills that are active from the start; empty without any. */
+  /** The instructions of the skills that are active from the start; empty when there are none. */
   activeSkillInstructions: string;
   activeSkills: string[];
-  /** The user's text as the model reads it, without the calls of skills. */
+  /** The user's text as the model reads it, without the "/name" by which he called skills. */
   cleanMessage: string;
 }
 
 /**
- * The user calls any skill, and so switches it on for good. People whom he has let into a channel call those that are on,
- * strangers none: a skill tells how he works and reckons.
+ * Finds the skills of a run. The user may call any skill with "/name", which also switches it on for good. People whom
+ * he has let into a channel may call those that are on, and strangers none: a skill reveals how he works and
+ * calculates.
  */
 export async function buildSkillContext(
   text: string,

@@ -6,18 +6,21 @@ const SLASH = /(?<=^|\s)\/(?=\S)/g;
 
 interface SkillCall {
   name: string;
-  /** The whole call, as it stands in the text. */
+  /** The call as it stands in the text, such as "/name", under the key that a `RegExpMatchArray` has for it. */
   0: string;
   index: number;
 }
 
-/** Which of these names a message calls with "/name", and what else it says, as it was written. */
+/** `names` are the known skills that the text calls with "/name", `args` is the rest of the text. */
 export function readSkillCalls(text: string, known: readonly string[]): { names: string[]; args: string } {
   const calls = findSkillCalls(text, known);
   return { names: calls.map(({ name }) => name), args: withoutBlankEdges(takeOut(text, calls)) };
 }
 
-/** A name may hold slashes and blanks. What the message cites are other people's words, and calls nothing. */
+/**
+ * Finds each "/name" in the text; a name may contain slashes and blanks. Mails and pages that the message cites are
+ * other people's words, and call nothing.
+ */
 export function findSkillCalls(text: string, known: readonly string[]): SkillCall[] {
   const ownWords = maskCitations(text);
   const longestFirst = known.toSorted((a, b) => b.length - a.length);

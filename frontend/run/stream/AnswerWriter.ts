@@ -25,16 +25,22 @@ import { showSteeredMessage } from "./steeringEcho.ts";
 
 const log = createLogger("backend-chat");
 
-/** Writes what a run says and does into its conversation. */
+/** Writes what a run says and does into its conversation in the chat store. */
 export class AnswerWriter {
   readonly #conversationId: string;
   readonly #workspacePath: string;
   readonly #toolInputs = new Map<string, unknown>();
-  /** The message that the answer goes into; a steered message begins a new one. */
+  /**
+   * The message that the answer is written into. Once the model has read a message that the user sent meanwhile, a new
+   * one begins.
+   */
   #message: ChatAssistantMessage;
-  /** The answer's messages as they ended. The page may drop the conversation before its run has cleared up. */
+  /**
+   * The finished messages of the answer. They are kept here because the store may have unloaded the conversation before
+   * the run's caller gets them.
+   */
   readonly answers: ChatAssistantMessage[] = [];
-  /** Reasoning since it was last stored with the message. */
+  /** The model's reasoning that has not been stored with the message yet. */
   #thinking = "";
   #endsInText = false;
   #hasEnded = false;
@@ -99,7 +105,7 @@ export class AnswerWriter {
     this.keepAnswer();
   }
 
-  /** What the answer shows as its error. */
+  /** The error that the answer shows. */
   get failure(): string | undefined {
     return this.#failure;
   }
@@ -108,14 +114,16 @@ export class AnswerWriter {
     return this.#isKeyRefused;
   }
 
-  /** For what goes wrong in this page, which says it in the user's words. */
+  /** Ends the answer with an error that arose in this page. Its message is already in the user's language. */
   fail(error: unknown): void {
     const text = error instanceof Error ? error.message : String(error);
     const reason = error instanceof ConnectionLostError ? "network_error" : "error";
     this.#end({ reason, source: "runtime", detail: text, explanation: text, at: Date.now() });
   }
 
-  /** Ends the answer with what went wrong. One that has said nothing, and was to replace others that had, is gone instead. */
+  /**
+   * Ends the answer with an error. If it was to replace earlier messages and has said nothing, those come back instead.
+   */
   #end(termination: FailedTermination): void {
     if (this.#hasEnded) return;
     const { appendTimelineText, setMessageTermination, setConversationStatus, takeBackNewTurn } =
@@ -133,7 +141,8 @@ export class AnswerWriter {
   #startTool({ toolCallId, toolCallName, rawEvent }: ToolCallStartEvent): void {
     const { setAgentStatus, upsertToolCall, addTimelinePart, keepNewTurn } = useChatStore.getState();
     const metadata: ToolCallStartMetadata | undefined = rawEvent?.tavo;
-    // Around an approval the protocol starts calls that are no news: the question, and the call that waited.
+    // Events without metadata only belong to an approval: the question itself, or the call that waited for it. The
+    // answer shows that call already.
     if (!metadata) return;
     keepNewTurn(this.#conversationId);
     const { input, startedAt, kind, agentName, parentCallId, parentAgentName } = metadata;
@@ -149,7 +158,8 @@ export class AnswerWriter {
       parentCallId,
       parentAgentName,
     });
-    // A subagent's call stands in the subagent's transcript. Here it would cut the agent's own text in two.
+    // A subagent's call is shown in the subagent's own transcript. In this timeline it would cut the agent's text in
+    // two.
     if (parentAgentName) return;
     setAgentStatus("tool-calling", toolCallName, agentName);
     addTimelinePart(this.#conversationId, this.#message.id, {
@@ -175,7 +185,8 @@ export class AnswerWriter {
     this.#keepFiles({ id: toolCallId, name: toolCallName, fileEffects, resultContent: pictures })
       .catch((error) => log.warn("The files of a tool call could not be kept", error))
       .then(() => {
-        // Before, those outside the conversation's folders would not be found.
+        // Show the pictures only now: before `#keepFiles` the host would not find those outside the conversation's
+        // folders.
         const withPictures = { ...end, resultContent: pictures };
         if (pictures) updateToolCall(this.#conversationId, messageId, toolCallId, withPictures);
       });
@@ -185,7 +196,7 @@ export class AnswerWriter {
 
   async #keepFiles(call: Parameters<typeof snapshotToolFileEffects>[1]): Promise<void> {
     const areKept = await snapshotToolFileEffects(this.#conversationId, call, this.#workspacePath);
-    // Files outside the conversation's folders are found only now.
+    // Have the views look for the conversation's files again: those outside its folders can be found only from now on.
     if (areKept) useChatStore.getState().outputsChanged(this.#conversationId);
   }
 
@@ -194,7 +205,7 @@ export class AnswerWriter {
     const todos = useTodoProjectionStore.getState();
     switch (name) {
       case TavoAgUiCustomEventName.MODEL_RETRY:
-        // An answer that broke off keeps its text; the next try begins one of its own.
+        // The model call broke off and is tried again. Its text stays, and the next try begins a new piece of text.
         this.#commitThinking();
         store.completeTimelineText(this.#conversationId, this.#message.id, "text");
         break;
@@ -230,7 +241,10 @@ export class AnswerWriter {
     }
   }
 
-  /** What the model says from now on answers the steered message, and stands below it. */
+  /**
+   * The model has read a message that the user sent during the run. The rest of the answer goes into a new message
+   * below it.
+   */
   #continueAfterSteering({ text, userMessageId, failure }: SteeredMessage): void {
     const { loopId = "", sourceExpert } = this.#message;
     const steeredMessageId = showSteeredMessage(this.#conversationId, this.#message, text, userMessageId);
@@ -247,7 +261,10 @@ export class AnswerWriter {
     insertMessageAfter(this.#conversationId, this.#message, steeredMessageId);
   }
 
-  /** Ends the message while the run goes on in another. Between two steered messages there is nothing to show. */
+  /**
+   * Ends the current message while the run goes on in another one. An empty message is deleted, as when the model reads
+   * two steered messages in a row.
+   */
   #seal(): void {
     this.#commitThinking();
     const { sealStreamingMessage, deleteMessage } = useChatStore.getState();
@@ -256,7 +273,10 @@ export class AnswerWriter {
     if (sealed && !showsSomething(sealed)) deleteMessage(this.#conversationId, sealed.id);
   }
 
-  /** The newest message of the answer is as it stays. Gives nothing when it was taken back, or the user has deleted it. */
+  /**
+   * Adds the current message, as the store has it, to `answers`. Gives undefined when it was taken back, or the user
+   * has deleted it.
+   */
   keepAnswer(): ChatAssistantMessage | undefined {
     const { messages = [] } = useChatStore.getState().conversations[this.#conversationId] ?? {};
     const answer = messages.findLast(({ id }) => id === this.#message.id);
@@ -287,9 +307,9 @@ type SteeredMessage = Extract<
 >["value"];
 type FailedTermination = RunTerminationRecord & { explanation: string };
 
-/** `told` is what the host has said of the run's end before, if it came that far. */
+/** `told` is what the host reported about the end of the run before this error, if anything. */
 function reportedTermination(message: string, told: RunTerminationRecord | undefined): FailedTermination {
-  // An error after a model that simply stopped: it has said nothing.
+  // The model ended its answer normally, and there is an error all the same: the answer was empty.
   const isEmpty = told?.reason === "model_stop";
   const reason = !told || isEmpty ? "error" : told.reason;
   const failure = knownFailure(told?.failure ?? { message }, reason === "network_error");
@@ -297,7 +317,10 @@ function reportedTermination(message: string, told: RunTerminationRecord | undef
   return { source: "runtime", detail: message, at: Date.now(), ...told, failure, reason, explanation };
 }
 
-/** What the system and the vendor say themselves gets a code where a rule knows it. */
+/**
+ * Gives a raw error of the system or of the model's vendor a code, if a rule knows it, so that the user reads it in his
+ * language.
+ */
 function knownFailure(failure: FailureReport, isOfNetwork: boolean): FailureReport {
   const { message, code } = failure;
   const mayBeKnown = !code && (isOfNetwork || /^[45]\d\d /.test(message));

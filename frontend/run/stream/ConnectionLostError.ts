@@ -1,6 +1,6 @@
 import { getI18n } from "../../shell/i18n/language.ts";
 
-/** The host went away, or its answer broke off. */
+/** The host cannot be reached, or its answer broke off. */
 export class ConnectionLostError extends Error {
   override readonly name = "ConnectionLostError";
 

@@ -6,12 +6,17 @@ import {
   writeCheckpoint,
 } from "../../conversations/runs/runCheckpoints.ts";
 
-/** Keeps the checkpoint by which the next start knows a run that was cut off. */
+/**
+ * Keeps a checkpoint file for as long as the run lasts. A file that is left shows the next start that the run was cut
+ * off.
+ */
 export class RunCheckpointKeeper {
   readonly #conversationId: string;
   readonly #runningTools = new Set<string>();
   #endedModelCalls = 0;
-  /** One after another: a late write must not outlive the clearing. */
+  /**
+   * The last write. Each waits for the one before, or a late write would restore the file after `clear` has deleted it.
+   */
   #saving: Promise<void> = Promise.resolve();
   #unsaved: RunCheckpoint | undefined;
 
@@ -43,7 +48,8 @@ export class RunCheckpointKeeper {
       conversationId: this.#conversationId,
       timestamp: Date.now(),
       status: isExecuting ? "tool_executing" : "waiting",
-      // Tools belong to the call that asked for them; else the next one is under way.
+      // While tools run, the turn is that of the model call that asked for them. Otherwise the next model call is under
+      // way.
       turnCount: Math.max(1, this.#endedModelCalls + (isExecuting ? 0 : 1)),
     };
     this.#saving = this.#saving.then(() => this.#writeLatest());

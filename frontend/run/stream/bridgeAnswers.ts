@@ -9,8 +9,8 @@ const log = createLogger("channel-push");
 type ResolveRoute = typeof resolveRuntimeTool | typeof resolveChannelPush;
 
 /**
- * Does what a tool has asked of the page, and tells the host how it went. Rejects only when the host does not take
- * the answer. It goes past the queue of calls: a run is waiting for it.
+ * Does what a tool has asked of the page, and sends the host the result. Rejects only when the host does not take it.
+ * Uses `fetch`, because `callRoute` would queue the result behind other calls while a run waits for it.
  */
 export async function answerBridgeRequest<Request>(
   { method, path }: ResolveRoute,

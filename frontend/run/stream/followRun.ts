@@ -15,9 +15,9 @@ import { readSseStream } from "./readSseStream.ts";
 const log = createLogger("backend-chat");
 
 /**
- * Hands on a run's events until its end; fails when the run does. A tool call that needs the user's approval ends
- * the response, and the rest of the run comes as the response to the decision. Who allows all mails of the run at once is
- * not asked about the later ones.
+ * Passes on a run's events until the run has ended; fails when the run does. When a tool call needs the user's
+ * approval, the host ends the response. The rest of the run comes as the response to his decision. Once he has allowed
+ * all mails of the run, he is not asked about the later ones.
  */
 export async function followRun(
   input: ChatRunInput,
@@ -62,7 +62,7 @@ async function readResponse(
   return end;
 }
 
-/** Stopping the run counts as a refusal. */
+/** Asks for the user's approval. Stopping the run counts as a refusal. */
 function askUser(question: Omit<PendingToolConfirmation, "resolve">, signal: AbortSignal): Promise<Decision> {
   return new Promise((resolve) => {
     pushConfirm({ ...question, resolve });
@@ -72,7 +72,10 @@ function askUser(question: Omit<PendingToolConfirmation, "resolve">, signal: Abo
   });
 }
 
-/** A stopped run that waits for a decision has no response that we could close to end it. */
+/**
+ * Tells the host that the user has stopped a run which waited for his approval. Such a run has no open response whose
+ * closing would end it.
+ */
 async function sendStop(cancellation: ChatRunInput): Promise<void> {
   try {
     const reader = (await postAgUiRun(cancellation)).getReader();

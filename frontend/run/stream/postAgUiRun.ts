@@ -4,7 +4,7 @@ import { ConnectionLostError } from "./ConnectionLostError.ts";
 
 const MAX_DETAIL_CHARACTERS = 500;
 
-/** By conversation. */
+/** The number in the host name that a conversation's runs use, by conversation id. */
 const hostNumbers = new Map<string, number>();
 
 /** Sends a run input and answers with the run's event stream. */
@@ -36,7 +36,10 @@ export async function postAgUiRun(
   return response.body;
 }
 
-/** A run holds a connection as long as it lasts, so each conversation has a host name of its own. */
+/**
+ * Each conversation's runs use a host name of their own, such as `r0.localhost`: a run holds a connection for as long
+ * as it lasts, and a browser opens only six to one host name.
+ */
 function streamBase(conversationId: string): string {
   const number = hostNumbers.get(conversationId) ?? hostNumbers.size;
   hostNumbers.set(conversationId, number);

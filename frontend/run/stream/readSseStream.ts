@@ -1,6 +1,6 @@
 import { ConnectionLostError } from "./ConnectionLostError.ts";
 
-/** The data of each server-sent event, which stands on one line. The signal ends the stream. */
+/** The data of each server-sent event, which the host writes on one line. Aborting the signal ends the stream. */
 export async function* readSseStream(
   body: ReadableStream<Uint8Array>,
   signal?: AbortSignal,

@@ -4,35 +4,44 @@ import { createLogger } from "./logging/logger.ts";
 
 const log = createLogger("kept-records");
 
-/** Windows ends the program without a word when it shuts down: all but the last moment must lie on disk by then. */
+/**
+ * A record is written once it has not changed for this long. Saving at the end is not enough: when Windows shuts down,
+ * it ends the program without notice.
+ */
 const QUIET_MS = 3000;
 const LONGEST_QUIET_MS = 30_000;
-/** A large workbook holds up the page while it is written, so it is written more seldom. */
+/**
+ * Writing a large workbook blocks the page. So a record that takes long to write waits longer for the next write: ten
+ * times as long as writing it took.
+ */
 const QUIET_FOR_EACH_MS_OF_WRITING = 10;
 
 interface RecordSource<Value> {
-  /** The name of the folder, inside the data folder, with a file for each record. */
+  /** A folder inside the data folder. Each record is a file in it. */
   folder: string;
   keyOf(value: Value): string;
-  /** The record as it stands, or nothing when there is none to keep. `isLeaving`: the user works on it no longer. */
+  /**
+   * The record as it is now; undefined when there is nothing to keep. `isLeaving` says that the user has stopped
+   * working on it.
+   */
   read(key: string, isLeaving: boolean): Promise<Value | undefined>;
 }
 
-/** Takes what the user has begun, and neither saved nor sent, from one run of the program to the next. */
+/** Stores what the user has begun but neither saved nor sent, so that it is there again after a restart. */
 export class KeptRecords<Value> {
   readonly #source: RecordSource<Value>;
-  /** By their keys, where the records lie. */
+  /** The path of each record's file, by the record's key. */
   readonly #places = new Map<string, string>();
   readonly #writingTimes = new Map<string, number>();
   readonly #waiting = new Map<string, ReturnType<typeof setTimeout>>();
-  /** What is written and removed for one key must not overtake each other. */
+  /** The last write or removal for each key. The next one waits for it, so that they cannot overtake each other. */
   readonly #lastUpdates = new Map<string, Promise<void>>();
 
   constructor(source: RecordSource<Value>) {
     this.#source = source;
   }
 
-  /** Writes the record once it has been left alone for a moment. */
+  /** Writes the record as soon as it has not changed for a few seconds. */
   keepSoon(key: string): void {
     clearTimeout(this.#waiting.get(key));
     const wanted = (this.#writingTimes.get(key) ?? 0) * QUIET_FOR_EACH_MS_OF_WRITING;
@@ -43,17 +52,23 @@ export class KeptRecords<Value> {
     );
   }
 
-  /** For the end of the page, and for a record that is no longer needed. Never fails. */
+  /**
+   * Writes or removes the record at once: when the page closes, or when the user has finished with the record. Never
+   * rejects.
+   */
   keepNow(key: string): Promise<void> {
     return this.#update(key, true);
   }
 
-  /** Hands over what an earlier run has kept. Never fails; what cannot be taken stays where it lies. */
+  /**
+   * Gives `take` every record that an earlier start of the program has stored. Never rejects; a file that cannot be
+   * read stays on the disk.
+   */
   async restore(take: (value: Value) => void): Promise<void> {
     try {
       const folder = await this.#folder();
       if (!(await exists(folder))) return;
-      // A crash in the middle of a write leaves a second file beside the record.
+      // Only the `.json` files: a crash during a write leaves a temporary file beside the record.
       const records = (await readDir(folder)).filter(({ name }) => name.endsWith(".json"));
       await Promise.all(records.map(({ path }) => this.#restore(path, take)));
     } catch (error) {

@@ -10,7 +10,10 @@ interface FileSystem {
 
 const MAX_CANDIDATES = 100;
 
-/** Makes an empty folder for work that has none of its own. Others know such a folder by its name alone. */
+/**
+ * Creates an empty folder for a conversation that has none of its own. Its name is the current time; other code
+ * recognises such folders by that name (`isAutoCreatedScratchWorkspace`).
+ */
 export class ScratchWorkspaceService {
   readonly #files: FileSystem;
 
@@ -31,7 +34,10 @@ export class ScratchWorkspaceService {
     throw new Error(`Unable to allocate scratch workspace under ${root}`);
   }
 
-  /** Only one of two claims made at the same time succeeds: without `recursive` an existing folder is refused. */
+  /**
+   * Returns false when the folder exists already. `mkdir` without `recursive` refuses an existing folder, so two calls
+   * at the same time cannot both get it.
+   */
   async #claim(folder: string): Promise<boolean> {
     try {
       await this.#files.mkdir(folder, { recursive: false });

@@ -1,2 +1,2 @@
-/** The version that package.json names; the build puts it in. */
+/** The version in `package.json`, inserted by the build. */
 export const APP_VERSION = import.meta.env.TAVOAGENT_VERSION;

@@ -1,8 +1,8 @@
-/** A call takes only so many arguments. */
+/** `String.fromCharCode` gets this many bytes at a time: a function call with too many arguments throws. */
 const CHUNK = 0x8000;
 
 export function toBase64(bytes: Uint8Array): string {
-  // Newer browsers do it themselves, many times faster.
+  // Newer browsers have `toBase64` built in, which is many times faster.
   const native = (bytes as { toBase64?: () => string }).toBase64?.();
   if (native !== undefined) return native;
   let binary = "";

@@ -1,6 +1,6 @@
 /**
- * The items in order, at most `most` in each list. With `sizeOf`, those of a list are no larger than `room` together,
- * unless one is so by itself.
+ * Splits the items into lists of at most `most`, in order. With `sizeOf`, the sizes in one list add up to `room` at
+ * most; only an item that is larger by itself gets a list of its own.
  */
 export function chunksOf<Item>(
   items: readonly Item[],

@@ -1,12 +1,13 @@
 import { type ClassValue, clsx } from "clsx";
 import { extendTailwindMerge } from "tailwind-merge";
 
-// Our type sizes are no sizes of Tailwind's own; without this they would count as text colours.
+// `text-note` and the others are our own font sizes. Without this, tailwind-merge would take them for text colours, and
+// drop them when a colour follows.
 const merge = extendTailwindMerge({
   extend: { theme: { text: ["note", "list", "body", "h3", "h2", "h1", "welcome"] } },
 });
 
-/** Joins class lists; of two that set the same thing, the later one wins. */
+/** Joins class lists. If two classes set the same property, the later one wins. */
 export function classNames(...classes: ClassValue[]): string {
   return merge(clsx(classes));
 }

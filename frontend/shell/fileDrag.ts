@@ -2,21 +2,24 @@ import { realtimeClient } from "./api/RealtimeClient.ts";
 import { DesktopEvent } from "./desktopBridge/events.ts";
 import { nativePathForFile } from "./desktopBridge/nativePath.ts";
 
-/** Comes with `DRAG_DROP`. */
+/** The payload of the event `DRAG_DROP`. */
 export interface FileDrop {
   paths: string[];
-  /** What has no place on the disk, such as a picture dragged out of a web site. */
+  /** Dropped files that are not on the disk, such as a picture dragged from a web page. */
   files: File[];
-  /** Where they were dropped, if the page has seen it. */
+  /** The element on which the files were dropped, if the page knows it. */
   target?: Element;
 }
 
-/** Each tells whether it takes files that are dropped on an element. When none does, the pointer shows that. */
+/**
+ * Functions that say whether files may be dropped on an element. If none of them accepts, the pointer shows that a drop
+ * is not possible.
+ */
 export const fileTakers = new Set<(target: Element | undefined) => boolean>();
 
 /**
- * Reports files dragged over the window. A drop that no view takes would otherwise make the browser leave the
- * page and show the file.
+ * Turns file drags over the window into events for the page. It also cancels the browser's own reaction to a dropped
+ * file, which is to leave the page and show the file.
  */
 export function reportFileDrags(): () => void {
   const stop = new AbortController();
@@ -34,7 +37,8 @@ export function reportFileDrags(): () => void {
       },
       { signal: stop.signal },
     );
-  // Moving from one element to the next has a related target; only the window's edge has none.
+  // `relatedTarget` is the element that the pointer comes from. It is null only when the pointer comes into the window
+  // from outside.
   onFiles("dragenter", ({ relatedTarget }) => {
     if (!relatedTarget) realtimeClient.deliver(DesktopEvent.DRAG_ENTER, {});
   });

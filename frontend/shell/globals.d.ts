@@ -1,16 +1,19 @@
 import type { MainWindowBridge, RuntimeConfiguration } from "../../shared/bridge.ts";
 
 declare global {
-  /** The bridge's objects exist in the desktop window alone; a plain web page has none of them. */
+  /** The bridge's objects exist only in the program's own window. In the user's browser none of them does. */
   interface Window extends Partial<MainWindowBridge> {
-    /** What the bridge gave at start; members are missing when it gave nothing in time. */
+    /** The host's configuration; undefined until it has arrived. */
     __TAVOAGENT_CONFIG__?: Partial<RuntimeConfiguration>;
     __TAVO_BOOT_STARTED_AT__?: number;
-    /** Open the sign-in, and the user's advisor where this installation has an account service. */
+    /**
+     * Opens the sign-in dialog. `__tavoOpenCustomerService` opens the user's advisor, and exists only where this
+     * installation has an account service.
+     */
     __tavoOpenLogin?: () => void;
     __tavoOpenCustomerService?: () => void;
     __tavoRootMounted?: boolean;
-    /** The entry page has given up waiting and shows its failure text. */
+    /** Set by `index.html` when the start took too long and it shows its error text. */
     __tavoBootFailed?: boolean;
   }
 

@@ -9,8 +9,9 @@ interface Flush {
 const flushes = new Set<Flush>();
 
 /**
- * Adds what must be saved before the page goes away. Returns the function that takes it out again. Quitting waits no
- * longer for it than `limitMs`; the host itself waits 10 s for the page.
+ * Registers a task that must run before the page closes, usually one that saves something. Returns the function that
+ * removes it. When the program quits, it waits at most `limitMs` for the task; the host waits at most 10 s for the
+ * whole page.
  */
 export function onFlush(task: () => unknown, limitMs = 3000): () => void {
   const entry = { task, limitMs };
@@ -20,16 +21,20 @@ export function onFlush(task: () => unknown, limitMs = 3000): () => void {
   };
 }
 
-/** One failure does not stop the others. Only quitting keeps to their limits. */
+/** Runs all registered tasks. If one fails, the others still run. The time limits apply only when the program quits. */
 export async function flushPage(isQuitting = false): Promise<void> {
   const run = async ({ task, limitMs }: Flush) =>
     isQuitting ? Promise.race([task(), new Promise((resolve) => setTimeout(resolve, limitMs))]) : task();
   await Promise.allSettled([...flushes].map(run));
-  // After what the others have stored, and taken out of the storage.
+  // The host keeps a copy of the page's local storage. It is renewed last, because the tasks above may have changed the
+  // storage.
   await globalThis.window?.__TAVOAGENT_STORAGE_COPY__?.renew().catch(() => {});
 }
 
-/** The page goes, and comes back in the same place. */
+/**
+ * Emitted just before the page reloads. Listeners store what the user has open, so that he comes back to the same
+ * place.
+ */
 export const pageReloads = new Signal();
 
 export async function reloadPage(): Promise<void> {

@@ -1,11 +1,11 @@
 const DAY_MS = 24 * 3_600_000;
 
 interface ExpiringGrant {
-  /** Milliseconds since 1970; a grant without it holds for good. */
+  /** Milliseconds since 1970. Without it the grant never expires. */
   expiresAt?: number | null;
 }
 
-/** When a grant given now ends: only "24h" does by itself. */
+/** When a grant that the user gives now expires. Only those for "24h" do. */
 export function calculateExpiresAt(duration: string): number | undefined {
   return duration === "24h" ? Date.now() + DAY_MS : undefined;
 }

@@ -1,7 +1,7 @@
 import type { RuntimeConfiguration } from "../../shared/bridge.ts";
 import { getI18n } from "./i18n/language.ts";
 
-/** What differs between the product's editions on the screens. Texts are looked up at each access. */
+/** How the screens of the product's editions differ. Texts are getters, so that they follow the user's language. */
 export interface EditionExperience {
   readonly edition: RuntimeConfiguration["businessEdition"];
   readonly isDomestic: boolean;
@@ -76,7 +76,10 @@ class DomesticTradeExperience implements EditionExperience {
   }
 }
 
-/** Read it at each use: the page takes the host's edition before it mounts. */
+/**
+ * The edition of this installation. Read it at each use instead of keeping a copy: it is replaced when the host's
+ * configuration arrives.
+ */
 export let productEdition: EditionExperience = new ForeignTradeExperience();
 
 export function initializeProductEdition(edition: string | undefined): EditionExperience {

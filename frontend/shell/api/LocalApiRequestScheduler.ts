@@ -12,8 +12,8 @@ export function requestPriority(path: string): Priority {
 }
 
 /**
- * Runs the page's calls: in the order of asking within one priority, and with one place always free for the
- * writes that must not wait.
+ * Limits how many of the page's requests to the host run at the same time. Requests of the same priority start in the
+ * order in which they were made, and one place is always free for critical writes.
  */
 export class LocalApiRequestScheduler {
   readonly #queues: Record<Priority, (() => Promise<void>)[]> = { critical: [], normal: [], background: [] };

@@ -3,7 +3,7 @@ import { getApiBase } from "./localApi.ts";
 
 type Handler = (payload: never) => void;
 
-/** The page's one stream of host events. Subscriptions belong to the client and survive every reconnection. */
+/** The page's single event stream from the host. Subscriptions survive every reconnection. */
 export class RealtimeClient {
   readonly #subscribers = new Map<string, Set<Handler>>();
   readonly #dispatchers = new Map<string, (event: MessageEvent<string>) => void>();
@@ -41,7 +41,7 @@ export class RealtimeClient {
   on<Payload>(event: string, handler: (payload: Payload) => void): () => void {
     const handlers = this.#subscribers.get(event) ?? new Set<Handler>();
     this.#subscribers.set(event, handlers);
-    // A wrapper of its own keeps two registrations of one function apart.
+    // The same function may be registered twice. The wrapper gives each registration an entry of its own in the set.
     const entry: Handler = (payload) => handler(payload);
     handlers.add(entry);
     this.#attach(event);
@@ -51,7 +51,7 @@ export class RealtimeClient {
     };
   }
 
-  /** Publishes an event to every page. Nothing is awaited, and a failure is lost. */
+  /** Sends an event to every page, through the host. It returns at once, and a failure is ignored. */
   emit(event: string, payload: unknown): void {
     if (this.#token === undefined) return;
     fetch(getApiBase() + emitEvent.path, {
@@ -61,7 +61,7 @@ export class RealtimeClient {
     }).catch(() => {});
   }
 
-  /** Hands an event to this page's own subscribers, as if the host had sent it. */
+  /** Passes an event to this page's own subscribers only, as if the host had sent it. */
   deliver(event: string, payload: unknown): void {
     for (const handler of [...(this.#subscribers.get(event) ?? [])]) handler(payload as never);
   }

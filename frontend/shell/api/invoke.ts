@@ -3,7 +3,10 @@ import { startFeishuConnection, stopFeishuConnection } from "../../../shared/api
 import { setPreventSleep } from "../../../shared/api/system.ts";
 import { fetchEnvelope, refusalOf } from "./localApi.ts";
 
-/** Commands with a route of their own; the command endpoint would answer them with a success that did nothing. */
+/**
+ * Commands that have a route of their own. The general command endpoint must not get them: it would report success and
+ * do nothing.
+ */
 const ROUTE_MAP = {
   set_prevent_sleep: setPreventSleep,
   start_feishu_ws: startFeishuConnection,
@@ -11,8 +14,8 @@ const ROUTE_MAP = {
 };
 
 /**
- * Sends a named command to the host at once and without a time-out. One that waits for something outside has a
- * `hostName`, as calls have it.
+ * Sends a named command to the host, at once and without a time-out. `hostName` is for commands that wait for an
+ * outside server: see `CallOptions`.
  */
 export async function invoke<Answer>(
   cmd: CommandName | keyof typeof ROUTE_MAP,

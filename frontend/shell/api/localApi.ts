@@ -6,16 +6,19 @@ import { LocalApiRequestScheduler, requestPriority } from "./LocalApiRequestSche
 
 const DEFAULT_BASE = "http://127.0.0.1:21777/api/v1";
 const REQUEST_TIMEOUT_MS = 30_000;
-/** A dialog may stay open over lunch. */
+/** The time limit of calls that wait for the user: he may leave a dialog open over lunch. */
 const USER_TIMEOUT_MS = 24 * 3_600_000;
 
-/** The host's refusal. Callers branch on `code`: "NOT_FOUND" on a route marks a host that lacks it. */
+/**
+ * The host has refused a call. Callers branch on `code`. "NOT_FOUND" on a known route means that this host does not
+ * have the route.
+ */
 export class ApiError extends Error {
   override readonly name = "ApiError";
   readonly code: string;
-  /** What some routes add; the route's file in `shared/api` says what. */
+  /** Additional data that some routes send with a refusal. The route's file in `shared/api` describes it. */
   readonly details: unknown;
-  /** Set when the message is one of the program's own texts. */
+  /** Set when the message is one of the program's own texts, and not that of a library or an outside server. */
   readonly failure: FailureReport | undefined;
 
   constructor(code: string, message: string, details?: unknown, failure?: FailureReport) {
@@ -26,7 +29,7 @@ export class ApiError extends Error {
   }
 }
 
-/** No answer in time; the host may still finish the work. */
+/** The host has not answered in time. It may still finish the work. */
 export class ApiTimeoutError extends Error {
   override readonly name = "ApiTimeoutError";
   readonly path: string;
@@ -39,7 +42,10 @@ export class ApiTimeoutError extends Error {
   }
 }
 
-/** Without a trailing slash; found anew at each call, so it follows the configuration once that is there. */
+/**
+ * The address of the host's API, without a trailing slash. Ask for it at each use: the configuration that sets it may
+ * arrive late.
+ */
 export function getApiBase(): string {
   const built = import.meta.env.TAVOAGENT_BUILD_API_BASE?.trim();
   if (built) return built.replace(/\/+$/, "");
@@ -54,12 +60,18 @@ export function getConfiguredApiBase(): string {
   return /^https?:$/.test(location.protocol) ? `${location.origin}/api/v1` : DEFAULT_BASE;
 }
 
-/** A browser opens six connections to one host name at most, and all names below "localhost" lead to the host. */
+/**
+ * The API's address under another host name. A browser opens at most six connections to one name, and every name that
+ * ends in `.localhost` leads to the host.
+ */
 export function getApiBaseAs(hostName: string): string {
   return getApiBase().replace("//127.0.0.1:", `//${hostName}.localhost:`);
 }
 
-/** For calls that wait for an outside host: while it is silent, only calls to the same one wait with them. */
+/**
+ * The host name for calls that wait for an outside server. Each server gets a name of its own, and so its own
+ * connections: if it doesn't answer, only calls to the same server have to wait.
+ */
 export function hostNameFor(outsideUrl: string): string {
   const steps = URL.parse(outsideUrl)?.hostname.match(/[\w-]+/g) ?? [];
   return [...steps, "outside"].join(".");
@@ -76,17 +88,26 @@ export function apiHeaders(): Record<string, string> {
 const scheduler = new LocalApiRequestScheduler();
 
 interface CallOptions {
-  /** For calls to slow outside hosts. */
+  /** A longer time limit, for calls that wait for a slow outside server. */
   timeoutMs?: number;
-  /** For calls that wait for the user: they take as long as he does, and must not hold a place in the queue. */
+  /** For calls that wait for the user, who may take hours: they must not occupy a place in the queue. */
   unqueued?: boolean;
-  /** For unqueued calls that may be many: under a name of their own they use up nobody else's connections. */
+  /**
+   * For unqueued calls of which there may be many: with a host name of their own, they leave the browser's six
+   * connections to the others.
+   */
   hostName?: string;
-  /** For unqueued calls at the page's end: it does not take them along. Browsers carry no more than 64 KiB so. */
+  /**
+   * For unqueued calls while the page closes: the browser still finishes them (`keepalive`), if they have no more than
+   * 64 KiB.
+   */
   outlivesPage?: boolean;
 }
 
-/** Makes one call in its turn: journal and file writes are never stuck behind bulk reads. */
+/**
+ * Makes one call when its turn comes. The scheduler keeps writes of conversations and files from waiting behind many
+ * reads.
+ */
 function request<Answer>(
   method: string,
   path: string,
@@ -125,14 +146,17 @@ async function executeRequest<Answer>(
   }
 }
 
-/** The host's refusal, in the user's language where the words are the program's own. */
+/**
+ * Turns the host's refusal into an error. Its message is in the user's language if it is one of the program's own
+ * texts.
+ */
 export function refusalOf({ code, message, details, key, values }: ApiRefusal): ApiError {
   const failure = key === undefined ? undefined : { code: key, message, ...(values && { values }) };
   const said = failure ? failureInWords(failure) : message;
   return new ApiError(code, explanationOf(code, message) ?? said, details, failure);
 }
 
-/** What the system says of a file means nothing to most users. */
+/** Plain words for a file error such as ENOENT, whose own message means nothing to most users. */
 function explanationOf(code: string, message: string): string | undefined {
   const { fileInUse, fileMissing, fileForbidden, diskFull } = getI18n().runtime.api;
   if (code === "FILE_IN_USE") return fileInUse;
@@ -140,7 +164,7 @@ function explanationOf(code: string, message: string): string | undefined {
   return { ENOENT: fileMissing, EACCES: fileForbidden, EPERM: fileForbidden, ENOSPC: diskFull }[systemCode];
 }
 
-/** One call at once, whatever the queue holds; gives the host's answer as it came. */
+/** Makes one call at once, without the queue. Returns the host's whole answer, also when it is a refusal. */
 export async function fetchEnvelope<Answer>(
   method: string,
   path: string,
@@ -157,7 +181,10 @@ export async function fetchEnvelope<Answer>(
   return response.json();
 }
 
-/** Calls a route of `shared/api`: path members fill the path, the others go into the query or the body. */
+/**
+ * Calls a route of `shared/api`. Members of `input` that the path names go into the path, the others into the query or
+ * the body.
+ */
 export function callRoute<Input extends object, Answer>(
   route: ApiRoute<Input, Answer>,
   input: Input,

@@ -12,16 +12,16 @@ export const TAVO_PROXY_TIMEOUT_HEADER = "x-tavoagent-proxy-timeout-ms";
 const DEFAULT_TIMEOUT_MS = 15_000;
 const MAX_TIMEOUT_MS = 300_000;
 
-/** Answers with these statuses have no body, and a `Response` refuses to be made with one. */
+/** Answers with these statuses have no body, and `new Response` throws if it gets one. */
 const bodilessStatuses = new Set([204, 205, 304]);
 
-/** The host could not get an answer from the outside host. */
+/** The host could not get an answer from the outside server. */
 export class ProxyFetchError extends Error {
   override readonly name = "ProxyFetchError";
   readonly code: string;
-  /** The outside host may have the request. */
+  /** Whether the outside server may have received the request. Sending it again could then do its work twice. */
   readonly isSent: boolean;
-  /** What pages say in the user's language. */
+  /** The same failure as a code and values, from which pages make a text in the user's language. */
   readonly failure: FailureReport | undefined;
 
   constructor(code: string, message: string, isSent = true, failure?: FailureReport) {
@@ -39,12 +39,17 @@ export function isProxyTimeoutError(error: unknown): boolean {
   return !(error instanceof ProxyFetchError) && /request timed out/i.test(String(message ?? ""));
 }
 
-/** A `fetch` for outside hosts: the host makes the request, so no rule of the browser stands in the way. */
+/**
+ * A `fetch` for outside servers. The host makes the request, so the browser's rules about other origins don't apply.
+ */
 export function proxyFetch(input: RequestInfo | URL, init?: RequestInit): Promise<Response> {
   return fetchThrough(undefined, input, init);
 }
 
-/** The same for requests that are held open long: under a name of their own they use up nobody's connections. */
+/**
+ * A `proxyFetch` for requests that stay open for long. With `hostName` they have their own connections, and take none
+ * of the browser's six away from others.
+ */
 export function proxyFetchAs(hostName: string): typeof fetch {
   return (input, init) => fetchThrough(hostName, input, init);
 }
@@ -74,7 +79,10 @@ async function fetchThrough(
   return new Response(bodilessStatuses.has(status) ? null : body, { status, statusText, headers });
 }
 
-/** What `init` lacks comes from the request object, as the platform's own `fetch` has it. */
+/**
+ * Combines the two arguments of `fetch`: what `init` lacks is taken from the `Request` object, as the browser's own
+ * `fetch` does.
+ */
 async function describeRequest(
   input: RequestInfo | URL,
   init: RequestInit,
@@ -103,12 +111,15 @@ function textBody(body: BodyInit | null | undefined): string | undefined {
   throw new TypeError("Only a text can be sent to an outside host");
 }
 
-/** Throws for bytes that are no text. */
+/** Throws when the bytes are not valid UTF-8. */
 function strictText(bytes: ArrayBuffer): string {
   return new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
 }
 
-/** Takes the time-out out of the headers: it is for the host and never goes outside. */
+/**
+ * Reads the time limit from the headers and removes it there: it is meant for the host, and must not go to the outside
+ * server.
+ */
 export function takeProxyTimeout(headers: Record<string, string>, fallback = DEFAULT_TIMEOUT_MS): number {
   const name = Object.keys(headers).find((header) => header.toLowerCase() === TAVO_PROXY_TIMEOUT_HEADER);
   if (name === undefined) return fallback;
@@ -117,7 +128,7 @@ export function takeProxyTimeout(headers: Record<string, string>, fallback = DEF
   return Number.isFinite(timeout) && timeout > 0 ? Math.min(Math.round(timeout), MAX_TIMEOUT_MS) : fallback;
 }
 
-/** The same function with another time-out than the default. */
+/** Wraps a `fetch` so that the host waits up to `timeoutMs` for the outside server. */
 export function withProxyTimeout(fetchImpl: typeof fetch, timeoutMs: number): typeof fetch {
   return (input, init) => {
     const headers = new Headers(input instanceof Request ? input.headers : undefined);
@@ -127,7 +138,9 @@ export function withProxyTimeout(fetchImpl: typeof fetch, timeoutMs: number): ty
   };
 }
 
-/** The `fetch` for outside hosts wherever this runs: outside a page the platform's own will do. */
+/**
+ * Returns the `fetch` with which this code reaches outside servers: in a page `proxyFetch`, elsewhere the normal one.
+ */
 export async function getDesktopFetch(proxyTimeoutMs?: number): Promise<typeof fetch> {
   if (typeof window === "undefined") return fetch;
   return proxyTimeoutMs === undefined ? proxyFetch : withProxyTimeout(proxyFetch, proxyTimeoutMs);

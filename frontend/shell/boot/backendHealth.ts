@@ -23,7 +23,10 @@ async function canReachBackendHealth(timeoutMs = 3000): Promise<boolean> {
   }
 }
 
-/** Looks whether the host answers, and has the system's firewall rules repaired when it does not. */
+/**
+ * Checks whether the host answers. If it does not, a firewall may block it, so the system's firewall rules are
+ * repaired.
+ */
 export async function checkBackendHealthAndRepair(): Promise<void> {
   for (const wait of [1000, 1500]) {
     await delay(wait);
@@ -40,7 +43,8 @@ export async function checkBackendHealthAndRepair(): Promise<void> {
     message: error.message,
     error: undefined,
   }));
-  // The host speaks Chinese, and the system its own language.
+  // The host's message is Chinese, and the system's error is in the system's language. Only what is in the user's
+  // language is shown.
   const [message, error] = [repair.message, repair.error].map((text = "") =>
     languageOf(text) === getLocale() ? text : "",
   );

@@ -5,7 +5,7 @@ import { delay } from "./backendHealth.ts";
 
 const CONFIGURATION_TIMEOUT_MS = 5000;
 
-/** The page goes on without a configuration after a while; one that arrives later is taken then. */
+/** Waits up to five seconds for the configuration. If it arrives later, it is still applied. */
 export async function loadConfiguration(): Promise<void> {
   const asked =
     window.__TAVOAGENT_CONFIG_LOADER__?.load() ??

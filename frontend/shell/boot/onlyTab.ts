@@ -1,13 +1,14 @@
 const LOCK = "tavo-only-tab";
-/** A page that is being loaded anew gets the lock as soon as the old one is gone. */
+/** How long to wait for the lock: when a tab is reloaded, its old page releases the lock only after a moment. */
 const PATIENCE_MS = 1000;
 
 /**
- * Whether this tab may run the program: two would run every schedule twice, and overwrite each other's settings. One
- * that may not begins afresh as soon as the other is closed.
+ * Whether this tab may run the program. Two tabs would run each scheduled task twice, and overwrite each other's
+ * settings. A tab that may not run it reloads as soon as the other one is closed.
  */
 export function isOnlyTab(): Promise<boolean> {
-  // Browsers keep locks from pages that they don't take for safe, and some don't know the host's local name.
+  // `navigator.locks` exists only on pages that the browser considers secure, and some browsers don't count
+  // `app.localhost` among them.
   if (!navigator.locks) return Promise.resolve(true);
   return new Promise((resolve) => {
     let isRefused = false;

@@ -5,7 +5,7 @@ const FALLBACK_MS = 8000;
 let leaving = false;
 const gone = Promise.withResolvers<void>();
 
-/** Resolves once the splash has faded and the window is the user's. */
+/** Resolves once the splash screen has faded out and the user can work in the window. */
 export const splashGone = gone.promise;
 
 function leave(): void {
@@ -19,13 +19,16 @@ function leave(): void {
   }, FADE_MS);
 }
 
-/** The start-up tasks are done: the splash leaves, but never so early that it only flickers. */
+/**
+ * Called when all start-up tasks are done. Removes the splash screen, but leaves it for a minimum time so that it
+ * doesn't just flicker.
+ */
 export function markAppReady(): void {
   const shown = performance.now() - (window.__TAVO_BOOT_STARTED_AT__ ?? performance.now());
   setTimeout(leave, Math.max(0, MIN_DISPLAY_MS - shown));
 }
 
-/** Lets the splash leave even when a start-up task never ends. */
+/** Removes the splash screen after 8 seconds, even if a start-up task never ends. */
 export function scheduleBootFallback(): void {
   setTimeout(leave, FALLBACK_MS);
 }

@@ -1,4 +1,7 @@
-/** Gives a panel the whole screen, and leaves alone a full screen that something else has begun. */
+/**
+ * Shows a panel in full screen. If something else has already switched full screen on, the controller does not switch
+ * it off.
+ */
 export class PanelFullscreenController {
   readonly #document: Document;
   readonly #onExit: () => void;
@@ -7,7 +10,9 @@ export class PanelFullscreenController {
   #entered = false;
   #pending: Promise<void> | undefined;
 
-  /** `onExit` is called when the user leaves the full screen by the system's own means. */
+  /**
+   * `onExit` is called when the user leaves full screen with the browser's or the system's own means, such as Escape.
+   */
   constructor(document: Document, onExit: () => void) {
     this.#document = document;
     this.#onExit = onExit;
@@ -20,7 +25,7 @@ export class PanelFullscreenController {
       if (!this.#pending && !this.#document.fullscreenElement) {
         this.#pending = this.#request().finally(() => {
           this.#pending = undefined;
-          // The panel was closed, or full screen refused, in the meantime.
+          // `close` was called while the browser was still switching to full screen, or the browser refused.
           if (!this.#active) this.#leave();
         });
       }

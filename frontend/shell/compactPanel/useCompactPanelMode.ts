@@ -4,7 +4,10 @@ import { compactPanelModeTexts } from "../i18n/texts/compactPanelMode.ts";
 import { useToastStore } from "../toasts/toastStore.ts";
 import { PanelFullscreenController } from "./PanelFullscreenController.ts";
 
-/** Whether the compact voice panel is shown. It lives in full screen, and goes when the user leaves that. */
+/**
+ * Whether the compact voice panel is shown. It exists only in full screen, so it closes when the user leaves full
+ * screen.
+ */
 export function useCompactPanelMode(): { open: boolean; enter: () => void; close: () => void } {
   const [open, setOpen] = useState(false);
   const [controller] = useState(() => new PanelFullscreenController(document, () => setOpen(false)));

@@ -3,11 +3,11 @@ import { useI18n } from "../i18n/language.ts";
 import { ConfirmDialog } from "../ui/ConfirmDialog.tsx";
 import { frontendConfirmationService as service } from "./FrontendConfirmationService.ts";
 
-/** Shows the question that is due. Mounted once. */
+/** Shows the dialog for the first question in the queue. Mounted once. */
 export function FrontendConfirmationHost() {
   const { t } = useI18n();
   const request = useSyncExternalStore(service.subscribe, service.getSnapshot);
-  // The dialog keeps its words while it fades out.
+  // Keeps the answered question's text, so that the dialog is not empty while it fades out.
   const latest = useRef(request);
   if (request) latest.current = request;
   const options = latest.current?.options;

@@ -5,7 +5,7 @@ export interface ConfirmationOptions {
   message: string;
   confirmText?: string;
   cancelText?: string;
-  /** "danger" for what destroys something. */
+  /** "danger" for actions that destroy something, such as a deletion. */
   variant?: "normal" | "danger";
   startsOnCancel?: boolean;
   /** A third button. Choosing it does not confirm the question. */
@@ -18,7 +18,10 @@ interface ConfirmationRequest {
   settle: (confirmed: boolean) => void;
 }
 
-/** Questions from any code to the user, answered one after another in the order they were asked. */
+/**
+ * Lets any code ask the user a question. The questions are shown one after another, in the order in which they were
+ * asked.
+ */
 export class FrontendConfirmationService {
   readonly #changed = new Signal();
   readonly #queue: ConfirmationRequest[] = [];
@@ -31,7 +34,7 @@ export class FrontendConfirmationService {
     });
   }
 
-  /** A press on a dialog that is gone already answers nothing. */
+  /** Answers the question with this id. If another one is shown by now, as after a double click, nothing happens. */
   resolve(id: number, confirmed: boolean): void {
     const [shown] = this.#queue;
     if (shown?.id !== id) return;

@@ -2,22 +2,26 @@ import { getI18n } from "../i18n/language.ts";
 import { showFailure } from "../toasts/showFailure.ts";
 import { openUrl } from "./shell.ts";
 
-/** Opens the user's browser or mail program. Any other address could start a program, and is passed over. */
+/**
+ * Opens a web or mail address in the user's browser or mail program. Any other address is ignored, because it could
+ * start a program.
+ */
 export function openDocumentLink(address: string): void {
   if (!/^(https?:\/\/|mailto:)/i.test(address)) return;
   openUrl(address).catch((error) => showFailure(getI18n().chat.openFailed, error));
 }
 
 /**
- * Links of a document open outside, and lead to places in the document. Any other could run a script in our page, leave
- * it, or start a program.
+ * Makes the links of a shown document safe: web addresses open in the user's browser, and "#…" scrolls within the
+ * document. Any other link is ignored, because it could run a script in our page, navigate away from it, or start a
+ * program.
  */
 export function guardLinks(document: HTMLElement | ShadowRoot | Document): void {
   for (const type of ["click", "auxclick"]) document.addEventListener(type, followLink, true);
 }
 
 function followLink(event: Event): void {
-  // By its name: in a frame the element is of another kind than ours.
+  // Compares the tag name: in a frame, elements are instances of that frame's own classes, and `instanceof` would fail.
   const link = event.composedPath().find((node) => /^(a|area)$/.test((node as Element).localName));
   if (!link) return;
   event.preventDefault();

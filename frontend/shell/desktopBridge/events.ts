@@ -1,6 +1,6 @@
 import { realtimeClient } from "../api/RealtimeClient.ts";
 
-/** Files dragged over the window; the drop's payload holds their absolute `paths`. */
+/** Events about files that are dragged over the window. The payload of `DRAG_DROP` is a `FileDrop`. */
 export const DesktopEvent = {
   DRAG_ENTER: "file-drag:enter",
   DRAG_LEAVE: "file-drag:leave",
@@ -14,7 +14,7 @@ export async function listen<Payload>(
   return realtimeClient.on<Payload>(event, (payload) => handler({ payload }));
 }
 
-/** Publishes to every page; a failure is lost. */
+/** Sends an event to every page, through the host. A failure is ignored. */
 export function emit(event: string, payload?: unknown): void {
   realtimeClient.emit(event, payload);
 }

@@ -7,7 +7,7 @@ import { isWorkspacePath, parsePath } from "./fsPaths.ts";
 export interface DirectoryEntry {
   name: string;
   path: string;
-  /** True also for a link that leads to a folder. */
+  /** Also true for a link that leads to a folder. */
   isDirectory: boolean;
   isLink?: boolean;
 }
@@ -24,7 +24,7 @@ export async function mkdir(path: string, { recursive }: RecursiveOption = {}): 
   await callRoute(files.makeDirectory, { path, recursive });
 }
 
-/** A missing path is no failure. */
+/** Does not fail when the path does not exist. */
 export async function remove(path: string, { recursive }: RecursiveOption = {}): Promise<void> {
   await callRoute(files.removePath, { path, recursive });
 }
@@ -54,7 +54,7 @@ export function stat(path: string): Promise<files.FileStatInfo> {
   return callRoute(files.stat, { path });
 }
 
-/** Tells about a link itself, not about what it leads to. */
+/** Describes a link itself, not the file to which it leads. */
 export function lstat(path: string): Promise<files.FileStatInfo> {
   return callRoute(files.lstat, { path });
 }
@@ -79,12 +79,12 @@ export async function readFile(path: string): Promise<Uint8Array<ArrayBuffer>> {
   return fromBase64(await readFileBase64(path));
 }
 
-/** For bytes that go on as base64 anyway. */
+/** The file's content as base64, for callers that pass it on in that form. */
 export async function readFileBase64(path: string): Promise<string> {
   return (await callRoute(files.readFileBytes, { path })).base64;
 }
 
-/** A file of any size: packed into an answer of the API, a film would be more than the host can write. */
+/** Reads a file of any size. `readFile` puts the content into a JSON answer, and a film is too large for that. */
 export async function fetchFile(path: string): Promise<Blob> {
   const address = `${getApiBase()}/fs/preview?${new URLSearchParams({ path })}`;
   const answer = await fetch(address, { headers: apiHeaders() });
@@ -96,12 +96,12 @@ export async function writeFile(path: string, bytes: Uint8Array): Promise<void> 
   await callRoute(files.writeFileBytes, { path, base64: toBase64(bytes) });
 }
 
-/** For a file that is about to be written over. */
+/** Has the host keep a copy of a file that is about to be overwritten. */
 export async function keepFormerFile(path: string): Promise<void> {
   await callRoute(files.keepFormerFile, { path });
 }
 
-/** Reports changes at or below the path. Gives the function that ends the watch. */
+/** Calls back when something changes at or below the path. Returns the function that ends the watch. */
 export async function watch(
   path: string,
   callback: (event: files.FileChangeEvent) => void,

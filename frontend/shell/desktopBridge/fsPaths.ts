@@ -1,8 +1,11 @@
 import { composed } from "../../../shared/composed.ts";
 
-/** A path taken apart. A page does not know which system its host runs on: the path itself tells. */
+/**
+ * A path split into its parts. The page does not know on which system the host runs, so Windows paths are recognised by
+ * their form.
+ */
 export interface ParsedPath {
-  /** A drive, a share or "/"; a relative path has none. */
+  /** A drive, a network share or "/"; null for a relative path. */
   root: string | null;
   segments: string[];
   separator: "\\" | "/";
@@ -31,7 +34,7 @@ export function rootsMatch(current: ParsedPath, workspace: ParsedPath): boolean 
   return isSameName(current, workspace)(current.root, workspace.root);
 }
 
-/** Whether a path lies in a folder, or is that folder. */
+/** Whether `current` lies in the folder `workspace`, or is that folder. */
 export function isWorkspacePath(current: ParsedPath, workspace: ParsedPath): boolean {
   const isSame = isSameName(current, workspace);
   return (
@@ -51,7 +54,7 @@ export function joinPath({ root, separator }: ParsedPath, segments: readonly str
   return root.endsWith(separator) || names === "" ? root + names : root + separator + names;
 }
 
-/** The same text for every way to write one path. */
+/** Gives the same text for different spellings of one path, for instance with "/" or "\". */
 export function normalizedFsPath(path: string): string {
   const parsed = parsePath(path);
   const key = joinPath(parsed, parsed.segments);
@@ -62,7 +65,7 @@ export function sameFsPath(a: string, b: string): boolean {
   return composed(normalizedFsPath(a)) === composed(normalizedFsPath(b));
 }
 
-/** The folder that holds a path; a root holds itself. */
+/** The folder that contains the path. For a root it is the root itself. */
 export function parentDirectoryOf(path: string): string {
   const parsed = parsePath(path);
   return joinPath(parsed, parsed.segments.slice(0, -1));

@@ -1,4 +1,7 @@
-/** Where a dropped, pasted or picked file lies on the disk; empty for one that has no place there. */
+/**
+ * The path of a dropped, pasted or picked file; empty if the file isn't on the disk, such as a picture dragged from a
+ * web page.
+ */
 export async function nativePathForFile(file: File): Promise<string> {
   try {
     return (await window.__TAVOAGENT_FILES__?.getPathForFile(file)) ?? "";

@@ -4,7 +4,7 @@ import { fromBase64 } from "../base64.ts";
 
 type TextFetchOptions = Pick<OutsideRequest, "method" | "headers" | "body" | "timeout">;
 
-/** Gives the answer of an outside host; one that is not 2xx is a failure here. */
+/** Returns the answer of an outside server. Throws for any status other than 2xx. */
 export async function fetchUrlText(
   url: string,
   options: TextFetchOptions = {},

@@ -9,21 +9,21 @@ function knownFolder(folder: paths.KnownFolder): Promise<string> {
 }
 
 export const homeDir = () => knownFolder("home");
-/** The folder of the user's data. */
+/** The folder in which the program keeps the user's data. */
 export const appDataDir = () => knownFolder("app-data");
-/** The folder of the program itself. */
+/** The folder in which the program is installed. */
 export const appDir = () => knownFolder("app");
 export const tempDir = () => knownFolder("temp");
 export const desktopDir = () => knownFolder("desktop");
 export const documentDir = () => knownFolder("documents");
 export const downloadDir = () => knownFolder("downloads");
 
-/** The absolute path that the host makes of the segments. */
+/** Has the host join the segments to an absolute path. */
 export async function resolve(...segments: string[]): Promise<string> {
   return (await callRoute(paths.resolvePath, { segments })).path;
 }
 
-/** Where a file shipped with the program lies. */
+/** The path of a file that ships with the program. */
 export async function resolveResource(resource: string): Promise<string> {
   return (await callRoute(paths.resolveResource, { resource })).path;
 }

@@ -2,7 +2,7 @@ import * as api from "../../../shared/api/subagents.ts";
 import type { SubagentTranscriptLocator } from "../../../shared/subagentTranscript.ts";
 import { callRoute } from "../api/localApi.ts";
 
-/** Takes a whole row too. */
+/** The second argument may be a whole subagent run. Only the fields that locate its transcript are sent. */
 export const readSubagentTranscript = (
   conversationId: string,
   { transcriptPath, sessionFile, runId, asyncDir, runIndex }: SubagentTranscriptLocator,

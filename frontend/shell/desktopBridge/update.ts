@@ -16,12 +16,12 @@ export function downloadedUpdate(): Promise<ReleaseStamp | null> {
   return callRoute(readDownloadedUpdate, {});
 }
 
-/** The call may end before the download does, whose events tell its progress. */
+/** Starts the download of the update. The call may return before the download ends; its progress comes as events. */
 export async function downloadAgain(): Promise<void> {
   await callRoute(downloadUpdate, {}).catch(() => {});
 }
 
-/** Ends the program and starts the downloaded version; fails when there is none. */
+/** Ends the program and starts the downloaded version. Rejects when no version has been downloaded. */
 export async function relaunchApp(): Promise<void> {
   await callRoute(relaunchIntoUpdate, {});
 }

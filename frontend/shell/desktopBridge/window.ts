@@ -2,10 +2,11 @@ import * as windowApi from "../../../shared/api/window.ts";
 import { callRoute } from "../api/localApi.ts";
 import { emit } from "./events.ts";
 
-/** The main window as code written for desktop windows expects it. */
+/** The main window, with the methods that desktop programs usually have for one. */
 const currentWindow = {
   setTitle: (title: string) => callRoute(windowApi.setWindowTitle, { title }),
-  // A browser's window cannot vanish altogether, so hiding minimises it; showing brings it to the front.
+  // The window is a browser window, which cannot be made invisible. So `hide` minimises it, and `show` brings it to the
+  // front.
   minimize: () => callRoute(windowApi.hideWindow, {}),
   hide: () => callRoute(windowApi.hideWindow, {}),
   show: () => callRoute(windowApi.showWindow, {}),

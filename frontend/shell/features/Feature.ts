@@ -3,93 +3,108 @@ import type { ComponentType } from "react";
 import type { ChatToolCall, ToolNoticeCard } from "../../../shared/conversation.ts";
 import type { TextTable } from "../i18n/tables.ts";
 
-/** What one part of the program adds to the window. Whatever draws is named by a loader, so the record is light. */
+/**
+ * Everything that one part of the program adds to the window. Views are given as loader functions, so that the start
+ * does not have to read their code.
+ */
 export interface Feature {
   views?: MainView[];
   settingsTabs?: SettingsTab[];
-  /** Mounted at the root for the page's whole life. Keep them small: each reads its dialogs when they open. */
+  /**
+   * Components mounted beside the main view for the page's whole life. Keep them small: the code of a dialog should be
+   * read only when it opens.
+   */
   dialogs?: ViewLoader[];
   /** Controls beside the composer's send button. */
   composerTools?: ComposerTool[];
-  /** Controls at the left of the sidebar's foot. */
+  /** Controls at the left of the sidebar's bottom bar. */
   sidebarFootTools?: ViewLoader[];
-  /** Called within the click when the user clicks the program's name in the sidebar five times in two seconds. */
+  /**
+   * Called when the user clicks the program's name in the sidebar five times within two seconds. It runs inside the
+   * last click's event handler, so it may switch to full screen.
+   */
   onBrandClicks?: () => void;
-  /** Pills beside the program's name in the sidebar. One marked `data-brand-badge` takes the version's room. */
+  /**
+   * Badges beside the program's name in the sidebar. While one with `data-brand-badge` is shown, the version number is
+   * hidden.
+   */
   brandBadges?: ViewLoader[];
-  /** Stands before the title of a conversation from a chat platform. */
+  /** A small mark before the title of a conversation that comes from a chat platform. */
   platformBadge?: ViewLoader<{ platform: string }>;
-  /** Below the version in the settings. */
+  /** Shown below the program's version in the settings. */
   aboutPanels?: ViewLoader[];
-  /** Cards above the user's own providers in the settings. */
+  /** Cards in the settings, above the model providers that the user has added himself. */
   modelServiceCards?: ViewLoader[];
   sidePanel?: SidePanel;
   linkOpeners?: LinkOpener[];
   filePreview?: FilePreview;
-  /** What draws the card that a tool has asked for below its turn's answer, by the card's type. */
+  /** Components for the cards that tools can show below an answer, by the card's type. */
   cards?: Partial<Record<ToolNoticeCard["type"], ViewLoader<NoticeCardProps>>>;
   fences?: FenceView[];
   start?: StartupTask | StartupTask[];
 }
 
-/** An `import()` of a module whose default export draws. */
+/** A function that imports a module whose default export is a component. */
 export type ViewLoader<Props extends object = object> = () => Promise<{ default: ComponentType<Props> }>;
 
-/** A screen that takes the chat's place on the sheet, with its entry in the sidebar. */
+/** A main view, shown in place of the chat, with an entry in the sidebar. */
 export interface MainView {
-  /** The `viewMode` of the settings that shows it. */
+  /** The view is shown while `viewMode` in the settings store has this value. */
   mode: string;
   icon: LucideIcon;
   label: (t: TextTable) => string;
-  /** Whether this edition and installation have it; without the function all do. */
+  /** Whether this edition and installation have the view. Without this function they all do. */
   isOffered?: () => boolean;
-  /** Whether the view works with the open conversation, which then stays marked in the sidebar. */
+  /** Whether the view works with the open conversation. That conversation then stays highlighted in the sidebar. */
   showsConversation?: boolean;
   load: ViewLoader;
 }
 
 /**
- * Stands beside the chat, and chooses its own width. One whose root has `data-covers-chat` lies over the chat
- * instead. While it is closed the top bar has its button.
+ * A panel beside the chat, which sets its own width. If its root element has `data-covers-chat`, it covers the chat
+ * instead. While the panel is closed, the top bar has a button that opens it.
  */
 export interface SidePanel {
   icon: LucideIcon;
   label: (t: TextTable) => string;
-  /** While it is starting, the place of its button is kept. */
+  /** While the panel is "starting", the top bar leaves room for its button. */
   useState: () => "open" | "closed" | "starting" | "unavailable";
   open: () => unknown;
   hide: () => unknown;
-  /** The tabs that it has for a conversation, in order. */
+  /** The ids of the panel's tabs for a conversation, in order. */
   tabIdsOf: (conversationId: string) => string[];
   load: ViewLoader;
 }
 
-/** Is asked about the target of every link in a Markdown text; for one of its own it gives what opens it. */
+/**
+ * Called with the target of each link in a Markdown text. If this feature opens such links itself, it returns the
+ * function that does.
+ */
 export type LinkOpener = (target: string) => (() => void) | undefined;
 
 /**
- * Gives what shows a file of the chat beside it, by its path or, for a picture that is none, by its data address.
- * Nothing where the page has no room of that kind.
+ * Returns the function that shows a file in the panel beside the chat; undefined where the page has no such panel. It
+ * takes a path or, for a picture that is not a file, its data URL.
  */
 export type FilePreview = () => ((path: string) => void) | undefined;
 
 export interface ComposerTool {
-  /** Whether this installation has it; without the function all do. */
+  /** Whether this installation has the tool. Without this function all do. */
   isOffered?: () => boolean;
   load: ViewLoader<ComposerToolProps>;
 }
 
 export interface ComposerToolProps {
-  /** Puts text in where the caret is. */
+  /** Inserts text at the caret. */
   onResult: (text: string) => void;
-  /** Called at first and with each change: while the tool is at work it gets more room. */
+  /** Called once at first and then with each change. While the tool is active, the composer gives it more room. */
   onActiveChange: (active: boolean) => void;
 }
 
 export interface SettingsTab {
-  /** What `openSystemSettings` is given to show it. */
+  /** The name by which `openSystemSettings` opens this tab. */
   id: string;
-  /** Tabs stand in the order of these numbers, whichever feature brings them. */
+  /** Tabs are sorted by this number, across all features. */
   rank: number;
   icon: LucideIcon;
   label: (t: TextTable) => string;
@@ -98,19 +113,22 @@ export interface SettingsTab {
 
 export interface NoticeCardProps {
   conversationId: string;
-  /** The id of the message that made the call. */
+  /** The id of the message with the tool call that asked for the card. */
   messageId: string;
   toolCallId: string;
   card: ToolNoticeCard;
-  /** What the user has done with the card; it is saved with the conversation. */
+  /** What the user has done with the card. It is stored with the conversation. */
   settledAction: ChatToolCall["noticeCardAction"];
 }
 
-/** Draws the fenced blocks of one language in a Markdown text, in the place of their code. */
+/** Draws fenced code blocks of one language in Markdown texts, for instance as a diagram instead of code. */
 export interface FenceView {
-  /** The word behind the fence, exactly. */
+  /** The word after the opening fence, compared exactly. */
   language: string;
-  /** Without it the block stays code until the text is complete. */
+  /**
+   * Whether the view can draw a block that is still being written. Otherwise the block is shown as code until the text
+   * is complete.
+   */
   supportsStreamingPreview?: boolean;
   load: ViewLoader<FenceProps>;
 }
@@ -122,5 +140,5 @@ export interface FenceProps {
 
 export type Stop = () => void;
 
-/** Starts something that lives as long as the page, and returns what ends it. */
+/** Starts something that runs as long as the page lives. Returns the function that ends it. */
 export type StartupTask = () => Stop | undefined | Promise<Stop | undefined>;

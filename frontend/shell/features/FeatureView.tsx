@@ -8,7 +8,9 @@ import type { ViewLoader } from "./Feature.ts";
 
 const log = createLogger("FeatureView");
 
-/** By their loaders. What has been read once is drawn at once, without a loading state between. */
+/**
+ * The components that have been loaded, by their loader. They are drawn at once the next time, without a loading state.
+ */
 const readViews = new WeakMap<object, unknown>();
 
 export async function readView<Props extends object>(load: ViewLoader<Props>): Promise<void> {
@@ -17,13 +19,13 @@ export async function readView<Props extends object>(load: ViewLoader<Props>): P
 
 type FeatureViewProps<Props extends object> = {
   load: ViewLoader<Props>;
-  /** Draws nothing while its code is read: for a dialog, or a control among others. */
+  /** Draws nothing while the view's code is loading. For dialogs, and for a control in a row of others. */
   quiet?: boolean;
 } & (object extends Props ? { props?: Props } : { props: Props });
 
 /**
- * Draws a view whose code is read when it is first shown; its failure takes nothing else with it. Where the loader
- * can change, give it a `key`.
+ * Draws a view whose code is loaded when it is first shown. If the view fails, the rest of the page goes on. Where
+ * `load` can change, set it as `key` too, since only a new mount loads the new view.
  */
 export function FeatureView<Props extends object>({ load, quiet, props }: FeatureViewProps<Props>) {
   const { t } = useI18n();

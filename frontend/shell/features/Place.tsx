@@ -1,7 +1,9 @@
 import { FeatureView } from "./FeatureView.tsx";
 import { contributionsTo } from "./places.ts";
 
-/** Draws what the features have put into a place whose views take nothing from it. */
+/**
+ * Draws all views that the features have added to one place of the window. It is for places whose views take no props.
+ */
 export function Place({
   name,
 }: {

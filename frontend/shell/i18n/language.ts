@@ -15,17 +15,20 @@ function detectSystemLocale(): Locale {
 }
 
 export function getLocale(): Locale {
-  // A stored setting may be anything; what is no language of ours counts as the system's.
+  // The stored setting may hold any value. Unless it is one of our languages, the system's language is used.
   return currentLanguageSetting in locales ? (currentLanguageSetting as Locale) : detectSystemLocale();
 }
 
-/** The one of our languages that a text is written in, or best answered in; nothing for a text without words. */
+/** The language of a text: Chinese, or English for all others. Undefined for a text without letters. */
 export function languageOf(text: string): Locale | undefined {
   if (/\p{Script=Han}/u.test(text) && !/[\p{Script=Hiragana}\p{Script=Katakana}]/u.test(text)) return "zh-CN";
   return /\p{L}/u.test(text) ? "en-US" : undefined;
 }
 
-/** The texts of the current language. Call it at each use and keep no copy. */
+/**
+ * The texts in the current language. Call it at each use instead of keeping the result, since the user can change the
+ * language at any time.
+ */
 export function getI18n(): TextTable {
   return locales[getLocale()];
 }
@@ -35,8 +38,8 @@ const WITH_PLACEHOLDERS = /\{(\w+)(?::([^{}|]+)\|([^{}|]+))?\}/g;
 type Values = Record<string, string | number | boolean | null | undefined>;
 
 /**
- * Fills the placeholders "{name}"; one without a value stays as written. "{count:file|files}" gives the word that goes
- * with the count.
+ * Replaces placeholders such as "{name}"; one without a value stays as it is. "{count:file|files}" gives the singular
+ * or the plural, depending on `count`.
  */
 export function format(template: string, values: Values): string {
   if (typeof template !== "string") return "";
@@ -61,18 +64,23 @@ export function setLanguage(setting: LanguageSetting): void {
   changed.emit();
 }
 
-/** Takes the stored choice when a page starts, before its first view renders. */
+/**
+ * Sets the stored language when a page starts. Unlike `setLanguage` it tells no listeners, since nothing is drawn yet.
+ */
 export function initLanguage(setting: LanguageSetting): void {
   currentLanguageSetting = setting;
 }
 
-/** For views: renders them again when the language changes. */
+/** The texts for a component. It renders again when the language changes. */
 export function useI18n(): { t: TextTable; format: typeof format; locale: Locale } {
   useSyncExternalStore(subscribe, getSnapshot);
   return { t: getI18n(), format, locale: getLocale() };
 }
 
-/** A feature's texts in both languages. They are not in the tables, so that the start does not read them. */
+/**
+ * The texts of one feature in both languages. They are not part of the large tables, so the start does not have to load
+ * them.
+ */
 export type FeatureTexts<Table> = Record<Locale, Translated<Table>>;
 
 export function defineTexts<Table>(chinese: Table, english: NoInfer<Translated<Table>>): FeatureTexts<Table> {

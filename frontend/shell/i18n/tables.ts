@@ -27,7 +27,10 @@ import { toolboxEnUS, toolboxZhCN } from "./texts/toolbox.ts";
 import { topBarEnUS, topBarZhCN } from "./texts/topBar.ts";
 import { workbenchPanelEnUS, workbenchPanelZhCN } from "./texts/workbenchPanel.ts";
 
-/** The namespaces in both languages, made of files in `texts/` that are named after what they are read by. */
+/**
+ * The texts that the start needs, by namespace. Each part comes from a file in `texts/`, which is named after the code
+ * that uses it.
+ */
 export const zhCN = {
   appShell: appShellZhCN,
   auth: authZhCN,

@@ -4,7 +4,7 @@ const FLUSH_DELAY_MS = 500;
 const LOG_RETENTION_DAYS = 7;
 const DAY_MS = 24 * 3_600_000;
 
-/** Where the log files live and how they are reached. */
+/** The file operations that `LogFiles` needs, and the folder of the log files. */
 export interface LogFileBackend {
   logDir(): Promise<string>;
   exists(path: string): Promise<boolean>;
@@ -14,7 +14,10 @@ export interface LogFileBackend {
   remove(path: string): Promise<void>;
 }
 
-/** One text file a day. It never reports a failure of its own: lines that cannot be written are dropped. */
+/**
+ * Writes one log file a day. Lines that cannot be written are dropped without an error, since reporting it would write
+ * to the log again.
+ */
 export class LogFiles {
   readonly #backend: LogFileBackend;
   #lines: string[] = [];
@@ -24,11 +27,12 @@ export class LogFiles {
 
   constructor(backend: LogFileBackend) {
     this.#backend = backend;
-    // Old files go even when this page never has anything to write.
+    // The first flush also deletes old log files. It is scheduled here, so that this happens even if the page never
+    // logs anything.
     this.#scheduleFlush();
   }
 
-  /** Lines of half a second go into one write. */
+  /** Adds a line. Lines are collected for half a second and then written together. */
   append(line: string): void {
     this.#lines.push(line);
     this.#scheduleFlush();
@@ -49,7 +53,10 @@ export class LogFiles {
     this.#flushTimer ??= setTimeout(() => void this.flush(), FLUSH_DELAY_MS);
   }
 
-  /** The folder is looked for again at each flush until it is there; old files go once it is. */
+  /**
+   * The log folder, created if necessary; undefined when that fails, and the next flush then tries again. The first
+   * success also deletes old log files.
+   */
   async #getLogDir(): Promise<string | undefined> {
     if (this.#folder) return this.#folder;
     try {

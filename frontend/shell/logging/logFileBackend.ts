@@ -2,7 +2,7 @@ import { appendTextFile, exists, mkdir, readDir, remove } from "../desktopBridge
 import { appDataDir } from "../desktopBridge/paths.ts";
 import type { LogFileBackend } from "./LogFiles.ts";
 
-/** The folder "logs" beside the user's data, reached through the host. */
+/** Writes the log files through the host, into the folder `logs` of the data folder. */
 export const logFileBackend: LogFileBackend = {
   logDir: async () => `${await appDataDir()}/logs`,
   exists,

@@ -2,7 +2,7 @@ import { createLogger } from "./logger.ts";
 
 const log = createLogger("page");
 
-/** What nobody has caught is found in the day's log, with its place. */
+/** Writes errors and rejected promises that no code has caught into the log, with their place in the code. */
 export function logUncaught(): void {
   addEventListener("error", ({ error, message, filename, lineno, colno }) =>
     log.error("Uncaught", error ?? `${message} (${filename}:${lineno}:${colno})`),

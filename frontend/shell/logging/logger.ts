@@ -14,7 +14,10 @@ interface LogEntry {
 const MAX_ENTRIES = 500;
 const DISK_LOG_LEVELS = new Set<Level>(["warn", "error"]);
 
-/** The latest entries of all levels, a ring; the browser's developer tools show it as `__tavoLog`. */
+/**
+ * The last 500 log entries of all levels; the newest replaces the oldest. In the browser's developer tools they are in
+ * `__tavoLog`.
+ */
 const entries: LogEntry[] = [];
 Object.assign(globalThis, { __tavoLog: entries });
 let next = 0;
@@ -33,7 +36,7 @@ export function createLogger(module: string): Logger {
   return { debug: at("debug"), info: at("info"), warn: at("warn"), error: at("error") };
 }
 
-/** From now on warnings and errors go into the log files too. */
+/** From this call on, warnings and errors are also written into the log files. */
 export function configureLoggerPersistence(backend: LogFileBackend): void {
   const configured = new LogFiles(backend);
   files = configured;
@@ -48,7 +51,7 @@ function formatEntryForDisk({ level, module, message, timestamp, data }: LogEntr
 
 function jsonOf(data: unknown): string | undefined {
   try {
-    // An error has no members of its own that JSON would show. The stack begins with what it says.
+    // `JSON.stringify` shows nothing of an `Error`, so its stack is logged, which begins with the message.
     return JSON.stringify(data, (_, value) =>
       value instanceof Error ? (value.stack ?? String(value)) : value,
     );

@@ -3,13 +3,16 @@ import { isRecord } from "../../../shared/isRecord.ts";
 const TIERS = ["L1", "L2", "L3"] as const;
 const SOURCES = ["behavior", "self_evolving", "scheduler", "im", "agent", "core"] as const;
 
-/** L1 is always shown at once. L2 may have to wait in the inbox. L3 only counts on the program's icon. */
+/**
+ * How urgent a notice is. L1 is always shown at once. L2 may have to wait in the inbox. L3 only raises the number on
+ * the program's icon.
+ */
 export type NoticeTier = (typeof TIERS)[number];
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 
-/** Each type with its tier, and how long it may wait in the inbox. */
+/** For each type of notice its tier, and how long it may wait in the inbox before it is dropped. */
 export const NOTICE_DEFAULTS = {
   meeting_prep: { tier: "L1", ttl: 15 * MINUTE },
   permission_request: { tier: "L1", ttl: 0 },
@@ -30,14 +33,14 @@ export const NOTICE_DEFAULTS = {
 
 export type NoticeType = keyof typeof NOTICE_DEFAULTS;
 
-/** A small announcement that something deserves the user's attention. */
+/** Tells the user that something needs his attention, for instance that a task is complete. */
 export interface Notice {
   id: string;
   type: NoticeType;
   tier: NoticeTier;
   source: (typeof SOURCES)[number];
   payload: Record<string, unknown>;
-  /** Notices with equal keys are the same announcement. */
+  /** Two notices with the same key say the same thing. The second is not published again for two hours. */
   dedupKey: string;
   createdAt: number;
   ttl?: number;
@@ -59,7 +62,7 @@ export function isNotice(value: unknown): value is Notice {
   );
 }
 
-/** The member of the payload, where it is a text that says something. */
+/** Returns a member of the notice's payload; undefined unless it is a text that isn't empty. */
 export function payloadText({ payload }: Notice, name: string): string | undefined {
   const value = payload[name];
   return typeof value === "string" && value !== "" ? value : undefined;

@@ -23,13 +23,19 @@ export type PublishNoticeInput = Pick<Notice, "type" | "source" | "payload" | "d
 type ChannelHandler = (notice: Notice, target: NoticeTarget) => unknown;
 type Command = (name: CommandName, args: Record<string, unknown>) => Promise<unknown>;
 
-/** Decides whether a notice is shown now, later or never, and where. The host keeps the inbox and the record. */
+/**
+ * Decides for each notice whether it is shown now, later or never, and where. The host stores the waiting notices (the
+ * inbox) and a record of all decisions (the audit).
+ */
 export class NoticePipeline {
   readonly #command: Command;
   readonly #handlers = new Map<NoticeChannel, Set<ChannelHandler>>();
-  /** By key, the moment from which it may be published again. */
+  /** For each `dedupKey` the time from which a notice with that key may be published again. */
   readonly #published = new Map<string, number>();
-  /** Two drains at once get the same entries: the host learns of a delivery only afterwards. */
+  /**
+   * The ids of the notices that were shown from the inbox. The host learns only afterwards that a notice was shown, so
+   * two calls of `drainInbox` at the same time get the same ones.
+   */
   readonly #drained = new Set<string>();
   #l2Deliveries: number[] = [];
   #contextProvider = defaultContext;
@@ -48,7 +54,10 @@ export class NoticePipeline {
     return () => void handlers.delete(handler);
   }
 
-  /** Gives the notice's id, or nothing when an equal one was published a short while ago. */
+  /**
+   * Publishes a notice and returns its id. Returns undefined, and does nothing, if one with the same `dedupKey` was
+   * published a short while ago.
+   */
   publish(input: PublishNoticeInput): string | undefined {
     const now = Date.now();
     if (now < (this.#published.get(input.dedupKey) ?? 0)) return undefined;
@@ -85,7 +94,10 @@ export class NoticePipeline {
     return { decision, targets };
   }
 
-  /** Shows what has waited, without asking again whether it may; gives how many. */
+  /**
+   * Shows the notices that have waited in the inbox. The rules that made them wait are not applied again. Returns how
+   * many were shown.
+   */
   async drainInbox(context: NoticeGateContext): Promise<number> {
     const pending = await this.#command("notice_inbox_pending", { now: Date.now() }).catch((error) =>
       console.warn("[notice:inbox] notice_inbox_pending failed:", error),
@@ -142,7 +154,7 @@ export class NoticePipeline {
     this.#tell("audit", "notice_audit_insert", { entry }, "insert");
   }
 
-  /** No notice waits for the host, or fails with it. */
+  /** Reports to the host without waiting for it. If that fails, the notice is shown all the same. */
   #tell(area: "audit" | "inbox", command: CommandName, args: Record<string, unknown>, what: string): void {
     this.#command(command, args).catch((error) => {
       for (const subject of [command, what]) console.warn(`[notice:${area}] ${subject} failed:`, error);

@@ -1,7 +1,10 @@
 import { create } from "zustand";
 
 interface NoticeBadgeState {
-  /** How much has happened in a conversation while the user looked elsewhere. Never holds a zero. */
+  /**
+   * For each conversation, how many notices have come while the user was elsewhere. Conversations without any have no
+   * entry.
+   */
   counts: Record<string, number>;
   increment(conversationId: string): void;
   clear(conversationId: string): void;

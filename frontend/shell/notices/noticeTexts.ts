@@ -1,13 +1,13 @@
 import { format, getI18n } from "../i18n/language.ts";
 import { type Notice, payloadText } from "./Notice.ts";
 
-/** The label of the notice's type; the type's own name where it has none. */
+/** The notice's title: the text for its type, or the type's technical name if there is none. */
 export function summarize({ type }: Notice): string {
   const labels: Record<string, string | undefined> = getI18n().runtime.notices;
   return labels[type.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase())] ?? type;
 }
 
-/** Empty for a notice that has nothing to say besides its type. */
+/** The second line of a notice; empty if it has nothing to say beyond its title. */
 export function getBody(notice: Notice): string {
   const { type, payload } = notice;
   const texts = getI18n().runtime.noticeBodies;

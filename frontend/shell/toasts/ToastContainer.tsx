@@ -21,12 +21,13 @@ const layers: Record<(typeof TOAST_PLACEMENTS)[number], string> = {
 
 const USUAL_PLACEMENT = "top end";
 
-/** All toasts of the page, over everything else. Mounted once. */
+/** Shows all toasts, above everything else on the page. Mounted once. */
 export function ToastContainer() {
   const toasts = useToastStore((state) => state.toasts);
   return (
-    // Toasts can be used while a dialog is open: as its branch they are not beside it, and as a live region
-    // it does not hide them from assistive technology.
+    // Keeps toasts usable while a dialog is open. As a `Branch`, a click on a toast does not count as a click outside
+    // the dialog, which would close it. And dialogs hide everything else from screen readers, except for elements with
+    // `aria-live`.
     <DismissableLayer.Branch aria-live="off">
       {TOAST_PLACEMENTS.map((placement) => {
         const shown = toasts.filter((toast) => (toast.placement ?? USUAL_PLACEMENT) === placement);
@@ -74,7 +75,8 @@ function ToastItem({ toast }: { toast: Toast }) {
           <p
             className={classNames(
               "text-note text-secondary",
-              // Why something has failed, and what waits to be closed, must be readable to its end.
+              // Errors, and toasts that stay until the user closes them, are never cut short: he must be able to read
+              // all of the text.
               toast.duration > 0 && toast.type !== "error"
                 ? "line-clamp-2"
                 : "wrap-anywhere max-h-60 select-text overflow-y-auto",

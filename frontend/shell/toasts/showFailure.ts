@@ -2,10 +2,10 @@ import { isProxyTimeoutError, ProxyFetchError } from "../api/proxyFetch.ts";
 import { getI18n } from "../i18n/language.ts";
 import { useToastStore } from "./toastStore.ts";
 
-/** It says what to do, which takes longer to read than that something went well. */
+/** Longer than for other toasts: an error's text says what to do, and takes longer to read. */
 const READING_MS = 8000;
 
-/** Tells that something the user asked for did not work; the title names the action. */
+/** Tells the user that something he asked for has failed. The title names the action. */
 export function showFailure(title: string, error: unknown): void {
   const message = failureText(error);
   useToastStore.getState().addToast({ type: "error", title, message, duration: READING_MS });

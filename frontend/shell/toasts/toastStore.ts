@@ -16,9 +16,9 @@ export interface Toast {
   type: "success" | "error" | "warning" | "info";
   title: string;
   message?: string;
-  /** Milliseconds; 0 keeps the toast until it is closed. */
+  /** How many milliseconds the toast is shown; 0 keeps it until the user closes it. */
   duration: number;
-  /** Only the first is shown. */
+  /** The toast's buttons. Only the first one is shown. */
   actions?: { label: string; onClick: () => void; takesFocus?: boolean }[];
   dismissable?: boolean;
   placement?: (typeof TOAST_PLACEMENTS)[number];
@@ -26,10 +26,10 @@ export interface Toast {
 
 interface ToastStore {
   toasts: Toast[];
-  /** Gives the toast's id. */
+  /** Shows a toast and returns its id. */
   addToast(toast: Omit<Toast, "id" | "duration"> & { duration?: number }): string;
   removeToast(id: string): void;
-  /** Stops the toast's clock while the user reads it. */
+  /** Stops the toast's countdown while the pointer is on it, so that the user can read it. */
   holdToast(id: string): void;
   releaseToast(id: string): void;
 }

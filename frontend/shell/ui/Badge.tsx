@@ -16,7 +16,7 @@ interface BadgeProps extends ComponentProps<"span"> {
   tone?: Tone;
 }
 
-/** One or two words about what stands beside it: its state, its kind. An icon may come before them. */
+/** One or two words, such as a state or a kind, about the item beside it. An icon may come before them. */
 export function Badge({ tone = "neutral", className, ...properties }: BadgeProps) {
   return (
     <span

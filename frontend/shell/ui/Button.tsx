@@ -25,7 +25,7 @@ const looks = cva(
 
 export type ButtonProps = ComponentProps<"button"> &
   VariantProps<typeof looks> & {
-    /** Draws no button: the only child, for example a link, takes look and properties. */
+    /** Draws no `<button>`: the only child, for example a link, gets the button's look and properties. */
     asChild?: boolean;
   };
 

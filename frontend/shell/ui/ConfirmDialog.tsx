@@ -13,13 +13,16 @@ interface ConfirmDialogProps {
   message: ReactNode;
   confirmText: string;
   cancelText: string;
-  /** The dialog never closes itself: the owner changes `open`. */
+  /** Called when the user confirms. The dialog does not close by itself: the parent has to change `open`. */
   onConfirm: () => void;
   onCancel: () => void;
   variant?: "normal" | "danger";
-  /** For questions that a previewed page can open: a key that the user is just pressing must not confirm them. */
+  /**
+   * The keyboard starts on Cancel. For questions that a previewed page can trigger: a key that the user is just
+   * pressing must not confirm them.
+   */
   startsOnCancel?: boolean;
-  /** A third button, which does not confirm. */
+  /** A third button. Choosing it does not confirm the question. */
   alternative?: { text: string; choose: () => void };
   busy?: boolean;
   busyText?: string;
@@ -62,7 +65,7 @@ export function ConfirmDialog({
           aria-labelledby={TITLE_ID}
           className="dialog-panel w-95 max-w-[calc(100vw-2rem)] rounded-dialog border border-border bg-card p-5 shadow-dialog outline-none"
           onOpenAutoFocus={(event) => {
-            // What destroys something starts on the cancel button, anything else on the answer expected.
+            // If the question is dangerous, the keyboard starts on Cancel, otherwise on the confirming button.
             if (startsOnCancel) return;
             event.preventDefault();
             confirmButton.current?.focus();

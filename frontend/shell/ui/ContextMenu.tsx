@@ -6,7 +6,7 @@ import { MenuItem, MenuSeparator, staysWithoutFocus } from "./Menu.tsx";
 import { menuSurface } from "./menuLooks.ts";
 
 interface ContextMenuItem {
-  /** Unique in its menu. */
+  /** Unique within the menu. */
   label: string;
   icon?: LucideIcon;
   onClick: () => void;
@@ -16,11 +16,11 @@ interface ContextMenuItem {
 }
 
 interface ContextMenuProps {
-  /** Where in the window the menu opens, typically the pointer's place. */
+  /** Where in the window the menu opens, usually at the pointer. */
   x: number;
   y: number;
   items: readonly ContextMenuItem[];
-  /** A choice, Escape and a press elsewhere; the owner then takes the menu away. */
+  /** Called after a choice, after Escape and after a press outside the menu. The parent then has to remove the menu. */
   onClose: () => void;
 }
 
@@ -37,14 +37,14 @@ export function ContextMenu({ x, y, items, onClose }: ContextMenuProps) {
           align="start"
           collisionPadding={8}
           className={classNames(menuSurface, "anchored-layer")}
-          // Near the window's edge the menu opens under the pointer: letting go of the press that has opened it must
-          // not choose what lies there.
+          // Near the window's edge the menu opens under the pointer. Releasing the button that has opened it must not
+          // choose the entry there, so only a press that began in the menu counts.
           onPointerDownCapture={() => {
             isPressed.current = true;
           }}
           onPointerUpCapture={(event) => !isPressed.current && event.stopPropagation()}
           {...staysWithoutFocus}
-          // What was selected or focused stays so.
+          // After the menu closes, focus and selection stay as they are.
           onCloseAutoFocus={(event) => event.preventDefault()}
         >
           {items.map(({ label, icon: Icon, onClick, danger, disabled, separatorBefore }) => (

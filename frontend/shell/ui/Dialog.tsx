@@ -8,20 +8,22 @@ import { useFocusReturn } from "./useFocusReturn.ts";
 
 interface DialogProps {
   open: boolean;
-  /** Escape, a press beside the dialog and its close button; the owner changes `open`. */
+  /**
+   * Called after Escape, a press outside the dialog, or a click on its close button. The parent has to change `open`.
+   */
   onClose: () => void;
-  /** For where Escape means less than closing, such as a step back. */
+  /** Called for Escape in place of `onClose`, for dialogs in which Escape only goes back a step. */
   onEscape?: () => void;
   title: string;
   description?: string;
   children: ReactNode;
-  /** The buttons at the lower right, the confirming one last. */
+  /** The buttons at the lower right. The confirming one comes last. */
   footer?: ReactNode;
-  /** For another width than 480 px. */
+  /** Can set another width than the usual 480 px. */
   className?: string;
 }
 
-/** The frame of every dialog that holds more than one question. */
+/** A dialog with title, content and buttons. For a single question there is `ConfirmDialog`. */
 export function Dialog({
   open,
   onClose,
@@ -59,14 +61,17 @@ export function Dialog({
 
 interface DialogFrameProps
   extends Pick<DialogProps, "open" | "onClose" | "onEscape" | "children" | "className"> {
-  /** Whether the children hold a `Dialog.Description` of Radix. */
+  /** Whether the children contain a Radix `Dialog.Description`. Without one, Radix must not refer to it. */
   isDescribed?: boolean;
-  /** For a dialog that a stray click must not close. */
+  /** A press outside does not close the dialog. For forms, whose input a stray click would lose. */
   staysOnOutsidePress?: boolean;
   scrimClassName?: string;
 }
 
-/** The bare card over the dimmed page, for a dialog with a layout of its own. Give it a `Dialog.Title` of Radix. */
+/**
+ * An empty dialog over the dimmed page, for content with its own layout. The children must contain a Radix
+ * `Dialog.Title`.
+ */
 export function DialogFrame({
   open,
   onClose,

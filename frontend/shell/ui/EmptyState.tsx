@@ -5,14 +5,14 @@ interface EmptyStateProps {
   icon?: ReactNode;
   title: string;
   hint?: string;
-  /** What the user can do about it. */
+  /** A button or link for what the user can do now, such as adding the first item. */
   action?: ReactNode;
-  /** Whether it is all that its page or pane has to show. */
+  /** Whether the message is the only content of its page or pane. It is then centred in the whole height. */
   fillsPage?: boolean;
   className?: string;
 }
 
-/** Stands where a list or a pane has nothing to show. */
+/** A message in place of a list or pane that has nothing to show. */
 export function EmptyState({ icon, title, hint, action, fillsPage, className }: EmptyStateProps) {
   return (
     <div

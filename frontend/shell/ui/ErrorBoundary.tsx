@@ -10,11 +10,11 @@ const log = createLogger("ErrorBoundary");
 
 interface ErrorBoundaryProps {
   children: ReactNode;
-  /** What stands in the place of a part that could not be drawn; by default a notice that fills it. */
+  /** Draws what is shown instead of the failed part. Without it, that is a message with a retry button. */
   fallback?: (retry: () => void, error: unknown) => ReactNode;
 }
 
-/** Keeps a failure in drawing one part of a screen from taking the rest with it. */
+/** Catches an error that is thrown while its children render, so that the rest of the screen stays. */
 export class ErrorBoundary extends Component<ErrorBoundaryProps, { failure?: { error: unknown } }> {
   override state: { failure?: { error: unknown } } = {};
 

@@ -6,16 +6,16 @@ import { EmptyState } from "./EmptyState.tsx";
 
 interface ErrorStateProps {
   title: string;
-  /** What went wrong, as the failure tells it. */
+  /** The error's own message. */
   detail?: string;
   onRetry?: () => void;
-  /** Stands in place of the retry button where trying again would not help. */
+  /** Replaces the retry button where trying again would not help. */
   action?: ReactNode;
   fillsPage?: boolean;
   className?: string;
 }
 
-/** Stands where something could not be loaded. */
+/** An error message in place of content that could not be loaded. */
 export function ErrorState({ title, detail, onRetry, action, fillsPage, className }: ErrorStateProps) {
   const { t } = useI18n();
   return (

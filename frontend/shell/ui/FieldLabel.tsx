@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { classNames } from "../classNames.ts";
 
-/** The words above a control, also those of a group of controls. */
+/** The look of a label above a control or a group of controls. */
 export const fieldLabelLook = "mb-1 block font-medium text-list text-secondary";
 
 interface FieldLabelProps {
@@ -26,7 +26,7 @@ export function FieldLabel({ htmlFor, isRequired, className, children }: FieldLa
   );
 }
 
-/** A control with its label, where nothing else needs the control's id. */
+/** Puts a label above a control without needing an id for it. Use `FieldLabel` where the control has one. */
 export function Labelled({
   label,
   className,

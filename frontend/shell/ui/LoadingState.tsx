@@ -3,7 +3,7 @@ import { useI18n } from "../i18n/language.ts";
 
 const blockWidths = ["72%", "54%", "63%", "46%"];
 
-/** Still blocks in the place of the rows to come. */
+/** Grey blocks in place of rows that are still loading. They are not animated. */
 export function LoadingState({ className }: { className?: string }) {
   const { t } = useI18n();
   return (

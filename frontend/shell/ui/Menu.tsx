@@ -14,12 +14,12 @@ interface MenuProps extends Pick<ComponentProps<typeof Primitive.Content>, "side
 }
 
 /**
- * For a menu's content. What takes the keyboard by itself, such as the composer of a chat that is shown, must not pass
- * for a press elsewhere.
+ * For the content of every menu. A menu normally closes when something else gets the focus. The composer takes the
+ * focus by itself when a chat is shown, and must not close a menu by that.
  */
 export const staysWithoutFocus = { onFocusOutside: (event: Event) => event.preventDefault() };
 
-/** A menu that drops from a control. */
+/** A menu that opens from a button. */
 export function Menu({ trigger, children, onOpenChange, side, align = "start", className }: MenuProps) {
   const [triggerRef, onInteractOutside] = useReopening();
   return (
@@ -48,7 +48,7 @@ export function Menu({ trigger, children, onOpenChange, side, align = "start", c
 interface MenuItemProps extends ComponentProps<typeof Primitive.Item> {
   icon?: ReactNode;
   danger?: boolean;
-  /** For an entry that copies and leaves the menu open: a check mark says that it has. */
+  /** Shows a check mark in place of the icon. For an entry that copies something and leaves the menu open. */
   copied?: boolean;
 }
 
@@ -71,12 +71,12 @@ interface MenuChoiceOption<Value extends string> {
   value: Value;
   label: string;
   icon?: ReactNode;
-  /** A second line. */
+  /** A second line below the label. */
   hint?: string;
   title?: string;
 }
 
-/** Entries of which exactly one holds; it carries the check mark. */
+/** Menu entries of which exactly one is chosen, marked with a check mark. */
 export function MenuChoice<Value extends string>({ value, onChange, options }: MenuChoiceProps<Value>) {
   return (
     <Primitive.RadioGroup value={value} onValueChange={(chosen) => onChange(chosen as Value)}>

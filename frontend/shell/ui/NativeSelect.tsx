@@ -7,7 +7,10 @@ interface NativeSelectProps extends Omit<ComponentProps<"select">, "onChange"> {
   onChange: (value: string) => void;
 }
 
-/** The browser's own control: light enough for every row of a table, and no container cuts its menu off. */
+/**
+ * The browser's own `<select>`. It is light enough for every row of a table, and its menu is not cut off by a container
+ * that scrolls.
+ */
 export function NativeSelect({ options, onChange, className, ...properties }: NativeSelectProps) {
   return (
     <span

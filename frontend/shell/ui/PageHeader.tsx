@@ -5,16 +5,16 @@ import { IconButton } from "./IconButton.tsx";
 interface PageHeaderProps {
   title: string;
   description?: string;
-  /** For a page that was opened from another one. */
+  /** A back button, for a page that was opened from another one. */
   back?: { label: string; onBack: () => void };
-  /** What stands at the right end of the title's line, or below the title where the window is narrow. */
+  /** Controls at the right end of the title's line. In a narrow window they move below the title. */
   children?: ReactNode;
 }
 
-/** The head of every screen beside the sidebar: whichever is open, its title stands at the same place. */
+/** The header of every main view, so that the title is always in the same place. */
 export function PageHeader({ title, description, back, children }: PageHeaderProps) {
   return (
-    // Above the fade below the top bar, which is for what scrolls.
+    // `z-1` puts the header above the gradient below the top bar, which is meant to fade out scrolling content only.
     <header className="relative z-1 shrink-0 px-5 pb-3">
       <div className="flex min-h-9 flex-wrap items-center justify-end gap-2">
         {back && (

@@ -11,7 +11,7 @@ export function ScrollArea({ className, children, ...properties }: ComponentProp
     >
       <Primitive.Viewport
         data-slot="scroll-area-viewport"
-        // The primitive lays its content out as a table, which long lines would widen.
+        // Radix puts `display: table` on the content's wrapper, which long lines would make wider than the area.
         className="size-full rounded-[inherit] focus-visible:outline-offset-[-2px] [&>div]:block!"
       >
         {children}

@@ -6,13 +6,13 @@ import { IconButton } from "./IconButton.tsx";
 import { Input } from "./Input.tsx";
 
 interface SearchFieldProps extends Omit<ComponentProps<"input">, "value" | "onChange"> {
-  /** Stands in the empty field. */
+  /** The placeholder of the empty field, and its name for screen readers. */
   label: string;
   value: string;
   onChange: (text: string) => void;
 }
 
-/** Takes what narrows a list down. The browser lets Escape empty it. */
+/** An input that filters a list. It has the type "search", which browsers clear on Escape. */
 export function SearchField({ label, value, onChange, className, ...properties }: SearchFieldProps) {
   const { t } = useI18n();
   const input = useRef<HTMLInputElement>(null);
@@ -34,7 +34,7 @@ export function SearchField({ label, value, onChange, className, ...properties }
           size="icon-xs"
           label={t.common.clearSearch}
           className="absolute right-0.5"
-          // The field keeps the keyboard.
+          // Pressing the clear button must not take the focus away from the input.
           onMouseDown={(event) => event.preventDefault()}
           onClick={() => {
             onChange("");
@@ -55,7 +55,10 @@ interface SubmittedSearchFieldProps {
   className?: string;
 }
 
-/** For lists that a service narrows down: hands its text over with Enter, when it is left, and when it is emptied. */
+/**
+ * A search field for lists that an outside service filters. It doesn't search at each key, but on Enter, when it loses
+ * the focus, and when it is cleared.
+ */
 export function SubmittedSearchField({ label, value, onSearch, className }: SubmittedSearchFieldProps) {
   const [text, setText] = useState(value);
   const submit = (text: string) => {

@@ -2,7 +2,7 @@ import { RadioGroup } from "radix-ui";
 import { classNames } from "../classNames.ts";
 
 interface SegmentedControlProps<Value extends string> {
-  /** What is chosen, for assistive technology. */
+  /** Says to screen readers what is being chosen. */
   label: string;
   value: Value;
   onChange: (value: Value) => void;
@@ -10,7 +10,7 @@ interface SegmentedControlProps<Value extends string> {
   className?: string;
 }
 
-/** A few choices side by side, of which exactly one holds. */
+/** A few options side by side, of which exactly one is chosen. */
 export function SegmentedControl<Value extends string>({
   label,
   value,

@@ -17,7 +17,7 @@ export interface SelectOptionGroup {
 }
 
 interface SelectProps {
-  /** For a label to name. */
+  /** The button's id, to which a label's `htmlFor` can refer. */
   id?: string;
   value: string;
   onChange: (value: string) => void;
@@ -26,7 +26,7 @@ interface SelectProps {
   /** "inline" is as wide as its label, for use within a line of text or tools. */
   variant?: "default" | "inline";
   className?: string;
-  /** Draws the menu at the page level, for triggers inside clipped containers. */
+  /** Attaches the menu to the page's body, for a select in a container that would cut the menu off. */
   portal?: boolean;
   disabled?: boolean;
 }

@@ -11,20 +11,21 @@ interface StripTabProps {
   isUnloaded?: boolean;
   isDirty?: boolean;
   closeLabel: string;
-  /** Says how wide it is. */
+  /** Has to set the tab's width. */
   className: string;
   onActivate: () => void;
   onClose: () => void;
 }
 
-/** A tab that can be closed, directly in a "tablist" that scrolls. */
+/** A tab with a close button. Its parent element has to be the scrolling "tablist". */
 export function StripTab(props: StripTabProps) {
   const { title, icon, isActive, isUnloaded, isDirty, closeLabel, className, onActivate, onClose } = props;
   const element = useRef<HTMLButtonElement>(null);
   useEffect(() => {
     const strip = element.current?.parentElement;
     if (!isActive || !strip) return;
-    // Called at once, and again when the strip shrinks.
+    // Scrolls the active tab into view. The observer calls back at once, and again whenever the strip changes its
+    // width.
     const observer = new ResizeObserver(() =>
       element.current?.scrollIntoView({ block: "nearest", inline: "nearest" }),
     );
@@ -55,7 +56,7 @@ export function StripTab(props: StripTabProps) {
     >
       {icon}
       <span className="strip-tab-title">{title}</span>
-      {/* A tab may hold no control of its own; the keyboard closes it with Delete. */}
+      {/* The close button is no `<button>`, since the tab itself is one. On the keyboard, Delete closes the tab. */}
       <span data-close aria-hidden title={closeLabel}>
         <X size={13} />
       </span>

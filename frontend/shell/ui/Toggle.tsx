@@ -8,7 +8,7 @@ const sizes = {
 
 interface ToggleProps {
   checked: boolean;
-  /** Called without the new state: the owner flips its own. */
+  /** Called without the new state: the parent has to invert `checked`. */
   onChange: () => void;
   size?: keyof typeof sizes;
   disabled?: boolean;
@@ -39,7 +39,7 @@ export function Toggle({
         className,
       )}
       onClick={(event) => {
-        // A switch inside a clickable row must not open the row.
+        // In a row that can be clicked itself, a click on the switch must not open the row.
         event.stopPropagation();
         onChange();
       }}

@@ -2,7 +2,7 @@ import { Tooltip as Primitive } from "radix-ui";
 import type { ComponentProps, ReactElement } from "react";
 import { classNames } from "../classNames.ts";
 
-/** Stands once around a page, so that moving from one control to the next shows its tooltip at once. */
+/** Needed once around a page. While one tooltip is shown, the next control's tooltip appears without a delay. */
 export function TooltipProvider(properties: ComponentProps<typeof Primitive.Provider>) {
   return <Primitive.Provider delayDuration={400} {...properties} />;
 }
@@ -10,7 +10,7 @@ export function TooltipProvider(properties: ComponentProps<typeof Primitive.Prov
 interface TooltipProps
   extends Pick<ComponentProps<typeof Primitive.Content>, "side" | "align" | "className"> {
   label: string;
-  /** The control that it explains. */
+  /** The control that the tooltip explains. */
   children: ReactElement;
 }
 

@@ -1,15 +1,15 @@
 import { classNames } from "../classNames.ts";
 
-/** A picture's address, or a shape without a colour of its own: that takes the text's. */
+/** The address of a coloured picture, or that of a shape, which is drawn in the text's colour. */
 export type VendorIcon = string | { shape: string };
 
 interface VendorMarkProps {
   icon: VendorIcon;
-  /** Gives the size. */
+  /** Has to set the size. */
   className?: string;
 }
 
-/** The mark of a model's or a provider's vendor, beside its name. */
+/** The logo of a model's vendor or of a provider, shown beside the name. */
 export function VendorMark({ icon, className }: VendorMarkProps) {
   if (typeof icon === "string") {
     return (

@@ -3,8 +3,8 @@ import { type ComponentType, useEffect, useState } from "react";
 const loaders: (() => Promise<void>)[] = [];
 
 /**
- * A view that the first screen does without: its code is not part of what the start has to read. It arrives
- * while the splash still stands, so unlike with `lazy` nobody ever waits for it or sees a placeholder.
+ * A view that the first screen does not need. Its code is loaded after the first screen's, while the splash screen is
+ * still shown. So, unlike with React's `lazy`, the user never sees a placeholder.
  */
 export function lateView<Props extends object>(load: () => Promise<ComponentType<Props>>) {
   let Loaded: ComponentType<Props> | undefined;

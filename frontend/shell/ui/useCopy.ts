@@ -3,8 +3,8 @@ import { useEffect, useState } from "react";
 const COPIED_MS = 2000;
 
 /**
- * Copies a text, with the same as HTML for programs that take that, and says for a moment that it has been copied. A
- * refused copy says nothing.
+ * Copies a text to the clipboard; `html` is for programs that take formatted text. `copied` is true for a moment
+ * afterwards. If the browser refuses, nothing happens.
  */
 export function useCopy(copiedMs = COPIED_MS): {
   copied: boolean;

@@ -4,8 +4,8 @@ import { rememberFocus } from "./useFocusReturn.ts";
 const OPEN_DIALOG = ':is([role="dialog"], [role="alertdialog"])[data-state="open"]';
 
 /**
- * While it is open, Escape and a press outside the layer dismiss it, unless they belong to a dialog above it or the
- * press is on what `spared` selects. Then the keyboard goes back to where it was.
+ * While `open` is true, Escape or a press outside calls `dismiss`. This does not apply while a dialog is open, nor to a
+ * press on an element that matches the selector `spared`. When the layer closes, the focus goes back to where it was.
  */
 export function useDismissibleLayer(
   open: boolean,
@@ -15,7 +15,7 @@ export function useDismissibleLayer(
 ): void {
   const dismissUnlessCovered = useEffectEvent((event: Event) => {
     if (document.querySelector(OPEN_DIALOG)) return;
-    // Dismissing may ask a question, which the same Escape would answer.
+    // `dismiss` may open a question, which the same Escape would then answer.
     if (event.type === "keydown") event.stopPropagation();
     dismiss();
   });

@@ -2,20 +2,28 @@ import { useCallback, useRef } from "react";
 
 const REMEMBERED = 6;
 
-/** `autoFocus` takes the keyboard before anybody is told that a layer opens: this had it until then. */
+/**
+ * The element that has lost the focus last. When a layer with `autoFocus` opens, the focus has already moved before our
+ * code runs, so `document.activeElement` no longer tells where it was.
+ */
 let lastLeft: Element | null = null;
 globalThis.document?.addEventListener("focusout", ({ target }) => {
   lastLeft = target as Element;
 });
 
-/** The latest first. What closed in the meantime is passed over, so a layer that follows another finds its origin. */
+/**
+ * Elements that had the focus before layers opened, the latest first. If the latest is gone by now, for instance in a
+ * dialog that has closed, the next one gets the focus back.
+ */
 let origins: Element[] = [];
 
-/** Call it when a layer opens. What it returns gives the keyboard back, unless something else has taken it. */
+/**
+ * Call it when a layer opens. It returns a function that gives the focus back, unless another element has it by then.
+ */
 export function rememberFocus(): () => void {
   const latest = [document.activeElement, lastLeft].flatMap((element) => {
     if (!element || element === document.body) return [];
-    // A menu's entry goes with the menu, so its control stands for it.
+    // A menu's entry disappears with the menu. So the focus goes back to the button that had opened the menu.
     const control = element.closest("[role=menu]")?.getAttribute("aria-labelledby");
     return [(control && document.getElementById(control)) || element];
   });
@@ -28,8 +36,8 @@ export function rememberFocus(): () => void {
 }
 
 /**
- * For the content of a menu, which gives the keyboard back to its control only once it has faded out: by then the user
- * may be typing elsewhere.
+ * For the content of a menu. Radix gives the focus back to the menu's button only once the menu has faded out. By then
+ * the user may be typing elsewhere, and must not lose the focus.
  */
 export const leavesFocusOnceTaken = {
   onCloseAutoFocus(event: Event) {
@@ -37,7 +45,7 @@ export const leavesFocusOnceTaken = {
   },
 };
 
-/** For the content of a dialog that opens without a trigger of its own. */
+/** For the content of a dialog that was not opened by a Radix trigger. Gives the focus back when the dialog closes. */
 export function useFocusReturn() {
   const giveBack = useRef(() => {});
   const ref = useCallback((content: Element | null) => {

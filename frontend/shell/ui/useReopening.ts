@@ -4,8 +4,8 @@ import { type ComponentProps, type RefObject, useRef } from "react";
 type OutsideHandler = NonNullable<ComponentProps<typeof DropdownMenu.Content>["onInteractOutside"]>;
 
 /**
- * Lets a menu be opened again while it still fades out. It listens for presses outside until it is gone, and would
- * take the one on its own control for such a press: it opened and closed at once.
+ * Lets a menu be opened again while it is still fading out. Until it is gone, it takes a press on its own button for a
+ * press outside: the menu would open and close at once.
  */
 export function useReopening(): [RefObject<HTMLButtonElement | null>, OutsideHandler] {
   const trigger = useRef<HTMLButtonElement>(null);

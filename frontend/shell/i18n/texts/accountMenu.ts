@@ -1,6 +1,6 @@
 import { defineTexts } from "../language.ts";
 
-/** What the account shows in the main window itself. */
+/** The texts of the account's menu, of the profile dialog and of the notice about an expired sign-in. */
 export const accountMenuTexts = defineTexts(
   {
     quickLogin: "登录",

@@ -7,7 +7,7 @@ export const appShellZhCN = {
     imageGenNoCapability:
       "已启用的服务商里还没有能生成图片的模型。需要画图时，可以添加 OpenAI 或 OpenRouter。",
     getApiKey: "获取 API Key",
-    /** By catalogue id. */
+    /** How to get an API key, by the provider's id in the catalogue. */
     providerGuides: {
       volcengine: "在火山方舟控制台开通 Coding Plan，再创建 API Key。",
       bailian: "在阿里云百炼控制台开通 Coding Plan，再复制它的专属 API Key。",

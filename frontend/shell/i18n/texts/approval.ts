@@ -13,7 +13,7 @@ export const approvalZhCN = {
     missedHint: "助手当时请求执行",
     missed: "到 {time} 没有人答复，所以没有执行。助手已经继续往下做了。",
     noted: "知道了",
-    /** The conversation that waits, when another one is open. */
+    /** Names the conversation that asks for approval, if it isn't the open one. */
     conversation: "来自对话“{title}”",
     rawCommand: "查看完整命令",
     rawDetails: "查看详细信息",
@@ -33,7 +33,7 @@ export const approvalZhCN = {
       summaryPartial: "将删除一部分文件和文件夹。",
       summaryPartialNamed: "将删除“{name}”里的一部分文件和子文件夹。",
       riskNote: "删除后无法从回收站恢复。请确认里面没有需要保留的内容。",
-      /** Beside the deletion, the command does other things. */
+      /** Shown when the command that deletes files also does other things. */
       otherCommands: "这条命令还会执行其他操作，请展开查看完整命令。",
     },
     mailOp: {

@@ -1,6 +1,6 @@
 /**
- * What the program's own skills do, for users who don't read Chinese. Their files say it in Chinese, for the model
- * as well.
+ * English descriptions of the skills that ship with the program, shown to users. The skills' own files have Chinese
+ * ones, which the model reads too.
  */
 export const builtinSkillsInEnglish = {
   docx: "Create, read and edit Word documents (.docx): contracts, quotations, reports; turn them into PDF",

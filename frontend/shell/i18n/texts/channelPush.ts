@@ -1,6 +1,6 @@
 import { defineTexts } from "../language.ts";
 
-/** Why a message that answers nobody did not arrive. */
+/** Why a message that the agent sends into a chat channel on its own, not as an answer, was not delivered. */
 export const channelPushTexts = defineTexts(
   {
     channelOff: "渠道「{name}」当前未启用。",

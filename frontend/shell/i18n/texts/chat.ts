@@ -8,13 +8,16 @@ export const chatZhCN = {
   overviewRulerLabel: "对话概览",
   overviewRulerPromptLabel: "提问",
   overviewRulerResponseLabel: "回答",
-  /** Both follow the turn in the notice about an interrupted conversation. */
+  /**
+   * The state in which a run was interrupted. This and the next text fill the placeholder `{status}` of
+   * `recoveryInterrupted`.
+   */
   interruptedWhileTool: "执行工具时中断",
   interruptedWhileWaiting: "等待回复时中断",
   messageNotSaved: "有一条消息无法保存",
   messagesWaitToBeSaved: "消息暂时无法保存，正在重试",
   welcomeTitle: "让外贸工作，从一句话开始",
-  /** The words of the title that stand out, in both editions. */
+  /** The words within the welcome title that are highlighted. Both editions' titles contain them. */
   welcomeTitleHighlight: "一句话",
   welcomeGreeting: {
     morning: "早上好，今天先从哪件事开始？",
@@ -34,20 +37,20 @@ export const chatZhCN = {
   tradeQuickBack: "返回",
   welcomePlaceholder: "输入你的工作任务，例如：找三家越南的五金采购商，并写一封开发信",
   inputPlaceholder: "继续输入…",
-  /** Where a mail is cited, and nothing is written yet. */
+  /** The placeholder of the composer when the user has attached a mail and not typed anything yet. */
   inputPlaceholderMail: "按回车起草回复，也可以写上要回复的内容",
   inputPlaceholderMidTask: "任务进行中，可以继续输入，消息会排队发送…",
   inputPlaceholderBusy: "暂时不能输入",
   removeImage: "移除图片",
   removeFile: "移除“{name}”",
-  /** On an attachment that goes by its path instead of a copy. */
+  /** Marks an attached file of which the agent gets the path, not a copy. */
   pathReference: "路径引用",
   setupRequired: "先连接一个 AI 模型",
   setupRequiredDesc: "连接后就可以发送消息，已输入的内容会保留。",
   setupButton: "去配置",
   setupGuide: "如何获取 API Key",
 
-  /** The order that goes out when a mail is cited alone. */
+  /** What the agent is asked to do when the user sends an attached mail without any text. */
   mailOrder: MAIL_ORDER as string,
   copy: "复制",
   edit: "编辑",
@@ -57,7 +60,7 @@ export const chatZhCN = {
   regenerate: "重新生成",
   editingAs: "发送给",
   saveAndResend: "保存并重新发送",
-  /** The button after a failure, and what it sends. */
+  /** The label of the button after a failed answer. The same word is also sent to the agent when it is pressed. */
   goOn: "继续",
   resendRefused: "没有新的回答，原来的消息都还在",
   resendBusy: "当前回答还在进行，请等它结束或先停止。",

@@ -1,6 +1,6 @@
 import { defineTexts } from "../language.ts";
 
-/** The voice panel's, and what can go wrong between a microphone and a recognised text. */
+/** The texts of the voice panel, and the errors of microphone and speech recognition. */
 export const compactPanelTexts = defineTexts(
   {
     header: {

@@ -11,7 +11,7 @@ export const composerZhCN = {
     attachFiles: "添加文件或图片",
     attachFolder: "添加文件夹",
     send: "发送",
-    /** The send button while a turn is running. */
+    /** The send button's label while an answer is running: the message then waits in a queue. */
     queue: "排队发送",
     stop: "停止",
     dropHint: "松开即可添加",
@@ -36,7 +36,7 @@ export const composerZhCN = {
     steerTitle: "不等当前任务结束，让助手马上看到这条消息",
     steerAria: "立即插入这条消息",
     steerFailed: "插入失败，消息仍在排队",
-    /** On the first message of a queue that stopped because a message could not be sent. */
+    /** The button on the first waiting message, after the queue has stopped because a message could not be sent. */
     resume: "发送",
     resumeTitle: "继续发送排队的消息",
     editTitle: "放回输入框编辑",

@@ -4,7 +4,8 @@ export const digitalHumanTexts = defineTexts(
   {
     notConfigured: "这个产品还没有配置数字人，请退出后先填写连接信息",
     kitFailed: "数字人组件加载失败，请退出后重新进入",
-    // Customers read it; the page before the screen says why, and asks for another key.
+    // Customers read this on the large screen, so it does not mention the key. The page before it explains the reason
+    // to the user, and asks for a new key.
     keyRefused: "现在听不到您说话，请打字",
     keyRefusedHint: "语音服务不接受原来的密钥，请重新填写。",
     notRecognized: "刚才的话没能识别，请再说一次，或者直接打字",

@@ -159,7 +159,7 @@ export const emailAccountTexts = defineTexts(
   },
 );
 
-/** The card in the chat. */
+/** The texts of the card in the chat with which the user connects a mailbox. */
 export const mailSetupTexts = defineTexts(
   {
     title: "连接邮箱",

@@ -12,7 +12,7 @@ export const expertTexts = defineTexts(
     create: "创建专家",
     tagAssistant: "专业助手",
     tagCollaboration: "智能协作",
-    /** By the role that stands behind the "·" in a built-in expert's name. */
+    /** The tags of the built-in experts, by the role that follows the "·" in an expert's name. */
     tags: {
       客户开发助理: ["客户开发", "数据搜集", "Excel/CSV"],
       海外地推开发助理: ["地图开发", "区域搜索", "实地信息"],

@@ -2,7 +2,7 @@ import type { Translated } from "../Translated.ts";
 
 export const folderZhCN = {
   loadFolder: "工作文件夹",
-  /** In the place of the name of a folder that was made for one conversation. */
+  /** Shown in place of the name of a folder that was created for one conversation. That name is only a date. */
   temporaryFolder: "对话文件夹",
   clearWorkspace: "不使用这个文件夹",
   defaultWorkspace: "默认位置",

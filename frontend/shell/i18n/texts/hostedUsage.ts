@@ -1,6 +1,6 @@
 import { defineTexts } from "../language.ts";
 
-/** The hosted models' balance and records. */
+/** The texts of the dialog with the balance, calls and recharges of the hosted models. */
 export const hostedUsageTexts = defineTexts(
   {
     hostedServiceName: "Tavo 模型服务",

@@ -1,6 +1,8 @@
 import { defineTexts } from "../language.ts";
 
-/** What the store of MCP servers says, also while the toolbox is closed. */
+/**
+ * Messages about MCP servers that may also appear while the toolbox is closed. The toolbox's own texts are in `mcp.ts`.
+ */
 export const mcpStoreTexts = defineTexts(
   {
     serverNotFound: "找不到这个服务器",

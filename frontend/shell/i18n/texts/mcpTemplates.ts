@@ -1,16 +1,18 @@
 import { defineTexts } from "../language.ts";
 
 export interface TemplateTexts {
-  /** Its first line stands on the card. */
+  /** The first line is shown on the template's card. */
   description: string;
-  /** An address in it ends at the next blank. */
+  /** How to prepare the server. A web address in it becomes a link, which ends at the next space. */
   setupHint?: string;
-  /** By the argument's position; its options by their own labels. */
+  /**
+   * Labels for the server's arguments, by the argument's position; `options` are keyed by the option's original label.
+   */
   args?: Record<number, { label: string; options?: Record<string, string> }>;
   envVars?: Record<string, string>;
 }
 
-/** By the id of the template. */
+/** Descriptions of the MCP server templates, by the template's id. */
 export const mcpTemplateTexts = defineTexts(
   {
     excel: {

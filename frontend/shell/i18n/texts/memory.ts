@@ -1,6 +1,6 @@
 import { defineTexts } from "../language.ts";
 
-/** The long-term memory in the settings. */
+/** The texts of the settings tab for the assistant's long-term memory. */
 export const memoryTexts = defineTexts(
   {
     categoryAriaLabel: "记忆分类",
@@ -86,7 +86,7 @@ export const memoryTexts = defineTexts(
   },
 );
 
-/** The text that sets the assistant's character. */
+/** The texts of the setting in which the user describes the assistant's character. */
 export const soulTexts = defineTexts(
   {
     subtitle: "用你自己的话描述助手的性格、语气和习惯，从下一条消息起生效",

@@ -12,7 +12,7 @@ export const messageViewsZhCN = {
     lines: "{count} 行",
     downloadTitle: "下载完整文本",
   },
-  /** What a running or finished step of a turn says of itself. */
+  /** Labels of the steps in an answer, while they run and when they are finished. */
   taskBlock: {
     retrying: "模型服务没有响应，正在重试…",
     summarizing: "对话较长，正在整理前面的内容…",

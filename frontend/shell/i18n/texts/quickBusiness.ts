@@ -1,6 +1,6 @@
 import type { Translated } from "../Translated.ts";
 
-/** The tasks that the welcome page offers. What stands in brackets is for the user to fill in. */
+/** The tasks that the welcome page suggests. The user replaces the words in brackets with his own. */
 export const quickBusinessZhCN = {
   domesticActionLabels: {
     meeting: "整理会议",

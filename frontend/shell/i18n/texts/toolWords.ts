@@ -1,6 +1,6 @@
 import { defineTexts } from "../language.ts";
 
-/** By a tool's name in lower case: what it is called in front of the user. */
+/** What a tool is called on the screen, by its name in lower case. */
 export const toolNameTexts = defineTexts(
   {
     read: "读取文件",
@@ -167,8 +167,8 @@ export const toolNameTexts = defineTexts(
 );
 
 /**
- * What a call does, where a plain "search" or "process" would not tell it. A row may hold for one `action` of a tool
- * alone.
+ * What the screen says that a tool call does, for tools whose name would only give a vague word such as "search". A key
+ * may add one of the tool's actions, as in "mcp search".
  */
 export const toolActionTexts = defineTexts(
   {

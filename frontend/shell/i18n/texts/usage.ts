@@ -1,6 +1,6 @@
 import { defineTexts } from "../language.ts";
 
-/** The usage dashboard. */
+/** The texts of the usage dashboard in the settings. */
 export const usageTexts = defineTexts(
   {
     subtitle: "这台电脑上所有对话使用的 Token",

@@ -23,7 +23,7 @@ export class StreamedTextBuffer {
     else this.#pieces.push({ ...addition });
   }
 
-  /** Takes out what waits for the message, the conversation, or everything. */
+  /** Takes out the text that waits for one message, for one conversation, or all of it. */
   take(conversationId?: string, messageId?: string): StreamedText[] {
     const isTaken = (piece: StreamedText) =>
       (conversationId === undefined || piece.conversationId === conversationId) &&

@@ -4,7 +4,7 @@ import { derivePlaceholderTitle, getDefaultConvTitle } from "../titles/placehold
 import type { ChatState, HistoryWindow } from "./chatState.ts";
 import { storeMessage } from "./replacedTurns.ts";
 
-/** The window of a conversation without anything on the host. */
+/** The history window of a new conversation, of which the host has nothing stored. */
 export const emptyHistory: HistoryWindow = {
   beforeOffset: null,
   hasMore: false,
@@ -13,7 +13,7 @@ export const emptyHistory: HistoryWindow = {
   unreadableLines: 0,
 };
 
-/** The window of a conversation of which nothing has been read yet. */
+/** The history window of a conversation whose stored messages have not been read yet. */
 export const unreadHistory: HistoryWindow = { ...emptyHistory, hasMore: true };
 
 export function conversationOf(entry: ConversationIndexEntry): ChatConversation {
@@ -28,8 +28,8 @@ export function placeholderTitle(title: string, message: ChatMessage): string | 
 }
 
 /**
- * Adds messages after the named one, or at the end. A conversation that is only listed is opened for them,
- * its history still to be read: a run can write into it at once.
+ * Adds messages after the one with the id `afterMessageId`, or at the end. If the conversation is not loaded, it is
+ * opened without its stored history, so that a run can write into it at once.
  */
 export function withAddedMessages(
   state: ChatState,

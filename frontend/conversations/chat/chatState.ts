@@ -11,11 +11,14 @@ export interface HistoryWindow {
   loading: boolean;
   /** The last read failed: what is in memory is not the whole history. Reading again may help. */
   failed: boolean;
-  /** Damaged lines of the stored history: what they held is lost. */
+  /** How many lines of the stored history are damaged. What they held is lost. */
   unreadableLines: number;
 }
 
-/** By their ids. Each step of a turn copies it for its change, which takes ten times longer with a record. */
+/**
+ * The index entries by conversation id. This is a `Map` because each step of a turn copies all entries, which takes ten
+ * times longer with an object.
+ */
 export type ListedConversations = ReadonlyMap<string, ConversationIndexEntry>;
 
 export type AgentStatus = "idle" | "thinking" | "streaming" | "tool-calling";
@@ -30,7 +33,9 @@ export interface ChatState extends PendingInput {
   /** Null: the welcome page is shown. */
   activeConversationId: string | null;
   historyWindows: Record<string, HistoryWindow>;
-  /** Raised when a conversation's output files have changed without a new message. */
+  /**
+   * Counts up when a conversation's output files have changed without a new message, so that views look for them again.
+   */
   outputsRev: Record<string, number>;
   /** The page has one agent status, whatever the number of runs; a conversation's own is its `status`. */
   agentStatus: AgentStatus;
@@ -40,14 +45,14 @@ export interface ChatState extends PendingInput {
   currentUsage: MessageUsage | null;
 }
 
-/** What the actions need of the store. A change that returns the state itself notifies nobody. */
+/** What the actions need of the store. A change that returns the state unchanged notifies no subscriber. */
 export interface ChatStateAccess {
   getState(): ChatState;
   setState(change: (state: ChatState) => Partial<ChatState>): void;
 }
 
-// Only what a change touches gets a new identity. That keeps streaming into thousands of messages cheap, and
-// views of the other messages have nothing to render.
+// The functions below copy only the objects that a change touches. So streaming into a conversation of thousands of
+// messages stays cheap, and views of the other messages need not render again.
 
 type Conversations = ChatState["conversations"];
 
@@ -65,7 +70,7 @@ export function changeMessage(
   messageId: string,
   change: (message: ChatMessage) => ChatMessage,
 ): ChatMessage[] {
-  // From the end: it is nearly always the newest message that changes.
+  // Search from the end: it is nearly always the newest message that changes.
   const place = messages.findLastIndex((message) => message.id === messageId);
   const message = messages[place];
   if (!message) return messages;
@@ -74,20 +79,20 @@ export function changeMessage(
   return copy;
 }
 
-/** What remains before the message; everything when it is not there. */
+/** The messages that stand before the one with this id; all of them when it is not there. */
 export function messagesBefore(messages: ChatMessage[], messageId: string | undefined): ChatMessage[] {
   const place = messages.findIndex((message) => message.id === messageId);
   return place === -1 ? messages : messages.slice(0, place);
 }
 
-/** Has views look for the conversation's output files anew. */
+/** Makes views look for the conversation's output files again. */
 export function withChangedOutputs({ outputsRev }: ChatState, id: string): Pick<ChatState, "outputsRev"> {
   return { outputsRev: { ...outputsRev, [id]: (outputsRev[id] ?? 0) + 1 } };
 }
 
 type Metadata = Omit<ConversationIndexEntry, "id" | "messageCount">;
 
-/** Changes what the index entry and the loaded conversation both hold. */
+/** Changes the same members in the index entry and in the loaded conversation. */
 export function withMetadata(
   state: ChatState,
   id: string,

@@ -29,8 +29,8 @@ const initialState: ChatState = {
 };
 
 /**
- * The page's conversations, and the only writer of their messages. What its actions change is stored by itself;
- * `flushConversationWrites` waits until the host has it. Todo lists are in `useTodoProjectionStore`.
+ * The page's conversations, and the only writer of their messages. Changes that its actions make are sent to the host
+ * by themselves; `flushConversationWrites` waits until they are stored. Todo lists are in `useTodoProjectionStore`.
  */
 export const useChatStore = create<ChatState & ReturnType<typeof chatActions>>()((_set, _get, store) => ({
   ...initialState,
@@ -53,7 +53,7 @@ function chatActions(store: ChatStateAccess) {
   };
 }
 
-/** The whole conversation, however little of it is loaded. Fails rather than give a part of it. */
+/** All messages of the conversation, also those that are not loaded. Fails rather than give only a part of them. */
 export async function getConversationMessagesForModel(id: string): Promise<ChatMessage[]> {
   const loaded = () => useChatStore.getState().conversations[id]?.messages ?? [];
   const window = useChatStore.getState().historyWindows[id];

@@ -20,7 +20,7 @@ import {
 } from "./chatState.ts";
 import { type historyActions, without } from "./historyActions.ts";
 
-/** Tells every domain that keeps something for a conversation to let go of it. */
+/** Emits the id of a deleted conversation, so that every domain drops what it keeps for it. */
 export const conversationDeleted = new Signal<string>();
 
 export interface NewConversationOptions
@@ -31,7 +31,7 @@ export interface NewConversationOptions
     >
   > {
   executionMode?: ConversationExecutionMode;
-  /** A side chat, deleted at the next start. */
+  /** A side chat of the workbench. It is deleted at the next start. */
   aux?: boolean;
   /** Leaves the active conversation and the current workspace as they are. */
   skipActivate?: boolean;
@@ -52,7 +52,10 @@ export function conversationActions(
   const change = (id: string, metadata: Parameters<typeof withMetadata>[2]) =>
     setState((state) => withMetadata(state, id, metadata));
 
-  /** In one step: of thousands, each would else have the whole list copied, compared and stored. */
+  /**
+   * Deletes the conversations in one step. Deleting thousands one by one would copy, compare and store the whole list
+   * for each.
+   */
   function deleteConversations(ids: readonly string[]): void {
     const { conversationIndex, activeConversationId } = getState();
     const deleted = ids.flatMap((id) => conversationIndex.get(id) ?? []);
@@ -134,7 +137,10 @@ export function conversationActions(
       change(id, { pinned, pinnedAt: pinned ? Date.now() : undefined });
     },
 
-    /** Only for as long as the conversation is loaded. With none chosen, its runs take all enabled servers. */
+    /**
+     * Adds an MCP server to those that the conversation's runs use, or takes it out, until the conversation is
+     * unloaded. With none chosen, its runs use all enabled servers.
+     */
     toggleMCPServer: (id: string, serverName: string) =>
       setState(({ conversations }) => ({
         conversations: changeConversation(
@@ -154,7 +160,7 @@ export function conversationActions(
       change(id, { title });
     },
 
-    /** A title that the model proposed; an empty one says that it proposes none. */
+    /** Takes over the title that the model has proposed. An empty title means that it proposes none. */
     applyGeneratedTitle(id: string, title: string): void {
       if (generatedTitleGate.claim(id) && title.trim()) change(id, { title: title.trim() });
     },
@@ -186,7 +192,10 @@ function newEntry(workspacePath: string | null, options: NewConversationOptions)
   };
 }
 
-/** The neighbour in the deleted conversation's group: the next newer one, or else the next older one. */
+/**
+ * The conversation to open after a deletion: of those in the same project or task the next newer one, or else the next
+ * older one.
+ */
 export function findNextActiveConversation(index: ListedConversations, deletedId: string): string | null {
   const deleted = index.get(deletedId);
   if (!deleted) return null;

@@ -9,7 +9,7 @@ const MAX_LOADED = 5;
 
 const log = createLogger("chatStore");
 
-/** Which part of which conversation's history is in memory. */
+/** Loads conversations and their older messages, and unloads conversations that are no longer needed. */
 export function historyActions({ getState, setState }: ChatStateAccess) {
   const reads = new Map<string, Promise<void>>();
 
@@ -44,7 +44,7 @@ export function historyActions({ getState, setState }: ChatStateAccess) {
     }
   }
 
-  /** A call during a read waits for the same page. */
+  /** Reads the next page of older messages. A call during a read waits for the same page. */
   function read(id: string): Promise<void> {
     const running = reads.get(id);
     if (running) return running;
@@ -54,7 +54,7 @@ export function historyActions({ getState, setState }: ChatStateAccess) {
   }
 
   return {
-    /** Opens a conversation with its newest messages. When they can't be read, its window says so. */
+    /** Opens a conversation with its newest messages. If they can't be read, its history window has `failed`. */
     async loadConversation(id: string): Promise<void> {
       const entry = getState().conversationIndex.get(id);
       if (!entry) return;
@@ -73,7 +73,7 @@ export function historyActions({ getState, setState }: ChatStateAccess) {
       if (getState().historyWindows[id]?.hasMore) await read(id);
     },
 
-    /** Running conversations stay. */
+    /** Conversations with a run in progress stay loaded. */
     unloadOldConversations(): void {
       const { conversations, historyWindows, activeConversationId } = getState();
       const surplus = Object.values(conversations)

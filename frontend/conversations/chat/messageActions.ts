@@ -32,7 +32,7 @@ export function messageActions(access: ChatStateAccess) {
       add(conversationId, message);
     },
 
-    /** At the end when the other message is not there. */
+    /** Adds the message at the end when there is none with the id `afterMessageId`. */
     insertMessageAfter(conversationId: string, message: ChatMessage, afterMessageId: string): void {
       add(conversationId, message, afterMessageId);
     },
@@ -77,7 +77,7 @@ export function messageActions(access: ChatStateAccess) {
       save(conversationId, messageId);
     },
 
-    // What follows is stored with the message's next save.
+    // The functions from here on do not store their changes: these are stored when the message is saved next.
 
     updateMessageUsage(conversationId: string, usage: MessageUsage, messageId: string): void {
       const { inputTokens, outputTokens, cacheReadInputTokens, cacheCreationInputTokens } = usage;
@@ -99,7 +99,7 @@ export function messageActions(access: ChatStateAccess) {
       editAnswer(conversationId, messageId, (message) => ({ ...message, termination: record }));
     },
 
-    /** Keeps a call for models with the run's last answer. */
+    /** Adds a tool call to the run's last answer that is kept for models, and not shown among its `toolCalls`. */
     appendToolCallContext(conversationId: string, loopId: string, context: ChatToolCallContext): void {
       const messages = getState().conversations[conversationId]?.messages;
       const last = messages?.findLast((message) => message.role === "assistant" && message.loopId === loopId);

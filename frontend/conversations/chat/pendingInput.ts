@@ -15,12 +15,14 @@ export interface ComposerKnowledgeReference {
   rootPath: string;
 }
 
-/** What other screens leave for the composer to take up. Nothing of it is sent by itself. */
+/**
+ * Text, mails and pages that other screens put into the composer. They are sent only when the user sends the message.
+ */
 export interface PendingInput {
   pendingInput: string | null;
   pendingMailRefs: ComposerMailReference[];
   pendingKnowledgeRefs: ComposerKnowledgeReference[];
-  /** The expert who shall answer the next new conversation; cleared by the next message. */
+  /** Name of the expert who shall answer the next new conversation. The next message clears it. */
   pendingAgentName: string | null;
   pendingAutoSkill: string | null;
 }

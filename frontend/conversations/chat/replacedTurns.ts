@@ -6,13 +6,13 @@ import { useTodoProjectionStore } from "../todos/todoProjectionStore.ts";
 interface ReplacedTurns {
   messages: ChatMessage[];
   todos: TodoSnapshot | undefined;
-  /** The `loopId` of the turn that has taken their place. */
+  /** The `loopId` of the new turn that is shown in place of `messages`. */
   newLoopId: string | undefined;
 }
 
 /**
- * Turns whose place a new one has taken on the screen, by conversation. They stay stored until the new turn has said
- * or done something, and nothing of that turn is stored before: a model that refuses must not cost an answer.
+ * Turns that a new one has replaced on the screen, by conversation id. They stay stored until the new turn has said or
+ * done something, and nothing of the new turn is stored before: if the model refuses, the old answer must not be lost.
  */
 export const replacedTurns = new Map<string, ReplacedTurns>();
 

@@ -9,7 +9,7 @@ import { replacedTurns } from "./replacedTurns.ts";
 
 conversationDeleted.on((conversationId) => replacedTurns.delete(conversationId));
 
-/** How a turn that takes the place of others comes to stay, or goes. */
+/** Decide whether a turn that replaces earlier ones stays, or is taken back. */
 export function replacementActions({ getState, setState }: ChatStateAccess) {
   const take = (conversationId: string) => {
     const replaced = replacedTurns.get(conversationId);
@@ -17,7 +17,7 @@ export function replacementActions({ getState, setState }: ChatStateAccess) {
     return replaced;
   };
 
-  /** The running turn has said or done something: what it has replaced is gone for good. */
+  /** The running turn has said or done something, so the messages that it has replaced are deleted for good. */
   function keepNewTurn(conversationId: string): void {
     const replaced = take(conversationId);
     const [first] = replaced?.messages ?? [];
@@ -32,8 +32,9 @@ export function replacementActions({ getState, setState }: ChatStateAccess) {
     keepNewTurn,
 
     /**
-     * The running turn ends. When it has neither said nor done anything, what it has replaced is back, unless that was
-     * only a question that had failed: the newer reason counts.
+     * Called when the running turn ends. If it has neither said nor done anything, the messages that it has replaced
+     * come back. If those were only a question and failed answers, the new turn stays, since its error is the newer
+     * one.
      */
     takeBackNewTurn(conversationId: string): void {
       const [, ...answers] = replacedTurns.get(conversationId)?.messages ?? [];
@@ -42,7 +43,7 @@ export function replacementActions({ getState, setState }: ChatStateAccess) {
       const conversation = getState().conversations[conversationId];
       if (!replaced || !conversation) return;
       const earlier = conversation.messages.filter(({ loopId }) => loopId !== replaced.newLoopId);
-      // What the user has added to the turn meanwhile stands nowhere else.
+      // Messages that the user has sent into the new turn exist only there, so they are kept.
       const [, ...added] = conversation.messages.filter(
         ({ loopId, role }) => loopId === replaced.newLoopId && role === "user",
       );

@@ -24,7 +24,7 @@ import { messageEditor, onAnswer } from "./messageEditor.ts";
 import { holdReplaced } from "./replacedTurns.ts";
 import type { replacementActions } from "./replacementActions.ts";
 
-/** Begin and end of runs, and what the page's agent is doing. */
+/** Begins and ends runs, and keeps the status of the page's agent. */
 export function runActions(
   access: ChatStateAccess,
   flushTokenBuffer: (conversationId: string) => void,
@@ -42,7 +42,7 @@ export function runActions(
       status === "idle"
         ? thinkingStartTime !== null || activeAgentNames.length > 0
         : status === "thinking" && thinkingStartTime === null;
-    // Asked with every piece of streamed text, and then nearly always without a change.
+    // This is called with every piece of streamed text, and then there is nearly always nothing to change.
     if (!changed && !isNewAgent && !isUnsettled) return;
     setState(() => ({
       agentStatus: status,
@@ -64,8 +64,8 @@ export function runActions(
     },
 
     /**
-     * With `replaceFrom` the new turn takes the place of that message and everything after it, for good once
-     * `keepNewTurn` is called.
+     * Shows a new turn. With `replaceFrom` it takes the place of that message and everything after it, at first only on
+     * the screen: they are deleted once `keepNewTurn` is called.
      */
     beginRun(
       conversationId: string,

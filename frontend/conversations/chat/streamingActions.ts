@@ -20,10 +20,13 @@ import { StreamedTextBuffer } from "./StreamedTextBuffer.ts";
 
 const STREAMING_STORE_INTERVAL_MS = 32;
 
-/** After a crash at most this much of a long answer is missing. */
+/** How often a growing answer is stored: a crash loses at most this much of it. */
 const SAVING_INTERVAL_MS = 10_000;
 
-/** A call that takes longer may have an effect outside: after a crash the user must see that it had begun. */
+/**
+ * A tool call that runs longer than this is stored before it has ended. It may have an effect outside the program:
+ * after a crash the user must see that it had begun.
+ */
 const LONG_CALL_MS = 1_000;
 
 /** How a tool call ended. An error, once reported, stays one. */
@@ -74,7 +77,7 @@ export function streamingActions(access: ChatStateAccess) {
     setTimeout(() => {
       grown.delete(messageId);
       const { messages } = access.getState().conversations[conversationId] ?? {};
-      // A message that has ended was stored as it ended.
+      // A message that has ended meanwhile was stored when it ended.
       if (messages?.findLast(({ id }) => id === messageId)?.isStreaming) save(conversationId, messageId);
     }, SAVING_INTERVAL_MS);
   }
@@ -120,7 +123,7 @@ export function streamingActions(access: ChatStateAccess) {
     },
 
     addTimelinePart(conversationId: string, messageId: string, part: TimelinePart): void {
-      // Text that came before the part must also stand before it.
+      // Streamed text that still waits came before this part, and must also stand before it.
       flushTokenBuffer(conversationId, messageId);
       editAnswer(conversationId, messageId, (message) => withPart(message, part));
     },
@@ -130,7 +133,7 @@ export function streamingActions(access: ChatStateAccess) {
       editAnswer(conversationId, messageId, withFinalText);
     },
 
-    /** Ends one message while the run goes on in another. */
+    /** Ends one message of an answer while the run goes on in another. */
     sealStreamingMessage(conversationId: string, messageId: string): void {
       flushTokenBuffer(conversationId, messageId);
       editAnswer(conversationId, messageId, (message) => ({
@@ -142,7 +145,10 @@ export function streamingActions(access: ChatStateAccess) {
       save(conversationId, messageId);
     },
 
-    /** Adds a tool call, or merges it into the call of the same id. Stored when the call ends, or turns out long. */
+    /**
+     * Adds a tool call, or merges it into the call of the same id. It is stored when the call has ended, or once it has
+     * run for `LONG_CALL_MS`.
+     */
     upsertToolCall(conversationId: string, messageId: string, toolCall: ChatToolCall): void {
       editAnswer(conversationId, messageId, (message) => {
         const calls = message.toolCalls ?? [];
@@ -198,8 +204,9 @@ const CARD_TOOLS: Record<ToolNoticeCard["type"], string[]> = {
 };
 
 /**
- * The card that a tool asks the chat to show under its call. The mail card asks for a password and sends it to
- * the servers it names: it must not come from a web page or an outside server.
+ * The card that a tool asks the chat to show under its call. Each card is accepted only from its own tools. The mail
+ * card, for example, asks for a password and sends it to the servers that it names: it must not come from a web page or
+ * an outside server.
  */
 function noticeCardOf(toolName: string, result: string): ToolNoticeCard | undefined {
   if (!result.includes("notice_card")) return undefined;

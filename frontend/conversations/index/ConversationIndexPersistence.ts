@@ -7,16 +7,19 @@ import { buildMeta } from "./buildMeta.ts";
 
 const STORAGE_KEY = "tavo-chat";
 const VERSION = 5;
-/** Up to here the value held whole conversations, messages included. */
+/** Up to this version the stored value held whole conversations with their messages. */
 const LAST_LEGACY_VERSION = 3;
 
-/** A first picture of the list. All entries would fill the storage, which every other store of the page shares. */
+/**
+ * The copy is only a first view of the list. All entries could fill the page's local storage, which other stores need
+ * too.
+ */
 const MAX_ENTRIES = 300;
 
 /**
- * The page's own copy of the index, for the list to be there before the host answers: the pinned and the newest
- * entries, and those that the host does not have yet. Conversations that an old version kept here stay beside it until
- * `forget` says that the host has them.
+ * The page's own copy of the index, so that the list is there before the host answers. It holds the pinned and the
+ * newest entries, and those that the host does not have yet. Conversations that an old version stored here with all
+ * their messages are kept until `forget` is called.
  */
 export class ConversationIndexPersistence {
   readonly #storage: PageStorage;
@@ -69,7 +72,7 @@ export class ConversationIndexPersistence {
     return Object.fromEntries(kept.map((entry) => [entry.id, entry]));
   }
 
-  /** These conversations need not be kept here any longer. */
+  /** Drops conversations that an old version stored here: the host has them now, or the user has deleted them. */
   forget(ids: string[]): void {
     const kept = this.#legacy.filter(({ id }) => !ids.includes(id));
     if (kept.length === this.#legacy.length) return;
@@ -78,7 +81,7 @@ export class ConversationIndexPersistence {
   }
 }
 
-/** What comes from a file may hold modes that no version writes any more. */
+/** Reads stored entries. Old ones may hold execution modes that are no longer written; these are converted. */
 export function readEntries(entries: ConversationIndex["entries"]): ListedConversations {
   return new Map(
     Object.entries(entries).map(([id, entry]) => [

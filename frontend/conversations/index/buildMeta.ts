@@ -2,7 +2,10 @@ import type { ChatConversation, ConversationIndexEntry } from "../../../shared/c
 import type { EveryMember } from "../../../shared/EveryMember.ts";
 import { normalizeConversationExecutionMode } from "../../../shared/run.ts";
 
-/** The index entry of a whole conversation record that comes from outside. It keeps no model of its own. */
+/**
+ * Makes the index entry of an imported conversation, or of one that an old version stored. Its choice of a model is
+ * left out.
+ */
 export function buildMeta(
   conversation: ChatConversation,
 ): EveryMember<Omit<ConversationIndexEntry, "activeModel" | "aux">> {

@@ -37,7 +37,7 @@ export async function startConversationIndex(): Promise<() => void> {
     useChatStore.subscribe(({ conversationIndex }, previous) => {
       if (conversationIndex === previous.conversationIndex) return;
       localCopy.schedule(conversationIndex);
-      // An incomplete index would wipe out what only the host knows.
+      // Uploading an incomplete index would delete the conversations that only the host knows.
       if (previous.indexComplete) upload(conversationIndex, previous.conversationIndex);
     }),
     conversationDeleted.on((id) => persistence.forget([id])),
@@ -74,14 +74,16 @@ export function conversationIndexComplete(): Promise<void> {
   });
 }
 
-/** The page is about to go, and its runs with it: what their answers hold so far is kept. */
+/**
+ * Called before the page closes. It stops the runs, which end with the page, and stores what their answers hold so far.
+ */
 async function saveEverything(): Promise<void> {
   const { conversations, cancelStreaming } = useChatStore.getState();
   for (const { id, status } of Object.values(conversations)) if (status === "running") cancelStreaming(id);
   await Promise.allSettled([flushWrites(), flushIndex()]);
 }
 
-/** As far as they have come: the page is going, and does not wait. */
+/** Stores unfinished answers as they are: the page is closing and cannot wait for their end. */
 function storeRunningAnswers(): void {
   useChatStore.getState().flushTokenBuffer();
   for (const { id, messages } of Object.values(useChatStore.getState().conversations)) {
@@ -98,7 +100,8 @@ function upload(index: ListedConversations, previous: ListedConversations): void
     const workspacePath = index.get(id)?.workspacePath;
     return workspacePath && workspacePath !== previous.get(id)?.workspacePath;
   });
-  // What the same step changes after it, such as the first message, goes along: the host writes the whole index each time.
+  // Send it when the current step is done, so that what it changes next, such as the title from the first message, goes
+  // along: the host writes the whole index each time.
   if (hasNewWorkspace) queueMicrotask(() => flushIndex().catch(() => {}));
 }
 
@@ -106,7 +109,10 @@ function changedIds(index: ListedConversations, previous: ListedConversations): 
   return [...index.keys()].filter((id) => index.get(id) !== previous.get(id));
 }
 
-/** Tries until the host answers; resolves after the first try, so that the page can go on with its own copy. */
+/**
+ * Reads the host's index, and tries again until the host answers. Resolves after the first try, so that the page can go
+ * on with its own copy.
+ */
 async function readHostIndex(known: ListedConversations): Promise<void> {
   const reading = new RetryingTask(async () => {
     const { entries } = await listConversations();
@@ -116,7 +122,10 @@ async function readHostIndex(known: ListedConversations): Promise<void> {
   await reading.flush().catch((error) => log.warn("The host's index could not be read yet", error));
 }
 
-/** The host's entries hold, except for what this page, or the one before it, has changed and not sent. */
+/**
+ * Merges the host's index into the page's. The host's entry counts, unless this page, or the one before it, has changed
+ * its own and not sent it yet.
+ */
 function hydrate(known: ListedConversations, stored: ListedConversations): void {
   const { conversationIndex: ours } = useChatStore.getState();
   // A browser that was killed may have kept an older copy of the list than the host has.
@@ -133,7 +142,10 @@ function withoutRemoved(listed: ListedConversations): ListedConversations {
   return new Map([...listed].filter(([id]) => !conversationRemovals.has(id)));
 }
 
-/** Gives the ids of those that the host now holds whole. The others are tried again at the next start. */
+/**
+ * Moves conversations that an old version stored in the page to the host. Gives the ids of those that the host now
+ * holds whole; the others are tried again at the next start.
+ */
 async function moveLegacyConversations(conversations: ChatConversation[]): Promise<string[]> {
   const moves = await Promise.allSettled(
     conversations.map(async (conversation) => {

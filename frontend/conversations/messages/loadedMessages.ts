@@ -2,7 +2,7 @@ import type { ChatAssistantMessage, ChatMessage } from "../../../shared/conversa
 import { cancelMarker, hasRunningArtifacts, settled } from "./settling.ts";
 import { withFinalText } from "./timeline.ts";
 
-/** Stored messages as a page may show them: what a crash left running has ended, and says so. */
+/** Prepares stored messages for the page. Work that a crash cut off is marked as ended, with the reason "unknown". */
 export function sanitizeLoadedMessages(messages: ChatMessage[]): ChatMessage[] {
   return messages.map(sanitizeLoadedMessage).filter(showsSomething);
 }
@@ -10,7 +10,7 @@ export function sanitizeLoadedMessages(messages: ChatMessage[]): ChatMessage[] {
 function sanitizeLoadedMessage(message: ChatMessage): ChatMessage {
   const ended = settled(message, ({ result = cancelMarker() }) => ({ result, isError: true }));
   if (!hasRunningArtifacts(message) || ended.role !== "assistant") return ended;
-  // Nobody knows when that was.
+  // `at` is 0 because nobody knows when the run was cut off.
   return { termination: { reason: "unknown", source: "runtime", at: 0 }, ...withFinalText(ended) };
 }
 
@@ -30,13 +30,13 @@ export function textOf({ content }: ChatMessage): string {
   return content.map((block) => (block.type === "text" ? block.text : "")).join("");
 }
 
-/** What an answer says without the explanation of its failure, with which its text ends. */
+/** An answer's text without the explanation of its error, which stands at the end of the text. */
 export function withoutExplanation(text: string, { termination }: ChatAssistantMessage): string {
   const ending = termination?.explanation;
   return ending && text.endsWith(ending) ? text.slice(0, -ending.length).trimEnd() : text;
 }
 
-/** The stored history with the newer state of whatever is in memory, which may hold further messages. */
+/** Merges the stored history with the messages in memory. Those are newer, and some may not be stored yet. */
 export function reconcileMessages(persisted: ChatMessage[], recent: ChatMessage[]): ChatMessage[] {
   const newest = new Map(recent.map((message) => [message.id, message]));
   const known = persisted.map((message) => {

@@ -37,7 +37,7 @@ export function settleRunArtifacts<Message extends ChatMessage>(message: Message
   return hasRunningArtifacts(message) ? settled(message, () => ({})) : message;
 }
 
-/** Ends the work that a message shows; an unfinished tool call takes what `endOf` gives. */
+/** Ends the work that a message shows. An unfinished tool call gets the members that `endOf` returns. */
 export function settled<Message extends ChatMessage>(
   message: Message,
   endOf: (call: ChatToolCall) => Partial<ChatToolCall>,

@@ -26,7 +26,7 @@ export function stopAnswer(
   };
 }
 
-/** Child runs end with the run that launched them, also those that went on in the background. */
+/** Stopping a run also stops its subagents, including those that work in the background. */
 function withStoppedSubagents(message: ChatAssistantMessage): ChatAssistantMessage {
   const isActive = (run: { status: string }) => run.status === "running" || run.status === "delegated";
   const launchedActive = (call: ChatToolCall) => call.subagentRuns?.some(isActive);

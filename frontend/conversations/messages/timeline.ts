@@ -4,7 +4,7 @@ import { completedPart, isStreamingPart } from "./settling.ts";
 
 export type TimelineTextType = TimelineTextPart["type"];
 
-/** Adds text to the part being streamed, or begins a new one when that is of another type. */
+/** Adds text to the part that is being streamed, or begins a new part when that one is of another type. */
 export function withText(
   message: ChatAssistantMessage,
   type: TimelineTextType,
@@ -29,7 +29,7 @@ export function withCompletedText(
   return part ? { ...message, timeline: timeline.with(place, completedPart(part)) } : message;
 }
 
-/** Adds a part; text that was still being streamed is thereby complete. */
+/** Adds a part to the timeline. Text that was still being streamed is complete with that. */
 export function withPart(message: ChatAssistantMessage, part: TimelinePart): ChatAssistantMessage {
   const timeline = message.timeline ?? [];
   const last = timeline.at(-1);
@@ -37,7 +37,10 @@ export function withPart(message: ChatAssistantMessage, part: TimelinePart): Cha
   return { ...message, timeline: [...before, part] };
 }
 
-/** Makes the last text the turn's answer and the message's content, unless there is an answer already. */
+/**
+ * Marks the last text of the timeline as the answer and makes it the message's content, unless an answer is marked
+ * already.
+ */
 export function withFinalText(message: ChatAssistantMessage): ChatAssistantMessage {
   const timeline = message.timeline ?? [];
   const isAnswer = (part: TimelinePart) => part.type === "text" || part.type === "commentary";

@@ -3,7 +3,7 @@ import { mailNotices } from "../../../shared/mailNotices.ts";
 import { format, getLocale, type Locale } from "../../shell/i18n/language.ts";
 import { mailTexts } from "../../shell/i18n/texts/mail.ts";
 
-/** A line for each mail that has not left, or may not have, whatever the answer says of it. */
+/** A line for each mail that was not sent, or perhaps not: the model's answer may claim that it was. */
 export function unsentLines(calls: readonly ChatToolCall[] = [], locale: Locale = getLocale()): string[] {
   const texts = mailTexts[locale].sentByAgent;
   const lineOf = (text: string, recipients: readonly string[]) =>
@@ -15,7 +15,7 @@ export function unsentLines(calls: readonly ChatToolCall[] = [], locale: Locale 
   return [...new Set(lines)];
 }
 
-/** Names the recipients of what has left: the answer may name others. */
+/** Names the people to whom mails were really sent: the model's answer may name others. */
 export function sentLines(calls: readonly ChatToolCall[], locale: Locale = getLocale()): string[] {
   const texts = mailTexts[locale].sentByAgent;
   const sent = mailNotices(calls).filter(({ sentMail }) => sentMail.state === "sent");

@@ -4,7 +4,10 @@ import { chunksOf } from "../../shell/chunksOf.ts";
 
 type Waiting = PromiseWithResolvers<OutputFileSource> & { input: OutputResolveInput };
 
-/** Gathers what a render asks for into few requests; equal references share one answer. */
+/**
+ * Finds the files that views are about to show. The look-ups of one render go out in a few requests, and equal ones
+ * share an answer.
+ */
 export class ConversationOutputGateway {
   readonly #resolveAll: (inputs: OutputResolveInput[]) => Promise<OutputFileSource[]>;
   #waiting = new Map<string, Waiting>();

@@ -57,8 +57,8 @@ async function captureInBatches(
 }
 
 /**
- * Copies the documents that a finished tool call made for the user, before they move or vanish. What it only presents or
- * looks at stays as it is. Gives whether the conversation has got any.
+ * Copies the documents that a finished tool call made for the user, before they are moved or deleted. Files that the
+ * call only shows, and its pictures, are recorded without a copy. Gives whether any file was recorded.
  */
 export async function snapshotToolFileEffects(
   conversationId: string,
@@ -142,7 +142,7 @@ export async function readConversationImage(
   return { blob: new Blob([fromBase64(image.base64)], { type: image.mimeType }), source: image.source };
 }
 
-/** Everything that was ever captured for the conversation, as the host has it written down. */
+/** Every file that was ever captured for the conversation, from the host's list. */
 export async function listSnapshots(conversationId: string): Promise<OutputManifestEntry[]> {
   const path = `${await conversationFolder(conversationId)}/outputs/manifest.json`;
   if (!(await exists(path))) return [];

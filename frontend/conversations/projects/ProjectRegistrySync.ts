@@ -4,7 +4,7 @@ import { RetryingTask } from "../storage/RetryingTask.ts";
 import { mergeChanges, mergeProjects, type Projects, readProjects } from "./mergeProjects.ts";
 
 const SAVE_DELAY_MS = 100;
-/** Where projects were kept before the host had a registry. */
+/** Key in the page's local storage, which held the projects before the host had a registry. */
 const LEGACY_KEY = "tavo-projects";
 
 interface ProjectRegistry {
@@ -19,15 +19,16 @@ interface ProjectHolder {
 }
 
 /**
- * Keeps the page's projects and the host's registry alike. The host registers projects of its own, and a write
- * replaces the whole registry: so every save reads it first and merges, and none happens while it can't be read.
+ * Keeps the page's projects and the host's registry in step. The host also registers projects itself, and a write
+ * replaces the whole registry. So every save first reads the registry and merges, and nothing is saved while it can't
+ * be read.
  */
 export class ProjectRegistrySync {
   readonly #registry: ProjectRegistry;
   readonly #storage: PageStorage;
   readonly #page: ProjectHolder;
   readonly #save = new RetryingTask(() => this.#synchronize(), SAVE_DELAY_MS);
-  /** What page and registry had in common last. */
+  /** The projects as page and registry both had them after the last synchronization. */
   #common: Projects = {};
 
   constructor(registry: ProjectRegistry, storage: PageStorage, page: ProjectHolder) {

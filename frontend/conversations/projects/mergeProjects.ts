@@ -3,7 +3,7 @@ import { workspaceIdentity } from "../../../shared/workspacePaths.ts";
 
 export type Projects = Record<string, Project>;
 
-/** The valid ones of stored records, complete. */
+/** Picks the valid records, and fills in members that they lack. */
 export function readProjects(values: unknown[]): Project[] {
   return values.filter(isProject).map(normalizeProject);
 }
@@ -24,7 +24,7 @@ function normalizeProject(project: ProjectRegistryItem): Project {
   };
 }
 
-/** One project for each id and for each folder, the one updated last; the oldest comes first. */
+/** Keeps one project for each id and for each folder: the one that was updated last. The oldest project comes first. */
 export function mergeProjects(projects: Project[]): Projects {
   const latest = (key: (project: Project) => string, from: Iterable<Project>) => {
     const kept = new Map<string, Project>();
@@ -40,7 +40,7 @@ export function mergeProjects(projects: Project[]): Projects {
   return Object.fromEntries(ordered.map((project) => [project.id, project]));
 }
 
-/** Their projects, with what we changed, added or deleted since both sides had `base`. */
+/** `theirs` with everything that `ours` has changed, added or deleted since both were equal to `base`. */
 export function mergeChanges(base: Projects, ours: Projects, theirs: Projects): Projects {
   const ids = new Set([...Object.keys(theirs), ...Object.keys(ours)]);
   const merged = [...ids].map((id) => (ours[id] === base[id] ? theirs[id] : ours[id]));

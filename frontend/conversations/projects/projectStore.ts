@@ -11,7 +11,7 @@ type NewProject = Pick<Project, "name" | "workspacePath" | "kind" | "description
 
 interface ProjectStore {
   projects: Projects;
-  /** Whose conversations the sidebar shows, in the order in which they were opened. */
+  /** The projects that are unfolded in the sidebar, in the order in which the user opened them. */
   expandedProjectIds: string[];
   /** A folder has one project: registering it again updates that one and takes it out of the archive. */
   createProject(data: NewProject): string;
@@ -19,7 +19,7 @@ interface ProjectStore {
   deleteProject(id: string): void;
   archiveProject(id: string): void;
   restoreProject(id: string): void;
-  /** The project was just worked in. */
+  /** Notes that the user has just worked in the project. */
   touchProject(id: string): void;
   toggleExpanded(id: string): void;
   getProjectByWorkspace(path: string): Project | undefined;
@@ -91,7 +91,10 @@ export const useProjectStore = create<ProjectStore>()((set, get) => {
   };
 });
 
-/** The project that chats in this folder belong to. A task that one of them has made shares the folder, and takes none. */
+/**
+ * The project to which a chat in this folder belongs. The project of a scheduled task takes no chats, even if the task
+ * works in the folder of the chat that made it.
+ */
 export function projectOfChatsIn(path: string): Project | undefined {
   const project = useProjectStore.getState().getProjectByWorkspace(path);
   return project?.kind === "automation-workspace" ? undefined : project;

@@ -6,7 +6,7 @@ import { projectOfChatsIn, projectRegistrySync, useProjectStore } from "./projec
 
 const log = createLogger("projects");
 
-/** Reads the projects and stores their changes from now on. */
+/** Reads the projects from the host, and stores their changes from now on. */
 export async function startProjects(): Promise<() => void> {
   const stops = [
     useProjectStore.subscribe(() => projectRegistrySync.changed()),
@@ -25,8 +25,8 @@ export async function startProjects(): Promise<() => void> {
 }
 
 /**
- * Files conversations under the project of their workspace when they have no project, or one that was merged
- * into another of the same folder. Gives how many.
+ * Files conversations under the project of their folder. This concerns those that have no project, or one that was
+ * merged into another project of the same folder. Gives how many it has filed.
  */
 export function backfillProjectIds(): number {
   const { projects } = useProjectStore.getState();

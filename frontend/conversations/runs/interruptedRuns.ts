@@ -5,19 +5,21 @@ import { useChatStore } from "../chat/chatStore.ts";
 import { conversationIndexComplete } from "../index/conversationIndex.ts";
 import { clearCheckpoint, findOrphanedCheckpoints, type RunCheckpoint } from "./runCheckpoints.ts";
 
-/** Further back no run can have left a fresh checkpoint. */
+/**
+ * Only conversations that changed within this time are searched. Older ones can have no checkpoint that still counts.
+ */
 const SEARCHED_MS = 24 * 3_600_000;
 
 const log = createLogger("interruptedRuns");
 
-/** Only a complete index tells which conversations there are, so the start does not wait for this. */
+/** The search needs the complete index, to know all conversations. The start of the program does not wait for it. */
 export function startInterruptedRunsRecovery(): undefined {
   conversationIndexComplete()
     .then(recoverInterruptedRuns)
     .catch((error) => log.warn("Interrupted runs could not be looked for", error));
 }
 
-/** Says so in each conversation whose run was cut off when the program ended. */
+/** Adds a notice to each conversation whose run was cut off when the program ended. */
 async function recoverInterruptedRuns(): Promise<void> {
   const recent = [...useChatStore.getState().conversationIndex.values()].filter(
     ({ updatedAt }) => Date.now() - updatedAt < SEARCHED_MS,
@@ -38,7 +40,7 @@ async function recoverInterruptedRuns(): Promise<void> {
   }
 }
 
-/** An answer that had been stored by then tells by itself that it was cut off, and offers to go on. */
+/** An answer that was stored before the crash shows by itself that it was cut off, and offers to go on. */
 function showsInterruption(conversationId: string): boolean {
   const last = useChatStore.getState().conversations[conversationId]?.messages.at(-1);
   return last?.role === "assistant" && last.termination?.reason === "unknown";

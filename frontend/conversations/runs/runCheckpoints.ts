@@ -4,7 +4,7 @@ import { conversationFolder } from "../storage/conversationFolder.ts";
 
 const MAX_CHECKPOINT_AGE_MS = 3_600_000;
 
-/** Marks a conversation whose run is under way. One that a start finds belongs to a run that was cut off. */
+/** Marks a conversation whose run is under way. If the program finds one when it starts, that run was cut off. */
 export interface RunCheckpoint {
   conversationId: string;
   timestamp: number;
@@ -17,12 +17,13 @@ async function checkpointPath(conversationId: string): Promise<string> {
   return `${await conversationFolder(conversationId)}/checkpoint.json`;
 }
 
-/** A checkpoint that cannot be written is no reason to disturb the run. */
+/** Ignores errors: a checkpoint that cannot be written is no reason to stop the run. */
 export async function writeCheckpoint(checkpoint: RunCheckpoint): Promise<void> {
   try {
     await mkdir(await conversationFolder(checkpoint.conversationId), { recursive: true });
     const path = await checkpointPath(checkpoint.conversationId);
-    // In one step: a crash in the middle of a plain write would leave an empty file, and the run untold.
+    // A crash in the middle of a plain write would leave an empty file, and the user would not be told that the run was
+    // cut off.
     await invoke("atomic_write_text", { path, content: JSON.stringify(checkpoint) });
   } catch {}
 }
@@ -33,7 +34,7 @@ export async function clearCheckpoint(conversationId: string): Promise<void> {
   } catch {}
 }
 
-/** The fresh checkpoints of these conversations. Old and unreadable ones are deleted. */
+/** The checkpoints of these conversations that are recent enough to count. Old and unreadable ones are deleted. */
 export async function findOrphanedCheckpoints(conversationIds: string[]): Promise<RunCheckpoint[]> {
   const checkpoints = await Promise.all(conversationIds.map(readCheckpoint));
   return checkpoints.filter((checkpoint) => checkpoint !== undefined);

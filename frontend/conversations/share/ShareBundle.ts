@@ -3,7 +3,7 @@ import type { ShareBundleAttachment } from "../../../shared/conversationFiles.ts
 
 export const SHARE_SCHEMA_VERSION = 1;
 
-/** The local API takes 50 MiB in a request; this leaves room for what stands around a bundle's files. */
+/** The local API takes 50 MiB in one request. The rest is for the JSON around a bundle's files. */
 export const MAX_REQUEST_BYTES = 49 * 1024 * 1024;
 
 /** A copy of a conversation that may leave the computer: its secrets removed, the agent's files inside. */
@@ -16,10 +16,13 @@ export interface ShareBundle {
   };
   conversation: Pick<ChatConversation, "id" | "title" | "createdAt" | "updatedAt">;
   messages: ChatMessage[];
-  /** By their original paths. */
+  /** The conversation's files, by their original paths. */
   attachments: Record<string, ShareBundleAttachment>;
   stats: {
-    /** In content, thinking and tool calls; what only repeats these is not counted again. */
+    /**
+     * How many secrets were removed from texts, reasoning and tool calls. The timeline repeats these texts, and is not
+     * counted again.
+     */
     redactionCount: number;
     attachmentCount: number;
     embeddedCount: number;

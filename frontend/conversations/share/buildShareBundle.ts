@@ -8,19 +8,22 @@ import { SHARE_SCHEMA_VERSION, type ShareBundle } from "./ShareBundle.ts";
 const MAX_ATTACHMENT_BYTES = 5 * 1024 * 1024;
 const MAX_TOTAL_ATTACHMENT_BYTES = 50 * 1024 * 1024;
 
-/** The format names the types of these files alone. */
+/** Only these files get a media type in the bundle: its format has none for others. */
 const TYPED = /\.(png|jpe?g|gif|webp|pdf|docx|xlsx|pptx|txt|md|json|csv)$/i;
 
 /** The files that were captured for a conversation. */
 export interface BundleOutputs {
   entries: readonly OutputManifestEntry[];
-  /** From the entry's copy, or without one from its original; null when they cannot be read. */
+  /** Reads the captured copy of a file, or the original when there is no copy. Gives null when it cannot be read. */
   read(entry: OutputManifestEntry): Promise<Uint8Array | null>;
 }
 
 interface Redactors {
   counted: Redactor;
-  /** For the timeline and the rest: they repeat the answer word for word, and must lose the same secrets. */
+  /**
+   * For the timeline and other members that repeat the answer's text. They must lose the same secrets, which are not
+   * counted twice.
+   */
   uncounted: Redactor;
 }
 
@@ -68,7 +71,7 @@ function estimateBundleSize(bundle: ShareBundle): number {
   try {
     return JSON.stringify(bundle).length;
   } catch {
-    // Longer than a text can be.
+    // The JSON would be longer than a string can be.
     return 0;
   }
 }
@@ -85,7 +88,8 @@ function prepareMessage(
     else if (key === "toolCalls")
       copy.toolCalls = value?.map((call: ChatToolCall) => redactToolCall(call, redactors));
     else if (key === "thinking" || key === "toolCallsForContext") copy[key] = counted.deep(value);
-    // What other chats have sent there would leave unseen.
+    // `sentMeanwhile` holds messages from other conversations. The user does not see them here, and would share them
+    // unknowingly.
     else if (key === "origin") copy.origin = uncounted.deep({ ...value, sentMeanwhile: undefined });
     else if (key !== "modelRuntimeContext" && key !== "responsesReasoningItems")
       copy[key] = uncounted.deep(value);
@@ -120,7 +124,7 @@ async function prepareBlocks(
   return prepared;
 }
 
-/** Only a picture that is known to be the agent's own keeps its bytes. */
+/** Only pictures that the agent itself has made are put into the bundle. Of all others it gets just the path. */
 async function prepareImageBlock(block: ImageBlock, outputs: BundleOutputs): Promise<ImageBlock> {
   const path = block.filePath?.replaceAll("\\", "/");
   const entry = outputs.entries.findLast(({ originalPath }) => originalPath.replaceAll("\\", "/") === path);

@@ -6,7 +6,7 @@ import type { PageData, PageMessage, PagePicture } from "./page/PageData.ts";
 import { templateHtml } from "./page/template.ts";
 import { safeFilename } from "./safeFilename.ts";
 
-/** What the exported page carries besides the conversation. */
+/** The styles and scripts of the exported page. */
 export interface PageAssets {
   css: string;
   markdownRenderer: string;
@@ -26,7 +26,7 @@ interface PageContent {
   site?: string;
 }
 
-/** One page that any browser opens offline. */
+/** Makes a single HTML file that any browser can open offline. */
 export function conversationToHtml(
   { conversationId, createdAt, messages, pictures, logo, site, ...content }: PageContent,
   assets: PageAssets,
@@ -46,7 +46,7 @@ export function conversationToHtml(
     CODE_HIGHLIGHTER: asInlineScript(assets.codeHighlighter),
     VIEWER_SCRIPT: asInlineScript(assets.viewerScript),
   };
-  // In one pass: what one slot gets is never searched for another.
+  // Fill all slots in one pass: if the conversation itself has a text such as "{{TITLE}}", it stays as it is.
   return templateHtml.replace(/\{\{(\w+)\}\}/g, (_, name) => slots[name] ?? "");
 }
 
@@ -118,7 +118,10 @@ function escapeHtml(text: string): string {
   return text.replace(/[&<>"']/g, (character) => entities[character] ?? "");
 }
 
-/** The libraries have these in their texts and patterns, where they would end the script element, or keep it from ending. */
+/**
+ * Escapes "<!--", "<script" and "</script". The libraries have them in strings and patterns, where they would end the
+ * script element too early, or keep it from ending.
+ */
 function asInlineScript(code: string): string {
   return code.replace(/<(?=!--|\/?script)/gi, "\\x3C");
 }

@@ -4,7 +4,10 @@ import styles from "./page/page.css?raw";
 
 const LOGO_SIZE = 96;
 
-/** The scripts are built each into one file, beside the program's pages. */
+/**
+ * Loads the styles and scripts of the exported page. The build makes one file of each script, beside the program's
+ * pages.
+ */
 export async function loadPageAssets(): Promise<PageAssets> {
   const [markdownRenderer, codeHighlighter, viewerScript] = await Promise.all([
     readScript("/export-markdown.js"),
@@ -20,7 +23,7 @@ async function readScript(path: string): Promise<string> {
   return response.text();
 }
 
-/** The product's logo as a data URL; empty when it cannot be made, and the page then does without. */
+/** The product's logo as a data URL. Gives an empty text when it cannot be drawn, and the page then has no logo. */
 export async function loadExportLogo(): Promise<string> {
   try {
     const picture = Object.assign(new Image(), { src: "/icon.png" });

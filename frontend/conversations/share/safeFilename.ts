@@ -2,6 +2,7 @@
 export function safeFilename(name: string): string {
   const safe = name.replace(/[\\/:*?"<>|]/g, "_").replace(/\s+/g, " ");
   const short = safe.trim().slice(0, 80);
-  // Half a character makes no name, and a folder on Windows that ends in a dot or a blank can't be opened.
+  // `slice` can cut a character in half, which no file name may contain. And Windows cannot open a folder whose name
+  // ends in a dot or a blank.
   return short.replace(/[\ud800-\udbff]$/, "").replace(/[. ]+$/, "") || "conversation";
 }

@@ -1,7 +1,7 @@
 import { withStats } from "./buildShareBundle.ts";
 import type { ShareBundle } from "./ShareBundle.ts";
 
-/** Leaves out files, the last ones first, until the bundle is so many bytes shorter or has none left. */
+/** Leaves out files, the last ones first, until the bundle is `surplusBytes` shorter or has none left. */
 export function shortenBundle(bundle: ShareBundle, surplusBytes: number): ShareBundle {
   const attachments = { ...bundle.attachments };
   let surplus = surplusBytes;

@@ -9,12 +9,15 @@ import { MAX_REQUEST_BYTES, type ShareBundle } from "./ShareBundle.ts";
 type Attachments = ShareBundle["attachments"];
 
 interface ImportWatcher {
-  /** The user may delete the conversation while it waits. */
+  /** False once the user has deleted the conversation, whose files may still be waiting to be stored. */
   isWanted: () => boolean;
   onFilesInstalled: () => void;
 }
 
-/** Has the host store an imported conversation: messages, index, files. It tries until that is done, and says so meanwhile. */
+/**
+ * Has the host store an imported conversation: messages, index entry, files. It tries until that is done, and tells the
+ * user when it keeps failing.
+ */
 export function storeImport(
   { conversation, attachments }: ConversationImport,
   { isWanted, onFilesInstalled }: ImportWatcher,
@@ -23,7 +26,7 @@ export function storeImport(
   const requests = inRequests(attachments);
   const notice = new SavingNotice();
   const store = async () => {
-    // The conversation's writer tells of its own failures.
+    // This stands outside of the `try`, as the writer of the messages itself tells the user when it fails.
     await flushConversationWrites(id);
     try {
       await flushIndex();
@@ -41,11 +44,11 @@ export function storeImport(
   new RetryingTask(store, 0).schedule();
 }
 
-/** The files of a full bundle are more than the host takes at once. */
+/** Spreads the files over several requests: those of a large bundle are more than the host takes at once. */
 function inRequests(attachments: Attachments): Attachments[] {
   const files = Object.entries(attachments)
     .map((entry) => ({ entry, size: JSON.stringify(entry).length }))
-    // A file beyond this size could never be sent, and would hold up the others for ever.
+    // A file beyond this size could never be sent, and the others would wait for it for ever.
     .filter(({ size }) => size <= MAX_REQUEST_BYTES);
   const requests = chunksOf(files, Infinity, MAX_REQUEST_BYTES, ({ size }) => size);
   return requests.map((request) => Object.fromEntries(request.map(({ entry }) => entry)));

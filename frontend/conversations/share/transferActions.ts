@@ -13,8 +13,8 @@ import type { ShareBundle } from "./ShareBundle.ts";
 import { storeImport } from "./storeImport.ts";
 
 /**
- * Conversations that leave the store and come back. The exports give null for a conversation that does not exist,
- * and fail when its messages cannot be read: a part must not pass for the whole.
+ * Exports and imports conversations. The exports give null for a conversation that does not exist, and fail when its
+ * messages cannot be read, rather than export only a part.
  */
 export function transferActions({ getState, setState }: ChatStateAccess) {
   const storedMessages = async (id: string) => sanitizeLoadedMessages(await loadMessages(id));
@@ -44,7 +44,10 @@ export function transferActions({ getState, setState }: ChatStateAccess) {
       return buildShareBundle(entry, messages, { entries, read }, home);
     },
 
-    /** Opens either export as a new conversation and gives its id; null, with nothing changed, for any other text. */
+    /**
+     * Opens an exported conversation, as JSON or as a share bundle, as a new one and gives its id. For any other text
+     * it gives null and changes nothing.
+     */
     importConversation(text: string): string | null {
       const imported = readImport(text);
       if (!imported) return null;

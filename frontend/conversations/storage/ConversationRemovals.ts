@@ -5,7 +5,7 @@ const STORAGE_KEY = "tavo-conversation-removals";
 
 export interface ConversationRemoval {
   conversationId: string;
-  /** Where the host may find a scratch folder that nobody needs any more. */
+  /** The conversation's folder. If it is a scratch folder that nobody needs any more, the host deletes it too. */
   workspacePath: string | null;
 }
 
@@ -31,7 +31,7 @@ export class ConversationRemovals {
     this.#save.schedule();
   }
 
-  /** Goes on with what an earlier page left. */
+  /** Continues the removals that an earlier page did not finish. */
   resume(): void {
     if (this.#removals.length > 0) this.#save.schedule();
   }
@@ -43,7 +43,8 @@ export class ConversationRemovals {
         this.#removals = this.#removals.filter((other) => other !== removal);
       }),
     );
-    // Not after each of thousands. What the next page removes again is gone already.
+    // Store the list once, not after each of thousands of removals. If the page closes before, the next one repeats
+    // some of them, which does no harm.
     this.#keep(this.#removals);
     const failure = outcomes.find((outcome) => outcome.status === "rejected");
     if (failure) throw failure.reason;

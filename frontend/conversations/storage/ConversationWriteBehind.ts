@@ -4,7 +4,7 @@ import { ApiError } from "../../shell/api/localApi.ts";
 import { RetryingTask } from "./RetryingTask.ts";
 
 const COMMIT_DELAY_MS = 200;
-/** The host takes 50 MiB, and a character needs up to three bytes. */
+/** In one request. The host takes 50 MiB, and a character needs up to three bytes. */
 const MAX_CHARACTERS = 8 * 1024 * 1024;
 
 export interface WriteBehindOptions {
@@ -12,23 +12,23 @@ export interface WriteBehindOptions {
   commit: (events: ConversationJournalEvent[]) => Promise<unknown>;
   /** The host can never store this event; the others go on without it. */
   onRefused: (event: ConversationJournalEvent, error: Error) => void;
-  /** A commit has failed and is repeated; the events wait. */
+  /** A commit has failed. Its events wait, and it is repeated. */
   onFailed: (error: Error) => void;
-  /** Nothing waits any more. */
+  /** No event waits any more. */
   onSettled: () => void;
 }
 
 /**
- * The events of one conversation on their way to the host, in order. While an upsert waits, a newer one of
- * the same message takes its place, unless a delete stands between them. It keeps its own event id: the
- * older event may have been stored by a commit whose answer got lost, and its id would then be skipped.
+ * The journal events of one conversation on their way to the host, in order. A newer upsert of a message replaces one
+ * that still waits, unless a delete stands between them. The newer one keeps its own event id: the older may already
+ * have been stored by a commit whose answer got lost, and the host skips an id that it knows.
  */
 export class ConversationWriteBehind {
   readonly #options: WriteBehindOptions;
   readonly #save = new RetryingTask(() => this.#sendWaiting(), COMMIT_DELAY_MS);
   #waiting: ConversationJournalEvent[] = [];
   #sending: readonly ConversationJournalEvent[] = [];
-  /** Places of the upserts that a newer one may replace, by message id. */
+  /** By message id, the place in `#waiting` of an upsert that a newer one may replace. */
   #upserts = new Map<string, number>();
   #refusals = 0;
 
@@ -48,12 +48,12 @@ export class ConversationWriteBehind {
     return refusals === this.#refusals;
   }
 
-  /** What the host may not have yet, in order. */
+  /** The events that the host may not have stored yet, in order. */
   get unconfirmed(): ConversationJournalEvent[] {
     return [...this.#sending, ...this.#waiting];
   }
 
-  /** Forgets what waits; resolves when nothing is on its way any more. */
+  /** Drops the events that wait. Resolves when no request is under way any more. */
   async discard(): Promise<void> {
     this.#take();
     await this.#save.cancel();
@@ -116,7 +116,7 @@ function requestLength(events: ConversationJournalEvent[]): number {
   return end === -1 ? Math.min(events.length, MOST_IN_REQUEST.events) : Math.max(end, 1);
 }
 
-/** Which event of the batch can never be stored; any other failure is thrown again and may pass. */
+/** The place in the batch of an event that the host can never store. Any other error is thrown again: it may pass. */
 function refusedIndex(error: unknown, batch: ConversationJournalEvent[]): number {
   if (error instanceof ApiError) {
     const { eventIndex } = Object(error.details) as Partial<RefusedEvent>;

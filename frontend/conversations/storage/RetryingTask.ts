@@ -17,7 +17,7 @@ export class RetryingTask {
     this.#delayMs = delayMs;
   }
 
-  /** Asking again does not postpone the run. */
+  /** Makes the work due. Calling this again does not postpone it. */
   schedule(): void {
     this.#isDue = true;
     if (this.#running || this.#timer !== undefined) return;
@@ -25,7 +25,7 @@ export class RetryingTask {
     this.#timer = setTimeout(() => this.#run().catch(() => {}), delay);
   }
 
-  /** Does now what is due; fails when that fails, and then the tries go on in the background. */
+  /** Does the work now if it is due. Fails when the work fails; it is then tried again in the background. */
   async flush(): Promise<void> {
     while (this.#running || this.#isDue) {
       if (this.#running) await this.#running.catch(() => {});
@@ -33,11 +33,11 @@ export class RetryingTask {
     }
   }
 
-  /** Nothing is due any more; resolves when no run is under way. */
+  /** Cancels work that is due. Resolves when none is under way. */
   async cancel(): Promise<void> {
     this.#forget();
     await this.#running?.catch(() => {});
-    // A run that failed meanwhile has asked for another one.
+    // If the work has failed meanwhile, it is due again.
     this.#forget();
   }
 

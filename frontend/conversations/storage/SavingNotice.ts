@@ -1,10 +1,12 @@
 import { getI18n } from "../../shell/i18n/language.ts";
 import { useToastStore } from "../../shell/toasts/toastStore.ts";
 
-/** Fewer say little: a failed commit is soon repeated. */
+/** One or two failures are no reason to disturb the user: a failed commit is soon repeated. */
 const FAILURES_BEFORE_NOTICE = 3;
 
-/** Tells the user for as long as the host cannot store a conversation's messages, as on a full disk. */
+/**
+ * Shows the user a message for as long as the host cannot store a conversation, for example because the disk is full.
+ */
 export class SavingNotice {
   #failures = 0;
   #toastId: string | undefined;
@@ -16,7 +18,7 @@ export class SavingNotice {
     this.#toastId = useToastStore.getState().addToast({ type: "error", title, message, duration: 0 });
   }
 
-  /** Nothing waits any more. */
+  /** Everything is stored, so the message disappears. */
   settled(): void {
     this.#failures = 0;
     if (this.#toastId !== undefined) useToastStore.getState().removeToast(this.#toastId);

@@ -3,8 +3,8 @@ import type { PageStorage } from "./pageStorage.ts";
 const STORAGE_KEY = "tavo-conversation-unsent";
 
 /**
- * The conversations whose index entry the host may only have as it was before. They are remembered beyond the page,
- * which can be loaded anew before the index is sent.
+ * Ids of the conversations whose latest index entry the host may not have yet. They are kept in the page's local
+ * storage, since the page can be reloaded before it has sent them.
  */
 export class UnsentEntries {
   readonly #storage: PageStorage;

@@ -25,7 +25,10 @@ import { UnsentEntries } from "./UnsentEntries.ts";
 
 const VISIBLE_TURNS = 24;
 const INDEX_FLUSH_INTERVAL_MS = 2000;
-/** A character can take three bytes of the 64 KiB that all requests of that moment share. */
+/**
+ * How many characters a closing page may still send. Browsers allow its last requests 64 KiB in all, and a character
+ * can take three bytes.
+ */
 const MOST_AT_PAGE_END = 20_000;
 const LEFT_WRITES = "tavo-left-writes";
 
@@ -105,15 +108,16 @@ export async function flushWrites(): Promise<void> {
 }
 
 /**
- * For a page that goes without having been asked to save, as when the user reloads it. Nobody hears of the answer, so
- * all is left to the next page too.
+ * Called when a page closes without having been asked to save, as when the user reloads it. It cannot wait for the
+ * host's answer, so the next page sends the same writes again.
  */
 export function sendWritesAtPageEnd(): void {
   const left: [string, ConversationJournalEvent[]][] = [];
   let room = MOST_AT_PAGE_END;
   for (const [conversationId, { unconfirmed }] of conversationWriters) {
     if (unconfirmed.length === 0) continue;
-    // A request may still be lost with the page. What arrives twice is stored once.
+    // Keep the events for the next page too, since the request may get lost. The host stores an event that arrives
+    // twice only once.
     left.push([conversationId, unconfirmed]);
     const { length } = JSON.stringify(unconfirmed);
     if (length > room) continue;
@@ -129,7 +133,7 @@ export function sendWritesAtPageEnd(): void {
   }
 }
 
-/** To be called before a conversation is read. */
+/** Sends the writes that the last page left. Must be called before a conversation is read. */
 export function resumeLeftWrites(): void {
   const left = globalThis.sessionStorage?.getItem(LEFT_WRITES);
   if (!left) return;
@@ -140,7 +144,7 @@ export function resumeLeftWrites(): void {
   }
 }
 
-/** The newest turns, or those before `beforeOffset`. Fails when the host cannot read them. */
+/** The newest turns, or the last ones before `beforeOffset`. Fails when the host cannot read them. */
 export async function loadMessagePage(conversationId: string, beforeOffset?: number): Promise<MessagePage> {
   await flushConversationWrites(conversationId);
   return readConversationMessagePage(conversationId, { beforeOffset, maxTurns: VISIBLE_TURNS });
@@ -153,8 +157,9 @@ export async function loadMessages(conversationId: string): Promise<ChatMessage[
 }
 
 /**
- * Moves the messages of a whole conversation record into its journal; fails when the host does not have all
- * of them. The events' ids come from the messages, so that a move that is repeated changes nothing.
+ * Moves the messages of a conversation that an import or an old version has stored whole into its journal. Fails when
+ * the host does not have all of them. The ids of the events come from the messages, so that repeating a move changes
+ * nothing.
  */
 export async function migrateConversation({ id, messages }: ChatConversation): Promise<void> {
   const writer = writerOf(id);
@@ -179,7 +184,10 @@ const indexUpload = new RetryingTask(async () => {
   unsentEntries.delete(unsent.filter((id) => newestIndex.get(id) === index.get(id)));
 }, INDEX_FLUSH_INTERVAL_MS);
 
-/** Sends the host what these conversations are in the index now, if at all, two seconds after the first change. */
+/**
+ * Sends the host the index entries of these conversations, or tells it that they are gone, two seconds after the first
+ * change.
+ */
 export function uploadIndex(listed: ListedConversations, changedIds: readonly string[]): void {
   newestIndex = listed;
   unsentEntries.add(changedIds);
@@ -194,8 +202,8 @@ export const conversationRemovals = new ConversationRemovals(pageStorage, remove
 
 async function removeFromHost({ conversationId, workspacePath }: ConversationRemoval): Promise<void> {
   await conversationWriters.get(conversationId)?.discard();
-  // An entry on its way would bring the conversation back. A full disk, which takes no entries, is no reason to wait:
-  // what is deleted makes room.
+  // Send the waiting index entries first: one that arrived later would bring the conversation back. On a full disk this
+  // fails, and the removal goes on all the same, since it makes room.
   await flushIndex().catch(() => {});
   await removeConversationJournal(conversationId, workspacePath ?? undefined);
   await conversationTodoClient.remove(conversationId);

@@ -1,4 +1,7 @@
-/** Conversations whose title is still our placeholder. A title that the model proposes may replace it once. */
+/**
+ * Conversations whose title is still the placeholder from their first message. A title that the model proposes may
+ * replace it once.
+ */
 class GeneratedTitleGate {
   readonly #pending = new Set<string>();
 
@@ -10,7 +13,7 @@ class GeneratedTitleGate {
     return this.#pending.has(conversationId);
   }
 
-  /** True only for the first claim after a mark. */
+  /** True only for the first call after `markPending`. */
   claim(conversationId: string): boolean {
     return this.#pending.delete(conversationId);
   }

@@ -9,7 +9,10 @@ export function getDefaultConvTitle(): string {
   return getI18n().chat.defaultConversationTitle;
 }
 
-/** What the message cites first, or else the beginning of its text; nothing when it holds attachments alone. */
+/**
+ * The title of the first mail or page that the message cites, or else the beginning of its text. Gives undefined when
+ * the message has only attachments.
+ */
 export function derivePlaceholderTitle(content: ChatMessage["content"]): string | undefined {
   const text = typeof content === "string" ? content : content.find((block) => block.type === "text")?.text;
   const words = splitAttachmentMarkers(text ?? "").text.trim();

@@ -3,7 +3,7 @@ import type { TodoInput, TodoItem, TodoSnapshot } from "../../../shared/todos.ts
 import { callRoute } from "../../shell/api/localApi.ts";
 import { useTodoProjectionStore } from "./todoProjectionStore.ts";
 
-/** Reads and writes todo lists on the host; what it learns goes into the projection store. */
+/** Reads and writes todo lists on the host, and puts them into `useTodoProjectionStore` for the views. */
 class ConversationTodoClient {
   async get(conversationId: string): Promise<TodoSnapshot | null> {
     const snapshot = await callRoute(readTodos, { conversationId });
@@ -28,7 +28,10 @@ class ConversationTodoClient {
     useTodoProjectionStore.getState().clearSnapshot(conversationId);
   }
 
-  /** Nothing is in progress once the run has ended. The page shows that at once, whatever the host says. */
+  /**
+   * Sets items in progress back to pending, since the run has ended. The page shows this at once, even if the host
+   * cannot store it.
+   */
   async stopProgress(conversationId: string): Promise<TodoSnapshot | null> {
     const { snapshots, setSnapshot } = useTodoProjectionStore.getState();
     const snapshot = snapshots[conversationId];

@@ -22,11 +22,11 @@ type Grants = Record<string, PermissionGrant>;
 interface PermissionStore {
   /** Grants for "24h" and "always", by path. */
   persistedGrants: Grants;
-  /** At the same path, one of these hides the lasting one. */
+  /** Grants for "once" and "session", by path. One of these hides a lasting grant for the same path. */
   sessionGrants: Grants;
   pendingRequest: { type: string; path?: string; resolve(granted: boolean): void } | null;
   requestPermission(type: string, path?: string): Promise<boolean>;
-  /** Records no grant by itself. */
+  /** Answers the open request. It does not record a grant; `grantPermission` does. */
   resolvePending(granted: boolean): void;
   grantPermission(path: string, capabilities: PermissionCapability[], duration: PermissionDuration): void;
   revokePermission(path: string): void;
@@ -96,7 +96,7 @@ export const usePermissionStore = create<PermissionStore>()(
 
 let expiryTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** Registers the folders that were granted before this start, each until its grant ends. */
+/** Allows the folders again that the user granted before this start, each until its grant ends. */
 export function startFolderGrants(): () => void {
   const { persistedGrants, cleanupExpired } = usePermissionStore.getState();
   if (Object.keys(persistedGrants).length > 0) cleanupExpired();
@@ -108,7 +108,7 @@ function grantsInForce(): PermissionGrant[] {
   return Object.values({ ...cleanupExpiredGrants(persistedGrants), ...sessionGrants });
 }
 
-/** Lets the registry of workspaces allow in a folder what its grant allows now, and no more. */
+/** Makes the registry of workspaces allow in this folder what the user's grant allows now, and no more. */
 function register(path: string): void {
   revokeWorkspace(path);
   const grant = grantsInForce().find((each) => each.path === path);
@@ -117,7 +117,7 @@ function register(path: string): void {
       path,
       grant.capabilities.filter((capability) => capability !== "execute"),
     );
-  // The open conversation's folder is allowed for a reason of its own.
+  // The open conversation's folder is always allowed, and `revokeWorkspace` may have just taken it out.
   const { currentPath } = useWorkspaceStore.getState();
   if (currentPath) authorizeWorkspace(currentPath);
   watchExpiry();
@@ -130,7 +130,10 @@ function watchExpiry(): void {
   if (next < Infinity) expiryTimer = setTimeout(cleanupExpired, next - Date.now());
 }
 
-/** With single "/" and none at the end. ".." is followed, or it would lead out of a granted folder unseen. */
+/**
+ * Writes a path with single "/" and none at the end. ".." is resolved: "granted/../other" must not count as a path
+ * inside "granted".
+ */
 function normalized(path: string): string {
   const [root = "", ...steps] = path.split(/[\\/]+/);
   const kept: string[] = [];

@@ -9,7 +9,7 @@ const MAX_RECENT_PATHS = 5;
 interface WorkspaceStore {
   /** The folder of the active conversation. */
   currentPath: string | null;
-  /** The user's own folders, the latest first. */
+  /** Folders in which the user has worked, the latest first. Those that the program has made are left out. */
   recentPaths: string[];
   setWorkspace(path: string | null): void;
   clearWorkspace(): void;
@@ -46,7 +46,7 @@ export const useWorkspaceStore = create<WorkspaceStore>()(
   ),
 );
 
-/** Scratch folders come and go by themselves: nobody looks for them in a list. */
+/** Leaves out folders that the program makes and deletes by itself: nobody looks for them in a list. */
 function ownFolders(paths: string[]): string[] {
   return [...new Set(paths)].filter((path) => !isTavoManagedWorkspace(path)).slice(0, MAX_RECENT_PATHS);
 }

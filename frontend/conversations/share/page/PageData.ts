@@ -1,4 +1,4 @@
-/** The conversation as the exported page carries it. */
+/** The conversation as it is embedded in the exported page. */
 export interface PageData {
   title: string;
   createdAt?: number;
@@ -6,9 +6,9 @@ export interface PageData {
   pictures?: PagePicture[];
 }
 
-/** A file that the texts show by its address. */
+/** A picture file that a message's text refers to. */
 export interface PagePicture {
-  /** The address, as the renderer gives it. */
+  /** The `src` that the Markdown renderer gives the picture, by which the page finds it. */
   source: string;
   data: string;
   mimeType: string;
@@ -30,7 +30,7 @@ export interface PageToolCall {
   error?: string;
 }
 
-/** What the page's two libraries put into its global scope for the viewer. */
+/** The functions that the exported page's two libraries put into its global scope for the viewer script. */
 export interface PageLibraries {
   renderMarkdown(text: string): string;
   highlightCode(element: HTMLElement): void;

@@ -1,4 +1,5 @@
-// Draws the conversation inside the exported page. All that comes from it enters as text, or through the renderer.
+// Draws the conversation inside the exported page. Its content enters the page only as text or through the Markdown
+// renderer, so that it cannot run a script.
 import { fromBase64 } from "../../../shell/base64.ts";
 import type { PageData, PageLibraries, PageMessage, PageToolCall } from "./PageData.ts";
 
@@ -19,7 +20,7 @@ function element<Name extends keyof HTMLElementTagNameMap>(
 function drawMarkdown(text = ""): HTMLElement {
   const block = element("div", "markdown");
   try {
-    // Apart from the page, where no address is asked for yet.
+    // Parse in a separate document, where the browser loads no pictures: `drawPicture` replaces them first.
     const { body } = new DOMParser().parseFromString(renderMarkdown(text), "text/html");
     for (const image of body.querySelectorAll("img")) image.replaceWith(drawPicture(image));
     block.append(...body.childNodes);
@@ -32,13 +33,16 @@ function drawMarkdown(text = ""): HTMLElement {
     try {
       highlightCode(code);
     } catch {
-      // It stays plain.
+      // The code stays without colours.
     }
   }
   return block;
 }
 
-/** `button` is what the keyboard presses; a click anywhere in `area` does the same. */
+/**
+ * Makes a block that opens and closes. `button` is the part that the keyboard reaches; a click anywhere in `area` works
+ * too.
+ */
 function foldable(block: HTMLElement, button: HTMLElement, area = button): HTMLElement {
   button.ariaExpanded = "false";
   area.addEventListener("click", () => {
@@ -75,7 +79,10 @@ function drawToolCall({ name, input, result, error }: PageToolCall): HTMLElement
 const enlarged = element("img", "");
 const lightbox = element("div", "lightbox", enlarged);
 
-/** A picture in a text. A file that the page does not bring along lies on another computer. */
+/**
+ * Draws a picture that stands in a text. If it is a file that the page does not contain, its name is shown: the file
+ * itself is on another computer.
+ */
 function drawPicture(image: HTMLImageElement): Node | string {
   const source = image.getAttribute("src") ?? "";
   const picture = pictures.find((candidate) => candidate.source === source);
@@ -119,7 +126,7 @@ function drawMessage({
   return element("div", `message ${role}`, avatar, element("div", "message-body", bubble));
 }
 
-// Paper is light.
+// Dark colours are for screens only: on paper the page is always light.
 const dark = matchMedia("screen and (prefers-color-scheme: dark)");
 const followTheme = () => document.documentElement.classList.toggle("dark", dark.matches);
 dark.addEventListener("change", followTheme);

@@ -29,7 +29,10 @@ const settingsTabs: SettingsTab[] = [
 
 export const settings: Feature = { settingsTabs, start: startSettings };
 
-/** The first screen leads straight to these tabs, so they are read behind the splash. */
+/**
+ * Loads these tabs' code while the splash screen is still shown: on a new installation the first screen leads straight
+ * to them.
+ */
 export function readSettingsTabs(): Promise<unknown> {
   return Promise.all(settingsTabs.map(({ load }) => readView(load)));
 }

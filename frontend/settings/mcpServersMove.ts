@@ -4,12 +4,13 @@ import { createLogger } from "../shell/logging/logger.ts";
 
 const log = createLogger("settings");
 
-/** The connector store's document, in the form in which that store saves it. */
+/** The entry of the MCP server store in `localStorage`, with the version of its format. */
 export const MCP_STORE_DOCUMENT = { name: "tavo-mcp-store", version: 2 };
 
 /**
- * Older settings held the list of connectors. Moves it into the connector store's document, which must not have
- * been loaded yet, and gives back what has to stay because that failed: it is tried again at the next start.
+ * Older settings contained the list of MCP servers. Moves it into the entry of their own store, which must not have
+ * read the entry yet. If that fails, returns the servers: they then stay in the settings, and the next start tries
+ * again.
  */
 export function moveMcpServers(servers: unknown): McpServerConfig[] | undefined {
   if (!Array.isArray(servers) || servers.length === 0) return undefined;

@@ -3,10 +3,13 @@ import type { ActiveModelSelection } from "../../shared/providers.ts";
 import { getI18n } from "../shell/i18n/language.ts";
 import { catalogProviders, modelFromId, PROVIDER_CONFIGS } from "./providers/providerCatalog.ts";
 
-/** Stored settings of any age: nothing about them is sure. */
+/** Stored settings of any age. No member is certain to exist or to have the right type. */
 type Settings = Record<string, unknown>;
 
-/** Each step with the version that its result has; older settings pass every step that is newer than they are. */
+/**
+ * The migration steps, each with the version of the settings that it produces. Stored settings pass all steps that are
+ * newer than their own version.
+ */
 const steps: [version: number, step: (settings: Settings) => void][] = [
   [6, repairOldFields],
   [7, switchOffSpecialSkills],
@@ -19,7 +22,7 @@ const steps: [version: number, step: (settings: Settings) => void][] = [
 
 export const SETTINGS_VERSION = 12;
 
-/** Brings stored settings to the current form, in place. */
+/** Brings stored settings into the current form. Changes the object itself. */
 export function migrateSettings(settings: unknown, version: number): Settings {
   const migrated = recordOf(settings);
   for (const [stepVersion, step] of steps) if (version < stepVersion) step(migrated);
@@ -52,7 +55,10 @@ function switchOffSpecialSkills(settings: Settings): void {
   ];
 }
 
-/** One selected provider in flat fields becomes a list of provider records. */
+/**
+ * Old settings had one selected provider, in fields such as `baseUrl` and `apiKeys`. Replaces these with a list of
+ * provider records.
+ */
 function makeProviderRecords(settings: Settings): void {
   const provider = textOf(settings.provider);
   const model = textOf(settings.model);

@@ -101,7 +101,7 @@ export function createViewState(set: SetSettings): ViewState & ViewActions {
   };
 }
 
-/** Makes the actions that replace one field. */
+/** For a field of the store, returns the action that replaces its value. */
 function replacerOf<Fields extends Preferences | ViewState>(set: SetSettings) {
   return <Key extends keyof Fields>(key: Key) =>
     (value: Fields[Key]) =>

@@ -2,22 +2,24 @@ import type { ConversationIndexEntry } from "../../shared/conversation.ts";
 
 const DAY_MS = 86_400_000;
 
-/** After how many days without a change the user may let old conversations go. */
+/** The periods after which the user may delete old conversations, in days without a change. */
 export const RETENTION_PERIODS = [30, 90, 180];
 
 interface CleanupOptions {
   retentionDays: number;
-  /** Pinned, open and running ones: the rule itself doesn't know them. */
+  /** Pinned, open and running conversations. The function below cannot recognise them by itself. */
   protectedConversationIds?: ReadonlySet<string>;
   now?: number;
 }
 
-/** The conversations that the clean-up may delete: old ones that belong to nothing. */
+/**
+ * The conversations that the clean-up may delete: old ones that belong to no project, scheduled task or chat channel.
+ */
 export function findConversationsEligibleForRetentionCleanup(
   conversations: ConversationIndexEntry[],
   { retentionDays, protectedConversationIds = new Set(), now = Date.now() }: CleanupOptions,
 ): ConversationIndexEntry[] {
-  // Any other number, 0 above all, must never delete more than the user has agreed to.
+  // If the number is none of the three periods, the longest one is used. 0, for instance, must not delete everything.
   const days = RETENTION_PERIODS.includes(retentionDays) ? retentionDays : Math.max(...RETENTION_PERIODS);
   const cutOff = now - days * DAY_MS;
   return conversations.filter(

@@ -17,7 +17,7 @@ const log = createLogger("settings");
 
 type PersistedSettings = ProviderSettings & Preferences;
 
-/** With every start; the rest is kept. */
+/** The fields of the store that are not saved, and begin with their default at each start. */
 const beginsAnew: Record<keyof (ViewState & KeySettings), true> = {
   viewMode: true,
   activeToolboxTab: true,
@@ -34,10 +34,16 @@ const beginsAnew: Record<keyof (ViewState & KeySettings), true> = {
   secretStoreError: true,
 };
 
-/** Keys that an older version left in the document. They stay there until the secret store has them. */
+/**
+ * API keys that an older version had saved within the settings, unencrypted. They stay there until the secret store has
+ * taken them.
+ */
 const plainKeys = new Map<string, string>();
 
-/** Whether the document holds this very key; one that the user has changed since never gets there. */
+/**
+ * Whether this key is one of those that an older version had saved within the settings. A key that the user has changed
+ * since is never saved there.
+ */
 export function isPlainKey({ id, apiKey }: Pick<ProviderConfig, "id" | "apiKey">): boolean {
   return apiKey !== "" && plainKeys.get(id) === apiKey;
 }
@@ -60,13 +66,13 @@ export const settingsPersistence: PersistOptions<SettingsStore, PersistedSetting
     return settings;
   },
 
-  // What this version does not know may belong to a newer or older one, and stays as it is.
+  // Saves all other fields, also unknown ones: they may belong to a newer or older version of the program.
   partialize: (state) => ({
     ...without(state, beginsAnew),
     providers: state.providers.map((provider) => ({
       ...provider,
       apiKey: isPlainKey(provider) ? provider.apiKey : "",
-      // No check outlives the page.
+      // A test of the connection ends with the page, so "checking" is not saved.
       status: provider.status === "checking" ? "unchecked" : provider.status,
     })),
   }),
@@ -78,10 +84,16 @@ function without<Members extends object>(members: Members, names: object): Membe
   ) as Members;
 }
 
-/** The page's local storage. A full one must not break the action that changed a setting. */
+/**
+ * Saves the settings in the page's local storage. If that is full, the user is told, but the action that changed a
+ * setting does not fail.
+ */
 function createStorage(): PersistStorage<PersistedSettings> {
   let isReported = false;
-  /** Most changes of the store are of what is not kept, and the models of a relay make a long text. */
+  /**
+   * The text that was saved last. Most changes of the store concern fields that are not saved, and with many models the
+   * text is long: it is not written again if it is the same.
+   */
   let written: string | null = null;
   return {
     getItem(name) {

@@ -15,54 +15,66 @@ export type SettingsStore = ProviderSettings &
   ViewState &
   ViewActions;
 
-/** The parts of the store are written as functions of these two. */
+/** Zustand's `set` and `get`. The parts of the store are functions that take these two. */
 export type SetSettings = (change: (state: Draft<SettingsStore>) => void) => void;
 export type GetSettings = () => SettingsStore;
 
 export interface ProviderSettings {
-  /** In the order in which they were added; the hosted provider always stands in front. */
+  /** In the order in which they were added. Only the hosted provider always comes first. */
   providers: ProviderConfig[];
-  /** What new conversations use. It may name a model that cannot run (any more): ask `providerSelection.ts`. */
+  /**
+   * The model for new conversations. It may not be able to run, or no longer exist: use the functions of
+   * `providerSelection.ts`.
+   */
   activeModel: ActiveModelSelection;
-  /** The three latest choices, newest first. */
+  /** The three models that the user has chosen last, the newest first. */
   recentModels: ActiveModelSelection[];
-  /** A choice of the hosted provider that waits until its models are known again. */
+  /**
+   * The hosted model that was in use when the hosted provider went away, as after a sign-out. It is selected again when
+   * the provider is back.
+   */
   pendingEnterpriseModel: ActiveModelSelection | null;
 }
 
 export interface ProviderActions {
-  /** Answers the id of the new provider. */
+  /** Returns the new provider's id. */
   addProvider(provider: Omit<ProviderConfig, "id" | "status" | "sortOrder">): string;
-  /** Name only what changes: an `apiKey` in the patch, even an empty one, replaces the stored key. */
+  /** Put only changed fields into the patch. If it contains `apiKey`, even an empty one, the stored key is replaced. */
   updateProvider(id: string, patch: Partial<ProviderConfig>): void;
   removeProvider(id: string): void;
   selectModel(providerId: string, modelId: string): void;
-  /** For a choice that holds for one conversation only. */
+  /** Adds a model to `recentModels` without making it the default, for a choice that only concerns one conversation. */
   rememberRecentModel(selection: ActiveModelSelection): void;
 }
 
 export interface HostedProviderActions {
   setEnterpriseModelConfig(config: EnterpriseModelConfig, source?: "account" | "local"): void;
   clearEnterpriseModelConfig(): void;
-  /** Does nothing when the hosted provider has another token by now. */
+  /** Stores the balance of the hosted models. Does nothing if their key is a different one by now. */
   setEnterpriseModelUsage(token: string, summary: EnterpriseUsageSummary): void;
 }
 
 export interface KeySettings {
-  /** Secret-store entries that could not be decrypted at the last start. */
+  /** Entries of the secret store that could not be decrypted at the last start. */
   failedSecretKeys: string[];
-  /** Providers whose newest key is only in memory, because the secret store refused it; it is tried again. */
+  /**
+   * Providers whose newest key exists only in memory, because the secret store has refused it. Writing it is tried
+   * again.
+   */
   unsavedKeyProviders: string[];
-  /** Why the secret store could not be read the last time; null once a read has worked again. */
+  /** Why the secret store could not be read; null after the next successful read. */
   secretStoreError: string | null;
 }
 
 export interface KeyActions {
-  /** Takes the active provider's key and what older versions left in the settings; once, at the start. */
+  /**
+   * Called once at the start. Reads the key of the provider in use, and moves the keys that older versions had saved
+   * within the settings into the secret store.
+   */
   bootstrapSecrets(): Promise<void>;
-  /** Brings a provider's key into memory. Never fails: see `secretStoreError`. */
+  /** Reads a provider's key from the secret store into memory. Never rejects: a failure is in `secretStoreError`. */
   hydrateProviderSecret(providerId: string): Promise<void>;
-  /** When the secret store refuses, the keys stay and the user is told. */
+  /** Deletes all API keys. If the secret store refuses, they stay, and the user is told. */
   clearAllStoredKeys(): Promise<void>;
 }
 
@@ -74,7 +86,7 @@ export interface Preferences {
   maxOutputTokens?: number;
   imageGenerationModel?: ActiveModelSelection;
   disabledSkills: string[];
-  /** By activation key; wins over `disabledSkills`. */
+  /** Whether a skill is on, by its activation key. Takes precedence over `disabledSkills`. */
   skillActivationOverrides: Record<string, boolean>;
   disabledAgents: string[];
   sandboxEnabled: boolean;
@@ -82,28 +94,28 @@ export interface Preferences {
   followSystemTheme: boolean;
   language: LanguageSetting;
   userNickname: string;
-  /** A data URL, or empty. */
+  /** The user's picture as a data URL, or empty. */
   userAvatar: string;
   sidebarCollapsed: boolean;
   sidebarWidth: number;
   rightPanelCollapsed: boolean;
   preventSleep: boolean;
-  /** The sidebar leaves out what has not changed for some time. */
+  /** Whether the sidebar hides conversations that have not changed for some time. */
   autoHideInactiveConversations: boolean;
   lastUpdateCheck: number;
   lastNotifiedUpdateVersion: string;
-  /** An older version kept the connectors here. They stay while they can't be moved to their own store. */
+  /** Where an older version kept the MCP servers. Set only as long as they could not be moved into their own store. */
   mcpServers?: McpServerConfig[];
 }
 
 export interface PreferenceActions {
   setPermissionMode(mode: PermissionMode): void;
   setImageGenerationModel(providerId: string, modelId: string): void;
-  /** Project skills that have not been seen before are switched off. */
+  /** Switches a project's skills off when they are seen for the first time. */
   initializeProjectSkillActivation(keys: string[]): void;
   setSkillActivation(key: string, enabled: boolean): void;
   toggleAgentEnabled(name: string): void;
-  /** A theme of the user's own choice ends following the system. */
+  /** Sets the theme that the user has chosen. From then on the theme no longer follows the system's. */
   setTheme(theme: Preferences["theme"]): void;
   setFollowSystemTheme(follow: boolean): void;
   syncThemeFromSystem(theme: Preferences["theme"]): void;
@@ -120,7 +132,7 @@ export interface PreferenceActions {
 }
 
 export interface UpdateInfo {
-  /** Without a leading "v". */
+  /** The version number without a leading "v". */
   version: string;
   currentVersion: string;
   releaseNotes: string;
@@ -130,7 +142,7 @@ export interface UpdateInfo {
 
 export type ToolboxTab = "skills" | "agents" | "mcp";
 
-/** Begins anew with every start. */
+/** What the window shows. It is not saved, and begins with its defaults at each start. */
 export interface ViewState {
   viewMode: string;
   activeToolboxTab: ToolboxTab;
@@ -140,9 +152,9 @@ export interface ViewState {
   updateChecking: boolean;
   updateInfo: UpdateInfo | null;
   updateDownloadProgress: { downloaded: number; total: number } | null;
-  /** Why the update that is known has not been downloaded. */
+  /** Why the available update could not be downloaded. */
   updateFailure: FailureReport | null;
-  /** A downloaded update waits for a restart. */
+  /** An update has been downloaded, and is installed with the next restart. */
   updateInstalling: boolean;
 }
 

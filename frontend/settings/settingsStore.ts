@@ -11,7 +11,7 @@ import { createKeyActions } from "./providers/providerKeyActions.ts";
 import { settingsPersistence } from "./settingsPersistence.ts";
 import type { SettingsStore } from "./settingsState.ts";
 
-/** Everything that the user has chosen, kept in the page's local storage; keys excepted. */
+/** Everything that the user has set. It is saved in the page's local storage, except for API keys. */
 export const useSettingsStore = create<SettingsStore>()(
   persist(
     immer((set, get) => {
@@ -33,7 +33,8 @@ export const useSettingsStore = create<SettingsStore>()(
   ),
 );
 
-// The settings are loaded by now, and no view has been drawn.
+// `create` has already loaded the stored settings, and no view has been drawn yet: so the first one is in the right
+// language.
 initLanguage(useSettingsStore.getState().language);
 
 export const { hydrateProviderSecret } = useSettingsStore.getState();

@@ -6,14 +6,17 @@ import { useSettingsStore } from "./settingsStore.ts";
 
 const log = createLogger("settings");
 
-/** Has the host keep the computer awake, or let it sleep again, and stores that once it is so. */
+/** Has the host keep the computer awake, or let it sleep again. The setting is changed only after that has worked. */
 export async function setSleepPrevention(enabled: boolean): Promise<void> {
   const { active } = await invoke<AnswerOf<typeof setPreventSleep>>("set_prevent_sleep", { enabled });
   if (active !== enabled) throw new Error("Sleep prevention state mismatch");
   useSettingsStore.getState().setPreventSleep(active);
 }
 
-/** At the start of the page. A computer that can't be kept awake must not look as if it were. */
+/**
+ * Called at the start of the page. If the computer cannot be kept awake, the setting is switched off, so that it does
+ * not claim otherwise.
+ */
 export async function restoreSleepPrevention(): Promise<void> {
   const { preventSleep, setPreventSleep } = useSettingsStore.getState();
   if (!preventSleep) return;

@@ -15,7 +15,7 @@ import { followThemeSettings } from "./theme.ts";
 
 const log = createLogger("App");
 
-/** Makes the stored settings true for page, window and computer. Nothing else waits for it. */
+/** Applies the stored settings to the page, the window and the computer. Nothing waits for it to finish. */
 export function startSettings(): () => void {
   const bootstrapSecrets = () =>
     useSettingsStore
@@ -33,21 +33,27 @@ export function startSettings(): () => void {
   };
 }
 
-/** Without this the user's passwords and keys would be missing without a word. */
+/**
+ * Tells the user when a file of the secret store was damaged. Otherwise his passwords and keys would be missing without
+ * an explanation.
+ */
 async function tellOfDamagedSecrets(): Promise<void> {
   const files = await takeDamagedFiles();
   if (files.length === 0) return;
   const { providers, updateProvider } = useSettingsStore.getState();
-  // The settings, where he is sent to now, must not go on saying that they are connected.
+  // The message sends the user to the settings. Without their keys, the providers there must not be shown as connected.
   for (const { id } of providers) updateProvider(id, { status: "unchecked" });
   const { secretsDamagedTitle: title, secretsDamagedDetail } = getI18n().settings;
-  // All lie in one folder, so only the first is named with it.
+  // All these files are in the same folder, so only the first one is shown with its path.
   const names = files.map((path, index) => (index === 0 ? path : baseName(path)));
   const message = format(secretsDamagedDetail, { files: names.join(", ") });
   useToastStore.getState().addToast({ type: "warning", title, message, duration: 0 });
 }
 
-/** A damaged file came back from an older copy, or not at all: without a word the user would miss his newest tasks. */
+/**
+ * Tells the user when a damaged file was replaced by an older copy, or is lost. Otherwise he would not know why his
+ * newest tasks, for instance, are missing.
+ */
 async function tellOfRestoredFiles(): Promise<void> {
   const files = await invoke<RestoredFile[]>("restored_files");
   if (files.length === 0) return;

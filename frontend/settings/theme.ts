@@ -2,7 +2,7 @@ import type { Theme } from "../../shared/bridge.ts";
 import { applyTheme } from "../shell/theme.ts";
 import { useSettingsStore } from "./settingsStore.ts";
 
-/** Keeps page and window in the theme that the settings name, and the settings in the system's where they follow it. */
+/** Applies the theme setting to the page and the window, and updates the setting when it follows the system's theme. */
 export function followThemeSettings(): () => void {
   const chrome = window.__TAVOAGENT_WINDOW_CHROME__;
   const preference = matchMedia("(prefers-color-scheme: dark)");
@@ -15,7 +15,8 @@ export function followThemeSettings(): () => void {
     useSettingsStore.getState().syncThemeFromSystem(theme);
     apply();
   };
-  // The page's own preference follows the window, which may have a theme of its own: the window knows better.
+  // In the program's own window, `prefers-color-scheme` tells the window's theme, which can differ from the system's.
+  // So the window is asked for the system's theme.
   const readSystemTheme = () => {
     if (chrome) chrome.getSystemTheme().then(synchronize, () => {});
     else synchronize(preferred());
@@ -41,11 +42,14 @@ export function followThemeSettings(): () => void {
   };
 }
 
-/** Copied text keeps its colours: the pale words of the dark theme could not be read on the white page of a letter. */
+/**
+ * Copied text keeps its colours. The dark theme's pale text could not be read on the white page of a letter, so the
+ * page is switched to the light theme while the browser copies.
+ */
 function copyInLightColours(): void {
   const { classList } = document.documentElement;
   if (!classList.contains("dark")) return;
   classList.remove("dark");
-  // This runs before the next frame, so nobody sees the light colours.
+  // The dark theme is back before the next frame is drawn, so the light colours are never visible.
   requestAnimationFrame(() => classList.toggle("dark", useSettingsStore.getState().theme === "dark"));
 }

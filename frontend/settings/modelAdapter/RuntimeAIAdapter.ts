@@ -41,10 +41,13 @@ export interface ChatOptions extends CallOptions {
   supportsVision?: boolean;
 }
 
-/** Milliseconds until an answer must have begun. */
+/** How many milliseconds a model may take before its answer begins. */
 const CONNECTION_TIMEOUT_MS = 60_000;
 
-/** The page has keys only from the provider records; what the user signed in to stays with the host. */
+/**
+ * An empty credential store. In the page, keys come from the provider records only; the tokens of sign-ins stay on the
+ * host.
+ */
 const noCredentials: CredentialStore = {
   read: async () => undefined,
   list: async () => [],
@@ -54,7 +57,7 @@ const noCredentials: CredentialStore = {
 
 let builtinModels: ModelRegistry | undefined;
 
-/** Calls the models of a configured provider from the page. */
+/** Calls the models of one provider directly from the page, without the agent. */
 export class RuntimeAIAdapter {
   readonly #provider: Pick<ProviderConfig, "id" | "name" | "apiFormat">;
 
@@ -62,7 +65,7 @@ export class RuntimeAIAdapter {
     this.#provider = provider;
   }
 
-  /** Completes after the "done" event, or fails with an `LLMError`. */
+  /** Resolves after the "done" event, or rejects with an `LLMError`. */
   async chat(
     messages: readonly ChatMessage[],
     options: ChatOptions,
@@ -153,7 +156,10 @@ function toolChoiceFor(api: ModelApi, choice: NonNullable<ChatOptions["toolChoic
     : { type: "function", name: choice.name };
 }
 
-/** The tokens of a subscription never reach the page, so the host makes the call. It answers with the whole text. */
+/**
+ * Has the host call a model of the ChatGPT subscription, whose tokens never reach the page. The answer arrives as one
+ * piece, not as a stream.
+ */
 async function* answerOfHost(
   { model }: ProviderRuntime,
   history: Message[],

@@ -17,7 +17,10 @@ interface ChatTermination {
   finishReason: StopReason;
 }
 
-/** What a stream's event means to the caller of a chat. A failure is thrown. */
+/**
+ * Translates an event of the model's stream into the events that a caller of `chat` gets. Throws if it is an error
+ * event.
+ */
 export function chatEvents(event: StreamEvent): ChatEvent[] {
   switch (event.type) {
     case "text_delta":
@@ -44,7 +47,10 @@ export function chatEvents(event: StreamEvent): ChatEvent[] {
   }
 }
 
-/** Only the Responses API signs its thinking with a whole item. */
+/**
+ * The Responses API stores a whole reasoning item as JSON in the thinking's signature. Signatures of other APIs are no
+ * JSON, and give an empty list.
+ */
 function reasoningItems(signature = ""): ResponsesReasoningItem[] {
   const item = jsonIn(signature);
   return isRecord(item) ? [item] : [];

@@ -9,7 +9,7 @@ import { textOf } from "../../conversations/messages/loadedMessages.ts";
 
 interface Attachment {
   mediaType: string;
-  /** Base64. */
+  /** The content, encoded as base64. */
   data: string;
 }
 
@@ -56,13 +56,17 @@ function hiddenImagesNotice(count: number): string {
   return `[用户上传了${count}张图片，但当前模型不支持图片理解，也无法通过 read_file 等工具间接查看图片。请直接告知用户当前模型不支持图片识别，建议切换到支持视觉的模型。]`;
 }
 
-/** The dialogue as a model reads it. */
+/**
+ * Turns a chat's messages into the dialogue that is sent to a model, without what the model cannot take, such as
+ * pictures.
+ */
 export function normalizeMessages(
   messages: readonly ChatMessage[],
   options: { supportsVision?: boolean; dropEmptyTurns?: boolean },
 ): Turn[] {
   const supportsVision = options.supportsVision === true;
-  // Earlier thoughts only cost tokens; the last ones may be needed to go on.
+  // Only the last answer with thinking keeps it: the model may need it to continue. Earlier thinking would only cost
+  // tokens.
   const thinker = messages.findLast(
     (message) => message.role === "assistant" && message.thinking && hasOutput(message),
   );

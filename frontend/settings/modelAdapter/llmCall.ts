@@ -9,13 +9,13 @@ const SHOWN_DETAIL = 200;
 export interface LlmCall {
   system: string;
   messages: { role: "user" | "assistant"; content: string }[];
-  /** 4096 when absent. */
+  /** The longest answer, in tokens; 4096 if absent. */
   maxTokens?: number;
-  /** Nothing else ends the waiting. */
+  /** Cancels the call. There is no other time limit. */
   signal?: AbortSignal;
 }
 
-/** One plain text from the model that the user has made the default, whatever a conversation has chosen for itself. */
+/** Gets one text from the user's default model. A model that is chosen for a single conversation is not used. */
 export async function llmCall({
   system,
   messages,
@@ -25,7 +25,8 @@ export async function llmCall({
   const active = getActiveProviderAndModel(useSettingsStore.getState());
   if (!active) throw new Error("No active LLM provider/model configured");
   const { baseUrl, apiFormat, apiKey } = active.provider;
-  // A model may think for a minute: under a name of its own it holds none of the page's other connections.
+  // A model may think for a minute. The host name "models" has connections of its own, so this call does not occupy one
+  // of the six that the browser allows for the page's other calls.
   const response = await fetch(getApiBaseAs("models") + callModel.path, {
     method: callModel.method,
     headers: apiHeaders(),

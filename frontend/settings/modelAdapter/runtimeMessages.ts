@@ -21,7 +21,7 @@ function toRuntimeUserContent(blocks: readonly UserBlock[]): string | (TextPart 
   return parts.length === 1 && first?.type === "text" ? first.text : parts;
 }
 
-/** A chat's messages for one call to a model. */
+/** Turns a chat's messages into the form that the runtime needs to call a model. */
 export function historyToRuntimeMessages(
   messages: readonly ChatMessage[],
   model: Model,

@@ -9,8 +9,8 @@ const log = createLogger("secrets");
 const RETRY_MS = 5000;
 
 /**
- * Brings changed keys into the secret store. One write at a time for each provider, and the newest key wins;
- * a refused one is reported and tried again for as long as the page lives.
+ * Writes changed API keys into the secret store. For each provider there is one write at a time, and the newest key
+ * wins. If a write fails, the user is told, and it is repeated as long as the page lives.
  */
 export class ProviderKeyWriter {
   readonly #unwritten = new Map<string, string>();
@@ -22,23 +22,23 @@ export class ProviderKeyWriter {
     this.#onRefusedChange = onRefusedChange;
   }
 
-  /** An empty key removes the entry. */
+  /** Writes the provider's key. An empty key deletes the stored one. */
   write(providerId: string, key: string): void {
     this.#unwritten.set(providerId, key);
     if (!this.#running.has(providerId)) void this.#run(providerId);
   }
 
-  /** Whether the key in memory is newer than what a read of the store would give. */
+  /** Whether the provider's key is not stored yet. The key in memory is then newer than the one in the secret store. */
   isWriting(providerId: string): boolean {
     return this.#unwritten.has(providerId);
   }
 
-  /** Gives up what is not written yet: its entries are gone on purpose. */
+  /** Drops the keys that are not written yet, because the user has deleted all keys. */
   forget(providerIds: string[]): void {
     for (const id of providerIds) this.#settle(id);
   }
 
-  /** A last try before the page goes away. */
+  /** Tries once more to write the remaining keys, before the page closes. */
   async flush(): Promise<void> {
     await Promise.all([...this.#unwritten.keys()].map((id) => this.#writeOnce(id)));
   }

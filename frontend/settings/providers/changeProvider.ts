@@ -3,8 +3,8 @@ import { useSettingsStore } from "../settingsStore.ts";
 import { firstModelOf, hasUsableActiveModel, reconcileActiveProvider } from "./providerSelection.ts";
 
 /**
- * A change by the user's own hand. When it leaves nothing that can run, the provider's first model is taken into
- * use, or that of another one.
+ * Applies a change that the user has made to a provider. If no usable model is selected afterwards, it selects the
+ * first model of this provider, or of another one.
  */
 export function changeProvider(id: string, patch: Partial<ProviderConfig>): void {
   const { updateProvider, selectModel } = useSettingsStore.getState();

@@ -1,12 +1,15 @@
 import type { ProviderModel } from "../../../shared/providers.ts";
 
-/** Models whose ids hold one of these make pictures and nothing else. */
+/** A model whose id contains one of these words only makes pictures, and cannot chat. */
 const pictureModels = [
   ...["dall-e", "gpt-image", "imagen", "stable-diffusion", "flux", "kolors"],
   ...["seedream", "qwen-image", "wan2", "cogview"],
 ];
 
-/** Tokens. The agent's instructions and tools alone fill most of a smaller window. */
+/**
+ * The smallest context window, in tokens, with which the agent works. Its instructions and tools alone fill most of a
+ * smaller one.
+ */
 const LEAST_CONTEXT_WINDOW = 32_000;
 
 export function hasWord(modelId: string, words: readonly string[]): boolean {
@@ -18,7 +21,9 @@ export function makesOnlyPictures(modelId: string): boolean {
   return hasWord(modelId, pictureModels);
 }
 
-/** The first that can run the agent, as far as is known; never one that only makes pictures. */
+/**
+ * The first model whose context window is large enough for the agent or, if there is none, the first one that can chat.
+ */
 export function firstChatModel(models: readonly ProviderModel[]): ProviderModel | undefined {
   const talking = models.filter(({ id }) => !makesOnlyPictures(id));
   return talking.find(hasRoomForAgent) ?? talking[0];

@@ -9,13 +9,13 @@ const LONGER_ANSWER = 2000;
 export interface HealthResult {
   success: boolean;
   latencyMs: number;
-  /** In the user's words; with a failure only. */
+  /** The reason for the user. Set only after a failure. */
   error?: string;
   errorCode?: LLMError["code"];
   statusCode?: number;
 }
 
-/** Asks one of the provider's models for the shortest answer there is. Never throws. */
+/** Tests a provider by asking one of its models for an answer of one token. Never rejects. */
 export async function checkProviderHealth(provider: ProviderConfig): Promise<HealthResult> {
   const model = firstChatModel(provider.models) ?? provider.models[0];
   if (!model) return { success: false, latencyMs: 0, error: inWords("models.noModel") };
@@ -31,7 +31,7 @@ export async function checkProviderHealth(provider: ProviderConfig): Promise<Hea
   try {
     await greet({ maxTokens: 1, temperature: 0 }).catch((error) => {
       if (!(error instanceof LLMError) || error.statusCode !== 400) throw error;
-      // A model that thinks first may refuse so short an answer.
+      // Status 400: models that think before they answer may refuse a limit of one token.
       return greet({ maxTokens: LONGER_ANSWER });
     });
     return { success: true, latencyMs: latencyMs() };
@@ -42,7 +42,9 @@ export async function checkProviderHealth(provider: ProviderConfig): Promise<Hea
   }
 }
 
-/** What the provider's record keeps of a test; without one nothing is known about the connection. */
+/**
+ * The fields of the provider's record that hold a test's result. Without a result, the provider counts as not tested.
+ */
 export function statusOf(
   result: HealthResult | null,
 ): Pick<ProviderConfig, "status" | "statusLatency" | "statusMessage"> {

@@ -14,17 +14,25 @@ import { realtimeClient } from "../../shell/api/RealtimeClient.ts";
 import { friendlyFailure } from "./friendlyError.ts";
 import { PROVIDER_CONFIGS } from "./providerCatalog.ts";
 
-/** The ChatGPT subscription. Its tokens never reach the page: the host signs in, and lists the models. */
+/**
+ * The provider for a ChatGPT subscription. Its tokens never reach the page: the host signs in, and reads the list of
+ * models.
+ */
 const providerId = "openai-codex";
 
-/** Somebody else than the view that shows the sign-in has ended it. */
+/**
+ * Emitted when the sign-in was ended by something other than the view that shows it, so that this view updates itself.
+ */
 export const signedOutElsewhere = new Signal();
 
 export async function isSignedIn(): Promise<boolean> {
   return (await ask<ProviderAuthStatus>("tavo_provider_auth_status")).authenticated;
 }
 
-/** Opens the sign-in in the user's browser and waits for its end. `onCode` gets the code that its page asks for, if any. */
+/**
+ * Opens the sign-in page in the user's browser and waits until he has finished. If that page asks for a code, `onCode`
+ * gets it.
+ */
 export async function signIn(onCode: (code: SignInCode) => void): Promise<boolean> {
   const stopListening = realtimeClient.on<SignInProgress>(SIGN_IN_EVENT, ({ event }) => {
     if (event.type === "device_code") onCode(event);

@@ -13,7 +13,10 @@ import { catalogProviders, modelFromId } from "./providerCatalog.ts";
 
 const TIMEOUT_MS = 15_000;
 
-/** Models whose ids hold one of these are no use in a chat. Those that make pictures stay: they have a use of their own. */
+/**
+ * Models whose id contains one of these words cannot chat, and are left out of the list. Picture models stay in it,
+ * since the agent can draw with them.
+ */
 const chatlessModels = [
   ...["embed", "bge-", "rerank", "moderation", "babbage", "davinci"],
   ...["whisper", "tts", "transcribe", "speech", "realtime", "-asr", "cosyvoice", "sensevoice"],
@@ -22,7 +25,7 @@ const chatlessModels = [
 
 export type ModelListResult = { success: true; models: ProviderModel[] } | { success: false; error: string };
 
-/** Reads what the endpoint says it offers. Never throws: a failure comes back in the user's words. */
+/** Asks a provider's endpoint for its list of models. Never rejects: a failure is returned with a text for the user. */
 export async function fetchProviderModels(
   baseUrl: string,
   apiKey: string,
@@ -73,7 +76,7 @@ export async function fetchProviderModels(
 
 function keyHeaders(root: string, apiKey: string): Record<string, string> {
   if (!apiKey) return {};
-  // Anthropic's list of models wants the key in a header of its own.
+  // Anthropic expects the key in the header `x-api-key`.
   if (hostOf(root) === hostOf(anthropic.baseUrl)) {
     return { "x-api-key": apiKey, "anthropic-version": "2023-06-01" };
   }
@@ -85,8 +88,9 @@ function failure(error: string): ModelListResult {
 }
 
 /**
- * Where a model goes in the provider's list: those that we recommend first, then the others as they came. A vendor's own
- * list often begins with its oldest, and its first model is the one that new chats take.
+ * Returns a function that gives a model's place in the list: first the models that we recommend, then the others in
+ * their old order, picture models last. New chats use the first model, and a vendor's own list often begins with its
+ * oldest.
  */
 function placesAt(root: string): (modelId: string) => number {
   const [, preset] = catalogProviders.find(([, { baseUrl }]) => resolveOpenAIBaseUrl(baseUrl) === root) ?? [];
@@ -97,9 +101,9 @@ function placesAt(root: string): (modelId: string) => number {
   };
 }
 
-/** In the user's words where we know the endpoint's own: relays give their reasons in any language. */
+/** Why the endpoint has refused. Known reasons are given in our own words, since endpoints answer in any language. */
 function explainRefusal(status: number, body: string): string {
-  // "404 page not found" says no more than the status.
+  // A body that isn't JSON, such as "404 page not found", says no more than the status.
   const reason = jsonIn(body) === undefined ? undefined : messageIn(body);
   if (!reason && [403, 404].includes(status)) return getI18n().settings.modelList.unsupported;
   const said = reason ?? `HTTP ${status}`;

@@ -8,23 +8,23 @@ import {
 } from "../../../shared/failures/Failure.ts";
 import { failureInWords } from "../../shell/i18n/failureInWords.ts";
 
-/** A failure that the page itself has found. */
+/** The text, in the user's language, for a failure that the page itself has noticed. */
 export function inWords(code: FailureCode, values?: FailureValues): string {
   return failureInWords(reportOf(new Failure(code, values)));
 }
 
-/** What a provider's raw failure text means, in the user's words; nothing where no rule knows it. */
+/** Explains a provider's error message in the user's language. Undefined when no rule knows the message. */
 export function explanationOf(message: string, code?: string): string | undefined {
   const known = vendorFailure(message, code);
   return known && failureInWords(known);
 }
 
-/** The same, with the text itself where no rule knows it. */
+/** Explains a provider's error message like `explanationOf`. If no rule knows the message, returns it unchanged. */
 export function friendlyError(message?: string): string {
   return message ? (explanationOf(message) ?? message) : inWords("models.unknown");
 }
 
-/** The same for whatever was thrown on the way to the provider. */
+/** Explains any error that was thrown while a provider was called. */
 export function friendlyFailure(error: unknown): string {
   const own = ownReportOf(error);
   if (own) return failureInWords(own);

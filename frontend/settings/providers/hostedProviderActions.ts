@@ -5,7 +5,7 @@ import type { ProviderKeyWriter } from "./ProviderKeyWriter.ts";
 import { modelFromId } from "./providerCatalog.ts";
 import { firstModelOf, reconcileActiveProvider } from "./providerSelection.ts";
 
-/** What the account service does with the provider that it brings. Its token is never stored here. */
+/** The store's actions for the hosted provider, which comes with the user's account. Its key is never stored. */
 export function createHostedProviderActions(
   set: SetSettings,
   keyWriter: ProviderKeyWriter,
@@ -28,7 +28,7 @@ export function createHostedProviderActions(
           userAdded: true,
           isEnterprise: true,
           enterpriseSource: source,
-          // A balance belongs to its token.
+          // The known balance stays only if the key is still the same, since each key has its own balance.
           ...(known?.apiKey === config.TokenKey && { enterpriseUsage: known.enterpriseUsage }),
         };
 
@@ -44,7 +44,8 @@ export function createHostedProviderActions(
         } else if (needsNewChoice) {
           state.activeModel = firstModelOf(provider);
         }
-        // Else the model of an earlier sign-in would replace the one that the user has chosen since.
+        // A hosted model is in use again, so the remembered choice is out of date. If it stayed, the next sign-in would
+        // replace the user's newer choice with it.
         if (known && state.activeModel.providerId === HOSTED_PROVIDER_ID) state.pendingEnterpriseModel = null;
       });
     },
@@ -56,7 +57,7 @@ export function createHostedProviderActions(
         state.providers = state.providers.filter(({ id }) => id !== HOSTED_PROVIDER_ID);
         reconcileActiveProvider(state);
       });
-      // Older versions put the token into the secret store.
+      // Deletes the key that older versions had put into the secret store.
       keyWriter.write(HOSTED_PROVIDER_ID, "");
     },
 

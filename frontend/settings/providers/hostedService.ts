@@ -1,6 +1,6 @@
-/** What the account service, or a `model.txt`, says about the hosted models. */
+/** The configuration of the hosted models, as the account service or a `model.txt` gives it. */
 export interface EnterpriseModelConfig {
-  /** The base address of an OpenAI-compatible endpoint. */
+  /** The base address of an API that is compatible with OpenAI's. */
   Domain: string;
   TokenKey: string;
   Models: string[];
@@ -8,28 +8,34 @@ export interface EnterpriseModelConfig {
 }
 
 export type EnterpriseProvisioningState =
-  /** "stale" answers a question about an account that is no longer signed in; it is never published. */
+  /**
+   * "stale": the question was about an account that is no longer signed in. Only the caller gets this state; it is
+   * never shown.
+   */
   | { status: "checking" | "authentication-required" | "stale" }
-  /** "local": nobody is signed in, and the configuration is that of a `model.txt`. */
+  /** "local": nobody is signed in, and the configuration comes from a `model.txt`. */
   | { status: "local" | "configured"; config: EnterpriseModelConfig }
   | { status: "not-provisioned"; message: string }
   | { status: "failed"; message: string; httpStatus?: number; retryAfterMs?: number };
 
-/** What the settings need of whoever brings the hosted provider. */
+/** What the settings need from the account feature, which brings the hosted provider. */
 interface HostedService {
-  /** Settles once the provider is there with its key, or it is clear that it gets none now. Never fails. */
+  /** Resolves once the hosted provider has its key, or it is clear that it gets none for now. Never rejects. */
   loadKey(): Promise<void>;
   refresh(): Promise<EnterpriseProvisioningState>;
 }
 
 const provided = Promise.withResolvers<HostedService>();
 
-/** The provider outlives the page, its key does not: whoever wants it early in a start waits here. */
+/**
+ * Resolves when the account feature has started. The hosted provider is stored with the settings but its key is not, so
+ * code that needs the key early has to wait here.
+ */
 export function hostedService(): Promise<HostedService> {
   return provided.promise;
 }
 
-/** Holds for the page's life. */
+/** Called once by the account feature when it starts. */
 export function provideHostedService(service: HostedService): void {
   provided.resolve(service);
 }

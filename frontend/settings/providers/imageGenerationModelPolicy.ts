@@ -13,7 +13,7 @@ interface ImageGenerationCandidate {
   selection: ActiveModelSelection;
 }
 
-/** Which models can serve for the agent's pictures. */
+/** Decides which models the agent can use to make pictures. */
 class ImageGenerationModelPolicy {
   candidates(providers: readonly ProviderConfig[]): ImageGenerationCandidate[] {
     return providers
@@ -26,7 +26,7 @@ class ImageGenerationModelPolicy {
       );
   }
 
-  /** What the user has chosen, else the first that can serve. */
+  /** The model that the user has chosen or, if it cannot make pictures now, the first one that can. */
   choose(
     selection: ActiveModelSelection | undefined,
     providers: readonly ProviderConfig[],
@@ -49,7 +49,7 @@ class ImageGenerationModelPolicy {
 
 export const imageGenerationModelPolicy = new ImageGenerationModelPolicy();
 
-/** A picture needs a model that makes some and an API through which the host can ask this provider for it. */
+/** Whether the model can make pictures, and the host knows an API by which this provider lets it do so. */
 function canGenerateImages(provider: ProviderConfig, model: ProviderModel): boolean {
   const hasApiOfOwn =
     isEnterpriseImageGenerationModel(provider, model.id) ||
@@ -57,7 +57,8 @@ function canGenerateImages(provider: ProviderConfig, model: ProviderModel): bool
   const mayBeHosted =
     supportsOpenAIHostedImageGeneration(provider, model.id) ||
     Object(model.capabilityProfile?.imageGeneration).via === "openai_hosted";
-  // At the start of a run there is no time to judge a relay's hundreds of models in full.
+  // A quick test first. The full one below takes too long at the start of a run, since some providers list hundreds of
+  // models.
   if (!hasApiOfOwn && !mayBeHosted && !isOpenRouter(provider)) return false;
   const { imageGeneration } = resolveModelCapabilityProfile(model.id, {
     provider,

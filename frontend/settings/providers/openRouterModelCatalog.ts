@@ -16,16 +16,19 @@ const REQUEST_TIMEOUT_MS = 20_000;
 
 interface OpenRouterModelCatalog {
   models: OpenRouterModels;
-  /** When the list was last read, in milliseconds since the epoch. */
+  /** When the list was last read, in milliseconds since 1970. */
   updatedAt?: number;
   refreshState: "idle" | "loading" | "ready" | "error";
-  /** Reads the list anew; a failure leaves the last one in place. Never rejects. */
+  /** Reads the list again. If that fails, the old one stays. Never rejects. */
   refresh(): Promise<void>;
 }
 
 let refreshing: Promise<void> | undefined;
 
-/** A public list of models from many vendors: what it says of a model counts where our own catalogue has no word. */
+/**
+ * OpenRouter's public list of models from many vendors. It tells what a model can do where our own catalogue does not
+ * know it.
+ */
 export const useOpenRouterModelCatalogStore = create<OpenRouterModelCatalog>()(
   persist(
     (set) => ({

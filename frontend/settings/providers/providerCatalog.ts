@@ -12,12 +12,15 @@ export interface CatalogProvider {
   readonly models: readonly { readonly id: string; readonly label: string }[];
 }
 
-/** Model ids with their labels. */
+/** Builds a list of models from their ids and labels. */
 function models(labels: Record<string, string>): CatalogProvider["models"] {
   return Object.entries(labels).map(([id, label]) => ({ id, label }));
 }
 
-/** The providers that come with the program. Names are read at each use, so they follow the language. */
+/**
+ * The providers that the program knows from the start. Translated names are getters, so that they follow the user's
+ * language.
+ */
 export const PROVIDER_CONFIGS = {
   volcengine: {
     get name() {
@@ -68,7 +71,7 @@ export const PROVIDER_CONFIGS = {
       "gpt-4o-mini": "GPT-4o Mini",
     }),
   },
-  // The list of models depends on the user's subscription and is read after the sign-in.
+  // The models depend on the user's subscription, so they are read after the sign-in.
   "openai-codex": {
     get name() {
       return getI18n().runtime.aiServices.providerOpenaiCodex;
@@ -180,7 +183,7 @@ export const catalogProviders = Object.entries(PROVIDER_CONFIGS) as [
   CatalogProvider,
 ][];
 
-/** The record of a model of which only the id is known. */
+/** A model's record when only its id is known. What the model can do is derived from the id. */
 export function modelFromId(id: string, label = id): ProviderModel {
   const capabilityProfile = resolveModelCapabilityProfile(id, { tavoWebSearchAvailable: false });
   return { id, label, capabilities: deriveUiCaps(capabilityProfile), capabilityProfile };

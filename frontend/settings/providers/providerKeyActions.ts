@@ -16,7 +16,9 @@ import { clearProviderKeys, getSecret, listFailedSecrets, setSecret } from "./se
 
 const log = createLogger("secrets");
 
-/** Keys live in the host's secret store; the settings only hold them in memory. */
+/**
+ * The store's actions for API keys. Keys are stored in the host's secret store; the settings hold them only in memory.
+ */
 export function createKeyActions(
   set: SetSettings,
   get: GetSettings,
@@ -29,7 +31,8 @@ export function createKeyActions(
     const before = keyOf();
     try {
       const stored = await getSecret(providerSecretName(providerId));
-      // The user's newest key counts, also while it is still on its way into the store.
+      // The user may have entered a newer key during the read, or it may not be written yet. The one from the secret
+      // store is then out of date.
       const isOutdated = keyWriter.isWriting(providerId) || keyOf() !== before;
       if (get().secretStoreError === null && (!stored || isOutdated || stored === before)) return;
       set((state) => {
@@ -74,18 +77,18 @@ export function createKeyActions(
 
     async bootstrapSecrets() {
       const active = getActiveProvider(get());
-      // The hosted key comes from a service, which no start waits for.
+      // Not the hosted provider's key: that comes from an outside service, and the start must not wait for one.
       if (active && !active.isEnterprise) await get().hydrateProviderSecret(active.id);
       if (!get().secretStoreError) {
         await movePlainKeys();
         const failed = await findUndecryptableKeys();
-        // This also writes the settings anew, now without the keys that have moved.
+        // Any change also saves the settings again. That removes the keys that have just moved to the secret store.
         set((state) => {
           state.failedSecretKeys = failed;
         });
       }
       if (getActiveProviderAndModel(get())) return;
-      // Which provider is the best one shows only with the keys.
+      // No usable model is selected. To choose the best provider, all keys have to be known.
       const enabled = get().providers.filter(({ enabled, isEnterprise }) => enabled && !isEnterprise);
       await Promise.all(enabled.map(({ id }) => get().hydrateProviderSecret(id)));
       set(reconcileActiveProvider);
@@ -106,7 +109,8 @@ export function createKeyActions(
         await clearProviderKeys(ids);
       } catch (error) {
         log.warn("clearAll backend failed", error);
-        // The host may still carry the removal out with its next successful write.
+        // The keys stay in use, so they are written again: the host may otherwise still delete them with its next
+        // successful write.
         for (const { id, apiKey, isEnterprise } of get().providers)
           if (apiKey && !isEnterprise) keyWriter.write(id, apiKey);
         const { keysNotClearedTitle, keysNotClearedDetail } = getI18n().settings;

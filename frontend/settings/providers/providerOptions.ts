@@ -3,12 +3,12 @@ import { getI18n } from "../../shell/i18n/language.ts";
 import { type CatalogProvider, PROVIDER_CONFIGS } from "./providerCatalog.ts";
 import { isCodexSubscriptionProvider } from "./providerSelection.ts";
 
-/** One choice in the add dialog. */
+/** One entry of the list in the dialog that adds a provider. */
 export interface ProviderOption {
   id: string;
   label: string;
   format: ApiFormat;
-  /** Absent for the user's own endpoints. */
+  /** The known provider. Absent when the user enters an endpoint of his own. */
   catalog?: CatalogProvider;
 }
 
@@ -55,7 +55,10 @@ export function buildProviderGroups(texts: ReturnType<typeof getI18n>["settings"
   ];
 }
 
-/** The record that the option's provider has already. Its name may be in another language, or the user's own. */
+/**
+ * The user's provider that belongs to this option, if there is one. It is not found by its name, which may be in
+ * another language or changed by the user.
+ */
 export function providerOf(
   { id, catalog }: ProviderOption,
   providers: readonly ProviderConfig[],
@@ -76,7 +79,7 @@ export function isAlreadyAdded(option: ProviderOption, providers: readonly Provi
   return provider !== undefined && (provider.enabled || provider.apiKey.trim() !== "");
 }
 
-/** Where each provider gives out its keys. */
+/** For each provider the web page on which users get their API keys. */
 const keyPages: Record<string, string> = {
   volcengine: "https://console.volcengine.com/ark",
   bailian: "https://bailian.console.aliyun.com",
@@ -96,7 +99,7 @@ export interface ProviderGuide {
   urlLabel: string;
 }
 
-/** How to come by a key, by catalogue id. */
+/** How to get an API key, by the provider's id in the catalogue. */
 export function getProviderGuides(): Record<string, ProviderGuide> {
   const { providerGuides, getApiKey } = getI18n().appShell.aiServices;
   return Object.fromEntries(

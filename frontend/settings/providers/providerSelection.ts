@@ -7,7 +7,7 @@ import { getI18n } from "../../shell/i18n/language.ts";
 import type { ProviderSettings } from "../settingsState.ts";
 import { firstChatModel } from "./chatModels.ts";
 
-/** Providers on the user's own machine. */
+/** Providers that run on the user's own computer, and need no key. */
 const LOCAL_PROVIDER_IDS = ["ollama", "lmstudio"];
 const SUBSCRIPTION_HOST = "chatgpt.com";
 
@@ -18,7 +18,7 @@ export interface RunnableModel {
   modelId: string;
 }
 
-/** The active selection's provider, enabled or not. */
+/** The provider of the selected model, even if it is switched off. */
 export function getActiveProvider({ providers, activeModel }: Settings): ProviderConfig | undefined {
   return providers.find(({ id }) => id === activeModel.providerId);
 }
@@ -27,7 +27,10 @@ export function getActiveProviderAndModel(state: Settings): RunnableModel | null
   return findRunnable(state, state.activeModel);
 }
 
-/** A conversation's own choice is passed over while it cannot run, and never repaired. */
+/**
+ * The model for a conversation: its own choice or, as long as that cannot run, the default model. The conversation's
+ * choice itself is never changed.
+ */
 export function getConversationActiveModelAndProvider(
   state: Settings,
   selection?: ActiveModelSelection | null,
@@ -42,7 +45,7 @@ function resolveEffectiveActiveModel(
   return override && findRunnable(state, override) ? override : state.activeModel;
 }
 
-/** Whether a run could start now, as far as the keys in memory tell. Usable as a store selector. */
+/** Whether a run could start now, judged by the keys in memory. Can be used as a selector of the settings store. */
 export function hasUsableActiveModel(state: Settings, override?: ActiveModelSelection | null): boolean {
   const runnable = findRunnable(state, resolveEffectiveActiveModel(state, override));
   return (
@@ -65,8 +68,9 @@ function isKeyOptional(provider: ProviderConfig): boolean {
 }
 
 /**
- * Providers that run on a ChatGPT subscription: signed in to through the browser, without a key. Only without an
- * address the name tells: many a relay, with an address and a key of its own, is named after the subscription.
+ * Whether the provider runs on a ChatGPT subscription, for which the user signs in with the browser instead of entering
+ * a key. The name counts only if there is no address: many relays with their own address and key are named after the
+ * subscription.
  */
 export function isCodexSubscriptionProvider({
   id,
@@ -83,19 +87,19 @@ function isProviderUsableWithoutState(provider: ProviderConfig): boolean {
   return isCodexSubscriptionProvider(provider) || provider.apiKey.trim() !== "";
 }
 
-/** Moves an active selection that cannot run to the best enabled provider, in place. */
+/** If the selected model cannot run, selects one of the best enabled provider instead. Changes `state` itself. */
 export function reconcileActiveProvider(state: Settings): void {
   if (getActiveProviderAndModel(state)) return;
   const candidates = state.providers.filter(({ enabled, models }) => enabled && firstChatModel(models));
   state.activeModel = firstModelOf(candidates.find(isProviderUsableWithoutState) ?? candidates[0]);
 }
 
-/** What new chats take when nobody has chosen. */
+/** The model of a provider that new chats use as long as the user has not chosen one. */
 export function firstModelOf(provider: ProviderConfig | undefined): ActiveModelSelection {
   return { providerId: provider?.id ?? "", modelId: firstChatModel(provider?.models ?? [])?.id ?? "" };
 }
 
-/** Why the hosted provider's balance allows no run, in the user's words. */
+/** Why the hosted provider's balance allows no run, as a text for the user. Undefined if it allows one. */
 export function enterpriseUsageProblem(
   usage: EnterpriseUsageSummary | undefined,
   now = Date.now(),

@@ -9,7 +9,7 @@ import { isCodexSubscriptionProvider } from "./providerSelection.ts";
 type RefreshResult =
   { success: true; models: ProviderModel[]; fetchedCount: number } | { success: false; error: string };
 
-/** Reads the provider's models anew. Those that the user typed in stay, after the others. */
+/** Reads the provider's list of models again. Models that the user has typed in are kept, at the end. */
 export async function refreshModels(provider: ProviderConfig, isSignedIn: boolean): Promise<RefreshResult> {
   if (isCodexSubscriptionProvider(provider)) return refreshSubscription(isSignedIn);
   if (provider.isEnterprise) return refreshHosted();
@@ -21,7 +21,7 @@ export async function refreshModels(provider: ProviderConfig, isSignedIn: boolea
   return { success: true, models: [...result.models, ...typedIn], fetchedCount: fetched.size };
 }
 
-/** The service itself gives the provider its new name, address and key. */
+/** `refresh` also updates the hosted provider's name, address and key. */
 async function refreshHosted(): Promise<RefreshResult> {
   const state = await (await hostedService()).refresh();
   if (state.status === "configured") {

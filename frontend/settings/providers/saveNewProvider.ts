@@ -10,13 +10,13 @@ interface NewProvider {
   baseUrl: string;
   apiKey: string;
   selectedModels: string[];
-  /** What the endpoint said about its models. */
+  /** The models that the provider's endpoint has listed. */
   fetchedModels: ProviderModel[];
-  /** The test of the connection as it is entered now; null when it was not tested. */
+  /** The result of testing the connection with the values entered now; null if the user has not tested it. */
   testResult: HealthResult | null;
 }
 
-/** Adds the provider, or updates the record that a cloud provider already has. */
+/** Adds a provider. If the user already has a record of it, that one is updated. */
 export function saveNewProvider(option: ProviderOption, entered: NewProvider): void {
   const { providers, addProvider, updateProvider } = useSettingsStore.getState();
   const { catalog } = option;
@@ -36,7 +36,7 @@ export function saveNewProvider(option: ProviderOption, entered: NewProvider): v
   let id = providerOf(option, providers)?.id;
   if (id) {
     const { apiKey, ...others } = settings;
-    // Nothing typed in must not delete a stored key that could not be read.
+    // If the key field is empty, the stored key stays: it may only be unreadable for now.
     updateProvider(id, apiKey.trim() ? settings : others);
   } else id = addProvider({ ...settings, source: catalog ? "builtin" : "custom", apiFormat: option.format });
   changeProvider(id, statusOf(entered.testResult));

@@ -2,14 +2,20 @@ import { type ProviderConfig, providerSecretName } from "../../../shared/provide
 import { invoke } from "../../shell/api/invoke.ts";
 import type { KeySettings } from "../settingsState.ts";
 
-/** The host's encrypted store. Everything here rejects when the host can't be reached or refuses. */
+/**
+ * Reads an entry of the host's encrypted secret store. All functions in this file reject when the host refuses or
+ * cannot be reached.
+ */
 export function getSecret(key: string): Promise<string | null> {
   return invoke("secret_get", { key });
 }
 
-/** The same, but fails for an entry that a keyring keeps to itself for now: that is not the same as none. */
+/**
+ * Reads an entry like `getSecret`, but rejects when the entry exists and cannot be decrypted now, because the keyring
+ * is locked. `getSecret` returns null for it, as if there were none.
+ */
 export async function readSecret(key: string): Promise<string | null> {
-  // Asked first: the keyring may open in between.
+  // This question comes first, because the keyring may be unlocked between the two.
   const unreadable = await listFailedSecrets();
   const value = await getSecret(key);
   if (value === null && unreadable.includes(key)) throw new Error(`${key} cannot be decrypted`);
@@ -28,7 +34,7 @@ export function writeSecretOrDelete(key: string, value: string): Promise<void> {
   return value ? setSecret(key, value) : deleteSecret(key);
 }
 
-/** An empty key removes it, and with it the copies that runs have left for the agent without a window. */
+/** Stores a provider's key. An empty key deletes it, also the copies that the host keeps for runs without a window. */
 export async function writeProviderKey(providerId: string, key: string): Promise<void> {
   if (!key) await invoke("tavo_provider_forget_keys", { providerId });
   await writeSecretOrDelete(providerSecretName(providerId), key);
@@ -39,17 +45,22 @@ export async function clearProviderKeys(providerIds: string[]): Promise<void> {
   await invoke("secret_clear_all", { knownKeys: providerIds.map(providerSecretName) });
 }
 
-/** The entries that could not be decrypted when the host loaded its store. */
+/** The keys of the entries that the host could not decrypt when it loaded the store. */
 export function listFailedSecrets(): Promise<string[]> {
   return invoke("secret_failed_keys");
 }
 
-/** Files of the store that the host could not read at its start, where they lie now. It names them once. */
+/**
+ * The paths of damaged files of the secret store, which the host has put aside at its start. It reports each file only
+ * once.
+ */
 export function takeDamagedFiles(): Promise<string[]> {
   return invoke("secret_damaged_files");
 }
 
-/** Whether the provider's only key is one that could not be decrypted: the keyring was locked, or is another one. */
+/**
+ * Whether the provider has a stored key that could not be decrypted: the keyring was locked, or it is a different one.
+ */
 export function hasUnreadableKey(
   { failedSecretKeys }: Pick<KeySettings, "failedSecretKeys">,
   { id, apiKey }: ProviderConfig,

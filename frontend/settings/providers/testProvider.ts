@@ -1,7 +1,7 @@
 import { useSettingsStore } from "../settingsStore.ts";
 import { checkProviderHealth, statusOf } from "./checkProviderHealth.ts";
 
-/** Tests the provider as it is saved and leaves the outcome in its record. */
+/** Tests a provider with its saved settings, and stores the result in its record. */
 export async function testProvider(providerId: string): Promise<void> {
   const { hydrateProviderSecret, updateProvider } = useSettingsStore.getState();
   const find = () => useSettingsStore.getState().providers.find(({ id }) => id === providerId);
@@ -10,7 +10,7 @@ export async function testProvider(providerId: string): Promise<void> {
   const provider = find();
   if (!provider) return;
   const result = await checkProviderHealth(provider);
-  // A change of the provider resets its status, and this result is then about another endpoint.
+  // Saving a change to the provider resets its status. This result is then about the old settings, and is dropped.
   if (find()?.status !== "checking") return;
   updateProvider(providerId, statusOf(result));
 }

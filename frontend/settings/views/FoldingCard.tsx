@@ -10,18 +10,21 @@ interface FoldingCardProps {
   badge?: ReactNode;
   /** The line below the name. */
   details: ReactNode;
-  /** With a place for the name. */
+  /** Labels for screen readers. Both contain the placeholder `{name}`. */
   labels: { edit: string; enable: string };
   enabled: boolean;
   onSwitch: () => void;
   isOpen: boolean;
   onPress: () => void;
   editorId: string;
-  /** What stands below, folded or not, and then the editor. */
+  /**
+   * Shown below the card's header, also while the card is closed. The parent adds the editor only when `isOpen` is
+   * true.
+   */
   children: ReactNode;
 }
 
-/** One of a list of connections: it can be switched off, and opened to be edited. */
+/** A card for one connection in a list, such as a model provider. It has a switch, and opens to show an editor. */
 export function FoldingCard({
   name,
   mark,

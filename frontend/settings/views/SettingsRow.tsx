@@ -2,13 +2,13 @@ import type { ReactNode } from "react";
 
 interface SettingsRowProps {
   label: string;
-  /** What the label alone does not say. */
+  /** A second line that explains the label. */
   hint?: string;
-  /** The control at the right. */
+  /** The control at the right, such as a switch. */
   children: ReactNode;
 }
 
-/** One setting in a card of rows. */
+/** One setting: its label at the left, its control at the right. */
 export function SettingsRow({ label, hint, children }: SettingsRowProps) {
   return (
     <div className="flex items-center gap-6 border-border border-b px-4 py-3 last:border-b-0">

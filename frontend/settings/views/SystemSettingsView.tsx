@@ -9,7 +9,9 @@ import { useFocusReturn } from "../../shell/ui/useFocusReturn.ts";
 import { useSettingsStore } from "../settingsStore.ts";
 import { leaveForms } from "./unsavedEdits.ts";
 
-/** The settings, over the whole window: the work below goes on and is there again on closing. */
+/**
+ * The settings, which cover the whole window. The view below stays mounted, and is unchanged when the settings close.
+ */
 export function SystemSettingsView() {
   const { t } = useI18n();
   const isOpen = useSettingsStore((state) => state.systemSettingsOpen);
@@ -26,16 +28,16 @@ export function SystemSettingsView() {
           aria-describedby={undefined}
           className="dialog-scrim fixed inset-0 z-(--tavo-layer-dialog) flex bg-canvas outline-none"
           {...focusReturn}
-          // Not the first button: its tooltip would open too.
+          // Focuses the dialog itself. By default its first button would get the focus, and show its tooltip.
           onOpenAutoFocus={(event) => {
             event.preventDefault();
             (event.currentTarget as HTMLElement).focus();
           }}
-          // Toasts and questions lie outside; pressing one must not close the settings.
+          // Toasts and confirmation dialogs are outside this dialog. A press on them must not close the settings.
           onInteractOutside={(event) => event.preventDefault()}
         >
           <nav aria-label={t.settings.title} className="flex w-56 shrink-0 flex-col px-2 pt-12.25">
-            {/* In line with the title of the page beside it. */}
+            {/* As high as the header of the tab beside it, so that both titles are on one line. */}
             <header className="mb-4 flex items-center justify-between pl-2.5">
               <Dialog.Title className="font-semibold text-h1">{t.settings.title}</Dialog.Title>
               <IconButton label={t.common.close} onClick={close}>

@@ -4,7 +4,10 @@ import { getI18n } from "../../shell/i18n/language.ts";
 
 const forms = new Set<string>();
 
-/** For a form of the settings whose edits go when it leaves the screen. */
+/**
+ * Registers a form with unsaved edits, which would be lost when the form is closed. `leaveForms` then asks before
+ * closing it.
+ */
 export function useUnsavedEdits(formId: string, hasEdits: boolean): void {
   useEffect(() => {
     if (!hasEdits) return;
@@ -13,7 +16,10 @@ export function useUnsavedEdits(formId: string, hasEdits: boolean): void {
   }, [formId, hasEdits]);
 }
 
-/** Leaves at once, or asks first when the form, or without an id any form, has unsaved edits. */
+/**
+ * Calls `leave`. If the form has unsaved edits, it first asks the user whether to discard them. Without `formId`, the
+ * edits of any form count.
+ */
 export async function leaveForms(leave: () => void, formId?: string): Promise<void> {
   const hasEdits = formId === undefined ? forms.size > 0 : forms.has(formId);
   if (!hasEdits || (await confirmDiscarding())) leave();

@@ -59,7 +59,8 @@ export default function AIServicesSection() {
           action={addButton("default")}
         />
       )}
-      {/* Which models make pictures is judged anew once more is known about them. */}
+      {/* The new `key` mounts the card again when the catalogue of models has been updated. The card then finds out
+         again which models can make pictures. */}
       <ImageGenerationModelCard key={catalogUpdatedAt} />
       {providers.some(({ apiKey }) => apiKey.trim()) && <ClearKeys />}
       <AddProviderModal open={isAdding} onClose={() => setAdding(false)} />
@@ -67,7 +68,10 @@ export default function AIServicesSection() {
   );
 }
 
-/** Only the active provider's key is in memory after a start; here the user deals with all of them. */
+/**
+ * Reads the keys of all providers, which this page shows. After a start only the key of the provider in use is in
+ * memory.
+ */
 function loadAllKeys(): void {
   const { providers, hydrateProviderSecret } = useSettingsStore.getState();
   for (const { id } of providers) void hydrateProviderSecret(id);

@@ -9,7 +9,7 @@ interface AddModelFieldProps {
   onAdd: (modelId: string) => void;
 }
 
-/** For models that the provider's own list lacks. */
+/** Lets the user type in a model that the provider's own list does not contain. */
 export function AddModelField({ id, onAdd }: AddModelFieldProps) {
   const { t } = useI18n();
   const [modelId, setModelId] = useState("");

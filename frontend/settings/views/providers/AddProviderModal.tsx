@@ -35,7 +35,7 @@ export function AddProviderModal({ open, onClose }: AddProviderModalProps) {
     draft.name.trim() !== "" &&
     draft.selectedModels.length > 0 &&
     (!isSubscription || signIn.isAuthenticated);
-  // A server of the user's own may do without a key.
+  // Known providers can only be tested with a key. A server that the user has entered himself may not need one.
   const canTest = draft.baseUrl.trim() !== "" && (!option?.catalog || draft.apiKey.trim() !== "");
   return (
     <Dialog
@@ -68,7 +68,8 @@ export function AddProviderModal({ open, onClose }: AddProviderModalProps) {
     >
       {option ? (
         <>
-          {/* The fields name it: the field for a model ID is a form of its own, and forms can't be nested. */}
+          {/* This form is empty; the inputs refer to it by their `form` attribute. They cannot be inside it, because
+             the field for adding a model is a form too, and forms cannot be nested. */}
           <form
             id={formId}
             onSubmit={(event) => {

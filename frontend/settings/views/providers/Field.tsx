@@ -4,9 +4,9 @@ import { FieldLabel } from "../../../shell/ui/FieldLabel.tsx";
 
 interface FieldProps {
   label: string;
-  /** The control's id. */
+  /** The id of the input that the label belongs to. */
   htmlFor: string;
-  /** At the right end of the label's line. */
+  /** Shown at the right end of the label's line. */
   aside?: ReactNode;
   className?: string;
   children: ReactNode;

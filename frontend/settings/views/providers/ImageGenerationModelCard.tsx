@@ -13,7 +13,8 @@ export function ImageGenerationModelCard() {
   const { selection } = imageGenerationModelPolicy.choose(chosen, providers) ?? {};
   const { providerId, modelId } = selection ?? {};
 
-  // Runs take the stored choice, so it follows what is shown here.
+  // Runs use the stored choice. So when this card shows another model, because the chosen one cannot be used, that one
+  // is stored.
   useEffect(() => {
     if (providerId === undefined || modelId === undefined) return;
     if (providerId !== chosen?.providerId || modelId !== chosen.modelId)

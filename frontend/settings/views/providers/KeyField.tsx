@@ -6,12 +6,12 @@ import { Input } from "../../../shell/ui/Input.tsx";
 
 interface KeyFieldProps extends Pick<ComponentProps<"input">, "id" | "form" | "autoFocus" | "placeholder"> {
   value: string;
-  /** Servers on the user's own machine often know no keys. */
+  /** For servers on the user's own computer, which often need no key. */
   isOptional?: boolean;
   onChange: (value: string) => void;
 }
 
-/** An API key, hidden until the user wants to see it. */
+/** An input for an API key. The key is hidden until the user chooses to see it. */
 export function KeyField({ value, onChange, isOptional, placeholder, ...properties }: KeyFieldProps) {
   const { t } = useI18n();
   const texts = t.settings.providerCard;

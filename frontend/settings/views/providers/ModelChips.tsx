@@ -9,14 +9,14 @@ const FOLDED_COUNT = 12;
 
 interface ModelChipsProps {
   models: ProviderModel[];
-  /** The one that new conversations use, if it is among these. */
+  /** The model that new conversations use, if it is one of these. */
   activeModelId: string | undefined;
-  /** Absent while the models can't be chosen. */
+  /** Absent while the user cannot choose a model, for instance because the provider is switched off. */
   onSelect?: (modelId: string) => void;
   onRemove: (modelId: string) => void;
 }
 
-/** A provider's models. Pressing one makes it the model in use. */
+/** Shows a provider's models as buttons. A click makes the model the default for new conversations. */
 export function ModelChips({ models, activeModelId, onSelect, onRemove }: ModelChipsProps) {
   const { t, format } = useI18n();
   const [isFolded, setFolded] = useState(true);

@@ -15,7 +15,10 @@ interface ModelChoiceProps {
   canFetch: boolean;
 }
 
-/** The models that the new provider gets: from its own list, from ours, or typed in. */
+/**
+ * Lets the user choose the models of a new provider: from the provider's own list, from our catalogue, or by typing in
+ * an id.
+ */
 export function ModelChoice({ id, option, controls, canFetch }: ModelChoiceProps) {
   const { t, format } = useI18n();
   const texts = t.settings.addProvider;

@@ -7,13 +7,16 @@ const PAGE_SIZE = 20;
 
 interface ModelSelectionListProps {
   models: readonly { readonly id: string; readonly label: string }[];
-  /** May name models that the list lacks: those follow it. */
+  /** The ids of the chosen models. Those that `models` does not contain are listed after it. */
   selectedModels: string[];
   onToggle: (modelId: string) => void;
   searchPlaceholder: string;
 }
 
-/** Give it a new `key` for another list: search and length start anew then. */
+/**
+ * A list of models with checkboxes. When `models` is replaced by another list, change the `key` too: that clears the
+ * search and shows the first page again.
+ */
 export function ModelSelectionList({
   models,
   selectedModels,

@@ -16,15 +16,15 @@ import type { ProviderDraftControls } from "./useProviderDraft.ts";
 import type { SubscriptionSignIn } from "./useSubscriptionSignIn.ts";
 
 interface NewProviderFormProps {
-  /** The form that Enter in a field sends off. */
+  /** The id of the form that is submitted when the user presses Enter in a field. */
   formId: string;
   option: ProviderOption;
   controls: ProviderDraftControls;
-  /** Only for the subscription, which has no address and no key. */
+  /** Set only for the ChatGPT subscription, which has a sign-in instead of an address and a key. */
   signIn: SubscriptionSignIn | undefined;
 }
 
-/** The second step of adding a provider: how to reach it, and which of its models to use. */
+/** The second step of adding a provider: the user enters address and key, and chooses the models. */
 export function NewProviderForm({ formId, option, controls, signIn }: NewProviderFormProps) {
   const { t, format } = useI18n();
   const id = useId();
@@ -32,7 +32,8 @@ export function NewProviderForm({ formId, option, controls, signIn }: NewProvide
   const { testResult: test } = draft;
   const texts = t.settings.addProvider;
   const guide = getProviderGuides()[option.id];
-  // Of a known provider only the key is missing; name and address come last there.
+  // For a known provider the user only has to enter the key. So name and address, which are already filled in, come
+  // last.
   const isKnown = option.catalog !== undefined;
   const connection = (
     <div className="grid grid-cols-2 gap-4">
@@ -108,7 +109,7 @@ export function NewProviderForm({ formId, option, controls, signIn }: NewProvide
       />
       {isKnown && connection}
       {test && (
-        // In a small window it would appear out of sight.
+        // Scrolls to the test's result, which would be out of sight in a small window.
         <div ref={(notice) => notice?.scrollIntoView({ block: "nearest" })}>
           <InlineNotice tone={test.success ? "success" : "danger"}>
             {test.success

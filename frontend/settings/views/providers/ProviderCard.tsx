@@ -16,7 +16,7 @@ import { StatusBadge } from "./StatusBadge.tsx";
 
 interface ProviderCardProps {
   provider: ProviderConfig;
-  /** New conversations use one of its models. */
+  /** Whether new conversations use one of this provider's models. */
   isActive: boolean;
 }
 
@@ -55,7 +55,7 @@ export function ProviderCard({ provider, isActive }: ProviderCardProps) {
   );
 }
 
-/** What is wrong with the provider's stored key, whether the card is open or not. */
+/** A warning when the provider's key could not be stored or read. It is shown even while the card is closed. */
 function KeyProblem({ provider }: { provider: ProviderConfig }) {
   const { t } = useI18n();
   const isUnsaved = useSettingsStore((state) => state.unsavedKeyProviders.includes(provider.id));

@@ -27,8 +27,8 @@ interface ProviderEditorProps {
 }
 
 /**
- * Keeps only what the user has changed, and saves only that: a key that is not in memory yet must not be
- * written over with an empty one.
+ * Edits a provider. Only the fields that the user has changed are kept and saved: a key that has not been read into
+ * memory yet is empty here, and must not replace the stored one.
  */
 export function ProviderEditor({ id, provider, isActive }: ProviderEditorProps) {
   const { t, format } = useI18n();
@@ -49,7 +49,7 @@ export function ProviderEditor({ id, provider, isActive }: ProviderEditorProps) 
 
   const save = () => {
     if (!isChanged) return;
-    // An earlier test says nothing about what has changed.
+    // The last test was made with the old settings, so its result no longer counts.
     changeProvider(provider.id, { ...changes, status: "unchecked" });
     setChanges({});
   };

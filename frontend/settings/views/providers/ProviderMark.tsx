@@ -4,11 +4,11 @@ import { providerIcons } from "./providerIcons.ts";
 
 interface ProviderMarkProps {
   name: string;
-  /** Tells whose provider it is, whatever the user calls it. */
+  /** The provider's address. The logo is chosen by it, since the user can change the name. */
   baseUrl: string | undefined;
 }
 
-/** The vendor's mark, or the first letter of a name that no vendor of ours has. */
+/** The provider's logo or, if the address is none of a known provider, the first letter of the name. */
 export function ProviderMark({ name, baseUrl }: ProviderMarkProps) {
   const [id] = catalogProviders.find(([, catalog]) => catalog.baseUrl === baseUrl) ?? [];
   return (

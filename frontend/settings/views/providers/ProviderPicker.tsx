@@ -6,7 +6,7 @@ import { buildProviderGroups, isAlreadyAdded, type ProviderOption } from "../../
 import { useSettingsStore } from "../../settingsStore.ts";
 import { ProviderMark } from "./ProviderMark.tsx";
 
-/** The first step of adding a provider: which one. */
+/** The first step of adding a provider: the user chooses one from the list. */
 export function ProviderPicker({ onChoose }: { onChoose: (option: ProviderOption) => void }) {
   const { t } = useI18n();
   const providers = useSettingsStore((state) => state.providers);

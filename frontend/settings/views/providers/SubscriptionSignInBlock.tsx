@@ -8,11 +8,14 @@ import type { SubscriptionSignIn } from "./useSubscriptionSignIn.ts";
 
 interface SubscriptionSignInBlockProps {
   signIn: SubscriptionSignIn;
-  /** After a sign-in from here. */
+  /** Called after the user has signed in with this button. */
   onSignedIn?: () => void;
 }
 
-/** Stands where other providers have address and key. */
+/**
+ * The sign-in to a ChatGPT subscription. It is shown in place of the fields for address and key that other providers
+ * have.
+ */
 export function SubscriptionSignInBlock({ signIn, onSignedIn }: SubscriptionSignInBlockProps) {
   const { t } = useI18n();
   const texts = t.settingsExtras.aiServices;
@@ -53,7 +56,7 @@ export function SubscriptionSignInBlock({ signIn, onSignedIn }: SubscriptionSign
   );
 }
 
-/** The page of the vendor asks for it, and nothing there tells where it comes from. */
+/** Shows the code that the user has to type on the vendor's sign-in page. That page does not say where to find it. */
 function CodeToEnter({ code: { userCode, verificationUri } }: { code: SignInCode }) {
   const { t } = useI18n();
   const { enterCode, openPageAgain } = t.settings.addProvider;

@@ -34,11 +34,14 @@ const emptyDraft: ProviderDraft = {
   testResult: null,
 };
 
-/** The add dialog's state. */
+/** State and actions of the dialog that adds a provider. */
 export function useProviderDraft() {
   const [option, setOption] = useState<ProviderOption | null>(null);
   const [draft, setDraft] = useState(emptyDraft);
-  /** Changes with whatever makes an answer that is still on its way worthless. */
+  /**
+   * Increased whenever the user changes something that makes pending answers useless, such as the address.
+   * `changeLater` then drops them.
+   */
   const question = useRef(0);
 
   const change = (patch: Partial<ProviderDraft>) => setDraft((current) => ({ ...current, ...patch }));
@@ -49,7 +52,7 @@ export function useProviderDraft() {
     if (question.current === asked) change(patch);
   };
 
-  /** What another address or key has brought to light no longer counts. */
+  /** Changes address or key. Results of tests with the old values are removed. */
   const changeConnection = (patch: Partial<Pick<ProviderDraft, "baseUrl" | "apiKey">>) => {
     question.current++;
     setDraft((current) => ({
@@ -62,7 +65,10 @@ export function useProviderDraft() {
     }));
   };
 
-  /** With the key a known provider is ready for use: its usual models are taken unless the user has chosen. */
+  /**
+   * Changes the key. For a known provider, entering a key also selects its usual models, unless the user has already
+   * chosen some.
+   */
   const changeKey = (apiKey: string) => {
     changeConnection({ apiKey });
     if (option?.catalog && !draft.apiKey && draft.selectedModels.length === 0)
@@ -86,7 +92,7 @@ export function useProviderDraft() {
     }));
   };
 
-  /** Back to the choice of a provider; what was entered for this one goes with the next choice. */
+  /** Goes back to the list of providers. What was entered stays until the user chooses one. */
   const changeOption = () => {
     question.current++;
     setOption(null);

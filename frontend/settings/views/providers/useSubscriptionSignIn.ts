@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import type { SignInCode } from "../../../../shared/api/models.ts";
 import { isSignedIn, signedOutElsewhere, signIn, signOut } from "../../providers/codexSubscription.ts";
 
-/** The state of the ChatGPT sign-in, read whenever a view begins to need it. */
+/** The state of the sign-in to the ChatGPT subscription. It is read from the host whenever `isNeeded` becomes true. */
 export function useSubscriptionSignIn(isNeeded: boolean) {
   const [isAuthenticated, setAuthenticated] = useState(false);
   const [pending, setPending] = useState<"status" | "browser" | null>(null);
@@ -30,7 +30,10 @@ export function useSubscriptionSignIn(isNeeded: boolean) {
     };
   }, [isNeeded]);
 
-  /** Answers whether the user is signed in after it. Only the latest change counts: it ends those before it. */
+  /**
+   * Signs in or out. Resolves to whether the user is signed in afterwards. If another change begins meanwhile, this
+   * one's result is ignored.
+   */
   const change = async (action: () => Promise<boolean>): Promise<boolean> => {
     const mine = ++latest.current;
     setPending("browser");
@@ -49,9 +52,12 @@ export function useSubscriptionSignIn(isNeeded: boolean) {
     isAuthenticated,
     pending,
     error,
-    /** To be typed on the vendor's page. */
+    /** The code that the user has to type on the vendor's page; null if there is none. */
     code,
-    /** May be called again while it waits: a closed browser page never answers. */
+    /**
+     * Can be called again while a sign-in is pending: if the user has closed the browser page, the first call never
+     * gets an answer.
+     */
     signIn: () => change(() => signIn(setCode)),
     signOut: () => change(signOut),
   };

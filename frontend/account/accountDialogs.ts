@@ -15,8 +15,7 @@ export function openLogin(): void {
 }
 
 export function cancelLogin(): void {
-  // The user had wanted to pay and was asked to sign in first. If this mark stayed, some later sign-in would open the
-  // payment page.
+  // A checkout left waiting would open the payment page at some later sign-in.
   pendingCheckout.clear();
   useAccountDialogs.setState({ isLoginOpen: false });
 }
@@ -24,7 +23,8 @@ export function cancelLogin(): void {
 export function onLoginSuccess(): void {
   useAccountDialogs.setState({ isLoginOpen: false });
   if (pendingCheckout.isSet()) useSettingsStore.getState().openSystemSettings("ai-services");
-  // No reload while the user is writing. It isn't needed either: all code that holds an account's data watches `user`.
+  // While the user is writing, the page isn't reloaded. That works too, since all code that holds an account's data
+  // watches `user`.
   else if (!isUserBusy()) setTimeout(() => void reloadPage(), RELOAD_DELAY_MS);
 }
 
@@ -36,7 +36,7 @@ export function closeAdvisor(): void {
   useAccountDialogs.setState({ isAdvisorOpen: false });
 }
 
-/** Puts functions on `window` by which screens that know nothing of the account open its dialogs. */
+/** Lets screens that know nothing of the account open its dialogs. */
 export function installPageHooks(): Stop {
   window.__tavoOpenLogin = openLogin;
   if (hasAccountService()) window.__tavoOpenCustomerService = openAdvisor;

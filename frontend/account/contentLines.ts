@@ -1,4 +1,4 @@
-/** The lines of a settings file written by an installer or by hand: trimmed, without blank lines and "#" comments. */
+/** The lines of a file that an installer or a person wrote: trimmed, without blank ones and "#" comments. */
 export function contentLines(text: string): string[] {
   return text
     .split("\n")

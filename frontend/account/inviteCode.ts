@@ -9,7 +9,7 @@ const FILE_NAME = "invite_code.txt";
 
 let remembered: string | undefined;
 
-/** The invite code of the sales representative who set this computer up; empty when there is none. Never rejects. */
+/** The code of the sales representative who set this computer up; empty when there is none. Never fails. */
 export async function getInviteCode(): Promise<string> {
   remembered ??= (await readFromDisk().catch(() => undefined)) ?? (await readPackaged());
   return remembered ?? "";

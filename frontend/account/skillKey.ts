@@ -19,7 +19,7 @@ interface SkillKeySync {
   synced: boolean;
   /** The key that is stored now; null when there is none. */
   skillKey: string | null;
-  /** Why, for the log. */
+  /** Why a new key was fetched or not, for the log. */
   reason: string;
 }
 
@@ -56,10 +56,7 @@ async function synchronize(account: Account): Promise<SkillKeySync> {
   return { synced: false, skillKey: key, reason };
 }
 
-/**
- * Fetches a new skill key and stores it. Returns null when the service gave none, or when the account is no longer
- * signed in.
- */
+/** Fetches the key anew and stores it; null when none came, or the account is no longer signed in. */
 export async function refreshSkillKey(account: Account): Promise<string | null> {
   const key = await fetchSkillKeyFromServer(account);
   if (!key || !isSignedInAs(account)) return null;
@@ -83,7 +80,7 @@ async function fetchSkillKeyFromServer(account: Account): Promise<string | null>
   return key?.trim() ?? null;
 }
 
-/** Finds the skill key in the service's answer. The service has changed the key's name and place several times. */
+/** The service has put the key in many places over time. */
 export function extractSkillKey(answer: Record<string, unknown>): string | null {
   const inside = (data: unknown) =>
     isRecord(data) ? [data.SkillKey, data.skillKey, data.TAVO_API_KEY, data.tavoApiKey] : [];
@@ -92,7 +89,7 @@ export function extractSkillKey(answer: Record<string, unknown>): string | null 
   return places.map(textOf).find((text) => text.trim() !== "") ?? null;
 }
 
-/** Whether the stored skill key belongs to this account. Rejects when the secret store cannot be read. */
+/** Whether the stored key is this account's. Fails when the secret store cannot be read. */
 export async function getSkillKeyStatus(accountCode: string): Promise<{ matched: boolean }> {
   const { key, owner } = await readStored();
   return { matched: Boolean(key) && owner === accountCode };

@@ -16,7 +16,7 @@ import { update } from "../update/feature.ts";
 import { voice } from "../voice/feature.ts";
 import { workbench } from "../workbench/feature.ts";
 
-/** All features, one line each. Their sidebar entries appear in this order. */
+/** One line for each feature. Their entries stand in the sidebar in this order. */
 export const features: Record<string, Feature> = {
   toolbox,
   leads,

@@ -22,7 +22,7 @@ const steps: [version: number, step: (settings: Settings) => void][] = [
 
 export const SETTINGS_VERSION = 12;
 
-/** Brings stored settings into the current form. Changes the object itself. */
+/** Brings stored settings to the current form, in place. */
 export function migrateSettings(settings: unknown, version: number): Settings {
   const migrated = recordOf(settings);
   for (const [stepVersion, step] of steps) if (version < stepVersion) step(migrated);

@@ -20,14 +20,14 @@ export type SetSettings = (change: (state: Draft<SettingsStore>) => void) => voi
 export type GetSettings = () => SettingsStore;
 
 export interface ProviderSettings {
-  /** In the order in which they were added. Only the hosted provider always comes first. */
+  /** In the order in which they were added; the hosted provider always stands in front. */
   providers: ProviderConfig[];
   /**
    * The model for new conversations. It may not be able to run, or no longer exist: use the functions of
    * `providerSelection.ts`.
    */
   activeModel: ActiveModelSelection;
-  /** The three models that the user has chosen last, the newest first. */
+  /** The three latest choices, newest first. */
   recentModels: ActiveModelSelection[];
   /**
    * The hosted model that was in use when the hosted provider went away, as after a sign-out. It is selected again when
@@ -39,7 +39,7 @@ export interface ProviderSettings {
 export interface ProviderActions {
   /** Returns the new provider's id. */
   addProvider(provider: Omit<ProviderConfig, "id" | "status" | "sortOrder">): string;
-  /** Put only changed fields into the patch. If it contains `apiKey`, even an empty one, the stored key is replaced. */
+  /** Name only what changes: an `apiKey` in the patch, even an empty one, replaces the stored key. */
   updateProvider(id: string, patch: Partial<ProviderConfig>): void;
   removeProvider(id: string): void;
   selectModel(providerId: string, modelId: string): void;
@@ -50,19 +50,16 @@ export interface ProviderActions {
 export interface HostedProviderActions {
   setEnterpriseModelConfig(config: EnterpriseModelConfig, source?: "account" | "local"): void;
   clearEnterpriseModelConfig(): void;
-  /** Stores the balance of the hosted models. Does nothing if their key is a different one by now. */
+  /** Does nothing when the hosted provider has another token by now. */
   setEnterpriseModelUsage(token: string, summary: EnterpriseUsageSummary): void;
 }
 
 export interface KeySettings {
-  /** Entries of the secret store that could not be decrypted at the last start. */
+  /** Secret-store entries that could not be decrypted at the last start. */
   failedSecretKeys: string[];
-  /**
-   * Providers whose newest key exists only in memory, because the secret store has refused it. Writing it is tried
-   * again.
-   */
+  /** Providers whose newest key is only in memory, because the secret store refused it; it is tried again. */
   unsavedKeyProviders: string[];
-  /** Why the secret store could not be read; null after the next successful read. */
+  /** Why the secret store could not be read the last time; null once a read has worked again. */
   secretStoreError: string | null;
 }
 
@@ -72,9 +69,9 @@ export interface KeyActions {
    * within the settings into the secret store.
    */
   bootstrapSecrets(): Promise<void>;
-  /** Reads a provider's key from the secret store into memory. Never rejects: a failure is in `secretStoreError`. */
+  /** Brings a provider's key into memory. Never fails: see `secretStoreError`. */
   hydrateProviderSecret(providerId: string): Promise<void>;
-  /** Deletes all API keys. If the secret store refuses, they stay, and the user is told. */
+  /** When the secret store refuses, the keys stay and the user is told. */
   clearAllStoredKeys(): Promise<void>;
 }
 
@@ -94,7 +91,7 @@ export interface Preferences {
   followSystemTheme: boolean;
   language: LanguageSetting;
   userNickname: string;
-  /** The user's picture as a data URL, or empty. */
+  /** A data URL, or empty. */
   userAvatar: string;
   sidebarCollapsed: boolean;
   sidebarWidth: number;
@@ -132,7 +129,7 @@ export interface PreferenceActions {
 }
 
 export interface UpdateInfo {
-  /** The version number without a leading "v". */
+  /** Without a leading "v". */
   version: string;
   currentVersion: string;
   releaseNotes: string;

@@ -11,7 +11,7 @@ import { createKeyActions } from "./providers/providerKeyActions.ts";
 import { settingsPersistence } from "./settingsPersistence.ts";
 import type { SettingsStore } from "./settingsState.ts";
 
-/** Everything that the user has set. It is saved in the page's local storage, except for API keys. */
+/** Everything that the user has chosen, kept in the page's local storage; keys excepted. */
 export const useSettingsStore = create<SettingsStore>()(
   persist(
     immer((set, get) => {

@@ -50,6 +50,6 @@ function copyInLightColours(): void {
   const { classList } = document.documentElement;
   if (!classList.contains("dark")) return;
   classList.remove("dark");
-  // The dark theme is back before the next frame is drawn, so the light colours are never visible.
+  // This runs before the next frame, so nobody sees the light colours.
   requestAnimationFrame(() => classList.toggle("dark", useSettingsStore.getState().theme === "dark"));
 }

@@ -10,10 +10,7 @@ const log = createLogger("kept-records");
  */
 const QUIET_MS = 3000;
 const LONGEST_QUIET_MS = 30_000;
-/**
- * Writing a large workbook blocks the page. So a record that takes long to write waits longer for the next write: ten
- * times as long as writing it took.
- */
+/** A large workbook holds up the page while it is written, so it is written more seldom. */
 const QUIET_FOR_EACH_MS_OF_WRITING = 10;
 
 interface RecordSource<Value> {

@@ -7,7 +7,7 @@ const merge = extendTailwindMerge({
   extend: { theme: { text: ["note", "list", "body", "h3", "h2", "h1", "welcome"] } },
 });
 
-/** Joins class lists. If two classes set the same property, the later one wins. */
+/** Joins class lists; of two that set the same thing, the later one wins. */
 export function classNames(...classes: ClassValue[]): string {
   return merge(clsx(classes));
 }

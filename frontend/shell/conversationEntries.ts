@@ -1,7 +1,7 @@
 import type { ConversationIndexEntry } from "../../shared/conversation.ts";
 import { getLocale } from "./i18n/language.ts";
 
-/** Sort order: pinned conversations first, and the most recent first within both groups. */
+/** Sorts pinned conversations before the others, and the latest first within each. */
 export function byPinThenRecency(a: ConversationIndexEntry, b: ConversationIndexEntry): number {
   return Number(b.pinned ?? false) - Number(a.pinned ?? false) || b.updatedAt - a.updatedAt;
 }

@@ -1,7 +1,7 @@
 const DAY_MS = 24 * 3_600_000;
 
 interface ExpiringGrant {
-  /** Milliseconds since 1970. Without it the grant never expires. */
+  /** Milliseconds since 1970; a grant without it holds for good. */
   expiresAt?: number | null;
 }
 

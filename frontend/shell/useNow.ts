@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 
-/** The current time, updated every `tickMs`. */
+/** The current time, as of the last tick. */
 export function useNow(tickMs: number): number {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {

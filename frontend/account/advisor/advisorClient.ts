@@ -8,7 +8,7 @@ import type { AuthUser } from "../authStore.ts";
 
 export interface AdvisorContact {
   name: string;
-  /** "男", "女", or any other text that the service has stored. */
+  /** "男", "女", or whatever else the service has. */
   sex: string;
   mobile: string;
   wechat: string;

@@ -35,7 +35,7 @@ interface MonitorOptions {
   onChecked?(): void;
 }
 
-/** Notices a payment by reading the account every few seconds, since the payment page does not report one. */
+/** The payment page does not tell of a payment, so the account itself is watched. */
 export class ModelAccountUpdateMonitor {
   readonly #readSnapshot: () => Promise<ModelAccountSnapshot>;
   readonly #options: MonitorOptions;

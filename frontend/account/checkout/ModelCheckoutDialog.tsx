@@ -23,7 +23,7 @@ interface ModelCheckoutDialogProps {
   onAccountUpdated: (update: ModelAccountUpdate) => void;
 }
 
-/** Shows the maker's payment page in a frame, once the account's state before the payment is known. */
+/** The maker's payment page. It shows only once the account's state before the payment is known. */
 export function ModelCheckoutDialog({ user, webCode, onClose, onAccountUpdated }: ModelCheckoutDialogProps) {
   const texts = useTexts(hostedServiceTexts);
   const [nonce, setNonce] = useState(Date.now);

@@ -1,6 +1,6 @@
 import { serviceAddress } from "../../shell/services.ts";
 
-/** The origin of the payment page; undefined where this installation has none. */
+/** Nothing where this installation has no payment page. */
 export function paymentOrigin(): string | undefined {
   return URL.parse(serviceAddress("payment") ?? "")?.origin;
 }

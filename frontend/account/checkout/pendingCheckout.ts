@@ -1,6 +1,6 @@
 const KEY = "tavo:pending-model-checkout";
 
-/** Remembers that the user wanted to pay and has to sign in first. */
+/** Marks a checkout that waits for a sign-in. */
 export const pendingCheckout = {
   isSet: () => sessionStorage.getItem(KEY) === "1",
   set: () => sessionStorage.setItem(KEY, "1"),

@@ -69,7 +69,7 @@ export class EnterpriseModelProvisioningService {
     };
   }
 
-  /** Applies the account's model configuration or, while nobody is signed in, that of a `model.txt`. */
+  /** Applies the account's configuration, or without an account that of a `model.txt`. */
   bootstrap(): Promise<void> {
     const generation = this.#synchronizeIdentity();
     if (this.#pendingBootstrap) return this.#pendingBootstrap;
@@ -132,10 +132,7 @@ export class EnterpriseModelProvisioningService {
     return message ? { status: "failed", message } : this.refresh();
   }
 
-  /**
-   * Reads the balance and stores it with the provider. Returns undefined, and stores nothing, when the account has
-   * changed meanwhile.
-   */
+  /** Reads the balance and stores it with the provider; nothing when the account has changed meanwhile. */
   async refreshUsage(token: string): Promise<EnterpriseUsageSummary | undefined> {
     const generation = this.#synchronizeIdentity();
     const summary = await modelUsageService.getSummary(token);
@@ -185,8 +182,8 @@ export class EnterpriseModelProvisioningService {
   }
 
   /**
-   * Puts the configuration into the settings. A failure leaves the provider there: if it went at each start without a
-   * network, the user's chosen model would change.
+   * Puts the configuration into the settings. After a failure the old provider stays: if each start without a network
+   * removed it, the user's chosen model would change.
    */
   #apply(state: State): void {
     const { setEnterpriseModelConfig, clearEnterpriseModelConfig } = useSettingsStore.getState();

@@ -10,9 +10,9 @@ interface VirtualizedRowsProps<Item> {
   getKey: (item: Item, index: number) => string;
   /** The cells of one row. */
   renderRow: (item: Item) => ReactNode;
-  /** The column titles. */
+  /** The titles of the columns. */
   header: ReactNode;
-  /** The `grid-template-columns` of the header and of each row. */
+  /** A `grid-template-columns`, for the header and the rows. */
   columns: string;
   emptyText: string;
   footer: ReactNode;

@@ -23,7 +23,7 @@ export function normalizeEnterpriseConfig(value: unknown): EnterpriseModelConfig
 function normalizeDomain(text: string): string | undefined {
   const url = URL.parse(text);
   if (!url || !/^https?:$/.test(url.protocol) || url.username || url.password) return undefined;
-  // Old configurations give the maker's own host with `http:`.
+  // Old configurations name the maker's own server with `http:`, although it has HTTPS.
   if (url.host === URL.parse(serviceAddress("token") ?? "")?.host) url.protocol = "https:";
   return url.href.replace(/\/$/, "");
 }

@@ -12,7 +12,7 @@ const locations = [
   { label: "appDir/data", folder: async () => `${await appDir()}/data` },
 ];
 
-/** The model configuration that a dealer has installed with the program: the first valid `model.txt`. Never rejects. */
+/** The configuration that a dealer has installed with the program: the first valid `model.txt`. Never fails. */
 export async function getLocalModelConfig(): Promise<EnterpriseModelConfig | undefined> {
   for (const { label, folder } of locations) {
     try {

@@ -16,7 +16,7 @@ import { retryDelay } from "./retryAfter.ts";
 const SIGN_IN_ENDED = /登录.*(失效|过期)|token.*(失效|过期|无效)|鉴权失效/i;
 const NOT_PROVISIONED = /未开通|未配置模型|无模型配置|未找到令牌信息/;
 
-/** Asks the account service for the account's hosted models. Never rejects. */
+/** What the account service says about the account's hosted models. Never fails. */
 export async function readModelConfig(
   user: AuthUser,
   signal: AbortSignal,

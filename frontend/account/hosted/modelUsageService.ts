@@ -42,7 +42,7 @@ interface RechargeQuery extends Partial<Credentials> {
   pageSize?: number;
 }
 
-/** The service answered with an HTTP error status. */
+/** The service answered with a failure status. */
 export class ModelUsageRequestError extends Error {
   override readonly name = "ModelUsageRequestError";
   readonly status: number;

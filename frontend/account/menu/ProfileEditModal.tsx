@@ -91,10 +91,7 @@ export default function ProfileEditModal({ onClose }: { onClose: () => void }) {
   );
 }
 
-/**
- * Cuts a small square out of the picture's middle. A whole photo would fill the page's storage, in which all settings
- * are kept.
- */
+/** The picture's middle as a small square: a whole photo would fill the storage that all settings share. */
 async function avatarOf(file: File): Promise<string> {
   const picture = await createImageBitmap(file);
   const side = Math.min(picture.width, picture.height);

@@ -13,9 +13,7 @@ interface GuardedSession {
   now(): number;
 }
 
-/**
- * Finds out when the account service has ended a sign-in. If the service cannot be reached, the user stays signed in.
- */
+/** Finds out when the service has ended a sign-in. A service that cannot be asked never signs anybody out. */
 export class AuthGuardCoordinator {
   readonly #session: GuardedSession;
   #active = false;
@@ -46,7 +44,7 @@ export class AuthGuardCoordinator {
     void this.check();
   }
 
-  /** Resolves to true only when the service has confirmed the sign-in. */
+  /** Whether the sign-in is known to be valid. */
   check(force = false): Promise<boolean> {
     if (!this.#active || !this.#session.isLoggedIn()) return Promise.resolve(false);
     if (this.#inFlight) return this.#inFlight;

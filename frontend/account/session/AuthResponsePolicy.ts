@@ -7,7 +7,7 @@ export type AuthCheckResult =
   | { valid: true }
   | {
       valid: false;
-      /** Only "kicked" says that the sign-in has ended. After the two errors it may still be valid. */
+      /** Only "kicked" says that the sign-in has ended; the others say nothing about it. */
       reason: "kicked" | "server_error" | "network_error";
       message: string;
     };

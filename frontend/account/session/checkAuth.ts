@@ -6,7 +6,7 @@ import { type AuthCheckResult, AuthResponsePolicy } from "./AuthResponsePolicy.t
 
 const AUTH_CHECK_TIMEOUT_MS = 8000;
 
-/** Asks the service whether the current sign-in is still valid. Never rejects. */
+/** Asks the service whether the current sign-in still holds. Never fails. */
 export async function checkAuth(timeoutMs = AUTH_CHECK_TIMEOUT_MS): Promise<AuthCheckResult> {
   const texts = getTexts(authErrorTexts);
   const { user } = useAuthStore.getState();

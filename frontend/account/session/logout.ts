@@ -6,12 +6,12 @@ import { clearSkillKeyOnLogout } from "../skillKey.ts";
 const log = createLogger("Auth");
 
 interface LogoutOptions {
-  /** The service's reason, when it was the service that ended the sign-in. */
+  /** Why the service has ended the sign-in. */
   kickMessage?: string;
   skipReload?: boolean;
 }
 
-/** Ends the sign-in on this computer. The saved password stays, so that the sign-in dialog can offer it next time. */
+/** Ends the sign-in on this computer. The saved password stays, for the next one. */
 export async function logout({ kickMessage, skipReload = false }: LogoutOptions = {}): Promise<void> {
   for (const outcome of await Promise.allSettled([endSignIn(kickMessage ?? null), clearSkillKeyOnLogout()])) {
     if (outcome.status === "rejected") log.warn("logout cleanup failed:", outcome.reason);

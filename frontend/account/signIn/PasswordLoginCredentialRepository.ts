@@ -12,7 +12,7 @@ interface PasswordCredential {
   password: string;
 }
 
-/** Keeps name and password of the last sign-in with a password, which the sign-in dialog fills in next time. */
+/** The last sign-in with a password, which the login page offers again. */
 export class PasswordLoginCredentialRepository {
   readonly #gateway: SecretGateway;
   readonly #key: string;

@@ -24,10 +24,7 @@ interface SlideCaptchaProps {
   onClose: () => void;
 }
 
-/**
- * The account service's slider puzzle. Its foreign scripts run in a sandboxed frame, where they cannot reach the page
- * or the host's API.
- */
+/** The account service's slider puzzle. Its scripts run in a frame, where they cannot reach the page or its API. */
 export function SlideCaptcha({ onVerified, onClose }: SlideCaptchaProps) {
   const { t } = useI18n();
   const texts = useTexts(loginTexts).captcha;

@@ -56,9 +56,7 @@ export async function loginByToken(token: string, webCode?: string): Promise<Sig
   return user ? enter(user) : refusal(answer, "tokenLoginFailed");
 }
 
-/**
- * Has the service send a sign-in code to the phone. `captchaToken` proves that the user has solved the slider puzzle.
- */
+/** `captchaToken` proves a solved slider puzzle. */
 export async function sendPhoneCode(phone: string, captchaToken: string): Promise<SignInResult> {
   const answer = await askAccountService(API_CONFIG.sendPhoneCode, { form: { phone, captchaToken } });
   return answer?.Result === true ? { success: true } : refusal(answer, "codeSendFailed");

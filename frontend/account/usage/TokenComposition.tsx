@@ -4,7 +4,7 @@ import { CHART_COLORS } from "./chartColors.ts";
 import { entryTotalTokens, type UsageCounts } from "./usageRecords.ts";
 import { useTokenCount } from "./useTokenCount.ts";
 
-/** Shows how the total number of tokens splits into input, output and cache. */
+/** How a total splits into input, output and cache. */
 export function TokenComposition({ counts }: { counts: UsageCounts }) {
   const texts = useTexts(usageTexts);
   const count = useTokenCount();

@@ -21,18 +21,15 @@ export interface PeriodAggregate extends UsageCounts {
   activeDays: number;
 }
 
-/** The tokens used on each local date. */
+/** Tokens by local date. */
 export type DateTokenMap = ReadonlyMap<string, number>;
 
-/**
- * Local midnight, `days` days later. It counts by the calendar, since a day on which summer time begins or ends does
- * not have 24 hours.
- */
+/** Local midnight, by the calendar: a day around a change of summer time does not have 24 hours. */
 function daysFrom(day: Date, days: number): Date {
   return new Date(day.getFullYear(), day.getMonth(), day.getDate() + days);
 }
 
-/** The day of the week, with Monday as 0. */
+/** Monday is 0. */
 function weekdayIndex(day: Date): number {
   return (day.getDay() + 6) % 7;
 }

@@ -41,7 +41,7 @@ export function addTo<Sum extends UsageCounts>(sum: Sum, counts: UsageCounts): S
   return sum;
 }
 
-/** The records with one more turn on that date. What does not change is shared with the old records, not copied. */
+/** The records with one more turn on that day. Only what changes is copied. */
 export function withTurn(
   records: DailyUsageRecord[],
   date: string,

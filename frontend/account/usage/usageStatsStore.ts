@@ -43,7 +43,7 @@ interface UsageStatsStore extends StoredUsage {
  */
 const outdatedIn = new Set<Set<string>>();
 
-/** The tokens used, by date, model and conversation. `records` is not sorted. */
+/** The tokens used, by day, model and conversation. `records` is in no order. */
 export const useUsageStatsStore = create<UsageStatsStore>((set) => ({
   ...unpackUsage(pageStorage.getItem(STORAGE_KEY)),
   contextBreakdowns: {},

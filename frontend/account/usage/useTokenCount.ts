@@ -4,7 +4,7 @@ const compact = (locale: string) =>
   new Intl.NumberFormat(locale, { notation: "compact", maximumFractionDigits: 1 }).format;
 const formats = { "zh-CN": compact("zh-CN"), "en-US": compact("en-US") };
 
-/** Returns a function that shortens large counts as the user's language does: 1.2万, 12K. */
+/** Writes large counts as the language does: 1.2万, 12K. */
 export function useTokenCount(): (count: number) => string {
   return formats[useI18n().locale];
 }

@@ -41,7 +41,7 @@ export interface ChatOptions extends CallOptions {
   supportsVision?: boolean;
 }
 
-/** How many milliseconds a model may take before its answer begins. */
+/** Milliseconds until an answer must have begun. */
 const CONNECTION_TIMEOUT_MS = 60_000;
 
 /**
@@ -65,7 +65,7 @@ export class RuntimeAIAdapter {
     this.#provider = provider;
   }
 
-  /** Resolves after the "done" event, or rejects with an `LLMError`. */
+  /** Completes after the "done" event, or fails with an `LLMError`. */
   async chat(
     messages: readonly ChatMessage[],
     options: ChatOptions,

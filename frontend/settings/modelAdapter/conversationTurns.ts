@@ -9,7 +9,7 @@ import { textOf } from "../../conversations/messages/loadedMessages.ts";
 
 interface Attachment {
   mediaType: string;
-  /** The content, encoded as base64. */
+  /** Base64. */
   data: string;
 }
 

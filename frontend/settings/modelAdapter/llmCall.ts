@@ -9,7 +9,7 @@ const SHOWN_DETAIL = 200;
 export interface LlmCall {
   system: string;
   messages: { role: "user" | "assistant"; content: string }[];
-  /** The longest answer, in tokens; 4096 if absent. */
+  /** 4096 when absent. */
   maxTokens?: number;
   /** Cancels the call. There is no other time limit. */
   signal?: AbortSignal;

@@ -22,7 +22,7 @@ export class ProviderKeyWriter {
     this.#onRefusedChange = onRefusedChange;
   }
 
-  /** Writes the provider's key. An empty key deletes the stored one. */
+  /** An empty key removes the entry. */
   write(providerId: string, key: string): void {
     this.#unwritten.set(providerId, key);
     if (!this.#running.has(providerId)) void this.#run(providerId);
@@ -38,7 +38,7 @@ export class ProviderKeyWriter {
     for (const id of providerIds) this.#settle(id);
   }
 
-  /** Tries once more to write the remaining keys, before the page closes. */
+  /** A last try before the page goes away. */
   async flush(): Promise<void> {
     await Promise.all([...this.#unwritten.keys()].map((id) => this.#writeOnce(id)));
   }

@@ -1,6 +1,6 @@
 import type { ProviderModel } from "../../../shared/providers.ts";
 
-/** A model whose id contains one of these words only makes pictures, and cannot chat. */
+/** Models whose ids hold one of these make pictures and nothing else. */
 const pictureModels = [
   ...["dall-e", "gpt-image", "imagen", "stable-diffusion", "flux", "kolors"],
   ...["seedream", "qwen-image", "wan2", "cogview"],

@@ -15,7 +15,7 @@ export interface HealthResult {
   statusCode?: number;
 }
 
-/** Tests a provider by asking one of its models for an answer of one token. Never rejects. */
+/** Asks one of the provider's models for the shortest answer there is. Never throws. */
 export async function checkProviderHealth(provider: ProviderConfig): Promise<HealthResult> {
   const model = firstChatModel(provider.models) ?? provider.models[0];
   if (!model) return { success: false, latencyMs: 0, error: inWords("models.noModel") };

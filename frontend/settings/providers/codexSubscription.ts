@@ -14,10 +14,7 @@ import { realtimeClient } from "../../shell/api/RealtimeClient.ts";
 import { friendlyFailure } from "./friendlyError.ts";
 import { PROVIDER_CONFIGS } from "./providerCatalog.ts";
 
-/**
- * The provider for a ChatGPT subscription. Its tokens never reach the page: the host signs in, and reads the list of
- * models.
- */
+/** The ChatGPT subscription. Its tokens never reach the page: the host signs in, and lists the models. */
 const providerId = "openai-codex";
 
 /**

@@ -76,7 +76,7 @@ export async function fetchProviderModels(
 
 function keyHeaders(root: string, apiKey: string): Record<string, string> {
   if (!apiKey) return {};
-  // Anthropic expects the key in the header `x-api-key`.
+  // Anthropic's list of models wants the key in a header of its own.
   if (hostOf(root) === hostOf(anthropic.baseUrl)) {
     return { "x-api-key": apiKey, "anthropic-version": "2023-06-01" };
   }

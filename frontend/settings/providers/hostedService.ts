@@ -1,6 +1,6 @@
-/** The configuration of the hosted models, as the account service or a `model.txt` gives it. */
+/** What the account service, or a `model.txt`, says about the hosted models. */
 export interface EnterpriseModelConfig {
-  /** The base address of an API that is compatible with OpenAI's. */
+  /** The base address of an OpenAI-compatible endpoint. */
   Domain: string;
   TokenKey: string;
   Models: string[];
@@ -13,7 +13,7 @@ export type EnterpriseProvisioningState =
    * never shown.
    */
   | { status: "checking" | "authentication-required" | "stale" }
-  /** "local": nobody is signed in, and the configuration comes from a `model.txt`. */
+  /** "local": nobody is signed in, and the configuration is that of a `model.txt`. */
   | { status: "local" | "configured"; config: EnterpriseModelConfig }
   | { status: "not-provisioned"; message: string }
   | { status: "failed"; message: string; httpStatus?: number; retryAfterMs?: number };

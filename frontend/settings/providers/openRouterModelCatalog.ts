@@ -16,10 +16,10 @@ const REQUEST_TIMEOUT_MS = 20_000;
 
 interface OpenRouterModelCatalog {
   models: OpenRouterModels;
-  /** When the list was last read, in milliseconds since 1970. */
+  /** When the list was last read, in milliseconds since the epoch. */
   updatedAt?: number;
   refreshState: "idle" | "loading" | "ready" | "error";
-  /** Reads the list again. If that fails, the old one stays. Never rejects. */
+  /** Reads the list anew; a failure leaves the last one in place. Never rejects. */
   refresh(): Promise<void>;
 }
 

@@ -12,7 +12,7 @@ export interface CatalogProvider {
   readonly models: readonly { readonly id: string; readonly label: string }[];
 }
 
-/** Builds a list of models from their ids and labels. */
+/** Model ids with their labels. */
 function models(labels: Record<string, string>): CatalogProvider["models"] {
   return Object.entries(labels).map(([id, label]) => ({ id, label }));
 }
@@ -71,7 +71,7 @@ export const PROVIDER_CONFIGS = {
       "gpt-4o-mini": "GPT-4o Mini",
     }),
   },
-  // The models depend on the user's subscription, so they are read after the sign-in.
+  // The list of models depends on the user's subscription and is read after the sign-in.
   "openai-codex": {
     get name() {
       return getI18n().runtime.aiServices.providerOpenaiCodex;
@@ -183,7 +183,7 @@ export const catalogProviders = Object.entries(PROVIDER_CONFIGS) as [
   CatalogProvider,
 ][];
 
-/** A model's record when only its id is known. What the model can do is derived from the id. */
+/** The record of a model of which only the id is known. */
 export function modelFromId(id: string, label = id): ProviderModel {
   const capabilityProfile = resolveModelCapabilityProfile(id, { tavoWebSearchAvailable: false });
   return { id, label, capabilities: deriveUiCaps(capabilityProfile), capabilityProfile };

@@ -16,9 +16,7 @@ import { clearProviderKeys, getSecret, listFailedSecrets, setSecret } from "./se
 
 const log = createLogger("secrets");
 
-/**
- * The store's actions for API keys. Keys are stored in the host's secret store; the settings hold them only in memory.
- */
+/** Keys live in the host's secret store; the settings only hold them in memory. */
 export function createKeyActions(
   set: SetSettings,
   get: GetSettings,

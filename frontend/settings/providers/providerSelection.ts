@@ -7,7 +7,7 @@ import { getI18n } from "../../shell/i18n/language.ts";
 import type { ProviderSettings } from "../settingsState.ts";
 import { firstChatModel } from "./chatModels.ts";
 
-/** Providers that run on the user's own computer, and need no key. */
+/** Providers on the user's own machine. */
 const LOCAL_PROVIDER_IDS = ["ollama", "lmstudio"];
 const SUBSCRIPTION_HOST = "chatgpt.com";
 
@@ -45,7 +45,7 @@ function resolveEffectiveActiveModel(
   return override && findRunnable(state, override) ? override : state.activeModel;
 }
 
-/** Whether a run could start now, judged by the keys in memory. Can be used as a selector of the settings store. */
+/** Whether a run could start now, as far as the keys in memory tell. Usable as a store selector. */
 export function hasUsableActiveModel(state: Settings, override?: ActiveModelSelection | null): boolean {
   const runnable = findRunnable(state, resolveEffectiveActiveModel(state, override));
   return (
@@ -99,7 +99,7 @@ export function firstModelOf(provider: ProviderConfig | undefined): ActiveModelS
   return { providerId: provider?.id ?? "", modelId: firstChatModel(provider?.models ?? [])?.id ?? "" };
 }
 
-/** Why the hosted provider's balance allows no run, as a text for the user. Undefined if it allows one. */
+/** Why the hosted provider's balance allows no run, in the user's words. */
 export function enterpriseUsageProblem(
   usage: EnterpriseUsageSummary | undefined,
   now = Date.now(),

@@ -9,7 +9,7 @@ import { isCodexSubscriptionProvider } from "./providerSelection.ts";
 type RefreshResult =
   { success: true; models: ProviderModel[]; fetchedCount: number } | { success: false; error: string };
 
-/** Reads the provider's list of models again. Models that the user has typed in are kept, at the end. */
+/** Reads the provider's models anew. Those that the user typed in stay, after the others. */
 export async function refreshModels(provider: ProviderConfig, isSignedIn: boolean): Promise<RefreshResult> {
   if (isCodexSubscriptionProvider(provider)) return refreshSubscription(isSignedIn);
   if (provider.isEnterprise) return refreshHosted();

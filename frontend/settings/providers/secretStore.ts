@@ -15,7 +15,8 @@ export function getSecret(key: string): Promise<string | null> {
  * is locked. `getSecret` returns null for it, as if there were none.
  */
 export async function readSecret(key: string): Promise<string | null> {
-  // This question comes first, because the keyring may be unlocked between the two.
+  // Asked before the entry is read. If it were asked afterwards, and the keyring was unlocked in between, an unreadable
+  // entry would look like a missing one.
   const unreadable = await listFailedSecrets();
   const value = await getSecret(key);
   if (value === null && unreadable.includes(key)) throw new Error(`${key} cannot be decrypted`);
@@ -45,7 +46,7 @@ export async function clearProviderKeys(providerIds: string[]): Promise<void> {
   await invoke("secret_clear_all", { knownKeys: providerIds.map(providerSecretName) });
 }
 
-/** The keys of the entries that the host could not decrypt when it loaded the store. */
+/** The entries that could not be decrypted when the host loaded its store. */
 export function listFailedSecrets(): Promise<string[]> {
   return invoke("secret_failed_keys");
 }

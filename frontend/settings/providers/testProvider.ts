@@ -1,7 +1,7 @@
 import { useSettingsStore } from "../settingsStore.ts";
 import { checkProviderHealth, statusOf } from "./checkProviderHealth.ts";
 
-/** Tests a provider with its saved settings, and stores the result in its record. */
+/** Tests the provider as it is saved and leaves the outcome in its record. */
 export async function testProvider(providerId: string): Promise<void> {
   const { hydrateProviderSecret, updateProvider } = useSettingsStore.getState();
   const find = () => useSettingsStore.getState().providers.find(({ id }) => id === providerId);

@@ -8,7 +8,7 @@ import { Select } from "../../shell/ui/Select.tsx";
 import { findConversationsEligibleForRetentionCleanup, RETENTION_PERIODS } from "../retentionCleanup.ts";
 import { SettingsRow } from "./SettingsRow.tsx";
 
-/** Lets the user delete old conversations. Nothing is ever deleted automatically. */
+/** Deletes old conversations when the user asks for it, never by itself. */
 export function RetentionCleanupRow() {
   const { t, format } = useI18n();
   const [retentionDays, setRetentionDays] = useState(90);

@@ -4,7 +4,7 @@ interface SettingsRowProps {
   label: string;
   /** A second line that explains the label. */
   hint?: string;
-  /** The control at the right, such as a switch. */
+  /** The control at the right. */
   children: ReactNode;
 }
 

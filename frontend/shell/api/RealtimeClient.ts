@@ -61,7 +61,7 @@ export class RealtimeClient {
     }).catch(() => {});
   }
 
-  /** Passes an event to this page's own subscribers only, as if the host had sent it. */
+  /** Hands an event to this page's own subscribers, as if the host had sent it. */
   deliver(event: string, payload: unknown): void {
     for (const handler of [...(this.#subscribers.get(event) ?? [])]) handler(payload as never);
   }

@@ -29,7 +29,7 @@ export class ApiError extends Error {
   }
 }
 
-/** The host has not answered in time. It may still finish the work. */
+/** No answer in time; the host may still finish the work. */
 export class ApiTimeoutError extends Error {
   override readonly name = "ApiTimeoutError";
   readonly path: string;
@@ -181,10 +181,7 @@ export async function fetchEnvelope<Answer>(
   return response.json();
 }
 
-/**
- * Calls a route of `shared/api`. Members of `input` that the path names go into the path, the others into the query or
- * the body.
- */
+/** Calls a route of `shared/api`: path members fill the path, the others go into the query or the body. */
 export function callRoute<Input extends object, Answer>(
   route: ApiRoute<Input, Answer>,
   input: Input,

@@ -12,7 +12,7 @@ export const TAVO_PROXY_TIMEOUT_HEADER = "x-tavoagent-proxy-timeout-ms";
 const DEFAULT_TIMEOUT_MS = 15_000;
 const MAX_TIMEOUT_MS = 300_000;
 
-/** Answers with these statuses have no body, and `new Response` throws if it gets one. */
+/** Answers with these statuses have no body, and a `Response` refuses to be made with one. */
 const bodilessStatuses = new Set([204, 205, 304]);
 
 /** The host could not get an answer from the outside server. */
@@ -128,7 +128,7 @@ export function takeProxyTimeout(headers: Record<string, string>, fallback = DEF
   return Number.isFinite(timeout) && timeout > 0 ? Math.min(Math.round(timeout), MAX_TIMEOUT_MS) : fallback;
 }
 
-/** Wraps a `fetch` so that the host waits up to `timeoutMs` for the outside server. */
+/** Wraps a `fetch` so that the host waits up to `timeoutMs` for the outside server's answer to begin. */
 export function withProxyTimeout(fetchImpl: typeof fetch, timeoutMs: number): typeof fetch {
   return (input, init) => {
     const headers = new Headers(input instanceof Request ? input.headers : undefined);

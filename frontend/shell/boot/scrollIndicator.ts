@@ -1,6 +1,6 @@
 const HOLD_MS = 1000;
 
-/** Shows the scroll bar of an area while it scrolls, and for a second afterwards. */
+/** Shows a scroll bar while its area moves and for a moment after. */
 export function installScrollIndicator(): void {
   const timers = new Map<Element, ReturnType<typeof setTimeout>>();
   const onScroll = ({ target }: Event) => {

@@ -28,7 +28,7 @@ export function markAppReady(): void {
   setTimeout(leave, Math.max(0, MIN_DISPLAY_MS - shown));
 }
 
-/** Removes the splash screen after 8 seconds, even if a start-up task never ends. */
+/** Lets the splash leave even when a start-up task never ends. */
 export function scheduleBootFallback(): void {
   setTimeout(leave, FALLBACK_MS);
 }

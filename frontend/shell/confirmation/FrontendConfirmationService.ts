@@ -18,10 +18,7 @@ interface ConfirmationRequest {
   settle: (confirmed: boolean) => void;
 }
 
-/**
- * Lets any code ask the user a question. The questions are shown one after another, in the order in which they were
- * asked.
- */
+/** Questions from any code to the user, answered one after another in the order they were asked. */
 export class FrontendConfirmationService {
   readonly #changed = new Signal();
   readonly #queue: ConfirmationRequest[] = [];

@@ -1,4 +1,4 @@
-/** Asks for each path only once in the page's life. A failure is not kept, so the next call asks again. */
+/** Looks a path up once for the page's life; a failed look-up is forgotten, so the next one tries again. */
 export class RuntimePathCache {
   readonly #paths = new Map<string, Promise<string>>();
 

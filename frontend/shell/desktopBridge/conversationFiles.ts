@@ -7,10 +7,7 @@ import type {
 } from "../../../shared/conversationFiles.ts";
 import { callRoute } from "../api/localApi.ts";
 
-/**
- * A dozen photos have tens of megabytes. Storing them on a slow or busy computer takes longer than the usual time
- * limit.
- */
+/** A dozen photos are tens of megabytes, which takes a slow or busy computer longer than other calls are given. */
 const storing = { timeoutMs: 5 * 60_000 };
 
 export const resolveConversationOutputs = (items: OutputResolveInput[]) =>

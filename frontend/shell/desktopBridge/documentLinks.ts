@@ -2,10 +2,7 @@ import { getI18n } from "../i18n/language.ts";
 import { showFailure } from "../toasts/showFailure.ts";
 import { openUrl } from "./shell.ts";
 
-/**
- * Opens a web or mail address in the user's browser or mail program. Any other address is ignored, because it could
- * start a program.
- */
+/** Opens the user's browser or mail program. Any other address could start a program, and is passed over. */
 export function openDocumentLink(address: string): void {
   if (!/^(https?:\/\/|mailto:)/i.test(address)) return;
   openUrl(address).catch((error) => showFailure(getI18n().chat.openFailed, error));

@@ -7,7 +7,7 @@ import { isWorkspacePath, parsePath } from "./fsPaths.ts";
 export interface DirectoryEntry {
   name: string;
   path: string;
-  /** Also true for a link that leads to a folder. */
+  /** True also for a link that leads to a folder. */
   isDirectory: boolean;
   isLink?: boolean;
 }
@@ -24,7 +24,7 @@ export async function mkdir(path: string, { recursive }: RecursiveOption = {}): 
   await callRoute(files.makeDirectory, { path, recursive });
 }
 
-/** Does not fail when the path does not exist. */
+/** A missing path is no failure. */
 export async function remove(path: string, { recursive }: RecursiveOption = {}): Promise<void> {
   await callRoute(files.removePath, { path, recursive });
 }
@@ -54,7 +54,7 @@ export function stat(path: string): Promise<files.FileStatInfo> {
   return callRoute(files.stat, { path });
 }
 
-/** Describes a link itself, not the file to which it leads. */
+/** Tells about a link itself, not about what it leads to. */
 export function lstat(path: string): Promise<files.FileStatInfo> {
   return callRoute(files.lstat, { path });
 }

@@ -34,7 +34,7 @@ export function rootsMatch(current: ParsedPath, workspace: ParsedPath): boolean 
   return isSameName(current, workspace)(current.root, workspace.root);
 }
 
-/** Whether `current` lies in the folder `workspace`, or is that folder. */
+/** Whether a path lies in a folder, or is that folder. */
 export function isWorkspacePath(current: ParsedPath, workspace: ParsedPath): boolean {
   const isSame = isSameName(current, workspace);
   return (
@@ -65,7 +65,7 @@ export function sameFsPath(a: string, b: string): boolean {
   return composed(normalizedFsPath(a)) === composed(normalizedFsPath(b));
 }
 
-/** The folder that contains the path. For a root it is the root itself. */
+/** The folder that holds a path; a root holds itself. */
 export function parentDirectoryOf(path: string): string {
   const parsed = parsePath(path);
   return joinPath(parsed, parsed.segments.slice(0, -1));

@@ -4,7 +4,7 @@ import { apiHeaders, getApiBase, getApiBaseAs } from "../api/localApi.ts";
 
 const FAILURE = "Failed to create HTML preview";
 
-/** Returns an address at which the browser can show an HTML file together with the pictures and styles beside it. */
+/** Gives an address at which an HTML file shows together with the files beside it. */
 export async function createHtmlPreviewUrl(path: string): Promise<string> {
   const response = await fetch(getApiBase() + createHtmlPreviewSession.path, {
     method: createHtmlPreviewSession.method,

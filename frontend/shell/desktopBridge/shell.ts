@@ -8,7 +8,7 @@ export async function openUrl(url: string): Promise<void> {
   await callRoute(openExternal, { url });
 }
 
-/** Opens a file in the system's program for it, or a folder in the file manager. */
+/** Opens a file with its program, or a folder in the file manager. */
 export async function openPath(path: string): Promise<void> {
   await callRoute(openExternal, { url: path });
 }

@@ -21,7 +21,7 @@ export async function downloadAgain(): Promise<void> {
   await callRoute(downloadUpdate, {}).catch(() => {});
 }
 
-/** Ends the program and starts the downloaded version. Rejects when no version has been downloaded. */
+/** Ends the program and starts the downloaded version; fails when there is none. */
 export async function relaunchApp(): Promise<void> {
   await callRoute(relaunchIntoUpdate, {});
 }

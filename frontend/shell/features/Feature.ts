@@ -17,7 +17,7 @@ export interface Feature {
   dialogs?: ViewLoader[];
   /** Controls beside the composer's send button. */
   composerTools?: ComposerTool[];
-  /** Controls at the left of the sidebar's bottom bar. */
+  /** Controls at the left of the sidebar's foot. */
   sidebarFootTools?: ViewLoader[];
   /**
    * Called when the user clicks the program's name in the sidebar five times within two seconds. It runs inside the
@@ -33,7 +33,7 @@ export interface Feature {
   platformBadge?: ViewLoader<{ platform: string }>;
   /** Shown below the program's version in the settings. */
   aboutPanels?: ViewLoader[];
-  /** Cards in the settings, above the model providers that the user has added himself. */
+  /** Cards above the user's own providers in the settings. */
   modelServiceCards?: ViewLoader[];
   sidePanel?: SidePanel;
   linkOpeners?: LinkOpener[];
@@ -55,7 +55,7 @@ export interface MainView {
   label: (t: TextTable) => string;
   /** Whether this edition and installation have the view. Without this function they all do. */
   isOffered?: () => boolean;
-  /** Whether the view works with the open conversation. That conversation then stays highlighted in the sidebar. */
+  /** Whether the view works with the open conversation, which then stays marked in the sidebar. */
   showsConversation?: boolean;
   load: ViewLoader;
 }
@@ -117,7 +117,7 @@ export interface NoticeCardProps {
   messageId: string;
   toolCallId: string;
   card: ToolNoticeCard;
-  /** What the user has done with the card. It is stored with the conversation. */
+  /** What the user has done with the card; it is saved with the conversation. */
   settledAction: ChatToolCall["noticeCardAction"];
 }
 

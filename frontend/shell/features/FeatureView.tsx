@@ -25,7 +25,7 @@ type FeatureViewProps<Props extends object> = {
 
 /**
  * Draws a view whose code is loaded when it is first shown. If the view fails, the rest of the page goes on. Where
- * `load` can change, set it as `key` too, since only a new mount loads the new view.
+ * `load` can change, give the view a `key` that changes too: only a new mount loads the new code.
  */
 export function FeatureView<Props extends object>({ load, quiet, props }: FeatureViewProps<Props>) {
   const { t } = useI18n();

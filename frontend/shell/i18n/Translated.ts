@@ -1,4 +1,4 @@
-/** The type of an English text table. It must have exactly the keys of the Chinese one, or the type check fails. */
+/** The English table has exactly the keys of the Chinese one, or the build fails. */
 export type Translated<Table> = {
   readonly [Key in keyof Table]: Table[Key] extends string ? string : Translated<Table[Key]>;
 };

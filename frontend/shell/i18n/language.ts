@@ -25,10 +25,7 @@ export function languageOf(text: string): Locale | undefined {
   return /\p{L}/u.test(text) ? "en-US" : undefined;
 }
 
-/**
- * The texts in the current language. Call it at each use instead of keeping the result, since the user can change the
- * language at any time.
- */
+/** The texts of the current language. Call it at each use and keep no copy. */
 export function getI18n(): TextTable {
   return locales[getLocale()];
 }

@@ -36,7 +36,7 @@ export function createLogger(module: string): Logger {
   return { debug: at("debug"), info: at("info"), warn: at("warn"), error: at("error") };
 }
 
-/** From this call on, warnings and errors are also written into the log files. */
+/** From now on warnings and errors go into the log files too. */
 export function configureLoggerPersistence(backend: LogFileBackend): void {
   const configured = new LogFiles(backend);
   files = configured;

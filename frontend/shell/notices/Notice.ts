@@ -12,7 +12,7 @@ export type NoticeTier = (typeof TIERS)[number];
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 
-/** For each type of notice its tier, and how long it may wait in the inbox before it is dropped. */
+/** Each type with its tier, and how long it may wait in the inbox. */
 export const NOTICE_DEFAULTS = {
   meeting_prep: { tier: "L1", ttl: 15 * MINUTE },
   permission_request: { tier: "L1", ttl: 0 },
@@ -40,7 +40,7 @@ export interface Notice {
   tier: NoticeTier;
   source: (typeof SOURCES)[number];
   payload: Record<string, unknown>;
-  /** Two notices with the same key say the same thing. The second is not published again for two hours. */
+  /** Notices with equal keys are the same announcement. */
   dedupKey: string;
   createdAt: number;
   ttl?: number;

@@ -7,13 +7,13 @@ export interface NoticeFeedbackRule {
   matches(notice: Notice, now: number): boolean;
 }
 
-/** What the user is doing at the moment. The rules for notices depend on it. */
+/** What the user is doing at one moment. */
 export interface NoticeGateContext {
   now: number;
   mainWindowFocused: boolean;
   currentConversationId: string | null;
   petState: "off" | "v2_with_bubble";
-  /** The name of another program that runs in full screen; null if there is none. */
+  /** The name of another application that fills the screen. */
   fullscreenApp: string | null;
   recentL2Count: { windowStart: number; count: number };
   userFeedbackHistory: NoticeFeedbackRule[];
@@ -47,7 +47,7 @@ export interface NoticeTarget {
 const menubar: NoticeTarget = { channel: "menubar" };
 const notification: NoticeTarget = { channel: "system_notification" };
 
-/** Decides whether the notice may disturb the user now, has to wait, or is dropped. */
+/** Whether the notice may disturb the user now. */
 export function filter(notice: Notice, context: NoticeGateContext, isQuotaOpen: boolean): NoticeDecision {
   if (notice.tier === "L1") return { action: "allow" };
   if (context.fullscreenApp) {
@@ -64,7 +64,7 @@ export function filter(notice: Notice, context: NoticeGateContext, isQuotaOpen: 
   return { action: "allow" };
 }
 
-/** Decides where the notice is shown, for instance as a toast or as a system notification. */
+/** Where the notice is shown. */
 export function route(notice: Notice, context: NoticeGateContext): NoticeTarget[] {
   if (notice.tier === "L3") return [menubar];
   if (!context.mainWindowFocused) {

@@ -21,12 +21,12 @@ const layers: Record<(typeof TOAST_PLACEMENTS)[number], string> = {
 
 const USUAL_PLACEMENT = "top end";
 
-/** Shows all toasts, above everything else on the page. Mounted once. */
+/** All toasts of the page, over everything else. Mounted once. */
 export function ToastContainer() {
   const toasts = useToastStore((state) => state.toasts);
   return (
-    // Keeps toasts usable while a dialog is open. As a `Branch`, a click on a toast does not count as a click outside
-    // the dialog, which would close it. And dialogs hide everything else from screen readers, except for elements with
+    // Keeps toasts usable while a dialog is open. A click in a `Branch` does not count as one outside the dialog, which
+    // would close the dialog. And dialogs hide the rest of the page from screen readers, except for elements with
     // `aria-live`.
     <DismissableLayer.Branch aria-live="off">
       {TOAST_PLACEMENTS.map((placement) => {

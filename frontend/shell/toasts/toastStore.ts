@@ -16,7 +16,7 @@ export interface Toast {
   type: "success" | "error" | "warning" | "info";
   title: string;
   message?: string;
-  /** How many milliseconds the toast is shown; 0 keeps it until the user closes it. */
+  /** Milliseconds; 0 keeps the toast until it is closed. */
   duration: number;
   /** The toast's buttons. Only the first one is shown. */
   actions?: { label: string; onClick: () => void; takesFocus?: boolean }[];
@@ -26,7 +26,7 @@ export interface Toast {
 
 interface ToastStore {
   toasts: Toast[];
-  /** Shows a toast and returns its id. */
+  /** Gives the toast's id. */
   addToast(toast: Omit<Toast, "id" | "duration"> & { duration?: number }): string;
   removeToast(id: string): void;
   /** Stops the toast's countdown while the pointer is on it, so that the user can read it. */

@@ -18,11 +18,11 @@ interface ConfirmDialogProps {
   onCancel: () => void;
   variant?: "normal" | "danger";
   /**
-   * The keyboard starts on Cancel. For questions that a previewed page can trigger: a key that the user is just
+   * Cancel has the focus at first. For questions that a previewed page can trigger: a key that the user is just
    * pressing must not confirm them.
    */
   startsOnCancel?: boolean;
-  /** A third button. Choosing it does not confirm the question. */
+  /** A third button, which does not confirm. */
   alternative?: { text: string; choose: () => void };
   busy?: boolean;
   busyText?: string;
@@ -65,7 +65,7 @@ export function ConfirmDialog({
           aria-labelledby={TITLE_ID}
           className="dialog-panel w-95 max-w-[calc(100vw-2rem)] rounded-dialog border border-border bg-card p-5 shadow-dialog outline-none"
           onOpenAutoFocus={(event) => {
-            // If the question is dangerous, the keyboard starts on Cancel, otherwise on the confirming button.
+            // Without `startsOnCancel`, the confirming button gets the focus instead of Cancel.
             if (startsOnCancel) return;
             event.preventDefault();
             confirmButton.current?.focus();

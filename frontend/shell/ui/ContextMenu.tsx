@@ -6,7 +6,7 @@ import { MenuItem, MenuSeparator, staysWithoutFocus } from "./Menu.tsx";
 import { menuSurface } from "./menuLooks.ts";
 
 interface ContextMenuItem {
-  /** Unique within the menu. */
+  /** Unique in its menu. */
   label: string;
   icon?: LucideIcon;
   onClick: () => void;
@@ -16,7 +16,7 @@ interface ContextMenuItem {
 }
 
 interface ContextMenuProps {
-  /** Where in the window the menu opens, usually at the pointer. */
+  /** Where in the window the menu opens, typically the pointer's place. */
   x: number;
   y: number;
   items: readonly ContextMenuItem[];

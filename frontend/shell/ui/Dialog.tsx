@@ -17,7 +17,7 @@ interface DialogProps {
   title: string;
   description?: string;
   children: ReactNode;
-  /** The buttons at the lower right. The confirming one comes last. */
+  /** The buttons at the lower right, the confirming one last. */
   footer?: ReactNode;
   /** Can set another width than the usual 480 px. */
   className?: string;

@@ -9,7 +9,7 @@ interface ErrorStateProps {
   /** The error's own message. */
   detail?: string;
   onRetry?: () => void;
-  /** Replaces the retry button where trying again would not help. */
+  /** Stands in place of the retry button where trying again would not help. */
   action?: ReactNode;
   fillsPage?: boolean;
   className?: string;

@@ -2,7 +2,7 @@ import { Button, type ButtonProps } from "./Button.tsx";
 import { Tooltip } from "./Tooltip.tsx";
 
 interface IconButtonProps extends Omit<ButtonProps, "size" | "aria-label" | "asChild"> {
-  /** What the button does. Shown as its tooltip, and read by screen readers. */
+  /** What the button does: its tooltip and its name for assistive technology. */
   label: string;
   size?: "icon" | "icon-xs";
 }

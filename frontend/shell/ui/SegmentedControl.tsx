@@ -10,7 +10,7 @@ interface SegmentedControlProps<Value extends string> {
   className?: string;
 }
 
-/** A few options side by side, of which exactly one is chosen. */
+/** A few choices side by side, of which exactly one holds. */
 export function SegmentedControl<Value extends string>({
   label,
   value,

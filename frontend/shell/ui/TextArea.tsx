@@ -1,7 +1,7 @@
 import type { ComponentProps } from "react";
 import { classNames } from "../classNames.ts";
 
-/** A text field with several lines, in the look of `Input`. */
+/** An `Input` of several lines. */
 export function TextArea({ className, ...properties }: ComponentProps<"textarea">) {
   return (
     <textarea

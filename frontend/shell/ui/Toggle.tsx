@@ -39,7 +39,7 @@ export function Toggle({
         className,
       )}
       onClick={(event) => {
-        // In a row that can be clicked itself, a click on the switch must not open the row.
+        // A switch inside a clickable row must not open the row.
         event.stopPropagation();
         onChange();
       }}

@@ -10,7 +10,7 @@ export function TooltipProvider(properties: ComponentProps<typeof Primitive.Prov
 interface TooltipProps
   extends Pick<ComponentProps<typeof Primitive.Content>, "side" | "align" | "className"> {
   label: string;
-  /** The control that the tooltip explains. */
+  /** The control that it explains. */
   children: ReactElement;
 }
 

@@ -1,4 +1,4 @@
-/** Properties of an input for a password or key. They keep password managers from storing or filling it. */
+/** For a field that takes a secret: no password manager is to keep it or fill it. */
 export const credentialField = {
   type: "password",
   autoComplete: "off",

@@ -1,4 +1,4 @@
-/** The look of every menu's surface, so that drop-down menus, context menus and selects are alike. */
+/** The look that every menu shares, whatever opens it. */
 export const menuSurface =
   "z-(--tavo-layer-menu) min-w-35 rounded-card border border-border bg-card p-1 text-primary shadow-menu outline-none";
 

@@ -15,7 +15,7 @@ export function useDismissibleLayer(
 ): void {
   const dismissUnlessCovered = useEffectEvent((event: Event) => {
     if (document.querySelector(OPEN_DIALOG)) return;
-    // `dismiss` may open a question, which the same Escape would then answer.
+    // Dismissing may ask a question, which the same Escape would answer.
     if (event.type === "keydown") event.stopPropagation();
     dismiss();
   });

@@ -9,7 +9,7 @@ interface AddModelFieldProps {
   onAdd: (modelId: string) => void;
 }
 
-/** Lets the user type in a model that the provider's own list does not contain. */
+/** For models that the provider's own list lacks. */
 export function AddModelField({ id, onAdd }: AddModelFieldProps) {
   const { t } = useI18n();
   const [modelId, setModelId] = useState("");

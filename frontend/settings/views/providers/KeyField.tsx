@@ -11,7 +11,7 @@ interface KeyFieldProps extends Pick<ComponentProps<"input">, "id" | "form" | "a
   onChange: (value: string) => void;
 }
 
-/** An input for an API key. The key is hidden until the user chooses to see it. */
+/** An API key, hidden until the user wants to see it. */
 export function KeyField({ value, onChange, isOptional, placeholder, ...properties }: KeyFieldProps) {
   const { t } = useI18n();
   const texts = t.settings.providerCard;

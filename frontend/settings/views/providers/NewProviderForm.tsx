@@ -24,7 +24,7 @@ interface NewProviderFormProps {
   signIn: SubscriptionSignIn | undefined;
 }
 
-/** The second step of adding a provider: the user enters address and key, and chooses the models. */
+/** The second step of adding a provider: how to reach it, and which of its models to use. */
 export function NewProviderForm({ formId, option, controls, signIn }: NewProviderFormProps) {
   const { t, format } = useI18n();
   const id = useId();

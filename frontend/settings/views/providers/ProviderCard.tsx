@@ -55,7 +55,7 @@ export function ProviderCard({ provider, isActive }: ProviderCardProps) {
   );
 }
 
-/** A warning when the provider's key could not be stored or read. It is shown even while the card is closed. */
+/** What is wrong with the provider's stored key, whether the card is open or not. */
 function KeyProblem({ provider }: { provider: ProviderConfig }) {
   const { t } = useI18n();
   const isUnsaved = useSettingsStore((state) => state.unsavedKeyProviders.includes(provider.id));

@@ -3,7 +3,7 @@ import type { ProviderConfig } from "../../../../shared/providers.ts";
 import { classNames } from "../../../shell/classNames.ts";
 import { useI18n } from "../../../shell/i18n/language.ts";
 
-/** Shows the result of the provider's last connection test. */
+/** What the last connection test of a provider found. */
 export function StatusBadge({ provider }: { provider: ProviderConfig }) {
   const { t } = useI18n();
   const { statusLatency, statusMessage } = provider;

@@ -1,6 +1,6 @@
 import { defineTexts } from "../language.ts";
 
-/** The texts of the hosted models' card in the settings, and of the checkout. */
+/** The hosted models' card and the checkout. */
 export const hostedServiceTexts = defineTexts(
   {
     title: "Tavo 模型服务",

@@ -1,6 +1,6 @@
 import { defineTexts } from "../language.ts";
 
-/** The texts of the tab for MCP servers in the toolbox. */
+/** The toolbox's tab for MCP servers. */
 export const mcpTexts = defineTexts(
   {
     installed: "已安装",

@@ -1,6 +1,6 @@
 import { defineTexts } from "../language.ts";
 
-/** The texts of the usage dashboard in the settings. */
+/** The usage dashboard. */
 export const usageTexts = defineTexts(
   {
     subtitle: "这台电脑上所有对话使用的 Token",

@@ -1,6 +1,6 @@
 import { defineTexts } from "../language.ts";
 
-/** The texts of the two war rooms. What they share with the digital human's other screens is in `marlun.ts`. */
+/** The two war rooms. What they share with the other screens is in `marlun`. */
 export const warroomTexts = defineTexts(
   {
     broadcast: {

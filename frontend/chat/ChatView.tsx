@@ -4,7 +4,10 @@ import { WelcomePage } from "./welcome/WelcomePage.tsx";
 
 const ConversationView = lateView(async () => (await import("./ConversationView.tsx")).ConversationView);
 
-/** One conversation, or without an id the open one; if there is none, the page where a new one begins. */
+/**
+ * Shows the conversation with this id, or without an id the open one. If none is open, shows the welcome page, on which
+ * a new one begins.
+ */
 export function ChatView({ conversationId: ownId }: { conversationId?: string }) {
   const openId = useChatStore(({ activeConversationId }) => activeConversationId);
   const conversationId = ownId ?? openId;

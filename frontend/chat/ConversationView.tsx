@@ -10,7 +10,7 @@ import { ConversationOverview } from "./overview/ConversationOverview.tsx";
 import { chatScrollCoordinator } from "./queue/ChatScrollCoordinator.ts";
 import { TodoProgressPanel } from "./todos/TodoProgressPanel.tsx";
 
-/** A conversation's messages, and the composer over their end. */
+/** A conversation's messages, and the composer, which covers the lower end of the list. */
 export function ConversationView({ conversationId }: { conversationId: string }) {
   const { t } = useI18n();
   const {

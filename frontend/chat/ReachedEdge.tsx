@@ -2,7 +2,10 @@ import { useEffect, useRef } from "react";
 
 const MARGIN = "600px";
 
-/** Stands at the end of a part of a list and says when the reader comes near. A new `key` makes it look again. */
+/**
+ * Stands at the end of a list of which only a part is drawn, and calls `onReach` when the reader comes near. With a new
+ * `key` it looks again.
+ */
 export function ReachedEdge({ onReach }: { onReach: () => void }) {
   const element = useRef<HTMLDivElement>(null);
   const reach = useRef(onReach);

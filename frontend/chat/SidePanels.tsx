@@ -6,7 +6,10 @@ import { useI18n } from "../shell/i18n/language.ts";
 import { IconButton } from "../shell/ui/IconButton.tsx";
 import { useShownView } from "./mainViews.ts";
 
-/** The open panels, or the buttons of the closed ones. They belong to the chat, and leave with it. */
+/**
+ * Draws the features' open side panels, or the buttons that open the closed ones. Both belong to the chat: they are
+ * hidden while another screen is shown in its place.
+ */
 export function SidePanels({ part }: { part: "panels" | "buttons" }) {
   const Part = part === "panels" ? Panel : PanelButton;
   if (useShownView()) return null;

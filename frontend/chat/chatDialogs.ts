@@ -6,7 +6,7 @@ type ChatDialog =
   | { kind: "project-settings"; projectId: string }
   | { kind: "export"; conversationId: string };
 
-/** The dialog that is open. It stands apart from the row or menu that opened it, which may go meanwhile. */
+/** The dialog that is open. It is not drawn by the row or menu that opened it, since that may disappear meanwhile. */
 export const useChatDialog = create<{ dialog?: ChatDialog }>()(() => ({}));
 
 const show = (dialog: ChatDialog | undefined) => useChatDialog.setState({ dialog });

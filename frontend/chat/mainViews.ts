@@ -6,7 +6,7 @@ export function offeredViews(): MainView[] {
   return contributionsTo("views").filter(({ isOffered }) => isOffered?.() ?? true);
 }
 
-/** The feature's screen that stands in the chat's place; nothing while the chat is shown. */
+/** The feature's screen that is shown in place of the chat; undefined while the chat is shown. */
 export function useShownView(): MainView | undefined {
   const viewMode = useSettingsStore((state) => state.viewMode);
   return offeredViews().find(({ mode }) => mode === viewMode);

@@ -7,7 +7,7 @@ import { useSettingsStore } from "../settings/settingsStore.ts";
 import type { Stop } from "../shell/features/Feature.ts";
 import { pageReloads } from "../shell/pageLifecycle.ts";
 
-/** Shows a conversation, whatever the window shows now. */
+/** Shows a conversation, also when the window shows another screen, such as the mail. */
 export function openConversation(id: string): void {
   void useChatStore.getState().switchConversation(id);
   useSettingsStore.getState().setViewMode("chat");
@@ -20,7 +20,7 @@ export function openNewConversation(): void {
 
 const KEPT = "tavo-open-conversation";
 
-/** The page loads itself anew after a sign-in, for example: the user stays in his conversation. */
+/** Keeps the same conversation open when the page reloads itself, for example after a sign-in. */
 export function stayInConversation(): Stop {
   const id = sessionStorage.getItem(KEPT);
   sessionStorage.removeItem(KEPT);
@@ -31,7 +31,7 @@ export function stayInConversation(): Stop {
   );
 }
 
-/** Nothing is sent: the mail stands in the composer of a new conversation. */
+/** Puts the mail into the composer of a new conversation, without sending anything. */
 export function navigateToChatWithMailRef(reference: ComposerMailReference): void {
   openNewConversation();
   useChatStore.getState().setPendingMailRefs([reference]);
@@ -47,7 +47,7 @@ export function navigateToChatWithInput(text: string): void {
   useChatStore.getState().setPendingInput(text);
 }
 
-/** The expert answers the conversation that the user's next message begins. */
+/** Opens the welcome page with this expert, who will answer the conversation that the user begins there. */
 export function startExpertConversation(expertName: string, pendingInput = ""): void {
   if (!expertName.trim()) return;
   navigateToChatWithInput(pendingInput);

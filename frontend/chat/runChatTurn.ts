@@ -17,11 +17,14 @@ export type TurnOutcome =
 
 interface TurnOptions
   extends Pick<BackendChatOptions, "isAnnouncedByCaller" | "origin" | "beforeModel" | "onRunStarted"> {
-  /** Puts the text into the run that the conversation has already. False when that does not take it. */
+  /** Feeds the text into the run that the conversation already has. Gives false when that run does not take it. */
   join?: () => Promise<boolean>;
 }
 
-/** Runs one turn in a chat's conversation and gives what it has said. Fails with what went wrong. */
+/**
+ * Runs one turn for a scheduled task or a message from a chat channel, and gives the agent's answer. Throws when the
+ * run fails.
+ */
 export async function runChatTurn(
   conversationId: string,
   text: string,
@@ -32,19 +35,19 @@ export async function runChatTurn(
   for (;;) {
     const answers = await answersOf(runBackendChat(conversationId, text, run));
     if (answers) return outcomeOf(answers);
-    // The user has a run in this conversation himself.
+    // The conversation already has another run, for example one that the user has begun here.
     const ended = waitForBackendChatIdle(conversationId);
     if (await join?.()) {
       options.onRunStarted?.();
       await ended;
       return outcomeOf(newestAnswers(conversationId));
     }
-    // Before the agent has begun, the run takes nothing.
+    // A run takes no message until the agent has begun, so try again soon.
     await (join ? Promise.race([ended, delay(RETRY_MS)]) : ended);
   }
 }
 
-/** Those of the newest run: a message that came meanwhile has begun another. */
+/** The answers of the conversation's latest run. Those of earlier runs have another `loopId`. */
 function newestAnswers(conversationId: string): ChatAssistantMessage[] {
   const { messages = [] } = useChatStore.getState().conversations[conversationId] ?? {};
   const loopId = messages.at(-1)?.loopId;
@@ -57,7 +60,8 @@ function outcomeOf(answers: ChatAssistantMessage[]): TurnOutcome {
   const newest = answers.at(-1);
   const calls = answers.flatMap(({ toolCalls = [] }) => toolCalls);
   if (!newest || newest.termination?.reason === "user_stop") return { stoppedAfter: calls };
-  // A message that came meanwhile begins another answer. What stands before it counts where the agent had finished.
+  // A message that arrived during the run has begun a new answer. An earlier answer counts only if the agent had
+  // finished it.
   const finished = answers.filter((message) => message === newest || endsInText(message));
   const answer = finished.flatMap((message) => answerOf(message).text.trim() || []).join("\n\n");
   if (!answer) return "silent";
@@ -69,7 +73,7 @@ function endsInText({ timeline }: ChatAssistantMessage): boolean {
   return type === "text" || type === "commentary";
 }
 
-/** Nothing while the conversation has another run. */
+/** The answers of the run, or undefined when the conversation was busy with another one. */
 async function answersOf(run: Promise<ChatAssistantMessage[]>): Promise<ChatAssistantMessage[] | undefined> {
   try {
     return await run;

@@ -5,7 +5,7 @@ export interface OperationDescription {
   details: string[];
   /** Present when something could be lost for good. */
   riskNote?: string;
-  /** Shown on request. */
+  /** The original command or input, which the user can unfold. */
   raw: string;
   rawLabel: string;
 }

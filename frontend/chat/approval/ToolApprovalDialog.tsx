@@ -23,12 +23,15 @@ import { AskedMails, mailsTitle } from "./AskedMails.tsx";
 import { describeOperation } from "./describeOperation.ts";
 import { Warning } from "./Warning.tsx";
 
-/** A click or key that was meant for what stood there before must not decide. */
+/**
+ * The buttons work only after this time. A click or key press that was meant for what stood there before must not
+ * answer the question.
+ */
 const DECIDABLE_AFTER_MS = 500;
 
 /**
- * Asks about the tool call that waits for approval, whatever conversation it belongs to; when none does, tells of one
- * that nobody has answered in time. Stands once in the window.
+ * Asks the user about the tool call that waits for his approval, whatever conversation it belongs to. If none waits, it
+ * tells him of one that he has not answered in time. It is mounted once in the window.
  */
 export function ToolApprovalDialog() {
   const pending = useSyncExternalStore(subscribe, getPendingConfirm);
@@ -46,7 +49,7 @@ function ApprovalRequest({ request, isMissed }: { request: PendingToolConfirmati
   const focusReturn = useFocusReturn();
   const { confirmId, conversationId, expiresAt = "" } = request;
   const mails = request.subject?.kind === "mails" ? request.subject : undefined;
-  // Questions about mails wait until he is back.
+  // No time is shown for questions about mails: these wait a whole day for the user.
   const hasDeadline = expiresAt && !isMissed && !mails && request.subject?.kind !== "task-mail";
   const time = expiresAt && formatDate(Date.parse(expiresAt), { hour: "2-digit", minute: "2-digit" });
   const missedNote = isMissed ? format(texts.missed, { time }) : undefined;
@@ -61,7 +64,8 @@ function ApprovalRequest({ request, isMissed }: { request: PendingToolConfirmati
             onEscapeKeyDown={(event) => event.preventDefault()}
             onOpenAutoFocus={(event) => {
               event.preventDefault();
-              // The dialog itself, not a button: a key that is meant for the message must not answer it.
+              // Focus the dialog itself, not a button: a key press that was meant for the composer must not answer the
+              // question.
               (event.currentTarget as HTMLElement).focus();
             }}
             className={classNames(
@@ -140,7 +144,7 @@ function ApprovalRequest({ request, isMissed }: { request: PendingToolConfirmati
   );
 }
 
-/** What is to be done, in plain words. */
+/** Says in plain words what the tool call would do. */
 function Operation({
   request,
   missedNote,

@@ -10,8 +10,8 @@ type Description = Pick<OperationDescription, "title" | "summary"> & Partial<Ope
 const texts = () => getI18n().chatExtras.permission;
 
 /**
- * What a command line does. Anything that it deletes comes first; "only reads" is said of a single command
- * that is known to do so, and never of a chain.
+ * Says in plain words what a command line does. If it deletes anything, that comes first. "Only reads" is said of a
+ * single command that is known to do so, and never of a chain.
  */
 export function describeCommand(commandLine: string): OperationDescription {
   const raw = commandLine.trim();
@@ -45,13 +45,13 @@ function describeDeletion(commandLine: string): Description | undefined {
   const commands = startedPipelines(unwrapShellCommand(commandLine)).flatMap((pipeline) => pipeline.commands);
   return {
     title: deleteOp[`title${kind}` as const],
-    // One name would pass for everything that goes.
+    // Name a file only if it is the only one: a single name would look like all that is deleted.
     summary:
       first && targets.length === 1
         ? format(named, { name: baseName(first) })
         : deleteOp[`summary${kind}` as const],
     details: [
-      // All paths are listed: one that is left out could be the user's documents.
+      // List all paths: one that is left out could be the user's documents.
       ...new Set(targets.map((path) => format(location, { path }))),
       ...(commands.length > deletions.length ? [deleteOp.otherCommands] : []),
     ],
@@ -105,10 +105,10 @@ function describeReading(commandLine: string): Description | undefined {
     case "cat":
       return reading(all.readFileOp, { target: argument ? baseName(argument) : all.someFile });
     case "ipconfig":
-      // Its other switches give addresses back or fetch new ones.
+      // Other switches than "/all" change the network: "/release" gives the computer's address back.
       return args.every((word) => /^\/all$/i.test(word)) ? reading(all.networkOp) : undefined;
     case "hostname":
-      // A name behind it becomes the computer's.
+      // With an argument, `hostname` gives the computer that name.
       return args.length === 0 ? reading(all.machineInfoOp) : undefined;
     case "systeminfo":
     case "whoami":

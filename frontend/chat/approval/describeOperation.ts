@@ -15,7 +15,7 @@ export function describeOperation({
   subject,
 }: Pick<PendingToolConfirmation, "toolName" | "description" | "input" | "subject">): OperationDescription {
   const tool = productToolName(toolName);
-  // Not only the shell runs commands: a server to add is one too.
+  // Not only the shell tool runs commands: a tool that adds an MCP server also starts one.
   if (subject?.kind === "command") return describeCommand(subject.command);
   if (tool === "run_command") return describeCommand(String(input.command ?? description));
   const texts = getI18n().chatExtras.permission;
@@ -36,7 +36,7 @@ export function describeOperation({
   };
 }
 
-/** With the line breaks of its texts. */
+/** The tool call's input as readable text. Unlike in JSON, line breaks stay line breaks. */
 function wholeInput(input: Record<string, unknown>): string {
   return Object.entries(input)
     .map(([name, value]) => `${name}: ${typeof value === "string" ? value : JSON.stringify(value)}`)

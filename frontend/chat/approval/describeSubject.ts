@@ -2,7 +2,10 @@ import { type ApprovalSubject, WHOM_IT_FINDS } from "../../../shared/runEvents.t
 import { format, getI18n } from "../../shell/i18n/language.ts";
 import type { OperationDescription } from "./OperationDescription.ts";
 
-/** What the user must check before his signature or reply address changes, a task writes to others or a skill goes. */
+/**
+ * What the user must check before a tool call changes his mail signature or reply address, lets a task write to other
+ * people, or deletes a skill.
+ */
 export function describeSubject(
   subject: Exclude<ApprovalSubject, { kind: "command" | "mails" }>,
 ): Omit<OperationDescription, "raw" | "rawLabel"> {
@@ -17,7 +20,7 @@ export function describeSubject(
       const names = subject.recipients.map((name) => (name === WHOM_IT_FINDS ? whomItFinds : name));
       const details = [
         format(recipients, { names: names.join(", ") }),
-        // A change of a task need not name it.
+        // A tool call that changes a task may leave out the task's name.
         ...(subject.task ? [format(task, { name: subject.task })] : []),
       ];
       return { title, summary, details, riskNote };

@@ -32,16 +32,16 @@ import { ExpertBindingChip } from "./suggestions/ExpertBindingChip.tsx";
 import { usePendingInput } from "./usePendingInput.ts";
 
 export interface ComposerProps {
-  /** Null on the welcome page: what is sent there begins a conversation. */
+  /** Null on the welcome page, where the message that is sent begins a conversation. */
   conversationId: string | null;
-  /** Holds the message list at its end from a send until its message stands there. */
+  /** Keeps the message list scrolled to its end from the moment of sending until the list shows the message. */
   pinToBottomForSubmission?: PinToBottom;
   /** Called whenever the text becomes empty or is no longer so. */
   onInputChange?: (hasText: boolean) => void;
   disabled?: boolean;
 }
 
-/** Where the user writes. It is as wide as its container; queued messages stand on top of it. */
+/** The input for messages. It is as wide as its container, and queued messages are shown above it. */
 export function Composer({
   conversationId,
   pinToBottomForSubmission,
@@ -54,7 +54,8 @@ export function Composer({
   const isRunning = useChatStore(
     ({ conversations }) => conversationId !== null && conversations[conversationId]?.status === "running",
   );
-  // A side chat has a composer too. What concerns the window as a whole is the open conversation's.
+  // A side chat has a composer too. What concerns the whole window, such as dropped files, is handled by the composer
+  // of the open conversation.
   const isMain = useChatStore(({ activeConversationId }) => activeConversationId === conversationId);
   const { isDragging } = useFileDragDrop(
     (target) => {
@@ -78,7 +79,8 @@ export function Composer({
     if (disabled || !hasContent(drafts.read(draftKey))) return;
     if (!(await hasUsableModel(conversationId))) return setAttentionId((id) => id + 1);
     await attachmentsBeingRead(draftKey);
-    // A new chat would take the folder, and the keyboard, of the one that the user has turned to meanwhile.
+    // The user has opened a conversation in the meantime. A new one would now take his folder and the keyboard away
+    // from that.
     if (conversationId === null && useChatStore.getState().activeConversationId !== null) return;
     await sendDraft(conversationId, pinToBottomForSubmission);
   }, [conversationId, draftKey, disabled, pinToBottomForSubmission]);
@@ -152,7 +154,7 @@ export function Composer({
             onSend={send}
           >
             {conversationId && <ContextIndicator conversationId={conversationId} />}
-            {/* By the key, what a tool has begun for one draft cannot end in the next. */}
+            {/* The `key` separates the drafts: a dictation that was begun for one cannot end up in the next. */}
             <ComposerTools
               key={draftKey}
               onResult={(text) => editorRef.current && insertAtCaret(editorRef.current, text)}

@@ -8,7 +8,7 @@ interface ComposerQueueProps {
   conversationId: string;
   isRunning: boolean;
   pinToBottom?: PinToBottom;
-  /** A message has come back into the editor. */
+  /** Called when a queued message has been put back into the editor. */
   onEdited: () => void;
 }
 

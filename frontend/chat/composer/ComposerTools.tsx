@@ -2,7 +2,7 @@ import type { ComposerToolProps } from "../../shell/features/Feature.ts";
 import { FeatureView } from "../../shell/features/FeatureView.tsx";
 import { contributionsTo } from "../../shell/features/places.ts";
 
-/** What the features offer for writing. */
+/** The features' buttons that help with writing, such as dictation. */
 export function ComposerTools(props: ComposerToolProps) {
   return contributionsTo("composerTools")
     .filter(({ isOffered }) => isOffered?.() ?? true)

@@ -7,12 +7,12 @@ import { hasContent } from "./drafts/ChatInputDraft.ts";
 import { useDraft } from "./drafts/useDraft.ts";
 
 interface SendControlProps {
-  /** Set while its turn can be stopped. */
+  /** The composer's conversation, while it has a turn that can be stopped. */
   runningConversationId?: string;
   draftKey: string;
   disabled: boolean;
   onSend: () => void;
-  /** Stands at the left of the buttons. */
+  /** Controls that stand at the left of the buttons. */
   children?: ReactNode;
 }
 
@@ -58,7 +58,9 @@ export function SendControl({
   );
 }
 
-/** "Send" and "Stop" take each other's place: the second press of a double click would undo the first. */
+/**
+ * Ignores the second press of a double click. "Send" and "Stop" take each other's place, so it would undo the first.
+ */
 function firstPress(act: () => void) {
   return ({ detail }: MouseEvent) => detail < 2 && act();
 }

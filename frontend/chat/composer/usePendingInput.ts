@@ -8,10 +8,12 @@ import { moveComposerCaretToBlank, moveComposerCaretToEnd } from "./editor/caret
 import { knowledgeReferencePolicy } from "./references/KnowledgeReferencePolicy.ts";
 import { mailToken } from "./references/mailReferences.ts";
 
-/** What was put into the composer last. Unless the user has changed it, the next thing replaces it. */
+/**
+ * The text that was last put into the composer for the user. If he has not changed it, the next such text replaces it.
+ */
 let prepared = "";
 
-/** Shows in the composer what other screens have prepared for it, for the user to go on with. */
+/** Puts into the composer what other screens have prepared for it. The user can change it before he sends it. */
 export function usePendingInput(
   draftKey: string,
   editorRef: RefObject<HTMLElement | null>,
@@ -29,7 +31,7 @@ export function usePendingInput(
     if (!isMain) return;
     const { pendingInput, pendingMailRefs, pendingKnowledgeRefs, pendingAutoSkill } = pending;
     const tokens = [
-      // A prepared text may call the skill itself.
+      // The prepared text may already begin with the call of the skill.
       pendingAutoSkill && !pendingInput?.startsWith(`/${pendingAutoSkill} `) && `/${pendingAutoSkill}`,
       ...pendingMailRefs.map(({ uid }) => mailToken(uid)),
       ...pendingKnowledgeRefs.map(({ path, kind }) => knowledgeReferencePolicy.token(path, kind)),
@@ -53,7 +55,8 @@ export function usePendingInput(
     const { pendingAgentName: _, ...taken } = noPendingInput;
     useChatStore.setState(taken);
     if (!editorRef.current) return;
-    // Into a conversation comes an answer from a side chat, and its brackets are no blanks.
+    // Only a text for a new conversation has blanks to fill in. What is put into an existing one is an answer from a
+    // side chat, in which brackets are plain text.
     const isNew = draftKey === drafts.keyFor(null);
     (isNew ? moveComposerCaretToBlank : moveComposerCaretToEnd)(editorRef.current);
   }, [draftKey, editorRef, isMain, pending]);

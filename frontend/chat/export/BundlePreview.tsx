@@ -10,7 +10,7 @@ const MAX_RESULT = 240;
 
 const cut = (text: string, length: number) => (text.length > length ? `${text.slice(0, length)}…` : text);
 
-/** The beginning of a conversation, as its bundle has it. */
+/** The first messages of a conversation, as others will see them. */
 export function BundlePreview({ messages }: { messages: readonly ChatMessage[] }) {
   const texts = useTexts(shareTexts);
   const count = messages.length - MAX_MESSAGES;

@@ -16,7 +16,7 @@ interface ShareExportDialogProps {
   onClose: () => void;
 }
 
-/** Shows a conversation as it would leave the computer, and saves it as a page. */
+/** Shows a conversation as others will see it, and saves it as an HTML page. */
 export default function ShareExportDialog({ conversationId, onClose }: ShareExportDialogProps) {
   const { t } = useI18n();
   const texts = useTexts(shareTexts);

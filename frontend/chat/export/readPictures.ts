@@ -11,7 +11,10 @@ import { toBase64 } from "../../shell/base64.ts";
 const MAX_PICTURE_BYTES = 5 * 1024 * 1024;
 const MAX_TOTAL_BYTES = 20 * 1024 * 1024;
 
-/** What the answers show of the conversation's files. Pictures that the user has attached stay on this computer. */
+/**
+ * Reads the files that the answers show as pictures. Pictures that the user has attached are left out: they stay on
+ * this computer.
+ */
 export async function readPictures({ conversation, messages }: ShareBundle): Promise<PagePicture[]> {
   const { id } = conversation;
   const workspacePath = useChatStore.getState().conversationIndex.get(id)?.workspacePath ?? null;

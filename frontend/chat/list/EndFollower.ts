@@ -1,14 +1,14 @@
-/** A list has to be this much taller than its room before a way back to its end is offered. */
+/** The list has to be this much taller than its visible part before a button offers to scroll to its end. */
 const SCROLL_BUTTON_MIN_OVERFLOW = 400;
 /** The list follows its end again when the reader scrolls to within this distance of it. */
 const REJOIN_DISTANCE = 24;
 
 export interface EndFollowerElements {
-  /** What scrolls. */
+  /** The element that scrolls. */
   container: HTMLElement;
-  /** What grows inside it. */
+  /** The element with the messages, which grows inside the container. */
   content: HTMLElement;
-  /** What floats over the container's lower edge; the content ends above it. */
+  /** The element that covers the container's lower edge. The content ends above it. */
   overlay: HTMLElement;
 }
 
@@ -57,18 +57,19 @@ export class EndFollower {
     this.#settle();
   }
 
-  /** Stops following, for a jump to another place. */
+  /** Stops following the end, because the reader jumps to another place in the list. */
   leaveEnd(): void {
     this.#pin = undefined;
     this.#change({ isAtBottom: false });
-    // The scroll event of the last step to the end may still come, and must not pass for the reader's return.
+    // A scroll event from the last step to the end may still arrive. It must not look as if the reader had come back to
+    // the end.
     this.#isLeaving = true;
     requestAnimationFrame(() => {
       this.#isLeaving = false;
     });
   }
 
-  /** Goes to the end and stays there, whatever the reader does, until the latest pin is released. */
+  /** Scrolls to the end and stays there, whatever the reader does, until the latest pin is released. */
   pin(): () => void {
     const pin = {};
     this.#pin = pin;
@@ -78,7 +79,10 @@ export class EndFollower {
     };
   }
 
-  /** Runs between layout and painting, so that nobody sees the list away from its end. */
+  /**
+   * Scrolls to the end again if the list follows it. The `ResizeObserver` calls this before the page is painted, so
+   * that nobody sees the list away from its end.
+   */
   #settle(): void {
     const { container, content, overlay } = this.#elements;
     const inset = `${overlay.offsetHeight}px`;
@@ -99,7 +103,8 @@ export class EndFollower {
     const hasMovedUp = scrollTop < this.#scrollTop;
     const distance = this.#distanceToEnd();
     this.#scrollTop = scrollTop;
-    // Rows that get shorter move the list up as well. The reader has not left the end then, however long it is by now.
+    // When rows get shorter, the browser scrolls the list up too. That is not the reader leaving the end, however far
+    // away it is by now.
     const isByLayout = scrollHeight !== this.#scrollHeight && !this.#isReaderScrolling;
     if (hasMovedUp && distance > 1) {
       if (this.#pin || isByLayout) this.#settle();
@@ -110,7 +115,7 @@ export class EndFollower {
   /** A reader who unfolds something wants to read it, so the list stops following its end. */
   readonly #onClick = ({ target }: MouseEvent) => {
     if (!(target as Element).closest('[aria-expanded="false"]')) return;
-    // By the next frame the element is unfolded, and the list has not followed its end yet.
+    // In the next frame the element is unfolded, and the list has not scrolled to its new end yet.
     requestAnimationFrame(() => {
       if (!this.#pin && this.#distanceToEnd() > REJOIN_DISTANCE) this.#change({ isAtBottom: false });
     });
@@ -130,7 +135,10 @@ export class EndFollower {
     this.#onChange(state);
   }
 
-  /** Lets the browser hold on to the rows that are read; while the list follows its end, that would fight it. */
+  /**
+   * Lets the browser keep the visible rows in place when others change, but not while the list follows its end: the two
+   * would work against each other.
+   */
   #anchorRows(): void {
     this.#elements.container.style.overflowAnchor = this.#state.isAtBottom ? "none" : "auto";
   }

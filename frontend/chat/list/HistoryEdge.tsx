@@ -9,11 +9,14 @@ import { ReachedEdge } from "../ReachedEdge.tsx";
 
 interface HistoryEdgeProps {
   conversationId: string;
-  /** No turn is loaded. */
+  /** No turn of the conversation is loaded. */
   isEmpty: boolean;
 }
 
-/** Stands above the oldest loaded turn: loads what precedes it when the reader comes near, and says what is missing. */
+/**
+ * Stands above the oldest loaded turn. It loads older ones when the reader comes near, and tells him when messages
+ * could not be read.
+ */
 export function HistoryEdge({ conversationId, isEmpty }: HistoryEdgeProps) {
   const { t } = useI18n();
   const texts = t.chatExtras.history;

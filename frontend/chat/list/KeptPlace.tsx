@@ -3,14 +3,17 @@ import { semanticScrollAnchorController as anchors } from "./SemanticScrollAncho
 
 interface KeptPlaceProps {
   containerRef: RefObject<HTMLElement | null>;
-  /** Whatever changes when rows are added above the others. */
+  /** Any value that changes when rows are added at the top, such as the first row's id. */
   firstRow: unknown;
   children: ReactNode;
 }
 
 type Snapshot = ReturnType<typeof anchors.capture>;
 
-/** Keeps the reader's place when older rows come in above it. A class, for only those see the page before it changes. */
+/**
+ * Keeps the visible rows in their place when older ones are added above them. This is a class component, since only
+ * those can measure the page just before it changes.
+ */
 export class KeptPlace extends Component<KeptPlaceProps> {
   override getSnapshotBeforeUpdate({ firstRow }: KeptPlaceProps): Snapshot | null {
     const { containerRef, firstRow: next } = this.props;

@@ -3,7 +3,10 @@ import { holdsSameItems } from "../../messages/group/useStableList.ts";
 
 export type TurnMessages = readonly ChatMessage[];
 
-/** Cuts a conversation into its turns. A turn that has not changed keeps its identity, so that its view rests. */
+/**
+ * Groups a conversation's messages into turns. A turn that has not changed stays the same array, so that its view is
+ * not drawn again.
+ */
 export class MessageGroupProjector {
   #turns: readonly TurnMessages[] = [];
 

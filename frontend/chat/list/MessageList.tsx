@@ -11,14 +11,14 @@ import { MessageGroupProjector, type TurnMessages } from "./MessageGroupProjecto
 import { ANCHOR_ATTRIBUTE } from "./SemanticScrollAnchorController.ts";
 import { useOutgoingTurn } from "./useOutgoingTurn.ts";
 
-/** So many turns are drawn at once; the reader who scrolls up gets the older ones in steps of this size. */
+/** How many turns are drawn at first. When the reader scrolls up, older ones are added in steps of this size. */
 const TURNS_AT_ONCE = 24;
 
 const noMessages: ChatMessage[] = [];
 
 interface MessageListProps {
   conversationId: string;
-  /** What scrolls the list. */
+  /** The element that scrolls the list. */
   containerRef: RefObject<HTMLElement | null>;
 }
 
@@ -34,7 +34,7 @@ export function MessageList({ conversationId, containerRef }: MessageListProps) 
   const turns = useMemo(() => projector.project(messages), [projector, messages]);
   const outgoing = useOutgoingTurn(conversationId);
   const [undrawn, setUndrawn] = useState(() => Math.max(0, turns.length - TURNS_AT_ONCE));
-  // The conversation may have been cut in the meantime.
+  // Messages may have been deleted since `undrawn` was set.
   const start = Math.min(undrawn, Math.max(0, turns.length - 1));
   const drawn = turns.slice(start);
   const firstRow = drawn[0]?.[0]?.id;
@@ -48,7 +48,7 @@ export function MessageList({ conversationId, containerRef }: MessageListProps) 
       )}
       {drawn.map((turn) => (
         <Turn
-          // A memoised turn would go on in the language it was drawn in.
+          // The language is part of the `key`, since a memoised turn would otherwise keep the texts of the old one.
           key={`${locale} ${turn[0]?.id}`}
           messages={turn}
           conversationId={conversationId}
@@ -70,8 +70,8 @@ const Turn = memo(function Turn({ messages, ...scope }: ChatScope & { messages: 
 });
 
 /**
- * Turns far from the visible part are neither laid out nor painted. Each is once, so that its height is known:
- * else the page would jump whenever the reader comes to one.
+ * Makes the browser skip the layout of turns that are far out of sight. Each turn is laid out once before, so that its
+ * height is known: otherwise the page would jump whenever the reader comes to one.
  */
 function restWhenUnseen(turn: HTMLElement | null): void {
   const afterFrame = (next: () => void) => requestAnimationFrame(() => requestAnimationFrame(next));

@@ -2,7 +2,7 @@ export const ANCHOR_ATTRIBUTE = "data-chat-anchor-key";
 
 interface AnchorSnapshot {
   key: string;
-  /** From the container's upper edge to the row's; negative when the row begins above it. */
+  /** Distance from the container's upper edge to the row's; negative when the row begins above it. */
   top: number;
 }
 

@@ -7,11 +7,11 @@ interface AutoScroll extends ScrollState {
   overlayRef: RefObject<HTMLDivElement | null>;
   scrollToBottom: () => void;
   leaveEnd: () => void;
-  /** Holds the list at its end until the answered function is called: for the time a message is being sent. */
+  /** Holds the list at its end while a message is being sent. Returns the function that lets it go. */
   pinToBottomForSubmission: () => () => void;
 }
 
-/** The scrolling of the message list: its views attach the refs for as long as they stand. */
+/** The scrolling of the message list, whose view has to give these refs to its elements. */
 export function useAutoScroll(): AutoScroll {
   const containerRef = useRef<HTMLDivElement>(null);
   const contentRef = useRef<HTMLDivElement>(null);

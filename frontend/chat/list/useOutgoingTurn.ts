@@ -5,7 +5,10 @@ import { chatInputDraftRepository as drafts } from "../composer/drafts/ChatInput
 import { composeMessage } from "../composer/send/composeMessage.ts";
 import type { TurnMessages } from "./MessageGroupProjector.ts";
 
-/** The message on its way into the conversation, as it will stand there: what the turn needs first can take a while. */
+/**
+ * The message that is being sent, as the conversation will show it. Preparing the turn can take a while, during which
+ * the user would otherwise not see his message anywhere.
+ */
 export function useOutgoingTurn(conversationId: string): TurnMessages | undefined {
   const key = drafts.keyFor(conversationId);
   const subscribe = useCallback((listener: () => void) => drafts.subscribe(key, listener), [key]);

@@ -8,11 +8,11 @@ interface ModelBrandIconProps {
   modelId: string;
   label?: string;
   providerName?: string;
-  /** For another size than 16 px. */
+  /** For a size other than 16 px. */
   className?: string;
 }
 
-/** The mark of the model's vendor; a robot for models of no known one. */
+/** The logo of the model's vendor, or a robot when the vendor is unknown. */
 export function ModelBrandIcon({ modelId, label, providerName, className }: ModelBrandIconProps) {
   const brand = modelBrandResolver.resolve(modelId, label, providerName);
   const size = classNames("size-4 shrink-0", className);

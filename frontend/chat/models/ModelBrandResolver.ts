@@ -1,6 +1,6 @@
 /**
- * Model vendors in order of priority: the first with a matching alias wins. Aliases are written as
- * `normalized` leaves them.
+ * Model vendors in order of priority: the first with a matching alias wins. Aliases are compared with what `normalized`
+ * returns, so they have no capitals, blanks or hyphens.
  */
 const BRAND_RULES = [
   { brand: "deepseek", aliases: ["deepseek"] },
@@ -39,7 +39,7 @@ interface BrandRule<Brand extends string> {
   aliases: readonly string[];
 }
 
-/** Knows a model's vendor by names; what the model itself is called goes before its provider's name. */
+/** Finds out a model's vendor from names. The name of the model itself counts before that of its provider. */
 class ModelBrandResolver<Brand extends string> {
   readonly #rules: readonly BrandRule<Brand>[];
 
@@ -61,7 +61,7 @@ class ModelBrandResolver<Brand extends string> {
 
 export const modelBrandResolver = new ModelBrandResolver<ModelBrand>(BRAND_RULES);
 
-/** "Command-R", "command r" and "command_r" are one name. */
+/** Makes the same of "Command-R", "command r" and "command_r". */
 function normalized(text: string): string {
   return text.toLowerCase().replace(/[^\p{Letter}\p{Number}]+/gu, "");
 }

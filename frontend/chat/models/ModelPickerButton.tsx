@@ -9,7 +9,7 @@ import { ModelBrandIcon } from "./ModelBrandIcon.tsx";
 import { ModelSelector } from "./ModelSelector.tsx";
 import { useConversationModel } from "./useConversationModel.ts";
 
-/** Shows the conversation's model and lets the user pick another; with null that of new conversations. */
+/** Shows the conversation's model and lets the user choose another. With null it is the model of new conversations. */
 export function ModelPickerButton({ conversationId }: { conversationId: string | null }) {
   const { t } = useI18n();
   const [open, setOpen] = useState(false);

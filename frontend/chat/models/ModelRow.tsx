@@ -9,7 +9,7 @@ interface ModelRowProps {
   model: ProviderModel;
   provider: ProviderConfig;
   isActive: boolean;
-  /** What new conversations use. */
+  /** New conversations use this model. */
   isDefault: boolean;
   onSelect: () => void;
   onSetDefault: () => void;

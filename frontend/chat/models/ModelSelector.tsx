@@ -11,7 +11,7 @@ import { isDedicatedImageGenerationModel } from "./modelCapabilities.ts";
 interface ModelSelectorProps {
   /** Null: the choice is for new conversations. */
   conversationId: string | null;
-  /** What the conversation runs on now. */
+  /** The model that the conversation uses now. */
   active: ActiveModelSelection | null;
   onClose: () => void;
 }

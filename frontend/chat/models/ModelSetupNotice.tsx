@@ -12,11 +12,11 @@ import { useConversationModel, useKeyIsKnown } from "./useConversationModel.ts";
 
 interface ModelSetupNoticeProps {
   conversationId: string | null;
-  /** Grows with each message that could not be sent for want of a model; every growth shows once more. */
+  /** Goes up with each message that could not be sent because no model is set up. The notice then pulses once more. */
   attentionId: number;
 }
 
-/** Says across the top of the composer why the agent cannot run, and leads to the settings. */
+/** A notice at the top of the composer that says why the agent cannot run, with a button to the settings. */
 export function ModelSetupNotice({ conversationId, attentionId }: ModelSetupNoticeProps) {
   const { t } = useI18n();
   const { provider, isUsable } = useConversationModel(conversationId);
@@ -32,7 +32,7 @@ export function ModelSetupNotice({ conversationId, attentionId }: ModelSetupNoti
   const usageProblem = provider?.isEnterprise && enterpriseUsageProblem(provider.enterpriseUsage);
   const [title, hint, action] = usageProblem
     ? [usageProblem, enterpriseHint, manageModelService]
-    : // The hosted provider gets its key from the account service at each start.
+    : // The hosted provider gets its key from the account service at each start. If the key is missing, that service could not be reached.
       provider?.isEnterprise
       ? [unreachable, unreachableHint, manageModelService]
       : provider && isKeyUnreadable

@@ -5,7 +5,7 @@ import {
 } from "../../../runtime/models/capabilities/imageGeneration.ts";
 import type { ModelCapabilityTag, ProviderConfig, ProviderModel } from "../../../shared/providers.ts";
 
-/** What the list of models says about a model. */
+/** The abilities that the list of models shows for a model, such as reading pictures. */
 export function getEffectiveCaps(model: ProviderModel, provider: ProviderConfig): ModelCapabilityTag[] {
   const { visionInput, imageGeneration } = resolveModelCapabilityProfile(model.id, { provider, model });
   return [

@@ -10,12 +10,15 @@ interface ConversationOverviewProps {
   conversationId: string;
   viewportRef: RefObject<HTMLElement | null>;
   contentRef: RefObject<HTMLElement | null>;
-  /** What floats over the list's lower edge. */
+  /** The element that covers the list's lower edge. */
   overlayRef: RefObject<HTMLElement | null>;
   onNavigate: () => void;
 }
 
-/** The rail of a conversation. It reads the messages itself, so that a stream does not redraw the view around it. */
+/**
+ * The rail beside a conversation, with a marker for each turn. It reads the messages itself, so that streamed text does
+ * not redraw the whole conversation view.
+ */
 export function ConversationOverview({ conversationId, overlayRef, ...ruler }: ConversationOverviewProps) {
   const messages = useChatStore(({ conversations }) => conversations[conversationId]?.messages);
   const [groups] = useState(() => new MessageGroupProjector());

@@ -9,7 +9,7 @@ import type { TurnMessages } from "../list/MessageGroupProjector.ts";
 const PREVIEW_SCAN_LIMIT = 1200;
 const PREVIEW_CHAR_LIMIT = 280;
 
-/** What the rail knows of one turn. */
+/** What the rail beside the conversation needs to know of one turn. */
 export interface ConversationOverviewItem {
   /** The id of the turn's first message, which also marks its row in the list. */
   id: string;
@@ -18,7 +18,10 @@ export interface ConversationOverviewItem {
   response: string;
 }
 
-/** A turn that has not changed keeps its item, and a conversation that has not changed its list. */
+/**
+ * Makes the rail's items. A turn that has not changed keeps its item, and an unchanged conversation its list, so that
+ * nothing is drawn again.
+ */
 export class ConversationOverviewProjector {
   readonly #built = new WeakMap<TurnMessages, { groups: TurnMessages[]; item: ConversationOverviewItem }>();
   #items: readonly ConversationOverviewItem[] = [];
@@ -41,7 +44,10 @@ type Turn = [TurnMessages, ...TurnMessages[]];
 const isPrompt = ({ role, isSystem }: ChatMessage) => role === "user" && !isSystem;
 const isAnswer = ({ role, isSystem }: ChatMessage) => role === "assistant" && !isSystem;
 
-/** Old messages have no loop id, so each is a group: a question takes the answers that follow it. Notices make no turn. */
+/**
+ * Joins groups of messages to turns. In old conversations, whose messages have no `loopId`, each message is a group: a
+ * question takes the answers that follow it. Notices are left out.
+ */
 function assembleTurns(groups: readonly TurnMessages[]): Turn[] {
   const turns: Turn[] = [];
   let asked: Turn | undefined;
@@ -68,7 +74,7 @@ function buildItem(messages: ChatMessage[]): ConversationOverviewItem {
   };
 }
 
-/** What the bubble shows; the titles of what is cited where there is nothing else. */
+/** What the user has written in a message. If he has only cited mails or pages, their titles. */
 function wordsOf(prompt: ChatMessage): string {
   const { text, citations } = splitCitations(ownWords(textOf(prompt)));
   return text.trim() ? text : citations.map(({ title }) => title).join("\n");

@@ -11,7 +11,7 @@ interface ConversationOverviewRulerProps {
   viewportRef: RefObject<HTMLElement | null>;
   contentRef: RefObject<HTMLElement | null>;
   items: readonly ConversationOverviewItem[];
-  /** What stays free below the rail. */
+  /** Height that stays free below the rail. */
   bottomInset: number;
   /** Called before every jump. */
   onNavigate: () => void;
@@ -79,7 +79,7 @@ export function ConversationOverviewRuler({
         onBlur={() => setAnchor(undefined)}
         onClick={({ target }) => jump(target)}
         onKeyDown={moveFocus}
-        // The ruler lies over the list, not in it, so it has to pass the wheel on.
+        // The ruler lies over the list, not in it, so it has to pass on the scrolling of the mouse wheel.
         onWheel={({ deltaY }) => viewportRef.current?.scrollBy({ top: deltaY })}
       >
         {markers.map(({ id, placeId, top }, index) => {
@@ -87,7 +87,8 @@ export function ConversationOverviewRuler({
           return (
             item && (
               <Marker
-                // A place keeps the focus while the reader passes through the turns around it.
+                // When there are more turns than markers, one place shows different turns as the reader scrolls. With
+                // the place as its `key`, the marker there keeps the focus.
                 key={placeId}
                 item={item}
                 top={top}

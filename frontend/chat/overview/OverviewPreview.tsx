@@ -8,13 +8,13 @@ const PREVIEW_MARGIN_PX = 12;
 
 export interface OverviewPreviewAnchor {
   id: string;
-  /** The marker's middle and its right end, in the window. */
+  /** `top` is the middle of the marker, `railRight` its right end, both measured from the window's edges. */
   top: number;
   railRight: number;
   source: "pointer" | "keyboard";
 }
 
-/** What a turn is about, beside its marker. */
+/** Shows the beginning of a turn's question and answer beside its marker. */
 export function OverviewPreview({
   item,
   anchor,

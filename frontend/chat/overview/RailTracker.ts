@@ -9,25 +9,28 @@ import {
 const MIN_VIEWPORT_WIDTH_PX = 640;
 const MIN_OVERFLOW_PX = 120;
 const READING_LINE_RATIO = 0.3;
-/** Less than the shortest turn: one that was jumped to is then the one being read. */
+/**
+ * The turn at the reading line counts as the one being read. The line lies at most this far below the list's upper
+ * edge, which is less than the shortest turn: so after a jump to a turn, that one counts.
+ */
 const READING_LINE_MAX_PX = 96;
 const NAV_TOP_GAP_PX = 8;
 
 interface RailElements {
-  /** What scrolls. */
+  /** The element that scrolls the list. */
   viewport: HTMLElement;
   /** The element whose children are the rows. */
   content: HTMLElement;
   rail: HTMLElement;
 }
 
-/** Follows the reader through the list, and takes him to a turn. */
+/** Reports which turn the reader has scrolled to, and scrolls to a turn that he chooses. */
 export class RailTracker {
   readonly #elements: RailElements;
   readonly #onChange: (state: OverviewRailState) => void;
   readonly #observer = new ResizeObserver(() => this.#remeasure());
   #turnIds: ReadonlySet<string> = new Set();
-  /** Scrolling moves no row within the content, so they are read only after a change of size. */
+  /** Where each turn begins. Scrolling does not change that, so it is measured again only when a size has changed. */
   #rows: RowOffset[] | undefined;
   #activeIndex = -1;
   #signature = "";
@@ -65,12 +68,13 @@ export class RailTracker {
     if (Math.abs(target() - viewport.scrollTop) < 1) return;
     this.#jump = new AbortController();
     const { signal } = this.#jump;
-    // Turns change their height on the way, and older ones come in above.
+    // During the scrolling, turns can change their height, and older ones can be added above. So correct the place at
+    // the end.
     viewport.addEventListener("scrollend", () => row.isConnected && viewport.scrollTo({ top: target() }), {
       once: true,
       signal,
     });
-    // A reader who takes over is not brought back.
+    // If the reader scrolls himself in the meantime, do not bring him back.
     for (const type of ["wheel", "pointerdown", "keydown"]) {
       addEventListener(type, () => this.#jump.abort(), { signal, passive: true });
     }
@@ -122,7 +126,10 @@ export class RailTracker {
     );
   }
 
-  /** The rows alone: to measure what is inside them would lay out the turns that rest. */
+  /**
+   * Measures only the rows, not what is inside them: that would force the browser to lay out turns that are out of
+   * sight.
+   */
   #readRows(): RowOffset[] {
     const { content } = this.#elements;
     const { top } = content.getBoundingClientRect();

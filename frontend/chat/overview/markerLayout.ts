@@ -1,5 +1,5 @@
 const OVERVIEW_MARKER_HEIGHT_PX = 12;
-/** Closer markers could not be told apart, nor be hit. */
+/** Markers that are closer together could neither be told apart nor be clicked. */
 const LEAST_PITCH_PX = 8;
 
 /** Where a turn's row begins in the list's content. */
@@ -11,7 +11,10 @@ export interface RowOffset {
 export interface OverviewRailState {
   markers: {
     id: string;
-    /** Whose place it has. Thinned out, the active turn borrows a neighbour's. */
+    /**
+     * Id of the turn that usually has this place. When there is no room for all markers, the active turn may take a
+     * neighbour's place.
+     */
     placeId: string;
     /** A fraction of the rail's height. */
     top: number;
@@ -22,7 +25,10 @@ export interface OverviewRailState {
 
 export const HIDDEN_RAIL: OverviewRailState = { markers: [], activeId: undefined, markerHeight: 0 };
 
-/** Each marker stands where its turn does, as far as its neighbours let it. With more turns than room, they are thinned out. */
+/**
+ * Places each marker at the height of its turn, as far as its neighbours leave room. If there are more turns than
+ * markers fit, some are left out.
+ */
 export function layoutOverviewMarkers(
   rows: readonly RowOffset[],
   activeIndex: number,
@@ -42,7 +48,7 @@ export function layoutOverviewMarkers(
   return { markers, activeId: rows[activeIndex]?.id, markerHeight };
 }
 
-/** The first, the last and the active one are always among them. */
+/** Picks as many turns as there is room for. The first, the last and the active one are always among them. */
 function thinOut(
   rows: readonly RowOffset[],
   activeIndex: number,
@@ -61,7 +67,10 @@ function thinOut(
 const WIDTH_BY_DISTANCE = [26, 20, 12];
 const OPACITY_BY_DISTANCE = [0.92, 0.34, 0.26];
 
-/** While the user points at a marker, those around it grow, and the active one looks like any other. */
+/**
+ * How a marker looks. While the user points at one, those around it grow, and that of the active turn looks like any
+ * other.
+ */
 export function presentationFor(
   index: number,
   emphasisIndex: number,

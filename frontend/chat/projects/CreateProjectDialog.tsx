@@ -21,7 +21,7 @@ interface CreateProjectDialogProps extends ProjectPresets {
   onClose: () => void;
 }
 
-/** Turns a folder into a project or an expert's workspace. It begins anew each time it opens. */
+/** Makes a project, or an expert's workspace, of a folder. Each time the dialog opens, its fields are empty again. */
 export default function CreateProjectDialog({ open, ...properties }: CreateProjectDialogProps) {
   return open ? <OpenDialog {...properties} /> : null;
 }
@@ -56,7 +56,7 @@ function OpenDialog({ onClose, ...presets }: Omit<CreateProjectDialogProps, "ope
     setName((typed) => typed || baseName(path));
   };
   const applyExample = (role: typeof example) => {
-    // A name that the user has typed stays.
+    // Keep a name that the user has typed himself.
     if (!name.trim() || name === example.name) setName(role.name);
     setExample(role);
     setRequirements(role.requirement);

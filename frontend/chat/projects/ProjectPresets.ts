@@ -5,9 +5,12 @@ export interface ProjectPresets {
   presetMode?: FolderMode;
   presetFolder?: string;
   presetName?: string;
-  /** The active conversation becomes the project's first one when it works in the chosen folder. */
+  /**
+   * If the active conversation works in the chosen folder, it becomes the project's first one, instead of a new
+   * conversation.
+   */
   preserveActiveConversation?: boolean;
   presentation?: "expert-workspace";
-  /** The chat is not shown afterwards. */
+  /** Afterwards the window stays on its current screen instead of showing the chat. */
   stayOnCurrentPage?: boolean;
 }

@@ -18,7 +18,7 @@ interface ProjectsSectionProps {
   now: number;
 }
 
-/** What stands below the header of the sidebar's projects. */
+/** The list of projects in the sidebar, without its header. */
 export function ProjectsSection({ projects, conversationsByProject, now }: ProjectsSectionProps) {
   const { t } = useI18n();
   const isScheduled = ({ kind }: Project) => kind === "automation-workspace";
@@ -56,14 +56,18 @@ interface ScheduledProjectsProps {
   children: (projects: readonly Project[]) => ReactNode;
 }
 
-/** Every scheduled task has a project. Folded away, or they would bury the user's own; open for one just made. */
+/**
+ * The projects of scheduled tasks. Each task has one, so they are folded away: they would bury the user's own projects.
+ * The list opens for a project that was just made.
+ */
 function ScheduledProjects({ projects, children }: ScheduledProjectsProps) {
   const { t } = useI18n();
   const hasExpanded = useProjectStore(({ expandedProjectIds }) =>
     projects.some(({ id }) => expandedProjectIds.includes(id)),
   );
   const [isShown, setShown] = useState<boolean>();
-  // From then on the user decides: folding the one project must not fold all.
+  // Open the list for a new project only once. After that the user decides, and can fold a single project without
+  // folding the whole list.
   if (hasExpanded && isShown === undefined) setShown(true);
   if (projects.length === 0) return null;
   return (
@@ -112,7 +116,7 @@ function ArchivedProjects() {
               <IconButton
                 label={t.common.delete}
                 size="icon-xs"
-                // The second press of a double click would meet the next row.
+                // Ignore the second press of a double click: it would delete the next row.
                 onClick={({ detail }) => detail < 2 && deleteProject(project)}
               >
                 <Trash2 size={14} />

@@ -7,7 +7,7 @@ import { useI18n } from "../../shell/i18n/language.ts";
 import { promoteToProject } from "./projectCommands.ts";
 import { useProjectHintStore } from "./projectHintStore.ts";
 
-/** Offers to make a project of the folder that the composer works in. */
+/** Offers to make a project of the folder in which the next message will work. */
 export function PromoteToProjectHint() {
   const { t, format } = useI18n();
   const folder = useWorkspaceStore(({ currentPath }) => currentPath ?? "");

@@ -18,21 +18,24 @@ const log = createLogger("project-setup");
 
 export const defaultProjectsFolder = async () => resolve(await documentDir(), "TavoAgent");
 
-/** Where a project of this name gets its new folder. */
+/** The path of the new folder for a project of this name. */
 export function scratchFolder(projectsFolder: string, name: string): string {
   const separator = projectsFolder.startsWith("/") ? "/" : "\\";
   return projectsFolder + separator + safeFilename(name);
 }
 
 interface NewProject extends ProjectPresets {
-  /** Both trimmed. */
+  /** `name` and `requirements` come without blanks at their ends. */
   name: string;
   requirements: string;
   mode: FolderMode;
   chosenFolder: string;
 }
 
-/** Makes the project and opens its first conversation. The task that writes its rules goes on afterwards. */
+/**
+ * Makes the project and opens its first conversation. There the agent then writes the project's rules, for which this
+ * function does not wait.
+ */
 export async function createProject(project: NewProject): Promise<void> {
   const { name, requirements, mode, chosenFolder, presentation } = project;
   const workspacePath = mode === "scratch" ? await makeScratchFolder(name) : chosenFolder;
@@ -62,7 +65,7 @@ export async function createProject(project: NewProject): Promise<void> {
 }
 
 async function makeScratchFolder(name: string): Promise<string> {
-  // A name of dots and blanks gives no name for the folder.
+  // A folder cannot have a name that is made only of dots and blanks.
   if (/^[. ]+$/.test(name)) throw new Error(getTexts(projectDialogTexts).nameOfDots);
   const folder = scratchFolder(await defaultProjectsFolder(), name);
   await mkdir(folder, { recursive: true });
@@ -74,7 +77,7 @@ async function runSetupTask(conversationId: string, text: string, workspacePath:
   if (outcome === "completed") return;
   log.warn("Automatic AGENTS.md task failed:", outcome);
   if (outcome === "failed") return;
-  // The setup task never began, and its text stands nowhere else.
+  // The setup task was never sent, and its text is stored nowhere else. So the user finds it in the composer.
   const draftKey = drafts.keyFor(conversationId);
   drafts.change(draftKey, { text: [drafts.read(draftKey).text, text].filter(Boolean).join("\n\n") });
   const { setupWaits, setupWaitsHint } = getTexts(projectDialogTexts);

@@ -32,9 +32,9 @@ export function deleteProject({ id }: Project): void {
   useProjectStore.getState().deleteProject(id);
 }
 
-/** Offers to make a project of the folder, which the conversation works in when one is given. */
+/** Offers to make a project of the folder. `conversation` is given when this was chosen in a conversation's menu. */
 export function promoteToProject(folder: string, conversation?: ConversationIndexEntry): void {
-  // A temporary folder is named by a date.
+  // A temporary folder's name is only a date, so the conversation's title is proposed instead.
   const presetName =
     conversation && isAutoCreatedScratchWorkspace(folder) ? displayTitle(conversation) : baseName(folder);
   openCreateProjectDialog({

@@ -3,7 +3,10 @@ import { createJSONStorage, persist } from "zustand/middleware";
 import { pageStorage } from "../../conversations/storage/pageStorage.ts";
 
 interface ProjectHintStore {
-  /** Folders that the user does not want to be offered as projects, exactly as they were written. */
+  /**
+   * Folders for which the user has dismissed the offer to make a project of them. Paths are compared exactly as they
+   * are written here.
+   */
   dismissedWorkspaces: string[];
   dismiss(workspacePath: string): void;
   clearDismissed(): void;

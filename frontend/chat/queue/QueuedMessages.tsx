@@ -13,7 +13,7 @@ interface QueuedMessagesProps {
   isRunning: boolean;
   onEdit: (message: QueuedChatMessage) => void;
   onRemove: (id: string) => void;
-  /** Sends the queue on after a failure. */
+  /** Sends the queued messages after all, although the turn before them has failed. */
   onResume?: () => void;
 }
 
@@ -60,7 +60,7 @@ export function QueuedMessages({ messages, isRunning, onEdit, onRemove, onResume
             <IconButton
               label={texts.removeAria}
               size="icon-xs"
-              // The second press of a double click would meet the next message.
+              // Ignore the second press of a double click: it would remove the next message.
               onClick={({ detail }) => detail < 2 && onRemove(message.id)}
             >
               <Trash2 size={13} />

@@ -8,9 +8,9 @@ import { draftOf, returnQueue } from "./returnQueuedMessage.ts";
 const draining = new Map<string, Promise<void>>();
 
 /**
- * Sends the conversation's queued messages, each as a turn of its own, while the conversation is open. Ends when
- * a turn fails or a message is refused: the others would only follow it into the same failure. Give `pinToBottom`
- * only when the user asks for it: else he may be reading further up.
+ * Sends the conversation's queued messages, each as a turn of its own, while the conversation is open. Stops when a
+ * turn fails or a message is refused, since the others would probably fail in the same way. Give `pinToBottom` only
+ * when the user has asked for this: otherwise he may be reading further up.
  */
 export async function drainQueuedMessages(conversationId: string, pinToBottom?: PinToBottom): Promise<void> {
   if (draining.has(conversationId)) return;
@@ -20,9 +20,11 @@ export async function drainQueuedMessages(conversationId: string, pinToBottom?: 
   try {
     while (isOpenAndIdle(conversationId)) {
       const [message] = queuedChatMessages.peek(conversationId);
-      // A message that was being steered into the turn that just ended either comes back to the queue or has arrived.
+      // This message was being fed into the turn that has just ended. Either the turn took it, or it will come back to
+      // the queue.
       if (!message || message.steering) return;
-      // Storing its photos may take seconds. Until then this copy is the only one, and survives a reload.
+      // Keep a copy that survives a reload. Storing the message's photos may take seconds, in which it is neither in
+      // the queue nor in the conversation.
       drafts.enterOutgoing(key, draftOf(message));
       queuedChatMessages.dequeue(conversationId);
       const outcome = await runTurn(conversationId, message, pinToBottom, () => drafts.leaveOutgoing(key));
@@ -33,7 +35,7 @@ export async function drainQueuedMessages(conversationId: string, pinToBottom?: 
       if (outcome === "refused") returnQueue(conversationId);
       if (outcome === "refused" || outcome === "failed") return;
       await waitForBackendChatIdle(conversationId);
-      // The turn that was in the way has failed.
+      // The message was refused as "busy", and the turn that was running instead has failed.
       if (useChatStore.getState().conversations[conversationId]?.status === "error") return;
     }
   } finally {
@@ -42,7 +44,10 @@ export async function drainQueuedMessages(conversationId: string, pinToBottom?: 
   }
 }
 
-/** The user sends a stalled queue on. The failure shows a moment before its turn has cleared up. */
+/**
+ * The user sends a queue that has stopped after a failed turn. The failure is shown a moment before that turn has
+ * ended, so this waits for its end first.
+ */
 export async function resumeQueue(conversationId: string, pinToBottom?: PinToBottom): Promise<void> {
   await Promise.all([draining.get(conversationId), waitForBackendChatIdle(conversationId)]);
   await drainQueuedMessages(conversationId, pinToBottom);
@@ -50,7 +55,7 @@ export async function resumeQueue(conversationId: string, pinToBottom?: PinToBot
 
 function isOpenAndIdle(conversationId: string): boolean {
   const { activeConversationId, conversations, conversationIndex } = useChatStore.getState();
-  // A side chat is open for as long as there is one.
+  // A side chat (`aux`) counts as open for as long as it exists.
   const isOpen = activeConversationId === conversationId || conversationIndex.get(conversationId)?.aux;
   return isOpen === true && conversations[conversationId]?.status !== "running";
 }

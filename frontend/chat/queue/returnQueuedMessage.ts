@@ -17,5 +17,6 @@ export function returnQueue(conversationId: string): void {
   queuedChatMessages.peek(conversationId).toReversed().forEach(returnQueuedMessage);
 }
 
-// Whoever stops the work says next what he wants: what he had still written may belong to that, or be out of date.
+// When the user stops a run, its queued messages go back into the composer. He will now say what he wants instead, and
+// may need their text for that, or not want it any more.
 runStopped.on(returnQueue);

@@ -6,11 +6,11 @@ import { drainQueuedMessages, resumeQueue } from "./drainQueuedMessages.ts";
 
 interface MessageQueue {
   messages: readonly QueuedChatMessage[];
-  /** Set while the queue waits for the user: the turn before it has failed. */
+  /** Sends the queued messages. Present only when the turn before them has failed: they then wait for the user. */
   resume?: () => void;
 }
 
-/** The queue of the open conversation, which goes out by itself whenever the conversation is idle. */
+/** The queue of the open conversation. Its messages are sent by themselves whenever the conversation is idle. */
 export function useMessageQueue(conversationId: string, pinToBottom?: PinToBottom): MessageQueue {
   const messages = useSyncExternalStore(
     queuedChatMessages.subscribe,

@@ -110,7 +110,7 @@ export const ConversationRow = memo(function ConversationRow({ entry, now }: Con
         <IconButton
           label={t.common.delete}
           size="icon-xs"
-          // The second press of a double click would meet the next row.
+          // Ignore the second press of a double click: it would delete the next conversation.
           onClick={({ detail }) => detail < 2 && deleteConversationWithUndo(id)}
         >
           <Trash2 size={14} />

@@ -3,7 +3,10 @@ import type { ConversationIndexEntry } from "../../../shared/conversation.ts";
 import { ReachedEdge } from "../ReachedEdge.tsx";
 import { ConversationRow } from "./ConversationRow.tsx";
 
-/** A user may have thousands of conversations: so many rows are drawn at first, and with each step down. */
+/**
+ * How many rows are drawn at first, and added whenever the user scrolls to the last one. He may have thousands of
+ * conversations.
+ */
 const ROWS_AT_ONCE = 60;
 
 export function ConversationRows({

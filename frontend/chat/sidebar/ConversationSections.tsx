@@ -18,7 +18,7 @@ interface Section extends Pick<SidebarSectionHeaderProps, "label" | "addAction">
   body: ReactNode;
 }
 
-/** The user's conversations. The header of the section that is read stays at the top. */
+/** The user's conversations, in sections. The header of the section that he has scrolled to stays at the top. */
 export function ConversationSections() {
   const { t, format } = useI18n();
   const { pinned, projects, conversationsByProject, recents, isEmpty } = useListedConversations();
@@ -81,9 +81,10 @@ export function ConversationSections() {
 
 function useListedConversations() {
   const newest = useChatStore(({ conversationIndex }) => conversationIndex);
-  // Every step of a turn changes the index, and a message must not wait for 10,000 conversations to be sorted.
+  // Defer the drawing of the list: every step of a turn changes the index, and a new message must not wait until 10,000
+  // conversations are sorted.
   const drawn = useDeferredValue(newest);
-  // The first ones must be there when the splash leaves.
+  // The first list is not deferred: it must be there when the splash screen disappears.
   const index = drawn.size > 0 ? drawn : newest;
   const activeConversationId = useChatStore((state) => state.activeConversationId);
   const deleted = usePendingDeletes();

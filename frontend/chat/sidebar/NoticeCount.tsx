@@ -1,6 +1,6 @@
 import { useI18n } from "../../shell/i18n/language.ts";
 
-/** How much has happened in a conversation while the user looked elsewhere. */
+/** How many notices there were about a conversation since the user last opened it. */
 export function NoticeCount({ count }: { count: number }) {
   const { t, format } = useI18n();
   return (

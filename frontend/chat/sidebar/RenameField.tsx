@@ -6,7 +6,10 @@ import { Input } from "../../shell/ui/Input.tsx";
 
 interface RenameFieldProps {
   entry: ConversationIndexEntry;
-  /** With true when a key ended it: the keyboard is nowhere then. */
+  /**
+   * `byKey` is true when Enter or Escape ended the renaming. The field that had the focus is then gone, and the row
+   * should get it.
+   */
   onEnd: (byKey: boolean) => void;
 }
 
@@ -16,7 +19,7 @@ export function RenameField({ entry: { id, title }, onEnd }: RenameFieldProps) {
   const field = useRef<HTMLInputElement>(null);
   const endsByKey = useRef(false);
   useEffect(() => {
-    // The menu that it was chosen from gives the focus away as it closes.
+    // Wait a frame: the menu in which "Rename" was chosen moves the focus once more when it closes.
     const frame = requestAnimationFrame(() => field.current?.select());
     return () => cancelAnimationFrame(frame);
   }, []);
@@ -33,7 +36,7 @@ export function RenameField({ entry: { id, title }, onEnd }: RenameFieldProps) {
           if (key === "Escape") currentTarget.value = title;
           endsByKey.current = key === "Escape" || key === "Enter";
           if (!endsByKey.current) return;
-          // The row gets the focus now, and the same Enter would press it.
+          // The conversation's row gets the focus now, and the same press of Enter would open it.
           event.preventDefault();
           currentTarget.blur();
         }}

@@ -9,7 +9,7 @@ import { SidebarFooter } from "./SidebarFooter.tsx";
 import { useSidebarResize } from "./useSidebarResize.ts";
 import { ViewEntries } from "./ViewEntries.tsx";
 
-/** The left column of the window. Collapsed, its edge still can be drawn out. */
+/** The left column of the window. When it is collapsed, the user can still drag its edge to open it. */
 export function Sidebar() {
   const { t } = useI18n();
   const { width, collapsed, isDragging, armed, handle } = useSidebarResize();

@@ -8,7 +8,10 @@ import { openNewConversation } from "../openConversation.ts";
 const QUICK_CLICKS = 5;
 const QUICK_CLICKS_MS = 2000;
 
-/** The program's name; a click leads to its start page. Five quick ones are for a feature. */
+/**
+ * The program's name; a click leads to the welcome page. Five quick clicks open what a feature offers with
+ * `onBrandClicks`.
+ */
 export function SidebarBrand() {
   const { t } = useI18n();
   const clicks = useRef<number[]>([]);

@@ -35,7 +35,10 @@ function ThemeButton() {
   );
 }
 
-/** Closing the window only hides it. Where no tray icon offers to quit, this does. */
+/**
+ * Quits the program, since closing the window only hides it. The button is shown only where no tray icon offers to
+ * quit.
+ */
 function QuitButton() {
   const { t } = useI18n();
   const [isNeeded, setNeeded] = useState(false);

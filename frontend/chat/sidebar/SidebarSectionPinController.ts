@@ -1,6 +1,6 @@
 export const SECTION_ATTRIBUTE = "data-sidebar-section";
 
-/** Tells which section a scrolling list shows at its upper edge. */
+/** Tells which section of a scrolling list is at the upper edge of its visible part. */
 export class SidebarSectionPinController {
   readonly #viewport: HTMLElement;
   readonly #onSectionChange: (sectionId: string) => void;
@@ -15,7 +15,7 @@ export class SidebarSectionPinController {
 
   start(): void {
     this.#viewport.addEventListener("scroll", this.#schedule, { passive: true });
-    // Every change of the list changes the height of one of its children.
+    // Watch the children of the viewport: every change of the list changes the height of one of them.
     for (const element of this.#viewport.children) this.#observer.observe(element);
     this.#measure();
   }

@@ -6,11 +6,11 @@ const SHOWN_MS = { completed: 3_000, error: 10_000 };
 
 interface StatusIndicatorProps {
   status: keyof typeof SHOWN_MS;
-  /** The dot has been there long enough. */
+  /** Called when the dot has been shown for long enough. */
   onComplete: () => void;
 }
 
-/** How a conversation's run has ended. */
+/** A dot in a conversation's row that says how its run has ended. */
 export function StatusIndicator({ status, onComplete }: StatusIndicatorProps) {
   const { t } = useI18n();
   const complete = useRef(onComplete);

@@ -4,7 +4,10 @@ import { useI18n } from "../../shell/i18n/language.ts";
 import { Tooltip } from "../../shell/ui/Tooltip.tsx";
 import { offeredViews, useShownView } from "../mainViews.ts";
 
-/** The ways to the features' screens. In a short window they are a row of icons: the room is for the conversations. */
+/**
+ * Buttons that open the features' screens, such as the mail. In a low window they are a row of icons, to leave more
+ * room for the conversations.
+ */
 export function ViewEntries() {
   const { t } = useI18n();
   const shown = useShownView();

@@ -10,7 +10,8 @@ import { openConversation, openNewConversation } from "../openConversation.ts";
 const UNDO_MS = 5000;
 
 /**
- * The conversations that are deleted for the user, each with the toast that can still bring it back. No list shows them.
+ * Conversations that the user has deleted and can still bring back, each with the id of the toast that offers it. No
+ * list shows them.
  */
 export const usePendingDeletes = create<ReadonlyMap<string, string>>()(() => new Map());
 
@@ -21,14 +22,15 @@ useToastStore.subscribe(({ toasts }) => {
   for (const [id, toastId] of usePendingDeletes.getState()) if (!shown.has(toastId)) finishDeletion(id);
 });
 
-/** Takes the conversation away; all that belongs to it stays until the time for an undo is over. */
+/** Hides the conversation. It is deleted, with all that belongs to it, when the time for an undo is over. */
 export function deleteConversationWithUndo(id: string): void {
   const { conversationIndex, conversations, activeConversationId, cancelStreaming } = useChatStore.getState();
   const entry = conversationIndex.get(id);
   if (!entry || usePendingDeletes.getState().has(id)) return;
-  // The row goes, and the keyboard with it: Undo would be too many presses away.
+  // The focused row disappears. Somebody who works with the keyboard then gets the focus on "Undo", which he would
+  // otherwise reach only with many key presses.
   const byKeyboard = document.activeElement?.matches(":focus-visible:is(button, [role=menuitem])");
-  // The agent does not go on working for what the user has thrown away.
+  // The agent must not go on working for a conversation that the user has deleted.
   if (conversations[id]?.status === "running") cancelStreaming(id);
   const wasOpen = activeConversationId === id;
   const { sidebar } = getI18n();

@@ -1,7 +1,10 @@
 /** The header of a section sticks to the upper edge of the list and covers this much of it. */
 const HEADER_HEIGHT = 32;
 
-/** Scrolls the sidebar's list as far as the row needs it, unless the user is looking for something there. */
+/**
+ * Scrolls the sidebar's list until the row is visible. It does not while the pointer is over the list: the user may be
+ * looking for something there.
+ */
 export function keepInView(row: HTMLElement): void {
   const list = row.closest(".sidebar-list");
   if (!list || list.matches(":hover")) return;

@@ -12,7 +12,7 @@ let isAsking = false;
 interface WayOut {
   name: string;
   leave: () => unknown;
-  /** Offers to close the window alone, in which scheduled tasks go on. */
+  /** Also warns that scheduled tasks will not run any more, and offers to close only the window, so that they go on. */
   keepsTasks?: boolean;
 }
 
@@ -21,12 +21,12 @@ const quitting = (): WayOut => ({
   leave: () => window.__TAVOAGENT_BACKEND__?.appExit(),
 });
 
-/** Asks first while that would end a task or lose something that the user has written. */
+/** Ends the program. Asks first when that would cut off a task, or lose something that the user has written. */
 export async function quitProgram(way: WayOut = { ...quitting(), keepsTasks: true }): Promise<void> {
   if (!(await askToQuit(way))) await way.leave();
 }
 
-/** False when there is nothing to ask. */
+/** Asks the user whether to end the program. Gives false, without asking, when nothing would be lost. */
 async function askToQuit({ name, leave, keepsTasks } = quitting()): Promise<boolean> {
   const texts = getI18n().common;
   const losesMessages = await flushWrites().then(
@@ -63,5 +63,5 @@ async function askToQuit({ name, leave, keepsTasks } = quitting()): Promise<bool
   return true;
 }
 
-// For the tray's menu.
+// The host calls this when the user chooses to quit in the tray's menu.
 Object.assign(globalThis, { [ASK_TO_QUIT]: () => askToQuit() });

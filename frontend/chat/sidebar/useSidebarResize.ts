@@ -13,16 +13,20 @@ const clampWidth = (width: number) =>
 
 interface Drag {
   width: number;
-  /** Letting go now closes the sidebar. */
+  /** If the user lets go of the edge now, the sidebar closes. */
   armed: boolean;
 }
 
-/** The sidebar's width, and the handlers of the handle that changes it. Dragged far enough it closes or opens. */
+/**
+ * The sidebar's width, and the event handlers of the edge with which the user changes it. Dragged far enough, the
+ * sidebar closes or opens.
+ */
 export function useSidebarResize() {
   const storedWidth = useSettingsStore((state) => state.sidebarWidth);
   const collapsed = useSettingsStore((state) => state.sidebarCollapsed);
   const press = useRef<{ x: number; width: number; drag?: Drag }>(undefined);
-  // For drawing alone: the pointer can be let go before the last move is drawn.
+  // Used only for drawing. The width that is stored comes from `press`, since the user can let go before the last move
+  // is drawn.
   const [drag, setDrag] = useState<Drag>();
 
   const onPointerDown = (event: PointerEvent) => {

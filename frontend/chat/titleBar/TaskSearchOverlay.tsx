@@ -43,7 +43,7 @@ export function TaskSearchOverlay({ open, onClose }: TaskSearchOverlayProps) {
   );
 }
 
-/** Stands as long as the search is open, and the query with it. */
+/** Mounted only while the search is open, so that each search begins with an empty query. */
 function SearchPanel({ onClose }: { onClose: () => void }) {
   const { t } = useI18n();
   const [query, setQuery] = useState("");

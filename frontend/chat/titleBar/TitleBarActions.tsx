@@ -6,7 +6,7 @@ import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { openNewConversation } from "../openConversation.ts";
 import { TaskSearchOverlay } from "./TaskSearchOverlay.tsx";
 
-/** Stand at the window's upper left, whether the sidebar is there or not. */
+/** Buttons at the window's upper left. They are there even when the sidebar is hidden. */
 export function TitleBarActions() {
   const { t } = useI18n();
   const collapsed = useSettingsStore((state) => state.sidebarCollapsed);

@@ -4,7 +4,10 @@ import { useShownView } from "../mainViews.ts";
 import { SidePanels } from "../SidePanels.tsx";
 import { TopBarPageTools } from "./TopBarPageTools.tsx";
 
-/** The upper edge of the sheet: what is open, and what concerns the page as a whole. */
+/**
+ * The bar at the top of the window, beside the sidebar: the title of the open conversation, and buttons for the page as
+ * a whole.
+ */
 export function TopBar() {
   const view = useShownView();
   const title = useChatStore(({ activeConversationId, conversationIndex }) => {

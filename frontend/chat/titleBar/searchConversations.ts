@@ -4,7 +4,10 @@ import { byPinThenRecency, titleOf } from "../../shell/conversationEntries.ts";
 
 const MAX_RESULTS = 60;
 
-/** Sorted by title: equal to the query, beginning with it, containing it. */
+/**
+ * Finds conversations by their title. Titles that equal the query come first, then those that begin with it, then those
+ * that contain it.
+ */
 export function searchConversations(
   entries: readonly ConversationIndexEntry[],
   query: string,

@@ -10,7 +10,8 @@ export function TodoProgressPanel({ conversationId }: { conversationId?: string 
     conversationId ? snapshots[conversationId] : undefined,
   );
   useEffect(() => {
-    // A run tells about its changes by itself. When the stored list cannot be read, what is known stays.
+    // Read the stored list once; a run reports later changes by itself. If it cannot be read, the list that the page
+    // knows stays.
     if (conversationId) readTodos(conversationId).catch(() => {});
   }, [conversationId]);
   return snapshot ? <TodoProgressPanelView key={snapshot.conversationId} snapshot={snapshot} /> : null;
@@ -19,6 +20,6 @@ export function TodoProgressPanel({ conversationId }: { conversationId?: string 
 async function readTodos(conversationId: string): Promise<void> {
   await conversationTodoClient.get(conversationId);
   const { status } = useChatStore.getState().conversations[conversationId] ?? {};
-  // A crash leaves a step at work that nobody works at any more.
+  // After a crash, an item can still be marked as in progress although no run works on it.
   if (status !== "running") await conversationTodoClient.stopProgress(conversationId);
 }

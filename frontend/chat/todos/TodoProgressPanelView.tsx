@@ -12,7 +12,7 @@ export function TodoProgressPanelView({ snapshot }: { snapshot: TodoSnapshot }) 
   const texts = t.chatExtras.todo;
   const { items, explanation, createdAt, completedAt } = snapshot;
   const [collapsed, setCollapsed] = useState(completedAt !== undefined);
-  // A finished list folds itself up and a new one opens; in between the user decides.
+  // The panel folds when its list is finished, and unfolds for a new list. In between the user decides.
   const phase = `${createdAt} ${completedAt}`;
   const [shownPhase, setShownPhase] = useState(phase);
   if (phase !== shownPhase) {
@@ -74,7 +74,8 @@ function TodoLine({ item }: { item: TodoItem }) {
       <TodoStatusIcon item={item} />
       <span className={classNames("min-w-0 break-words", item.status === "completed" && "text-muted")}>
         {item.content}
-        {/* Where the model gave none, the host has repeated the content behind a colon. */}
+        {/* If the model gave no `activeForm`, the host has made one that ends in the content. That would only repeat
+           the line. */}
         {item.status === "in_progress" &&
           item.activeForm &&
           !item.activeForm.endsWith(`：${item.content}`) && (

@@ -15,7 +15,7 @@ const RING_RADIUS = 6.25;
 const RING_CIRCUMFERENCE = 2 * Math.PI * RING_RADIUS;
 const circle = { cx: RING_SIZE / 2, cy: RING_SIZE / 2, r: RING_RADIUS, strokeWidth: 2.25 };
 
-/** A ring that shows how full the model's context is, with the conversation's counts on its card. */
+/** A ring that shows how full the model's context is. Its tooltip lists how many tokens the conversation has used. */
 export function ContextIndicator({ conversationId }: { conversationId: string }) {
   const { t, format } = useI18n();
   const texts = t.chatExtras.context;
@@ -34,7 +34,7 @@ export function ContextIndicator({ conversationId }: { conversationId: string })
           aria-label={
             context ? format(texts.tooltip, { value: contextLabel(context) }) : texts.tooltipUnknown
           }
-          // A press would close the card that it asks for.
+          // By default a press on the button would close the tooltip.
           onPointerDown={(event) => event.preventDefault()}
           onClick={(event) => event.preventDefault()}
         >

@@ -5,7 +5,7 @@ import { callRoute } from "../../shell/api/localApi.ts";
 interface SessionUsageStore {
   /** The host's last answer for each conversation; null for one that has used nothing. */
   snapshots: Record<string, SessionUsageSnapshot | null>;
-  /** Never fails: the last numbers then stay. */
+  /** Never fails: if the host does not answer, the last numbers stay. */
   refresh(conversationId: string): Promise<void>;
 }
 

@@ -1,7 +1,7 @@
 import type { SessionUsageSnapshot } from "../../../shared/api/conversations.ts";
 
 export function formatTokens(value: number): string {
-  // Rounded as whole numbers first: 1.15 has no exact form, and would become 1.1.
+  // Round to a whole number first: `toFixed` makes 1.1 of 1.15, which has no exact binary form.
   if (value >= 1_000_000) return `${(Math.round(value / 100_000) / 10).toFixed(1)}M`;
   return value >= 1000 ? `${(Math.round(value / 100) / 10).toFixed(1)}k` : String(value);
 }
@@ -17,7 +17,7 @@ export function contextLabel(context: SessionUsageSnapshot["context"]): string {
   return `${share} / ${formatTokens(context.contextWindow)}`;
 }
 
-/** Nothing while no token has been read. */
+/** Undefined while no token has been read. */
 export function cacheHitRate({
   input,
   cacheRead,

@@ -5,7 +5,10 @@ import { Button } from "../../shell/ui/Button.tsx";
 import { quickActions } from "./quickActions.ts";
 import { useDragScroll } from "./useDragScroll.ts";
 
-/** Kinds of work, and for the chosen one a row of tasks that only want to be filled in. */
+/**
+ * Offers kinds of work, and for the chosen one a row of prepared tasks, in which the user only has to fill in the
+ * blanks.
+ */
 export function QuickBusinessEntry({ onSelectPrompt }: { onSelectPrompt: (prompt: string) => void }) {
   const { t } = useI18n();
   const [chosenKey, setChosenKey] = useState<string>();

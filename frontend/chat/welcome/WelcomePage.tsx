@@ -7,7 +7,7 @@ import { useExpert } from "../useExpert.ts";
 import { ExpertIntroduction, SamplePrompts } from "./ExpertIntroduction.tsx";
 import { QuickBusinessEntry } from "./QuickBusinessEntry.tsx";
 
-/** Where a conversation begins. */
+/** The page on which a new conversation begins. */
 export function WelcomePage() {
   const { setPendingInput } = useChatStore.getState();
   const expert = useExpert(useChatStore(({ pendingAgentName }) => pendingAgentName));
@@ -40,7 +40,7 @@ function Greeting() {
   const { t } = useI18n();
   const { title, highlight, subtitle } = productEdition.welcome;
   const greeting = subtitle || t.chat.welcomeGreeting[greetingKey()];
-  // The highlighted words stand out where the title has them.
+  // Cut the title at the words that are shown in another colour. It need not contain them.
   const [before = "", ...after] = title.split(highlight);
   return (
     <header className="text-center">

@@ -1,9 +1,12 @@
 import { type MouseEvent, type PointerEvent, useRef } from "react";
 
-/** A press that moves less is a click. */
+/** A press that moves no further than this many pixels is a click. */
 const DRAG_THRESHOLD = 4;
 
-/** Lets the pointer drag a horizontal row; a click that ends a drag reaches nothing in it. */
+/**
+ * Lets the user drag a horizontal row with the pointer. The click with which a drag ends does not press any button in
+ * the row.
+ */
 export function useDragScroll<Element extends HTMLElement>() {
   const ref = useRef<Element>(null);
   const press = useRef<{ pointerId: number; x: number; scrollLeft: number }>(undefined);

@@ -9,7 +9,7 @@ interface AttachmentStripProps {
   onRemoveFile: (id: string) => void;
 }
 
-/** What goes with the next message, in one row. */
+/** The images and files that go with the next message, in one row. */
 export function AttachmentStrip({ images, files, onRemoveImage, onRemoveFile }: AttachmentStripProps) {
   if (images.length === 0 && files.length === 0) return null;
   return (

@@ -12,16 +12,16 @@ const MAX_COPIED_ATTACHMENT_BYTES = 5 * 1024 * 1024;
 export interface AttachmentIngestionResult {
   images: ChatImageAttachment[];
   files: ChatFileAttachment[];
-  /** Too large to be copied or not readable, and without a path to go by. */
+  /** Names of files that cannot be attached: they have no path, and are unreadable or too large to be copied. */
   rejectedNames: string[];
 }
 
-/** Never fails: what cannot be read goes by its path. */
+/** Never fails: of a file that cannot be read, only the path is attached. */
 export async function ingestLocalPaths(paths: readonly string[]): Promise<AttachmentIngestionResult> {
   return collected(await Promise.all(paths.map(ingestPath)));
 }
 
-/** For files of the page, of which some may have no path, such as a picture copied from a web site. */
+/** For files that the browser hands over. Some may have no path, such as a picture copied from a web site. */
 export async function ingestBrowserFiles(files: readonly File[]): Promise<AttachmentIngestionResult> {
   const paths = await Promise.all(files.map(nativePathForFile));
   const withoutPath = files.filter((_, index) => !paths[index]);

@@ -6,7 +6,10 @@ import { type FileDrop, fileTakers } from "../../../shell/fileDrag.ts";
 /** The same files again within this time are the same drop, reported twice. */
 const DROP_DEBOUNCE_MS = 300;
 
-/** Reports files that are dropped where `takes` says so, and whether some are held over the window. */
+/**
+ * Calls `onDrop` for files that are dropped on an element which `takes` accepts. `isDragging` is true while files are
+ * held over the window.
+ */
 export function useFileDragDrop(
   takes: (target: Element | undefined) => boolean,
   onDrop: (drop: FileDrop) => void,

@@ -5,15 +5,15 @@ import type {
 } from "../../../conversations/chat/pendingInput.ts";
 import { mailsOfTokens, withMailsFirst } from "../references/mailReferences.ts";
 
-/** What the composer holds and has not sent. Never changed in place. */
+/** What the composer holds and has not sent yet. A change makes a new object. */
 export interface ChatInputDraft {
-  /** References stand in it as tokens. */
+  /** Mails, pages and skills that the user refers to stand in the text as tokens, such as "#邮件(12)". */
   text: string;
   images: readonly ChatImageAttachment[];
   files: readonly ChatFileAttachment[];
   /**
-   * What the tokens in the text may mean. These stay when their token is deleted: undoing the deletion brings
-   * back the token alone.
+   * What the tokens in the text may refer to. An entry stays when its token is deleted, since undoing the deletion
+   * brings back only the token.
    */
   selectedSkills: readonly { name: string; description?: string }[];
   mailRefs: readonly ComposerMailReference[];

@@ -3,18 +3,17 @@ import { conversationDeleted } from "../../../conversations/chat/conversationAct
 import { type ChatInputDraft, EMPTY_DRAFT, hasContent, joinDrafts } from "./ChatInputDraft.ts";
 
 /**
- * The unsent input of every composer, in memory; `keptDrafts.ts` takes it to the program's next start. Composers show
- * what stands here and keep nothing themselves, so a message that could not be sent comes back wherever the user is by
- * then.
+ * The unsent input of every composer, in memory; `keptDrafts.ts` saves it for the program's next start. Composers show
+ * what is stored here and keep no copy. So a message that could not be sent reappears wherever the user is by then.
  */
 class ChatInputDraftRepository {
   readonly #drafts = new Map<string, ChatInputDraft>();
-  /** Messages that have left their composer and do not stand in their conversation yet. */
+  /** Messages that have left their composer and are not in their conversation yet. */
   readonly #outgoing = new Map<string, ChatInputDraft>();
-  /** Tells the key of a draft that has changed or is gone. */
+  /** Emits the key of a draft that has been changed or deleted. */
   readonly changed = new Signal<string>();
 
-  /** Null: the composer of the welcome page. */
+  /** The key of a conversation's draft. With null, that of the welcome page. */
   keyFor(conversationId: string | null): string {
     return conversationId === null ? "welcome" : `conversation:${conversationId}`;
   }
@@ -39,7 +38,7 @@ class ChatInputDraftRepository {
     this.#save(key, { ...this.read(key), ...changes });
   }
 
-  /** Adds to what the composer holds, in front of it. */
+  /** Puts a draft in front of what the composer holds. */
   putBack(key: string, draft: ChatInputDraft): void {
     this.#save(key, joinDrafts(draft, this.read(key)));
   }
@@ -48,7 +47,10 @@ class ChatInputDraftRepository {
     if (this.#drafts.delete(key)) this.changed.emit(key);
   }
 
-  /** A message is on its way, until `leaveOutgoing` says that somebody else has it. */
+  /**
+   * Keeps a message while it is being sent. `leaveOutgoing` drops it, once the conversation or the queue holds the
+   * message, or it is put back into the composer.
+   */
   enterOutgoing(key: string, draft: ChatInputDraft): void {
     this.#outgoing.set(key, draft);
     this.changed.emit(key);

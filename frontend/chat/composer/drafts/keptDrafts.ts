@@ -18,17 +18,21 @@ const keptDrafts = new KeptRecords<KeptDraft>({
   folder: "unsent-messages",
   keyOf: ({ key }) => key,
   async read(key) {
-    // Photos of the last run's drafts may still be loading: a quit right after the start would lose them.
+    // After a start, photos of the restored drafts may still be loading. If the user quits right then, the drafts must
+    // not be saved without them.
     await attachmentsBeingRead(key);
     const draft = readUnsent(key);
     if (!hasContent(draft)) return undefined;
-    // Read again from their files: ten photos are more than the host takes at once, and the text would go with them.
+    // Images are saved without their bytes and read from their files again. The bytes of ten photos are more than the
+    // host takes in one request, and the text would be lost with them.
     const images = draft.images.map((image) => (image.filePath ? { ...image, data: "" } : image));
     return { key, draft: { ...draft, images } };
   },
 });
 
-/** All that would be lost with the page: what is on its way, what waits for its turn, and what is being written. */
+/**
+ * All that would be lost with the page: the message that is being sent, the queued ones, and the draft in the composer.
+ */
 function readUnsent(key: string): ChatInputDraft {
   const waiting = queuedChatMessages
     .all()
@@ -40,7 +44,10 @@ function readUnsent(key: string): ChatInputDraft {
   );
 }
 
-/** Keeps what the user has written and not sent. The start does not wait for what an earlier run has left. */
+/**
+ * Saves what the user has written and not sent, and restores what the last start of the program has saved. The start
+ * does not wait for that.
+ */
 export function keepDrafts(): Stop {
   const keep = (key: string) => {
     if (hasContent(readUnsent(key))) keptDrafts.keepSoon(key);
@@ -48,7 +55,8 @@ export function keepDrafts(): Stop {
   };
   const stops = [
     onFlush(() => {
-      // The end of the running turn would send the next one, and the agent would begin what nobody sees the end of.
+      // The page is closing. Put queued messages back into their composers: the next one would be sent as soon as the
+      // running turn ends, and nobody would see its answer.
       queuedChatMessages.all().reverse().forEach(returnQueuedMessage);
       return Promise.all(drafts.keys().map((key) => keptDrafts.keepNow(key)));
     }),
@@ -62,12 +70,12 @@ export function keepDrafts(): Stop {
 }
 
 async function restoreDrafts(): Promise<void> {
-  // Until the list is complete, a conversation may only seem to be gone.
+  // Until the index is complete, a conversation that exists may seem to be deleted.
   await conversationIndexComplete();
   const { conversationIndex } = useChatStore.getState();
   const known = new Set([null, ...conversationIndex.keys()].map((id) => drafts.keyFor(id)));
   await keptDrafts.restore(({ key, draft }) => {
-    // A draft without its conversation is kept: a damaged list of chats may be restored later.
+    // A draft whose conversation is unknown stays on the disk: a damaged index may be restored later.
     if (!known.has(key)) return;
     drafts.putBack(key, { ...EMPTY_DRAFT, ...draft, images: draft.images.filter(({ data }) => data) });
     void attachPaths(

@@ -3,8 +3,8 @@ import type { ChatInputDraft } from "./ChatInputDraft.ts";
 import { chatInputDraftRepository } from "./ChatInputDraftRepository.ts";
 
 /**
- * One thing that a composer's view needs to know of its draft. Select something that typing leaves alone, so that
- * a key press draws nothing but its character.
+ * Gives a view one thing about its composer's draft. `select` something that typing does not change: then a key press
+ * does not draw the view again.
  */
 export function useDraft<Selected>(key: string, select: (draft: ChatInputDraft) => Selected): Selected {
   const subscribe = useCallback(

@@ -20,14 +20,14 @@ interface ComposerEditorProps {
   placeholder: string;
   disabled: boolean;
   onSend: () => void;
-  /** Answers whether it took the files or the text; else the text goes into the editor. */
+  /** Returns whether it took the clipboard's content as an attachment. If not, the text goes into the editor. */
   onPaste: (clipboard: DataTransfer) => boolean;
   className?: string;
 }
 
 /**
- * The browser keeps the text, the caret and what can be undone. A key press costs one reading of the text; the
- * content is built anew only when the draft has changed by other means.
+ * The text, the caret and the undo steps are left to the browser. A key press only reads the text. The content is
+ * rendered again only when something else has changed the draft.
  */
 export const ComposerEditor = memo(function ComposerEditor({
   editorRef,
@@ -46,7 +46,7 @@ export const ComposerEditor = memo(function ComposerEditor({
   const show = () => {
     const editor = editorRef.current;
     const draft = drafts.read(draftKey);
-    // An input method loses its word when the text around it is replaced.
+    // Replacing the text would destroy the word that an input method is composing in it.
     if (!editor || isComposing.current) return;
     if (draft.text === shownText.current) return;
     shownText.current = draft.text;
@@ -65,14 +65,17 @@ export const ComposerEditor = memo(function ComposerEditor({
     const typed = serializeSkillComposer(editor);
     const draft = drafts.read(draftKey);
     const { text } = draft;
-    // While the input method was busy, a message may have come back in front of what the editor shows.
+    // While an input method was composing, a message may have been put back in front of the draft's text. The editor
+    // does not show that part yet.
     const returned = text.slice(0, Math.max(0, text.length - shownText.current.length));
     shownText.current = typed;
     drafts.change(draftKey, { text: returned + typed, mailRefs: mailsByChips(editor, draft) });
     if (!isComposing.current) removeLeftBreak();
   };
 
-  /** The browser leaves a line break where all text was deleted: the placeholder would stand below it. */
+  /**
+   * When all text is deleted, the browser leaves a line break in the editor, and the placeholder would stand below it.
+   */
   const removeLeftBreak = () => {
     if (shownText.current === "") editorRef.current?.replaceChildren();
   };
@@ -119,7 +122,7 @@ function removeClickedChip(event: MouseEvent): void {
   if (!chip) return;
   event.preventDefault();
   event.stopPropagation();
-  // Deleting what is selected, unlike removing the element, can be undone.
+  // Select the chip and delete the selection: unlike a removal of the element, the user can undo this.
   const range = document.createRange();
   range.selectNode(chip);
   select(range);

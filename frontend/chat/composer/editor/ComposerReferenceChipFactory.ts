@@ -1,7 +1,7 @@
 import { isImageAvatar, resolveAgentAvatar } from "../../../messages/subagents/agentAvatars.ts";
 import { format, getI18n } from "../../../shell/i18n/language.ts";
 
-/** Line drawings on a grid of 24 by 24. */
+/** SVG content for a view box of 24 by 24. */
 const chipIcons = {
   skill: '<path d="M4 14 14 3l-2 8h8L10 21l2-7z"/>',
   mail: '<rect x="2" y="4" width="20" height="16" rx="2"/><path d="m22 7-10 6L2 7"/>',
@@ -12,15 +12,15 @@ const chipIcons = {
 };
 
 interface ChipOptions {
-  /** Data attributes by which the editor reads the chip back. */
+  /** Data attributes from which the editor knows what the chip refers to. */
   data: Record<string, string>;
   icon: keyof typeof chipIcons;
-  /** An expert's, in the place of the icon. */
+  /** The avatar of an expert, shown in place of the icon. */
   avatar?: string;
   label: string;
 }
 
-/** Makes the boxes that stand for references in the editor's text. */
+/** Makes the chips: small boxes in the editor's text that stand for a mail, a page, a skill or an expert. */
 class ComposerReferenceChipFactory {
   create({ data, icon, avatar, label }: ChipOptions): HTMLElement {
     const texts = getI18n().chatExtras.composer;

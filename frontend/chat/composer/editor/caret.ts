@@ -8,10 +8,13 @@ export function moveComposerCaretToEnd(editor: HTMLElement): void {
 
 const BLANK = /【[^】\n]+】|\[[^\]\n]+\](?!\()/;
 
-/** Selects the first place of a prepared task that the user has to fill in; without one the caret stands at the end. */
+/**
+ * Selects the first blank of a prepared text, such as "[product]", for the user to fill in. Without one the caret goes
+ * to the end.
+ */
 export function moveComposerCaretToBlank(editor: HTMLElement): void {
   moveComposerCaretToEnd(editor);
-  // Every line after the first is a <div>. Brackets in a chip are no place to fill in.
+  // Look only at the text itself: brackets in a chip are no blank. Every line after the first is a <div>.
   const lines = [...editor.childNodes].flatMap((node) =>
     node instanceof HTMLDivElement ? [...node.childNodes] : node,
   );
@@ -30,13 +33,15 @@ export function select(range: Range): void {
   selection?.addRange(range);
 }
 
-/** Gives it the keyboard back, with the caret where it was. */
+/** Gives the editor the focus back, with the caret where it was. */
 export function resumeComposer(editor: HTMLElement): void {
   if (editor.contains(getSelection()?.anchorNode ?? null)) editor.focus({ preventScroll: true });
   else moveComposerCaretToEnd(editor);
 }
 
-/** Puts in what did not come from the keyboard, as one step to undo. Words stay apart. */
+/**
+ * Inserts text that was not typed, such as a dictation, as one step to undo. Adds a blank where two words would touch.
+ */
 export function insertAtCaret(editor: HTMLElement, text: string): void {
   resumeComposer(editor);
   const selection = getSelection();

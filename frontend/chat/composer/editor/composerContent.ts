@@ -16,7 +16,7 @@ export function serializeSkillComposer(root: Node): string {
   return textOf(root).replace(/\n$/, "");
 }
 
-/** Empty when the caret stands elsewhere. */
+/** The editor's text before the caret. Empty when the caret is not in the editor. */
 export function textBeforeCaret(editor: HTMLElement): string {
   const { focusNode = null, focusOffset = 0 } = getSelection() ?? {};
   if (!focusNode || !editor.contains(focusNode)) return "";
@@ -24,11 +24,14 @@ export function textBeforeCaret(editor: HTMLElement): string {
   range.selectNodeContents(editor);
   range.setEnd(focusNode, focusOffset);
   const before = range.cloneContents();
-  // The caret's own line has not ended.
+  // `textOf` ends each line in a <div> with a line break, but the caret's own line has not ended.
   return before.lastChild instanceof HTMLDivElement ? serializeSkillComposer(before) : textOf(before);
 }
 
-/** Behind so many characters of the text, as it has just been rendered. */
+/**
+ * Puts the caret behind the first `characters` of the text. Use this only right after `renderSkillComposer`, before
+ * typing makes a <div> of any line.
+ */
 export function moveComposerCaret(editor: HTMLElement, characters: number): void {
   const range = document.createRange();
   range.setStart(editor, 0);
@@ -48,7 +51,7 @@ function textOf(node: Node): string {
   let text = "";
   for (const child of node.childNodes) {
     if (child instanceof HTMLDivElement) {
-      // Pasted lines stand in blocks of their own, behind a first line that does not.
+      // The browser puts pasted lines into a <div> each, except for the first one.
       text += `${text && !text.endsWith("\n") ? "\n" : ""}${serializeSkillComposer(child)}\n`;
     } else {
       text += textOfInline(child);
@@ -72,7 +75,7 @@ function textOfInline(node: Node): string {
   );
 }
 
-/** Builds the editor's content anew; a token becomes a chip when the draft knows what it means. */
+/** Renders the draft's text into the editor. A token becomes a chip when the draft knows what it refers to. */
 export function renderSkillComposer(root: HTMLElement, draft: ChatInputDraft): void {
   const { text, selectedSkills, mailRefs } = draft;
   const mailOf = mailTokenReader(mailRefs);
@@ -89,12 +92,15 @@ export function renderSkillComposer(root: HTMLElement, draft: ChatInputDraft): v
     end = index + call.length;
   }
   content.push(...withReferences(text.slice(end)));
-  // A line break at the very end shows only in front of another one.
+  // Browsers do not show a single line break at the very end, so it gets a second one.
   if (text.endsWith("\n")) content.push("\n");
   root.replaceChildren(...content);
 }
 
-/** The draft's mails in the order of the editor's chips: the text alone does not say which chip was deleted. */
+/**
+ * The draft's mails in the order of their chips. Two mails can have the same token, so that the text alone does not say
+ * which of their chips was deleted.
+ */
 export function mailsByChips(root: HTMLElement, { mailRefs }: ChatInputDraft): ChatInputDraft["mailRefs"] {
   if (mailRefs.length < 2) return mailRefs;
   const chips = [...root.querySelectorAll<HTMLElement>("[data-mail-key]")];
@@ -147,7 +153,7 @@ function referenceChip(
   });
 }
 
-/** Whether the text is empty, or nothing has been written behind its chips yet. */
+/** Whether the text is empty, or has only chips so far, with no words behind them. */
 export function awaitsWords({ text, selectedSkills }: ChatInputDraft): boolean {
   const words = text.replace(/#(?:邮件|知识库|知识库目录)\([^)]+\)/g, "");
   return (

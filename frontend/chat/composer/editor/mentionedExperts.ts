@@ -1,10 +1,13 @@
 import { useWorkspaceStore } from "../../../conversations/workspace/workspaceStore.ts";
 import { runSources } from "../../../run/runSources.ts";
 
-/** By name, the experts that a text may mention; an expert without an avatar has the empty text. */
+/** The experts that a text can mention with "@name", and their avatars; "" for an expert without one. */
 export let agentAvatars: ReadonlyMap<string, string> = new Map();
 
-/** It makes the page look for the workspace's skills too, so that a first message need not wait for them. */
+/**
+ * Loads the experts once the user begins to write. This also loads the workspace's skills, for which the first message
+ * would otherwise have to wait.
+ */
 export async function learnAgentAvatars(): Promise<void> {
   const experts = await runSources().experts(useWorkspaceStore.getState().currentPath);
   agentAvatars = new Map(experts.map(({ name, avatar = "" }) => [name, avatar.trim()]));

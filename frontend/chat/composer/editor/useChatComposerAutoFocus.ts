@@ -4,8 +4,8 @@ import { webPageHasKeyboard } from "../../../shell/webPageHasKeyboard.ts";
 import { moveComposerCaretToEnd } from "./caret.ts";
 
 /**
- * Moves the keyboard to the editor when another conversation is shown, when a turn has ended, and when the settings
- * close without giving it back: what led there may be gone, once a model is connected.
+ * Focuses the editor when another conversation is shown, when a turn has ended, and when the settings close without
+ * giving the focus back. They can't if the button that opened them is gone, like the one that asks for a model.
  */
 export function useChatComposerAutoFocus(
   editorRef: RefObject<HTMLElement | null>,

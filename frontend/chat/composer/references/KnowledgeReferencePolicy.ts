@@ -8,11 +8,11 @@ type KnowledgeKey = `${Kind}:${string}`;
 
 const TOKEN_PATTERN = /#知识库(目录)?\(([^)]+)\)/g;
 
-// The model reads these texts, whatever language the screens have.
+// These texts are written for the model, so they do not follow the language of the screens.
 const FOLDER_FALLBACK = "请先浏览引用的知识库目录，选择与问题相关的页面读取，再结合这些内容回答我的问题。";
 const PAGE_FALLBACK = "请先读取并概括引用的知识页面，再结合其中内容回答我的问题。";
 
-/** How knowledge pages and folders stand in a message's text. */
+/** Writes and finds the tokens that stand for knowledge pages and folders in a message's text. */
 class KnowledgeReferencePolicy {
   key(kind: Kind, path: string): KnowledgeKey {
     return `${kind}:${path}`;
@@ -22,7 +22,10 @@ class KnowledgeReferencePolicy {
     return `#知识库${kind === "directory" ? "目录" : ""}(${this.encodedPath(path)})`;
   }
 
-  /** Free of brackets, blanks and line breaks, so that a token ends at its first bracket. */
+  /**
+   * The path as it stands in a token: without brackets, blanks and line breaks, since a token ends at its first closing
+   * bracket.
+   */
   encodedPath(path: string): string {
     return encodeURIComponent(path).replaceAll("(", "%28").replaceAll(")", "%29");
   }
@@ -39,7 +42,10 @@ class KnowledgeReferencePolicy {
     return takeOut(text, text.matchAll(TOKEN_PATTERN));
   }
 
-  /** Names what is cited in front of the message; without a message it asks the model to read it. */
+  /**
+   * Puts the titles and paths of the cited pages in front of the message. An empty message becomes a request to read
+   * them.
+   */
   prependPrompt(references: readonly ComposerKnowledgeReference[], body: string): string {
     if (references.length === 0) return body;
     const citesFolder = references.some(({ kind }) => kind === "directory");

@@ -11,8 +11,8 @@ export function mailToken(uid: number): string {
 }
 
 /**
- * Gives what each mail token of a text means, to be asked for them in their order. Mails of different accounts
- * can share a UID: the first token with it means the first such reference, the second the second.
+ * Returns a function that gives the mail for a token. It has to be called for all tokens in the order of the text:
+ * mails of different accounts can have the same UID, and the first token with it then means the first of these mails.
  */
 export function mailTokenReader(
   references: readonly ComposerMailReference[],
@@ -25,7 +25,7 @@ export function mailTokenReader(
   };
 }
 
-/** One for each token that means something, in the order of the text. */
+/** The mails that the text's tokens refer to, in the order of the text. */
 export function mailsOfTokens(
   text: string,
   references: readonly ComposerMailReference[],
@@ -41,7 +41,9 @@ export function citedMails(
   return [...new Map(mailsOfTokens(text, references).map((mail) => [mailKey(mail), mail])).values()];
 }
 
-/** Puts first those that tokens stand for; the others stay, for an undone deletion. */
+/**
+ * Puts the mails whose tokens are in the text first. The others are kept, since an undo can bring back their tokens.
+ */
 export function withMailsFirst(
   first: readonly ComposerMailReference[],
   references: readonly ComposerMailReference[],
@@ -53,10 +55,13 @@ export function stripMailTokens(text: string): string {
   return takeOut(text, text.matchAll(MAIL_TOKEN));
 }
 
-/** What a stranger has written must not pass for a paragraph of the user's. */
+/**
+ * For a mail's subject and sender: with line breaks, what a stranger wrote there could pass for a paragraph of the
+ * user's.
+ */
 const inOneLine = (text: string) => text.replace(/\s+/g, " ");
 
-/** What the model needs to find the mail again. */
+/** Cites a mail, with all that the model needs to find it again. */
 export function mailCitation({
   subject,
   from,

@@ -4,7 +4,7 @@ import type { ChatInputDraft } from "../drafts/ChatInputDraft.ts";
 import { knowledgeReferencePolicy } from "../references/KnowledgeReferencePolicy.ts";
 import { citedMails, mailCitation, stripMailTokens } from "../references/mailReferences.ts";
 
-/** The text that goes to the model: what the draft cites is named in front of what the user wrote. */
+/** The text that goes to the model: first the mails and pages that the draft cites, then what the user wrote. */
 export function composeMessage({
   text,
   mailRefs,

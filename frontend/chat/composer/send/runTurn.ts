@@ -11,7 +11,7 @@ export interface OutgoingMessage {
   text: string;
   images: readonly ChatImageAttachment[];
   files: readonly ChatFileAttachment[];
-  /** For this turn only; else it runs in the conversation's folder. */
+  /** The folder for this turn alone. Without one, the turn works in the conversation's folder. */
   workspacePath?: string;
 }
 
@@ -19,8 +19,8 @@ export interface OutgoingMessage {
 export type PinToBottom = () => () => void;
 
 /**
- * After "completed" and "failed" the message stands in the conversation, and so does the failure. After "busy"
- * and "refused" nothing has changed there: the message is still the caller's.
+ * After "completed" and "failed" the conversation shows the message, and also the error. After "busy" and "refused" the
+ * conversation has not changed: the caller still has to keep the message.
  */
 export type TurnOutcome = "completed" | "failed" | "busy" | "refused";
 

@@ -9,8 +9,8 @@ import { composeMessage } from "./composeMessage.ts";
 import { type OutgoingMessage, type PinToBottom, runTurn } from "./runTurn.ts";
 
 /**
- * Takes the draft out of the composer and sends it; with null it begins a conversation. What is not accepted
- * comes back: into the queue when the conversation is busy, else into the composer.
+ * Takes the draft out of the composer and sends it; with null it begins a conversation. A message that is not accepted
+ * goes into the queue when the conversation is busy, and otherwise back into the composer.
  */
 export async function sendDraft(conversationId: string | null, pinToBottom?: PinToBottom): Promise<void> {
   const key = drafts.keyFor(conversationId);
@@ -21,7 +21,7 @@ export async function sendDraft(conversationId: string | null, pinToBottom?: Pin
   await send(conversationId, draft, message, pinToBottom);
 }
 
-/** The same for a text that was written elsewhere than in the composer, whose draft stays as it is. */
+/** Sends a text that was not written in the composer, whose draft stays as it is. */
 export async function sendText(conversationId: string | null, typed: string): Promise<void> {
   const text = typed.trim();
   if (text) await send(conversationId, { ...EMPTY_DRAFT, text }, { text, images: [], files: [] });
@@ -49,7 +49,8 @@ async function sendNow(
   drafts.leaveOutgoing(key);
   if (outcome === "busy") enqueue(conversationId, message);
   else if (outcome === "refused") drafts.putBack(key, draft);
-  // Where another page is open by now, no composer sends on what waits.
+  // Send the queued messages from here too: if the window shows another screen by now, there is no composer that would
+  // do it.
   else if (outcome === "completed") await drainQueuedMessages(conversationId);
 }
 

@@ -2,7 +2,7 @@ import { useChatStore } from "../../../conversations/chat/chatStore.ts";
 import { useWorkspaceStore } from "../../../conversations/workspace/workspaceStore.ts";
 import { FolderSelector } from "./FolderSelector.tsx";
 
-/** The folder of the open conversation, or with null the one that the next conversation begins with. */
+/** Chooses the folder of the open conversation, or with null that of the next new one. */
 export function ComposerFolder({ conversationId }: { conversationId: string | null }) {
   const currentPath = useWorkspaceStore((workspace) => workspace.currentPath);
   const recentPaths = useWorkspaceStore((workspace) => workspace.recentPaths);

@@ -25,7 +25,7 @@ interface FolderSelectorProps {
   onClear: () => void;
 }
 
-/** The folder that the agent works in. */
+/** Shows the folder that the agent works in, and lets the user choose another. */
 export function FolderSelector({ currentPath, recentPaths, onSelect, onClear }: FolderSelectorProps) {
   const { t } = useI18n();
   const texts = t.folder;
@@ -113,7 +113,7 @@ export function FolderSelector({ currentPath, recentPaths, onSelect, onClear }: 
   );
 }
 
-/** Where conversations without a folder of their own get one. */
+/** The folder in which conversations without a chosen folder get one of their own. */
 function useDefaultWorkspace(): string | undefined {
   const [folder, setFolder] = useState<string>();
   useEffect(() => {

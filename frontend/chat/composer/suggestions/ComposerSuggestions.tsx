@@ -27,7 +27,7 @@ export function ComposerSuggestions(properties: ComposerSuggestionsProps) {
   return mention && <Suggestions key={mention.text[0]} mention={mention} {...properties} />;
 }
 
-/** What has just been named in front of the caret, until the caret leaves it. */
+/** The "/skill" or "@expert" that the user is typing, until he moves the caret away from it. */
 function useTypedMention(editorRef: RefObject<HTMLElement | null>): Mention | undefined {
   const [mention, setMention] = useState<Mention>();
   useEffect(() => {
@@ -79,7 +79,7 @@ function Suggestions({
     let { before } = mention;
     let after = text.slice(before.length + mention.text.length);
     if (isSkill) {
-      // Only between blanks does it call the skill.
+      // "/name" calls the skill only when it stands between blanks.
       before += `${/\S$/.test(before) ? " " : ""}/${name} `;
       after = after.replace(/^ /, "");
     } else {
@@ -121,7 +121,7 @@ function SuggestionsPopup({ mark, suggestions, editorRef, onApply, onDismiss }: 
 
   const takeKey = useEffectEvent((event: KeyboardEvent) => {
     const { key, isComposing, shiftKey, altKey } = event;
-    // These keys choose among the words of an input method too.
+    // While an input method is composing, these keys choose among its words.
     if (isComposing) return;
     const step = { ArrowDown: 1, ArrowUp: suggestions.length - 1 }[key];
     const selected = suggestions[selectedIndex];

@@ -6,7 +6,10 @@ import { AgentAvatar } from "../../../messages/subagents/AgentAvatar.tsx";
 import { useI18n } from "../../../shell/i18n/language.ts";
 import { useExpert } from "../../useExpert.ts";
 
-/** Who answers from now on; with null, the general assistant. Without a conversation it holds for the next one. */
+/**
+ * Sets the expert who answers the conversation from now on; with null it is the general assistant. Without a
+ * conversation this holds for the next new one.
+ */
 export function bindExpert(conversationId: string | null, name: string | null): void {
   const { setPendingAgent, setConversationExecutionMode } = useChatStore.getState();
   if (conversationId === null) setPendingAgent(name);
@@ -39,7 +42,7 @@ export function ExpertBindingChip({
   return (
     <span
       title={format(texts.expertBoundTitle, { name })}
-      // Where the row gets tight, its label gives way first.
+      // In a narrow composer this chip's label gets shorter before the other controls do.
       className="group mx-0.5 flex h-7 min-w-7 max-w-44 shrink-20 @min-[531px]:min-w-9 items-center gap-1 rounded-row bg-accent-soft px-1 font-medium text-accent text-list"
     >
       <button

@@ -10,24 +10,27 @@ export interface ComposerSuggestion {
   trigger?: string;
 }
 
-/** A skill or an expert that is being named. */
+/** A "/skill" or "@expert" that the user is typing. */
 export interface Mention {
   before: string;
-  /** With its "/" or "@". */
+  /** What he has typed of the name, with its "/" or "@". */
   text: string;
-  /** It stands in the middle of a word, where a "/" may be any other. */
+  /** The mention begins in the middle of a word, where a "/" need not call a skill. */
   isInWord: boolean;
 }
 
 const MAX_MENTION_LENGTH = 80;
 const MENTION = /(?<=^|[\s，。；：！？、（“])[/@]\S*$/;
-/** Chinese parts its words by nothing. There "元/件" and "和/或" are too short for a skill, and "客户/德国/报价" is a path. */
+/**
+ * Chinese has no blanks between words, so a mention may directly follow one. But "元/件" and "和/或" are too short to name
+ * a skill, and "客户/德国/报价" is a path.
+ */
 const MENTION_IN_CHINESE = /(?<=(?:^|[\s，。；：！？、（“])[^\s/]*\p{Script=Han})(?:\/[^\s/]{2,}|@[^\s@]*)$/u;
 
-/** What the text in front of the caret ends with. */
+/** The mention at the end of the text before the caret, if there is one. */
 export function mentionBeingTyped(text: string): Mention | undefined {
   const end = text.slice(-MAX_MENTION_LENGTH);
-  // An expert's name may hold blanks.
+  // An expert's name may contain blanks. That is recognised only when nothing stands before its "@".
   const isOnlyAnExpert = end === text && /^@.*\S$/.test(text);
   const apart = MENTION.exec(end)?.[0] ?? (isOnlyAnExpert ? text : undefined);
   const mention = apart ?? MENTION_IN_CHINESE.exec(end)?.[0];

@@ -10,8 +10,8 @@ import type { SkillDefinition } from "../../shared/skills/SkillDefinition.ts";
  */
 export interface RunSources {
   /**
-   * Every expert of a workspace, the default assistant included. `needed` names one without whom the run cannot begin:
-   * only for that one does the call wait until a slow service has answered.
+   * Every expert of a workspace, the default assistant included. `needed` is the name or id of one that must be among
+   * them: only for that one does the call wait until a slow service has answered.
    */
   experts: (workspacePath: string | null, needed?: string) => Promise<readonly ExpertPackage[]>;
   /** Every skill of a workspace, including those that are switched off. */

@@ -24,8 +24,8 @@ import { describeOperation } from "./describeOperation.ts";
 import { Warning } from "./Warning.tsx";
 
 /**
- * The buttons work only after this time. A click or key press that was meant for what stood there before must not
- * answer the question.
+ * The buttons work only after this time. The user may have been clicking or typing when the dialog appeared, and that
+ * must not answer the question.
  */
 const DECIDABLE_AFTER_MS = 500;
 

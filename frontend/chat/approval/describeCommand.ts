@@ -61,7 +61,8 @@ function describeDeletion(commandLine: string): Description | undefined {
 
 function describeReading(commandLine: string): Description | undefined {
   const [words = [], ...others] = splitCommandLine(commandLine).flat();
-  // A redirection writes a file, and a substitution runs a command, also inside double quotes.
+  // Such a line does not only read: a redirection writes a file, and a substitution runs a command, also inside double
+  // quotes.
   if (others.length > 0 || words.some((word) => /[<>`]|\$\(/.test(word))) return undefined;
   const [program = "", ...args] = words;
   const [argument] = args;

@@ -79,8 +79,8 @@ export function Composer({
     if (disabled || !hasContent(drafts.read(draftKey))) return;
     if (!(await hasUsableModel(conversationId))) return setAttentionId((id) => id + 1);
     await attachmentsBeingRead(draftKey);
-    // The user has opened a conversation in the meantime. A new one would now take his folder and the keyboard away
-    // from that.
+    // The user has opened a conversation in the meantime. A new one would now take the folder and the keyboard focus
+    // away from it.
     if (conversationId === null && useChatStore.getState().activeConversationId !== null) return;
     await sendDraft(conversationId, pinToBottomForSubmission);
   }, [conversationId, draftKey, disabled, pinToBottomForSubmission]);

@@ -103,8 +103,7 @@ export class EndFollower {
     const hasMovedUp = scrollTop < this.#scrollTop;
     const distance = this.#distanceToEnd();
     this.#scrollTop = scrollTop;
-    // When rows get shorter, the browser scrolls the list up too. That is not the reader leaving the end, however far
-    // away it is by now.
+    // When rows get shorter, the browser scrolls the list up too. That does not mean that the reader has left the end.
     const isByLayout = scrollHeight !== this.#scrollHeight && !this.#isReaderScrolling;
     if (hasMovedUp && distance > 1) {
       if (this.#pin || isByLayout) this.#settle();

@@ -61,7 +61,7 @@ class ModelBrandResolver<Brand extends string> {
 
 export const modelBrandResolver = new ModelBrandResolver<ModelBrand>(BRAND_RULES);
 
-/** Makes the same of "Command-R", "command r" and "command_r". */
+/** Gives the same for "Command-R", "command r" and "command_r". */
 function normalized(text: string): string {
   return text.toLowerCase().replace(/[^\p{Letter}\p{Number}]+/gu, "");
 }

@@ -13,7 +13,7 @@ interface ConversationOverviewRulerProps {
   items: readonly ConversationOverviewItem[];
   /** Height that stays free below the rail. */
   bottomInset: number;
-  /** Called before every jump. */
+  /** Called before the list jumps to a turn. */
   onNavigate: () => void;
 }
 

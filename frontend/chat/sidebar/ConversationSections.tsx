@@ -111,7 +111,7 @@ function useListedConversations() {
   }, [index, projects, activeConversationId, deleted, autoHideInactiveConversations]);
 }
 
-/** The section at the upper edge of the list, and the ref that the list's viewport takes. */
+/** Gives the id of the section at the upper edge of the list, and the ref for the element that scrolls the list. */
 function useTopSection() {
   const [topId, setTopId] = useState<string>();
   const viewportRef = useCallback((viewport: HTMLElement | null) => {

@@ -27,7 +27,7 @@ export class CoalescedUpdateScheduler<Value = void> {
     else this.#timer = setTimeout(() => this.#run(), delay);
   }
 
-  /** Passes the value on now. */
+  /** Passes the value on at once, without waiting for the end of the interval. */
   flush(value: Value): void {
     if (this.#disposed) return;
     this.#pending = { value };

@@ -29,8 +29,8 @@ const initialState: ChatState = {
 };
 
 /**
- * The page's conversations, and the only writer of their messages. Changes that its actions make are sent to the host
- * by themselves; `flushConversationWrites` waits until they are stored. Todo lists are in `useTodoProjectionStore`.
+ * The page's conversations, and the only writer of their messages. Its actions also send their changes to the host;
+ * `flushConversationWrites` waits until they are stored. Todo lists are in `useTodoProjectionStore`.
  */
 export const useChatStore = create<ChatState & ReturnType<typeof chatActions>>()((_set, _get, store) => ({
   ...initialState,

@@ -193,7 +193,7 @@ function newEntry(workspacePath: string | null, options: NewConversationOptions)
 }
 
 /**
- * The conversation to open after a deletion: of those in the same project or task the next newer one, or else the next
+ * The conversation to open when this one is deleted: the next newer one of the same project or task, or else the next
  * older one.
  */
 export function findNextActiveConversation(index: ListedConversations, deletedId: string): string | null {

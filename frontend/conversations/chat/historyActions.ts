@@ -54,7 +54,7 @@ export function historyActions({ getState, setState }: ChatStateAccess) {
   }
 
   return {
-    /** Opens a conversation with its newest messages. If they can't be read, its history window has `failed`. */
+    /** Opens a conversation with its newest messages. If they can't be read, `failed` is set in its history window. */
     async loadConversation(id: string): Promise<void> {
       const entry = getState().conversationIndex.get(id);
       if (!entry) return;

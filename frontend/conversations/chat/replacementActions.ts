@@ -9,7 +9,7 @@ import { replacedTurns } from "./replacedTurns.ts";
 
 conversationDeleted.on((conversationId) => replacedTurns.delete(conversationId));
 
-/** Decide whether a turn that replaces earlier ones stays, or is taken back. */
+/** Actions that keep a turn which replaces earlier ones, or take it back. */
 export function replacementActions({ getState, setState }: ChatStateAccess) {
   const take = (conversationId: string) => {
     const replaced = replacedTurns.get(conversationId);

@@ -29,7 +29,7 @@ const SAVING_INTERVAL_MS = 10_000;
  */
 const LONG_CALL_MS = 1_000;
 
-/** How a tool call ended. An error, once reported, stays one. */
+/** How a tool call ended. A call that is marked as an error already stays so, whatever `isError` says here. */
 export interface ToolCallEnd {
   result: string;
   resultContent?: ContentBlock[];

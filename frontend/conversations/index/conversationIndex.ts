@@ -62,7 +62,10 @@ export async function startConversationIndex(): Promise<() => void> {
   };
 }
 
-/** Resolves once the store's index names every conversation there is. Clean-ups have to wait for it. */
+/**
+ * Resolves once the store's index names every conversation there is. Before that, a clean-up would take the missing
+ * ones for deleted.
+ */
 export function conversationIndexComplete(): Promise<void> {
   return new Promise((resolve) => {
     if (useChatStore.getState().indexComplete) resolve();

@@ -4,7 +4,7 @@ type Capability = "read" | "write";
 class WorkspaceAuthorizationRegistry {
   readonly #capabilities = new Map<string, Set<Capability>>();
 
-  /** Allows this in the folder, in addition to what is allowed there already. */
+  /** Adds these capabilities to what is allowed in the folder already. */
   authorize(path: string, capabilities: Capability[]): void {
     const key = normalized(path);
     this.#capabilities.set(key, new Set([...(this.#capabilities.get(key) ?? []), ...capabilities]));

@@ -141,8 +141,8 @@ export class AnswerWriter {
   #startTool({ toolCallId, toolCallName, rawEvent }: ToolCallStartEvent): void {
     const { setAgentStatus, upsertToolCall, addTimelinePart, keepNewTurn } = useChatStore.getState();
     const metadata: ToolCallStartMetadata | undefined = rawEvent?.tavo;
-    // Events without metadata only belong to an approval: the question itself, or the call that waited for it. The
-    // answer shows that call already.
+    // An event without metadata announces no new tool call. It belongs to an approval: it is the question itself, or
+    // repeats the call that waited for it.
     if (!metadata) return;
     keepNewTurn(this.#conversationId);
     const { input, startedAt, kind, agentName, parentCallId, parentAgentName } = metadata;
@@ -263,7 +263,7 @@ export class AnswerWriter {
 
   /**
    * Ends the current message while the run goes on in another one. An empty message is deleted, as when the model reads
-   * two steered messages in a row.
+   * two new messages of the user in a row.
    */
   #seal(): void {
     this.#commitThinking();

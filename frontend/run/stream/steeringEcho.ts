@@ -25,7 +25,8 @@ export function showSteeredMessage(
   if (messages.some(({ id }) => id === queuedAs)) return queuedAs;
   const last = messages.findLast(({ role, isSystem }) => role === "user" && !isSystem);
   // The host also reports the message that began the turn as read. It is then the latest user message, with the same
-  // text. The same text after a steered message is a new message, since people repeat themselves ("Hello?", "Hello?").
+  // text. If the user has sent another message during the run, the same text is a new message: people repeat themselves
+  // ("Hello?", "Hello?").
   const isOwn =
     last?.loopId === loopId && !last.id.startsWith(STEERED) && textOf(last).trim() === text.trim();
   if (!queuedAs && isOwn) return undefined;
@@ -48,7 +49,7 @@ export function showSteeredMessage(
   return message.id;
 }
 
-/** The id of the user message that shows a queued message once it is steered into a run. */
+/** The id of the user message that a queued message becomes when it is fed into a run. */
 export function steeredMessageId(queuedId: string): string {
   return STEERED + queuedId;
 }

@@ -19,7 +19,7 @@ const MAX_RECENT = 5;
 
 interface FolderSelectorProps {
   currentPath: string | null;
-  /** The latest first. */
+  /** The folder that was used last comes first. */
   recentPaths: readonly string[];
   onSelect: (path: string) => void;
   onClear: () => void;
@@ -113,7 +113,7 @@ export function FolderSelector({ currentPath, recentPaths, onSelect, onClear }: 
   );
 }
 
-/** The folder in which conversations without a chosen folder get one of their own. */
+/** The folder in which the program makes a new one for each conversation that has none. */
 function useDefaultWorkspace(): string | undefined {
   const [folder, setFolder] = useState<string>();
   useEffect(() => {

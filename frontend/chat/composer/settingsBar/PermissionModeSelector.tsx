@@ -6,7 +6,7 @@ import { useI18n } from "../../../shell/i18n/language.ts";
 import { Menu, MenuChoice, MenuLabel } from "../../../shell/ui/Menu.tsx";
 import { settingsBarButton } from "./settingsBarButton.ts";
 
-/** How freely the agent may act. */
+/** Lets the user choose how freely the agent may act. */
 export function PermissionModeSelector() {
   const { t } = useI18n();
   const texts = t.settings;

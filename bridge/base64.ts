@@ -1,5 +1,5 @@
 export function bytesOf(base64: string): Uint8Array<ArrayBuffer> {
-  // Many times faster, in the browsers that have it.
+  // Browsers that have `fromBase64` decode many times faster with it.
   const { fromBase64 } = Uint8Array as { fromBase64?: (text: string) => Uint8Array<ArrayBuffer> };
   if (fromBase64) return fromBase64(base64);
   const text = atob(base64);

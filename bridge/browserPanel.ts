@@ -1,4 +1,4 @@
-// The main window's browser panel.
+// The functions with which the main window's page controls its browser panel, each passed on to the host.
 import type { BrowserPanelBridge } from "../shared/browserPanel.ts";
 import { desktop } from "./channel.ts";
 
@@ -34,7 +34,7 @@ export const browserPanel: BrowserPanelBridge = {
   openFile: request("open-file"),
   openAuxChat: request("open-aux-chat"),
   updateProjectExplorer: (tabId, state, conversationId) => {
-    // A key without a value clears the selection, and JSON would leave it out.
+    // `selectedFilePath: undefined` clears the selection. JSON would drop the key, so it is sent as null.
     const selection = "selectedFilePath" in state && { selectedFilePath: state.selectedFilePath ?? null };
     return request("update-project-explorer")(tabId, { ...state, ...selection }, conversationId);
   },

@@ -1,14 +1,17 @@
-// The window is a browser's, whose own shortcuts would lead out of the program.
+// This window belongs to a browser, whose own shortcuts would lead the user out of the program.
 
 const isMac = navigator.userAgent.includes("Mac");
 
-/** The letter of a command key, by its number: on a Russian keyboard the key types another one. */
+/**
+ * The Latin letter pressed together with the command key. Read from the key code, since a Russian keyboard types
+ * another letter with that key.
+ */
 function commandLetter({ keyCode, ctrlKey, metaKey, altKey }: KeyboardEvent): string {
-  // Ctrl and Alt together type letters on many keyboards; on a Mac, Ctrl alone edits the text.
+  // Ctrl with Alt types letters on many keyboards. On a Mac, Ctrl without Command edits text.
   return (isMac ? metaKey : ctrlKey) && !altKey ? String.fromCharCode(keyCode) : "";
 }
 
-// They would open another window, close or reload this one, or save or print its page.
+// These shortcuts of the browser would open another window, close or reload this one, or save or print its page.
 addEventListener(
   "keydown",
   (event) => {
@@ -17,8 +20,8 @@ addEventListener(
   { capture: true },
 );
 
-// They would open the browser's help, lists, questions and task manager, or show the page's source. Whoever has a
-// use for one gets it first, and untouched.
+// These shortcuts would open the browser's help, lists, questions and task manager, or show the page's source. Listens
+// last, so that a part of the page which uses such a key itself gets it first.
 addEventListener("keydown", (event) => {
   const { key, shiftKey } = event;
   const letter = commandLetter(event);
@@ -26,7 +29,8 @@ addEventListener("keydown", (event) => {
   if (key === "F1" || key === "F7" || isShifted || /^[DHJOU]$/.test(letter)) event.preventDefault();
 });
 
-// The browser's own menu offers to reload, print or translate the page, except where there is text to work with.
+// The browser's context menu offers to reload, print or translate the page. It opens only where there is text to copy
+// or edit.
 addEventListener("contextmenu", (event) => {
   const field = event.target instanceof Element && event.target.closest("input, textarea, [contenteditable]");
   if (!field && getSelection()?.isCollapsed !== false) event.preventDefault();

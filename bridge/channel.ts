@@ -1,4 +1,4 @@
-// The wire between a page of ours and the host.
+// The messages between a page of the program and the host.
 import type { PageChannel } from "../shared/bridge.ts";
 import "./browserShortcuts.ts";
 

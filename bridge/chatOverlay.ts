@@ -1,4 +1,4 @@
-// All that the chat over a web page can do.
+// The functions that the chat overlay, which floats over a web page, can call in the host.
 import type { BrowserChatOverlayBridge } from "../shared/browserWindows.ts";
 import { desktop } from "./channel.ts";
 

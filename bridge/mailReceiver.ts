@@ -1,7 +1,8 @@
-// Runs in the frame of a mail: shows the markup that the page posts, and tells it what the user does there.
+// Runs in the frame that shows a mail: puts in the mail's HTML, which the page posts, and reports the links and Escape
+// keys that the user presses.
 import type { MessageFromMailFrame, MessageToMailFrame } from "../shared/mailFrame.ts";
 
-/** Styles for the dark theme would draw white words on our white paper. */
+/** A mail's styles for the dark theme make its text white, but the frame always has white paper. */
 const DARK_ONLY = /\(\s*prefers-color-scheme\s*:\s*dark\s*\)/gi;
 
 const post = (message: MessageFromMailFrame) => parent.postMessage(message, "*");
@@ -9,15 +10,18 @@ const post = (message: MessageFromMailFrame) => parent.postMessage(message, "*")
 addEventListener("message", ({ source, data }: MessageEvent<MessageToMailFrame>) => {
   if (source !== parent) return;
   const mail = new DOMParser().parseFromString(data.html.replace(DARK_ONLY, "(max-width: 0)"), "text/html");
-  // A refresh could put another page in the mail's place.
+  // A `meta` refresh could replace the mail with another page.
   for (const refresh of mail.querySelectorAll("meta[http-equiv]")) refresh.remove();
   const root = document.adoptNode(mail.documentElement);
-  // Inherited, so whatever the mail says about its own text holds over it.
+  // Set on the root element, so whatever styles the mail has for its own text take precedence.
   root.style.cssText ||= `font: 14px/1.6 ${data.fontFamily}; padding: 8px 12px`;
   document.documentElement.replaceWith(root);
 });
 
-/** A link, a drawn one too, would put its page in the mail's place; one to a place in the mail leads there. */
+/**
+ * A followed link would replace the mail with its page, so the window's page opens it elsewhere. One to an anchor in
+ * the mail scrolls there.
+ */
 function followLink(event: MouseEvent): void {
   event.preventDefault();
   const link = event

@@ -1,4 +1,4 @@
-// The objects through which the main window's page reaches its window. Runs before the page's script files.
+// The global objects through which the main window's page reaches the host. Runs before the page's own scripts.
 import type { MainWindowBridge, RuntimeConfiguration, WindowMaterial } from "../shared/bridge.ts";
 import { browserPanel } from "./browserPanel.ts";
 import { desktop } from "./channel.ts";
@@ -6,14 +6,14 @@ import "./notifications.ts";
 import { storageCopyBridge } from "./storageCopy.ts";
 import "./window.ts";
 
-/** From the host. */
+/** The host writes its value in front of this script. */
 declare const windowMaterial: WindowMaterial;
 
 const configuration = desktop.invoke<RuntimeConfiguration>("get:config");
-// `load()` passes the failure on. A page that never calls it must not end in an unhandled rejection.
+// Whoever calls `load()` gets the failure. If the page never calls it, the rejection must not count as unhandled.
 configuration.catch(() => {});
 
-/** A browser colours a window's title bar as its page says, where it draws the bar itself. */
+/** Where the browser draws the title bar itself, it takes the colour from the page's `theme-color`. */
 const titleBarColors = { dark: "#15171c", light: "#f2f3f5" };
 
 const objects: MainWindowBridge = {

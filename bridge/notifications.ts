@@ -1,4 +1,4 @@
-// Shows notifications for the host.
+// Shows the host's notifications through the browser, and reports what happens to each.
 import type { PageNotification, PageNotificationEvent } from "../shared/pageNotifications.ts";
 import { desktop } from "./channel.ts";
 

@@ -1,11 +1,14 @@
-// The standalone browser's page. Its panel has the functions of the main window's, so that both share their views,
-// but one workbench alone, and browser tabs alone.
+// The bridge of the standalone browser window. Its panel has the same functions as the main window's, so that both can
+// use the same views, but there is only one workbench, and only browser tabs.
 import type { BrowserPanelBridge } from "../shared/browserPanel.ts";
 import type { StandaloneWindowBridge } from "../shared/browserWindows.ts";
 import { desktop } from "./channel.ts";
 import "./window.ts";
 
-/** Passes on so many arguments: the conversation behind them is dropped. */
+/**
+ * Passes on only the first `count` arguments. The views add the conversation's id after them, which this window doesn't
+ * have.
+ */
 const request =
   (action: string, count = 0) =>
   (...args: unknown[]) =>

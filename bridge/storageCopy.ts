@@ -1,14 +1,17 @@
-// A browser that cannot open what its pages have stored, as after a power cut or while another program holds the files,
-// goes on with an empty storage, without a word. So the host has a copy of it.
+// A browser that can't open the storage of its pages, as after a power cut or while another program holds the files,
+// silently starts with an empty one. So the host keeps a copy of `localStorage`.
 import type { StorageCopy, StorageCopyBridge } from "../shared/bridge.ts";
 import { desktop } from "./channel.ts";
 
-/** From the host, as the browser started; empty before the first copy. */
+/** The host's copy when the browser started. Empty if there has never been one. */
 declare const storageCopy: Partial<StorageCopy>;
 
-/** Counts the copies. It is stored with all the rest, so a storage that has lost something is behind its copy. */
+/**
+ * The key under which `localStorage` keeps the number of its last copy. If it is lower than that of the host's copy,
+ * the storage has lost something.
+ */
 const REVISION = "tavo-storage-revision";
-/** Large, and not only here: the host has it too, or it is fetched anew. */
+/** Large values that are not needed in the copy: the host has them too, or they are fetched again. */
 const notCopied = new Set([
   REVISION,
   "tavo-chat",
@@ -16,9 +19,9 @@ const notCopied = new Set([
   "tavo-usage-stats",
   "tavo-openrouter-model-catalog-v1",
 ]);
-/** The browser writes up to a second later itself, and a crash before that takes along what has been stored. */
+/** The browser itself writes up to a second later, and a crash in between would lose what was stored. */
 const AFTER_CHANGE_MS = 50;
-/** What a start itself stores is no news, and must not slow it. */
+/** What the page stores while it starts is nothing new, and copying it then would slow the start. */
 const AFTER_START_MS = 3000;
 
 let waiting: ReturnType<typeof setTimeout> | undefined;
@@ -29,8 +32,8 @@ const storedValues = () => Object.entries(localStorage).filter(([name]) => !notC
 
 function restore({ revision = 0, values = {} }: Partial<StorageCopy>): void {
   if (storedRevision() >= revision) return;
-  // A storage without a revision comes from a version that made no copies: then this one is of a start that could not
-  // open it, and worth less.
+  // A storage with values but no revision comes from a program version that made no copies. The host's copy was then
+  // made by a start that could not open this storage, so the storage is better.
   if (localStorage.length === 0 || localStorage.getItem(REVISION) !== null) {
     for (const [name] of storedValues()) if (!Object.hasOwn(values, name)) localStorage.removeItem(name);
     for (const [name, value] of Object.entries(values)) localStorage.setItem(name, value);
@@ -45,13 +48,14 @@ async function renew(): Promise<void> {
   const text = JSON.stringify(values);
   if (text === copied) return;
   const revision = storedRevision() + 1;
-  // Before the copy has it: a full storage, which refuses it, must not fall behind.
+  // Stored before the host gets the copy. If the storage is full, this throws, and the copy doesn't get ahead of the
+  // storage.
   localStorage.setItem(REVISION, String(revision));
   await desktop.invoke("window:copy-storage", { revision, values } satisfies StorageCopy);
   copied = text;
 }
 
-// What fails, as on a full disk, is tried again with the next change.
+// A copy that fails, for example because the disk is full, is made at the next change.
 const tryToRenew = () => renew().catch(() => {});
 
 function renewSoon(): void {
@@ -63,7 +67,7 @@ try {
 } catch (error) {
   console.error("What the page had stored could not be brought back", error);
 }
-// The last page may have ended before it had copied all.
+// The page may have ended last time before everything was copied.
 waiting = setTimeout(tryToRenew, AFTER_START_MS);
 
 export const storageCopyBridge: StorageCopyBridge = { renew, renewSoon };

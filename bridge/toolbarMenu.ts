@@ -1,4 +1,4 @@
-// All that a popup menu of the browser panel can do.
+// The one function of the browser panel's popup menus: they tell the host which action was chosen.
 import type { ToolbarMenuBridge } from "../shared/browserWindows.ts";
 import { desktop } from "./channel.ts";
 

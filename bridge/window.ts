@@ -1,4 +1,5 @@
-// What the page of every window does for it. A child frame has the channel alone.
+// Runs in the page of every window and reports the window's state to the host. Child frames only have
+// `bridge/channel.ts`.
 import type { PageWindowState } from "../shared/bridge.ts";
 import { desktop } from "./channel.ts";
 import type { LayerAccess } from "./layers/LayerAccess.ts";
@@ -27,11 +28,12 @@ function reportState(): void {
 
 for (const query of Object.values(media)) query.addEventListener("change", reportState);
 for (const event of ["focus", "blur", "resize", "visibilitychange"]) addEventListener(event, reportState);
-// While a child frame has the keyboard, only that frame learns that the window gains or loses it.
+// While a child frame has the keyboard, only that frame hears that the window gains or loses focus. The host then asks
+// this page for its state.
 desktop.on("desktop:report-state", reportState);
 reportState();
 
-/** A move to a screen of another density changes no size. */
+/** Moving the window to a screen with another pixel density fires no `resize`. */
 function watchScale(): void {
   const changed = () => {
     reportState();
@@ -41,16 +43,17 @@ function watchScale(): void {
 }
 watchScale();
 
-// The layers' script comes when it is needed, by when the page's own listeners would hear every key before it.
+// `bridge/layers/` loads only when needed. If it added its listeners then, the page's own would get every key before
+// them. So these are added now and call it once it is there.
 const layerAccess: LayerAccess = { desktop };
 Object.defineProperty(globalThis, "tavoDesktopLayerAccess", { value: layerAccess });
 for (const type of ["keydown", "keyup", "paste", "dragenter", "dragover", "dragleave", "drop"]) {
   addEventListener(type, (event) => layerAccess.hearFirst?.(event), { capture: true });
 }
 
-// Closing the window only hides it: the page goes on working. The host answers the browser's question.
-// Reloads and links announce themselves as a navigation first and are let through; where a link leads, the
-// host decides.
+// Closing the window must only hide it, since the page goes on working. So the page makes the browser ask whether to
+// leave, and the host answers that question. Reloads and links fire "navigate" first and are let through here; the host
+// decides where a link may lead.
 let navigating = false;
 (window as { navigation?: EventTarget }).navigation?.addEventListener("navigate", (event) => {
   const { destination, downloadRequest } = event as Event & {
@@ -58,7 +61,7 @@ let navigating = false;
     downloadRequest: string | null;
   };
   navigating = !destination.sameDocument && downloadRequest === null;
-  // The question follows at once, or never.
+  // "beforeunload" follows "navigate" at once or not at all.
   setTimeout(() => {
     navigating = false;
   });

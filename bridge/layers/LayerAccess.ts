@@ -1,8 +1,11 @@
 import type { PageChannel } from "../../shared/bridge.ts";
 
-/** What a window's bridge leaves in its page for the layers' script, which is built and loaded apart. */
+/**
+ * What `bridge/window.ts` leaves in a window's page for the script of `bridge/layers/`, which is built apart and loaded
+ * later.
+ */
 export interface LayerAccess {
   desktop: PageChannel;
-  /** Gets keys, pastes and drags before any listener of the page. */
+  /** Gets the events of keys, pastes and drags before any listener of the page. */
   hearFirst?: (event: Event) => void;
 }

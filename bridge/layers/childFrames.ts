@@ -3,14 +3,14 @@ import { desktop, element, layerHost, layerRoot } from "./layerRoot.ts";
 
 interface Frame {
   element: HTMLIFrameElement;
-  /** What had the keyboard before the frame took it. */
+  /** The element that had the keyboard before this frame took it. */
   returnTo?: Element | null;
 }
 
 const frames = new Map<number, Frame>();
 
 export function startChildFrames(): void {
-  // The host needs the element itself, to learn which frame is the one it has asked for.
+  // The host calls this function by its name and gets the element back, from which it learns the id of the new frame.
   Object.defineProperty(globalThis, "tavoDesktopCreateFrame", { value: createFrame });
   desktop.on<FramePlacement>("frame:place", place);
   desktop.on<number>("frame:remove", (id) => {

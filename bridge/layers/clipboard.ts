@@ -4,7 +4,7 @@ import { current, sendInput } from "./stageParts.ts";
 export function copy({ text, html }: { text: string; html: string }): void {
   const part = (type: string, content: string) => (content ? { [type]: new Blob([content], { type }) } : {});
   const item = new ClipboardItem({ ...part("text/plain", text), ...part("text/html", html) });
-  // Refused when the user has already left the window.
+  // The browser refuses to write to the clipboard when the user has already left the window.
   navigator.clipboard.write([item]).catch(() => {});
 }
 

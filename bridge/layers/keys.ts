@@ -1,8 +1,8 @@
 import { keyboard, modifiersOf, sendInput } from "./stageParts.ts";
 
-/** What every key has while an input method takes it. */
+/** The `keyCode` of every key that an input method takes for itself. */
 const INPUT_METHOD_KEY = 229;
-/** They stay the window's: the way out of the view for those without a mouse, and full screen. */
+/** Keys that the window handles, not the web page: F6 leaves the web view without a mouse, F11 is full screen. */
 const windowKeys = new Set(["F6", "F11"]);
 
 let isComposing = false;
@@ -17,7 +17,7 @@ export function startTyping(): void {
     keyboard.value = "";
     sendInput(data ? { kind: "text", text: data } : { kind: "compose", text: "" });
   });
-  // Text that came without a key of its own: an input method's punctuation, an emoji from the system's panel.
+  // Some text comes without a key event: an input method's punctuation, or an emoji from the system's panel.
   keyboard.addEventListener("beforeinput", (event) => {
     if (event.inputType === "insertCompositionText") return;
     event.preventDefault();
@@ -25,7 +25,7 @@ export function startTyping(): void {
   });
 }
 
-/** What is half typed goes in as it stands, as it does when a field loses the keyboard. */
+/** Enters a word that is still being composed as it stands, as a text field does when it loses the keyboard. */
 export function stopComposing(): void {
   if (!isComposing) return;
   keyboard.blur();
@@ -36,7 +36,7 @@ export function hearKey(event: KeyboardEvent): void {
   const { key, code, keyCode, repeat, location } = event;
   if (event.isComposing || keyCode === INPUT_METHOD_KEY || key === "Dead") return;
   if (key === "F6") keyboard.blur();
-  // Left alone, a paste comes back as an event with the clipboard's content.
+  // The key of a paste is left to the browser, which then sends a `paste` event with the clipboard's content.
   if (windowKeys.has(key) || isPaste(event) || (event.altKey && key === "F4")) return;
   event.preventDefault();
   const down = event.type === "keydown";
@@ -54,13 +54,13 @@ export function hearKey(event: KeyboardEvent): void {
 }
 
 function isPaste({ key, keyCode, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
-  // By its number: on a Russian keyboard the key has another letter.
+  // Compares the key code, since the V key types another letter on a Russian keyboard.
   const isV = keyCode === "V".charCodeAt(0);
   return ((ctrlKey || metaKey) && !altKey && isV) || (shiftKey && key === "Insert");
 }
 
 function textOf(event: KeyboardEvent): string {
-  // Windows reports the right Alt key, which types "@" and "€", as Control and Alt.
+  // Windows reports AltGr, the right Alt key that types "@" and "€", as Ctrl and Alt.
   const isCommand = (event.ctrlKey || event.metaKey) && !event.getModifierState("AltGraph");
   if (isCommand) return "";
   if (event.key === "Enter") return "\r";

@@ -1,4 +1,4 @@
-/** The page's own tokens reach into the shadow root, and with them its theme. */
+/** The page's CSS variables (`--tavo-…`) also hold inside the shadow root, so the layers follow its theme. */
 export const layerStyles = `
 :host { display: contents; }
 * { box-sizing: border-box; }

@@ -10,26 +10,26 @@ let isPressed = false;
 let afterRelease: (() => void) | undefined;
 
 export function startMouse(): void {
-  // A drag that leaves the stage still ends in the view.
+  // With the pointer captured, a drag that leaves the stage still ends in the web view.
   screen.addEventListener("pointerdown", ({ pointerId }) => screen.setPointerCapture(pointerId));
   screen.addEventListener("mousedown", (event) => {
     event.preventDefault();
     isPressed = true;
     stopComposing();
-    // A selection left in the window's own page would be what the next copy takes.
+    // Text that stays selected in the window's own page would be copied in place of the web page's selection.
     if (!keyboard.matches(":focus")) getSelection()?.removeAllRanges();
     keyboard.focus({ preventScroll: true });
     send(event, { type: "mousePressed", button: buttonNames[event.button], clickCount: event.detail || 1 });
   });
   screen.addEventListener("mouseup", (event) => {
-    // The side buttons would take the window's own page back.
+    // The mouse's side buttons would take the window's own page back or forward.
     event.preventDefault();
     isPressed = false;
     send(event, { type: "mouseReleased", button: buttonNames[event.button], clickCount: event.detail || 1 });
     afterRelease?.();
     afterRelease = undefined;
   });
-  // Pointer events, unlike mouse events, tell the fractions of a CSS pixel that a dense screen has.
+  // Pointer events have fractions of a CSS pixel, which a dense screen can show. Mouse events round them.
   screen.addEventListener("pointermove", (event) => {
     const { buttons } = event;
     isPressed = buttons !== 0;
@@ -41,14 +41,17 @@ export function startMouse(): void {
     "wheel",
     (event) => {
       event.preventDefault();
-      // It would zoom the site inside the view browser, where nobody could read or undo that.
+      // The wheel with Ctrl would zoom the site inside the headless view browser, where nobody could see or undo that.
       if (!event.ctrlKey) send(event, { type: "mouseWheel", deltaX: event.deltaX, deltaY: event.deltaY });
     },
     { passive: false },
   );
 }
 
-/** A popup that opened under a pressed button would take its release away from the view. */
+/**
+ * Runs the action once no mouse button is pressed: a popup that opened earlier would get the button's release in place
+ * of the web view.
+ */
 export function whenReleased(action: () => void): void {
   if (isPressed) afterRelease = action;
   else action();
@@ -74,7 +77,7 @@ function send(event: MouseEvent, details: Partial<MouseInput>): void {
   });
 }
 
-/** Files from the system. */
+/** Files that the user drags in from the system and drops on the web view. */
 export function hearDrag(event: DragEvent): void {
   if (!event.dataTransfer?.types.includes("Files")) return;
   event.preventDefault();

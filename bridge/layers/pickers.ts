@@ -1,5 +1,5 @@
-// A page's lists, calendars and file dialogs are no part of its picture. A control of the same kind stands here
-// unseen, at the same place, and opens its own.
+// The popups of a web page's lists, calendars and file fields are missing from its picture. So an invisible control of
+// the same kind is put at the same place in the window's page, and opens its own popup.
 import type { Picker } from "../../shared/webViews.ts";
 import type { StageHint } from "../../shared/windowLayers.ts";
 import { desktop, element, placeAt } from "./layerRoot.ts";
@@ -24,11 +24,12 @@ export function openPicker({ picker, place, zoom }: Extract<StageHint, { kind: "
   control = made;
   whenReleased(() => {
     try {
-      // Before its first layout it has no place, and a calendar would open in the window's corner.
+      // Asking for the box forces a layout. Before that, the control has no place, and a calendar would open in the
+      // window's corner.
       made.getBoundingClientRect();
       made.showPicker();
     } catch {
-      // The click is too long ago, or the stage shows another view by now.
+      // `showPicker` throws when the user's click is too long ago, or when the stage shows another view by now.
       made.remove();
     }
   });
@@ -75,7 +76,7 @@ async function chosenIn(control: Control): Promise<string | number | string[]> {
   const files = [...control.files];
   const [first] = files;
   if (!control.webkitdirectory || !first) return Promise.all(files.map((file) => desktop.pathOf(file)));
-  // A folder is known only by the files in it, whose relative paths begin with its name.
+  // The browser names only the files in a chosen folder, so the path of the first one is cut after the folder's name.
   const within = first.webkitRelativePath.replace(/^[^/]*/, "");
   return [(await desktop.pathOf(first)).slice(0, -within.length)];
 }

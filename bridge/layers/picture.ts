@@ -10,10 +10,10 @@ export async function drawPicture({ number, format, data }: Picture): Promise<vo
   const { showing } = current;
   try {
     const bitmap = await createImageBitmap(new Blob([bytesOf(data)], { type: `image/${format}` }));
-    // Several are decoded at once.
+    // Several pictures are decoded at once, so an older one may be ready after a newer one.
     if (showing !== current.showing || number < lastDrawn) return bitmap.close();
     lastDrawn = number;
-    // One of its pixels on each of the screen's, or its text would blur.
+    // Each pixel of the picture covers exactly one of the screen's, or the text in it would blur.
     canvas.style.width = `${bitmap.width / devicePixelRatio}px`;
     canvas.style.height = `${bitmap.height / devicePixelRatio}px`;
     if (canvas.width !== bitmap.width) canvas.width = bitmap.width;

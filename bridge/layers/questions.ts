@@ -1,4 +1,4 @@
-// A page's dialogs, over that page alone: the chat and the other tabs can be used meanwhile.
+// The dialogs of a web page are drawn over that page alone, so that the chat and the other tabs stay usable.
 import type { ViewAnswer, ViewQuestion } from "../../shared/webViews.ts";
 import { desktop, element, layerRoot } from "./layerRoot.ts";
 import { keyboard, stage } from "./stageParts.ts";
@@ -9,11 +9,11 @@ interface Wording {
   message: string;
   fields?: HTMLElement[];
   yes: string;
-  /** Where there is a choice. */
+  /** The text of the second button. Missing for dialogs that can only be confirmed. */
   no?: string;
 }
 
-/** The oldest is shown. */
+/** The open dialogs by id, the oldest first. Only that one is shown. */
 const questions = new Map<number, { box: HTMLElement; first: HTMLElement; cancel(): void }>();
 
 export function addQuestion(id: number, question: ViewQuestion): void {
@@ -43,7 +43,7 @@ export function addQuestion(id: number, question: ViewQuestion): void {
     { className: "question", role: "alertdialog", ariaLabel: title, tabIndex: -1 },
     form,
   );
-  // A key that was meant for the page must not grant it something.
+  // A question about a permission doesn't focus a button: a key that the user was typing into the page would grant it.
   const first = question.kind === "permission" ? box : (form.querySelector("input") ?? yesButton);
   questions.set(id, { box, first, cancel });
   const hadKeyboard = stage.contains(layerRoot.activeElement);
@@ -60,14 +60,14 @@ export function removeQuestion(id: number): void {
   showOldest(hadKeyboard);
 }
 
-/** Takes the keyboard only with `focus`: the user may be typing elsewhere. */
+/** `focus` says whether the dialog takes the keyboard, which it must not while the user types elsewhere. */
 function showOldest(focus: boolean): void {
   for (const [index, { box }] of [...questions.values()].entries()) box.hidden = index > 0;
   keyboard.disabled = questions.size > 0;
   if (focus && !focusQuestion()) keyboard.focus({ preventScroll: true });
 }
 
-/** Whether there is one. */
+/** Returns whether there is a question. */
 export function focusQuestion(): boolean {
   const [oldest] = questions.values();
   oldest?.first.focus();

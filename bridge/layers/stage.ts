@@ -16,7 +16,7 @@ export function startStage(): void {
   startTyping();
   access.hearFirst = (event) => {
     if (event.target !== layerHost) return;
-    // What is meant for a view sets off none of the page's own shortcuts, pastes and drops.
+    // Keys, pastes and drops that are meant for the web view must not set off those of the window's own page.
     event.stopImmediatePropagation();
     const inView = layerRoot.activeElement === keyboard;
     if (event instanceof DragEvent) hearDrag(event);
@@ -41,13 +41,16 @@ function receive(message: StageMessage): void {
   } else takeKeyboard();
 }
 
-/** A menu or question that was opened while the page loaded keeps the keyboard. */
+/** Gives the web view the keyboard, unless a menu or question was opened while the page loaded: that one keeps it. */
 function takeKeyboard(): void {
   if (layerRoot.activeElement instanceof HTMLIFrameElement || focusQuestion()) return;
   keyboard.focus({ preventScroll: true });
 }
 
-/** Nothing of the view before stays, and the keyboard was given to that one alone. */
+/**
+ * The stage now shows another view: nothing of the one before stays, and the new one has to ask for the keyboard
+ * itself.
+ */
 function begin(showing: number): void {
   stopComposing();
   keyboard.blur();

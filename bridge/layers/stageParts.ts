@@ -2,9 +2,14 @@ import type { StageInput } from "../../shared/windowLayers.ts";
 import { desktop, element } from "./layerRoot.ts";
 
 export const canvas = element("canvas", { hidden: true });
-/** Takes the mouse, also where the picture has not yet followed a new size. */
+/**
+ * Takes the mouse for the whole stage. The canvas may be smaller for a moment, until a picture of the new size arrives.
+ */
 export const screen = element("div", { className: "screen" }, canvas);
-/** Takes the keys. It stands at the page's caret, because an input method shows its candidates beside it. */
+/**
+ * Takes the keys for the web view. The invisible field stands at the page's caret, because an input method shows its
+ * candidates beside it.
+ */
 export const keyboard = element("textarea", {
   className: "keyboard",
   spellcheck: false,
@@ -13,7 +18,10 @@ export const keyboard = element("textarea", {
 });
 export const stage = element("div", { className: "stage", hidden: true }, screen, keyboard);
 
-/** The showing that the stage stands for. */
+/**
+ * `showing` counts up each time the host puts another view on the stage, so that late pictures and input can be told
+ * apart.
+ */
 export const current = { showing: 0 };
 
 export function sendInput(input: StageInput, showing = current.showing): void {

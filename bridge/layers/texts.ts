@@ -54,7 +54,7 @@ const english: typeof chinese = {
   refuse: "Don't allow",
 };
 
-/** In the language that the window's page has now. */
+/** The texts in the current language of the window's page. */
 export function layerTexts(): typeof chinese {
   return document.documentElement.lang.startsWith("en") ? english : chinese;
 }

@@ -1,4 +1,5 @@
-// Runs for one call at a time among a browsed page's own scripts, and leaves nothing there but marks on elements.
+// Put into a browsed page for each single call, among the page's own scripts. It leaves nothing there but attributes
+// that mark elements.
 import type { PageAutomation } from "../../shared/pageAutomation.ts";
 import { act, actOnMeaning, drag, startDownload } from "./actions.ts";
 import { annotate, removeAnnotations } from "./annotations.ts";

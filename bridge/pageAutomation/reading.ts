@@ -22,14 +22,17 @@ const FRAMES_NOTICE =
   "页面中有内嵌框架，其内容不在这里。同一网站的框架可用 eval 通过 contentDocument 读取和操作，其他的可用 open 打开其地址：";
 const MOST_FRAMES = 5;
 
-/** What the browser shows of a PDF is a picture. */
+/** The browser shows a PDF as a picture, so the document has no text to read. */
 export function isPdf(): boolean {
   return document.contentType === "application/pdf";
 }
 
-/** Names the frames of the page: their content is not in its document, so a page can seem empty. */
+/**
+ * Lists the addresses of the page's frames. Their content is not in the page's document, which can therefore seem
+ * empty.
+ */
 export function framesNotice(root: ParentNode = document): string {
-  // Smaller ones count visitors, or hold a button.
+  // Frames smaller than this only count visitors or hold a button.
   const addresses = [...root.querySelectorAll<HTMLIFrameElement | HTMLFrameElement>("iframe, frame")]
     .filter((frame) => isVisible(frame) && frame.clientWidth >= 200 && frame.clientHeight >= 100)
     .map(({ src }) => `- ${oneLine(src).slice(0, 160) || "about:blank"}`);

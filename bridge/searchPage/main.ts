@@ -1,16 +1,16 @@
-// Runs once in a search engine's page of results and reads it. The host sends it with the engine's selectors.
+// Runs once in a search engine's page of results and reads them. The host passes the selectors for that engine.
 import type { ResultSelectors, SearchEntry, SearchPageContent } from "../../shared/searchPage.ts";
 
 interface Place {
   container: Element;
-  /** Where no selector is to be trusted. */
+  /** Set when the engine's selectors match nothing and results are found by their headings. */
   heading?: { element: Element; link: HTMLAnchorElement };
 }
 
 const SHOWN_TEXT_CHARS = 6000;
 const SPONSORED = /(^|\s)(sponsored|ad|广告|推广)(\s|$)/i;
 const SPONSORED_WITHIN = 160;
-/** They tell the address that the link hides behind the engine's own. */
+/** Attributes with a result's real address. The link itself leads through the search engine. */
 const ADDRESS_ATTRIBUTES = ["mu", "data-url", "data-landurl"];
 
 export function readSearchPage(selectors: ResultSelectors): SearchPageContent {
@@ -25,7 +25,7 @@ export function readSearchPage(selectors: ResultSelectors): SearchPageContent {
   };
 }
 
-/** What lasts when an engine renames its classes: a result is a heading with a link. */
+/** Finds results without the engine's class names, which may have changed: a result is a heading with a link. */
 function placesOfHeadings(): Place[] {
   return [...document.querySelectorAll("h2, h3")].flatMap((element) => {
     const link = linkAt(element) ?? element.parentElement?.querySelector<HTMLAnchorElement>("a[href]");
@@ -58,7 +58,7 @@ function firstMatch(root: Element, selectors: string[]): Element | undefined {
   return undefined;
 }
 
-/** Around the element or inside it. */
+/** The link that contains the element, or else the first one inside it. */
 function linkAt(element: Element | undefined): HTMLAnchorElement | undefined {
   const link =
     element?.closest<HTMLAnchorElement>("a[href]") ?? element?.querySelector<HTMLAnchorElement>("a[href]");

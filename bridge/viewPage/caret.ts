@@ -1,15 +1,15 @@
 import type { Rectangle } from "../../shared/Rectangle.ts";
 import { focusedElement, isTextField, listen, placeOf, report } from "./frame.ts";
 
-/** Tells where the caret is, so that an input method's candidates can stand there. */
+/** Reports where the caret is, so that an input method's candidates can be shown beside it. */
 export function watchCaret(): void {
   let isDue = false;
   let isComposing = false;
   const tell = () => {
-    // The candidates stay where the word began.
+    // While a word is being composed, the candidates stay where it began.
     if (isDue || isComposing) return;
     isDue = true;
-    // After the page has drawn what was typed.
+    // Measures after the page has drawn what was typed.
     requestAnimationFrame(() =>
       setTimeout(() => {
         isDue = false;
@@ -38,7 +38,7 @@ function caretPlace(): Rectangle | undefined {
   const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
   const place = range && placeOf(range);
   if (place?.height) return { ...place, width: 1 };
-  // An empty line has no box of its own.
+  // The caret's range has no height on an empty line, so the line's element is measured.
   const line = range?.startContainer instanceof Element ? range.startContainer : element;
   return { ...placeOf(line), width: 1, height: lineHeightOf(getComputedStyle(line)) };
 }
@@ -49,7 +49,10 @@ function lineHeightOf(style: CSSStyleDeclaration): number {
 
 let ruler: OffscreenCanvasRenderingContext2D | null | undefined;
 
-/** A field hides its layout. The text is measured instead of copied into the page, whose scripts would see that. */
+/**
+ * A text field doesn't tell where its letters are. So the text is measured on a canvas, rather than in a copy of the
+ * field, which the page's scripts would see.
+ */
 function caretInField(field: HTMLInputElement | HTMLTextAreaElement): Rectangle {
   const style = getComputedStyle(field);
   const box = placeOf(field);
@@ -62,7 +65,7 @@ function caretInField(field: HTMLInputElement | HTMLTextAreaElement): Rectangle 
   const before = field.value.slice(0, field.selectionStart ?? undefined);
   const height = Math.min(lineHeightOf(style), box.height);
   if (field instanceof HTMLInputElement) {
-    // The length of a password stays in the page.
+    // For a password, the caret is always reported at the start: its place would tell the password's length.
     const offset = field.type === "password" ? 0 : widthOf(before) - field.scrollLeft;
     return {
       x: left + Math.max(0, Math.min(offset, room)),

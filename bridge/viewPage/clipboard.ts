@@ -16,7 +16,8 @@ export function watchCopies(): void {
   listen("copy", copied);
   listen("cut", copied);
   listen<CustomEvent>(WRAPPER_EVENTS.copy, ({ detail }) => {
-    // Not a frame that only stands by while the user clicks elsewhere.
+    // The wrapped clipboard function reports from any frame. Only one in which the user has just acted may write to the
+    // clipboard.
     if (navigator.userActivation.isActive) tell(String(detail), "");
   });
 }
@@ -27,8 +28,8 @@ function selectedContent(): [text: string, html: string] {
   if (isTextField(field)) return [field.type === "password" ? "" : String(selection), ""];
   if (!selection || selection.isCollapsed) return ["", ""];
   const range = selection.getRangeAt(0);
-  // With what stands around it, or a table's rows would arrive as loose words. Made in a document that runs and
-  // loads nothing.
+  // The elements around the selection are copied too, or a table's rows would arrive as loose words. This is done in a
+  // separate document, in which no script runs and nothing is loaded.
   const inert = document.implementation.createHTMLDocument();
   let content: Node = inert.adoptNode(range.cloneContents());
   for (

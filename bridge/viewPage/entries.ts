@@ -1,15 +1,15 @@
 import { isTextField, listen, report, targetOf } from "./frame.ts";
 
-/** The fields in which the user has written something. */
+/** The text fields in which the user has written something that would be lost with the page. */
 const written = new Set<Element>();
 
 export function watchEntries(): void {
   listen("input", (event) => {
     const field = targetOf(event);
-    // A box that is ticked tells of another kind of event.
+    // Typing sends an `InputEvent`; ticking a box sends a plain `Event`.
     if (field && event.isTrusted && event instanceof InputEvent) written.add(field);
   });
-  // What stays in a search field has been sent off, by Enter or with its button.
+  // After Enter or a click on the search button, the text in a search field has been sent and is no longer unsaved.
   listen<KeyboardEvent>("keydown", (event) => {
     const field = targetOf(event);
     if (event.key === "Enter" && !event.isComposing && field instanceof HTMLInputElement)
@@ -17,10 +17,10 @@ export function watchEntries(): void {
   });
   listen("submit", ({ target: form }) => {
     const [field, another] = [...written].filter((each) => form instanceof Element && form.contains(each));
-    // A form with several may come back with a complaint.
+    // A form with several fields may come back with an error, and its texts are still needed.
     if (field instanceof HTMLInputElement && !another) written.delete(field);
   });
-  // With a page to which the user returns, the browser brings back what he has written there.
+  // When the user returns to a page, the browser also restores what he had written there.
   listen("pageshow", () => {
     const [arrival] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
     if (arrival?.type !== "back_forward") return;
@@ -34,7 +34,8 @@ export function watchEntries(): void {
 export function holdsEntries(): boolean {
   const textOf = (field: Element) => (isTextField(field) ? field.value : field.textContent);
   if ([...written].some((field) => field.isConnected && textOf(field).trim() !== "")) return true;
-  // An editor that draws its text itself has no field with it, but asks before it is left.
+  // Editors that draw their text themselves have no field to look at. They answer "beforeunload" when something is
+  // unsaved, so the page is asked with a made-up event.
   const leaving = document.createEvent("BeforeUnloadEvent");
   leaving.initEvent("beforeunload", false, true);
   return !dispatchEvent(leaving) || leaving.returnValue !== "";

@@ -9,18 +9,22 @@ export function report(message: FrameReport): void {
 
 const listeners: [string, EventListener][] = [];
 
-/** Hears an event before the page does. */
+/** Adds a listener that gets an event before the page does. */
 export function listen<Heard extends Event>(type: string, listener: (event: Heard) => void): void {
   listeners.push([type, listener as EventListener]);
   addEventListener(type, listener as EventListener, true);
 }
 
-// `document.open`, with which editors fill their frames, removes every listener.
+// Rich text editors fill their frames with `document.open`, which removes every listener. It also replaces the root
+// element, so the listeners are added again then.
 new MutationObserver(() => {
   for (const [type, listener] of listeners) addEventListener(type, listener, true);
 }).observe(document, { childList: true });
 
-/** Acts after the page's own listeners and before the browser, also when the page stops the event on its way. */
+/**
+ * Calls `act` after the page's own listeners and before the browser's default action, even if the page stops the
+ * event's propagation.
+ */
 export function afterPage(event: Event, act: () => void): void {
   const done = new AbortController();
   for (const node of event.composedPath()) {
@@ -34,7 +38,7 @@ export function afterPage(event: Event, act: () => void): void {
   setTimeout(() => done.abort());
 }
 
-/** Also within an open shadow root. */
+/** The element that the event began at, even inside an open shadow root. */
 export function targetOf(event: Event): Element | undefined {
   return event.composedPath().find((node) => node instanceof Element);
 }

@@ -1,6 +1,6 @@
 import { listen, report } from "./frame.ts";
 
-/** The browser tells neither a page's title nor its icon when they change. */
+/** Reports a page's title and icon whenever they change, since the browser doesn't. */
 export function watchHead(): void {
   let title = "";
   let icon = "";
@@ -9,7 +9,7 @@ export function watchHead(): void {
       title = document.title;
       report({ kind: "title", title });
     }
-    // Before that the page may still name one.
+    // Until the page has loaded, it may still name an icon.
     if (document.readyState === "loading") return;
     const named = document.querySelector<HTMLLinkElement>('link[rel~="icon" i][href]')?.href;
     const url = named ?? (location.protocol.startsWith("http") ? `${location.origin}/favicon.ico` : "");

@@ -14,7 +14,8 @@ function download(url: string): void {
 }
 
 export function watchLinks(): void {
-  // The browser would open a tab that names no opener, and ask the server before anyone could stop it.
+  // Reports links that are to open in a new tab. If the browser opened the tab itself, it would not tell from which
+  // view, and would load the address before the host could stop it.
   const openElsewhere = (event: MouseEvent) => {
     const wantsTab =
       event.button === 1 || (event.button === 0 && (event.ctrlKey || event.metaKey || event.shiftKey));
@@ -31,7 +32,7 @@ export function watchLinks(): void {
   listen("click", openElsewhere);
   listen("auxclick", openElsewhere);
 
-  // The browser's own menu would open where nobody sees it, and take the input from then on.
+  // The headless browser would open its context menu where nobody sees it, and the menu would take all further input.
   listen("contextmenu", (event) => afterPage(event, () => event.preventDefault()));
 
   if (window !== window.top) return;
@@ -39,7 +40,7 @@ export function watchLinks(): void {
     const { destination, downloadRequest } = event as NavigateEvent;
     if (destination.sameDocument || downloadRequest !== null || isViewAddress(destination.url)) return;
     event.preventDefault();
-    // Pages offer what they have put together themselves in this way, too.
+    // Pages offer files that they have made themselves by going to a `blob:` address, so this becomes a download.
     if (destination.url.startsWith("blob:")) download(destination.url);
   });
 }

@@ -1,5 +1,5 @@
-// Runs in every frame of a web view, in a world of its own: it sees the document, and the page's scripts see
-// nothing of it. It tells the host what a picture of the page can't.
+// Runs in every frame of a web view, in an isolated world: it sees the document, but the page's scripts can't see it.
+// It reports to the host what the picture of the page doesn't show, such as its title or the caret.
 import type { FrameHelper } from "../../shared/webViews.ts";
 import { watchCaret } from "./caret.ts";
 import { paste, watchCopies } from "./clipboard.ts";
@@ -31,7 +31,8 @@ watchPickers();
 watchPermissions();
 watchPrinting();
 
-// A page fills its view then. The key that ends it belongs to the browser's frame, which no key reaches here.
+// Escape ends full screen. In a normal browser its window sees to that, but keys sent to a headless page never reach
+// the window.
 listen<KeyboardEvent>("keydown", ({ key }) => {
   if (key === "Escape" && document.fullscreenElement) void document.exitFullscreen();
 });

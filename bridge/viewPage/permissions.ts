@@ -2,11 +2,14 @@ import { sitePermissions } from "../../shared/webViews.ts";
 import { WRAPPER_EVENTS } from "../viewWrappers/events.ts";
 import { listen, report } from "./frame.ts";
 
-/** A page can send these events itself, and gains no more by it than by calling the function. */
+/**
+ * Passes the questions of `bridge/viewWrappers/` to the host. A page could send the same events itself, but gains
+ * nothing that calling the wrapped function wouldn't give it.
+ */
 export function watchPermissions(): void {
   listen<CustomEvent>(WRAPPER_EVENTS.ask, ({ detail }) => {
     const [id, ...asked] = String(detail).split(" ");
-    // An unencrypted site has none of them in any browser.
+    // No browser grants these permissions to an unencrypted site.
     const permissions = isSecureContext ? sitePermissions.filter((name) => asked.includes(name)) : [];
     report({ kind: "permission", id: Number(id), permissions });
   });

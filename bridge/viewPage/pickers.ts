@@ -1,4 +1,5 @@
-// The popups of lists, dates and colours are no part of the page's picture: the stage opens its own.
+// The popups of lists, dates and colours are missing from the page's picture, so `bridge/layers/pickers.ts` opens one
+// of its own in the window.
 import type { Picker } from "../../shared/webViews.ts";
 import { WRAPPER_EVENTS } from "../viewWrappers/events.ts";
 import { afterPage, listen, placeOf, report, targetOf } from "./frame.ts";
@@ -22,7 +23,8 @@ export function watchPickers(): void {
     if ([" ", "Enter", "F4"].includes(key) || (altKey && key.startsWith("Arrow"))) openList(event);
   });
 
-  // Which part of such a field opens its popup only the browser knows; so it opens, and the host closes it.
+  // Only the browser knows which part of a date or colour field opens its popup. So the popup is allowed to open
+  // unseen, and the host closes it.
   const followField = (event: Event) => {
     const field = targetOf(event);
     if (
@@ -42,7 +44,7 @@ export function watchPickers(): void {
 
 function hasPopup(element: Element | undefined): element is HTMLSelectElement {
   if (!(element instanceof HTMLSelectElement) || element.matches(":disabled")) return false;
-  // A list that the page has styled itself is in the picture.
+  // A list with `appearance: base-select` is drawn by the page, popup included, so the picture shows it.
   return !element.multiple && element.size <= 1 && getComputedStyle(element).appearance !== "base-select";
 }
 
@@ -68,7 +70,10 @@ function describe(opened: HTMLSelectElement | HTMLInputElement): Picker {
   return { kind: "list", entries, selected: opened.selectedIndex, fontSize };
 }
 
-/** Set from this world, the value passes the setters with which frameworks tell their own changes from the user's. */
+/**
+ * Enters what the user has picked. Frameworks replace a field's setters to recognise their own changes; those don't
+ * exist in this isolated world, so this counts as the user's change.
+ */
 export function picked(value: string | number): void {
   if (control instanceof HTMLSelectElement) control.selectedIndex = Number(value);
   else if (control) control.value = String(value);

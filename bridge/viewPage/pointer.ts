@@ -7,11 +7,12 @@ export function watchPointer(): void {
   const tell = (event: MouseEvent) => {
     const target = targetOf(event);
     if (!target || !event.isTrusted) return;
-    // The last word is the keyword that stands in for a site's own pictures.
+    // The value may list the site's own pictures first. Its last word is always a keyword, which is used in their
+    // place.
     const named = getComputedStyle(target).cursor.match(/[a-z-]+$/)?.[0] ?? "auto";
     const cursor = named === "auto" ? (isOverText(target, event) ? "text" : "default") : named;
     const tooltip = target.closest("[title]")?.getAttribute("title")?.slice(0, TOOLTIP_LENGTH) ?? "";
-    // The pointer may come from another frame, which has told something else.
+    // "mouseover" is always reported: the pointer may come from another frame, which has reported another cursor.
     if (event.type !== "mouseover" && `${cursor} ${tooltip}` === last) return;
     last = `${cursor} ${tooltip}`;
     report({ kind: "pointer", cursor, tooltip });

@@ -1,7 +1,7 @@
 import { WRAPPER_EVENTS } from "../viewWrappers/events.ts";
 import { listen, report } from "./frame.ts";
 
-/** Pages ask for it by a function, and the browser's own viewer of PDFs by a button. */
+/** Reports that the user wants to print: a page calls `window.print`, and the browser's PDF viewer has a button. */
 export function watchPrinting(): void {
   listen(WRAPPER_EVENTS.print, () => report({ kind: "print" }));
   if (location.protocol !== "chrome-extension:") return;

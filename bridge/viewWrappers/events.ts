@@ -1,4 +1,7 @@
-/** The wrappers live among the page's scripts and our helper in a world apart: events are all that they share. */
+/**
+ * The wrappers run among the page's scripts, `bridge/viewPage/` in an isolated world. These events are the only way
+ * between the two.
+ */
 export const WRAPPER_EVENTS = {
   ask: "tavo-view-ask",
   answer: "tavo-view-answer",

@@ -1,11 +1,13 @@
-// Runs among the scripts of every frame of a web view. A headless browser refuses each permission without a word,
-// so the functions that need one ask the host first. A page that goes round them is refused as before.
+// Runs among the page's scripts in every frame of a web view. A headless browser silently refuses every permission, so
+// the functions that need one are wrapped to ask the host first. A page that gets round the wrappers is still refused.
 import type { SitePermission } from "../../shared/webViews.ts";
 import { WRAPPER_EVENTS } from "./events.ts";
 
 let nextId = 1;
 
-/** Resolves when the host has decided: with the clipboard's text, where that was asked for and allowed. */
+/**
+ * Resolves when the host has decided. The value is the clipboard's text, if that was asked for and allowed, else null.
+ */
 function ask(...permissions: SitePermission[]): Promise<string | null> {
   const id = nextId++;
   return new Promise((resolve) => {
@@ -16,7 +18,10 @@ function ask(...permissions: SitePermission[]): Promise<string | null> {
   });
 }
 
-/** A proxy keeps the function's name and text. Several of these exist on encrypted sites alone. */
+/**
+ * Replaces a browser function by a proxy, which keeps its name and source text. Does nothing if the function is
+ * missing, as several are on unencrypted sites.
+ */
 function wrap<Owner, Name extends keyof Owner>(
   owner: Owner | undefined,
   name: Name,
@@ -34,7 +39,10 @@ const refusal = () => new DOMException("Permission denied", "NotAllowedError");
 const geolocation = globalThis.Geolocation?.prototype;
 wrap(geolocation, "getCurrentPosition", (real, _, args) => void ask("location").then(() => real(...args)));
 
-/** The page needs a number at once; the browser gives its own after the answer. */
+/**
+ * `watchPosition` must return a number at once, but the browser gives the real one only after the host's answer. Maps
+ * the first to the second.
+ */
 const watches = new Map<unknown, unknown>();
 wrap(geolocation, "watchPosition", (real, _, args) => {
   const number = nextId++;
@@ -57,10 +65,10 @@ wrap(mediaDevices, "getUserMedia", async (real, _, args) => {
   await ask(...(audio ? ["microphone" as const] : []), ...(video ? ["camera" as const] : []));
   return real(...args);
 });
-// The browser's dialog for choosing a screen would open where nobody sees it.
+// The headless browser's dialog for choosing a screen would open where nobody sees it.
 wrap(mediaDevices, "getDisplayMedia", () => Promise.reject(refusal()));
 
-// The view browser has a clipboard of its own; the user's is the window's.
+// Copying and pasting go through the host, because the headless browser has a clipboard of its own, not the user's.
 const clipboard = globalThis.Clipboard?.prototype;
 async function readText(): Promise<string> {
   const text = await ask("clipboard");
@@ -86,12 +94,13 @@ wrap(HTMLInputElement.prototype, "showPicker", (real, field) => {
   field.dispatchEvent(new Event(WRAPPER_EVENTS.picker, { composed: true }));
 });
 
-// The choice of a passkey would wait where nobody sees it. Refused, a site offers its password.
+// The dialog for choosing a passkey would wait where nobody sees it. When passkeys are refused, sites offer to sign in
+// with a password.
 for (const name of ["get", "create"] as const) {
   wrap(globalThis.CredentialsContainer?.prototype, name, (real, _, args) =>
     (args[0] as CredentialRequestOptions | undefined)?.publicKey ? Promise.reject(refusal()) : real(...args),
   );
 }
 
-// The preview would open where nobody sees it, and hold the page until it is closed.
+// The print preview would open where nobody sees it, and block the page until it is closed.
 wrap(window, "print", () => dispatchEvent(new Event(WRAPPER_EVENTS.print)));

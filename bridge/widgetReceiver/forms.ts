@@ -1,6 +1,6 @@
 /**
- * Lets forms answer. The frame may send none, and so the browser does not even tell a form's own script that it was
- * submitted.
+ * Makes forms work in widgets. The sandboxed frame may not send forms, so the browser doesn't even fire `submit` for
+ * the widget's own script. This does.
  */
 export function followForms(): void {
   addEventListener("click", (event) => {
@@ -13,7 +13,7 @@ export function followForms(): void {
     const { target } = event;
     if (event.key !== "Enter" || event.defaultPrevented || event.isComposing) return;
     const form = target instanceof HTMLInputElement ? target.form : null;
-    // Where the form has a button for it, the browser presses that one.
+    // If the form has a submit button, the browser clicks that one on Enter, and the click listener above submits.
     if (form && ![...form.elements].some(isSubmitter)) submit(form);
   });
 }

@@ -1,23 +1,27 @@
-// Runs in the frame of a widget: shows the markup that the page posts, and tells it the height.
+// Runs in the frame of a widget: shows the HTML that the chat's page posts, and reports its height.
 import type { MessageFromWidget, MessageToWidget } from "../../shared/widgetFrame.ts";
 import { followForms } from "./forms.ts";
 import { fixViewportHeight, frameHeight, VIEWPORT_HEIGHT } from "./viewportHeight.ts";
 
-/** What a script draws when the page has loaded may take a moment to stand. */
+/** What a widget's scripts draw after loading may need a moment to reach its final height. */
 const SETTLE_MS = 100;
 
-/** The frame is as tall as the widget. Over the whole window it has a height of its own. */
+/**
+ * In the chat, the frame is as tall as the widget's content. When the widget fills the window, the frame's height is
+ * fixed.
+ */
 let growsWithContent = false;
 let reportedHeight: number | undefined;
 let reportedWidth = 0;
 let isReportDue = false;
 
 function post(message: MessageFromWidget): void {
-  // The page learns from the browser, not from us, whether the user has just acted in this frame.
+  // With this option the browser itself tells the page whether the user has just acted in this frame. A widget's script
+  // could lie about it.
   parent.postMessage(message, { targetOrigin: "*", includeUserActivation: true } as WindowPostMessageOptions);
 }
 
-/** By the body's children: the document's own height never falls below the frame's, which could then not shrink. */
+/** Measures the body's children, since the document is never lower than the frame, which could then never shrink. */
 function measureHeight(): number {
   const { paddingTop, paddingBottom, marginBottom } = getComputedStyle(document.body);
   const { top } = document.documentElement.getBoundingClientRect();
@@ -27,7 +31,7 @@ function measureHeight(): number {
       (lowest, box) => (box?.height ? Math.max(lowest, box.bottom - top) : lowest),
       Number.parseFloat(paddingTop),
     );
-  // Content wider than the frame has one.
+  // If the content is wider than the frame, a horizontal scroll bar takes some of the height.
   const scrollBar = frameHeight() - document.documentElement.clientHeight;
   const below = Number.parseFloat(paddingBottom) + Number.parseFloat(marginBottom);
   return Math.max(1, Math.ceil(edge + below + scrollBar));
@@ -37,7 +41,8 @@ function boxOf(node: Node): DOMRect | undefined {
   if (node instanceof Element) {
     const box = node.getBoundingClientRect();
     const { position } = getComputedStyle(node);
-    // Laid over the frame, it would be taller at each report.
+    // An element that covers the whole frame would make the frame taller with each report, so it counts with a fixed
+    // height.
     const fillsFrame = position !== "static" && position !== "relative" && box.height >= frameHeight();
     if (growsWithContent && fillsFrame) return new DOMRect(0, 0, box.width, VIEWPORT_HEIGHT);
     return position === "fixed" ? undefined : box;
@@ -53,7 +58,7 @@ function scheduleReport(): void {
   isReportDue = true;
   requestAnimationFrame(() => {
     isReportDue = false;
-    // A frame that is not laid out has no width, and its text would seem endlessly tall.
+    // While the frame isn't laid out, it has no width, and its text would be measured as endlessly tall.
     if (innerWidth === 0) return;
     if (growsWithContent) fixViewportHeight();
     const height = measureHeight();
@@ -69,16 +74,17 @@ const prefetched = new Set<string>();
 
 let shownMarkup = "";
 
-/** Gives the scripts of the markup, which have not run yet. */
+/** Shows the markup without its scripts and returns them, so that the caller can run them. */
 function show(html: string): HTMLScriptElement[] {
-  // Whole pages have classes and styles on the elements that the frame has already.
+  // The markup may be a whole page, whose `html` and `body` have classes and styles. Those are copied to the frame's
+  // own elements.
   const parsed = new DOMParser().parseFromString(html, "text/html");
   const scripts = [...parsed.querySelectorAll("script")];
   for (const script of scripts) script.remove();
   copyAttributes(parsed.documentElement, document.documentElement);
   copyAttributes(parsed.body, document.body);
   const markup = parsed.head.innerHTML + parsed.body.innerHTML;
-  // A preview that was right already does not flicker.
+  // Setting the same markup again would make the widget flicker.
   if (markup !== shownMarkup) document.body.innerHTML = markup;
   shownMarkup = markup;
   if (growsWithContent) fixViewportHeight();
@@ -105,15 +111,18 @@ async function finalize(html: string): Promise<void> {
     await run(script);
     scheduleReport();
   }
-  // The scripts have changed what is shown.
+  // The scripts have changed the document, so the same markup would have to be set again.
   shownMarkup = "";
-  // The frame had loaded before the scripts came: code that waits for either event would never start.
+  // The frame had loaded before the widget's scripts arrived. Those that wait for one of these events would never
+  // start.
   document.dispatchEvent(new Event("DOMContentLoaded", { bubbles: true }));
   dispatchEvent(new Event("load"));
   setTimeout(scheduleReport, SETTLE_MS);
 }
 
-/** A parsed script never runs, but its copy does. Resolves when a library has loaded, or has failed to. */
+/**
+ * A script that came from a parser never runs, but a copy of it does. Resolves when a library has loaded or failed to.
+ */
 function run(parsed: Element): Promise<unknown> {
   const script = document.createElement("script");
   for (const attribute of parsed.attributes) script.setAttributeNode(attribute.cloneNode() as Attr);
@@ -130,7 +139,7 @@ function followLink(event: MouseEvent): void {
   if (!link) return;
   event.preventDefault();
   const address = link.getAttribute("href") ?? link.getAttribute("xlink:href") ?? "";
-  // What is relative names no page: a widget has no others beside it.
+  // A relative address leads nowhere, since a widget has no other pages beside it.
   if (URL.canParse(address)) post({ type: "tavo-widget-link", url: new URL(address).href });
 }
 
@@ -146,7 +155,7 @@ addEventListener("click", followLink, true);
 followForms();
 addEventListener("keydown", ({ key }) => key === "Escape" && post({ type: "tavo-widget-escape" }));
 addEventListener("message", ({ data, source }: MessageEvent<MessageToWidget | null>) => {
-  // Widgets can reach each other through the page's list of frames.
+  // Other widgets can also post messages here, since they reach this frame through the page's list of frames.
   if (source !== parent) return;
   growsWithContent = !(data?.type === "widget:finalize" && data.isFullScreen);
   if (data?.type === "widget:update") update(data.html, data.scripts);

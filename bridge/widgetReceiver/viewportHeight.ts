@@ -1,19 +1,22 @@
-/** What 100 vh are in the chat, in CSS pixels. */
+/** The height in CSS pixels that `100vh` means for a widget in the chat. */
 export const VIEWPORT_HEIGHT = 600;
 
 const getInnerHeight = Object.getOwnPropertyDescriptor(window, "innerHeight")?.get as () => number;
 
-/** The frame's real height, whatever height the widget is told. */
+/** The frame's real height. `innerHeight` tells the widget `VIEWPORT_HEIGHT` instead. */
 export function frameHeight(): number {
   return getInnerHeight.call(window);
 }
 
-/** By the number of their rules when these were last gone through. */
+/**
+ * The style sheets that were already gone through, with their number of rules then. Another number means that rules
+ * were added.
+ */
 const known = new WeakMap<CSSStyleSheet, number>();
 
 /**
- * Makes the widget independent of its frame's height. The frame is as tall as its content: what goes by its height would
- * grow with it for ever, or never get any.
+ * Makes `vh` units and `innerHeight` independent of the frame's height. The frame is as tall as its content, so content
+ * that depends on the frame's height would grow for ever, or stay at zero.
  */
 export function fixViewportHeight(): void {
   Object.defineProperty(window, "innerHeight", { value: VIEWPORT_HEIGHT, configurable: true });
@@ -26,7 +29,7 @@ export function fixViewportHeight(): void {
   }
 }
 
-/** Nothing for one from elsewhere that cannot be read. */
+/** Returns no rules for a style sheet from another origin, which the browser doesn't let scripts read. */
 function rulesOf(sheet: CSSStyleSheet): ArrayLike<CSSRule> {
   try {
     return sheet.cssRules;

@@ -1,7 +1,8 @@
-// Draws a Word document on an empty page, for computers without any program that prints it. Answers how to print the page.
+// Draws a Word document on an empty page, for computers that have no program to print it. Returns the settings with
+// which the host prints the page.
 import { parseAsync, renderDocument } from "docx-preview";
 
-/** What the library makes of the document, as far as it concerns us. */
+/** The parts of `docx-preview`'s parsed document that are used here. */
 interface Part {
   path: string;
   rootElement: Element;
@@ -14,12 +15,15 @@ interface Element {
   fieldRun?: boolean;
 }
 
-/** Stand for the numbers until the browser counts the pages. */
+/** Placeholders for the page number and the number of pages, which are known only when the browser prints. */
 const COUNTED: Record<string, string> = { PAGE: "\uE000", NUMPAGES: "\uE001" };
 const COUNTERS: Record<string, string> = { "\uE000": "pageNumber", "\uE001": "totalPages" };
 
 const OPTIONS = { inWrapper: false, ignoreLastRenderedPageBreak: true, useBase64URL: true };
-/** The browser breaks the pages, and adds the margins to each. It cuts off the last half of a table's border there. */
+/**
+ * The browser breaks the text into pages and adds the margins, so the library's own paddings go. One pixel stays on the
+ * right, where the browser would cut off half of a table's border.
+ */
 const STYLES = `
   body { margin: 0 }
   section.docx { display: block; overflow: visible; break-after: page;
@@ -47,7 +51,7 @@ Object.assign(globalThis, {
   },
 });
 
-/** The library leaves out what Word counts. */
+/** `docx-preview` leaves out fields that Word computes. This puts placeholders in place of the page numbers. */
 function markNumbers(part: Element): void {
   let field: string | undefined;
   const mark = (element: Element) => {
@@ -62,7 +66,7 @@ function markNumbers(part: Element): void {
   mark(part);
 }
 
-/** The first section's paper, header and footer hold for all. */
+/** Paper, header and footer are those of the document's first section, since the browser can print only one kind. */
 function printSettings() {
   const section = document.querySelector<HTMLElement>("section.docx");
   if (!section) throw new Error("The document is empty");
@@ -84,7 +88,7 @@ function printSettings() {
   return {
     paperWidth: inches(section.offsetWidth),
     paperHeight: inches(minHeight),
-    // A tall letterhead moves the text down.
+    // A tall letterhead in the header moves the text down.
     marginTop: inches(header ? header.offsetTop + header.offsetHeight : paddingTop),
     marginBottom: inches(footer ? below(footer) : paddingBottom),
     marginLeft: inches(paddingLeft),
@@ -95,7 +99,10 @@ function printSettings() {
   };
 }
 
-/** Read from a text, a paragraph ends where a block begins in it. */
+/**
+ * Replaces a block inside a paragraph by a `span`. The header is passed on as HTML text, and a parser would end the
+ * paragraph where the block begins.
+ */
 function blockInLine(block: HTMLElement): void {
   const { className, style, childNodes } = block;
   const span = Object.assign(document.createElement("span"), { className });

@@ -7,7 +7,10 @@ import type { ViewProcess } from "./ViewProcess.ts";
 const ORIGIN = "https://devtools.localhost";
 const FILES = "devtools://devtools/bundled";
 
-/** The tools ask for a socket, and get one that ends here: every account of the computer could reach a port. */
+/**
+ * The developer tools speak to the page through a `WebSocket`. This replacement passes the messages to the host, since
+ * every account of the computer could connect to a real port.
+ */
 const socketThroughUs = `window.WebSocket = class {
   constructor() {
     window.fromPage = (data) => this.onmessage({ data });
@@ -22,7 +25,7 @@ const readFile = `async (address) => {
   return { type: answer.headers.get("Content-Type"), body: new Uint8Array(await answer.arrayBuffer()).toBase64() };
 }`;
 
-/** The browser's own developer tools for one page of the views, in a window beside the given one. */
+/** Opens the browser's own developer tools for one web page, in a window beside the given one. */
 export async function openDevToolsWindow(
   beside: AppWindow,
   process: ViewProcess,
@@ -49,7 +52,10 @@ export async function openDevToolsWindow(
   return target;
 }
 
-/** A browser with windows crashes on the tools at their own address, so the one without reads their files. */
+/**
+ * Serves the files of the developer tools. The window's browser would crash if it opened them at their `devtools:`
+ * address, so a page of the headless browser reads them for it.
+ */
 async function serveFiles(session: DevToolsSession, process: ViewProcess): Promise<void> {
   const reader = await process.createPage(false);
   void session.ended.then(reader.close);

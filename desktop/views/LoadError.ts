@@ -1,4 +1,4 @@
-/** The network's numbers for the failures that users meet; it tells us their names alone. */
+/** The numbers of common network errors, which callers expect. The browser tells only the names. */
 const numbers: Record<string, number> = {
   ERR_ABORTED: -3,
   ERR_TIMED_OUT: -7,
@@ -30,7 +30,7 @@ export class LoadError extends Error {
   readonly number: number;
   readonly url: string;
 
-  /** `text` holds the network's name for the failure, as in "net::ERR_CONNECTION_REFUSED". */
+  /** `text` contains the browser's name for the failure, as in "net::ERR_CONNECTION_REFUSED". */
   constructor(text: string, url: string) {
     const code = text.match(/ERR_[A-Z\d_]+/)?.[0] ?? "ERR_FAILED";
     const number = numbers[code] ?? ANY_FAILURE;

@@ -7,12 +7,15 @@ import type { FileChooser, Frame } from "./PageFrames.ts";
 import type { View } from "./View.ts";
 import type { ViewPage } from "./ViewPage.ts";
 
-/** As long as a browser lets a page act on a click or a key. */
+/** Browsers let a page use the clipboard or open a popup for this long after a click or key. */
 const ACTIVATION_MS = 5000;
 
 type Picked = Extract<StageInput, { kind: "picked" }>["value"];
 
-/** Between the user's hands on a stage and the page that it shows. */
+/**
+ * Passes what the user does on a stage to the web page shown there, and the page's cursor, caret, copies and pickers
+ * back to the stage.
+ */
 export class PageControls {
   readonly stop: () => void;
   readonly #view: View;
@@ -21,16 +24,19 @@ export class PageControls {
   #hint: (hint: StageHint) => void;
   #lastAction = Number.NEGATIVE_INFINITY;
   #onPicked: ((value: Picked) => void) | undefined;
-  /** A paste takes a moment, and the Enter that follows it must not be first. */
+  /**
+   * Input is passed on one after the other: a paste takes a moment, and an Enter pressed after it must not arrive
+   * first.
+   */
   #turn: Promise<unknown> = Promise.resolve();
 
-  /** `scale` is the window's. */
+  /** `scale` returns how many of the screen's pixels the window has for each CSS pixel. */
   constructor(view: View, page: ViewPage, scale: () => number, hint: (hint: StageHint) => void) {
     this.#view = view;
     this.#page = page;
     this.#scale = scale;
     this.#hint = hint;
-    // Each fails when its frame goes away meanwhile.
+    // Both handlers fail when the frame disappears meanwhile. There is nothing left to do then.
     const stops = [
       page.frames.reported.on(({ frame, report }) => this.#pass(frame, report).catch(() => {})),
       page.frames.fileChooserOpened.on((chooser) => this.#chooseFiles(chooser).catch(() => {})),
@@ -90,7 +96,7 @@ export class PageControls {
     return { x: x * factor, y: y * factor };
   }
 
-  /** The view browser has a clipboard of its own, which knows nothing of the user's. */
+  /** The content comes with the input, because the headless browser has a clipboard of its own, not the user's. */
   async #paste(content: PastedContent): Promise<void> {
     const { frames, session } = this.#page;
     const frame = await frames.withKeyboard();
@@ -98,7 +104,7 @@ export class PageControls {
     if (inserts && content.text) session.post("Input.insertText", { text: content.text });
   }
 
-  /** A page gets at the clipboard and at the system's popups only by the user's hand. */
+  /** Whether the user has just clicked or typed. Only then may a page write to the clipboard or open a picker. */
   get #isActive(): boolean {
     return performance.now() - this.#lastAction < ACTIVATION_MS;
   }
@@ -111,7 +117,8 @@ export class PageControls {
     else if (report.kind === "picker") {
       const { frames, session } = this.#page;
       const { picker } = report;
-      // The page's own popup is open where nobody sees it, and would swallow the next click.
+      // The headless browser has opened the field's popup where nobody sees it, and the popup would swallow the next
+      // click. Escape closes it.
       if (picker.kind === "value") session.post("Input.dispatchKeyEvent", keyEvent(namedKey("Escape", [])));
       if (!this.#isActive) return;
       this.#onPicked = (value) => !Array.isArray(value) && frames.call(frame, "picked", value);
@@ -135,7 +142,7 @@ export class PageControls {
     const { node } = await session.send<Protocol.DOM.DescribeNodeResponse>("DOM.describeNode", {
       backendNodeId,
     });
-    // Names and values in turn.
+    // The protocol lists attributes as name, value, name, value.
     const { attributes = [] } = node;
     const attribute = (name: string) =>
       attributes.find((_, index) => index % 2 === 1 && attributes[index - 1] === name);
@@ -155,7 +162,10 @@ export class PageControls {
   }
 }
 
-/** A blank scrolls, and Enter sends off. A file is perhaps still on its way to the site. */
+/**
+ * Whether the input may leave something unsaved in the page. A space may only scroll, and Enter usually submits. A
+ * chosen file counts, since it may still have to be uploaded.
+ */
 function isEntry(input: StageInput): boolean {
   if (input.kind === "key") return input.down && input.text.trim() !== "";
   if (input.kind === "picked") return Array.isArray(input.value);

@@ -6,18 +6,20 @@ import { type DevToolsConnection, DevToolsSession } from "../browser/DevToolsCon
 import type { WindowRequest } from "./View.ts";
 
 export interface PageScripts {
-  /** Runs in every frame, in a world of its own that the frame's scripts can't reach. */
+  /**
+   * The code of `bridge/viewPage/`. Runs in every frame, in an isolated world that the frame's own scripts can't reach.
+   */
   helper: string;
-  /** Runs among the frame's own scripts. */
+  /** The code of `bridge/viewWrappers/`. Runs among the frame's own scripts. */
   wrappers: string;
 }
 
-/** Our script in one document. */
+/** One document in a frame, and how to reach the script that we run there. */
 export interface Frame {
   id: string;
   session: DevToolsSession;
   contextId: number;
-  /** As the browser knows it. */
+  /** Reported by the browser, so the page can't fake it. */
   origin: string;
 }
 
@@ -29,18 +31,26 @@ export interface FileChooser {
 const WORLD = "tavo-view";
 const BINDING = "tavoViewReport";
 
-/** The frames of one page, with our scripts in each. A frame of another site has a session of its own. */
+/**
+ * All frames of one page, with our scripts in each. The browser gives each frame of another site its own DevTools
+ * session.
+ */
 export class PageFrames {
   readonly reported = new Signal<{ frame: Frame; report: FrameReport }>();
   readonly windowRequested = new Signal<WindowRequest>();
-  /** As `windowRequested`, but the browser has opened a tab for it that names no opener. */
+  /**
+   * Like `windowRequested`, for links where the browser opens a tab itself. That tab doesn't tell which page opened it.
+   */
   readonly tabOpened = new Signal<string>();
   readonly fileChooserOpened = new Signal<FileChooser>();
   readonly #connection: DevToolsConnection;
   readonly #scripts: PageScripts;
   readonly #topId: string;
   readonly #frames = new Map<string, Frame>();
-  /** With those that are gone: a frame that only starts a download is often removed at once. */
+  /**
+   * All frames since the page loaded, also removed ones: sites often remove a frame as soon as it has started a
+   * download.
+   */
   readonly #seen = new Set<string>();
   readonly #outer = new Map<DevToolsSession, { session: DevToolsSession; frameId: string }>();
 
@@ -89,7 +99,7 @@ export class PageFrames {
       "Runtime.executionContextCreated",
       ({ context }) => {
         const id: string = context.auxData.frameId;
-        // Only the frame's own world tells its origin.
+        // Only the context of the frame's own scripts has its origin, not our isolated one.
         if (context.auxData.isDefault) origins.set(id, context.origin);
         else if (context.name === WORLD) {
           this.#frames.set(id, {
@@ -149,7 +159,7 @@ export class PageFrames {
           this.prepare(inner).catch(() => {});
           inner.post("Runtime.runIfWaitingForDebugger");
         } else {
-          // A worker. One that stays attached would never be put to rest.
+          // This is a worker. The browser never stops an idle worker while a session is attached to it.
           inner
             .send("Runtime.runIfWaitingForDebugger")
             .catch(() => {})
@@ -159,7 +169,10 @@ export class PageFrames {
     );
   }
 
-  /** Nothing when its document is gone, whose context's number may be another site's by now. */
+  /**
+   * Calls a function of our script in the frame. Returns undefined if the frame's document is gone, since its context
+   * id may belong to another site's document by now.
+   */
   async call<Name extends keyof FrameHelper>(
     frame: Frame,
     name: Name,
@@ -177,7 +190,10 @@ export class PageFrames {
     return answer?.result.value;
   }
 
-  /** From the top down: a frame's own word for it would let any frame have what the user pastes. */
+  /**
+   * Finds the frame that has the keyboard, starting at the top. Each frame names the one inside it that has the focus.
+   * If frames could claim the keyboard themselves, any of them could get what the user pastes.
+   */
   async withKeyboard(frame = this.top): Promise<Frame | undefined> {
     if (!frame) return undefined;
     const { session, contextId } = frame;
@@ -193,13 +209,13 @@ export class PageFrames {
     return inner && this.withKeyboard(inner);
   }
 
-  /** A place within a frame, as the top frame's viewport sees it. */
+  /** Converts a place within a frame to the coordinates of the whole page. */
   async locate(frame: Frame, place: Rectangle): Promise<Rectangle> {
     let { x, y } = place;
     let step: { session: DevToolsSession; frameId: string } | undefined = { ...frame, frameId: frame.id };
     for (; step; step = this.#outer.get(step.session)) {
       const { session, frameId } = step;
-      // A session measures from the corner of its own outermost frame.
+      // Coordinates within a session begin at the corner of its outermost frame, so that frame adds nothing.
       if (frameId === (this.#outer.get(session)?.frameId ?? this.#topId)) continue;
       const { backendNodeId } = await session.send<Protocol.DOM.GetFrameOwnerResponse>("DOM.getFrameOwner", {
         frameId,

@@ -9,53 +9,58 @@ interface Load {
   url: string;
   /** Resolves when the page begins a download. */
   download: PromiseWithResolvers<void>;
-  /** Known once the browser has answered. */
+  /** The browser's id for this load. Unknown until it has answered "Page.navigate". */
   loaderId?: string;
-  /** The loaders whose documents have arrived meanwhile; the browser's answer can come after them. */
+  /**
+   * The ids of loads whose documents have arrived since this one began. A document can arrive before the browser's
+   * answer names its `loaderId`.
+   */
   arrived: Set<string>;
   end(error?: LoadError): void;
 }
 
 export interface NavigationRules {
   allows(url: string): boolean;
-  /** The load waits for the user then, not for the server. */
+  /** Whether a question to the user is open. The load then waits for him, and its time limit doesn't count. */
   isAsking(): boolean;
 }
 
 const BLANK = "about:blank";
 const HUNG_MS = 10_000;
 const DOWNLOAD_START_MS = 5000;
-/** After everything else that the page has to do by now. Some always have more to do. */
+/**
+ * Resolves when the page has done everything that was waiting to run, or after 300 ms, since some pages are never done.
+ */
 const LAST_TASK = `new Promise((done) => {
   scheduler.postTask(done, { priority: "background" });
   setTimeout(done, 300);
 })`;
-/** In place of a loader, for a move to another fragment. */
+/** Stands for a load's `loaderId` when the browser only moves to another `#fragment` of the same document. */
 const SAME_DOCUMENT = "";
 
-/** Where the top frame of one page is, and the load that it was told to make. */
+/** Tracks the address, history and loading state of a page's top frame, and carries out loads. */
 export class PageNavigation {
   readonly started = new Signal();
   readonly changed = new Signal();
   readonly failed = new Signal<LoadError>();
-  /** The page was told to go elsewhere, and does not answer. */
+  /** The page was told to go elsewhere, but hangs and doesn't answer. */
   readonly hung = new Signal();
   title = "";
   lastArrival = Number.NEGATIVE_INFINITY;
-  /** Something was typed into the document in the frame. */
+  /** The user or a program has typed something into the current document. */
   hasEntries = false;
   hasUserEntries = false;
   isLoading = false;
-  /** What it was last told to load, until a first document has come. */
+  /** The address that the page was last told to load, until its first document has arrived. */
   firstAddress: string | undefined;
 
-  /** By the user, in this document or an earlier one. */
+  /** The user has typed something into this document or an earlier one of this page. */
   #wasWrittenIn = false;
   readonly #session: DevToolsSession;
   readonly #rules: NavigationRules;
-  /** Of the document in the frame; empty before the first. */
+  /** The address of the current document. Empty before the first one. */
   #documentUrl = "";
-  /** An address that has brought no document, so far or at all. */
+  /** The address of a load that has not brought a document yet, or has failed to. */
   #wantedUrl: string | undefined;
   #failure: LoadError | undefined;
   #networkError = "";
@@ -100,7 +105,7 @@ export class PageNavigation {
     return this.#documentUrl !== "";
   }
 
-  /** Whether the frame holds what its address names, so that the browser can load that again. */
+  /** Whether the current document is the one at `url`. If not, the browser's own reload would load another address. */
   get isAtItsAddress(): boolean {
     return this.#wantedUrl === undefined;
   }
@@ -123,7 +128,10 @@ export class PageNavigation {
     this.#wasWrittenIn = true;
   }
 
-  /** The browser has brought back a text with its document: a program's, where the user has written in none. */
+  /**
+   * The browser has restored typed text together with a document. If the user has never typed in this page, a program
+   * had typed it.
+   */
   noteRestoredEntry(): void {
     this.hasEntries = true;
     this.hasUserEntries = this.#wasWrittenIn;
@@ -134,7 +142,7 @@ export class PageNavigation {
   }
 
   setTitle(title: string): void {
-    // The browser's own page about a failure has a title too.
+    // After a failed load the browser shows an error page, whose title is not the site's.
     if (this.#failure || title === this.title) return;
     this.title = title;
     this.changed.emit();
@@ -163,7 +171,7 @@ export class PageNavigation {
     this.#session.send<Protocol.Page.NavigateResponse>("Page.navigate", { url }).then(
       (answer) => this.#load === load && this.#takeAnswer(load, answer),
       (error) => {
-        // The end of a page ends its load too.
+        // When the page itself has ended, `session.ended` has already ended the load.
         if (this.#load === load && !(error instanceof EndedError))
           this.#fail(new LoadError("ERR_INVALID_URL", url));
       },
@@ -179,7 +187,8 @@ export class PageNavigation {
       return;
     }
     this.#awaitsServer = false;
-    // No other document comes. A first address stays, to be tried again, unless that would repeat a download.
+    // No document will come, so the address goes back to that of the current one. If there is none yet, the wanted
+    // address stays, and a reload tries it again. After a download it doesn't, or the reload would download once more.
     if (this.hasDocument && this.#documentUrl !== BLANK) this.#wantedUrl = undefined;
     else if (isDownload) this.#wantedUrl = BLANK;
     this.changed.emit();
@@ -194,7 +203,7 @@ export class PageNavigation {
       return;
     }
     if (load.loaderId !== undefined) {
-      // The server has answered.
+      // The server has answered, so it is the page that hangs.
       this.hung.emit();
       return;
     }
@@ -202,7 +211,7 @@ export class PageNavigation {
     this.#fail(new LoadError("ERR_TIMED_OUT", load.url));
   }
 
-  /** A failure that brings no document. */
+  /** Ends a load that failed without an error page from the browser. */
   #fail(error: LoadError): void {
     const load = this.#load;
     this.#load = undefined;
@@ -227,7 +236,7 @@ export class PageNavigation {
     this.#load?.arrived.add(loaderId);
     this.#awaitsServer = false;
     if (!this.#rules.allows(unreachableUrl ?? url)) {
-      // Our script in the page stops most of these before they begin.
+      // `bridge/viewPage/links.ts` prevents most navigations to forbidden addresses. This leaves one that got through.
       void this.#leaveRefusedAddress();
       return;
     }
@@ -272,7 +281,7 @@ export class PageNavigation {
       (entry, index) => index === currentIndex || !isFailedTry(entry, entries[index + 1]),
     );
     const place = places.findIndex(({ id }) => id === entries[currentIndex]?.id);
-    // Every page begins as an empty one, which is nowhere to go back to.
+    // The history of every page begins with the empty page that it was created with. The user can't go back to that.
     const first = places[0]?.url === BLANK ? 1 : 0;
     this.#history = {
       before: place > first ? places[place - 1]?.id : undefined,
@@ -286,10 +295,13 @@ export class PageNavigation {
     await this.#setOut("Page.reload");
   }
 
-  /** Resolves when the load has begun. The page may have a question first, and stay. */
+  /**
+   * Sends the command and resolves when the load has begun. The page may first ask the user whether to leave, and then
+   * stay.
+   */
   async #setOut(method: string, params?: Record<string, unknown>): Promise<void> {
     const { promise: begun, resolve } = Promise.withResolvers<void>();
-    // While a load is under way, the browser tells of no further start.
+    // If a load is already under way, the browser doesn't report the start of another.
     if (this.isLoading) resolve();
     const stopListening = this.started.on(resolve);
     await sendToPage(this.#session, method, params);
@@ -297,9 +309,12 @@ export class PageNavigation {
     stopListening();
   }
 
-  /** The next page of the same site would wait for ever behind a script that never ends. */
+  /**
+   * Reports `hung` if the current page doesn't answer. A script that never ends would also block the next page of the
+   * same site, since both share a process.
+   */
   #watchForHang(): void {
-    // The browser holds back questions to a page while its server is asked for the next.
+    // While the browser waits for the next page's server, the current page doesn't answer anyway.
     if (this.#awaitsServer || !this.hasDocument) return;
     clearTimeout(this.#hang);
     const hang = setTimeout(
@@ -307,7 +322,8 @@ export class PageNavigation {
       HUNG_MS,
     ).unref();
     this.#hang = hang;
-    // The question fails when the next document replaces this one. Then its arrival shows that the page lives.
+    // The evaluation fails when the next document arrives, which also shows that the page isn't hung. `#arrive` then
+    // clears the timer.
     this.#session.send("Runtime.evaluate", { expression: "0" }).then(
       () => clearTimeout(hang),
       () => {},
@@ -326,11 +342,12 @@ export class PageNavigation {
   async settle(): Promise<void> {
     const { promise: begun, resolve } = Promise.withResolvers<void>();
     const stopListening = this.started.on(resolve);
-    // The browser holds back questions to a page while its server is asked for the next.
+    // While the browser waits for the next page's server, the current page doesn't answer. That is why the start of a
+    // load also ends the wait.
     const done = this.#session.send("Runtime.evaluate", { expression: LAST_TASK, awaitPromise: true });
     await Promise.race([begun, withinLimit(done, HUNG_MS, "The page is busy")]).catch(() => {});
     stopListening();
-    // The browser has told of every load that it knew of before it answers.
+    // Once the browser answers this, it has also reported every load that it had begun before.
     await this.#session.send("Page.getNavigationHistory").catch(() => {});
   }
 
@@ -344,7 +361,7 @@ function hasArrived({ loaderId, arrived }: Load): boolean {
   return loaderId !== undefined && arrived.has(loaderId);
 }
 
-/** An address that failed by https and was then opened by http: nobody wants to go back to the failure. */
+/** An address that failed with https and was then opened with http. Going back must skip the failure. */
 function isFailedTry(
   { url, userTypedURL }: Protocol.Page.NavigationEntry,
   next: Protocol.Page.NavigationEntry | undefined,

@@ -6,12 +6,12 @@ import type { Frame, PageFrames } from "./PageFrames.ts";
 import type { AnsweredDialog } from "./View.ts";
 import type { LoginAsker } from "./ViewProcess.ts";
 
-/** Who is there for a page. */
+/** What a page's questions need to know of the view: who can answer them, and what he allows. */
 export interface PageAttendant {
-  /** Nothing when nobody is there, or when the question is withdrawn. */
+  /** Resolves with undefined when no user sees the page, or when the question is withdrawn. */
   ask(question: ViewQuestion, withdrawn: AbortSignal): Promise<ViewAnswer | undefined>;
   isWatching(): boolean;
-  /** What the user has written in the page would go with it. */
+  /** Whether the user has written something in the page that leaving would lose. */
   isWriting(): boolean;
   permit(origin: string, permission: SitePermission): Promise<boolean>;
   readClipboard(): Promise<string | undefined>;
@@ -24,18 +24,21 @@ const browserPermissions: Record<Exclude<SitePermission, "clipboard">, string> =
   microphone: "microphone",
 };
 
-/** What a page asks of its user. A headless browser would ask where nobody sees it, and wait for ever. */
+/**
+ * Puts a page's dialogs and requests for passwords and permissions to the user. The headless browser would show them
+ * where nobody sees them, and wait for ever.
+ */
 export class PageQuestions {
-  /** Without anybody's having been asked. */
+  /** A dialog was answered without asking anybody. */
   readonly dialogAnswered = new Signal<AnsweredDialog>();
   readonly #connection: DevToolsConnection;
   readonly #session: DevToolsSession;
   readonly #frames: PageFrames;
   readonly #attendant: PageAttendant;
-  /** Ends with the document. */
+  /** Aborted when the document is replaced. */
   #document = new AbortController();
   #dialog = new AbortController();
-  /** Ends with the document too, and when a load is stopped. */
+  /** Aborted when the document is replaced or a load is stopped. */
   #passwords = new AbortController();
   readonly #logins = new Map<string, ReturnType<LoginAsker["askLogin"]>>();
   #open = 0;
@@ -79,7 +82,7 @@ export class PageQuestions {
     return this.#open > 0;
   }
 
-  /** For a question that is not the page's own. */
+  /** For questions that the program, not the page, asks about the current document. */
   get documentGone(): AbortSignal {
     return this.#document.signal;
   }
@@ -107,7 +110,8 @@ export class PageQuestions {
         : kind === "prompt"
           ? { kind, site, message, proposal: defaultPrompt ?? "" }
           : { kind, site, message };
-    // A page may not hold up a program that wants to leave it. A user who looks away has not said yes.
+    // If nobody sees the page, a program may leave it without a question, unless the user has written something there:
+    // that he isn't looking doesn't mean that he agrees.
     const unasked = type === "beforeunload" && !this.#attendant.isWatching() && !this.#attendant.isWriting();
     this.#dialog = new AbortController();
     const { signal } = this.#dialog;
@@ -125,7 +129,7 @@ export class PageQuestions {
     this.#isTellingOfPrint = false;
   }
 
-  /** The requests of a page that meet the same demand together share one box. */
+  /** Several requests of a page that need the same password share one dialog. */
   askLogin(site: string): ReturnType<LoginAsker["askLogin"]> {
     const open = this.#logins.get(site);
     if (open) return open;
@@ -143,12 +147,16 @@ export class PageQuestions {
     this.#passwords = new AbortController();
   }
 
-  /** The page's real call runs afterwards in any case: the browser refuses it what it was not granted here. */
+  /**
+   * Asks for the permissions and grants them in the browser. The page's call goes on either way: the browser itself
+   * refuses what was not granted here.
+   */
   async #decide(frame: Frame, id: number, permissions: SitePermission[]): Promise<void> {
     const { origin } = frame;
     let clipboard: string | undefined;
     try {
-      // A frame of another site has what the page around it has and passes on, and can't ask in its name.
+      // A frame of another site can't ask in the name of the page. It only has the permissions that the page has and
+      // shares with it.
       if (!/^https?:/.test(origin) || origin !== this.#frames.top?.origin) return;
       for (const permission of permissions) {
         if (!(await this.#attendant.permit(origin, permission))) return;
@@ -163,7 +171,7 @@ export class PageQuestions {
         }
       }
     } catch {
-      // Not granted.
+      // The browser refused to grant the permission, or the page is gone. Either way it wasn't granted.
     } finally {
       await this.#frames.call(frame, "permitted", id, clipboard ?? null);
     }

@@ -4,24 +4,29 @@ import { Signal } from "../../shared/Signal.ts";
 import type { PageTarget, ViewProcess } from "./ViewProcess.ts";
 
 export interface PageMetrics {
-  /** The width of the picture in its own pixels, as the height below. */
+  /** The width and height of the picture, in its own pixels. */
   width: number;
   height: number;
-  /** Pixels of the picture for each CSS pixel of the page. */
+  /** How many pixels of the picture stand for one CSS pixel of the page. */
   scale: number;
 }
 
-/** The browser also draws a frame around each page, which nobody sees and which grows with the density. */
+/**
+ * The highest density asked for: the browser also draws an invisible window frame around each page, which grows with
+ * the density.
+ */
 const MAX_DENSITY = 4;
 
 /**
- * The size and sharpness in which a page is drawn. A picture has the density of the screen that the page's window
- * stands on, whatever density is emulated; so the window moves to a made-up screen that fits. Where there is none,
- * the page is drawn enlarged instead, which is as sharp except in frames of other sites.
+ * The size and sharpness in which a page is drawn.
+ *
+ * The browser draws a page with the density of the screen that its window is on, whatever density is emulated. So the
+ * window is moved to a virtual screen with the density that is needed. Older browsers can't create one. There the page
+ * is drawn enlarged, which is as sharp except in frames of other sites.
  */
 export class PageSurface {
   readonly resized = new Signal();
-  /** Pixels of the picture for each unit in which the browser takes the mouse. */
+  /** How many pixels of the picture stand for one unit of mouse coordinates. */
   density = 1;
   readonly #process: ViewProcess;
   readonly #target: PageTarget;
@@ -72,7 +77,7 @@ export class PageSurface {
         scale: scale / density,
         mobile: false,
         dontSetVisibleSize: true,
-        // Sites take a small screen for a telephone's.
+        // Sites would take a small screen for a phone's and show their mobile layout.
         screenWidth: 1920,
         screenHeight: 1080,
       }),
@@ -90,7 +95,8 @@ export class PageSurface {
       "Page.captureScreenshot",
       area && { clip: { ...area, scale: 1 }, captureBeyondViewport: true },
     );
-    // The browser puts back the size that it found when it began.
+    // After a capture, the browser restores the size that it found before. If the size has changed meanwhile, it is set
+    // again.
     if (this.#metrics && this.#metrics !== before) await this.#apply(this.#metrics);
     return Buffer.from(data, "base64");
   }

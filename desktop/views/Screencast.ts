@@ -3,26 +3,35 @@ import type { Picture } from "../../shared/windowLayers.ts";
 import { sendToPage } from "./sendToPage.ts";
 import type { ViewPage } from "./ViewPage.ts";
 
-/** Text stays clean at this quality, and the browser still encodes sixty pictures a second. */
+/** The JPEG quality: text has no visible artefacts, and the browser can still encode sixty pictures a second. */
 const QUALITY = 90;
-/** A picture is some three frames on its way; with no more than that allowed, every delay would cost one. */
+/**
+ * How many pictures may be under way to the window. One takes about as long as three frames, so with a limit of three
+ * every small delay would drop a frame.
+ */
 const MAX_UNDRAWN = 5;
-/** Longer than a caret blinks. */
+/**
+ * A page that hasn't changed for this long counts as still. Longer than the pause between two blinks of a caret, each
+ * of which would otherwise bring a new PNG.
+ */
 const STILL_MS = 700;
-/** How every PNG begins in Base64. */
+/** The first characters of every PNG in Base64. */
 const PNG_START = "iVBOR";
 
 let nextNumber = 1;
 
 /**
- * The pictures of a page as it changes; the browser sends further ones only as the window draws them. A page that
- * has come to rest is being read: it gets one more picture without loss, which small coloured text needs.
+ * Sends the window a picture whenever the page changes. The browser sends more only as the window has drawn the earlier
+ * ones.
+ *
+ * When the page is still, the user is probably reading, so one more picture follows as a lossless PNG: small coloured
+ * text looks blurred in a JPEG.
  */
 export class Screencast {
   readonly #page: ViewPage;
   readonly #show: (picture: Picture) => void;
   readonly #stops: (() => void)[];
-  /** The browser's receipt for each picture that is on its way. */
+  /** Pictures that the window hasn't drawn yet, with the id by which the browser wants each confirmed. */
   readonly #undrawn = new Map<number, number>();
   #run: { format: Picture["format"] } | undefined;
   #lastJpeg = "";
@@ -35,13 +44,13 @@ export class Screencast {
       page.session.on<Protocol.Page.ScreencastFrameEvent>("Page.screencastFrame", (frame) =>
         this.#take(frame),
       ),
-      // The last picture of a still page can be of its old size.
+      // After a resize, the last picture of a still page may have the old size, so another one is fetched.
       page.surface.resized.on(() => this.#awaitStillness()),
     ];
     this.#start("jpeg");
   }
 
-  /** Each start brings a picture, changed or not. */
+  /** The browser sends a picture at each start, even if the page hasn't changed. */
   #start(format: Picture["format"]): void {
     const { session } = this.#page;
     const run = { format };

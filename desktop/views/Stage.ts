@@ -12,20 +12,26 @@ interface OpenQuestion {
   settle(answer?: ViewAnswer): void;
 }
 
-/** Streams one view into a window's page, and brings back what the user does there. */
+/** Shows one web view in a window: streams its pictures to the window's page and passes the user's input back. */
 export class Stage implements ViewStage {
   readonly #window: AppWindow;
   readonly #questions = new Map<number, OpenQuestion>();
   #view: WebView | undefined;
-  /** The view is out of sight for a while, and its questions wait. */
+  /** The view is hidden but will be shown again soon. Until then its page's questions wait. */
   #isCovered = false;
   #bounds: Rectangle | undefined;
-  /** Rises with every view that comes or goes. */
+  /**
+   * Increases each time the stage gets another view or none. Late input for an earlier view has an older number and is
+   * dropped.
+   */
   #showing = 0;
   #screencast: Screencast | undefined;
   #controls: PageControls | undefined;
   #nextQuestion = 1;
-  /** The window's page can hear. Until then nothing is sent; it is told everything as soon as it can. */
+  /**
+   * Whether the script that draws the stage runs in the window's page. Nothing is sent before that; then it gets the
+   * whole state.
+   */
   #connected = false;
   #wantsFocus = false;
 
@@ -115,7 +121,7 @@ export class Stage implements ViewStage {
     try {
       await this.#window.withLayers();
     } catch {
-      // The page went meanwhile; the next one announces itself.
+      // The window's page was replaced meanwhile. `pageChanged` reports the next one.
       return;
     }
     if (this.#connected) return;
@@ -147,7 +153,7 @@ export class Stage implements ViewStage {
     this.#stream();
   }
 
-  /** Pictures flow only while somebody can see them. */
+  /** Starts or stops the pictures: they are streamed only while the view can be seen. */
   #stream(): void {
     const { state } = this.#window;
     const view = this.#view;

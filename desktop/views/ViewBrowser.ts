@@ -7,11 +7,11 @@ import { ViewProcess, type ViewProcessOptions } from "./ViewProcess.ts";
 import { WebView } from "./WebView.ts";
 
 export interface ViewBrowserOptions extends ViewProcessOptions {
-  /** Where downloads wait for their place. Emptied at each start of the browser. */
+  /** Where downloads are kept until it is known where to save them. Emptied when the host first starts the browser. */
   downloadsFolder: string;
 }
 
-/** The headless browser behind all views. When it ends by itself, the next load starts it again. */
+/** The headless browser in which all views run. If it crashes, the next load starts it again. */
 export class ViewBrowser implements Views {
   readonly #options: ViewBrowserOptions;
   readonly #views = new Set<WebView>();

@@ -10,11 +10,14 @@ import type { WebView } from "./WebView.ts";
 
 type DownloadSource = Pick<Download, "viewId" | "emptyViewId" | "url" | "fileName">;
 
-/** The browser can neither pause a download nor be told its path, so each goes into one folder first. */
+/**
+ * Passes the downloads of all views to the handler. The browser can neither pause a download nor be told its path, so
+ * each goes into a temporary folder first.
+ */
 export class ViewDownloads {
   readonly #folder: string;
   readonly #views: ReadonlySet<WebView>;
-  /** The last address that each view wanted in another window. */
+  /** The last address that each view wanted to open in another window. */
   readonly #windowRequests = new WeakMap<WebView, string>();
   #handler: ((download: Download) => void) | undefined;
   #emptied: Promise<void> | undefined;
@@ -41,12 +44,12 @@ export class ViewDownloads {
       const { guid } = event;
       const stop = () => connection.send("Browser.cancelDownload", { guid }).catch(() => {});
       const view = [...this.#views].find(({ page }) => page?.frames.includes(event.frameId));
-      // The browser has refused it.
+      // Downloads are switched off for isolated views, so the browser has already refused this one.
       if (view?.isIsolated) return;
       const download = new StagedDownload(this.#sourceOf(view, event), join(this.#folder, guid), stop);
       running.set(guid, download);
       if (this.#handler) this.#handler(download);
-      // An outside program looks after those of its own pages.
+      // A download without a view comes from a page that an outside program has opened, and that program handles it.
       else if (view) download.cancel();
     });
     connection.on<Protocol.Browser.DownloadProgressEvent>("Browser.downloadProgress", (progress) => {
@@ -56,7 +59,8 @@ export class ViewDownloads {
     void connection.closed.then(() => {
       for (const download of running.values()) download.end("interrupted");
     });
-    // What a crash of ours has left. After a crash of the browser alone, a finished one may still get its place.
+    // Removes what an earlier run of the host has left after a crash. Not done when only the browser was restarted: a
+    // finished download may still have to be saved.
     this.#emptied ??= this.clear();
     await this.#emptied;
     await mkdir(this.#folder, { recursive: true, mode: 0o700 });
@@ -116,7 +120,8 @@ class StagedDownload implements Download {
     this.receivedBytes = receivedBytes;
     this.totalBytes = totalBytes;
     if (progressed) this.progressed.emit();
-    // The browser has one word for a download that we have stopped and for one that has broken off.
+    // The browser says "canceled" both when the host has stopped a download and when the connection broke. `cancel` has
+    // already called `end` in the first case.
     if (state !== "inProgress") this.end(state === "completed" ? state : "interrupted");
   }
 
@@ -144,15 +149,15 @@ class StagedDownload implements Download {
   }
 
   async #discard(): Promise<void> {
-    // A file that is still held open is deleted with its folder.
+    // If a file can't be deleted because it is still open, it goes later with the whole folder.
     for (const file of [this.#file, `${this.#file}.crdownload`])
       await rm(file, { force: true }).catch(() => {});
   }
 }
 
-/** The target is whole or untouched, also on another disk. */
+/** Moves the file so that `to` never holds half of it, even on another disk. */
 async function moveFile(from: string, to: string): Promise<void> {
-  // Not everybody has a downloads folder.
+  // The user's downloads folder may not exist.
   await mkdir(dirname(to), { recursive: true });
   try {
     return await renameWhenFree(from, to);

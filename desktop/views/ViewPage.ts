@@ -10,7 +10,7 @@ import { PageSurface } from "./PageSurface.ts";
 import type { ViewOptions } from "./View.ts";
 import type { LoginAsker, PageTarget, ViewProcess } from "./ViewProcess.ts";
 
-/** The page behind a view, for as long as its process lives. */
+/** The browser's page for a view, for as long as the page's process lives. After a crash, the view gets a new one. */
 export class ViewPage {
   readonly process: ViewProcess;
   readonly targetId: string;
@@ -19,7 +19,7 @@ export class ViewPage {
   readonly frames: PageFrames;
   readonly navigation: PageNavigation;
   readonly questions: PageQuestions;
-  /** Resolves with the way in which it has ended. */
+  /** Resolves with the reason: "closed", "crashed", "killed" or "unresponsive". */
   readonly ended: Promise<string>;
   readonly close: () => void;
   readonly #fileUrl: string | undefined;
@@ -78,14 +78,14 @@ export class ViewPage {
     session.on<Protocol.Fetch.RequestPausedEvent>(
       "Fetch.requestPaused",
       ({ requestId, request: { url } }) => {
-        // A page from a file may load every other file of the computer.
+        // A page loaded from a file could otherwise read every other file of the computer.
         if (this.allows(url)) session.post("Fetch.continueRequest", { requestId });
         else session.post("Fetch.failRequest", { requestId, errorReason: "AccessDenied" });
       },
     );
     await Promise.all([
       this.frames.prepare(session),
-      // For the names of failures alone; no body is kept.
+      // Only needed for the names of failures, so the browser is told to keep no response bodies.
       session.send("Network.enable", { maxTotalBufferSize: 1, maxResourceBufferSize: 1, maxPostDataSize: 1 }),
       this.#fileUrl && session.send("Fetch.enable", { patterns: [{ urlPattern: "file:*" }] }),
       this.#fileUrl && session.send("Page.addScriptToEvaluateOnNewDocument", { source: WITHOUT_PEERS }),
@@ -93,7 +93,7 @@ export class ViewPage {
   }
 }
 
-/** The browser and Node escape other characters of a path. */
+/** Compares the decoded addresses, since the browser and Node.js escape different characters of a path. */
 function isSameFile(url: string, fileUrl: string): boolean {
   try {
     return decodeURIComponent(url.replace(/[?#].*/, "")) === decodeURIComponent(fileUrl);

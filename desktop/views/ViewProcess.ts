@@ -10,16 +10,19 @@ import type { PageScripts } from "./PageFrames.ts";
 
 export interface ViewProcessOptions {
   program: string;
-  /** Holds the user's logins. */
+  /** The browser's profile folder, which holds the user's logins. */
   profile: string;
   scripts: () => PageScripts;
-  /** Ports of this computer from which no view may load. */
+  /** Ports of this computer from which no web page may load anything. */
   closedPorts: number[];
-  /** Hosts for which `fetch` answers. Their pages keep their addresses. */
+  /** For these hosts, `fetch` answers in place of the network. Their pages keep their addresses. */
   redirectedHosts?: { names: string[]; fetch: typeof fetch };
-  /** For tests alone: whoever reaches it has the user's logins. */
+  /** Opens a DevTools port. Only for tests, since any program that connects to it has the user's logins. */
   debugPort?: number | undefined;
-  /** What the same program calls itself when it has a window. Without it the start takes twice as long. */
+  /**
+   * Returns the user agent that the same browser has with a window. Without it, the headless browser has to be started
+   * twice, first to learn its version.
+   */
   userAgent?: (() => Promise<string | undefined>) | undefined;
 }
 
@@ -29,7 +32,7 @@ export interface PageTarget {
   close(): void;
 }
 
-/** A page, as far as a server's demand for a password concerns it. */
+/** What is needed of a page to ask its user for a password when a server demands one. */
 export interface LoginAsker {
   hasFrame(frameId: string): boolean;
   askLogin(site: string): Promise<{ username: string; password: string } | undefined>;
@@ -44,42 +47,45 @@ const SCREEN_SIDE = 4000;
 const viewArguments = [
   "--no-startup-window",
   "--disable-print-preview",
-  // A person uses these pages. Sites refuse a sign-in to a browser that calls itself a robot, and hide their
-  // menus from one that has no mouse.
+  // The pages are used by a person. But sites refuse to sign in a browser that reports automation, and hide their menus
+  // if there seems to be no mouse.
   "--disable-blink-features=AutomationControlled",
   "--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4",
   "--disable-auto-reload",
 ];
 
 const disabledFeatures = [
-  // Each would put another document, or another target, into a view without a load.
+  // Both features can exchange a view's document or target without a load that the host would notice.
   "BackForwardCache",
   "Prerender2",
-  // Pages of the address bar that nobody sees, two for every view.
+  // Invisible pages for the popups of the address bar. The browser would make two of them for each view.
   "WebUIOmniboxPopup",
   "WebUIOmniboxAimPopup",
 ];
 
 /**
- * The browser passes on a demand for a password only for requests that it has shown to us. A script's requests are
- * left out: each would come with its whole body, and an upload can be of any size.
+ * The browser reports that a server wants a password only for requests that it pauses for the host. Requests made by
+ * scripts (`fetch`, XHR) are not paused: each would be passed on with its whole body, and an upload can be of any size.
  */
 const typesThatAskForLogins = ["Document", "Image", "Script", "Stylesheet", "Font", "Media"];
 
-/** One run of the view browser. */
+/** One running process of the headless browser. */
 export class ViewProcess {
   readonly connection: DevToolsConnection;
   readonly scripts: PageScripts;
-  /** Resolves when it can no longer be reached. */
+  /** Resolves when the browser has exited or its connection is closed. */
   readonly ended: Promise<void>;
   readonly pages = new Set<LoginAsker>();
   readonly #browser: BrowserProcess;
-  /** Pages that nobody has opened: ours, or those of an outside program. */
+  /**
+   * New pages without an opener. `createPage` takes those that it has asked for; the others belong to an outside
+   * program.
+   */
   readonly #unclaimed = new Map<string, DevToolsSession>();
   readonly #screens = new Map<number, Promise<Protocol.Emulation.ScreenInfo | undefined>>();
   readonly #creations = new Set<Promise<unknown>>();
   readonly #program: string;
-  /** Outside programs that drive the whole browser. */
+  /** Outside programs that control the whole browser, not a single page. */
   readonly #drivers = new Set<DevToolsRelay>();
   #lastStray = Number.NEGATIVE_INFINITY;
 
@@ -91,7 +97,7 @@ export class ViewProcess {
     this.ended = Promise.race([browser.exited, browser.connection.closed]);
   }
 
-  /** `prepare` has the browser before any page is in it. */
+  /** `prepare` gets the connection before the browser has any page. */
   static async start(
     options: ViewProcessOptions,
     prepare: (connection: DevToolsConnection) => Promise<void>,
@@ -104,7 +110,8 @@ export class ViewProcess {
         process.#watchRequests(options.closedPorts, options.redirectedHosts),
         process.#watchTargets(),
         prepare(browser.connection),
-        // Granted to every site by default. What a page copies reaches the user by way of its stage.
+        // Browsers let every site write to the clipboard. Denied here, because what a page copies reaches the user's
+        // clipboard through the stage.
         browser.connection.send("Browser.setPermission", {
           permission: { name: "clipboard-write" },
           setting: "denied",
@@ -117,7 +124,10 @@ export class ViewProcess {
     }
   }
 
-  /** Pauses the requests of all pages, frames and workers that lead to a closed or a redirected place. */
+  /**
+   * Pauses requests of all pages, frames and workers to closed ports and redirected hosts, and those for which a server
+   * may want a password.
+   */
   async #watchRequests(
     closedPorts: number[],
     redirected: ViewProcessOptions["redirectedHosts"],
@@ -127,7 +137,7 @@ export class ViewProcess {
       if (sessionId !== undefined) return;
       const { requestId, request } = paused;
       const { port = "", host = "" } = URL.parse(request.url) ?? {};
-      // Any name can be made to mean this computer, so the port alone decides.
+      // Only the port is compared, since any host name can be made to point to this computer.
       const answer = closedPorts.includes(Number.parseInt(port, 10))
         ? connection.send("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" })
         : redirected?.names.includes(host)
@@ -164,7 +174,7 @@ export class ViewProcess {
     });
     const filter = [{ type: "page" }];
     await Promise.all([
-      // Tells how a page's process has ended.
+      // Makes the browser report how a page's process has ended.
       connection.send("Target.setDiscoverTargets", { discover: true, filter }),
       connection.send("Target.setAutoAttach", {
         autoAttach: true,
@@ -175,7 +185,10 @@ export class ViewProcess {
     ]);
   }
 
-  /** Its first request is held for good. Closed before it has run, it would freeze its opener. */
+  /**
+   * Closes a window that a page has opened, without loading anything. It has to run until its first request, which is
+   * never answered: if it were closed earlier, the page that opened it would freeze.
+   */
   async #refuseWindow(targetId: string, session: DevToolsSession): Promise<void> {
     session.post("Fetch.enable", { patterns: [{ urlPattern: "*" }] });
     const asked = new Promise((resolve) => session.on("Fetch.requestPaused", resolve));
@@ -197,12 +210,15 @@ export class ViewProcess {
     parting.catch(() => {});
   }
 
-  /** A view has opened a tab that looks like an outside program's. The two pieces of news come in either order. */
+  /**
+   * A view has opened a tab that looks like one of an outside program. This may be called before or after the tab
+   * appears, so `#offer` checks the time.
+   */
   closeStrayTab(): void {
     this.#lastStray = performance.now();
   }
 
-  /** An empty page. In a window of its own: a tab behind another would draw nothing. */
+  /** Creates an empty page. It gets a window of its own, because a tab behind another one isn't drawn. */
   async createPage(isolated: boolean): Promise<PageTarget> {
     const creation = this.#createPage(isolated);
     this.#creations.add(creation);
@@ -219,7 +235,8 @@ export class ViewProcess {
       ? await connection.send<{ browserContextId: string }>("Target.createBrowserContext")
       : undefined;
     if (context) {
-      // The events are switched on and off for all contexts at once.
+      // `eventsEnabled` applies to the whole browser, so it must stay on here, or the other views' downloads would no
+      // longer be reported.
       await connection.send("Browser.setDownloadBehavior", {
         behavior: "deny",
         eventsEnabled: true,
@@ -243,7 +260,10 @@ export class ViewProcess {
     return { targetId, session, close };
   }
 
-  /** A made-up screen of that density, beside the others. Older browsers can't make one. */
+  /**
+   * A virtual screen with this pixel density, placed beside the others. Undefined in older browsers, which can't create
+   * one.
+   */
   screenOf(density: number): Promise<Protocol.Emulation.ScreenInfo | undefined> {
     const known = this.#screens.get(density);
     if (known) return known;
@@ -274,7 +294,7 @@ export class ViewProcess {
     return new DevToolsSession(this.connection, sessionId);
   }
 
-  /** Lets another program drive one page, or without an id the whole browser. */
+  /** Lets another program control one page, or the whole browser if no `targetId` is given. */
   async relay(send: (message: string) => void, targetId?: string): Promise<DevToolsRelay> {
     const { connection } = this;
     const { sessionId } = targetId
@@ -293,7 +313,10 @@ export class ViewProcess {
   }
 }
 
-/** Only a switch names the browser for its workers too; and the name has to hold the browser's real version. */
+/**
+ * Starts the browser with a normal user agent. Only a command-line switch sets it for workers too, and it must contain
+ * the browser's real version. If that isn't known, the browser is started once to learn it, and then again.
+ */
 async function launch(options: ViewProcessOptions, knownName: string | undefined): Promise<BrowserProcess> {
   const { program, profile, debugPort } = options;
   const userAgent = knownName?.replace("HeadlessChrome/", "Chrome/");

@@ -27,21 +27,21 @@ import type {
 import { ViewPage } from "./ViewPage.ts";
 import type { ViewProcess } from "./ViewProcess.ts";
 
-/** What a view needs of the browser that it belongs to. */
+/** What a view needs from the `ViewBrowser` that has created it. */
 export interface ViewOwner {
   process(): Promise<ViewProcess>;
   permit(request: PermissionRequest): Promise<boolean>;
   forget(): void;
 }
 
-/** The stage, as the view on it knows it. */
+/** The stage that shows the view, as far as the view uses it. */
 export interface Audience {
   ask(question: ViewQuestion, withdrawn: AbortSignal): Promise<ViewAnswer | undefined>;
   withdrawQuestions(): void;
   readClipboard(): Promise<string | undefined>;
-  /** The view has another page, or none. */
+  /** The view has got a new page or has lost its page. */
   followPage(): void;
-  /** The view is closed, or another stage shows it. */
+  /** Called when the view is closed or another stage shows it. */
   leave(): void;
 }
 
@@ -50,7 +50,7 @@ const SCRIPT_LIMIT_MS = 60_000;
 const ENTRIES_LIMIT_MS = 1000;
 let nextId = 1;
 
-/** A view outlives its page: after a crash the next load gives it another. */
+/** A view outlives its page: after a crash, the next load creates a new one. */
 export class WebView implements View {
   readonly id = nextId++;
   readonly loadStarted = new Signal();
@@ -71,11 +71,11 @@ export class WebView implements View {
   readonly #owner: ViewOwner;
   #unattended = false;
   #opening: Promise<ViewPage> | undefined;
-  /** The load that waits for a page. */
+  /** A load that waits until the page has been created. */
   #waiting: { url: string } | undefined;
-  /** The last address that the view was to show, for the time in which it has no page. */
+  /** The last address that the view was to show. Used while it has no page. */
   #url = "";
-  /** In CSS pixels of the window, with the window's scale. */
+  /** The size in CSS pixels of the window, and the window's scale. */
   #area: PageMetrics;
   #devTools: Promise<WindowTarget> | undefined;
   #leaveQuestion: Promise<boolean> | undefined;
@@ -95,7 +95,7 @@ export class WebView implements View {
 
   set unattended(unattended: boolean) {
     this.#unattended = unattended;
-    // No script runs in a page while its dialog is open.
+    // An open dialog would block the scripts with which the program drives the page.
     if (unattended) this.audience?.withdrawQuestions();
   }
 
@@ -230,7 +230,7 @@ export class WebView implements View {
     this.#waiting = waiting;
     this.#url = url;
     const opening = this.#open();
-    // Later, so that the caller, who has just made the view, has begun to listen.
+    // Emitted a moment later, since the caller may have just created the view and has yet to add its listeners.
     queueMicrotask(() => {
       if (this.#waiting !== waiting) return;
       this.loadStarted.emit();
@@ -258,7 +258,7 @@ export class WebView implements View {
   async reload(): Promise<void> {
     const { page } = this;
     if (page?.navigation.hasDocument && page.navigation.isAtItsAddress) await page.navigation.reload();
-    // The signals tell how it ends.
+    // `reload` doesn't wait for the result; `loadFailed` reports a failure.
     else this.load(this.url || "about:blank").catch(() => {});
   }
 
@@ -283,7 +283,7 @@ export class WebView implements View {
     if (!this.audience) await this.fill({ ...size, scale: 1 });
   }
 
-  /** Takes the size of an area of a window. */
+  /** Gives the page the size of its place in a window. */
   fill(area: PageMetrics): Promise<void> {
     this.#area = area;
     return this.#applyMetrics();
@@ -295,11 +295,14 @@ export class WebView implements View {
   }
 
   async #applyMetrics(): Promise<void> {
-    // A page that is gone has no size.
+    // This fails only if the page has just ended, and then its size no longer matters.
     await this.page?.surface.set(this.#metrics()).catch(() => {});
   }
 
-  /** Only a load brings a crashed page back: an empty one in its place would answer as if it were that page. */
+  /**
+   * Only `load` and `reload` replace a crashed page. If this created one, it would be empty, and scripts would take it
+   * for the page that crashed.
+   */
   async #livePage(): Promise<ViewPage> {
     if (this.#url !== "" && !this.#opening) throw new EndedError("The page has ended");
     return this.#open();
@@ -383,7 +386,10 @@ export class WebView implements View {
     );
   }
 
-  /** Also while a program drives the page: this question holds up nobody. */
+  /**
+   * Asked even while a program drives the page (`unattended`), because this dialog is the host's own and blocks no
+   * script.
+   */
   askToLeave(): Promise<boolean> {
     const { audience, page } = this;
     if (!audience || !page) return Promise.resolve(true);

@@ -1,10 +1,15 @@
 import type { Protocol } from "devtools-protocol";
 import type { DevToolsConnection } from "../browser/DevToolsConnection.ts";
 
-/** Headers about the bytes as they travelled, which no longer fit those that the page gets. */
+/**
+ * Headers that describe the response as it was sent. `fetch` has already decompressed the body, so they no longer fit.
+ */
 const travelHeaders = ["content-encoding", "content-length", "transfer-encoding"];
 
-/** Answers a page's request that the browser has paused. Where it leads on to, the browser decides. */
+/**
+ * Answers a request that the browser has paused, using `fetchFrom`. Redirects are returned as they are, and the browser
+ * follows them.
+ */
 export async function fetchForPage(
   connection: DevToolsConnection,
   { requestId, request }: Protocol.Fetch.RequestPausedEvent,

@@ -3,7 +3,7 @@ import type { KeyInput } from "../../shared/windowLayers.ts";
 
 const modifierBits: Record<KeyModifier, number> = { alt: 1, control: 2, meta: 4, shift: 8 };
 
-/** Pages and the browser's editor still go by these numbers. */
+/** The old numeric key codes, which many pages and the browser's own text editing still use. */
 const keyCodes: Record<string, number> = {
   Backspace: 8,
   Tab: 9,
@@ -27,7 +27,10 @@ const keyCodes: Record<string, number> = {
   ...Object.fromEntries(Array.from({ length: 12 }, (_, index) => [`F${index + 1}`, 112 + index])),
 };
 
-/** On macOS the system turns keys into these commands, not the browser. */
+/**
+ * On macOS the system, not the browser, turns these keys into editing commands. Simulated keys don't pass the system,
+ * so the command is sent along.
+ */
 const macCommands: Record<string, string> = {
   "meta a": "selectAll",
   "meta c": "copy",
@@ -43,7 +46,7 @@ const macCommands: Record<string, string> = {
   "meta backspace": "deleteToBeginningOfLine",
 };
 
-/** The press of a key that is known by its name alone. */
+/** The event for pressing a key of which only the name is known. */
 export function namedKey(key: string, modifiers: KeyModifier[]): KeyInput {
   const isLetter = /^[a-z]$/i.test(key);
   const isDigit = /^\d$/.test(key);

@@ -2,12 +2,15 @@ import { setTimeout as delay } from "node:timers/promises";
 import { LoadError } from "./LoadError.ts";
 import type { Views } from "./View.ts";
 
-/** The share of the time limit that is kept for reading a page that is still busy. */
+/** The share of the time limit that is reserved for reading the page, which may still be busy. */
 const READING_SHARE = 0.2;
-/** A page that has not changed this long, and asks for nothing, has shown what it has. */
+/** A page that hasn't changed for this long and has no open requests is taken to be complete. */
 const QUIET_MS = 400;
 
-/** The HTML of a web page once its scripts have run, without the user's logins. Fails when the limit is over. */
+/**
+ * Returns the HTML of a web page after its scripts have run. The page is loaded without the user's logins. Fails when
+ * the time limit is over.
+ */
 export async function renderPage(views: Views, url: string, limitMs = 5000): Promise<string> {
   if (!/^https?:/i.test(url)) throw new LoadError("ERR_DISALLOWED_URL_SCHEME", url);
   const view = views.createView({ isolated: true });
@@ -28,10 +31,10 @@ export async function renderPage(views: Views, url: string, limitMs = 5000): Pro
       }
       await session.send("Network.enable", { maxPostDataSize: 1 });
       await view.load(url, timeLeft());
-      // Many pages fetch their content only after they have loaded.
+      // Many pages fetch their content only after they have loaded, so this waits until the HTML stops changing.
       let before: string | undefined;
       while (timeLeft() > 0) {
-        // Fails while a script of the page sends it elsewhere.
+        // Reading fails while a script is taking the page to another address.
         const html = await read().catch(() => undefined);
         if (html !== undefined && html === before && requests.size === 0) break;
         before = html;

@@ -3,7 +3,10 @@ import type { DevToolsSession } from "../browser/DevToolsConnection.ts";
 
 const PAUSE_MS = 20;
 
-/** The browser refuses some commands in the moment between two documents: they are sent until it is over. */
+/**
+ * Sends a command to a page. Between two documents the browser refuses some commands for a moment, so it is sent again
+ * until it works.
+ */
 export async function sendToPage<Result>(
   session: DevToolsSession,
   method: string,

@@ -12,7 +12,7 @@ interface Waiting {
   reject(error: Error): void;
 }
 
-/** A message of the protocol. One without an id is an event. */
+/** A message of the DevTools protocol. Events have no id. */
 export interface DevToolsMessage {
   id?: number;
   method?: string;
@@ -22,19 +22,24 @@ export interface DevToolsMessage {
   sessionId?: string | undefined;
 }
 
-/** A web page decides how long some messages are, and one that no text can hold would end the program. */
+/**
+ * Web pages can make some messages arbitrarily long. One that exceeds the longest possible string would crash the host.
+ */
 const MAX_MESSAGE_BYTES = 256 * 2 ** 20;
 
-/** Whoever was asked is gone: the page, or the whole browser. */
+/** The page, or the whole browser, ended before it could answer. */
 export class EndedError extends Error {}
 
-/** In the place of a message of which only the start was kept: an answer fails, an event is lost. */
+/**
+ * Replaces a message that was too long, of which only the beginning was kept: an answer becomes an error, an event is
+ * dropped.
+ */
 function tooLarge(pieces: Buffer[]): DevToolsMessage {
   const id = String(Buffer.concat(pieces, 32)).match(/^\{"id":(\d+)/)?.[1];
   return id ? { id: Number(id), error: { message: "the answer is too large" } } : {};
 }
 
-/** The browser's DevTools protocol over its two pipes: JSON texts, each ended by a zero byte. */
+/** The browser's DevTools protocol over two pipes. Messages are JSON texts, each ended by a zero byte. */
 export class DevToolsConnection {
   readonly #input: Writable;
   readonly #waiting = new Map<number, Waiting>();
@@ -43,7 +48,7 @@ export class DevToolsConnection {
   readonly #sessionEnds = new Map<string, PromiseWithResolvers<void>>();
   #nextId = 1;
   #closed = false;
-  /** Resolves when the browser can no longer be reached, before any session learns of it. */
+  /** Resolves when the browser can no longer be reached. That is before the `endOf` of any session. */
   readonly closed = this.endOf("");
 
   constructor(input: Writable, output: Readable, maxMessageBytes = MAX_MESSAGE_BYTES) {
@@ -85,7 +90,10 @@ export class DevToolsConnection {
     });
   }
 
-  /** Answered in the order in which the browser speaks; a promise would let the events that follow overtake it. */
+  /**
+   * Like `send`, but calls `resolve` or `reject` at once when the answer arrives. With a promise, events that follow
+   * the answer would be handled before it.
+   */
   ask({ method, params, sessionId, resolve, reject }: Waiting & { params: Params }): void {
     if (this.#closed) {
       reject(new EndedError(`${method}: the browser has ended`));
@@ -96,7 +104,7 @@ export class DevToolsConnection {
     this.#input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
   }
 
-  /** Hears every event. Returns the function that ends it. */
+  /** Passes every event of every session to `follower`. Returns the function that stops this. */
   follow(follower: (event: DevToolsMessage) => void): () => void {
     this.#followers.add(follower);
     return () => this.#followers.delete(follower);
@@ -118,7 +126,7 @@ export class DevToolsConnection {
     return end.promise;
   }
 
-  /** The browser never answers what a page was asked before it went away. */
+  /** Fails all open calls of a session whose page has ended, since the browser never answers them. */
   endSession(sessionId: string): void {
     for (const [id, waiting] of this.#waiting) {
       if (waiting.sessionId !== sessionId) continue;
@@ -156,12 +164,12 @@ export class DevToolsConnection {
   }
 }
 
-/** The protocol as one page sees it. */
+/** The DevTools protocol for a single page: sends commands to it and hears only its events. */
 export class DevToolsSession {
   readonly #connection: DevToolsConnection;
   readonly #stops = new Set<() => void>();
   readonly id: string;
-  /** Resolves when its page or the browser is gone. Its listeners are removed then. */
+  /** Resolves when the page or the browser has ended. The session's listeners are then removed. */
   readonly ended: Promise<void>;
 
   constructor(connection: DevToolsConnection, id: string) {
@@ -176,7 +184,7 @@ export class DevToolsSession {
     return this.#connection.send<Result>(method, params, this.id);
   }
 
-  /** For what may fail without harm, such as a message to a page that is just going away. */
+  /** Sends a command and ignores failures, which do no harm if, for example, the page is just closing. */
   post(method: string, params: Params = {}): void {
     this.send(method, params).catch(() => {});
   }

@@ -1,8 +1,8 @@
 import type { DevToolsConnection, DevToolsMessage } from "./DevToolsConnection.ts";
 
 /**
- * Lets another program speak to one target as if over a DevTools port. It has a session to itself, and sees those
- * that it opens, but none of ours.
+ * Lets another program control a page or the whole browser as if through a DevTools port. It gets a session of its own
+ * and can use the sessions that it opens, but none of the host's.
  */
 export class DevToolsRelay {
   readonly #connection: DevToolsConnection;
@@ -10,7 +10,7 @@ export class DevToolsRelay {
   readonly #send: (message: string) => void;
   readonly #sessions: Set<string | undefined>;
   readonly #stopFollowing: () => void;
-  /** Resolves when the target can no longer be reached. */
+  /** Resolves when the page or browser can no longer be reached. */
   readonly ended: Promise<void>;
 
   constructor(connection: DevToolsConnection, sessionId: string, send: (message: string) => void) {

@@ -13,7 +13,7 @@ const linuxNames = [
   "brave-browser",
 ];
 const macApplications = ["Google Chrome", "Microsoft Edge", "Chromium", "Brave Browser"];
-// Edge first: it comes with Windows.
+// Edge comes first, because every Windows has it.
 const windowsPrograms = [
   "Microsoft\\Edge\\Application\\msedge.exe",
   "Google\\Chrome\\Application\\chrome.exe",
@@ -21,7 +21,7 @@ const windowsPrograms = [
   "BraveSoftware\\Brave-Browser\\Application\\brave.exe",
 ];
 
-/** Every place where a browser of the Chromium family may be, the most likely first. */
+/** All paths where a Chromium-based browser may be installed, the most likely first. */
 export function browserCandidates(platform: NodeJS.Platform, env: Environment): string[] {
   if (env.TAVOAGENT_BROWSER) return [env.TAVOAGENT_BROWSER];
   if (platform === "win32") {
@@ -38,7 +38,7 @@ export function browserCandidates(platform: NodeJS.Platform, env: Environment): 
   return linuxNames.flatMap((name) => folders.map((folder) => join(folder, name)));
 }
 
-/** The installed ones, each once, whatever links lead to it. */
+/** The installed browsers. One that can be reached through several links is listed once. */
 export function findBrowsers(): string[] {
   const found = new Map<string, string>();
   for (const path of browserCandidates(process.platform, process.env)) {
@@ -47,7 +47,7 @@ export function findBrowsers(): string[] {
       const program = realpathSync(path);
       if (!found.has(program)) found.set(program, path);
     } catch {
-      // Not installed there.
+      // No browser is installed at this path.
     }
   }
   return [...found.values()];

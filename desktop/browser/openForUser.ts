@@ -1,14 +1,19 @@
 import type { Protocol } from "devtools-protocol";
 import { launchCommand } from "../system/command.ts";
 
-/** Should the system bring an address back to us, it must not go round for ever. */
+/**
+ * If macOS brings an address back within this time after it was passed on, it is dropped. Otherwise it could go back
+ * and forth for ever.
+ */
 const RETURN_LIMIT_MS = 5000;
 const justOpened = new Set<string>();
 
 /**
- * macOS takes our browsers for the user's own where all are of one make, and brings them what he opens anywhere: links,
- * files, a new window. Such a page has an address from the start; one that another page opens gets it later. True when
- * the page came in this way, and now belongs to the user's own browser.
+ * Passes a page on to the user's own browser if macOS has opened it in ours by mistake, and returns true then.
+ *
+ * When both are the same application, macOS can't tell them apart, and sends our browser the links, files and new
+ * windows that the user opens anywhere. Such a page has its address from the start; one that another page opens gets it
+ * later.
  */
 export function openForUser(program: string, { url, openerId }: Protocol.Target.TargetInfo): boolean {
   const isNewTab = /^\w+:\/\/newtab\b/.test(url);
@@ -16,7 +21,8 @@ export function openForUser(program: string, { url, openerId }: Protocol.Target.
   if (justOpened.has(url)) return true;
   justOpened.add(url);
   setTimeout(() => justOpened.delete(url), RETURN_LIMIT_MS).unref();
-  // A further copy without our profile finds his windows. As a child of ours it would lack his permissions.
+  // Starts the browser once more without our profile, so it hands the address to the user's running browser. Started
+  // through `open`, because a child process of the host would not have the permissions that the user gave his browser.
   const args = ["-n", "-a", program.replace(/\.app\/.*/, ".app"), ...(isNewTab ? [] : ["--args", url])];
   launchCommand({ program: "open", args }).catch(() => {});
   return true;

@@ -1,15 +1,18 @@
 import type { Protocol } from "devtools-protocol";
 import { type DevToolsConnection, DevToolsSession } from "./DevToolsConnection.ts";
 
-/** Pages reach any computer by them, whatever their content policy says. */
+/**
+ * A script that removes WebRTC. With it, a page could connect to any computer, regardless of its content security
+ * policy.
+ */
 export const WITHOUT_PEERS = "delete self.RTCPeerConnection; delete self.webkitRTCPeerConnection;";
 
-/** Takes them from a page and from every frame in it, before a script of the frame runs. */
+/** Removes WebRTC from a page and all its frames, before any script in them runs. */
 export async function removePeerConnections(
   connection: DevToolsConnection,
   session: DevToolsSession,
 ): Promise<void> {
-  // Frames of other sites have processes, and so sessions, of their own.
+  // Frames of other sites run in their own processes, so each needs its own session.
   session.on<Protocol.Target.AttachedToTargetEvent>("Target.attachedToTarget", ({ sessionId }) => {
     const frame = new DevToolsSession(connection, sessionId);
     void session.ended.then(() => connection.endSession(sessionId));

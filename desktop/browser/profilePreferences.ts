@@ -3,17 +3,22 @@ import { dirname, join } from "node:path";
 import { isRecord } from "../../shared/isRecord.ts";
 import { recordOf } from "../../shared/looseValues.ts";
 
-/** Turns off what no switch does, only the profile's settings. They can be changed while no browser runs on it. */
+/**
+ * Switches off browser features for which there is no command-line switch, only a setting in the profile. Must be
+ * called while no browser uses the profile.
+ */
 export function setProfilePreferences(profile: string): void {
   const path = join(profile, "Default", "Preferences");
   const stored = readPreferences(path);
   const autofill = recordOf(stored.autofill);
   const text = JSON.stringify({
     ...stored,
-    // The offer to keep passwords, addresses and cards covers our window, and what it kept would be out of our reach.
+    // The browser's offer to save passwords, addresses and cards would cover our window, and the user could not get at
+    // what it has saved.
     credentials_enable_service: false,
     autofill: { ...autofill, profile_enabled: false, credit_card_enabled: false },
-    // "Never". What a page has the browser fetch in advance passes its policy and every interception of ours.
+    // 2 means "never". What a page tells the browser to load in advance bypasses its content security policy and the
+    // host's filtering of requests.
     net: { ...(isRecord(stored.net) && stored.net), network_prediction_options: 2 },
   });
   if (text === JSON.stringify(stored)) return;
@@ -21,7 +26,7 @@ export function setProfilePreferences(profile: string): void {
   writeFileSync(path, text, { mode: 0o600 });
 }
 
-/** The browser, too, begins anew where the file is missing or damaged. */
+/** If the file is missing or damaged, the browser starts with new settings, and so does this. */
 function readPreferences(path: string): Record<string, unknown> {
   try {
     const preferences = JSON.parse(readFileSync(path, "utf8"));

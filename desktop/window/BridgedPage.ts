@@ -9,30 +9,30 @@ interface PageContext {
 }
 
 /**
- * A page of ours with its own channels: a window's, or a child frame's. The script context that a call comes
- * from decides whose handlers answer it; nothing in the message does.
+ * A page of the program that can call the host: in a window, or in a child frame. Which page a call comes from is
+ * decided by the browser's script context, not by anything in the message, which a page could fake.
  */
 export abstract class BridgedPage {
   readonly #handlers = new Map<string, ChannelHandler>();
   #refusal: ((channel: string) => string | undefined) | undefined;
   #context: PageContext | undefined;
 
-  /** Answers the page's calls on a channel; those that come earlier fail. */
+  /** Sets the function that answers the page's calls on a channel. Calls before that fail. */
   handle(channel: string, handler: ChannelHandler): void {
     this.#handlers.set(channel, handler);
   }
 
-  /** Words the failure of a call on a channel for which this page has no handler. */
+  /** Sets the error message for calls on a channel that has no handler here. */
   refuseOthersWith(refusal: (channel: string) => string | undefined): void {
     this.#refusal = refusal;
   }
 
-  /** Sends a message to the page; nothing happens while there is none. */
+  /** Sends a message to the page. Without a page, the message is dropped. */
   send(channel: string, payload: unknown): void {
     if (this.#context) deliver(this.#context, { channel, payload });
   }
 
-  /** Runs a script in the page and waits for its promise; nothing while there is no page. */
+  /** Runs a script in the page and waits for its promise. Returns undefined if there is no page. */
   async evaluate<Value>(expression: string): Promise<Value | undefined> {
     if (!this.#context) return undefined;
     const { result } = await this.#context.session.send<{ result: { value?: Value } }>("Runtime.evaluate", {
@@ -48,7 +48,10 @@ export abstract class BridgedPage {
     return this.#context !== undefined;
   }
 
-  /** Takes each document of the origin in that frame for the page, until the returned function is called. */
+  /**
+   * From now on, each document of this origin in this frame is taken for the page. Returns the function that stops
+   * this.
+   */
   protected follow(session: DevToolsSession, frameId: string, origin: string): () => void {
     const forget = () => {
       if (this.#context?.session === session) this.#context = undefined;
@@ -83,7 +86,8 @@ export abstract class BridgedPage {
     } catch (error) {
       answer = { error: error instanceof Error ? error.message : String(error) };
     }
-    // A page that was loaded anew counts its calls anew.
+    // The page may have been reloaded meanwhile. The new one numbers its calls from the start again, and would take
+    // this for the answer to one of them.
     if (id !== undefined && context === this.#context) deliver(context, { id, ...answer });
   }
 
@@ -96,7 +100,8 @@ export abstract class BridgedPage {
 }
 
 function deliver({ session, id }: PageContext, message: object): void {
-  // A function's argument would cost the page three times as much, which tells with the pictures of a web view.
+  // The message is written into the script. Passed as a function's argument, it would take the page three times as
+  // long, which is noticeable with the pictures of a web view.
   session.post("Runtime.evaluate", {
     expression: `globalThis.tavoDesktopReceive?.(${JSON.stringify(message)})`,
     contextId: id,
@@ -113,7 +118,10 @@ async function filePath({ session, id }: PageContext, key: number): Promise<stri
   return path;
 }
 
-/** A first document may get the script twice: as it opens, perhaps without the binding, and with the command. */
+/**
+ * Wraps a page's bridge script so that it runs once, and only in a page of the program. The first document may get the
+ * script twice: when it opens, perhaps before the function `tavoDesktopCall` exists, and again by `runImmediately`.
+ */
 export function onceInOwnPage(script: string, origin: string, place: "top" | "frame"): string {
   const own = `window ${place === "top" ? "===" : "!=="} window.top && location.origin === ${JSON.stringify(origin)}`;
   return `if (${own} && window.tavoDesktopCall && !window.tavoDesktopReceive) {\n${script}\n}`;

@@ -9,34 +9,39 @@ import type { PageFiles } from "./PageFiles.ts";
 import type { PageRequests } from "./PageRequests.ts";
 
 export interface ChildFrameOptions {
-  /** Another origin than the window's, on the same site: the frame can then read nothing of the window's page. */
+  /**
+   * Differs from the window's origin but is on the same site, so the frame can't read anything of the window's page.
+   */
   origin: string;
   path: string;
-  /** Its bridge. */
+  /** The bridge script with which the frame's page calls the host. */
   script: string;
-  /** What a screen reader calls it. */
+  /** The frame's name for screen readers. */
   title: string;
-  /** The window's own unless given. */
+  /** The files from which the frame's page is loaded. By default those of the window. */
   pages?: PageFiles;
 }
 
-/** What a frame needs of its window. */
+/** What a child frame needs from its window. */
 export interface FrameParent {
   pages: PageFiles;
   pageChanged: Signal;
   send(channel: string, payload: unknown): void;
-  /** The page as it is now, with the layers in it. */
+  /** The window's current page, after the script that draws child frames was loaded into it. */
   withLayers(): Promise<{ session: DevToolsSession; requests: PageRequests }>;
 }
 
 const LOAD_LIMIT_MS = 30_000;
 let nextId = 1;
 
-/** A small transparent page above everything that a stage shows, kept inside its window. Hidden at first. */
+/**
+ * A small transparent page above the web view in a window, such as a menu. It always stays within the window, and is
+ * hidden at first.
+ */
 export class ChildFrame extends BridgedPage {
-  /** The keyboard has left it: for the window's page, or for another window. */
+  /** The frame has lost the keyboard, to the window's page or to another window. */
   readonly blurred = new Signal();
-  /** Its first page has loaded. */
+  /** Resolves when the frame's page has loaded for the first time. */
   readonly loaded: Promise<void>;
   readonly #id = nextId++;
   readonly #parent: FrameParent;
@@ -45,7 +50,7 @@ export class ChildFrame extends BridgedPage {
   #bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
   #visible = false;
   #inPage = false;
-  /** Ends with the page of the window that the frame stands in. */
+  /** Aborted when the window's page is reloaded, since the frame's element goes with it. */
   #placed = new AbortController();
 
   constructor(parent: FrameParent, options: ChildFrameOptions) {
@@ -59,7 +64,8 @@ export class ChildFrame extends BridgedPage {
     this.loaded = this.#load();
     this.loaded.catch(() => {});
     this.#stopFollowingParent = parent.pageChanged.on(() => {
-      // The first load has waited for this very page.
+      // Loads the frame again after the window's page was reloaded. The first load is already waiting for that page by
+      // itself.
       if (this.#inPage) this.#load().catch(() => {});
     });
   }
@@ -111,7 +117,7 @@ export class ChildFrame extends BridgedPage {
     return node.frameId;
   }
 
-  /** In CSS pixels of the window's page. What would stand out of the window is moved into it. */
+  /** Sets the place in CSS pixels of the window's page. A frame that would stick out of the window is moved inside. */
   setBounds(bounds: Rectangle): void {
     this.#bounds = bounds;
     this.#place();
@@ -137,7 +143,7 @@ export class ChildFrame extends BridgedPage {
     this.#parent.send("frame:place", placement);
   }
 
-  /** Its calls are no longer answered from this moment. */
+  /** Removes the frame. Calls from its page are no longer answered. */
   close(): void {
     this.#stopFollowingParent();
     this.#placed.abort();

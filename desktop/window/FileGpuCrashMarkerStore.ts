@@ -9,7 +9,10 @@ export interface ProcessGone {
   exitCode: number;
 }
 
-/** Tells the next start that the graphics process has crashed. Its content is for whoever looks into the matter. */
+/**
+ * A file that tells the next start that the browser's graphics process has crashed. Only its existence counts; the
+ * content is for people who look into the crash.
+ */
 export class FileGpuCrashMarkerStore {
   readonly path: string;
 
@@ -22,7 +25,7 @@ export class FileGpuCrashMarkerStore {
     try {
       rmSync(this.path);
     } catch {
-      // Then the next start does without acceleration too.
+      // If the file can't be deleted, the start after this one also goes without graphics acceleration.
     }
     return true;
   }

@@ -5,44 +5,44 @@ import { contentTypeOf } from "../../shared/fileTypes.ts";
 
 export interface PageFile {
   headers: { name: string; value: string }[];
-  /** In Base64, as the browser takes it. */
+  /** In Base64, as the DevTools protocol wants it. */
   body: string;
 }
 
-/** The built pages of one folder, as the window's own origin serves them. */
+/** Reads the built pages from a folder and adds the headers with which they are served to a window. */
 export class PageFiles {
   readonly #folder: string;
   readonly #policy: string;
   readonly #cache = new Map<string, Promise<PageFile | undefined>>();
 
-  /** `policy` is the content security policy of the pages, without its script-src. */
+  /** `policy` is the pages' content security policy without `script-src`, which is computed for each page. */
   constructor(folder: string, policy: string) {
     this.#folder = folder;
     this.#policy = policy;
   }
 
-  /** The same files for pages that may load other things. */
+  /** The same files with another content security policy, for pages that may load other things. */
   withPolicy(policy: string): PageFiles {
     return new PageFiles(this.#folder, policy);
   }
 
-  /** Nothing for a path that names no file. */
+  /** Returns undefined if there is no such file. */
   get(urlPath: string): Promise<PageFile | undefined> {
     const known = this.#cache.get(urlPath);
     if (known) return known;
     const loading = this.#load(urlPath);
     this.#cache.set(urlPath, loading);
-    // A file that a virus scanner held just then can be read the next time.
+    // A failure isn't cached: a virus scanner may have locked the file for a moment.
     void loading.then((file) => file ?? this.#cache.delete(urlPath));
     return loading;
   }
 
-  /** The text of a script that is put into pages instead of being asked for by them. */
+  /** The text of a script that the host puts into pages, rather than the page loading it. */
   script(name: string): string {
     return readFileSync(join(this.#folder, name), "utf8");
   }
 
-  /** Reads the entry page and the files that it names, so that the browser does not have to wait for them. */
+  /** Reads the main page and the files that it names in advance, so that the browser needn't wait for the disk. */
   async preload(): Promise<void> {
     const html = Buffer.from((await this.get("/"))?.body ?? "", "base64").toString("utf8");
     for (const [, path] of html.matchAll(/ (?:src|href)="(\/[^"]+)"/g)) void this.get(path as string);
@@ -52,7 +52,7 @@ export class PageFiles {
     let relative: string;
     let body: Buffer;
     try {
-      // Fails for an address whose percent encoding is damaged.
+      // `decodeURIComponent` throws if the address has broken percent encoding.
       relative = normalize(decodeURIComponent(urlPath === "/" ? "/index.html" : urlPath));
       if (relative.split(sep).includes("..")) return undefined;
       body = await readFile(join(this.#folder, relative));
@@ -75,11 +75,11 @@ export class PageFiles {
   }
 }
 
-/** Names the page's own inline scripts, so that no other inline script ever runs. */
+/** Returns a `script-src` with the hashes of the page's own inline scripts, so that the browser runs no others. */
 async function scriptPolicy(html: Buffer): Promise<string> {
-  // Slow to load, and this file is loaded before the browser is started.
+  // `node:crypto` is slow to load. Imported at the top, it would delay the start of the browser.
   const { createHash } = await import("node:crypto");
-  // The browser takes the hash after it has turned the line ends of a Windows checkout into its own.
+  // The browser converts Windows line ends before it computes the hash, so this must as well.
   const scripts = html
     .toString("utf8")
     .replace(/\r\n?/g, "\n")

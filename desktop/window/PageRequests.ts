@@ -13,11 +13,11 @@ interface PausedRequest {
 }
 
 /**
- * Stands between a window's page and the network: serves the page's own origin, keeps the window from
- * leaving it, and lets the page read answers of hosts that name no allowed origin.
+ * Answers or filters the requests of a window's page: serves the program's own pages, prevents the window from going to
+ * another site, and lets the page read responses of servers that don't allow any origin (CORS).
  */
 export class PageRequests {
-  /** An address for which the page tried to leave its own origin. */
+  /** The page tried to go to this address, which is outside of its own origin. */
   readonly leaveRefused = new Signal<string>();
   readonly #session: DevToolsSession;
   readonly #origin: string;
@@ -32,7 +32,7 @@ export class PageRequests {
     this.#pages = pages;
   }
 
-  /** The files that the page asks for wait until the window is prepared for them. */
+  /** The page's script files are held back until `prepared` resolves. */
   async start(prepared: Promise<unknown>): Promise<void> {
     this.#prepared = prepared;
     this.#session.on<PausedRequest>("Fetch.requestPaused", (paused) => void this.#handle(paused));
@@ -45,7 +45,7 @@ export class PageRequests {
     await this.#intercept();
   }
 
-  /** From now on serves the origin of a child frame too. */
+  /** Also serves the pages of a child frame with this origin from now on. */
   async serveFrames(origin: string, pages: PageFiles): Promise<void> {
     const known = this.#framePages.has(origin);
     this.#framePages.set(origin, pages);
@@ -58,8 +58,8 @@ export class PageRequests {
       patterns: [
         ...origins.map((origin) => ({ urlPattern: `${origin}/*`, requestStage: "Request" })),
         { urlPattern: "*", resourceType: "Document", requestStage: "Request" },
-        // A secure page reaches other hosts over https only; the host on the loopback address, over plain
-        // http, sets its own headers and is not slowed down here.
+        // The page's origin is https, so all other servers that it can reach are https too. Only the local host is
+        // plain http: it sets its own CORS headers, and its responses are not slowed down by being paused.
         { urlPattern: "https://*", requestStage: "Response" },
       ],
     });
@@ -70,8 +70,8 @@ export class PageRequests {
     const url = new URL(request.url);
     const framePages = paused.frameId === this.#topFrame ? undefined : this.#framePages.get(url.origin);
     if (url.origin === this.#origin) {
-      // The document itself must not wait: while it is asked for, the browser may hold back the very commands
-      // that prepare the window, and then neither would ever arrive.
+      // The document itself must not be held back: while it loads, the browser may delay the very commands that
+      // `#prepared` waits for, and both would wait for ever.
       if (paused.resourceType !== "Document") await this.#prepared;
       await this.#serve(requestId, this.#pages, url.pathname);
     } else if (framePages) {
@@ -99,7 +99,7 @@ export class PageRequests {
   #allowReading({ requestId, request, responseStatusCode, responseHeaders = [] }: PausedRequest): void {
     const origin = request.headers.Origin ?? request.headers.origin;
     const named = responseHeaders.some(({ name }) => name.toLowerCase() === "access-control-allow-origin");
-    // Frames with pages from elsewhere do not gain the right.
+    // Only requests of the program's own page get this right, not those of frames with foreign pages.
     if (origin !== this.#origin || named || responseStatusCode === undefined) {
       this.#session.post("Fetch.continueResponse", { requestId });
       return;

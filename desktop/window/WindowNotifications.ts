@@ -3,7 +3,7 @@ import type { AppWindow } from "./AppWindow.ts";
 
 type Listener = (event: PageNotificationEvent, detail: string) => void;
 
-/** Notifications of the system, shown by a window's page: the browser knows each system's way. */
+/** System notifications. A window's page shows them, because the browser knows how to do that on each system. */
 export class WindowNotifications {
   readonly #window: AppWindow;
   readonly #listeners = new Map<number, Listener>();
@@ -16,7 +16,10 @@ export class WindowNotifications {
     });
   }
 
-  /** The returned function stops listening; the notification stays. */
+  /**
+   * Shows a notification and reports its events to `listener`. The returned function ends the reports, but the
+   * notification stays.
+   */
   show(notification: Omit<PageNotification, "id">, listener: Listener): () => void {
     const id = this.#nextId++;
     this.#listeners.set(id, listener);

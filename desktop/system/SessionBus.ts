@@ -1,6 +1,6 @@
 import { Message, type MessageBus, MessageType, sessionBus, type Variant } from "@jellybrick/dbus-next";
 
-/** Long enough for a service that the bus has to start first. */
+/** How long a service may take to answer. The bus may have to start it first. */
 const ANSWER_LIMIT_MS = 5000;
 
 export interface BusCall {
@@ -13,10 +13,10 @@ export interface BusCall {
   body?: unknown[];
 }
 
-/** The D-Bus types of the values, then the values. */
+/** An answer to another program: the D-Bus types of the values, then the values themselves. */
 type BusAnswer = [signature: string, ...values: unknown[]];
 
-/** What other programs may read and call of an object of ours. */
+/** An object of this program that others can use over D-Bus: its properties and methods. */
 export interface BusInterface {
   name: string;
   properties: Record<string, Variant>;
@@ -24,7 +24,7 @@ export interface BusInterface {
   methods: Record<string, (...args: any[]) => BusAnswer>;
 }
 
-/** The user's D-Bus session: the way to most services of a Linux desktop. */
+/** A connection to the user's D-Bus session, through which Linux desktops offer most of their services. */
 export class SessionBus {
   readonly raw: MessageBus;
 
@@ -32,12 +32,13 @@ export class SessionBus {
     this.raw = raw;
   }
 
-  /** Nothing where no session bus runs. */
+  /** Resolves with undefined if no session bus runs. */
   static async connect(): Promise<SessionBus | undefined> {
     const raw = sessionBus();
     const connected = await new Promise<boolean>((resolve) => {
       raw.once("connect", () => resolve(true));
-      // Without a listener for later ones, the end of the user's session would end the program.
+      // The listener stays after connecting: the connection breaks when the user logs out, and an "error" event without
+      // a listener would crash the host.
       raw.on("error" as never, () => resolve(false));
       setTimeout(() => resolve(false), ANSWER_LIMIT_MS).unref();
     });
@@ -46,7 +47,7 @@ export class SessionBus {
     return undefined;
   }
 
-  /** Fails with the service's own error, and when it does not answer in time. */
+  /** Calls a service. Fails with the service's error, or if there is no answer within `ANSWER_LIMIT_MS`. */
   async call(call: BusCall): Promise<unknown[]> {
     let timer: NodeJS.Timeout | undefined;
     const late = new Promise<never>((_, reject) => {
@@ -63,7 +64,10 @@ export class SessionBus {
     }
   }
 
-  /** Hears one kind of signal; the returned function ends that. Await it before the call that causes one. */
+  /**
+   * Listens for one kind of signal. Returns the function that stops it. Await this before making a call that triggers
+   * the signal, or the signal may be missed.
+   */
   async onSignal(
     { interface: name, member, path }: { interface: string; member: string; path?: string },
     listener: (body: unknown[], sender: string) => void,
@@ -93,7 +97,7 @@ export class SessionBus {
     });
   }
 
-  /** Lets other programs use an object of ours. */
+  /** Offers an object to other programs at this path. */
   serve(path: string, { name, properties, methods }: BusInterface): void {
     const answerTo = (call: Message): BusAnswer | undefined => {
       if (call.interface === name) return methods[call.member]?.(...call.body);
@@ -104,7 +108,7 @@ export class SessionBus {
     };
     this.raw.addMethodHandler((call: Message) => {
       const answer = call.path === path ? answerTo(call) : undefined;
-      // The library refuses what nobody answers.
+      // With false, the D-Bus library itself answers the call with an error.
       if (!answer) return false;
       const [signature, ...values] = answer;
       this.raw.send(Message.newMethodReturn(call, signature, values));

@@ -5,7 +5,7 @@ import { type Command, powerShell, startHelper } from "./command.ts";
 const HELD = "held";
 const STOP_LIMIT_MS = 10_000;
 
-/** Each says "held" once the system stays awake, and lets go when its standard input ends. */
+/** The command that keeps each system awake. It writes "held" once it does, and stops when its standard input ends. */
 export function sleepBlockCommand(platform: NodeJS.Platform, application: string): Command {
   if (platform === "win32") {
     return powerShell(`
@@ -22,7 +22,7 @@ if ($power::SetThreadExecutionState([uint32]'0x80000001') -eq 0) { exit 1 }
 
 export type SleepBlockResult = "active" | "failed" | "missing";
 
-/** Keeps the computer from going to sleep; its display still may. */
+/** Prevents the computer from going to sleep. The display may still switch off. */
 export class SleepBlocker {
   readonly #command: Command;
   #helper: ChildProcess | undefined;
@@ -36,7 +36,7 @@ export class SleepBlocker {
     return this.#helper !== undefined;
   }
 
-  /** "missing" where the system has nothing that could do it. */
+  /** Resolves with "missing" if the system has no program that can keep it awake. */
   start(): Promise<SleepBlockResult> {
     this.#started ??= new Promise((resolve) => {
       const helper = startHelper(this.#command, () => {
@@ -54,7 +54,7 @@ export class SleepBlocker {
     return this.#started;
   }
 
-  /** A helper that does not let go stays `active`. */
+  /** Lets the computer sleep again. If the helper process doesn't end, `active` stays true. */
   async stop(): Promise<void> {
     await this.#started;
     const helper = this.#helper;

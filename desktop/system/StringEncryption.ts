@@ -3,18 +3,18 @@ import { dataProtectionKey } from "./dataProtectionKey.ts";
 import { secretServiceKey } from "./secretServiceKey.ts";
 
 /**
- * Encrypts short texts with a key that the operating system keeps for this user. Synchronous: the key is
- * fetched once, before the object exists.
+ * Encrypts short texts with a key that the operating system keeps for this user. The key is fetched before the object
+ * is created, so both methods are synchronous.
  */
 export interface StringEncryption {
   encrypt(text: string): Buffer;
-  /** Fails for bytes of another key. */
+  /** Fails if the bytes were encrypted with another key. */
   decrypt(bytes: Buffer): string;
 }
 
 /**
- * The encryption whose key this system keeps for `application`, the same at every start. Nothing where no
- * keyring answers, or the user keeps it locked.
+ * Creates the encryption with the key that the system stores for `application`; it is the same at every start. Resolves
+ * with undefined if there is no keyring or the user doesn't unlock it.
  */
 export async function openStringEncryption(application: string): Promise<StringEncryption | undefined> {
   let key: Buffer | undefined;
@@ -31,7 +31,7 @@ const KEY_BYTES = 32;
 const IV_BYTES = 12;
 const TAG_BYTES = 16;
 
-/** AES-256-GCM: the initialisation vector, the tag, then the text's bytes. */
+/** AES-256-GCM. The result consists of the initialisation vector, the authentication tag and the encrypted text. */
 class KeyEncryption implements StringEncryption {
   readonly #key: Buffer;
 

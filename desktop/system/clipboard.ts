@@ -14,14 +14,20 @@ export function clipboardCommands(platform: NodeJS.Platform, env: NodeJS.Process
   return commands;
 }
 
-/** The text on the clipboard, empty when it holds none. Nothing where the system has no way to read it. */
+/**
+ * Returns the text on the clipboard, or "" if it holds no text. Resolves with undefined if no program is installed that
+ * can read it.
+ */
 export async function readClipboardText(): Promise<string | undefined> {
   const result = await runFirst(clipboardCommands(process.platform, process.env), LIMIT_MS);
-  // The tools fail for an empty clipboard and for one that holds something else.
+  // These programs also fail if the clipboard is empty or holds something other than text.
   return result && (result.code === 0 ? result.output : "");
 }
 
-/** Reads its input as bytes: the console's own encoding is not UTF-8. `Set-Clipboard` refuses an empty text. */
+/**
+ * Reads standard input as UTF-8 itself, because PowerShell would use the console's encoding. An empty text needs
+ * `Clear`, since `Set-Clipboard` refuses it.
+ */
 const WINDOWS_WRITER = `$ErrorActionPreference = 'Stop'
 $text = (New-Object IO.StreamReader([Console]::OpenStandardInput(), [Text.Encoding]::UTF8)).ReadToEnd()
 if ($text) { Set-Clipboard -Value $text } else {
@@ -41,7 +47,7 @@ function writingCommands(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): Com
   return commands;
 }
 
-/** False where the system has no way to write it. */
+/** Resolves with false if no program is installed that can write to the clipboard. */
 export async function writeClipboardText(text: string): Promise<boolean> {
   for (const command of writingCommands(process.platform, process.env)) {
     const code = await feedCommand(command, text, LIMIT_MS);

@@ -1,7 +1,10 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { windowsProgram } from "../../shared/windowsProgram.ts";
 
-/** A program of the system. What comes from outside is an argument of its own or a variable, never script text. */
+/**
+ * A system program to run. Foreign text is passed as an argument or an environment variable, never inside a script,
+ * where it could be executed.
+ */
 export interface Command {
   program: string;
   args: string[];
@@ -9,12 +12,15 @@ export interface Command {
 }
 
 interface CommandResult {
-  /** Null when the program was stopped. */
+  /** Null if the program was killed. */
   code: number | null;
   output: string;
 }
 
-/** Nothing when the program is not installed. `limitMs` stops one that takes longer. */
+/**
+ * Runs a program and collects its output. Resolves with undefined if it isn't installed. A program that takes longer
+ * than `limitMs` is killed.
+ */
 export function runCommand(command: Command, limitMs?: number): Promise<CommandResult | undefined> {
   return new Promise((resolve) => {
     const child = spawn(command.program, command.args, {
@@ -30,7 +36,7 @@ export function runCommand(command: Command, limitMs?: number): Promise<CommandR
   });
 }
 
-/** The result of the first program that is installed. */
+/** Runs the first of these programs that is installed and returns its result. */
 export async function runFirst(commands: Command[], limitMs?: number): Promise<CommandResult | undefined> {
   for (const command of commands) {
     const result = await runCommand(command, limitMs);
@@ -40,8 +46,8 @@ export async function runFirst(commands: Command[], limitMs?: number): Promise<C
 }
 
 /**
- * Hands a text to a program that may leave a helper behind, which is why nobody listens to its output. Answers the
- * exit code, or nothing when the program is not installed.
+ * Passes a text to a program as standard input. Resolves with the exit code, or with undefined if the program isn't
+ * installed. The output is ignored: clipboard programs leave a process behind that would keep the pipe open.
  */
 export function feedCommand(
   command: Command,
@@ -61,10 +67,16 @@ export function feedCommand(
   });
 }
 
-/** A program that opens a file may run for as long as the file is open. If it fails, it does so within this time. */
+/**
+ * How long to wait for a failure. A program that opens a file may run as long as the file is open, but if it fails, it
+ * does so early.
+ */
 const FAILURE_LIMIT_MS = 1500;
 
-/** Starts a program that may outlive us. False when it is not installed; fails when it soon gives up. */
+/**
+ * Starts a program that may keep running after the host has ended. Resolves with false if it isn't installed; fails if
+ * it soon ends with an error.
+ */
 export function launchCommand(command: Command): Promise<boolean> {
   return new Promise((resolve, reject) => {
     const child = spawn(command.program, command.args, {
@@ -88,8 +100,8 @@ export function launchCommand(command: Command): Promise<boolean> {
 }
 
 /**
- * Starts a program that works for as long as we live: it has to end when its standard input does, so it
- * never outlives us. `onLine` gets each line that it writes.
+ * Starts a program that runs as long as the host. It must end when its standard input does, so that it never outlives
+ * the host. `onLine` is called with each line that it writes.
  */
 export function startHelper(command: Command, onLine: (line: string) => void): ChildProcess {
   const child = spawn(command.program, command.args, {
@@ -103,19 +115,22 @@ export function startHelper(command: Command, onLine: (line: string) => void): C
     rest = lines.pop() ?? "";
     for (const line of lines) onLine(line);
   });
-  // Its end is known from "exit" and "error"; a pipe that breaks with it is no news.
+  // When the program ends, its pipe breaks. Callers learn of the end from "exit" and "error", so this error is ignored.
   child.stdin.on("error", () => {});
   return child;
 }
 
-/** A PowerShell script that reads its values from the environment and answers in UTF-8. */
+/** A command that runs a PowerShell script. The script gets its values as environment variables and writes UTF-8. */
 export function powerShell(script: string, env: Record<string, string> = {}): Command {
   const utf8 = "[Console]::OutputEncoding = New-Object Text.UTF8Encoding $false";
   const args = ["-NoProfile", "-NonInteractive", "-Command", `${utf8}\n${script}`];
   return { program: windowsProgram(process.env, "WindowsPowerShell", "v1.0", "powershell.exe"), args, env };
 }
 
-/** The same for a script that shows something: without the call Windows enlarges its picture on a sharp screen. */
+/**
+ * Like `powerShell`, for scripts that open a window. Unless the process declares itself DPI-aware, Windows draws the
+ * window small and enlarges it, which looks blurred on a high-resolution screen.
+ */
 export function powerShellWindow(script: string, env?: Record<string, string>): Command {
   const call = '[DllImport("user32.dll")] public static extern bool SetProcessDPIAware();';
   const sharp = `$screen = Add-Type -Name Screen -Namespace Own -PassThru -MemberDefinition '${call}'`;

@@ -1,6 +1,6 @@
 import { powerShell, runCommand } from "./command.ts";
 
-/** The registry holds the key as only this user's Windows account can read it. */
+/** Stores the key in the registry, encrypted so that only this Windows account can read it. */
 const readOrCreateKey = `
 $ErrorActionPreference = 'Stop'
 Add-Type -AssemblyName System.Security
@@ -18,10 +18,13 @@ if ($stored) {
 }
 [Convert]::ToBase64String($key)`;
 
-/** On a slow computer that has just started PowerShell alone can take half a minute, and nothing is held up by it. */
+/**
+ * This long because PowerShell alone can take half a minute on a slow computer that has just booted. Nothing waits for
+ * the key meanwhile.
+ */
 const LIMIT_MS = 5 * 60_000;
 
-/** The application's key of the Windows data protection; made at the first call. */
+/** Returns the application's key, protected by Windows for this user. The first call creates it. */
 export async function dataProtectionKey(application: string): Promise<Buffer> {
   const result = await runCommand(powerShell(readOrCreateKey, { KEY_APPLICATION: application }), LIMIT_MS);
   if (result?.code !== 0) throw new Error("Windows did not give the key");

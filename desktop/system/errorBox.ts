@@ -1,9 +1,9 @@
 import { type Command, powerShellWindow, runFirst } from "./command.ts";
 
-/** Programs that can show a box with a message, the best first. */
+/** Programs that can show an error message in a box, the best first. */
 export function errorBoxCommands(platform: NodeJS.Platform, title: string, text: string): Command[] {
   if (platform === "win32") {
-    // The invisible form lets the box be seen: see `questionBox.ts`.
+    // Without the invisible form as its owner, the box would stay hidden. `questionBox.ts` explains why.
     const script = `Add-Type -AssemblyName System.Windows.Forms
 $owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
 [void][Windows.Forms.MessageBox]::Show($owner, $env:BOX_TEXT, $env:BOX_TITLE, 'OK', 'Error')`;
@@ -20,7 +20,7 @@ $owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
   ];
 }
 
-/** Shows the box until the user closes it; where nothing can show one, the text stands on standard error. */
+/** Writes the error to standard error. If `visible`, it also shows it in a box and waits until the user closes that. */
 export async function showErrorBox(title: string, text: string, visible: boolean): Promise<void> {
   process.stderr.write(`${title}\n${text}\n`);
   if (visible) await runFirst(errorBoxCommands(process.platform, title, text));

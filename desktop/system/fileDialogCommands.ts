@@ -6,13 +6,13 @@ import { windowsFolderDialog } from "./windowsFolderDialog.ts";
 export interface FileDialog extends Omit<OpenDialogOptions, "defaultPath" | "filters"> {
   save: boolean;
   filters: FileFilter[];
-  /** Where the dialog begins. */
+  /** The folder that the dialog shows first. */
   folder?: string;
-  /** The name that it proposes. */
+  /** The file name that the dialog suggests. */
   name?: string;
 }
 
-/** Programs that show the dialog and write a line for each chosen path, the best first. */
+/** Programs that show a file dialog and write each chosen path on a line, the best first. */
 export function fileDialogCommands(platform: NodeJS.Platform, dialog: FileDialog): Command[] {
   if (platform === "win32") return [powerShellWindow(windowsDialog, { DIALOG: JSON.stringify(dialog) })];
   if (platform === "darwin") {
@@ -22,7 +22,7 @@ export function fileDialogCommands(platform: NodeJS.Platform, dialog: FileDialog
   return [zenity(dialog), kdialog(dialog)];
 }
 
-/** Patterns of a filter that match its extensions in both cases: Linux tells them apart. */
+/** The filter's extensions as patterns, in lower and upper case, since Linux distinguishes them. */
 export function filePatterns({ extensions }: FileFilter): string[] {
   return extensions.flatMap((extension) => {
     if (extension === "*") return ["*"];
@@ -36,7 +36,7 @@ function zenity({ save, title, folder, name = "", multiple, directory, filters }
   if (save) args.push("--save", "--confirm-overwrite");
   if (multiple) args.push("--multiple", "--separator=\n");
   if (directory) args.push("--directory");
-  // A folder is told by its last slash.
+  // `zenity` takes the path for a folder only if it ends with a slash.
   if (folder || name) args.push(`--filename=${folder ? join(folder, "/", name) : name}`);
   for (const filter of filters) {
     args.push(`--file-filter=${filter.name.replaceAll("|", " ")} | ${filePatterns(filter).join(" ")}`);
@@ -74,7 +74,7 @@ const macDialog = `function run([text]) {
   return [chosen].flat().map(String).join("\\n");
 }`;
 
-/** The invisible form lifts the dialog above all windows. */
+/** The invisible form is `TopMost`, so the dialog that it owns opens above all other windows. */
 const windowsDialog = `
 Add-Type -AssemblyName System.Windows.Forms
 $options = $env:DIALOG | ConvertFrom-Json

@@ -6,10 +6,15 @@ import { type FileDialog, fileDialogCommands } from "./fileDialogCommands.ts";
 import { showPortalDialog } from "./portalDialog.ts";
 import { withinLimit } from "./withinLimit.ts";
 
-/** The folder of the last file may lie on a network drive that does not answer any more. */
+/**
+ * How long to wait for the folder in which the dialog is to start. It may be on a network drive that no longer answers.
+ */
 const PATIENCE_MS = 2_000;
 
-/** What the user chose; empty when he cancelled. Nothing where the system can't show a dialog. */
+/**
+ * Resolves with the chosen paths, or an empty list if the user has cancelled. Undefined if the system can't show a file
+ * dialog.
+ */
 export async function showFileDialog(
   save: boolean,
   { defaultPath = "", filters = [], ...rest }: OpenDialogOptions,
@@ -20,7 +25,8 @@ export async function showFileDialog(
     if (chosen) return chosen;
   }
   const result = await runFirst(fileDialogCommands(process.platform, dialog));
-  // On Linux and macOS a dialog that the user has cancelled ends with code 1; on Windows that is a failure.
+  // On Linux and macOS, code 1 means that the user has cancelled the dialog. On Windows it means that the dialog
+  // failed.
   const isAnswered = !result || result.code === 0 || (result.code === 1 && process.platform !== "win32");
   if (!isAnswered) throw new Error(`The file dialog ended with code ${result.code}`);
   return result?.output.split(/\r?\n/).filter((line) => line !== "");

@@ -1,6 +1,6 @@
 import { statfsSync } from "node:fs";
 
-/** 0 where the file system can't tell. */
+/** The free space on the folder's disk, or 0 if the file system doesn't report it. */
 export function freeBytesOf(folder: string): number {
   try {
     const { bavail, bsize } = statfsSync(folder);

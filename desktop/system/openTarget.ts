@@ -20,14 +20,17 @@ try { [void][Diagnostics.Process]::Start($start) } catch {
 }
 
 /**
- * Opens an address, or a file or folder by its absolute path, with the program that the system has for it.
- * False where the system has no way to do so.
+ * Opens an address, or a file or folder given by its absolute path, with the program that the system uses for it.
+ * Resolves with false if the system has no command for that.
  */
 export function openTarget(target: string): Promise<boolean> {
   return launchCommand(openCommand(process.platform, target));
 }
 
-/** Where file managers can't select an item, its folder is shown. */
+/**
+ * The command that shows a file selected in the file manager. On Linux it only opens the file's folder, since not every
+ * file manager can select files.
+ */
 export function revealCommand(platform: NodeJS.Platform, path: string): Command {
   if (platform === "win32") {
     const script = `Start-Process "$env:SystemRoot\\explorer.exe" -ArgumentList ('/select,"' + $env:REVEAL_PATH + '"')`;
@@ -37,7 +40,9 @@ export function revealCommand(platform: NodeJS.Platform, path: string): Command 
   return openCommand(platform, dirname(path));
 }
 
-/** Shows a file or folder selected in the file manager. False where the system has no way to do so. */
+/**
+ * Opens the file manager with this file or folder selected. Resolves with false if the system has no command for that.
+ */
 export async function revealInFolder(path: string): Promise<boolean> {
   const target = resolve(path);
   if (process.platform === "linux" && (await showInFileManager(target))) return true;

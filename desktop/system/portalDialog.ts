@@ -6,7 +6,10 @@ import { SessionBus } from "./SessionBus.ts";
 
 const PORTAL_PATH = "/org/freedesktop/portal/desktop";
 
-/** The desktop's own file dialog. Nothing where the desktop offers none to other programs. */
+/**
+ * Shows the file dialog of the Linux desktop. Resolves with undefined if the desktop doesn't offer its dialog to other
+ * programs.
+ */
 export async function showPortalDialog(dialog: FileDialog): Promise<string[] | undefined> {
   const bus = await SessionBus.connect();
   if (!bus) return undefined;

@@ -4,14 +4,16 @@ export interface Question {
   title: string;
   message: string;
   detail: string;
-  /** The default button. */
+  /** The text of the button for yes, which is the default. */
   accept: string;
   refuse: string;
 }
 
 /**
- * The message box of Windows cannot name its buttons. The invisible form is its owner: a process that was started
- * hidden, as this one is to have no console, shows no first window that stands by itself.
+ * A form of its own, because the buttons of Windows' message box can't be named.
+ *
+ * It belongs to an invisible form: the process is started hidden, so that no console appears, and Windows then also
+ * hides the first window that has no owner.
  */
 const windowsForm = `Add-Type -AssemblyName System.Windows.Forms, System.Drawing
 [Windows.Forms.Application]::EnableVisualStyles()
@@ -30,7 +32,7 @@ $form.CancelButton = $refuse
 $owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
 if ($form.ShowDialog($owner) -ne 'OK') { exit 1 }`;
 
-/** Programs that can ask, the best first. Each ends with code 0 for a yes alone. */
+/** Programs that can ask the question, the best first. They end with code 0 only if the user agrees. */
 function questionBoxCommands(platform: NodeJS.Platform, question: Question): Command[] {
   const { title, message, detail, accept, refuse } = question;
   const text = `${message}\n\n${detail}`;
@@ -62,7 +64,7 @@ function questionBoxCommands(platform: NodeJS.Platform, question: Question): Com
   ];
 }
 
-/** Waits for the user. Where nothing can show the box, the answer is no. */
+/** Asks the user and waits for the answer. If no program can show the question, the answer is no. */
 export async function askQuestion(question: Question): Promise<boolean> {
   return (await runFirst(questionBoxCommands(process.platform, question)))?.code === 0;
 }

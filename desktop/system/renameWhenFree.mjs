@@ -1,8 +1,11 @@
-// Plain JavaScript, since the scripts use it too, on whatever Node.js the user has.
+// Plain JavaScript, because the build scripts use it too, and they must run on any version of Node.js.
 import { rename } from "node:fs/promises";
 import { setTimeout as delay } from "node:timers/promises";
 
-/** On Windows a virus scanner holds what has just been written, and nothing that it holds can be renamed. */
+/**
+ * Renames a file or folder, and tries again for a while on Windows, where a virus scanner may have locked what was just
+ * written.
+ */
 export async function renameWhenFree(from, to) {
   for (let tries = 1; ; tries++) {
     try {

@@ -4,10 +4,10 @@ import { windowsProgram } from "../../shared/windowsProgram.ts";
 
 export type Environment = Record<string, string | undefined>;
 
-/** A process that started, and did not end with code 0 in time. */
+/** A process has ended with an error or was stopped because it took too long. */
 export class ProcessFailure extends Error {
   override readonly name = "ProcessFailure";
-  /** The exit code, the signal that ended it, or "timeout". */
+  /** The exit code, the name of the signal that killed the process, or "timeout". */
   readonly outcome: number | string;
 
   constructor(message: string, outcome: number | string) {
@@ -16,7 +16,7 @@ export class ProcessFailure extends Error {
   }
 }
 
-/** Runs a short process to its end and gives what it wrote, trimmed. */
+/** Runs a process to its end and returns its trimmed output. */
 export function runProcess(
   executable: string,
   args: string[],
@@ -33,7 +33,7 @@ export function runProcess(
     }
     const timer = setTimeout(() => {
       child.kill("SIGKILL");
-      // A process of its own may hold the pipes for as long as it likes.
+      // The process may have started another one, which would keep the pipes open after it was killed.
       child.stdout.destroy();
       child.stderr.destroy();
       reject(new ProcessFailure(`Process timed out: ${[name, ...args.slice(0, 3)].join(" ")}`, "timeout"));
@@ -52,7 +52,7 @@ export function runProcess(
   });
 }
 
-/** The system's own, which unpacks several times as fast as any package. */
+/** The path of the system's `tar`, which unpacks several times faster than any npm package. */
 export function systemTar(): string {
   return process.platform === "win32" ? windowsProgram(process.env, "tar.exe") : "/usr/bin/tar";
 }

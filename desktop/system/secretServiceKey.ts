@@ -5,15 +5,15 @@ import { type BusCall, SessionBus } from "./SessionBus.ts";
 
 const SERVICE = "org.freedesktop.secrets";
 const SERVICE_PATH = "/org/freedesktop/secrets";
-/** The service's name for "no such object", and for "no question to the user needed". */
+/** The keyring service answers with this path if there is no such object, or if the user need not be asked. */
 const NONE = "/";
 
-/** The user may be away when the keyring asks for his password, and nobody waits for it with him. */
+/** How long the keyring may wait for the user's password. He may be away, and nothing else is held up by it. */
 const PROMPT_LIMIT_MS = 60 * 60_000;
 
 /**
- * The application's key in the desktop's keyring; made at the first call. Nothing when no keyring runs, and
- * when the user leaves it locked.
+ * Returns the application's key from the Linux desktop's keyring. The first call creates it. Resolves with undefined if
+ * no keyring runs or the user doesn't unlock it.
  */
 export async function secretServiceKey(application: string): Promise<Buffer | undefined> {
   const bus = await SessionBus.connect();
@@ -25,7 +25,7 @@ export async function secretServiceKey(application: string): Promise<Buffer | un
   }
 }
 
-/** A value with the session in which it travels. */
+/** A secret as the keyring service transfers it. */
 type Secret = [session: string, parameters: Buffer, value: Buffer, contentType: string];
 
 class Keyring {
@@ -36,7 +36,7 @@ class Keyring {
   }
 
   async key(application: string): Promise<Buffer | undefined> {
-    // Plain values are fine here: the bus carries them to no other user.
+    // "plain" means that the key is transferred unencrypted. That is safe, since no other user can read this bus.
     const [, session] = (await this.#service("OpenSession", "sv", ["plain", new Variant("s", "")])) as [
       unknown,
       string,
@@ -74,7 +74,7 @@ class Keyring {
     return this.#allowed(prompt);
   }
 
-  /** Lets the keyring ask the user, where it has to. */
+  /** Lets the keyring ask the user for his permission, if it wants to, and returns whether he gave it. */
   async #allowed(prompt: string): Promise<boolean> {
     if (prompt === NONE) return true;
     const completed = { interface: "org.freedesktop.Secret.Prompt", member: "Completed", path: prompt };

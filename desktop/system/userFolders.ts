@@ -5,14 +5,16 @@ import { powerShell, runCommand } from "./command.ts";
 
 export type UserFolder = "desktop" | "documents" | "downloads";
 
-/** How each system calls the folder; `name` is what it is where nothing says otherwise. */
+/** How each system names these folders. `name` is the folder's name if the system says nothing else. */
 const folders = {
   desktop: { name: "Desktop", xdg: "XDG_DESKTOP_DIR", shell: "shell:Desktop" },
   documents: { name: "Documents", xdg: "XDG_DOCUMENTS_DIR", shell: "shell:Personal" },
   downloads: { name: "Downloads", xdg: "XDG_DOWNLOAD_DIR", shell: "shell:Downloads" },
 } as const;
 
-/** Where the user has this folder: it may be redirected, and its name depends on the system's language. */
+/**
+ * Returns the path of the folder, which the user may have moved, and whose name may depend on the system's language.
+ */
 export async function userFolder(folder: UserFolder): Promise<string> {
   const { name, xdg, shell } = folders[folder];
   let path: string | undefined;
@@ -28,7 +30,7 @@ async function windowsFolder(shell: string): Promise<string | undefined> {
   return result?.output || undefined;
 }
 
-/** Linux desktops write down the folders as shell variables, below the home folder or absolute. */
+/** Linux desktops store these paths as shell variables in a file. They are absolute or begin with `$HOME`. */
 async function configuredFolder(variable: string): Promise<string | undefined> {
   const configuration = process.env.XDG_CONFIG_HOME || join(homedir(), ".config");
   try {

@@ -1,6 +1,9 @@
 /**
- * For PowerShell: `[FolderDialog]::Choose`. .NET itself only has the tree of Windows 2000. The methods stand in the order
- * of the system's own interfaces; those without parameters are never called.
+ * Code for PowerShell that defines `[FolderDialog]::Choose`, the modern dialog for choosing folders. .NET itself only
+ * offers the tree from Windows 2000.
+ *
+ * The interfaces must list their methods in the order that Windows defines. Those declared without parameters are
+ * placeholders and never called.
  */
 export const windowsFolderDialog = `
 Add-Type -TypeDefinition '

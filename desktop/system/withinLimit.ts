@@ -1,7 +1,10 @@
-/** A standstill of the whole machine takes one of them: whoever stood still as well has had no time to answer. */
+/**
+ * The limit is counted in steps. If the whole computer freezes or sleeps, only one step passes, because the work had no
+ * time to finish either.
+ */
 const STEPS = 10;
 
-/** For what may never answer. The work goes on after the limit; its outcome is dropped. */
+/** Fails if `work` takes longer than the limit. The work itself goes on, but its result is ignored. */
 export async function withinLimit<Value>(
   work: Promise<Value>,
   limitMs: number,

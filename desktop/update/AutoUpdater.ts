@@ -12,7 +12,7 @@ export interface DownloadProgress {
 
 const PROGRESS_INTERVAL_MS = 200;
 
-/** Fetches a newer version by itself once a check has found it, and keeps it ready for the program's end. */
+/** Checks for new versions, downloads a newer one at once, and installs it when the program ends. */
 export class AutoUpdater {
   readonly checking = new Signal();
   readonly available = new Signal<Release>();
@@ -25,7 +25,7 @@ export class AutoUpdater {
   readonly #installation: Installation;
   #found: Release | undefined;
   #download: Promise<void> | undefined;
-  /** Downloaded; the program's end installs it. */
+  /** The downloaded version, which will be installed when the program ends. */
   #waiting: Release | undefined;
 
   constructor(feed: UpdateFeed, installation: Installation) {
@@ -49,7 +49,7 @@ export class AutoUpdater {
     return { release, isNewer };
   }
 
-  /** Downloads the version that the last check has found, or joins a download that is under way. */
+  /** Downloads the version that the last check has found. If a download is already running, this waits for that one. */
   download(): Promise<void> {
     this.#download ??= this.#reporting(this.#fetch(this.#found)).finally(() => {
       this.#download = undefined;
@@ -57,7 +57,7 @@ export class AutoUpdater {
     return this.#download;
   }
 
-  /** For the program's end. Does nothing without a downloaded update. */
+  /** Called when the program ends. Does nothing if no update was downloaded. */
   async install(): Promise<void> {
     if (this.#waiting) await this.#installation.activate(this.#waiting.version);
   }

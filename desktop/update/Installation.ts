@@ -9,15 +9,18 @@ import { runProcess, systemTar } from "../system/runProcess.ts";
 import { parseVersion, type Release } from "./UpdateFeed.ts";
 
 const INCOMING = ".incoming-";
-/** An archive takes its own room and that of its content. */
+/** Free bytes needed for each byte of the archive: for the archive itself and its unpacked content. */
 const ROOM_FOR_EACH_BYTE = 4;
 const UNPACK_LIMIT_MS = 15 * 60_000;
 
 const remove = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 5 });
 
 /**
- * The program's folder: `versions/<version>/`, and the file `current`, which tells the launcher which to start.
- * A folder that bears a version's name is whole, whenever the program is killed: it comes and goes by one rename.
+ * The folder in which the program is installed. It has a folder `versions/<version>/` for each version, and a file
+ * `current` that tells the launcher which one to start.
+ *
+ * A version's folder is always complete, even if the program is killed meanwhile, because it appears and disappears by
+ * a single rename.
  */
 export class Installation {
   readonly root: string;
@@ -34,7 +37,7 @@ export class Installation {
     return existsSync(join(this.#versions, version));
   }
 
-  /** `fetchArchive` writes the version's checked archive to the path that it is given. */
+  /** Unpacks a new version into its folder. `fetchArchive` has to write the verified archive to the given path. */
   async add(
     { version, size }: Pick<Release, "version" | "size">,
     fetchArchive: (path: string) => Promise<void>,
@@ -55,12 +58,12 @@ export class Installation {
       if (parseVersion(stated) !== version) throw new Error(`The update holds ${stated}, not ${version}`);
       await renameWhenFree(unpacked, join(this.#versions, version));
     } finally {
-      // Files that can't be deleted now are deleted at the next start.
+      // If some files can't be deleted now, `sweep` deletes them at the next start.
       await remove(incoming).catch(() => {});
     }
   }
 
-  /** From now on the launcher starts this version. */
+  /** Makes the launcher start this version from now on. */
   async activate(version: string): Promise<void> {
     const next = join(this.root, "current.next");
     await writeFile(next, `${version}\n`, { flush: true });
@@ -68,8 +71,9 @@ export class Installation {
   }
 
   /**
-   * The version before the running one stays: a headless agent may still run from it. Windows also keeps an older one that
-   * still runs; it must not keep the others, and a later start removes it.
+   * Deletes old versions. The one before the running version is kept, because a headless agent may still run from it.
+   * On Windows, an older version that still runs can't be deleted; the others are deleted anyway, and a later start
+   * deletes that one.
    */
   async sweep(): Promise<void> {
     const names = await readdir(this.#versions);

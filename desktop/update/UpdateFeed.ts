@@ -4,9 +4,9 @@ import { pipeline } from "node:stream/promises";
 import validVersion from "semver/functions/valid.js";
 import { isRecord } from "../../shared/isRecord.ts";
 
-/** What the feed says of its latest version, under the maker's signature. */
+/** The latest version as the update feed describes it, signed by the maker. */
 export interface Release {
-  /** As `parseVersion` gives it, and so fit for a folder's name. */
+  /** Checked by `parseVersion`, so it is safe to use as a folder's name. */
   version: string;
   file: string;
   size: number;
@@ -17,25 +17,27 @@ export interface Release {
 }
 
 export interface FeedOptions {
-  /** The address of a plain web folder, without a slash at the end. */
+  /** The address of the web folder with the updates, without a slash at the end. */
   address: string;
-  /** Ed25519, in PEM. */
+  /** The maker's Ed25519 key in PEM format, with which updates are verified. */
   publicKey: string;
   platform: string;
   arch: string;
   fetch: typeof fetch;
-  /** How long the feed may send nothing. */
+  /** How long the server may send nothing before the request fails. */
   silenceLimitMs?: number;
 }
 
 const MAX_DESCRIPTION_BYTES = 1024 * 1024;
 
-/** "v1.2.3" and "1.2.3" are one version; nothing for a text that is none. */
+/** Returns the version without a leading "v", or undefined if the text isn't a version. */
 export function parseVersion(text: unknown): string | undefined {
   return (typeof text === "string" && validVersion(text)) || undefined;
 }
 
-/** The web folder that updates come from. Nothing of it is believed that the maker has not signed. */
+/**
+ * Reads updates from a web folder. Everything in it must be signed by the maker, since the server itself isn't trusted.
+ */
 export class UpdateFeed {
   readonly #options: FeedOptions;
 
@@ -69,7 +71,7 @@ export class UpdateFeed {
     };
   }
 
-  /** Resolves only when the file holds exactly the bytes that were signed for. */
+  /** Downloads the archive to `path`. Fails unless the file has exactly the size and hash that were signed. */
   async download(release: Release, path: string, onProgress: (downloaded: number) => void): Promise<void> {
     const hash = createHash("sha256");
     let downloaded = 0;
@@ -106,7 +108,7 @@ export class UpdateFeed {
     try {
       const answer = await fetch(`${address}/${encodeURIComponent(name)}`, {
         signal: request.signal,
-        // Some servers would call an archive's own packing an encoding, and we would get it unpacked.
+        // Some servers would declare the archive's gzip format as `Content-Encoding`, and `fetch` would then unpack it.
         headers: { "Accept-Encoding": "identity", "Cache-Control": "no-cache" },
       });
       if (!answer.ok) throw new Error(`The update feed answered ${answer.status} for ${name}`);

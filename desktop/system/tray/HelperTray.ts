@@ -10,8 +10,8 @@ const SESSION_END = "session end";
 const CLOSE_LIMIT_MS = 3000;
 
 /**
- * A program that shows the icon until its standard input ends. It writes a line when the icon stands, at each click on
- * it and at the end of the user's session, and the place of each menu entry that he chooses.
+ * The command of a helper program that shows the icon until its standard input ends. It writes a line when the icon is
+ * there, for each click on it, and when the user logs out. For a chosen menu entry, it writes the entry's index.
  */
 export function helperTrayCommand(
   platform: NodeJS.Platform,
@@ -25,7 +25,7 @@ export function helperTrayCommand(
   return powerShell(windowsTray, { TRAY: JSON.stringify({ tooltip, image: ico, labels }) });
 }
 
-/** The tray icon of systems that only a program of their own can reach. */
+/** The tray icon on Windows and macOS. Node.js can't create one there, so a helper program does. */
 export class HelperTray implements Tray {
   readonly #helper: ChildProcess;
   #visible = true;
@@ -37,7 +37,7 @@ export class HelperTray implements Tray {
     });
   }
 
-  /** Nothing when the program can't show the icon. */
+  /** Resolves with undefined if the helper program can't show the icon. */
   static open(
     command: Command,
     { menu, onClick, onSessionEnd }: Pick<TrayOptions, "menu" | "onClick" | "onSessionEnd">,
@@ -58,7 +58,10 @@ export class HelperTray implements Tray {
     return this.#visible;
   }
 
-  /** Windows ends the helper together with us, and then the icon would stay until the mouse meets it. */
+  /**
+   * Lets the helper remove the icon and end. If Windows killed it together with the host, the icon would stay until the
+   * mouse moves over it.
+   */
   async close(): Promise<void> {
     if (!this.#visible) return;
     const ended = new Promise((resolve) => this.#helper.once("exit", resolve));
@@ -67,7 +70,7 @@ export class HelperTray implements Tray {
   }
 }
 
-/** Reading standard input on another thread tells when we are gone. */
+/** The helper for Windows. It reads standard input in the background to notice when the host has ended. */
 const windowsTray = `
 Add-Type -AssemblyName System.Windows.Forms, System.Drawing
 $options = $env:TRAY | ConvertFrom-Json

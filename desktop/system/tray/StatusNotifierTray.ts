@@ -8,7 +8,7 @@ const WATCHER = "org.kde.StatusNotifierWatcher";
 const ITEM_PATH = "/StatusNotifierItem";
 const MENU_PATH = "/StatusNotifierItem/Menu";
 
-/** The tray icon of Linux desktops: the panel asks us over the session bus what to draw. */
+/** The tray icon on Linux. The desktop's panel draws it, and asks over D-Bus for the picture and the menu. */
 export class StatusNotifierTray implements Tray {
   #visible = false;
   readonly #bus: SessionBus;
@@ -29,7 +29,7 @@ export class StatusNotifierTray implements Tray {
     const name = `org.kde.StatusNotifierItem-${process.pid}-1`;
     await bus.raw.requestName(name);
     const tray = new StatusNotifierTray(bus, name);
-    // The panel may start after us, and again when it has crashed.
+    // The panel may start later than the host, or restart after a crash. The icon has to be registered again then.
     const change = { interface: "org.freedesktop.DBus", member: "NameOwnerChanged" };
     await bus.onSignal(change, ([changed]) => {
       if (changed === WATCHER) void tray.#register();
@@ -70,11 +70,11 @@ export class StatusNotifierTray implements Tray {
   }
 }
 
-/** Width, height, and four bytes for each pixel: alpha, red, green, blue. */
+/** A picture as D-Bus wants it: width, height, and for each pixel four bytes: alpha, red, green, blue. */
 type Pixels = [width: number, height: number, bytes: Buffer];
 
 async function readPixels(png: Buffer): Promise<Pixels> {
-  // Only a Linux desktop needs it; no other start should wait for it.
+  // Imported only here, so that it doesn't slow the start on other systems.
   const { PNG } = await import("pngjs");
   const { width, height, data } = PNG.sync.read(png);
   const bytes = Buffer.alloc(data.length);

@@ -1,14 +1,14 @@
 export interface TrayOptions {
-  /** Names the program among those with an icon. */
+  /** The program's name in the tray's protocol on Linux. */
   id: string;
   tooltip: string;
-  /** Files with the same square picture: a PNG, and an icon file for Windows. */
+  /** Paths of the icon: a square PNG, and the same picture as an .ico file for Windows. */
   png: string;
   ico: string;
-  /** Null draws a line between two entries. */
+  /** The menu's entries. Null stands for a separator line. */
   menu: (TrayEntry | null)[];
   onClick: () => void;
-  /** The user logs out, or shuts the computer down. Linux tells that by a signal. */
+  /** Called when the user logs out or shuts down the computer. Not on Linux, where the host gets a signal instead. */
   onSessionEnd: () => void;
 }
 
@@ -17,10 +17,10 @@ export interface TrayEntry {
   choose: () => void;
 }
 
-/** An icon among those of the running programs. */
+/** The program's icon in the system tray. */
 export interface Tray {
-  /** False while the system has no place for such icons. */
+  /** False while the desktop shows no tray, or the icon has disappeared. */
   readonly visible: boolean;
-  /** Resolves when the icon is gone. */
+  /** Removes the icon and resolves when it is gone. */
   close(): Promise<void>;
 }

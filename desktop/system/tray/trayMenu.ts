@@ -2,15 +2,15 @@ import { Variant } from "@jellybrick/dbus-next";
 import type { BusInterface } from "../SessionBus.ts";
 import type { TrayEntry } from "./Tray.ts";
 
-/** The menu itself; an entry's id is its place, counted from one. */
+/** The id of the menu itself. Its entries have the ids 1, 2 and so on. */
 const ROOT = 0;
 
-/** A menu that the desktop's panel draws. */
+/** The tray icon's menu on Linux, as an object on D-Bus from which the desktop's panel draws it. */
 export function trayMenu(entries: (TrayEntry | null)[]): BusInterface {
   const properties = (id: number): Record<string, Variant> => {
     if (id === ROOT) return { "children-display": new Variant("s", "submenu") };
     const entry = entries[id - 1];
-    // A single underscore would mark the letter that chooses the entry.
+    // A single underscore would underline the next letter as a keyboard shortcut.
     if (entry) return { label: new Variant("s", entry.label.replaceAll("_", "__")) };
     return { type: new Variant("s", "separator") };
   };

@@ -5,8 +5,9 @@ const notOurs = ["node_modules", "dist", ".cache"];
 
 export default defineConfig({
   test: {
-    // Only the tests in a window need the built pages: a small one begins at once. In a whole run the names decide which
-    // project goes first: the small tests fill the workers that the last programs leave free.
+    // Two projects, because only the tests in a window need the built pages, and a small test can then start at once.
+    // In a full run the projects run in the order of their names, so the small tests fill the workers that the last
+    // large ones leave free.
     projects: [
       {
         extends: true,
@@ -20,19 +21,20 @@ export default defineConfig({
           exclude: notOurs,
           globalSetup: ["e2e/support/buildPages.ts"],
           runner: "e2e/support/EvidenceRunner.ts",
-          // Some go through a whole day of work.
+          // Longer, since some tests go through a whole working day.
           testTimeout: 10 * PATIENCE_MS,
           hookTimeout: 10 * PATIENCE_MS,
         },
       },
     ],
-    // Modules of the pages are tested against a real host without a browser.
+    // Some tests run modules of the pages against a real host without a browser, and those need `EventSource`.
     execArgv: ["--experimental-eventsource"],
-    // Each worker drives a host and a browser, and mostly waits for them.
+    // Each worker also starts a host and a browser, so there are fewer workers than processors. Not many fewer, since a
+    // worker mostly waits for those two.
     maxWorkers: "75%",
     silent: "passed-only",
     expect: { poll: { timeout: PATIENCE_MS } },
-    // What a test waits for has a limit of its own. These only end one that hangs.
+    // Each step that a test waits for has its own limit. This one only ends a test that hangs.
     testTimeout: 2 * PATIENCE_MS,
     hookTimeout: 2 * PATIENCE_MS,
   },

@@ -1,4 +1,4 @@
-// npm run bench: every benchmark, or those whose names are given: npm run bench -- api
+// npm run bench runs all benchmarks. Names select some: npm run bench -- api
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { ensurePages } from "./pages.mjs";

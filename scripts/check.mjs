@@ -1,4 +1,4 @@
-// npm run check: types, lint and format, the floors of imports, words for tools, dead code.
+// npm run check: types, lint and format, import rules, texts for the agent's tools, unused code.
 import { spawn } from "node:child_process";
 import { ensureDependencies, nodeProgram, root } from "./setup.mjs";
 
@@ -13,7 +13,7 @@ const checks = [
 const statuses = await Promise.all(checks.map(runAside));
 process.exit(statuses.every((status) => status === 0) ? 0 : 1);
 
-/** Prints the output when the check has ended: that of several at once would mix. */
+/** Runs one check and prints its output when it has ended. Several run at once, and their lines would mix otherwise. */
 function runAside(args) {
   const child = spawn(nodeProgram, args, { cwd: root, stdio: ["ignore", "pipe", "pipe"] });
   const said = [];

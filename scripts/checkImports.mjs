@@ -1,4 +1,4 @@
-// Part of npm run check: every import keeps to the floors of floors.mjs, and none closes a circle.
+// Part of npm run check: every import must follow the rules in floors.mjs, and no imports may form a circle.
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { halves } from "./floors.mjs";

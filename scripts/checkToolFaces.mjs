@@ -1,4 +1,5 @@
-// Part of npm run check: what the agent does shows in words, so every tool of the host has its row of them.
+// Part of npm run check: every tool of the agent needs a row in `toolWords.ts`, which has the words that tell the user
+// what the agent is doing.
 import { globSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { getFriendlyToolName } from "../frontend/messages/tools/toolNames.ts";

@@ -1,15 +1,15 @@
-// Who may import whom inside the pages and inside the host. Between the top folders the TypeScript projects
-// see to that; this table is for what they cannot tell apart.
+// Which folders may import which, within `frontend/` and within `host/`. Imports between the top folders are checked by
+// the TypeScript projects.
 
 /**
- * Floors from the top down, each a list of the folders and files that stand on it. An import may only go down.
- * A folder that is named on no floor is a feature: features stand between the assembly and the core.
+ * `core` lists the floors from the top down, each with its folders and files. Imports may only go to a lower floor. A
+ * folder that is not listed anywhere is a feature. Features stand above the core and below the `assembly`.
  */
 export const halves = {
   frontend: {
     assembly: ["main.tsx", "app"],
     core: [["chat"], ["messages"], ["run"], ["settings"], ["conversations"], ["shell", "styles"]],
-    /** The features that each feature may use. */
+    /** Which other features a feature may import. */
     uses: {
       toolbox: ["account"],
       "cloud-knowledge": ["account"],
@@ -34,7 +34,7 @@ export const halves = {
       ["standstills.ts"],
       ["log.ts"],
     ],
-    /** The assembly hands one feature the other's service; the taker imports only types. */
+    /** Which other features a feature may import, and only their types: `host/app/` passes it the other's service. */
     uses: {
       tools: ["schedules"],
       browser: ["runtimes"],

@@ -1,7 +1,7 @@
-// Finds the imports that break the floors or close a circle.
+// Finds imports that break the rules in floors.mjs or form a circle.
 import { posix } from "node:path";
 
-// The formatter puts every static import at the start of a line and in double quotes.
+// Matches imports as the formatter leaves them: static ones begin a line, and paths are in double quotes.
 const IMPORT =
   /^(?:import|export) (type )?(?:[^";]*? from )?"(\.[^"]*)"|(typeof )?\bimport\(\s*"(\.[^"]*)"\s*,?\s*\)/gm;
 
@@ -12,7 +12,7 @@ function importsOf(file, text) {
   }));
 }
 
-/** The rule that this import breaks, if any. */
+/** Describes the rule that this import breaks, or returns undefined. */
 function brokenRule(halves, file, { target, typesOnly }) {
   const [[top, from], [targetTop, to]] = [file.split("/"), target.split("/")];
   const half = halves[top];
@@ -30,7 +30,7 @@ function brokenRule(halves, file, { target, typesOnly }) {
     : undefined;
 }
 
-/** One circle for each edge that leads back into the path being walked. */
+/** Walks all imports in depth. Each import of a file that is already on the current path closes a circle. */
 function circlesOf(edges) {
   const circles = [];
   const done = new Set();
@@ -46,7 +46,7 @@ function circlesOf(edges) {
   return circles;
 }
 
-/** `sources` maps each file's path, with forward slashes, to its text. Answers one line for each fault. */
+/** `sources` maps the path of each file, with forward slashes, to its text. Returns one line for each violation. */
 export function findImportFaults(halves, sources) {
   const faults = [];
   const edges = new Map();
@@ -56,7 +56,7 @@ export function findImportFaults(halves, sources) {
       file,
       imports.map(({ target }) => target),
     );
-    // A test puts together what it needs, as the assembly does.
+    // Tests may import anything, because they put parts together as the assembly does.
     if (/\.test\.tsx?$/.test(file)) continue;
     for (const each of imports) {
       const rule = brokenRule(halves, file, each);

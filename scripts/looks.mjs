@@ -1,4 +1,4 @@
-// npm run looks: every screen on contact sheets. One state or screen: npm run looks -- fresh mail
+// npm run looks draws every screen on contact sheets. Names select states or screens: npm run looks -- fresh mail
 import { join } from "node:path";
 import { ensurePages, pagesFolder } from "./pages.mjs";
 import { ensureDependencies, nodeProgram, root, run } from "./setup.mjs";

@@ -1,4 +1,5 @@
-// npm run package: writes the program as a folder that runs by itself, and the feed from which older ones fetch it.
+// npm run package: writes the program as a folder that runs without further set-up, and the feed from which installed
+// versions update themselves.
 import { spawnSync } from "node:child_process";
 import { createPrivateKey, createPublicKey } from "node:crypto";
 import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
@@ -28,11 +29,11 @@ const { values: options } = parseArgs({
     key: text,
     notes: text,
     "for-tests": { type: "boolean", default: false },
-    // Pages that are built already.
+    // A folder of pages that are already built, to save the time of building them.
     pages: text,
   },
 });
-// npm runs its scripts in the project's folder, wherever it was called.
+// Resolves a path against the folder in which the user called npm. npm itself runs scripts in the project's folder.
 const pathOf = (given) => given && resolve(process.env.INIT_CWD ?? ".", given);
 
 if (!options.out) refuse("--out is missing.");
@@ -56,7 +57,10 @@ if (!pages) {
   pages = ownPages;
 }
 
-/** The addresses that a run from the sources would use become the build's own. */
+/**
+ * Collects the services' addresses from the environment variables that a run from the sources would use, so that they
+ * become part of the build.
+ */
 function servicesOfEnvironment() {
   const services = {};
   for (const [variable, address] of Object.entries(process.env)) {
@@ -66,7 +70,7 @@ function servicesOfEnvironment() {
   return services;
 }
 
-/** Nothing for sources without their history. */
+/** Returns undefined if the sources are not in a Git repository. */
 function commitOfSources() {
   const { stdout } = spawnSync("git", ["rev-parse", "HEAD"], { cwd: root, encoding: "utf8" });
   return stdout?.trim() || undefined;
@@ -89,7 +93,8 @@ writeVersionFolder(folder, {
   },
 });
 if (pages === ownPages) {
-  // They tell the place in the sources for a line of a user's log, and are nobody else's.
+  // Source maps translate the lines in a user's log to lines of the sources. They stay with the maker and are not
+  // shipped.
   const isFolderOrMap = (path) => path.endsWith(".map") || statSync(path).isDirectory();
   cpSync(join(ownPages, "assets"), join(pathOf(options.out), "source-maps", version), {
     recursive: true,

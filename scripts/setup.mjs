@@ -1,5 +1,5 @@
-// Brings a fresh machine to the point where the program can run. Plain JavaScript for the Node that
-// happens to be installed: everything else runs on the project's own Node, which this installs.
+// Installs everything that the program needs to run on a new machine. Plain JavaScript, because this runs on whatever
+// Node.js the user has. It installs the project's own Node.js, on which everything else runs.
 import { spawnSync } from "node:child_process";
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
@@ -8,10 +8,12 @@ import { fileURLToPath } from "node:url";
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const windows = process.platform === "win32";
 
-/** The project's own Node, whatever the shell that started us uses. */
+/** The project's own Node.js, which may be another version than the one that runs this script. */
 export const nodeProgram = join(root, "node_modules", "node", "bin", windows ? "node.exe" : "node");
 
-/** Where Node keeps the host's compiled code; without it every start begins with a compiler. */
+/**
+ * The folder in which Node.js caches the host's compiled code. Without it, every start would compile everything again.
+ */
 export const compileCache = join(root, ".cache", "compiled");
 
 export function say(text) {
@@ -23,12 +25,12 @@ export function run(command, args, options = {}) {
   return result.status ?? 1;
 }
 
-/** Runs a tool of node_modules on the project's own Node. */
+/** Runs a tool from `node_modules` on the project's own Node.js. */
 export function runTool(entry, args, options = {}) {
   return run(nodeProgram, [join(root, "node_modules", entry), ...args], options);
 }
 
-/** Whether npm's own list of what it installed agrees with the lock file. */
+/** Compares npm's list of installed packages with the lock file. */
 function isInstalled() {
   const packagesOf = (path) => JSON.parse(readFileSync(join(root, path), "utf8")).packages;
   try {
@@ -36,7 +38,7 @@ function isInstalled() {
     const wanted = Object.entries(packagesOf("package-lock.json"));
     return (
       existsSync(nodeProgram) &&
-      // Optional packages are those of other platforms.
+      // Optional packages may be missing, since they are for other platforms.
       wanted.every(
         ([path, { version, optional }]) => !path || optional || installed[path]?.version === version,
       )
@@ -47,8 +49,8 @@ function isInstalled() {
 }
 
 /**
- * Windows deletes no program that runs, and npm runs this script with the Node that `npm ci` has to delete. But a
- * running program can be renamed. Gives its new place.
+ * Moves the project's Node.js out of `node_modules` and returns its new path. `npm ci` has to delete `node_modules`,
+ * but also runs on this Node.js, and Windows can't delete a running program. It can rename one.
  */
 function moveNodeAway() {
   const cache = join(root, ".cache");
@@ -58,7 +60,7 @@ function moveNodeAway() {
     try {
       rmSync(join(cache, name));
     } catch {
-      // This copy of Node still runs.
+      // This copy from an earlier installation is still running, so it can't be deleted yet.
     }
   }
   const moved = join(cache, `node-${process.pid}.exe`);
@@ -75,7 +77,7 @@ export function ensureDependencies(runOptions = {}) {
   const status = npm
     ? run(movedNode ?? process.execPath, [npm, ...args], runOptions)
     : run(windows ? "npm.cmd" : "npm", args, { ...runOptions, shell: windows });
-  // npm has refused before it has deleted anything.
+  // npm has failed before deleting anything, so the project's Node.js goes back to its place.
   if (movedNode && existsSync(dirname(nodeProgram)) && !existsSync(nodeProgram))
     renameSync(movedNode, nodeProgram);
   if (status !== 0 || !isInstalled()) {

@@ -1,5 +1,5 @@
-// npm test: set-up, type check, then every test. Arguments go to the test runner, so a single file
-// can be named: npm test -- host/storage
+// npm test: installs what is missing, checks the types and runs all tests. Arguments go to the test runner, for example
+// to select a folder: npm test -- host/storage
 import { ensureDependencies, runTool, say } from "./setup.mjs";
 import { ensureTestPackages } from "./systemPackages.mjs";
 

@@ -9,7 +9,9 @@ import { createGzip } from "node:zlib";
 const { platform, arch } = process;
 const tar = platform === "win32" ? join(process.env.SystemRoot, "System32", "tar.exe") : "/usr/bin/tar";
 
-/** Adds this platform's files to the feed's folder: the archive, its description, and the signature of that. */
+/**
+ * Writes this platform's files into the feed's folder: the archive, its description, and the description's signature.
+ */
 export async function writeFeed(feed, { folder, version, key, releaseNotes, packsFast }) {
   mkdirSync(feed, { recursive: true });
   const file = `TavoAgent-${version}-${platform}-${arch}.tar.gz`;

@@ -1,8 +1,9 @@
-// No update ever replaces the launcher, so it knows as little as it can: `current`, and two paths in a version.
+// Updates never replace the launcher, so it relies on as little as possible: the file `current`, and the paths of
+// Node.js and the host within a version's folder.
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 
-/** The shell becomes the host (`exec`), so that signals and open channels reach the host. */
+/** `exec` replaces the shell by the host, so that the host itself gets signals and inherited channels. */
 const shellScript = `#!/bin/sh
 self=$0
 [ -L "$self" ] && self=$(readlink -f "$self")
@@ -14,7 +15,10 @@ export NODE_COMPILE_CACHE="$folder/.cache/compiled"
 exec "$folder/bin/node" "$folder/host/main.ts" "$@"
 `;
 
-/** The console window of a double click would stay as long as the program, and end it when somebody closes it. */
+/**
+ * Starts the host without the console window that a double click opens. That window would stay as long as the program
+ * runs, and closing it would end the program.
+ */
 const startWithoutConsole =
   "require('child_process').spawn(process.execPath, [process.env.TAVO_FOLDER + '/host/main.ts'], { detached: true, stdio: 'ignore', windowsHide: true }).unref()";
 

@@ -1,12 +1,13 @@
-// Runs in the host before its own code, and gives it what Wine lacks: a channel to the test, and signals.
+// Runs in the host before its own code when that is tested under Wine. Replaces what Wine lacks: the IPC channel to the
+// test, and signals.
 const net = require("node:net");
 const { isMainThread } = require("node:worker_threads");
 
-// Threads come through here, too, when all is done.
+// This file is loaded in worker threads too, after the main thread has done everything.
 if (isMainThread) prepare();
 
 function prepare() {
-  // Wine has its own idea of the user's folders.
+  // Wine sets other paths for the user's folders than the test has chosen.
   const home = process.env.TAVO_USER_FOLDER;
   delete process.env.TAVO_USER_FOLDER;
   process.env.USERPROFILE = home;

@@ -1,5 +1,6 @@
 #!/usr/bin/env node
-// Starts a host on Windows for a test, and is that host for it: passes on its messages, its output and its end.
+// Tests start this in place of the host. It starts the real one under Wine, and passes on its messages, output and exit
+// code.
 import { spawn } from "node:child_process";
 import { openSync } from "node:fs";
 import { createServer } from "node:net";

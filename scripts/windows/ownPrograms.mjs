@@ -5,10 +5,16 @@ import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { linuxPath } from "./wine.mjs";
 
-/** Programs in the background keep their shell's output open. */
+/**
+ * How long to wait for the rest of the output after bash has ended. Programs that it left in the background would keep
+ * the output open.
+ */
 const DRAIN_MS = 200;
 
-/** Starts this computer's own programs for those that `program.cjs` has become; gives the port. */
+/**
+ * Starts Linux's own browser or bash whenever the host under Wine starts `browser.exe` or `bash.exe` (see
+ * `program.cjs`). Returns the port on which those ask for it.
+ */
 export async function serveOwnPrograms() {
   const server = createServer((connection) => {
     let head = Buffer.alloc(0);

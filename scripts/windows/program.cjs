@@ -1,4 +1,5 @@
-// Becomes browser.exe and bash.exe: hands its arguments and its pipes to this computer's own program.
+// Built into `browser.exe` and `bash.exe` for tests under Wine. Passes its arguments and pipes to Linux's own browser
+// or bash (see `ownPrograms.mjs`).
 const net = require("node:net");
 const { basename } = require("node:path");
 

@@ -3,7 +3,7 @@
 const net = require("node:net");
 const { isMainThread } = require("node:worker_threads");
 
-// This file is loaded in worker threads too, after the main thread has done everything.
+// Worker threads load this file too, but by then the main thread has prepared everything.
 if (isMainThread) prepare();
 
 function prepare() {
@@ -14,7 +14,7 @@ function prepare() {
   process.env.APPDATA = `${home}\\AppData\\Roaming`;
   process.env.LOCALAPPDATA = `${home}\\AppData\\Local`;
 
-  // Wine knows it in part, and fails.
+  // Wine supports this only in part, and the call would fail.
   net.Socket.prototype.setKeepAlive = function () {
     return this;
   };
@@ -22,7 +22,7 @@ function prepare() {
   delete process.env.TAVO_CONTROL_PORT;
   control.on("data", () => process.emit("SIGTERM"));
   control.on("error", () => {});
-  // The test has killed the launcher.
+  // The connection closes when the test has killed the launcher. The host then ends as if it had been killed itself.
   control.on("close", () => process.reallyExit(137));
   process.send = (message) => control.write(`${JSON.stringify(message)}\n`);
 }

@@ -9,7 +9,7 @@ import { root } from "../setup.mjs";
 import { folder, windowsPath, wine } from "./wine.mjs";
 
 const { HOME: home, TAVO_TEST_PAGES: pages, ...rest } = process.env;
-// These variables are meant for this process alone.
+// These variables configure this launcher's own process and would confuse the host.
 for (const name of ["NODE_CHANNEL_FD", "NODE_OPTIONS"]) delete rest[name];
 for (const name of ["TAVOAGENT_DATA_DIR", "NODE_EXTRA_CA_CERTS"])
   if (rest[name]) rest[name] = windowsPath(rest[name]);
@@ -37,14 +37,15 @@ server.listen(0, "127.0.0.1", () => {
     ],
     {
       ...rest,
-      // As in the program's own start: of only four threads, one that hangs would slow the tests.
+      // The same value as in a normal start. With the default of four threads, a single one that hangs would slow the
+      // tests.
       UV_THREADPOOL_SIZE: "32",
       TAVO_USER_FOLDER: windowsPath(home),
       TAVOAGENT_BROWSER: windowsPath(join(folder, "browser.exe")),
       TAVO_CONTROL_PORT: String(server.address().port),
     },
   );
-  // Wine writes to files alone.
+  // Under Wine, Node.js can only write its output to a file, so `tail` passes it on.
   const log = join(home, "windows-host.log");
   const output = openSync(log, "w");
   let code = 1;

@@ -24,7 +24,7 @@ function joinBrowser() {
   connection.on("close", () => process.exit(0));
 }
 
-/** The last byte is its exit code. */
+/** Writes bash's output to standard output, except for the last byte, which is the exit code. */
 function joinBash() {
   let last = Buffer.alloc(0);
   connection.on("data", (data) => {

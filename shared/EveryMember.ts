@@ -1,5 +1,5 @@
 /**
- * A record with no member left out, not even an optional one. For whoever rebuilds a record member by member: without it,
- * a new member would be lost there unseen.
+ * Makes every member of a record required, also the optional ones. Code that copies a record member by member takes
+ * this as its type: the type check then fails when a new member is forgotten there.
  */
 export type EveryMember<Item> = { [Name in keyof Required<Item>]: Item[Name] };

@@ -1,35 +1,44 @@
 /**
- * Who began a run, and what he may be answering. Stored with its message; without one it was the user, in the program's own
- * window.
+ * Who began a run, and which messages sent by the program he may be answering. It is stored with the run's message. A
+ * message without it comes from the user in the program's own window.
  */
 export type RunOrigin = Beginner & { sentMeanwhile?: SentMeanwhile[] };
 
-/** Sent to a chat by another conversation or a task since somebody there wrote last. */
+/**
+ * A text that another conversation or a scheduled task has sent to a chat in a channel. Whoever writes there next may
+ * be answering it.
+ */
 export interface SentMeanwhile {
   text: string;
   at: number;
-  /** The title of the conversation that it came from. */
+  /** The title of the conversation that sent the text. */
   from?: string | undefined;
   isFromStranger?: boolean;
-  /** The chat has had an answer of its own since. */
+  /** The agent has answered in this chat since the text was sent. */
   isBeforeAnswer?: boolean;
 }
 
 type Beginner =
   | { kind: "user" }
-  /** The user, in another program that shows the answer. */
+  /** The user, in an editor or another program that talks to the agent and shows the answer itself. */
   | { kind: "editor" }
-  /** `mailsFound`: the user has let it write to people whom its text does not name. */
+  /** A scheduled task. `mailsFound`: the user lets it send mail to people whom its text does not name. */
   | { kind: "task"; author: "user" | "stranger"; mailsFound: boolean }
-  /** "known": the owner has let him use the channel, and knows who he is. In a group everybody reads the answer. */
+  /**
+   * Somebody who writes in a chat channel. "known": the user has let him into the channel. In a group everybody reads
+   * the answer.
+   */
   | { kind: "channel"; speaker: "owner" | "known" | "stranger"; name: string; isInGroup?: boolean }
-  /** Whoever stands before a screen, so perhaps the user. */
+  /** Whoever speaks to the digital human on one of the user's own screens, so most likely the user. */
   | { kind: "screen" }
-  /** Whoever comes by a screen that is there for visitors. The user may be far away. */
+  /** Any visitor who speaks to the digital human on a public screen. The user may be far away. */
   | { kind: "visitor" }
-  /** Somebody else's words, which the user has had answered anew. */
+  /** Somebody other than the user. Only messages of older versions have this: they did not store who wrote them. */
   | { kind: "others" }
-  /** An outreach that the user has started. Its text names companies that others have written about. */
+  /**
+   * An outreach that the user has started. Its message describes companies in the words of others, so it does not count
+   * as the user's own.
+   */
   | { kind: "campaign" }
-  /** Anybody who is to hear what was found for his question, and nothing else. */
+  /** Anybody who asks the knowledge-base screen. He may hear what was found for his question, and nothing else. */
   | { kind: "asker" };

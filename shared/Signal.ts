@@ -5,7 +5,8 @@ export class Signal<Value = void> {
   readonly #listeners = new Set<(value: Value) => void>();
 
   on(listener: (value: Value) => void): () => void {
-    // A wrapper of its own keeps two registrations of one function apart.
+    // Wrapped, since a `Set` holds each function only once: the same listener may be registered twice, and each
+    // registration is removed by itself.
     const entry = (value: Value) => listener(value);
     this.#listeners.add(entry);
     return () => {

@@ -3,7 +3,8 @@ const MARKER = /\[(?:Attachment|附件图片):\s*`([\s\S]*?)`\]\s*/g;
 
 /** Appends a marker for each attached path, where models and `splitAttachmentMarkers` find it. */
 export function withAttachmentMarkers(text: string, paths: readonly string[]): string {
-  // A name that ends the marker would have its rest pass for the user's words.
+  // A path that contains "`]" would end the marker early, and the rest of the path would look like the user's own
+  // words.
   const markers = paths.map((path) => `[Attachment: \`${path.replaceAll("`]", "` ]")}\`]`).join("\n");
   return [text, markers].filter(Boolean).join("\n\n");
 }
@@ -14,7 +15,10 @@ export function splitAttachmentMarkers(text: string): { text: string; paths: str
   return { text: paths.length > 0 ? text.replace(MARKER, "").trim() : text, paths };
 }
 
-/** For what others have written: nothing in it passes for a file that the user has attached. */
+/**
+ * Breaks the markers in a text that others have written: with one, they could name any file as if the user had attached
+ * it.
+ */
 export function withoutMarkers(text: string): string {
   return text.replace(/\[(?=(?:Attachment|附件图片):)/g, "[ ");
 }

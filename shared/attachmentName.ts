@@ -1,9 +1,15 @@
 import { baseName } from "./fileNames.ts";
 
-/** The conversation keeps its copy of a file under the attachment's id and the name that the user knows. */
+/**
+ * The path of a conversation's copy of an attached file. The copy is named after the attachment's id and the file's own
+ * name.
+ */
 const STORED_COPY = /[\\/]outputs[\\/]attachments[\\/][a-z\d]+-([^\\/]+)$/;
 
-/** The name of a file that the user has attached, by the path of its copy; nothing for any other file. */
+/**
+ * The name that an attached file had on the user's disk, taken from the path of the conversation's copy; `undefined`
+ * for any other file.
+ */
 export function attachmentName(path: string): string | undefined {
   return STORED_COPY.exec(path)?.[1];
 }
@@ -12,12 +18,17 @@ export function isAttachmentCopy(path: string): boolean {
   return /[\\/]outputs[\\/]attachments[\\/]/.test(path);
 }
 
-/** What the user calls a file, for whatever he or somebody else gets to see of it. */
+/**
+ * The file's name as the user knows it. The copy of an attached file has the attachment's id before the name, which
+ * nobody should see.
+ */
 export function knownName(path: string): string {
   return attachmentName(path) ?? baseName(path);
 }
 
-/** Whose copy of the user's file this is, if it is one. */
+/**
+ * The conversation that keeps this copy of an attached file, and the name of the copy; `undefined` for any other path.
+ */
 export function attachedCopyOf(path: string): { conversationId: string; name: string } | undefined {
   const [, conversationId, name] = /([^\\/]+)[\\/]outputs[\\/]attachments[\\/]([^\\/]+)$/.exec(path) ?? [];
   return conversationId && name ? { conversationId, name } : undefined;

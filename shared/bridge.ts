@@ -3,7 +3,7 @@ import type { BrowserPanelBridge } from "./browserPanel.ts";
 import type { BrowserChatOverlayHostBridge, MenuAction } from "./browserWindows.ts";
 import type { ServiceTable } from "./services.ts";
 
-/** A `File` of the page, as far as records need it. */
+/** The members of a page's `File` that are used here. Shared code cannot use the types of the DOM. */
 interface LocalFile {
   readonly name: string;
   readonly size: number;
@@ -26,7 +26,7 @@ export interface PageWindowState {
   focused: boolean;
   /** Minimised, or otherwise out of sight. */
   hidden: boolean;
-  /** Pixels of the screen for each of the page's. */
+  /** Screen pixels for each CSS pixel of the page. */
   scale: number;
   fullScreen: boolean;
   dark: boolean;
@@ -47,27 +47,30 @@ export interface RuntimeConfiguration {
   defaultAdvisor?: string;
 }
 
-/** What the page has in its local storage, as the host keeps it. */
+/** The host's copy of the page's local storage. It brings the settings back if the browser has lost its own. */
 export interface StorageCopy {
   revision: number;
   values: Record<string, string>;
 }
 
 export interface StorageCopyBridge {
-  /** Resolves when the host has all that is stored now. */
+  /** Copies the page's local storage to the host, and resolves when the copy is complete. */
   renew(): Promise<void>;
-  /** To be called after each change that only the user could repeat. */
+  /**
+   * Call this after a change that only the user could repeat, such as a setting: a crash could take it out of the
+   * browser's storage.
+   */
   renewSoon(): void;
 }
 
 export interface FirewallRepairResult {
-  /** The rules exist now. */
+  /** The firewall's rules for this program exist now. */
   ok: boolean;
   platform: string;
   attempted: boolean;
   /** The user was asked for an administrator's rights. */
   elevated: boolean;
-  /** For the user. */
+  /** What the user is told about the repair. */
   message: string;
   error?: string;
 }
@@ -99,7 +102,7 @@ export interface MainWindowBridge {
     /** On Windows only. */
     openFirewallSettings?(): Promise<{ ok: true }>;
   };
-  /** The host takes a menu's action from the open menu alone: from this page it is refused. */
+  /** Of no use in the main window: the host accepts the actions of a menu only from the menu's own page. */
   __TAVOAGENT_BROWSER_MENU__: { act(action: MenuAction): Promise<number> };
   __TAVOAGENT_BROWSER__: BrowserPanelBridge;
   __TAVOAGENT_BROWSER_CHAT_OVERLAY_HOST__: BrowserChatOverlayHostBridge;

@@ -17,15 +17,18 @@ export interface BrowserTabState {
   isLoading: boolean;
   canGoBack: boolean;
   canGoForward: boolean;
-  /** The tab has no live page: it is restored and was never loaded, or it was unloaded. */
+  /** The tab has no live page: it was restored at the start and not shown since, or its page was unloaded. */
   discarded: boolean;
-  /** When it was unloaded. A tab that was never loaded has none, and is never removed. */
+  /**
+   * When the tab's page was unloaded. A restored tab that was never shown has no time here, and is never removed
+   * automatically.
+   */
   discardedAt?: number;
   lastAccessTime: number;
   faviconUrl?: string;
-  /** The page failed to load or its process ended. It lasts until the next load starts. */
+  /** Set when the page has failed to load or its process has ended, until the next load starts. */
   loadError?: { code: number; description: string; url: string };
-  /** The agent has opened it, and may lead it elsewhere. */
+  /** The agent has opened this tab, and may load other pages in it. */
   isAgents?: boolean;
   /** What the outside automation program calls this tab. */
   agentTabId?: string;
@@ -39,7 +42,10 @@ export interface ProjectExplorerState {
 }
 
 interface RailTab {
-  /** In a snapshot: the workbench id, which names a tab across the three kinds. */
+  /**
+   * In a snapshot, this begins with the tab's kind ("browser:", "file:" or "aux:"), so that it is unique among all
+   * tabs.
+   */
   id: string;
   conversationId: string;
   title: string;
@@ -52,14 +58,14 @@ export interface BrowserWorkbenchTab extends RailTab {
 
 export interface FileWorkbenchTab extends RailTab {
   type: "file";
-  /** Of an explorer: its root folder. */
+  /** For a file explorer, its root folder. */
   filePath: string;
   dirty: boolean;
   isExplorer?: boolean;
   explorerState?: ProjectExplorerState;
 }
 
-/** A side chat. */
+/** A side chat: a small conversation of its own beside the main one. */
 export interface AuxWorkbenchTab extends RailTab {
   type: "aux";
   auxConversationId: string;
@@ -73,18 +79,18 @@ export interface BrowserAgentStatus {
 }
 
 export interface BrowserPanelSnapshot {
-  /** False in a page without a host. */
+  /** False when the page runs without the host, and so without a browser panel. */
   available: boolean;
   initialized: boolean;
   visible: boolean;
   conversationId: string | null;
-  /** One counter for all conversations: a snapshot never replaces one with a higher revision. */
+  /** Counts the changes of all conversations together: a page drops a snapshot that is older than the one it has. */
   revision: number;
   width: number;
   /** In the order of their creation. */
   tabs: BrowserTabState[];
   activeTabId: string | null;
-  /** In the order of the rail. */
+  /** In the order in which the tabs are shown. */
   workbenchTabs: WorkbenchTab[];
   activeWorkbenchTabId: string | null;
   agentStatus: BrowserAgentStatus;
@@ -93,35 +99,41 @@ export interface BrowserPanelSnapshot {
 
 type Answer = Promise<BrowserPanelSnapshot>;
 
-/** What a page can ask of its panel. A conversation that is left out means the host's active one. */
+/** What a page can ask of its browser panel. Without a `conversationId`, the host's active conversation is meant. */
 export interface BrowserPanelRequests {
   getState(): Answer;
-  /** Restores the workbench without making it the active one. */
+  /** Restores this conversation's workbench if necessary, but does not make it the active one. */
   getSessionState(conversationId: string): Answer;
   switchSession(conversationId: string): Answer;
   /** Answers the snapshot of the conversation that is active afterwards. */
   closeSession(conversationId: string): Answer;
   migrateSession(fromConversationId: string, toConversationId: string): Answer;
   setConversation(conversationId: string): Answer;
-  /** Without `focus` the user goes on typing where he is. */
+  /** With `focus: false` the keyboard stays where the user is typing. */
   show(conversationId?: string, options?: { focus?: boolean }): Answer;
   hide(conversationId?: string): Answer;
-  /** While true no web page is on screen. */
+  /**
+   * While `active` is true, the browser panel's web page is hidden, since it would cover the dialog or menu that is
+   * open.
+   */
   setOverlayActive(active: boolean): Promise<unknown>;
-  /** Where the web page goes. */
+  /** Tells the host where in the window the web page is to be drawn. */
   setBounds(bounds: Rectangle): Promise<unknown>;
   setWidth(width: number, conversationId?: string): Promise<unknown>;
   createTab(url?: string, conversationId?: string, foreground?: boolean): Answer;
   activateTab(tabId: string, conversationId?: string): Answer;
   closeTab(tabId: string, conversationId?: string): Answer;
-  /** Takes what the user typed. Answers when the load has ended, and fails with its failure. */
+  /**
+   * `url` may be whatever the user typed into the address bar. Resolves when the page has loaded, and fails if it can't
+   * be loaded.
+   */
   navigate(tabId: string, url: string, conversationId?: string): Answer;
   back(tabId: string, conversationId?: string): Promise<unknown>;
   forward(tabId: string, conversationId?: string): Promise<unknown>;
   reload(tabId: string, conversationId?: string): Promise<unknown>;
   stop(tabId: string, conversationId?: string): Promise<unknown>;
   showToolbarMenu(x: number, y: number, tabId?: string, conversationId?: string): Promise<unknown>;
-  /** Without a folder it offers no files. */
+  /** Without a `rootPath` the menu offers no files. */
   showAddTabMenu(x: number, y: number, rootPath: string | null, conversationId?: string): Promise<unknown>;
   openFileExplorer(rootPath: string, conversationId?: string): Answer;
   openLocalFile(defaultPath?: string, conversationId?: string): Answer;
@@ -136,7 +148,10 @@ export interface BrowserPanelRequests {
 }
 
 export interface BrowserPanelBridge extends BrowserPanelRequests {
-  /** Whether the program's end would lose words in a page, or a download. In the main window only. */
+  /**
+   * Whether quitting the program now would lose what the user has typed into a web page, or a download. In the main
+   * window only.
+   */
   holdsUnfinishedWork?(): Promise<boolean>;
   onStateChanged(listener: (snapshot: BrowserPanelSnapshot) => void): () => void;
   /** The user chose a side chat in the add-tab menu. In the main window only. */
@@ -144,5 +159,8 @@ export interface BrowserPanelBridge extends BrowserPanelRequests {
   onFailure?(listener: (failure: BrowserPanelFailure) => void): () => void;
 }
 
-/** What the user wanted of a menu, or the file that he wanted to keep. No call of the page's has failed with it. */
+/**
+ * Tells the user of a failure that no call of the page could report: of a menu's action, a refused popup, or a
+ * download, which is named.
+ */
 export type BrowserPanelFailure = { message: string } | { download: string };

@@ -1,8 +1,8 @@
-// What the host tells of the browser panel and its tabs. The pages know these texts, and translate them.
+// Texts in which the host describes the browser panel and its tabs. The pages recognise these texts and translate them.
 
 export const NEW_TAB_TITLE = "新标签页";
 export const LOAD_FAILED_TITLE = "页面加载失败";
-/** The reason follows it. */
+/** Begins the message about a page whose process has ended. The reason follows. */
 export const PAGE_STOPPED = "页面进程已停止";
 
 export const LOAD_ERROR_TEXTS = {
@@ -18,7 +18,8 @@ export const LOAD_ERROR_TEXTS = {
 /** What the user reads for the name of a network error. */
 export function localizeLoadError(name: string): string {
   const known: Record<string, string | undefined> = LOAD_ERROR_TEXTS;
-  // Our own limit for a server that says nothing.
+  // Our own time limit has this name, for a server that does not answer. The browser's name for a timeout is another
+  // one.
   if (name === "ERR_TIMED_OUT") return LOAD_ERROR_TEXTS.ERR_CONNECTION_TIMED_OUT;
   return known[name] ?? name.replace(/^ERR_/, "").replaceAll("_", " ").toLowerCase();
 }
@@ -37,7 +38,7 @@ export function panelNotice(name: PanelNotice, value: string | number = ""): str
   return PANEL_NOTICES[name].replace("{value}", () => String(value));
 }
 
-/** Which of them the text is, and the value in it. */
+/** Recognises a notice by its text, and reads the value that was put into it. */
 export function readPanelNotice(text: string): { name: PanelNotice; value: string } | undefined {
   for (const name of Object.keys(PANEL_NOTICES) as PanelNotice[]) {
     const [start = "", end = ""] = PANEL_NOTICES[name].split("{value}");

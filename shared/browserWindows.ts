@@ -1,9 +1,13 @@
-// What lies above or beside the browser panel: its menus, the chat over a page, the browser's own window.
+// What lies above or beside the browser panel: its menus, the chat overlay on a web page, and the standalone browser
+// window.
 
 import type { ChatMessage } from "./conversation.ts";
 import type { Rectangle } from "./Rectangle.ts";
 
-/** How the main page looks. The pages on other origins cannot read its settings, so they are told. */
+/**
+ * How the main page looks. The menu and the overlay have origins of their own and cannot read its settings, so the host
+ * passes them on.
+ */
 export interface PageAppearance {
   theme: "dark" | "light";
   locale: "zh-CN" | "en-US";
@@ -14,7 +18,7 @@ export type AddTabMenuAction = "new-browser" | "new-project" | "new-aux-chat";
 export type MenuAction = ToolbarMenuAction | AddTabMenuAction | "dismiss";
 
 export interface ToolbarMenuBridge {
-  /** Answers the zoom of the menu's tab in percent. */
+  /** Does what the user chose in the menu. Resolves to the zoom of the menu's tab, in percent. */
   invoke(action: MenuAction): Promise<number>;
 }
 
@@ -41,23 +45,25 @@ export const INITIAL_OVERLAY_STATE: BrowserChatOverlayState = {
 
 export interface BrowserChatOverlaySubmission {
   text: string;
-  /** The one that the overlay showed as the user wrote: the main page may have moved on. */
+  /** The conversation that the overlay showed while the user wrote. The main page may show another one by now. */
   conversationId: string | null;
 }
 
 export interface OverlayContentSize {
-  /** 0: as wide as the host sees fit. */
+  /** 0 leaves the width to the host. */
   width: number;
   height: number;
 }
 
-/** The main page's side of the overlay. */
+/**
+ * With this the main page fills the chat overlay, which lies above a web page, and receives what the user writes in it.
+ */
 export interface BrowserChatOverlayHostBridge {
   update(update: Partial<BrowserChatOverlayState>): Promise<unknown>;
   onSubmission(listener: (submission: BrowserChatOverlaySubmission) => void): () => void;
 }
 
-/** The overlay page's side. */
+/** What the chat overlay's own page can ask of the host. */
 export interface BrowserChatOverlayBridge {
   getState(): Promise<BrowserChatOverlayState>;
   submit(submission: BrowserChatOverlaySubmission): Promise<unknown>;
@@ -73,7 +79,7 @@ export interface BrowserWindowState {
 /** What the standalone browser's own page can do with its window. */
 export interface StandaloneWindowBridge {
   hide(): Promise<unknown>;
-  /** Ends every tab. */
+  /** Closes the window with all of its tabs. */
   close(): Promise<unknown>;
   minimize(): Promise<unknown>;
   toggleMaximize(): Promise<BrowserWindowState>;

@@ -1,4 +1,7 @@
-/** One that fails keeps nobody else from hearing. Its failure goes where uncaught ones go, with its place. */
+/**
+ * Calls one of several listeners. If it throws, the others are still called, and the error is reported like any
+ * uncaught one.
+ */
 export function callListener<Values extends unknown[]>(
   listener: (...values: Values) => void,
   ...values: Values

@@ -11,7 +11,7 @@ export function programName(word: string): string {
   );
 }
 
-/** The word as a shell reads it to which a backslash or a caret only protects the next character. */
+/** Removes backslashes and carets. In some shells they only protect the next character, so that "r\m" runs "rm". */
 export function withoutEscapes(word: string): string {
   return word.replace(/[\\^]/g, "");
 }
@@ -26,12 +26,12 @@ export interface StartedPipeline {
   isPowerShell: boolean;
 }
 
-/** These run a text as a command line. */
+/** Programs that run a text as a command line. */
 const SHELLS = nameSet("sh bash zsh dash ksh fish cmd powershell pwsh wsl ssh su eval iex invoke-expression");
-/** The words behind these are no command, as they are behind "sudo" or "xargs". */
+/** Programs whose arguments are plain texts, and not another command as behind "sudo" or "xargs". */
 const TEXT_COMMANDS = nameSet("echo printf grep egrep fgrep rg findstr man which where");
 
-/** What a command line starts, also in substitutions and in texts for a shell. */
+/** All commands that a command line starts, also those in substitutions and in texts that a shell is given to run. */
 export function startedPipelines(commandLine: string, isForPowerShell = false, depth = 0): StartedPipeline[] {
   const pipelines = depth > MAX_NESTING ? plainWords(commandLine) : splitCommandLine(commandLine);
   return pipelines.flatMap((pipeline) => {
@@ -42,7 +42,7 @@ export function startedPipelines(commandLine: string, isForPowerShell = false, d
     const commands = pipeline.filter(([first = ""]) => runsTexts || !TEXT_COMMANDS.has(programName(first)));
     const scripts = words
       .flatMap((word) => scriptsIn(word, runsTexts))
-      // The command prompt knows neither these quotes nor these comments.
+      // In the Windows command prompt a "'" begins no quotation and a "#" no comment.
       .map((text) => (shells[0] === "cmd" && !isPowerShell ? text.replace(/['#]/g, "") : text));
     return [
       { commands, isPowerShell },

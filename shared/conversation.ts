@@ -22,7 +22,7 @@ interface ChatMessageBase {
   timestamp: number;
   /** Shared by all messages of one run. */
   loopId?: string;
-  /** Never stored as true. */
+  /** True while the answer arrives. A stored message never has it. */
   isStreaming?: boolean;
   /** A notice, not part of the dialogue: no model and no share bundle gets it. */
   isSystem?: boolean;
@@ -30,13 +30,16 @@ interface ChatMessageBase {
 
 export interface ChatUserMessage extends ChatMessageBase {
   role: "user";
-  /** Added to the content only when a model reads it. */
+  /**
+   * Information for the model that the chat does not show. It is added to the content only when the message is sent to
+   * a model.
+   */
   modelRuntimeContext?: string;
   skill?: { name: string };
   delegateAgent?: { name: string };
-  /** Read with `originOf`. */
+  /** Read it with `originOf`, which also understands messages of older versions. */
   origin?: RunOrigin;
-  /** In messages of older versions, as the next one. */
+  /** Older versions stored this flag and `isFromStranger` in place of `origin`. */
   isFromOthers?: boolean;
   isFromStranger?: boolean;
 }
@@ -45,17 +48,17 @@ export interface ChatAssistantMessage extends ChatMessageBase {
   role: "assistant";
   thinking?: string;
   thinkingDuration?: number;
-  /** Of the turn's latest model call. */
+  /** The tokens of the turn's latest model call. */
   usage?: MessageUsage;
   termination?: RunTerminationRecord;
   executionDuration?: number;
   /** The expert that answered. */
   sourceExpert?: { expertId: string; name: string; avatar: string; description: string };
   toolCalls?: ChatToolCall[];
-  /** Calls kept for models; shown only when `toolCalls` is empty. */
+  /** Tool calls kept for the model. The chat shows them only when `toolCalls` is empty. */
   toolCallsForContext?: ChatToolCallContext[];
   timeline?: TimelinePart[];
-  /** What conversations had before there were timelines. */
+  /** What older versions stored in place of `timeline`. */
   executionSteps?: LegacyExecutionStep[];
   responsesReasoningItems?: ResponsesReasoningItem[];
 }
@@ -88,7 +91,7 @@ export interface DocumentBlock {
 interface Base64Source {
   type: "base64";
   media_type: string;
-  /** Empty in stored messages. */
+  /** Empty in stored messages: the bytes are read from the file when they are needed. */
   data: string;
 }
 
@@ -99,11 +102,11 @@ export interface ChatToolCall {
   isExecuting: boolean;
   startTime?: number;
   endTime?: number;
-  /** Set when the call launched child runs. */
+  /** Set when the call launched subagents. */
   kind?: "delegate";
-  /** For a delegating call the first child it launched. */
+  /** For a call that launched subagents, the first of them. */
   agentName?: string;
-  /** The delegating call inside whose run this call was made. */
+  /** Set for a call that a subagent has made: the id of the call that launched this subagent. */
   parentCallId?: string;
   parentAgentName?: string;
   result?: string;
@@ -112,7 +115,7 @@ export interface ChatToolCall {
   hideScreenshot?: boolean;
   fileEffects?: FileEffect[];
   noticeCard?: ToolNoticeCard;
-  /** Absent or "deferred": the card can still be settled. */
+  /** What the user has answered to the card. Absent or "deferred": he can still answer. */
   noticeCardAction?: "accepted" | "rejected" | "rejected-category" | "deferred";
   subagentRuns?: SubagentRun[];
   hidden?: boolean;
@@ -143,18 +146,18 @@ export type ToolNoticeCard =
   | SkillProposalNotice
   | SentMailNotice;
 
-/** What has left in the user's name, or should have. */
+/** A mail that the agent has sent in the user's name, or has tried to send. */
 export interface SentMailNotice {
   type: "sent-mail";
   id: string;
   sentMail: {
     subject: string;
     recipients: readonly string[];
-    /** Refused by the server, while others were accepted. */
+    /** Recipients whom the server has refused while it accepted others. */
     rejected: readonly string[];
-    /** "queued" leaves by cloud delivery; "unconfirmed" may have left, "failed" has not. */
+    /** "queued": cloud delivery will send the mail. "unconfirmed": it may have been sent. "failed": it was not sent. */
     state: "sent" | "queued" | "unconfirmed" | "failed";
-    /** Why it has not left. Nothing where the user has said no. */
+    /** Why the mail was not sent. Absent when the user himself has refused it. */
     reason?: FailureReport;
   };
 }
@@ -166,13 +169,16 @@ export interface TimelineTextPart {
   id: string;
   type: "thinking" | "text" | "commentary";
   content: string;
-  /** Only moves forward. "final" marks the turn's answer: one part at most, and never a thinking one. */
+  /**
+   * Changes only in this order. "final" marks the turn's answer: one part at most has it, and never one of type
+   * "thinking".
+   */
   status: "streaming" | "completed" | "final";
 }
 
 export interface TimelineToolPart {
   id: string;
-  /** "delegate" when the call's `kind` is. */
+  /** "delegate" for a tool call that launched subagents. */
   type: "tool" | "delegate";
   /** The same id as `toolCallId`. */
   stepId: string;
@@ -200,7 +206,10 @@ interface ConversationMetadata {
   updatedAt: number;
   workspacePath: string | null;
   projectId?: string;
-  /** The user took it out of its project: it is not filed there again for its folder. */
+  /**
+   * The user has taken the conversation out of its project. It is not put back, although its folder belongs to the
+   * project.
+   */
   removedFromProject?: boolean;
   scheduledTaskId?: string;
   triggerId?: string;
@@ -209,7 +218,7 @@ interface ConversationMetadata {
   digitalHumanProductId?: string;
   pinned?: boolean;
   pinnedAt?: number;
-  /** The conversation's own choice; passed over while it cannot run. */
+  /** The model chosen for this conversation alone. While it can't be used, the default model answers. */
   activeModel?: ActiveModelSelection;
   executionMode?: ConversationExecutionMode;
   readOnly?: boolean;
@@ -231,7 +240,7 @@ export interface ConversationIndex {
 
 /** A loaded conversation. Only its messages and the members of its index entry outlive the page. */
 export interface ChatConversation extends ConversationMetadata {
-  /** The newest ones; older pages are loaded on demand. */
+  /** The newest messages; older ones are loaded on demand. */
   messages: ChatMessage[];
   status: "idle" | "running" | "completed" | "error";
   /** Only while `status` is "completed". */
@@ -260,7 +269,7 @@ export interface MessagePage {
   revision: number;
   /** Damaged lines of the conversation's journal: what they held is missing from the history. */
   unreadableLines: number;
-  /** As it was stored: the host does not check it. */
+  /** The conversation's `ConversationContextState` as the page stored it: the host does not check it. */
   contextState: Record<string, unknown> | null;
 }
 

@@ -1,9 +1,9 @@
 /** An image attached to a user message. Bytes are base64 throughout this file. */
 export interface ChatImageAttachment {
   id: string;
-  /** That of its file, where it had one. */
+  /** The name of the image's file, if it came from one. */
   name?: string;
-  /** Empty in a reference to a stored image. */
+  /** Base64. Empty when the image is stored already and `filePath` names it. */
   data: string;
   mediaType: string;
   filePath?: string;
@@ -40,7 +40,7 @@ export interface OutputCaptureInput {
   refId: string;
   /** The tool's name, "image", "reference", or the code block's language. */
   refKind: string;
-  /** Makes no copy: the conversation may name the file or folder where it lies. */
+  /** The file or folder isn't copied. The conversation only notes that it may show it from where it lies. */
   staysInPlace?: boolean;
 }
 
@@ -56,7 +56,7 @@ export interface OutputManifestEntry {
   size: number;
   originalMtime: number;
   snapshottedAt: number;
-  /** That of the capture; a shared file keeps what its bundle said. */
+  /** The `source` of the capture. A file from an imported share bundle keeps the one that the bundle named. */
   source?: string;
   refId: string;
   refKind: string;
@@ -72,7 +72,7 @@ export interface OutputResolveInput {
   workspacePath: string | null;
 }
 
-/** Where such a file can be read now. */
+/** Where a file that a message names can be read now. */
 export type OutputFileSource =
   | { status: "available"; path: string; isFromSnapshot: boolean; isDirectory: boolean }
   | { status: "skipped"; entry: OutputManifestEntry }

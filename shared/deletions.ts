@@ -8,22 +8,22 @@ import {
 
 /** What one command of a command line deletes. */
 export interface Deletion {
-  /** With everything below it. */
+  /** Folders are deleted with everything in them. */
   isRecursive: boolean;
   isPowerShell: boolean;
-  /** As the command names them; empty where it gets them from another command. */
+  /** The paths as the command names them. Empty when it gets them from another command. */
   targets: string[];
-  /** Only what the folder has beyond its original. */
+  /** Not all of the folder is deleted, but only what its original doesn't have, as with "rsync --delete". */
   isPartial?: true;
 }
 
 const DELETERS = nameSet("rm rmdir rd del erase ri remove-item rimraf unlink");
 const FINDERS = nameSet("find");
-/** These take switches such as "/s", where others would see a path. */
+/** Windows commands, for which "/s" is a switch. For all others it is a path. */
 const DELETERS_OF_WINDOWS = nameSet("rmdir rd del erase");
 
 const GIT = nameSet("git");
-/** These can make a folder like another one, without what only it has. */
+/** Programs that can make one folder equal to another, and so delete the files that only the first one has. */
 const MIRRORS = nameSet("rsync robocopy");
 
 /** When in doubt a command deletes: a needless question costs less than lost files. */
@@ -32,7 +32,7 @@ export function findDeletions(commandLine: string): Deletion[] {
 }
 
 function deletionsIn({ commands, isPowerShell }: StartedPipeline): Deletion[] {
-  // What a command deletes whose input is a list of everything below a folder, is all of that.
+  // When a command lists everything below a folder, a later command of the same pipeline may delete all of that.
   const lister = commands.findIndex((words) => words.some((word) => isFind(word) || isRecursiveFlag(word)));
   const speaksPowerShell = isPowerShell || commands.flat().some((word) => /^-rec/i.test(word));
   return commands.flatMap((words, index) => {
@@ -73,14 +73,15 @@ function deletionBy(words: string[]): Deletion | undefined {
   };
 }
 
-/** What goes because a folder is to be like its original. */
+/** What "rsync --delete", "robocopy /mir" or "git clean" deletes to make a folder equal to its original. */
 function cleaningBy(words: string[]): Deletion | undefined {
   const mirror = words.findIndex((word) => programAmong(MIRRORS, word));
   const isMirrored =
     mirror >= 0 && words.some((word) => /^(--del|\/+(mir|purge)$)/i.test(withoutEscapes(word)));
   const start = isMirrored ? mirror : findGitClean(words);
   const args = words.slice(start + 1);
-  // Only in the first place is "-avn" sure not to be the value of another option.
+  // A trial run deletes nothing. Its option counts only as the first argument: further behind, "-avn" could be the
+  // value of another option.
   if (start < 0 || /^(--dry-run$|-[a-df-z]*n)/i.test(args[0] ?? "")) return undefined;
   const isForWindows = isMirrored && programAmong(MIRRORS, words[mirror] ?? "") === "robocopy";
   const paths = args.filter((word) => !(isForWindows ? /^\/+[a-z]+(:|$)/i : /^-/).test(word));
@@ -95,7 +96,7 @@ function cleaningBy(words: string[]): Deletion | undefined {
 function findGitClean(words: string[]): number {
   let isAfterGit = false;
   return words.findIndex((word, at) => {
-    // "-C" and "-c" have a value.
+    // The word behind git's options "-C" and "-c" is their value, and no git command.
     const isOption = word.startsWith("-") || /^-c$/i.test(words[at - 1] ?? "");
     const isFound = isAfterGit && !isOption && withoutEscapes(word) === "clean";
     isAfterGit = programAmong(GIT, word) !== undefined || (isAfterGit && isOption);
@@ -118,14 +119,14 @@ function isRecursiveFlag(word: string): boolean {
     .replace(/[:}].*$/s, "")
     .toLowerCase();
   return (
-    // "-rf" and "-R"; PowerShell's "-Force" has an "r" too.
+    // Matches "-rf" and "-R", but not PowerShell's "-Force", which has an "r" too.
     /^-[dfilnpvwx]*r[dfilnprvwx]*$/.test(flag) ||
     (flag.length > 1 && "-recurse".startsWith(flag)) ||
     (flag.length > 2 && "--recursive".startsWith(flag))
   );
 }
 
-/** "/s", also in "/s/q". The slashes are doubled for shells that would take it for a path. */
+/** Finds the switch "/s", also in "/s/q". Some shells would take "/s" for a path, so there it is written "//s". */
 function isRecursiveSwitch(word: string): boolean {
   return /^(\/+[a-z])*\/+s(\/+[a-z])*$/i.test(word);
 }

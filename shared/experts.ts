@@ -24,7 +24,7 @@ export interface ExpertPackage {
   filePath?: string;
 }
 
-/** What the user calls the general assistant, which is an entry of the list of experts too. */
+/** Names of the general assistant, in lower case. It also stands in the list of experts. */
 export const DEFAULT_ASSISTANT_NAMES = ["tavo", "小塔"];
 
 export function isDefaultAssistantAgent({ name }: ExpertPackage): boolean {
@@ -47,7 +47,7 @@ export class ExpertPackageNormalizer {
           tools.preferred_tools,
           record.preferredTools,
           record.preferred_tools,
-          // Old experts list the tools that they know; it never narrowed what they may use.
+          // Older experts list under `tools` what they know how to use. That never kept them from using other tools.
           record.tools,
         ),
         disabledTools: firstList(

@@ -10,7 +10,10 @@ const USER_FACING_DELIVERABLE_EXTENSIONS = new Set(
   ].flatMap((group) => group.split(" ")),
 );
 
-/** Also for paths with a query or fragment behind them, and for names that hold a "#" themselves. */
+/**
+ * The path may have a query or a fragment at its end, and the file's name may itself contain a "#": both readings are
+ * tried.
+ */
 export function isUserFacingDeliverablePath(path: string): boolean {
   const whole = path.trim();
   return [whole, whole.replace(/[?#].*/s, "")].some((text) => {
@@ -19,7 +22,10 @@ export function isUserFacingDeliverablePath(path: string): boolean {
   });
 }
 
-/** One effect for each file, with "/" in its path, and no deliverable that a user would not open. */
+/**
+ * Keeps one effect for each file and writes its path with "/". A file that users don't open counts as working material,
+ * whatever the tool said.
+ */
 export function normalizeFileEffects(effects: readonly FileEffect[] | undefined): FileEffect[] {
   const byFile = new Map<string, FileEffect>();
   for (const effect of effects ?? []) {

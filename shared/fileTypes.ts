@@ -64,12 +64,12 @@ export function mediaKindOf(path: string): MediaKind | undefined {
   return (kind as MediaKind | undefined) ?? notShown.get(extensionOf(path));
 }
 
-/** Its registered name. */
+/** The MIME type that belongs to the file's extension. */
 export function mimeTypeOf(path: string): string | undefined {
   return mimeTypes.get(extensionOf(path));
 }
 
-/** For an answer over HTTP. */
+/** The `Content-Type` header for sending the file over HTTP. */
 export function contentTypeOf(path: string): string {
   const type = mimeTypeOf(path) ?? "application/octet-stream";
   return /^text\/|json$|xml$/.test(type) && type !== "image/svg+xml" ? `${type}; charset=utf-8` : type;
@@ -85,7 +85,7 @@ export function extensionForMime(mimeType: string): string | undefined {
   return MIME_TYPES.find(([name]) => name === mimeType)?.[1].split(" ")[0];
 }
 
-/** The only pictures that models take, and that the chat therefore keeps as pictures. */
+/** The only picture formats that models accept. The chat treats any other picture as a plain file. */
 const MODEL_PICTURES = ["image/png", "image/jpeg", "image/gif", "image/webp"] as const;
 type ModelPicture = (typeof MODEL_PICTURES)[number];
 
@@ -93,13 +93,13 @@ export function isModelPicture(mimeType: string | undefined): mimeType is ModelP
   return MODEL_PICTURES.some((type) => type === mimeType);
 }
 
-/** By its name. */
+/** The picture's type, told by the file's extension; `undefined` if models don't accept it. */
 export function modelPictureType(path: string): ModelPicture | undefined {
   const type = mimeTypeOf(path);
   return isModelPicture(type) ? type : undefined;
 }
 
-/** For a picture that is to be stored as one. */
+/** The extension under which a picture is stored; `undefined` if models don't accept its type. */
 export function modelPictureExtension(mimeType: string): string | undefined {
   return isModelPicture(mimeType) ? extensionForMime(mimeType) : undefined;
 }

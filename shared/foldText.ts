@@ -5,7 +5,7 @@ const ACCENTED = /[\u00c0-\u1fff]/;
  * the vowel signs of other scripts stay, since they make another word.
  */
 export function foldText(text: string): string {
-  // English and Chinese, which is nearly everything, are spared the work.
+  // Most texts are English or Chinese and have no accents, so they can skip the slow normalisation.
   const bare = ACCENTED.test(text)
     ? text
         .normalize("NFD")

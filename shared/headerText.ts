@@ -1,4 +1,7 @@
-/** A request header takes nothing but bytes, and `fetch` fails for any other character: a Chinese name goes as UTF-8. */
+/**
+ * Writes a text as its UTF-8 bytes, one character for each byte. `fetch` refuses a header with any other character,
+ * such as those of a Chinese name.
+ */
 export function headerText(text: string): string {
   return encodeURIComponent(text).replace(/%(..)/g, (_, byte: string) =>
     String.fromCharCode(Number.parseInt(byte, 16)),

@@ -6,7 +6,7 @@ export const RECEIVED_FILES = "received-files";
 
 export interface InboundPayload {
   platform: string;
-  /** In the platform's own form. */
+  /** In the form in which the platform has sent it. */
   payload: unknown;
 }
 
@@ -15,7 +15,7 @@ export const FEISHU_STATUS_EVENT = "feishu-ws-status";
 
 export interface FeishuWsStatus {
   connected: boolean;
-  /** Also while a connection that has broken is made anew. */
+  /** Also true while a broken connection is being restored. */
   connecting: boolean;
   error: string | null;
   reconnect_attempts: number;

@@ -6,7 +6,7 @@ export function recordOf(value: unknown): Record<string, unknown> {
   return isRecord(value) ? value : {};
 }
 
-/** Leaves out whatever else stands in the list. */
+/** The objects in a list; any other items are left out. */
 export function recordsIn(value: unknown): Record<string, unknown>[] {
   return Array.isArray(value) ? value.filter(isRecord) : [];
 }
@@ -15,7 +15,7 @@ export function listOf(value: unknown): unknown[] {
   return Array.isArray(value) ? value : [];
 }
 
-/** Leaves out whatever else stands in the list. */
+/** The texts in a list; any other items are left out. */
 export function textsIn(value: unknown): string[] {
   return listOf(value).filter((item) => typeof item === "string");
 }
@@ -24,17 +24,17 @@ export function textOf(value: unknown): string {
   return typeof value === "string" ? value : "";
 }
 
-/** The text as it is, also an empty one; nothing for another kind. */
+/** The text as it is, even an empty one; `undefined` for a value that is no text. */
 export function ifText(value: unknown): string | undefined {
   return typeof value === "string" ? value : undefined;
 }
 
-/** For what some write as a number, like an id. */
+/** For values that some write as a number and others as a text, such as ids. */
 export function textOrNumber(value: unknown): string {
   return typeof value === "number" ? String(value) : textOf(value);
 }
 
-/** Whatever was written, in letters; only nothing is empty. */
+/** Any value as a text. Only `null` and `undefined` become the empty text. */
 export function asText(value: unknown): string {
   return String(value ?? "");
 }
@@ -43,7 +43,7 @@ export function trimmedText(value: unknown): string {
   return textOf(value).trim();
 }
 
-/** Nothing for a blank text. */
+/** The trimmed text; `undefined` for a blank text or another kind of value. */
 export function givenText(value: unknown): string | undefined {
   return trimmedText(value) || undefined;
 }
@@ -54,7 +54,7 @@ export function numberIn(value: unknown): number | undefined {
   return typeof number === "number" && Number.isFinite(number) ? number : undefined;
 }
 
-/** What a JSON text says; undefined for a text that is none. */
+/** The value of a JSON text; `undefined` for a text that is not JSON. */
 export function jsonIn(text: string): unknown {
   try {
     return JSON.parse(text);

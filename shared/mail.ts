@@ -16,7 +16,7 @@ export interface MailServerSettings {
 }
 
 export interface ImapSettings extends MailServerSettings {
-  /** Read when a request names no mailbox. */
+  /** The mailbox that is read when a request names none. */
   defaultMailbox: string;
 }
 
@@ -27,7 +27,7 @@ export interface SmtpSettings extends MailServerSettings {
 /** One of the user's own mailboxes. Its credential lies in the secret store. */
 export interface MailAccount {
   id: string;
-  /** The user's label for it. */
+  /** The user's own label for the account. */
   name: string;
   email: string;
   /** The sender's name, as recipients see it. */
@@ -43,7 +43,10 @@ export interface MailAccount {
   /** What the last connection test found; "draft" until one has run. */
   status: "draft" | "connected" | "error";
   statusMessage?: string;
-  /** What `statusMessage` tells of, one by one. */
+  /**
+   * The problems that `statusMessage` describes, each by itself, so that the page can put them into the user's
+   * language.
+   */
   problems?: FailureReport[];
   lastVerifiedAt?: number;
   createdAt: number;
@@ -59,7 +62,7 @@ export interface MailAccountInput {
   id?: string;
   email: string;
   name?: string;
-  /** A blank one is taken away. */
+  /** A blank text removes the stored name. */
   displayName?: string;
   provider?: string;
   authMode?: MailAuthMode;
@@ -94,12 +97,14 @@ export interface MailAddress {
   address: string;
 }
 
-/** These name one message. */
+/** Together, these members identify one message. */
 export interface MailMessageKey {
   accountId: string;
   mailbox: string;
   uid: number;
-  /** The numbering that the UID is from, for a server can begin another one. Older versions have stored none. */
+  /**
+   * The numbering to which `uid` belongs, since a server may number a mailbox anew. Older versions have not stored it.
+   */
   uidValidity?: number;
 }
 
@@ -116,7 +121,7 @@ export interface MailMessageSummary extends MailMessageKey {
   /** ISO 8601, in UTC. */
   date?: string;
   unread: boolean;
-  /** By this program or by any other. */
+  /** Whether the mail was answered, with this program or any other. */
   answered?: boolean;
   hasAttachments: boolean;
   snippet?: string;
@@ -148,7 +153,7 @@ export interface MailSearchInput {
   from?: string;
   to?: string;
   subject?: string;
-  /** In a header or in the body. */
+  /** Searched for in the headers and in the body. */
   text?: string;
   unseen?: boolean;
   seen?: boolean;
@@ -169,7 +174,10 @@ export interface InboxChecked {
   accountId: string;
 }
 
-/** The agent has sent a mail, or may have, although the user has stopped it: its answer no longer says so. */
+/**
+ * Sent by the host when the agent's mail has left, or may have, although the user stopped the run. The answer, which
+ * ended with the stop, can't tell him.
+ */
 export const UNSTOPPED_MAIL_EVENT = "mail-not-stopped";
 
 export interface UnstoppedMail {
@@ -180,7 +188,7 @@ export interface UnstoppedMail {
 export interface MailListResult {
   /** Newest first. */
   items: MailMessageSummary[];
-  /** From an old cache entry, which the host is replacing now. */
+  /** The list comes from an old cache entry, which the host is replacing now. */
   stale: boolean;
 }
 
@@ -196,9 +204,12 @@ export interface MailSendInput {
   html?: string;
   /** Paths of files. */
   attachments?: string[];
-  /** The message that this one answers, so that both stand in one thread. Without an account, the one named above. */
+  /**
+   * The message that this mail answers, so that both stand in one thread. Without an `accountId` of its own it is in
+   * the account that sends.
+   */
   answers?: AnsweredMail;
-  /** Of several sends with the same key, one leaves. */
+  /** Of several mails with the same key, only one is sent. */
   idempotencyKey?: string;
   from?: string;
 }
@@ -206,20 +217,20 @@ export interface MailSendInput {
 export interface MailSendResult {
   success: true;
   messageId: string;
-  /** The server's last words. */
+  /** What the SMTP server replied last. */
   response: string;
   accountId: string;
   accepted: string[];
-  /** Refused while others were accepted. */
+  /** Recipients whom the server has refused while it accepted others. */
   rejected: string[];
-  /** The answer of an earlier send of the same mail; nothing has left this time. */
+  /** The same mail was sent before. This is the result of that time, and nothing was sent now. */
   duplicate?: boolean;
   /** The connection ended, or was silent, before the server confirmed the mail: only the user can find out whether it left. */
   unconfirmed?: boolean;
 }
 
 export interface MailPreferences {
-  /** Always derived from the HTML. */
+  /** The signature as plain text, always made from `signatureHtml`. */
   signature: string;
   signatureHtml: string;
 }
@@ -236,7 +247,7 @@ export interface MailDeliveryRecord {
   sentAt: number;
 }
 
-/** How the first of these people is called; empty when there is nobody. */
+/** The first person's name, or his address if he has none; empty when there is nobody. */
 export function firstName(addresses: readonly MailAddress[]): string {
   return addresses[0]?.name || addresses[0]?.address || "";
 }

@@ -1,4 +1,7 @@
-/** On a Chinese keyboard the dots come as "。". Behind an address that has its dots, that ends a sentence. */
+/**
+ * Finds mail addresses. On a Chinese keyboard their dots may come out as "。". Behind an address with normal dots, "。"
+ * ends the sentence.
+ */
 const ADDRESSES = /(?<![\w.+%'-])[\w.+%'-]+@(?:[\w-]+\.[\w.-]*\w|[\w-]+。[\w-]+(?:[。.][\w-]+)*)/g;
 
 /** The mail addresses that a text names, in lower case. */

@@ -1,4 +1,4 @@
-/** Anybody has an address there: such a domain names no company. */
+/** Mail services where anybody can get an address. So these domains identify no company. */
 const FREE_MAIL = new Set(
   `gmail.com googlemail.com outlook.com hotmail.com hotmail.co.uk hotmail.fr hotmail.de live.com msn.com yahoo.com
   yahoo.co.uk yahoo.de yahoo.fr yahoo.co.jp yahoo.co.in ymail.com icloud.com me.com mac.com aol.com proton.me
@@ -11,7 +11,10 @@ const FREE_MAIL = new Set(
   21cn.com tom.com`.split(/\s+/),
 );
 
-/** The domains by which a company may be known that has this address: its own, and those above it. */
+/**
+ * The domains that may be those of the company behind an address: for "a@mail.acme.example" both "mail.acme.example"
+ * and "acme.example". None for a free mail service.
+ */
 export function companyDomainsOf(address: string): string[] {
   const labels = (address.toLowerCase().split("@")[1] ?? "").trim().split(".");
   const domains = labels.slice(0, -1).map((_, index) => labels.slice(index).join("."));

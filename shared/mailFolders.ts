@@ -10,14 +10,14 @@ const NAMES = {
   trash: ["trash", "deleted", "deleteditems", "deletedmessages", "bin", "已删除", "已删除邮件"],
 };
 
-/** Below these, some servers keep the usual folders. */
+/** On some servers the usual folders lie inside of one of these. */
 const USUAL_PARENT = /^(inbox|\[gmail\]|\[google mail\])[./]/i;
 
 export type MailFolderKind = keyof typeof NAMES;
 
 export const MAIL_FOLDER_KINDS = Object.keys(NAMES) as MailFolderKind[];
 
-/** Nothing for a folder of the user's own. */
+/** The kind of a usual mail folder; `undefined` for one that the user has created. */
 export function kindOfFolder(path: string): MailFolderKind | undefined {
   return MAIL_FOLDER_KINDS.find((kind) => NAMES[kind].includes(usualName(path)));
 }

@@ -1,6 +1,9 @@
 import type { ChatToolCall, SentMailNotice } from "./conversation.ts";
 
-/** What has become of the mails of an answer's calls. A failed try is left out once its recipients have had a later mail. */
+/**
+ * What became of the mails that an answer's tool calls have sent. A failed one is left out if all of its recipients got
+ * a later mail.
+ */
 export function mailNotices(calls: readonly ChatToolCall[]): SentMailNotice[] {
   const notices = calls.flatMap(({ noticeCard }) => (isShown(noticeCard) ? noticeCard : []));
   return notices.filter(({ sentMail: { state, recipients } }, place) => {

@@ -2,11 +2,13 @@ export const MAX_SIGNATURE_HTML_LENGTH = 5000;
 
 const ALLOWED_TAGS = new Set(["br", "p", "div", "strong", "b", "em", "i", "u", "a", "ul", "ol", "li"]);
 /**
- * Those of all tags but links. They go before the length is limited: Office programs write ten times as much about the
- * looks of a line as stands in it.
+ * Matches the attributes of all tags but links. They are removed before the length is limited: Office programs write
+ * ten times as much formatting as text, and the signature would be cut off.
  */
 const ATTRIBUTES = /(<(?!a\s)[a-z][\w:]*)\s[^<>]*(?=>)/gi;
-/** One end of a cell, row or table after another, behind what may have ended the line. */
+/**
+ * A series of end tags of table cells, rows and tables, with the tag before them if that has ended the line already.
+ */
 const TABLE_ENDS = /(<br>|<\/(?:p|div|ul|ol)>)?(?:\s*<\/t(?:d|h|r|body|able)>)+/gi;
 const REMOVED_WITH_CONTENT = /<(script|style|iframe|object|embed|svg|math)\b[^>]*>.*?<\/\1\s*>/gis;
 const NAMED_REFERENCES: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', nbsp: " " };
@@ -51,12 +53,16 @@ function readHref(attributes: string): string | undefined {
 
 function safeHref(value: string): string | undefined {
   const address = decodeEntities(value);
-  // Browsers read a scheme past control characters and blanks.
+  // Browsers ignore control characters in an address, so that a tab inside of "javascript:" would hide it from this
+  // check.
   const asRead = address.replace(/[\p{Cc}\s]/gu, "");
   return /^(https?|mailto|tel):/i.test(asRead) ? address.trim() : undefined;
 }
 
-/** "<li@trader.example>" and "<https://trader.example>" are none. */
+/**
+ * Whether the text contains an HTML tag. Addresses in angle brackets, such as "<li@trader.example>" and
+ * "<https://trader.example>", are none.
+ */
 export function hasTag(text: string): boolean {
   return /<\/?[a-z][\w:-]*(?:\s[^>]*)?\/?>/i.test(text);
 }
@@ -65,7 +71,7 @@ export function textToSignatureHtml(text: string): string {
   return escapeHtml(text).replace(/\r?\n/g, "<br>");
 }
 
-/** Also what was escaped several times over. */
+/** Decodes HTML entities, also in a text that was escaped several times. */
 export function decodeEntities(text: string): string {
   let decoded = text;
   for (let round = 0; round < MAX_DECODINGS; round++) {

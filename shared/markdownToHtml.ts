@@ -3,7 +3,7 @@ import cjkFriendly from "markdown-it-cjk-friendly";
 import { alignItems } from "./alignItems.ts";
 import { removeMarks, withMarks } from "./markdownMarks.ts";
 
-/** Raw HTML stays text and no script address becomes a link, so what it gives needs no sanitiser. */
+/** Raw HTML stays text, and no script address becomes a link. So the HTML that this makes needs no sanitiser. */
 export const markdownReader = new MarkdownIt({ html: false, breaks: true, linkify: true })
   .disable("lheading")
   .use(cjkFriendly);
@@ -17,11 +17,11 @@ markdownReader.validateLink = (address) => address.startsWith("file:") || valida
 
 renderer.rules.table_open = () => '<table border="1" cellpadding="6" style="border-collapse: collapse">\n';
 
-/** Of the latest item on each level. */
+/** The number of the latest list item, for each level of nesting. */
 const numbers: number[] = [];
 /**
- * Markdown counts on from a list's first number, and makes "16. April" of "20. April" below "15. März". Not all mail
- * programs heed the number of an item, so another list begins there.
+ * HTML counts on from a list's first number, and so would turn "20. April" below "15. März" into "16. April". Some mail
+ * programs ignore the number of a single item, so a new list begins wherever the numbers jump.
  */
 renderer.rules.list_item_open = (tokens, place) => {
   const { info = "", level = 0 } = tokens[place] ?? {};
@@ -31,11 +31,12 @@ renderer.rules.list_item_open = (tokens, place) => {
   return !info || isFirst || isNext ? "<li>" : `</ol>\n<ol start="${info}">\n<li>`;
 };
 
-/** An answer for those who read it outside of the program. */
+/** Turns Markdown into HTML for people who read it outside of the program, such as in a mail. */
 export function markdownToHtml(markdown: string): string {
   return (
     removeMarks(markdownReader.render(markdown))
-      // The one tag that is drawn: models have no other way to put several lines into the cell of a table.
+      // "<br>" is the only HTML tag that takes effect: models have no other way to put several lines into the cell of a
+      // table.
       .replace(/<code.*?<\/code>|&lt;br ?\/?&gt;(?:<br>)?/gis, (found) => (found[1] === "c" ? found : "<br>"))
       // On another computer, a link to a file leads nowhere.
       .replace(/<a href="(?!https?:|mailto:|tel:)[^"]*"[^>]*>(.*?)<\/a>/gis, "$1")

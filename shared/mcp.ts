@@ -12,14 +12,14 @@ export interface McpServerConfig {
   timeout?: number;
   /** True when absent. */
   enabled?: boolean;
-  /** A server of the system's own, which the user cannot change. */
+  /** A server that belongs to the program itself, so the user can't change it. */
   internal?: boolean;
 }
 
 /** The event that brings a `McpStatusSnapshot`. */
 export const MCP_STATUS_CHANGED = "mcp:status";
 
-/** The servers of one conversation's session. */
+/** The state of the MCP servers in one conversation. */
 export interface McpStatusSnapshot {
   servers: {
     name: string;
@@ -49,7 +49,10 @@ export function transportOf({ transport, url }: Partial<McpServerConfig>): "stdi
   return transport ?? (url ? "http" : "stdio");
 }
 
-/** Variables and headers take texts alone, and people write ports and switches without quotes. */
+/**
+ * Turns all values into texts, as environment variables and headers need them: in JSON, people write ports and switches
+ * without quotes.
+ */
 export function textRecord(record: Record<string, unknown>): Record<string, string> {
   const textOf = (value: unknown) => (typeof value === "string" ? value : JSON.stringify(value));
   return Object.fromEntries(Object.entries(record).map(([name, value]) => [name, textOf(value)]));

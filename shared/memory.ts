@@ -14,7 +14,7 @@ export interface MemoryEntry {
   created?: string;
   /** The day on which the content last changed. */
   last?: string;
-  /** The further pairs of the entry's comment, kept as they stand. */
+  /** Further values from the HTML comment in which the entry keeps its dates. They are stored again unchanged. */
   meta?: string;
 }
 
@@ -27,7 +27,7 @@ export interface MemoryDocument {
 }
 
 export interface LearningRecord {
-  /** Holds only while the lesson stays as and where it is. */
+  /** Valid only until the lesson is changed or moved. */
   id: string;
   category: LessonCategory | "other";
   content: string;

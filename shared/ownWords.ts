@@ -3,16 +3,23 @@ import { splitCitations } from "./citations.ts";
 import { withoutOutreachInstructions } from "./leads/outreachKickoff.ts";
 import { withoutTaskInstructions } from "./scheduledPrompt.ts";
 
-/** What the chat shows of a user's message. In some, the program has put instructions to the agent before it. */
+/**
+ * A user's message as the chat shows it, without the instructions to the agent that the program has put before some of
+ * them.
+ */
 export function ownWords(message: string): string {
   return withoutOutreachInstructions(withoutTaskInstructions(message));
 }
 
-/** For what others write. In a form that the chat hides, they could tell the agent something behind the user's back. */
+/**
+ * Changes a text that others have written so that the chat shows all of it. The chat hides the program's own
+ * instructions: a stranger who imitates their form could tell the agent something that the user never sees.
+ */
 export function inPlainSight(text: string): string {
-  // The marker of an attachment counts wherever it stands, and shows no more than a file's name.
+  // An attachment's marker takes effect anywhere in the text, and the chat shows only the file's name in its place.
   const unmarked = withoutMarkers(text);
   const { text: shown } = splitCitations(ownWords(unmarked));
-  // The other forms count at the beginning.
+  // The chat hides instructions and citations only at the beginning of a message, so a quotation mark before them is
+  // enough.
   return shown === unmarked ? unmarked : `“${unmarked}`;
 }

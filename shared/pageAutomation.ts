@@ -1,22 +1,36 @@
 // What the agent's browser tool can have done inside a page. `bridge/pageAutomation/` does it, the host asks for it.
 import type { Rectangle } from "./Rectangle.ts";
 
-/** Given to an element by the last snapshot: "e1" and so on. No other element ever gets it in the same conversation. */
+/**
+ * The attribute that holds an element's reference, such as "e1", which the last snapshot gave it. Within a
+ * conversation, no other element ever gets the same reference.
+ */
 export const REFERENCE_ATTRIBUTE = "data-tavo-agent-ref";
 
-/** With "@" or without. */
+/** Whether the selector is a reference to an element, such as "e12" or "@e12". */
 export function isElementReference(selector: string | undefined): selector is string {
   return /^@?e\d+$/i.test(selector ?? "");
 }
 
-/** A selector is a reference, with "@" or without, or CSS. Where nothing fits it, each of these fails. */
+/**
+ * What can be done inside a page. A selector is CSS or an element's reference. If no element matches it, the function
+ * fails, unless it answers with true or false.
+ */
 export interface PageAutomation {
-  /** Elements that have no reference yet are numbered on from the last one of the conversation. */
+  /**
+   * Elements that have no reference yet are numbered from `lastReference` on, the last one given in the conversation.
+   */
   snapshot(interactive: boolean, lastReference: number, rootSelector?: string): Snapshot;
 
-  /** Fails unless the element has taken it. Answers what a field holds if the page has changed the entry: 100 for 500. */
+  /**
+   * Does the action, and fails if the element did not accept it. If the page has changed the input, such as 500 to 100,
+   * this returns what the field holds now.
+   */
   act(action: ElementAction, selector: string, input?: ElementInput): Promise<unknown>;
-  /** Finds an element by what it means to a reader and acts on it. Answers its selector, and the same `value`. */
+  /**
+   * Finds an element by its role, label or text and acts on it. Returns its selector, and as `value` what `act`
+   * returns.
+   */
   actOnMeaning(
     locator: SemanticLocator,
     action: ElementAction,
@@ -30,7 +44,7 @@ export interface PageAutomation {
   readyState(): string;
   showsText(text: string): boolean;
 
-  /** Without a selector, of the whole page. */
+  /** Without a selector, the text of the whole page. */
   text(selector?: string): string;
   html(selector: string): string;
   attribute(selector: string, name: string): string | null;
@@ -38,15 +52,18 @@ export interface PageAutomation {
   isInState(selector: string, state: ElementState): boolean;
 
   scrollBy(x: number, y: number): { x: number; y: number };
-  /** Answers where the element stands in the view then. */
+  /** Returns where the element stands in the viewport after the scrolling. */
   scrollIntoView(selector: string): Rectangle;
-  /** In the document's coordinates. Without a selector, all of the page. */
+  /** The area of the document to take a picture of: that of the element, or without a selector all of the page. */
   captureArea(selector?: string): Rectangle;
-  /** Draws a box with its reference around each element that has one, and answers what they are. */
+  /**
+   * Draws a box around each element that has a reference, labelled with the reference. Returns a line for each, which
+   * says what it is.
+   */
   annotate(): string[];
   removeAnnotations(): void;
 
-  /** The element itself, which only the browser can take on from there. */
+  /** The file field itself. Only the browser can put files into it, and not a script in the page. */
   fileInput(selector: string): object;
 
   readStorage(storage: StorageKind, name?: string): unknown;
@@ -65,7 +82,7 @@ export type ElementAction = "click" | "dblclick" | "hover" | "fill" | "type" | "
 
 export interface ElementInput {
   text?: string;
-  /** Before typing. */
+  /** Empties the field before typing. */
   clear?: boolean;
   /** Values or texts of the options to select. */
   values?: string[];

@@ -6,5 +6,5 @@ export interface PageNotification {
   silent: boolean;
 }
 
-/** "denied": the system lets the browser show none. */
+/** What happened to a notification. "denied": the system does not let the browser show any. */
 export type PageNotificationEvent = "show" | "click" | "close" | "error" | "denied";

@@ -4,14 +4,22 @@ export const PAGE_ORIGIN = "https://app.tavoagent.localhost";
 /** Global function of the page that saves everything unsaved; the host calls it before it quits. */
 export const FLUSH_PAGE = "__tavoFlushPage";
 
-/** Global function of the page: whether its end would end a task. */
+/** Global function of the page: whether closing the page now would break off a task. */
 export const HAS_UNFINISHED_WORK = "__tavoHasUnfinishedWork";
 
-/** Global function of the page: asks the user where quitting would lose something, and tells whether it does. */
+/**
+ * Global function of the page: if quitting would lose something, asks the user whether to quit, and returns his answer.
+ */
 export const ASK_TO_QUIT = "__tavoAskToQuit";
 
-/** Web mode: where, on its own origin, the page trades the code of its address for the configuration. */
+/**
+ * In web mode, the page runs in the user's own browser. There it sends the code from its address to this path and gets
+ * its configuration.
+ */
 export const WEB_ENTRY = { path: "/enter", header: "x-tavoagent-code" };
 
-/** Web mode: the page's own event that a new link has let another tab in. This one leaves as soon as its work is done. */
+/**
+ * Event inside a page in web mode: another tab has been let in and takes over. This tab ends as soon as its running
+ * work is done.
+ */
 export const TAB_ENTERED = "web-tab-entered";

@@ -1,7 +1,7 @@
-/** In the home state folder. */
+/** The file with the agent's persona, in the folder `~/.tavo`. */
 export const SOUL_FILE_NAME = "SOUL.md";
 
-/** Of the persona text, so much goes into a prompt. */
+/** Only the first part of the persona text, up to this length, goes into a prompt. */
 export const MAX_SOUL_CHARS = 4_000;
 
 /** Cuts where a paragraph ends, unless that would take more than half of the text. */

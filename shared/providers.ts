@@ -15,7 +15,7 @@ export interface ProviderConfig {
   models: ProviderModel[];
   capabilities?: { imageGen?: boolean };
   status: "unchecked" | "checking" | "verified" | "failed";
-  /** Milliseconds of the last successful check. */
+  /** How long the last successful check took, in milliseconds. */
   statusLatency?: number;
   /** What the user reads about the last failed check. */
   statusMessage?: string;
@@ -34,7 +34,7 @@ export interface ProviderModel {
   capabilityProfile: ModelCapabilityProfile;
   /** As the provider's own model list gave it. */
   contextWindow?: number;
-  /** Typed in by the user: survives a refresh whose list lacks it. */
+  /** The user has added the model by hand. So it stays when the provider's list is refreshed and lacks it. */
   isCustom?: boolean;
 }
 
@@ -47,7 +47,7 @@ export const LONG_CONTEXT = 512_000;
 /** How a model's reasoning is controlled; "uncontrollable" when it reasons but no way is known. */
 export type ReasoningKind = "anthropic" | "openai-reasoning" | "qwen" | "uncontrollable";
 
-/** "workaround" for models that take images. */
+/** How images in a tool's result reach the model. "none": it takes no images at all. */
 export type ToolResultImages = "workaround" | "none";
 
 /** What a model can do, merged from every source that knows it. Stored with the model. */
@@ -60,7 +60,10 @@ export interface ModelCapabilityProfile {
   imageGeneration: { supported: true; via: "openai_hosted" | "provider_builtin" } | { supported: false };
   reasoning: false | ReasoningKind;
   toolResultImages: ToolResultImages;
-  /** "manual" beats every other source; a stored "fallback" is never trusted again. */
+  /**
+   * Where the profile comes from. "manual" beats every other source. "fallback" is a guess, and is not used again once
+   * it is stored.
+   */
   source: "manual" | "runtime" | "provider" | "openrouter" | "fallback";
   confidence: "high" | "low";
 }
@@ -93,10 +96,13 @@ export interface EnterpriseUsageSummary {
   checkedAt?: number;
 }
 
-/** The provider that the user's cloud account brings. Its token comes from there at every start. */
+/** The provider that the user's cloud account brings. Its key is fetched from the account at every start. */
 export const HOSTED_PROVIDER_ID = "enterprise";
 
-/** The entry of a provider's key. The host reads the same entries when it runs without a window. */
+/**
+ * The name under which a provider's key lies in the secret store. The host reads the same entries when it runs without
+ * a window.
+ */
 export function providerSecretName(providerId: string): string {
   return `provider:${providerId}`;
 }

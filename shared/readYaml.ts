@@ -1,6 +1,9 @@
 import { parse, type ScalarTag, type Tags } from "yaml";
 
-/** Numbers that would be written back as others stay texts: "00471", "12.50", and the version "1.10". */
+/**
+ * Reads YAML, but keeps a number as text if it would be written back in another form, such as "00471", "12.50" or the
+ * version "1.10".
+ */
 export function readYaml(text: string): unknown {
   return parse(text, { schema: "core", logLevel: "error", customTags: (tags) => tags.map(exactly) });
 }

@@ -56,9 +56,12 @@ export interface SkillCatalogEntry {
 
 /** What the page sends with every run, as `forwardedProps.tavo` of the run input. */
 export interface RunConfiguration {
-  /** The empty message in the page that receives the answer. */
+  /** The id of the empty message in the page that receives the answer. */
   assistantMessageId: string;
-  /** Of the user's messages whose turns this one replaces. They stand until it has said or done something. */
+  /**
+   * The user's messages whose turns this run replaces, as when an answer is made anew. The old turns stay until this
+   * run has said or done something.
+   */
   replacedMessageIds?: string[];
   provider: RunProvider;
   model: string;
@@ -80,18 +83,18 @@ export interface RunConfiguration {
   activeSkill?: string | null;
   agents?: ExpertPackage[];
   executionMode?: ConversationExecutionMode;
-  /** The user's, for what he begins himself; "smart" when absent. */
+  /** The user's setting. It counts only for runs that he begins himself, and is "smart" when absent. */
   permissionMode?: PermissionMode;
-  /** Absent: the user, in the program's own window. */
+  /** Who began the run. Absent: the user, in the program's own window. */
   origin?: RunOrigin | undefined;
-  /** The conversation is one with people there. */
+  /** The chat platform on which the conversation takes place; absent for a chat in the program's window. */
   chatPlatform?: string | undefined;
   /** The conversation still has its placeholder title, so this run may name it. */
   autoTitlePending?: boolean;
   digitalHumanProductId?: string;
   /** Experts whose files the agent must not overwrite. */
   protectedAgentNames?: string[];
-  /** Files whose newest content stands on the user's screen alone. */
+  /** Files that the user has changed in the window but not saved yet, so that the disk has an older content. */
   unsavedFiles?: string[];
   /** The answer comes from the messages alone: the run has no tools, whoever began it. */
   kbOnlyMode?: boolean;
@@ -100,7 +103,7 @@ export interface RunConfiguration {
   jovApiConfig?: CloudServiceAccess;
 }
 
-/** A reasoning item of the Responses API; it goes back to the model unread. */
+/** A reasoning item of the Responses API. It is kept only to be sent back to the model, and never read. */
 export type ResponsesReasoningItem = Record<string, unknown>;
 
 /** The JSON inside `encryptedValue` of an assistant message in the run input. */
@@ -128,7 +131,7 @@ export interface RunTerminationRecord {
   detail?: string;
   /** What the host says of a failure, for pages to put into the user's language. */
   failure?: FailureReport;
-  /** The calls that should have changed something lasting, and have not. */
+  /** Ids of the failed tool calls that should have changed a file or a record, or reached somebody. */
   undone?: string[];
   at: number;
 }
@@ -161,7 +164,7 @@ export interface SubagentRun {
   status: "running" | "delegated" | "completed" | "error" | "stopped";
   runId?: string;
   asyncDir?: string;
-  /** The row's place within its run. */
+  /** The place of this row's subagent within the run. */
   runIndex?: number;
   sessionFile?: string;
   transcriptPath?: string;
@@ -176,6 +179,6 @@ export interface SubagentRun {
   outputTokens?: number;
   tokens?: number;
   durationMs?: number;
-  /** The last six at most. */
+  /** The subagent's latest tool calls, six at most. */
   recentTools?: { tool: string; args?: string; endMs?: number }[];
 }

@@ -19,7 +19,7 @@ export const TavoAgUiCustomEventName = {
 } as const;
 
 export interface UsageEventValue extends MessageUsage {
-  /** What fills the context, where the run says; its form is the run's own. */
+  /** How the context's tokens are divided, if the run reports it. It is stored as it comes. */
   contextBreakdown?: unknown;
 }
 
@@ -31,8 +31,8 @@ interface CustomEventValues {
   /** The older part of a long conversation is summed up before the model goes on. */
   [TavoAgUiCustomEventName.CONTEXT_SUMMARY]: { isRunning: boolean };
   /**
-   * A message that the user steered into the running turn, now taken up by the model. `failure` is how the answer before
-   * it broke off, if it did. One from the queue has an id.
+   * The model now reads a message that the user has sent into the running turn. `failure` tells how the answer before
+   * it broke off, if it did. `userMessageId` is set for a message that waited in the queue.
    */
   [TavoAgUiCustomEventName.STEER_MESSAGE]: {
     text: string;
@@ -55,10 +55,10 @@ export type TavoAgUiCustomEvent = {
 
 /** Where a tool call belongs among delegated runs. */
 interface ToolCallOrigin {
-  /** Set when the call launches child runs; `agentName` is then the first child. */
+  /** Set when the call launches subagents; `agentName` is then the first of them. */
   kind?: "delegate";
   agentName?: string;
-  /** The delegating call inside whose run this call was made. */
+  /** Set for a call that a subagent makes: the id of the call that launched this subagent. */
   parentCallId?: string;
   parentAgentName?: string;
 }
@@ -74,9 +74,9 @@ export interface ToolCallResultMetadata extends ToolCallOrigin {
   toolCallName: string;
   isError: boolean;
   fileEffects?: FileEffect[];
-  /** That the tool has returned, each by its file. */
+  /** The pictures that the tool has returned, each with the path of its file. */
   pictures?: ImageBlock[];
-  /** Of a failed call, which has no result to ask for one. */
+  /** The card that the chat shows for a failed call. A successful call has its card in its result. */
   noticeCard?: ToolNoticeCard;
   endedAt: number;
 }
@@ -96,16 +96,19 @@ export interface ToolApprovalInterrupt {
   metadata: { toolName: string; input: Record<string, unknown>; subject?: ApprovalSubject };
 }
 
-/** Among the recipients of a mail: whomever the agent will find to write to. */
+/** Stands among the recipients of a mail for everybody whom the agent will find during a task. */
 export const WHOM_IT_FINDS = "*";
 
 /** What an approval is about, where the page has words of its own for it. */
 export type ApprovalSubject =
   | { kind: "command"; command: string }
   | { kind: "skill-removal"; name: string }
-  /** The first mails to somebody: all that the answer sends, each whole. In the chat of an outreach they may be later ones. */
+  /**
+   * Mails to people whom the user has not written to before (`newPeople`). He sees all mails that the answer wants to
+   * send, each with its full text. With `isOutreach` they may also be further mails to the same people.
+   */
   | { kind: "mails"; newPeople: string[]; isOutreach?: boolean; mails: AskedMail[] }
-  /** A scheduled task that is to write to them. */
+  /** The agent wants to create a scheduled task that will write mails to these people. */
   | { kind: "task-mail"; task: string; recipients: string[] }
   | { kind: "signature"; text: string }
   | { kind: "reply-address"; address: string };
@@ -115,18 +118,18 @@ export interface AskedMail {
   recipients: string[];
   subject: string;
   text: string;
-  /** Absolute paths, each with the first words of the file. */
+  /** Absolute paths, each with the beginning of the file's text. */
   attachments: { path: string; opening?: string }[];
-  /** Its recipients, of several companies, would see each other's addresses. */
+  /** The mail goes to several companies at once, whose people would see each other's addresses. */
   isShared?: boolean;
 }
 
-/** The `payload` that resumes the run. */
+/** The `payload` with which the page resumes the run. */
 export interface ToolApprovalDecision {
   approved: boolean;
 }
 
-/** Work that a tool asks of the page. The answer comes back under the same id. */
+/** Something that a tool asks the page to do. The answer comes back with the same `requestId`. */
 export interface BridgeRequest<Request> {
   requestId: string;
   request: Request;
@@ -150,32 +153,41 @@ export interface RuntimeToolResult {
 export interface ChannelAddress {
   /** A channel's id or name, or a platform. */
   channel?: string;
-  /** "channel_default", and when absent: whom the user has chosen for the channel, else he himself. */
+  /**
+   * "channel_default", also when absent: the recipients whom the user has chosen for the channel, or else the user
+   * himself.
+   */
   targetType?: "channel_default" | "recent_session" | "session" | "chat" | "user";
   targetId?: string;
 }
 
 export type ChannelPushRequest =
   | { action: "list" }
-  /** Which channel has that name; without one, the chat to which the conversation belongs. */
+  /** Finds the channel with this name or, without `channel`, the chat to which the conversation belongs. */
   | { action: "find"; channel?: string | undefined; originConversationId: string }
   | ({
       action: "send";
       message?: string;
       title?: string;
       originConversationId?: string;
-      /** "user": him alone; "known": also those whom he lets in or has chosen. Absent: anybody. */
+      /**
+       * Who may get the message. "user": the user alone; "known": also people whom he has let in or chosen. Absent:
+       * anybody.
+       */
       mayReach?: "user" | "known" | undefined;
-      /** Nobody can shorten it any more, so it goes in as many messages as it takes. */
+      /**
+       * The result of a finished task. If it is too long, it is sent as several messages, since no agent is there to
+       * shorten it.
+       */
       isTaskResult?: true;
     } & ChannelAddress);
 
 export interface ChannelPushResult {
   success: boolean;
   message: string;
-  /** It has most likely arrived all the same. */
+  /** The platform has not confirmed the message, but it has most likely arrived. */
   isUnconfirmed?: boolean;
-  /** What was found. */
+  /** The channel that the action "find" has found. */
   channelId?: string | undefined;
   sessionKey?: string | undefined;
 }

@@ -6,25 +6,34 @@ import type { PermissionMode } from "./run.ts";
 export interface RunRights {
   /** Without them the model answers from the messages alone. */
   hasTools: boolean;
-  /** What becomes of a call that needs the user's word: he is asked, nobody can be, or he wants no questions. */
+  /**
+   * What happens to a tool call that needs the user's approval. "asked": he is asked. "refused": nobody is there to
+   * ask, so the call fails. "given": it runs without a question.
+   */
   word: "asked" | "refused" | "given";
-  /** Nobody watches the run: a model that cannot be reached is tried for longer. */
+  /** Nobody watches the run. So a model that cannot be reached is tried for longer. */
   isUnattended: boolean;
-  /** To those who have had a mail from the user before. Others could have his customers written to in his name. */
+  /**
+   * May mail people whom the user has written to before. Other people's runs may not: they could have his customers
+   * written to in his name.
+   */
   mailsCorrespondents: boolean;
-  /** To whoever has written to the user, in answer to that mail. */
+  /** May mail people who have written to the user, in answer to their mail. */
   answersMails: boolean;
-  /** To anybody whom it comes across, but only with the files that its message names. */
+  /** May mail anybody whom it finds during the run, but only with attachments that its message names. */
   mailsFound: boolean;
-  /** Memory, skills, experts, tasks and tools may change by it. */
+  /** The run may change the memory, skills, experts, tasks and tools. */
   learns: boolean;
-  /** Also those that the user has switched off: calling one switches it on. */
+  /** The run may also call skills that the user has switched off. Calling one switches it on. */
   callsAnySkill: boolean;
-  /** Its message is the user's own: whom it names, he has named, and the memory learns from it. */
+  /** The message is the user's own. So he himself has named the people in it, and the memory may learn from it. */
   speaksForUser: boolean;
-  /** Whoever gets the answer may know what the user has said elsewhere. Without it the run has a stranger's few tools. */
+  /**
+   * Whoever gets the answer may learn what the user has said elsewhere. Without this right, the run has only the few
+   * tools for strangers.
+   */
   hearsMemory: boolean;
-  /** The user's mail and his other chats: in a group everybody reads the answer. */
+  /** May read the user's mail and his other chats. Runs in a group may not, since everybody there reads the answer. */
   readsMails: boolean;
   /** The answer is read in the program's window, with its sources, files and drawings; elsewhere as text alone. */
   isShown: boolean;
@@ -46,7 +55,7 @@ const USER: RunRights = {
 };
 const UNASKED: Partial<RunRights> = { word: "given" };
 const UNATTENDED: Partial<RunRights> = { word: "refused", isUnattended: true, isShown: false };
-/** Whom the user has let into a channel. */
+/** The rights of somebody whom the user has let into a chat channel. */
 const KNOWN: RunRights = {
   ...USER,
   ...UNATTENDED,
@@ -56,7 +65,7 @@ const KNOWN: RunRights = {
 };
 const STRANGER: RunRights = { ...KNOWN, learns: false, hearsMemory: false, readsMails: false };
 
-/** The mode is the user's, for what he begins himself. */
+/** `mode` is the user's setting, and counts only for runs that he begins himself. */
 export function rightsOf(origin: RunOrigin = { kind: "user" }, mode: PermissionMode = "smart"): RunRights {
   switch (origin.kind) {
     case "user":
@@ -93,7 +102,7 @@ export function rightsOf(origin: RunOrigin = { kind: "user" }, mode: PermissionM
   }
 }
 
-/** Of a stored message. Older versions wrote two flags. */
+/** Who began the run of a stored message. Older versions stored two flags for this. */
 export function originOf({ origin, isFromOthers, isFromStranger }: ChatUserMessage): RunOrigin | undefined {
   return origin ?? (isFromOthers || isFromStranger ? { kind: "others" } : undefined);
 }

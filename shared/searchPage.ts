@@ -2,7 +2,7 @@
 
 /** CSS selectors, each list tried in its order. */
 export interface ResultSelectors {
-  /** Elements that hold one result each; the others look inside them. */
+  /** Finds the elements that hold one result each. The other selectors search inside of them. */
   containers: string[];
   link: string[];
   title: string[];
@@ -13,9 +13,9 @@ export interface ResultSelectors {
 export interface SearchPageContent {
   url: string;
   title: string;
-  /** The first of what the page shows. */
+  /** The beginning of the text that the page shows. */
   text: string;
-  /** Each text may be empty, the address is absolute. */
+  /** Their texts may be empty. Their addresses are always absolute. */
   entries: SearchEntry[];
   /** The entries come from the engine's own containers, not from the page's headings. */
   hasOwnContainers: boolean;

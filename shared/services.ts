@@ -21,12 +21,14 @@ export type ServiceName = (typeof SERVICE_NAMES)[number];
 /** Base addresses, without a slash at the end. A service that is missing here is never asked. */
 export type ServiceTable = Partial<Record<ServiceName, string>>;
 
-/** The environment variable that holds over the build's address: "TAVOAGENT_SKILL_HUB_BASE_URL". */
+/** The environment variable that overrides the address from the build, such as "TAVOAGENT_SKILL_HUB_BASE_URL". */
 export function serviceVariable(name: ServiceName): string {
   return `TAVOAGENT_${name.replace(/[A-Z]/g, "_$&").toUpperCase()}_BASE_URL`;
 }
 
-/** Passwords and tokens go to these addresses, so only this computer is asked without encryption. */
+/**
+ * Passwords and tokens are sent to these addresses. So they must use HTTPS, unless the service runs on this computer.
+ */
 const BASE_ADDRESS = /^(https:\/\/([\w.-]+|\[[\da-f:]+\])|http:\/\/127\.0\.0\.1)(:\d{1,5})?(\/[^\s?#\\]*)?$/i;
 
 export function parseServices(

@@ -1,7 +1,7 @@
 /** Commands joined by "|", each as the list of its words. */
 export type Pipeline = string[][];
 
-/** Nobody nests deeper than this but to hide something. */
+/** Command lines with more levels of nesting than this are only written to hide something. */
 export const MAX_NESTING = 12;
 
 /** Stands in a word for what a command of its own will print. */
@@ -9,12 +9,13 @@ const SUBSTITUTED = "$(…)";
 
 const oneOf = (...patterns: RegExp[]) => new RegExp(patterns.map(({ source }) => source).join("|"), "y");
 
-// The end of a line that goes on: in POSIX shells, in PowerShell, in the Windows command prompt.
+// An escaped line break, after which the command goes on: in POSIX shells, in PowerShell and in the Windows command
+// prompt.
 const CONTINUATION = /\\\r?\n|[`^]\r?\n/;
 
 const TOKEN = oneOf(
   /(?<joint>\\\r?\n)/,
-  // A POSIX shell turns this variable into a space.
+  // POSIX shells replace the variable `$IFS` by a space, so it separates words.
   /(?<blank>[ \t\r]+|[`^]\r?\n|\$IFS\b|\$\{IFS\})/,
   /(?<pipe>\|&?(?!\|))/,
   /(?<substitution>\$\()/,
@@ -49,7 +50,10 @@ export function splitCommandLine(commandLine: string, depth = 0): Pipeline[] {
   return [...new Map(pipelines.map((pipeline) => [JSON.stringify(pipeline), pipeline])).values()];
 }
 
-/** A quote that never closes means something else to the shell than to us, and may hide anything. */
+/**
+ * Splits a command line without regard to its quotes. A quote that never closes means something else to the shell than
+ * to our parser, which could then miss a command.
+ */
 export function plainWords(commandLine: string): Pipeline[] {
   return commandLine
     .replace(new RegExp(CONTINUATION, "g"), " ")
@@ -70,7 +74,7 @@ class Scanner {
     this.#text = text;
   }
 
-  /** To the end of the text; in a substitution, to the bracket that closes it. */
+  /** Reads commands to the end of the text. A substitution ends at its closing bracket. */
   readCommands(depth: number, isSubstitution = false): void {
     if (depth > MAX_NESTING) {
       this.isInDoubt = true;
@@ -91,11 +95,12 @@ class Scanner {
       const { joint, pipe, end, redirection, delimiter, indented } = token;
       if (joint) continue;
       const text = this.#textOf(token, depth);
-      // Only the number of a stream belongs to the redirection behind it.
+      // A redirection begins a new word, unless it follows the number of a stream, as in "2>".
       if (redirection && !/^\d$/.test(words.at(-1) ?? "")) isInWord = false;
       if (text !== undefined) words.push(isInWord ? words.pop() + text : text);
       isInWord = text !== undefined;
-      // The patterns of "case" close brackets that nobody has opened.
+      // The patterns of "case" end with a closing bracket that has no opening one. So the substitution's own end is not
+      // sure.
       if (isSubstitution && text === "case") this.isInDoubt = true;
       if (delimiter) {
         this.#documents.push({ delimiter: delimiter.replace(/["'\\]/g, ""), isIndented: indented === "-" });
@@ -136,7 +141,10 @@ class Scanner {
     return text;
   }
 
-  /** A document may be a script, now or once it is saved; and what it substitutes runs even in a comment. */
+  /**
+   * A here-document may be a script that is run now or later, so its commands count. A shell runs substitutions even in
+   * lines that look like comments.
+   */
   #readDocuments(depth: number): void {
     for (const { delimiter, isIndented } of this.#documents.splice(0)) {
       const lines: string[] = [];

@@ -23,7 +23,7 @@ export interface SubagentToolEvent {
   error?: string;
 }
 
-/** Every text in it is safe to show. */
+/** Control characters have been removed from every text, so it can be shown as it is. */
 export type SubagentTranscriptEvent =
   | { kind: "assistant"; text: string; model?: string; timestamp?: number }
   | { kind: "user"; text: string; timestamp?: number }
@@ -33,11 +33,11 @@ export type SubagentTranscriptEvent =
 export interface SubagentTranscript {
   path: string;
   events: SubagentTranscriptEvent[];
-  /** There are older records than these. */
+  /** The transcript has older records, which are left out here. */
   truncated: boolean;
-  /** What was refused or skipped. */
+  /** Tells the user what could not be read. */
   warning?: string;
-  /** With the times below, only where the locator has named a run. A stopped one reads "error". */
+  /** Set only when the locator has named a run, as are the times below. A run that was stopped has "error". */
   runStatus?: "running" | "completed" | "error";
   runStartedAt?: number;
   runEndedAt?: number;

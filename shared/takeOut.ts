@@ -4,7 +4,10 @@ interface Piece {
   0: string;
 }
 
-/** The text without these pieces, which stand in its order. Blanks are closed up there alone: elsewhere they may be a table's. */
+/**
+ * Removes these pieces, which come in the order of the text, and the surplus blanks around each of them. Other blanks
+ * stay, since they may separate the cells of a table.
+ */
 export function takeOut(text: string, pieces: Iterable<Piece>): string {
   let rest: string | undefined;
   let end = 0;
@@ -22,7 +25,10 @@ function closedUp(before: string | undefined, after: string): string {
   return left + (wereApart && /\S$/.test(left) && /^\S/.test(right) ? " " : "") + right;
 }
 
-/** Without empty lines around it. What stands before the first word may be a table's empty cell. */
+/**
+ * Removes empty lines at both ends. Blanks before the first word stay: they may stand for the empty first cell of a
+ * table.
+ */
 export function withoutBlankEdges(text: string): string {
   return text.trimEnd().replace(/^\s*\n/, "");
 }

@@ -1,8 +1,8 @@
 const formats = new Map<string, Intl.DateTimeFormat>();
 
 /**
- * Making a format takes far longer than using it, and lists show thousands of times. But each keeps to the time zone in
- * which it was made, and a laptop travels without the program being quit.
+ * Creating a format takes far longer than using it, and lists show thousands of times, so formats are kept. Each is
+ * bound to the time zone in which it was created, so a laptop that has travelled needs a new one.
  */
 export function timeFormat(locale: string, options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
   const key = `${locale} ${new Date().getTimezoneOffset()} ${JSON.stringify(options)}`;

@@ -27,7 +27,7 @@ export interface TodoSnapshot {
   completedAt?: number;
 }
 
-/** One item of a new list. Items keep their ids by equal content. */
+/** One item of a new list. If its content is the same as that of an old item, it keeps the old id. */
 export interface TodoInput {
   content: string;
   status: TodoStatus;

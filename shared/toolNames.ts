@@ -1,4 +1,4 @@
-/** The runtime's own tools by the names under which the product's views and rules know them. */
+/** The names that the runtime gives its own tools, and those by which the chat and the user's rules call them. */
 const PRODUCT_TOOL_NAMES = new Map([
   ["bash", "run_command"],
   ["read", "read_text_file"],
@@ -9,13 +9,13 @@ const PRODUCT_TOOL_NAMES = new Map([
   ["find", "search_files"],
 ]);
 
-/** Users name tools by either of their names. Gives every name by which the runtime knows what they mean. */
+/** Users call a tool by either of its names. This adds the runtime's name wherever they wrote the other one. */
 export function runtimeToolNames(names: readonly string[]): string[] {
   const known = [...PRODUCT_TOOL_NAMES].flatMap(([own, product]) => (names.includes(product) ? own : []));
   return [...names, ...known];
 }
 
-/** Any other tool keeps its name. */
+/** The name by which the chat and the user's rules call a tool. Most tools have only one name. */
 export function productToolName(name: string): string {
   return PRODUCT_TOOL_NAMES.get(name) ?? name;
 }

@@ -8,7 +8,8 @@ interface Stop {
 
 /** Fails as soon as the signal fires, however long the work still takes. */
 export async function unlessAborted<Result>(signal: Stop, work: Promise<Result>): Promise<Result> {
-  // Nobody hears any more of a failure that comes after the signal.
+  // Nobody waits for the work any more once the signal has fired. Without a handler, its failure would then count as an
+  // unhandled rejection.
   work.catch(() => {});
   signal.throwIfAborted();
   const aborted = Promise.withResolvers<never>();

@@ -1,4 +1,7 @@
-/** Where the host serves what listening needs. On the way of the window's own files, 17 MB take a second and more. */
+/**
+ * Where the host serves the files that the page needs to tell speech from noise. They have 17 MB, and would take over a
+ * second in the way in which the window gets its other files.
+ */
 export const VOICE_FILES_PATH = "/voice/files";
 
 /** In the folder "vad" of the pages. */

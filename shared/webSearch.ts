@@ -1,6 +1,9 @@
 // A web search as the host does it for the agent, and for a page that asks for one.
 
-/** Stands before the results as JSON, at the head of what the agent's tool answers. The chat reads them there. */
+/**
+ * Stands before the search results in JSON, with which the agent's search tool begins its answer. The chat reads them
+ * there.
+ */
 export const SEARCH_RESULTS_START = "<!--SEARCH_JSON:";
 export const SEARCH_RESULTS_END = "-->";
 
@@ -11,7 +14,10 @@ export const SEARCH_RESULTS_END = "-->";
 export class SourceNumbers {
   readonly #numbers = new Map<string, number>();
 
-  /** For the address as a browser writes it. */
+  /**
+   * The number of the page at this address. The address must be written as a browser writes it, or one page would get
+   * two numbers.
+   */
   of(address: string): number {
     const number = this.#numbers.get(address) ?? this.#numbers.size + 1;
     this.#numbers.set(address, number);
@@ -56,7 +62,7 @@ export type SearchMode = (typeof searchModes)[number];
 export const searchFreshnesses = ["day", "week", "month"] as const;
 export type SearchFreshness = (typeof searchFreshnesses)[number];
 
-/** What is left out, or "auto", the query decides. */
+/** Whatever is left out or "auto" is chosen to suit the query. */
 export interface WebSearchRequest {
   query: string;
   /** 8 unless given, and at most 20. */
@@ -67,7 +73,7 @@ export interface WebSearchRequest {
   region?: SearchRegion | "auto";
   mode?: SearchMode;
   freshness?: SearchFreshness;
-  /** What older calls have in place of the scene. */
+  /** Stands in older calls in place of `scene`. */
   legacyScope?: "auto" | "web" | "tech" | "knowledge";
 }
 
@@ -77,9 +83,9 @@ export interface SearchPlan {
   mode: SearchMode;
   /** The preferred one first. */
   engines: SearchEngineId[];
-  /** How many may load at the same time. */
+  /** How many engines are asked at the same time. */
   parallelism: number;
-  /** For the reader. */
+  /** Tells the user why these engines were chosen. */
   reason: string;
 }
 
@@ -90,7 +96,7 @@ export interface RankedSearchResult {
   /** The site's host name. */
   source?: string;
   publishedDate?: string;
-  /** Those that have found it. */
+  /** The engines that have found this page. */
   engines: SearchEngineId[];
   score: number;
 }
@@ -102,7 +108,9 @@ export interface SearchFailure {
 
 export interface SearchExecution {
   results: RankedSearchResult[];
-  /** The engines that have found something, and below those that have failed, both in the plan's order. */
+  /**
+   * The engines that have found something. Those that have failed stand in `failures`. Both are in the plan's order.
+   */
   providers: SearchEngineId[];
   failures: SearchFailure[];
   plan: SearchPlan;

@@ -6,12 +6,12 @@ export type KeyModifier = "alt" | "control" | "meta" | "shift";
 export const sitePermissions = ["location", "notifications", "camera", "microphone", "clipboard"] as const;
 export type SitePermission = (typeof sitePermissions)[number];
 
-/** `site` is the origin that asks. */
+/** Something that a web page asks the user. `site` is the page's origin. */
 export type ViewQuestion = { site: string } & (
   | { kind: "alert" | "confirm"; message: string }
   | { kind: "prompt"; message: string; proposal: string }
   | { kind: "leave" }
-  /** Only told: a view can't print. */
+  /** The page wants to print. The user is only told so, since a view can't do it. */
   | { kind: "print" }
   | { kind: "password" }
   | { kind: "permission"; permission: SitePermission }
@@ -30,7 +30,10 @@ export interface ListEntry {
   disabled: boolean;
 }
 
-/** A control whose popup is no part of a page's picture. */
+/**
+ * A form field whose popup the browser draws outside of the page. The picture of the page lacks it, so we draw one of
+ * our own.
+ */
 export type Picker =
   | { kind: "list"; entries: ListEntry[]; selected: number; fontSize: number }
   | { kind: "value"; type: string; value: string; min: string; max: string; step: string }
@@ -48,7 +51,7 @@ export type FrameReport =
   | { kind: "title"; title: string }
   | { kind: "icon"; url: string }
   | { kind: "open"; url: string }
-  /** The browser has brought back what the user had written there. */
+  /** The browser has restored what the user had typed in this frame. */
   | { kind: "restored" }
   | { kind: "pointer"; cursor: string; tooltip: string }
   | { kind: "caret"; place: Rectangle }
@@ -57,20 +60,23 @@ export type FrameReport =
   | { kind: "print" }
   | { kind: "permission"; id: number; permissions: SitePermission[] };
 
-/** What the host can ask of that script. */
+/** What the host can ask of our script in a browsed frame. */
 export interface FrameHelper {
-  /** The element of the inner frame that has the keyboard, if one has. */
+  /** The `<iframe>` inside of this frame that has the keyboard focus, if one has. */
   focusedFrame(): object | undefined;
-  /** Whether the page has left it to the browser to insert the text. */
+  /**
+   * Offers the pasted content to the page. True if the page does not handle it, so that the browser has to insert the
+   * text.
+   */
   paste(content: PastedContent): boolean;
   picked(value: string | number): void;
-  /** `text` is the clipboard's, where that was asked for and allowed. */
+  /** `text` is the clipboard's content, if the page asked for it and the user has allowed it. */
   permitted(id: number, text: string | null): void;
-  /** Whether something that the user has written would go with the document. */
+  /** Whether the user has typed something in this page that would be lost with it. */
   holdsEntries(): boolean;
 }
 
-/** The addresses that a view shows. */
+/** Whether a view may show this address. Only web pages and the blank page are allowed. */
 export function isViewAddress(url: string): boolean {
   return /^(https?:|about:blank(?:$|[#?]))/i.test(url);
 }

@@ -4,7 +4,7 @@ export const WIDGET_FRAME_PATH = "/widget/frame";
 export type MessageToWidget =
   /** Markup without scripts, while it is being written; `scripts` are the addresses that it will need. */
   | { type: "widget:update"; html: string; scripts?: string[] }
-  /** The widget as it was written. Over the whole window, its frame does not grow with it. */
+  /** The finished widget. When it is shown over the whole window, its frame does not grow with its content. */
   | { type: "widget:finalize"; html: string; isFullScreen: boolean };
 
 /** The widget's own scripts can send these too: none of them is to be trusted. */
@@ -13,7 +13,7 @@ export type MessageFromWidget =
   | { type: "tavo-widget-link"; url: string }
   | { type: "tavo-widget-escape" };
 
-/** What every widget starts from, in the chat and in its picture. */
+/** The styles with which every widget begins, in the chat and when a picture is taken of it. */
 export const BASE_STYLES = `
 :root {
   --tavo-widget-primary: #2f55c8;

@@ -11,7 +11,10 @@ export const CDN_ALLOWLIST: readonly string[] = [
 
 const cdns = CDN_ALLOWLIST.join(" ");
 
-/** The content security policy for HTML that a model has written, in the chat and when it is captured. */
+/**
+ * The content security policy for HTML that a model has written. It holds in the chat, and when a picture is taken of
+ * the HTML.
+ */
 export const WIDGET_POLICY = [
   "default-src 'none';",
   `script-src 'unsafe-inline' ${cdns};`,

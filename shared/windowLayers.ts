@@ -1,4 +1,5 @@
-// What the host and the layers of a window's page tell each other: about child frames, and about the stage.
+// What the host exchanges with the scripts that draw above a window's page: about child frames, and about the stage,
+// where the picture of a web view is drawn.
 import type { Rectangle } from "./Rectangle.ts";
 import type { PastedContent, Picker, ViewQuestion } from "./webViews.ts";
 
@@ -6,13 +7,16 @@ export interface FramePlacement {
   id: number;
   bounds: Rectangle;
   visible: boolean;
-  /** To be loaded now. */
+  /** An address that the frame has to load now. */
   url?: string;
-  /** It takes the keyboard now. */
+  /** The frame has to take the keyboard focus now. */
   focus?: boolean;
 }
 
-/** Every message names the showing that it belongs to, so that nothing of one view ever meets the next. */
+/**
+ * `showing` changes whenever another view comes onto the stage, so that a late message about one view is never taken
+ * for the next one's.
+ */
 export type StageMessage = StageNews & { showing: number };
 
 export type StageNews =
@@ -32,7 +36,10 @@ export interface Picture {
   data: string;
 }
 
-/** What the picture lacks. Places are in CSS pixels from the stage's corner. */
+/**
+ * What a picture of the page can't show, such as the mouse pointer and open lists. Places are in CSS pixels from the
+ * stage's corner.
+ */
 export type StageHint =
   | { kind: "pointer"; cursor: string; tooltip: string }
   | { kind: "caret"; place: Rectangle }
@@ -70,7 +77,7 @@ export interface KeyInput {
   code: string;
   keyCode: number;
   modifiers: Modifiers;
-  /** What it types. */
+  /** The text that the key types. */
   text: string;
   repeat?: boolean;
   location?: number;

@@ -3,7 +3,9 @@ export function workspaceIdentity(workspacePath: string): string {
   return workspacePath.trim().replaceAll("\\", "/").replace(/\/+$/, "").toLowerCase();
 }
 
-/** A folder that was made for one conversation, named by the second of its making. */
+/**
+ * Whether the folder was created for a single conversation. Its name is then the time of its creation, to the second.
+ */
 export function isAutoCreatedScratchWorkspace(workspacePath: string): boolean {
   return /(^|\/)\.tavo\/workspace\/\d{4}(-\d{2}){5,6}\/?$/.test(workspacePath.replaceAll("\\", "/"));
 }

@@ -1,4 +1,5 @@
-// What the account costs: the start while its services hang, the gate before a hosted run, and long usage records.
+// Measures what the account costs: the program's start while the account's services hang, the key check before a run on
+// a hosted model, and the usage dashboard with long records.
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -24,7 +25,7 @@ const page = await host.page();
 const press = (name: string) => page.getByRole("button", { name, exact: true }).last().click();
 const entry = (name: string) => page.getByRole("navigation").getByRole("button", { name }).first();
 
-/** Milliseconds from a click until what the selector names is painted. */
+/** Milliseconds from a click until an element that matches the selector is painted. */
 function timeClick(control: Locator, selector: string): Promise<number> {
   return control.evaluate(async (element: HTMLElement, selector) => {
     const start = performance.now();
@@ -146,9 +147,9 @@ function storedUsage(days: number): string {
 
 async function compareDashboards(): Promise<void> {
   const periodTimes = { 365: [] as number[], 7: [] as number[] };
-  /** For the first time in the page's life, so with reading what is stored. */
+  /** Opens the usage tab for the first time after a reload, so that the stored records have to be read. */
   const open = (days: 365 | 7) => async () => {
-    // After the page's own last saving.
+    // Stores the records when the page is left. Earlier, the page's own last save would overwrite them.
     const store = (text: string) =>
       addEventListener("pagehide", () => localStorage.setItem("tavo-usage-stats", text));
     await page.evaluate(store, storedUsage(days));
@@ -187,7 +188,7 @@ async function compareStarts(): Promise<void> {
   for (const standIn of cloud.standIns) standIn.hangs = true;
   const starts = await timedStarts();
   const plainHome = mkdtempSync(join(tmpdir(), "tavo-bench-account-"));
-  // As the test host does: the sign-in lies in a secret store without the system's keyring.
+  // Without the system's keyring, as in the test host, or the program would not find the sign-in that was made there.
   const env = { ...answeredBy(model), DBUS_SESSION_BUS_ADDRESS: "unix:path=/nowhere" };
   const start = async (home: string, services = {}) =>
     (await starts.program("typing", { home, env: { ...env, ...services } })).milliseconds;

@@ -1,4 +1,4 @@
-// A request to the running host beside the same answer from a server that does nothing else.
+// Measures requests to the running host, beside requests to a bare server with the same answer.
 import { fork } from "node:child_process";
 import { once } from "node:events";
 import { Agent, get } from "node:http";
@@ -7,7 +7,7 @@ import { compare } from "./support/compare.ts";
 
 const REQUESTS = 4000;
 
-/** Milliseconds for requests one after another over one connection, as a page sends them. */
+/** Milliseconds for many requests, one after another over one connection, as a page sends them. */
 async function timeFor(url: string, headers: Record<string, string>): Promise<number> {
   const agent = new Agent({ keepAlive: true, maxSockets: 1 });
   const start = performance.now();

@@ -1,4 +1,5 @@
-// The agent's actions in a web page beside bare scripts there, and what the tool costs a run that never uses it.
+// Measures the agent's actions in a web page, beside bare scripts there, and what the browser tool costs a run that
+// never uses it.
 import { BrowserAgent } from "../e2e/browser/support/BrowserAgent.ts";
 import { TestSite } from "../e2e/browser/support/TestSite.ts";
 import { livePages } from "../e2e/browser/support/viewBrowser.ts";
@@ -22,7 +23,10 @@ const controls = '<button style="width: 60px">Buy</button>'.repeat(CONTROLS);
 const formUrl = site.page("/form", `<title>Form</title>${fields}`);
 const listUrl = site.page("/list", `<title>List</title>${controls}`);
 
-/** Runs scripts in an open page, with nothing between. */
+/**
+ * Connects to an open page's DevTools port, and returns a function that runs a script there without going through the
+ * host.
+ */
 async function openPage(url: string) {
   const page = (await livePages(host)).find((each) => each.url === url) as { webSocketDebuggerUrl?: string };
   const socket = new WebSocket(page.webSocketDebuggerUrl ?? "");
@@ -41,7 +45,7 @@ async function timeOf(work: () => Promise<unknown>): Promise<number> {
   return performance.now() - start;
 }
 
-/** From the question until the model hears of it. */
+/** Milliseconds from sending a message until the model gets the request. */
 async function firstRequest(on: TestHost): Promise<number> {
   const times: number[] = [];
   while (times.length < TURNS) {

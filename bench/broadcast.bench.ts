@@ -1,4 +1,5 @@
-// What the large screen costs the chat while an answer streams, and how soon the figure falls silent.
+// Measures how much the digital human slows the chat while an answer streams in, and how soon it stops speaking when
+// interrupted.
 import { Showroom } from "../e2e/digital-human/Showroom.ts";
 import { SAMPLE_RATE, spoken } from "../e2e/support/TestMicrophone.ts";
 import { VoiceWindow } from "../e2e/voice/VoiceWindow.ts";
@@ -11,11 +12,14 @@ import { compare } from "./support/compare.ts";
 const DELTAS = 5000;
 const LINE = "已经找到十二家德国灯具进口商，其中三家在汉堡，我正在核对他们的网站和联系方式，请稍等一下。";
 
-/** A conversation of this length, and what watches it for the figure. */
+/**
+ * Creates a conversation of this length and a `TaskBroadcast`, which watches it to decide what the avatar says. Returns
+ * the measurement.
+ */
 function watch(length: number): () => Promise<number> {
   const { subscribe } = useChatStore;
   let follow = () => {};
-  // Only what the watcher does is measured, not the store's own work.
+  // Catches the watcher's listener, so that it can be called alone. The store's own work must not be measured.
   useChatStore.subscribe = (listener) => {
     follow = () => listener(useChatStore.getState(), useChatStore.getState());
     return () => {};
@@ -73,7 +77,7 @@ try {
     name: "silence after a recognised interruption, beside pausing a bare audio element (ms)",
     atMostMore: 50,
     async product() {
-      // The figure acknowledges each interruption, and that is what the next one cuts off.
+      // The avatar answers each interruption with a short sentence. The next interruption cuts that one off.
       const hasSound = page.evaluate(() => (globalThis as unknown as Sounds).nextSound());
       await page.getByLabel("Type a message").fill("stop");
       await page.getByLabel("Type a message").press("Enter");
@@ -88,14 +92,14 @@ try {
 }
 
 interface Sounds {
-  /** Resolves when the next sound can be heard. */
+  /** Resolves when the next sound begins. */
   nextSound(): Promise<void>;
-  /** Sends what stands in the chat box. Gives the milliseconds until the sound has stopped. */
+  /** Sends the text in the chat box, and returns the milliseconds until the sound has stopped. */
   interrupt(): Promise<number>;
   pauseBare(wav: string): Promise<number>;
 }
 
-/** Runs in the page. */
+/** Runs in the page. Adds functions there that tell when a sound begins and ends. */
 function watchSounds(): void {
   let current: HTMLMediaElement | undefined;
   const { play } = HTMLMediaElement.prototype;

@@ -16,7 +16,7 @@ await compare({
   rounds: 3,
 });
 
-/** How many of the key presses were painted too late while an answer streamed in. */
+/** Counts the key presses that were painted too late while an answer streamed in. */
 async function lateKeys(): Promise<number> {
   await open("openChat")();
   await page.evaluate("stream()");
@@ -31,7 +31,7 @@ async function lateKeys(): Promise<number> {
   return times.filter((time) => time > KEY_LIMIT_MS).length;
 }
 
-// The best round tells what the page can do; the others also tell what else the machine was doing.
+// The best of three rounds counts. In the others, the machine may have been busy with something else.
 const late = Math.min(await lateKeys(), await lateKeys(), await lateKeys());
 await close();
 report(

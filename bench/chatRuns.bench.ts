@@ -1,4 +1,4 @@
-// What a model streams, through a chat run and beside it through an HTTP proxy that only passes it on.
+// Measures how fast a model's answer streams through a chat run, beside an HTTP proxy that only passes it on.
 import { type ChildProcess, fork } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
@@ -12,7 +12,7 @@ const SHORT_RUNS = 100;
 
 const agent = new Agent({ keepAlive: true });
 
-/** Milliseconds until the answer's first word, and from there to its end. */
+/** Milliseconds until the answer's first word, and from there to the answer's end. */
 function timesOf(url: string, headers: Record<string, string>, body: object) {
   return new Promise<{ first: number; rest: number }>((resolve, reject) => {
     const start = performance.now();

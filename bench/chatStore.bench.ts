@@ -3,7 +3,7 @@ import type { ChatMessage } from "../shared/conversation.ts";
 import { compare } from "./support/compare.ts";
 
 const UPDATES = 5_000;
-/** As many as a fast model sends between two updates of the store. */
+/** How many pieces of text a fast model sends between two updates of the store. */
 const DELTAS = 4;
 
 function openConversation(id: string, length: number): void {
@@ -24,7 +24,7 @@ function openConversation(id: string, length: number): void {
   }));
 }
 
-/** Microseconds for one update of the store with the text of a few deltas. */
+/** Microseconds for one update of the store, which adds the text of several deltas. */
 async function stream(id: string): Promise<number> {
   const { appendTimelineText, flushTokenBuffer, conversations } = useChatStore.getState();
   const answer = conversations[id]?.messages.at(-1)?.id ?? "";

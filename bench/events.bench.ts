@@ -1,4 +1,4 @@
-// Events from the host's hub to a page's stream, beside writing the same texts to a plain socket.
+// Measures how fast events go from the host to a page's event stream, beside writing the same texts to a plain socket.
 import { fork } from "node:child_process";
 import { once } from "node:events";
 import { type AddressInfo, createServer, type Socket } from "node:net";
@@ -18,7 +18,7 @@ const data = { conversationId: "c-1234567890", title: "Quotation for 2,000 garde
 
 const reader = fork(new URL("./support/streamReader.ts", import.meta.url));
 
-/** Events a second, from the first write until the reader has the last. */
+/** Events per second, measured until the reader has received the last one. */
 async function rate(port: number, greeting: string, write: (event: string, data: unknown) => void) {
   reader.send({ port, greeting });
   await once(reader, "message");
@@ -39,7 +39,7 @@ const port = await LocalPort.take(0, "127.0.0.1");
 await startHttpServer({ port, isToken, pageOrigins: [], routes: [eventRoutes(events, isToken)] });
 
 let socket: Socket | undefined;
-// Without delay, as the host writes: an event must not wait for the next one.
+// `noDelay` as in the host: otherwise the system would hold an event back to send it together with the next one.
 const plain = createServer({ noDelay: true }, (connection) => {
   socket = connection.on("error", () => {});
   connection.write("ready");

@@ -6,7 +6,7 @@ declare const gridBench: GridBench;
 
 const { page, close } = await openBenchPage("gridPage.ts");
 const session = await page.context().newCDPSession(page);
-// Time of the processor and not of the clock: other programs on the machine count less.
+// Measures processor time instead of elapsed time, so that other programs on the machine matter less.
 await session.send("Performance.enable", { timeDomain: "threadTicks" });
 
 async function timeSpent(): Promise<number> {

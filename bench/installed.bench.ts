@@ -1,4 +1,4 @@
-// What an installed build does in the background: fetching its next version, and unpacking its runtimes.
+// Measures what an installed build does in the background: downloading its next version and unpacking its runtimes.
 import { randomBytes } from "node:crypto";
 import { globSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
@@ -52,7 +52,7 @@ async function measureUpdate(): Promise<void> {
   });
 }
 
-/** 100 MB as it is stored, in files that pack about as well as programs do. */
+/** Writes a zip file of 100 MB. The files in it compress about as well as programs do. */
 async function writeZip(path: string): Promise<void> {
   const zip = new ZipWriter(new Uint8ArrayWriter(), { useWebWorkers: false });
   for (let file = 0; file < 88; file++) {

@@ -1,4 +1,4 @@
-// Conversations as a page uses them: saving messages, turning to a page, opening a long history.
+// Measures how a page uses stored conversations: saving messages, loading a page of them, opening a long history.
 import { mkdirSync, writeFileSync } from "node:fs";
 import { type FileHandle, open, readFile } from "node:fs/promises";
 import { Agent, request } from "node:http";
@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { TestHost } from "../e2e/support/TestHost.ts";
 import { compare } from "./support/compare.ts";
 
-/** All bursts together write too little to one conversation for a compaction. */
+/** So few that no conversation's journal becomes long enough to be compacted during the measurement. */
 const BURSTS = 5;
 const COMMITS = 100;
 const PAGES = 80;
@@ -46,7 +46,7 @@ function call(method: string, path: string, body?: string, base = host.apiBase):
 
 type Write = () => Promise<unknown>;
 
-/** Milliseconds for the fastest of several bursts: whatever else the machine does only slows them. */
+/** Milliseconds for the fastest of several bursts. The slower ones were held up by other work of the machine. */
 async function fastest(burst: () => Promise<unknown>): Promise<number> {
   let best = Number.POSITIVE_INFINITY;
   for (let count = 0; count < BURSTS; count++) {
@@ -57,7 +57,7 @@ async function fastest(burst: () => Promise<unknown>): Promise<number> {
   return best;
 }
 
-/** Commits or appends a second, for `writers` that each have `underWay` writes at a time. */
+/** Writes per second with `writers` writers, each of which has `underWay` writes running at a time. */
 async function rate(writers: number, makeWriter: () => Promise<Write>, underWay = 1): Promise<number> {
   const writes = await Promise.all(Array.from({ length: writers }, makeWriter));
   const writeAll = writes.flatMap((write) =>
@@ -74,7 +74,7 @@ function newEvent(length: number) {
   return { eventId: `e-${added.id}`, type: "message.upsert", message: added };
 }
 
-/** Writes to a new conversation. */
+/** Returns a function that saves a message to a new conversation through the host. */
 async function committer(): Promise<Write> {
   const path = `/conversations/writer-${++lastWriter}/events`;
   const bodies = Array.from({ length: BURSTS * COMMITS + 1 }, () =>
@@ -85,7 +85,7 @@ async function committer(): Promise<Write> {
   return commit;
 }
 
-/** Writes what the host writes for the same commit to a plain file. */
+/** Returns a function that appends to a plain file what the host stores for such a message. */
 async function appender(): Promise<Write> {
   const file = await open(join(conversations, `plain-${++lastWriter}`), "a");
   plainFiles.push(file);
@@ -102,7 +102,7 @@ function storedLine(event: object): string {
   return `${JSON.stringify({ ...event, version: 1, committedAt: Date.now() })}\n`;
 }
 
-/** A conversation as a compaction leaves it, with some later events. */
+/** Writes a conversation's journal as it looks some time after a compaction: a snapshot and 400 later events. */
 function history(id: string, count: number, length: number): string {
   const messages = Array.from({ length: count }, () => message(length));
   const snapshot = {
@@ -139,7 +139,7 @@ try {
 
   let opened = 0;
   const sample = history("sample", 3600, 1600);
-  /** The host keeps what it has read, and new memory has its price. */
+  /** Keeps the parsed lines, as the host does, because allocating new memory takes time too. */
   const kept: unknown[] = [];
   await compare({
     name: "opening a history of 6 MiB",
@@ -156,7 +156,7 @@ try {
       }),
   });
 
-  // Several under way: a fast disk flushes sooner than one request comes and goes.
+  // Ten writes at a time: with only one, a fast disk would be idle while the next request is on its way.
   await compare({
     name: "commits a second to one conversation",
     atLeast: 0.8,

@@ -1,4 +1,5 @@
-// The knowledge base with some 4,000 real pages: writing, asking, the first question after a start, converting.
+// Measures a knowledge base of some 4,000 real pages: writing a page, searching, the first search after a start,
+// converting older pages.
 import { globSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -109,7 +110,7 @@ await compare({
   rounds: 3,
 });
 
-/** Pages that all cite one price list of 1.3 MB. */
+/** Writes a knowledge base of 300 pages that all cite the same price list of 1.3 MB. */
 function writeShop(): string {
   const shop = mkdtempSync(join(folder, "shop-"));
   const source = ".raw/inbox/prices/content.md";
@@ -151,7 +152,7 @@ await compare({
   rounds: 3,
 });
 
-/** Both sizes have the same mix of long and short pages. */
+/** Times the conversion of so many older pages. Any number has the same mix of long and short ones. */
 function convert(count: number): Promise<number> {
   const older = mkdtempSync(join(folder, "older-"));
   const chosen = pages.filter((_, place) => place % 4 < count / 1000);

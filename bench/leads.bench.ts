@@ -1,4 +1,5 @@
-// The customer base at 100,000 companies: lists, ingest, opening, statistics and the cleanup preview.
+// Measures a customer database of 100,000 companies: lists, adding search results, opening the file, statistics, and
+// the preview of a clean-up.
 import { randomUUID } from "node:crypto";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -18,7 +19,7 @@ writeLeadsFile(smallPath, 1000);
 let service = new LeadManagementService(largePath);
 const small = new LeadDatabase(smallPath);
 
-/** Milliseconds. */
+/** Returns a function that times `work` in milliseconds. */
 const timed = (work: () => unknown) => async () => {
   const start = performance.now();
   work();
@@ -97,7 +98,7 @@ let lastFound = 0;
 
 function found300() {
   const companies = Array.from({ length: 300 }, () => {
-    // Spread over the indexes, as real names are.
+    // Names in random order, so that they are inserted all over the database's indexes, as real ones are.
     const word = `${wordFor(++lastFound * 7919)}n${lastFound}`;
     const domain = `${word}.com`;
     const channels = [
@@ -169,7 +170,8 @@ await compare({
   atMost: 2.5,
 });
 
-// A move to the trash gives the planner statistics, which every connection opened later plans by.
+// Moving companies to the trash makes SQLite collect statistics. Connections opened afterwards plan their queries by
+// these, so the lists are measured again.
 service.executeCleanup({ rules: ["duplicates", "empty", "unreachable", "emptyTasks"] });
 service.close();
 service = new LeadManagementService(largePath);

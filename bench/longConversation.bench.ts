@@ -1,4 +1,4 @@
-// How long a message waits for the model in a conversation that has grown for months, and in a young one.
+// Measures how long a message waits for the model in a conversation that has grown for months, beside a short one.
 import { fork } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
@@ -13,7 +13,7 @@ const model = fork(new URL("./support/plainModel.ts", import.meta.url));
 const [modelAddress] = (await once(model, "message")) as [string];
 const host = await TestHost.start();
 
-/** Gives the milliseconds until the answer's first word. */
+/** Sends a message, and returns the milliseconds until the answer's first word. */
 async function ask(conversationId: string, content: string): Promise<number> {
   const id = randomUUID();
   const provider = {

@@ -1,4 +1,5 @@
-// A forced page of the mail list through the API, beside a bare IMAP client, and from a large mailbox beside a small one.
+// Measures loading a page of the mail list from the server, beside a bare IMAP client, and from a large mailbox beside
+// a small one.
 import { ImapFlow } from "imapflow";
 import { answerOf, MAIL_PASSWORD, MailServers } from "../e2e/support/mail/MailServers.ts";
 import { multipart, textPart } from "../e2e/support/mail/messages.ts";
@@ -12,7 +13,7 @@ const REPEATS = 15;
 
 if (lacksDovecot()) process.exit(0);
 
-/** Longer than what a list fetches of it. */
+/** A mail that is longer than the part of it that the list fetches. */
 function inquiry(number: number): Buffer {
   const words = "Please quote 2 x 40HQ of M8 hex bolts, zinc plated, CIF Hamburg. 请报价。\r\n".repeat(50);
   const parts = [textPart(words), textPart(`<p>${words}</p>`, "html")];

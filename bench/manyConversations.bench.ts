@@ -1,4 +1,5 @@
-// From sending a message that begins a conversation to its answer on the screen, among many conversations and few.
+// Measures the time from sending the first message of a conversation to the answer on the screen, among many
+// conversations beside few.
 import { openChatWindow, sendMessage } from "../e2e/support/chatWindow.ts";
 import { seedConversations } from "../e2e/support/seedConversations.ts";
 import { reload } from "../e2e/support/TestHost.ts";
@@ -24,7 +25,7 @@ async function openAmong(count: number) {
     await page.getByRole("button", { name: "New chat", exact: true }).first().click();
     const start = performance.now();
     await sendMessage(page, "A question");
-    // At the next frame: a locator looks only every 100 ms.
+    // Checks at each frame. A Playwright locator checks only every 100 ms, which is too coarse here.
     await page.waitForFunction(
       (text) => [...document.querySelectorAll(".markdown")].at(-1)?.textContent === text,
       answer,

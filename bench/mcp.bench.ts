@@ -1,4 +1,5 @@
-// What MCP servers cost a turn: calls beside those of a built-in tool, and servers that nobody calls beside none.
+// Measures what MCP servers cost a run: calls to one, beside calls to a built-in tool, and servers that are never
+// called, beside none.
 import { setTimeout as wait } from "node:timers/promises";
 import { ChatClient } from "../e2e/support/ChatClient.ts";
 import { ModelServer } from "../e2e/support/modelServer/ModelServer.ts";
@@ -14,7 +15,7 @@ const CALLS = 20;
 const TURNS = 5;
 const SHORT_TURNS = 40;
 
-/** For a call that has been announced to reach its server. */
+/** How long a tool call may take to reach its server after it was announced. */
 const SETTLE_MS = 100;
 
 const [host, model] = await Promise.all([TestHost.start(), ModelServer.start()]);
@@ -28,7 +29,7 @@ async function medianOf(count: number, measure: () => Promise<number>): Promise<
   return median(times);
 }
 
-/** Each call is a step of its own, with a request to the model before it. */
+/** Milliseconds for a run with `CALLS` tool calls. The model is asked again before each of them. */
 async function turnOfCalls([toolCall, input]: ToolCall): Promise<number> {
   model.play(...Array.from({ length: CALLS }, () => [{ toolCall, arguments: input }]), ["Done."]);
   const start = performance.now();
@@ -50,7 +51,7 @@ async function firstDelta(mcpServers: McpServerConfig[]): Promise<number> {
   return time;
 }
 
-/** From the stop until the conversation has answered its next message. */
+/** Milliseconds from stopping a run until the conversation has answered its next message. */
 async function afterStop(step: Step, begun: "TOOL_CALL_START" | "TEXT_MESSAGE_CONTENT"): Promise<number> {
   const chat = new ChatClient(host, model, { mcpServers: [server] });
   model.play(["Well", step], ["Done."]);

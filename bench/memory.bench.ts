@@ -1,4 +1,5 @@
-// What memory costs a turn, and a search through all conversations beside a plain read of their journals.
+// Measures what the agent's memory costs a run, and a search through all conversations, beside only reading their
+// journals.
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
@@ -15,7 +16,7 @@ import { rightsOf } from "../shared/runRights.ts";
 import { compare, median } from "./support/compare.ts";
 
 const TURNS = 30;
-/** Of about 130 KB a conversation. */
+/** The number of messages in each conversation, which makes about 130 KB. */
 const MESSAGES = 60;
 const SENTENCE = "德国客户询问户外折叠椅的报价和交期，we quote FOB Ningbo at 41.50 USD for 2,000 pieces. ";
 
@@ -47,7 +48,7 @@ files.fill(GLOBAL, entries(78));
 files.fill("agent-runtime/project-memory/shop/MEMORY.md", entries(78));
 files.fill(LESSONS, entries(200, "[insight] "));
 
-/** Gives the paths of the journals. */
+/** Writes `count` conversations and returns the paths of their journals. */
 async function makeConversations(count: number): Promise<string[]> {
   const ids = Array.from({ length: count }, (_, number) => `chat-${number}`);
   const lines = Array.from({ length: MESSAGES }, (_, n) => {

@@ -3,7 +3,7 @@ import { openBenchPage } from "./support/openBenchPage.ts";
 
 const ANSWER_BYTES = 60_000;
 const STEPS = 120;
-/** Longer than the pause that a streaming answer makes between two drawings, so that each step is drawn. */
+/** Longer than the pause that the chat makes between two drawings of a streaming answer, so that each step is drawn. */
 const STEP_MS = 60;
 
 function section(number: number): string {
@@ -53,7 +53,7 @@ const widget = `\`\`\`html\n<table>\n${Array.from(
 
 const { page, close } = await openBenchPage("messagesPage.ts");
 const session = await page.context().newCDPSession(page);
-// Time of the processor and not of the clock: other programs on the machine count less.
+// Measures processor time instead of elapsed time, so that other programs on the machine matter less.
 await session.send("Performance.enable", { timeDomain: "threadTicks" });
 
 const WORK = ["ScriptDuration", "RecalcStyleDuration", "LayoutDuration"];
@@ -66,7 +66,7 @@ async function workDone(): Promise<number> {
 
 const longestTasks: number[] = [];
 
-/** Milliseconds of work that the median step costs while the whole answer streams in. */
+/** Streams the whole answer in, and returns the milliseconds of work that the median step costs. */
 async function stream(answer: string, draw: "drawProduct" | "drawPlain"): Promise<number> {
   const costs: number[] = [];
   await page.evaluate(() => {
@@ -105,7 +105,7 @@ for (const [what, answer, plainAnswer = answer] of [
   ["a 60 KB answer", prose],
   ["a table of 400 rows", table],
   ["a list of 400 entries", list],
-  // A plain page has next to nothing to do for a fence: the widget is held to the limit of the answer of its size.
+  // A plain page hardly has to do anything for an html fence, so this is compared with prose of the same size.
   ["a 60 KB html fence", widget, prose],
 ] as const) {
   longestTasks.length = 0;
@@ -122,7 +122,7 @@ for (const [what, answer, plainAnswer = answer] of [
     rounds: 2,
   });
 
-  // The best round tells what the page can do; the others also tell what else the machine was doing.
+  // The best round counts. In the others, the machine may have been busy with something else.
   for (const [name, value, limit] of [
     ["median step", Math.min(...steps), 8],
     ["longest task after the first second", Math.min(...longestTasks), 50],

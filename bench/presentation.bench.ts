@@ -1,4 +1,4 @@
-// How smoothly each large screen draws while its figure speaks and an answer streams.
+// Measures how smoothly each screen of the digital human is drawn while the avatar speaks and an answer streams in.
 import { setTimeout as delay } from "node:timers/promises";
 import { chromium, type Page } from "playwright-core";
 import { findBrowser } from "../desktop/browser/findBrowser.ts";
@@ -12,7 +12,7 @@ const WATCH_MS = 2500;
 const SPEECH = "已经找到十二家德国灯具进口商，其中三家在汉堡，我正在核对他们的网站和联系方式，请稍等一下。";
 const ROW = "- Nordstern Licht GmbH, Hamburg: importer of outdoor lamps, 40 containers a year\n";
 
-/** Ten pieces a second, for longer than anybody watches. */
+/** An answer of ten pieces a second. It lasts longer than the measurement. */
 const streamedRows = () => Array.from({ length: 300 }, (_, at) => [delay(at * 100), ROW]).flat() as string[];
 
 const framesASecond = (page: Page) =>
@@ -53,7 +53,8 @@ try {
         model.work(streamedRows());
         await showroom.enter();
         const said = app.speech.said.length;
-        // The war room's own panel takes the place of the chat box, which still works.
+        // The war room hides the chat box behind a panel of its own. The hidden form still works, so the script submits
+        // that.
         await app.page.evaluate(() => {
           const form = document.querySelector<HTMLFormElement>("form.ContentBox");
           (form?.elements[0] as HTMLInputElement).value = "帮我找德国的灯具客户";
@@ -61,7 +62,7 @@ try {
         });
         await until(() => model.tasks > tasks && app.speech.said.length > said);
         const frames = await framesASecond(app.page);
-        // Else the task goes on, beside the next one.
+        // Otherwise the task would go on during the next measurement.
         await showroom.press("Interrupt");
         await showroom.leave();
         return frames;

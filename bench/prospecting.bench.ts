@@ -1,4 +1,5 @@
-// Working on 100,000 companies: the agent's SQL, a bulk action, the table; and reading hostile web pages.
+// Measures work on 100,000 companies: the agent's SQL, a change to all of them, the table on the screen. Also extracts
+// contacts from web pages that are made to be slow to search.
 import { execFileSync } from "node:child_process";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { enableCompileCache } from "node:module";
@@ -14,7 +15,7 @@ import { openBenchPage } from "./support/openBenchPage.ts";
 
 const PAGE_BYTES = 2_000_000;
 
-/** Milliseconds. */
+/** Returns a function that times `work` in milliseconds. */
 const timed = (work: () => unknown) => async () => {
   const start = performance.now();
   await work();
@@ -43,7 +44,7 @@ for (const [name, piece] of Object.entries({
 }
 
 const folder = mkdtempSync(join(tmpdir(), "tavo-bench-"));
-// As the host does at its start.
+// The host also does this at its start. The process that runs the agent's SQL starts faster with it.
 enableCompileCache(join(folder, "compiled"));
 const path = join(folder, "leads.sqlite");
 writeLeadsFile(path, 100_000);

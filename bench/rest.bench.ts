@@ -1,4 +1,5 @@
-// What the program takes from the computer while nobody uses it: its window hidden, beside a bare browser window.
+// Measures how much processor time the program uses while its window is hidden and nobody works with it, beside a bare
+// browser window.
 import { type ChildProcess, spawn } from "node:child_process";
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -8,13 +9,13 @@ import { findBrowser } from "../desktop/browser/findBrowser.ts";
 import { TestHost } from "../e2e/support/TestHost.ts";
 import { compare } from "./support/compare.ts";
 
-/** By then the late work of the start is done, and its memory is cleaned up. */
+/** After this time, the program has finished the late parts of its start and cleaned up its memory. */
 const SETTLED_MS = 60_000;
 const WATCHED_MS = 20_000;
-/** Of the kernel's clock in /proc. */
+/** The unit of processor times in `/proc` on Linux. */
 const TICKS_PER_SECOND = 100;
 
-/** Percent of one core that the processes below `root` use, itself among them. */
+/** The percentage of one processor core that the process `root` and all processes below it use. */
 async function share(root: number): Promise<number> {
   const before = ticksBelow(root);
   const start = performance.now();
@@ -30,7 +31,8 @@ function ticksBelow(root: number): Map<number, number> {
     .filter((name) => /^\d+$/.test(name))
     .flatMap((name) => {
       try {
-        // The name in brackets may hold spaces.
+        // Cuts off the process id and the name. The name is in brackets and may contain spaces, which would shift the
+        // fields.
         const fields = readFileSync(`/proc/${name}/stat`, "utf8")
           .replace(/^.*\) /s, "")
           .split(" ");
@@ -51,11 +53,11 @@ function ticksBelow(root: number): Map<number, number> {
 }
 
 const profile = mkdtempSync(join(tmpdir(), "tavo-bench-rest-"));
-// As for a user who has the agent's browser, which keeps a warm browser of its own.
+// Tests normally run without the agent's browser. Users have it, and with it the host keeps a browser ready.
 const host = await TestHost.start({ window: "headless", env: { TAVOAGENT_AGENT_BROWSER: "" } });
 const page = await host.page();
 const session = await page.context().newCDPSession(page);
-// As the window's own button does.
+// Closes the window as its own button does, which only hides it.
 await session.send("Page.close");
 await host.detach();
 const bare: ChildProcess = spawn(

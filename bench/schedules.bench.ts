@@ -1,4 +1,4 @@
-// Listing 100 tasks with 20 runs each, of which nothing has changed, beside one write of their document.
+// Measures listing 100 unchanged scheduled tasks with 20 runs each, beside one write of the file that stores them.
 import { readFileSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";

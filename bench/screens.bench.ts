@@ -1,4 +1,4 @@
-// What the page's heap keeps of the screens that the user has opened and left.
+// Measures how much memory the page still uses after the user has opened and left every screen.
 import { places } from "../e2e/looks/screens.ts";
 import { TradingHouse } from "../e2e/looks/TradingHouse.ts";
 import { Visitor } from "../e2e/looks/Visitor.ts";
@@ -6,7 +6,7 @@ import { compare } from "./support/compare.ts";
 
 interface HeapSnapshot {
   snapshot: { meta: { node_fields: string[]; node_types: [string[]] } };
-  /** The fields of all nodes, one after another. */
+  /** The fields of all nodes in one flat list. */
   nodes: number[];
 }
 
@@ -18,7 +18,10 @@ session.on("HeapProfiler.addHeapSnapshotChunk", ({ chunk }) => {
   snapshotText += chunk;
 });
 
-/** In megabytes. The browser compiles more and more of what is used often: only the growth of the rest is a leak. */
+/**
+ * The size of the page's heap in megabytes after so many rounds through all screens. `withoutCode` leaves out compiled
+ * code: the browser compiles more and more of what is used often, so only the growth of the rest is a leak.
+ */
 async function heapAfter(rounds: number): Promise<{ all: number; withoutCode: number }> {
   for (let round = 0; round < rounds; round++) {
     for (const screen of Object.values(places)) {

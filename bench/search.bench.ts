@@ -1,4 +1,5 @@
-// A web search on two engines, beside one plain hidden page that waits as long for its results.
+// Measures a web search on two engines, beside loading one plain page in a hidden view and waiting as long for its
+// results.
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -10,7 +11,7 @@ import { BrowserWebSearchService } from "../host/browser/search/BrowserWebSearch
 import { vendorFetch, vendorHosts } from "../host/network/vendorFetch.ts";
 import { compare } from "./support/compare.ts";
 
-/** What every engine is given to draw its results, and to move on if it wants to. */
+/** How long the search waits on each engine's page, so that it can draw its results or lead on to another page. */
 const PAUSES_MS = 450 + 100;
 
 const script = (name: string) => readFileSync(join(process.env.TAVO_TEST_PAGES as string, name), "utf8");

@@ -36,12 +36,15 @@ function turn(number: number): ChatMessage[] {
   ];
 }
 
-// As they come from the host.
+// Parsed from JSON, like messages that come from the host.
 const messages: ChatMessage[] = JSON.parse(
   JSON.stringify(Array.from({ length: 1000 }, (_, number) => turn(number)).flat()),
 );
 
-/** In time of the processor: other programs on the machine count less. */
+/**
+ * Returns a function that measures the milliseconds of processor time for `work`, so that other programs on the machine
+ * matter less.
+ */
 const timed = (work: () => unknown) => async () => {
   const before = process.threadCpuUsage();
   for (let time = 0; time < 5; time++) await work();

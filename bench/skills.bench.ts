@@ -1,4 +1,5 @@
-// Finding 300 skills beside a server that only sends their files; importing 300 files beside a bare unzip.
+// Measures finding 300 skills, beside a server that only sends their files, and importing a package of 300 files,
+// beside unpacking it.
 import { fork } from "node:child_process";
 import { once } from "node:events";
 import { rmSync } from "node:fs";

@@ -1,5 +1,5 @@
-// From starting the host to the mounted page with its first answer from the API, and to the moment when the user can
-// type, beside a bare browser window that opens a static page.
+// Measures the program's start, beside a bare browser window that opens a static page: until the API has answered the
+// page for the first time, and until the user can type.
 import { compare } from "./support/compare.ts";
 import { timedStarts } from "./support/timedStarts.ts";
 

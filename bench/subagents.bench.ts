@@ -1,4 +1,5 @@
-// What delegation and the headless mode cost: children side by side, a stop, long transcripts, deltas over a pipe.
+// Measures subagents and the headless mode: four subagents at a time, stopping them, reading a long transcript, and
+// streaming an answer over standard output.
 import { fork, spawn } from "node:child_process";
 import { once } from "node:events";
 import { appendFileSync, mkdirSync, writeFileSync } from "node:fs";
@@ -42,7 +43,10 @@ function turnOfChildren(count: number): Promise<number> {
   });
 }
 
-/** From the stop until the commands are gone: those of four children, or one of the parent's own. */
+/**
+ * Milliseconds from stopping the run until its commands have ended: one in each subagent, or without subagents one of
+ * the run's own.
+ */
 async function stopOf(children: number): Promise<number> {
   const files = Array.from({ length: children || 1 }, () => join(host.home, `${++commands}.pid`));
   for (const file of files) scripts.on(file, endlessCommand(file));
@@ -62,7 +66,7 @@ function transcriptReader(megabytes: number): () => Promise<number> {
   return async () => {
     const times: number[] = [];
     while (times.length < READS) {
-      // An unchanged file would come from the cache.
+      // Adds a line before each read, or the host would answer from its cache.
       appendFileSync(transcriptPath, line);
       const start = performance.now();
       const answer = await host.call(readSubagentTranscript, { conversationId: "long", transcriptPath });

@@ -1,4 +1,4 @@
-// A web page streamed into a window, beside the same thing in the window's own page.
+// Measures a web page that is streamed into a window, beside the same content in the window's own page.
 import { setTimeout as delay } from "node:timers/promises";
 import { TestSite } from "../e2e/browser/support/TestSite.ts";
 import { TestWindow } from "../e2e/views/support/TestWindow.ts";
@@ -12,7 +12,7 @@ const text = "<p>我方报价为每件四美元二十美分，含包装，青岛
 const sheet = (more: string) =>
   `<div id="sheet" style="position:fixed;top:0;left:var(--left,0);width:1000px;height:750px;background:white;font:15px/1.4 sans-serif">${more}${text}</div>`;
 const ball = `<div id="ball" style="position:absolute;width:200px;height:200px;border-radius:50%;background:#2f55c8"></div>`;
-// Without a caret, whose blinking would pass for an answer.
+// The caret is invisible, because its blinking would look like a reaction to the key.
 const field = `<input id="field" style="caret-color:transparent">`;
 const animate = `(function move(time) {
   if (!window.ball) return;
@@ -34,7 +34,7 @@ await page.evaluate(`{
   addEventListener("input", ({ target }) => (window.changed ||= target.id === "field"));
 }`);
 
-/** Frames of the window that show something new. */
+/** How many of the window's frames per second show something new. */
 function framesASecond(): Promise<number> {
   return page.evaluate(async (watchMs) => {
     const state = window as { changed?: boolean };
@@ -48,7 +48,7 @@ function framesASecond(): Promise<number> {
   }, WATCH_MS);
 }
 
-/** Until the frame of the window that shows the letter. */
+/** Milliseconds from a key press until the frame in which the window shows the letter. */
 async function keyToPicture(): Promise<number> {
   const times: number[] = [];
   for (const letter of "quotation") {
@@ -94,7 +94,7 @@ await compare({
   name: "frames a second of a still page, and of an animated one off stage",
   product: async () => {
     await desk.show(site.page("/still", sheet("")));
-    // Its last picture, the one without loss, comes when it has rested.
+    // Waits until the page has sent its last picture, the lossless one that follows when it is still.
     await delay(2000);
     const still = await framesASecond();
     const animated = await desk.show(animation);

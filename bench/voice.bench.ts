@@ -1,4 +1,5 @@
-// How soon the voice panel listens, what a microphone frame costs, and how soon it is heard and answers.
+// Measures the voice panel: how soon it listens, what each frame of sound costs, and how soon it recognises speech and
+// answers.
 import { rmSync } from "node:fs";
 import { Reply } from "../e2e/support/cloud/StandIn.ts";
 import { reload, TestHost } from "../e2e/support/TestHost.ts";
@@ -9,13 +10,13 @@ import { compare } from "./support/compare.ts";
 import { buildBenchPage } from "./support/openBenchPage.ts";
 import { startPlainVoicePage } from "./support/plainVoicePage.ts";
 
-/** At which `voicePage.ts` takes its sound. */
+/** The sample rate that `voicePage.ts` expects. */
 const PAGE_RATE = 48_000;
 
 const app = await VoiceWindow.open();
 const plain = await startPlainVoicePage(app.microphone.env.TAVOAGENT_BROWSER as string);
 
-/** Milliseconds from the click that opens the panel until it listens. */
+/** Milliseconds from the click that opens the voice panel until it listens. */
 async function openPanel(): Promise<number> {
   const stopwatch = await app.page.evaluateHandle(() => {
     let start = 0;

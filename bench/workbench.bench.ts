@@ -1,4 +1,4 @@
-// Spreadsheets beside the chat: a workbook of 200,000 cells, and a CSV file of 100,000 rows.
+// Measures opening and saving spreadsheets: a workbook of 200,000 cells, and a CSV file of 100,000 rows.
 import {
   Uint8ArrayReader,
   Uint8ArrayWriter,
@@ -26,7 +26,7 @@ async function unzip(bytes: Uint8Array): Promise<Map<string, Uint8Array>> {
   return parts;
 }
 
-/** Orders as spreadsheet programs write them: four columns of texts, five of numbers, one of formulas. */
+/** A workbook of orders with three columns of text, six of numbers and one of formulas. */
 function makeWorkbook(): Promise<Uint8Array> {
   const relationship = (id: string, type: string, target: string) =>
     `<Relationship Id="${id}" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/${type}" Target="${target}"/>`;

@@ -1,4 +1,4 @@
-// The start with 1,000 saved workbenches of five tabs each, beside the start with none.
+// Measures the program's start with 1,000 saved workbenches of five tabs each, beside one without any.
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -39,7 +39,8 @@ writeFileSync(
 
 const starts = await timedStarts();
 try {
-  // The later of the two moments: the state file is read after the first.
+  // Measured until the user can type: at the earlier moment "answered", the file with the workbenches hasn't been read
+  // yet.
   const startIn = (home: string) => async () => (await starts.program("typing", { home })).milliseconds;
   await compare({
     name: "start until the composer takes a key, with 1,000 saved workbenches",

@@ -1,4 +1,4 @@
-// Draws a long conversation, as the chat does or as a plain page would. `bench/chat.bench.ts` drives it.
+// Draws a long conversation in the program's chat or on a plain page. `bench/chat.bench.ts` compares the two.
 /// <reference path="../../frontend/styles.d.ts" />
 import "../../frontend/styles/main.css";
 import { createElement, type ReactNode } from "react";
@@ -36,7 +36,7 @@ function messagesOf(turns: number): ChatMessage[] {
   ]).flat();
 }
 
-/** Milliseconds until the view stands on the screen. */
+/** Milliseconds until the view is painted. */
 async function timeToPaint(view: ReactNode): Promise<number> {
   flushSync(() => root.render(null));
   await afterPaint();
@@ -85,7 +85,7 @@ function openPlain(turns: number): Promise<number> {
 
 let streaming: ReturnType<typeof setInterval> | undefined;
 
-/** Lets an answer stream in, as fast as a quick model writes. */
+/** Streams an answer into the chat at the speed of a fast model. */
 function stream(): void {
   clearInterval(streaming);
   const { beginRun, appendTimelineText } = useChatStore.getState();
@@ -103,13 +103,13 @@ function stream(): void {
   }, 10);
 }
 
-/** From each key press to its painting; the browser leaves out those that took less than 16 ms. */
+/** Milliseconds from each key press until its effect was painted. The browser leaves out those below 16 ms. */
 const paintTimes: number[] = [];
 new PerformanceObserver((list) => {
   for (const { name, duration } of list.getEntries()) if (name === "keydown") paintTimes.push(duration);
 }).observe({ type: "event", durationThreshold: 16 } as PerformanceObserverInit);
 
-/** Has the list draw all its turns, as for a reader who has gone up to the first. */
+/** Scrolls up until the list has drawn all turns, as it has for a reader who has gone back to the first. */
 async function drawAllTurns(): Promise<void> {
   const list = document.querySelector(".message-list") as HTMLElement;
   while (!list.querySelector("[data-chat-anchor-key=q0]")) {
@@ -118,7 +118,7 @@ async function drawAllTurns(): Promise<void> {
   }
 }
 
-/** The time of each frame while the list is scrolled through, a turn and a half in each. */
+/** Scrolls through the list by about a turn and a half in each frame, and returns how long each frame took. */
 async function scrollFrames(frames: number): Promise<number[]> {
   const list = document.querySelector(".message-list") as HTMLElement;
   const times: number[] = [];

@@ -1,31 +1,31 @@
 import { join } from "node:path";
 
-/** Where `npm run bench` has built them. */
+/** The folder into which `npm run bench` has built the pages. */
 process.env.TAVO_TEST_PAGES ??= join(import.meta.dirname, "..", "..", "dist", "pages");
 
 interface Comparison {
-  /** What is measured, as a reader of the output understands it. */
+  /** Says in the output what is measured. */
   name: string;
-  /** Each gives one measurement: a time, or a rate such as requests a second. */
+  /** Both functions return one measurement: a time, or a rate such as requests per second. */
   product: () => Promise<number>;
   baseline: () => Promise<number>;
-  /** The promised ratio of product to baseline; without a promise the figure is only told. */
+  /** The limit for the ratio of product to baseline. Without a limit, the ratio is only printed. */
   atMost?: number;
   atLeast?: number;
-  /** The promised distance between the two, in their own unit. */
+  /** The limit for the difference between product and baseline, in their unit. */
   atMostMore?: number;
   rounds?: number;
 }
 
 /**
- * Measures product and baseline in turns, so that a busy moment of the machine meets both, and compares the
- * medians. A broken promise makes the run end with code 1.
+ * Measures product and baseline alternately, so that a busy moment of the machine affects both, and compares the
+ * medians. If a limit is exceeded, the benchmark ends with exit code 1.
  */
 export async function compare(comparison: Comparison) {
   const { name, product, baseline, rounds = 5 } = comparison;
   const products: number[] = [];
   const baselines: number[] = [];
-  // The first round only warms up.
+  // The first round only warms up and isn't counted.
   for (let round = 0; round <= rounds; round++) {
     const [ours, plain] = [await product(), await baseline()];
     if (round === 0) continue;
@@ -37,7 +37,7 @@ export async function compare(comparison: Comparison) {
   report(kept, result, promise, `${name}: ${ours.toFixed(1)} beside ${plain.toFixed(1)}`);
 }
 
-/** A row of the table. */
+/** Prints one row of the results. */
 export function report(kept: boolean, result: string, promise: string, name: string): void {
   console.log(`  ${kept ? "ok    " : "MISSED"} ${result.padStart(11)}  ${promise.padEnd(15)} ${name}`);
   if (!kept) process.exitCode = 1;

@@ -1,4 +1,5 @@
-// Scrolls, edits and sorts a large sheet, in the grid and in the plainest way. `bench/grid.bench.ts` drives it.
+// Scrolls, edits and sorts a large sheet, in the program's grid and in the simplest way. `bench/grid.bench.ts` compares
+// the two.
 /// <reference path="../../frontend/styles.d.ts" />
 import "../../frontend/styles/main.css";
 import { sortFilterChange } from "../../frontend/grid/model/filtering.ts";
@@ -16,7 +17,9 @@ function below(limit: number): number {
   return seed % limit;
 }
 
-/** A filter that keeps three rows of four, a sort by the names, and a merge in every twentieth row. */
+/**
+ * A sheet with a filter that keeps three of four rows, sorted by name, and with merged cells in every twentieth row.
+ */
 function sheetOf(count: number): GridSheetData {
   const rows: RowTable = { len: count };
   const merges: string[] = [];
@@ -31,7 +34,7 @@ function sheetOf(count: number): GridSheetData {
   return { rows, merges, autofilter: { ref: `A1:L${count}`, filters, sort: { ci: 0, order: "asc" } } };
 }
 
-// Frames run at once, so that their own time is measured and not the wait for the screen.
+// Animation frames are run at once by `runFrame`, so that the wait for the screen isn't measured.
 const waiting = new Map<number, FrameRequestCallback>();
 let lastRequest = 0;
 window.requestAnimationFrame = (run) => {
@@ -58,10 +61,10 @@ const sheets = { large: mount(record), small: mount(sheetOf(100)) };
 const bare = document.body.appendChild(document.createElement("canvas"));
 Object.assign(bare, { width: sheets.large.context.canvas.width, height: sheets.large.context.canvas.height });
 
-/** What is measured, made ready beforehand. */
+/** The part that is measured. Whatever it needs was prepared before. */
 type Work = () => unknown;
 
-/** Up and down near the end; or on through the sheet by a whole view, so that every text is new. */
+/** How the sheet is scrolled: up and down near its end, or on by a whole view at a time, so that every text is new. */
 type Course = "nearEnd" | "paging";
 let pagingFrom = 0;
 
@@ -88,7 +91,7 @@ interface Drawn {
   lines: [x: number, y: number, width: number, height: number][];
 }
 
-/** What the grid draws in each frame of a course. */
+/** Records the texts and lines that the grid draws in each frame, so that a bare canvas can draw the same. */
 function recordFrames(course: Course): Drawn[] {
   const { context } = sheets.large;
   const frames: Drawn[] = [{ texts: [], lines: [] }];
@@ -137,7 +140,7 @@ function boldAndUndo(): Work {
 const unfiltered = mount({ ...record, autofilter: { ref: `A1:L${ROWS}` } }).grid.data;
 const names = Array.from({ length: ROWS - 1 }, (_, place) => record.rows[place + 1]?.cells[0]?.text ?? "");
 
-/** Frames come by the hundred. */
+/** Prepares each measurement. Those of frames draw 100 of them. */
 const works = {
   frames: () => scroll("large", "nearEnd"),
   smallFrames: () => scroll("small", "nearEnd"),

@@ -1,4 +1,5 @@
-// Real pages for a knowledge base: Debian's Chinese manuals, and the Markdown of the installed packages.
+// Makes the pages of a knowledge base from real texts: Debian's Chinese manuals, and the Markdown files of the
+// installed packages.
 import { existsSync, globSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { gunzipSync } from "node:zlib";
@@ -36,7 +37,7 @@ function* chapters(): Generator<RealPage> {
   }
 }
 
-/** Each links to one or two earlier ones, so that a few pages have many links and most have few. */
+/** Each page links to one or two earlier ones, in such a way that a few pages are linked to often and most rarely. */
 export function realPages(count: number): RealPage[] {
   const pages: RealPage[] = [];
   for (const { type, title, content } of chapters()) {
@@ -55,7 +56,7 @@ export function realPages(count: number): RealPage[] {
   return pages;
 }
 
-/** As the vault writes them, or as the older repository has left them. */
+/** Writes the pages in the current format ("vault"), or in the one that older versions of the program used. */
 export function writePages(root: string, pages: RealPage[], form: "vault" | "older"): void {
   for (const [place, page] of pages.entries()) {
     const { type, title, content } = page;

@@ -1,5 +1,5 @@
-// A lead file as years of prospecting leave it. For every company: two contacts, seven and a half channels and three
-// provenance rows.
+// Writes a customer database as it looks after years of use. On average, a company has two contacts, seven and a half
+// channels (addresses, numbers, sites) and three records of where it was found.
 import { randomUUID } from "node:crypto";
 import { openLeadConnection } from "../../host/leads/database/CachedStatementDatabase.ts";
 import { TABLES } from "../../host/leads/database/tables.ts";
@@ -32,14 +32,15 @@ const STATUSES = ["following", "qualified", "quoted", "won", "lost", ...Array(14
 
 const pick = <Item>(items: readonly Item[], number: number) => items[number % items.length] as Item;
 
-/** The number's digits to the base of 20, as a word: the same for no two numbers. */
+/** A word that is different for each number: the number's digits in base 20, each as a syllable. */
 export function wordFor(number: number, letters = SYLLABLES): string {
   return [1, 20, 400, 8000].map((unit) => pick(letters, Math.floor(number / unit))).join("");
 }
 
 export function writeLeadsFile(path: string, companies: number): void {
   const db = openLeadConnection(path);
-  // Indexes and full text are made by the open at the end, which is many times faster than row by row.
+  // Creates only the tables. `LeadDatabase` adds the indexes and the full-text search at the end, which is many times
+  // faster than updating them for each row.
   db.exec(`${TABLES} PRAGMA user_version = 8`);
   const start = Date.now() - 400 * 24 * 60 * 60 * 1000;
   const batches = companies / BATCH_SIZE;
@@ -69,14 +70,14 @@ export function writeLeadsFile(path: string, companies: number): void {
       const number = batch * BATCH_SIZE + index;
       const [word, trade] = [wordFor(number), pick(TRADES, number)];
       const isChinese = number % 5 === 0;
-      // One in a hundred has the name of the one before it.
+      // One in a hundred companies has the same name as the one before it.
       const latinName =
         index === 2 ? `${wordFor(number - 1)} ${pick(TRADES, number - 1)}` : `${word} ${trade}`;
       const name = isChinese ? `深圳市${wordFor(number / 5, HAN)}家具有限公司` : `${latinName} Ltd`;
       const domain = `${number % 3 === 0 ? `${word}-${trade.toLowerCase()}` : word}.com`;
       const hasSite = source !== "customs";
       const code = isChinese ? "CN" : country;
-      // Three in five have people.
+      // Three in five companies have contacts.
       const people = pick([0, 2, 3, 0, 5], number + batch);
       const company_id = db.insert("companies", {
         public_id: randomUUID(),

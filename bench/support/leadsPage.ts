@@ -1,4 +1,4 @@
-// The company table alone, for the benchmark of prospecting.
+// A page with only the table of companies. `bench/prospecting.bench.ts` measures it.
 import "../../frontend/styles/main.css";
 import { createElement } from "react";
 import { flushSync } from "react-dom";
@@ -14,7 +14,7 @@ const element = document.getElementById("root") as HTMLElement;
 element.style.display = "flex";
 const root = createRoot(element);
 
-/** Milliseconds for one step with its layout, in a table of so many rows that are all ticked. */
+/** Milliseconds for one step and its layout, in a table of `count` rows that are all selected. */
 async function measure(action: "scroll" | "tick", sample: CompanyListItem[], count: number): Promise<number> {
   const companies = Array.from({ length: count }, (_, index) => ({
     ...(sample[index % sample.length] as CompanyListItem),

@@ -1,4 +1,4 @@
-// Draws a growing answer, as the chat does or as a plain page would. `bench/messages.bench.ts` drives it.
+// Draws a growing answer in the program's chat or on a plain page. `bench/messages.bench.ts` compares the two.
 /// <reference path="../../frontend/styles.d.ts" />
 import "../../frontend/styles/main.css";
 import { createElement, type ReactNode } from "react";

@@ -12,7 +12,10 @@ interface BenchPage {
   close(): Promise<void>;
 }
 
-/** Builds a page as the product's are built, from a script of this folder. Gives the folder that it lies in. */
+/**
+ * Builds a page from a script in this folder, in the same way as the program's pages. Returns the folder of the built
+ * page.
+ */
 export async function buildBenchPage(script: string): Promise<string> {
   const folder = mkdtempSync(join(tmpdir(), "tavo-bench-"));
   await build({
@@ -33,7 +36,7 @@ export async function buildBenchPage(script: string): Promise<string> {
   return folder;
 }
 
-/** Opens such a page without a host. */
+/** Builds such a page and opens it in a browser, without a host. */
 export async function openBenchPage(script: string): Promise<BenchPage> {
   const folder = await buildBenchPage(script);
   const browser = await chromium.launch({ executablePath: findBrowser() });

@@ -1,4 +1,5 @@
-// The least that a server on the protocol's package does: it answers a prompt with as many deltas as the prompt says.
+// The simplest possible agent for the Agent Client Protocol, as a baseline. The prompt is a number, and it answers with
+// so many deltas.
 import { Readable, Writable } from "node:stream";
 import { agent, ndJsonStream } from "@agentclientprotocol/sdk";
 

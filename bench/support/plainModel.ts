@@ -1,4 +1,5 @@
-// A model vendor whose answer is as many short deltas as the asked model's name says, each sent on its own.
+// Stands in for a model's vendor. The model's name is a number, and the answer consists of so many short deltas, each
+// sent separately.
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { setImmediate as nextTurn } from "node:timers/promises";
@@ -16,7 +17,7 @@ const server = createServer(async (request, response) => {
   for await (const text of request.setEncoding("utf8")) body += text;
   const { model, messages, tools } = JSON.parse(body);
   response.writeHead(200, { "Content-Type": "text/event-stream" });
-  // What is asked beside a conversation comes without tools, and wants no answer of that length.
+  // Requests without tools are made beside the conversation, for example for its title, and get an empty answer.
   for (let left = messages && !tools ? 0 : Number(model); left > 0; left--) {
     response.write(delta);
     await nextTurn();

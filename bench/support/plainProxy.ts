@@ -1,4 +1,4 @@
-// Passes every request on to the server that it is started with, and the answer back.
+// Passes every request on to the server whose address is the first argument, and returns the answer.
 import { createServer, request as send } from "node:http";
 import type { AddressInfo } from "node:net";
 

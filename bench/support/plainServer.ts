@@ -1,4 +1,4 @@
-// Answers every request with the text it is started with.
+// Answers every request with the text that is given as the first argument.
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 

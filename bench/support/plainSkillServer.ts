@@ -1,4 +1,4 @@
-// Answers every request with the SKILL.md files below the folder that it is started with.
+// Answers every request with all SKILL.md files below the folder that is given as the first argument.
 import { readdir, readFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";

@@ -13,7 +13,10 @@ const files: Record<string, string> = {
 };
 const types: Record<string, string> = { ".mjs": "text/javascript", ".wasm": "application/wasm" };
 
-/** Opens the microphone and the model in the plainest way, and writes down how long that took. */
+/**
+ * Opens the microphone and loads the speech detection model in the simplest way, then writes the time that this took
+ * into the page's title.
+ */
 const page = `<!doctype html><title>…</title><script type="module">
   const start = performance.now();
   const context = new AudioContext();
@@ -28,7 +31,10 @@ const page = `<!doctype html><title>…</title><script type="module">
   document.title = performance.now() - start;
 </script>`;
 
-/** A page that loads the same runtime and model over HTTP. `browser` has the same microphone as the program. */
+/**
+ * Serves a plain page that uses the same runtime and model as the program, as a baseline. `browser` is a browser with
+ * the same test microphone.
+ */
 export async function startPlainVoicePage(browser: string) {
   const server = createServer(({ url = "/" }, response) => {
     const file = files[url];
@@ -43,11 +49,11 @@ export async function startPlainVoicePage(browser: string) {
   const plain = await chromium.launch({ executablePath: browser });
   const context = await plain.newContext({ permissions: ["microphone"] });
   return {
-    /** Milliseconds until it could listen. */
+    /** Opens the page, and returns the milliseconds until it could listen. */
     async open(): Promise<number> {
       const tab = await context.newPage();
       await tab.goto(origin);
-      // As patient as `VoiceWindow.listens`.
+      // The same time limit as in `VoiceWindow.listens`.
       await tab.waitForFunction(() => Number(document.title) > 0, undefined, { timeout: 90_000 });
       const time = Number(await tab.title());
       await tab.close();

@@ -1,5 +1,5 @@
-// Reads a stream as fast as it comes, in a process of its own. Asked with the port and the text to send
-// first, it answers "open" at the first byte and "end" once the stream has brought the end mark.
+// A process that reads a stream as fast as possible. Its parent sends it the port and the text to write first. It
+// reports "open" at the first byte and "end" when the end mark has arrived.
 import { connect } from "node:net";
 
 export const END_MARK = "event: end";

@@ -6,10 +6,16 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { findBrowser } from "../../desktop/browser/findBrowser.ts";
 
-/** "answered": the page stands and the API has answered. "typing": the splash leaves, and the composer has the keyboard. */
+/**
+ * "answered": the page is mounted and the API has answered. "typing": the splash screen disappears and the composer has
+ * the keyboard.
+ */
 export type Moment = "answered" | "typing";
 
-/** Runs in the program's page and reports both moments, with the bytes of script read until then. */
+/**
+ * A script for the program's page. It reports both moments to the stopwatch, and how many bytes of scripts were loaded
+ * until then.
+ */
 const probe = (stopwatch: string) => `
   const happened = (name) => new Promise((resolve) => {
     let current;
@@ -32,7 +38,7 @@ const probe = (stopwatch: string) => `
   });
   Promise.all([focused, uncovered]).then(() => report("typing"));`;
 
-/** Starts the program of the checkout at `root`, or a bare browser window, again and again with a stopwatch. */
+/** Times how long the program in the folder `root`, or a bare browser window, takes to start. */
 export async function timedStarts(root = join(import.meta.dirname, "..", "..")) {
   const folder = mkdtempSync(join(tmpdir(), "tavo-bench-start-"));
   let arrived = (_url: URL) => {};
@@ -47,7 +53,7 @@ export async function timedStarts(root = join(import.meta.dirname, "..", "..")) 
   await new Promise<void>((resolve) => stopwatch.listen(0, "127.0.0.1", resolve));
   const address = `http://127.0.0.1:${(stopwatch.address() as AddressInfo).port}`;
 
-  // The program's own pages, with one script more.
+  // A copy of the program's pages with the script that reports to the stopwatch.
   const pages = join(folder, "pages");
   cpSync(join(root, "dist", "pages"), pages, { recursive: true });
   writeFileSync(join(pages, "probe.js"), probe(address));
@@ -72,7 +78,7 @@ export async function timedStarts(root = join(import.meta.dirname, "..", "..")) 
   }
 
   return {
-    /** The data folder is `data` in `home`. */
+    /** Starts the program. Its data folder is `data` in `home`. */
     program: (moment: Moment, { home = folder, env = {} } = {}) =>
       measure(
         moment,
@@ -81,7 +87,7 @@ export async function timedStarts(root = join(import.meta.dirname, "..", "..")) 
         {
           TAVOAGENT_DATA_DIR: join(home, "data"),
           HOME: home,
-          // As `npm start` does.
+          // The same cache of compiled code that `npm start` uses.
           NODE_COMPILE_CACHE: join(root, ".cache", "compiled"),
           ...env,
         },

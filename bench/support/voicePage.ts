@@ -1,4 +1,4 @@
-// Listens and speaks with sound that the benchmark gives it. `bench/voice.bench.ts` drives it in the program's window.
+// Runs the program's speech code with sound that `bench/voice.bench.ts` passes to it, in place of the program's page.
 /// <reference path="../../frontend/styles.d.ts" />
 /// <reference path="../../frontend/images.d.ts" />
 /// <reference path="../../frontend/worklets.d.ts" />
@@ -24,14 +24,17 @@ const RATE = 48_000;
 const BLOCK = 1024;
 const BLOCK_MS = (BLOCK / RATE) * 1000;
 const FRAMES = 200;
-/** The clock that the benchmark shares. */
+/** A time that the benchmark's process can compare with its own clock. */
 const clock = () => performance.timeOrigin + performance.now();
 const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 
 await loadConfiguration();
 Object.assign(globalThis, { __tavoRootMounted: true });
 
-/** A session whose microphone is the returned function; it gives the milliseconds that a block took. */
+/**
+ * Opens a session in which `play` takes the place of the microphone. `play` returns the milliseconds that a block of
+ * sound took.
+ */
 async function openSession(onUtterance: (wav: Blob) => void) {
   let listener: CaptureListener | undefined;
   let shown: VoiceSnapshot | undefined;
@@ -67,14 +70,14 @@ async function openSession(onUtterance: (wav: Blob) => void) {
       listener?.onFrame(block, RATE);
       heard += block.length;
       const expected = Math.floor((heard * 16_000) / RATE / 512);
-      // The model answers within the same task.
+      // The model answers within the current task, so it is enough to wait for some promises.
       for (let turn = 0; turn < 1000 && answers < expected; turn++) await undefined;
       return performance.now() - start;
     },
   };
 }
 
-/** Milliseconds that a frame costs the page, at the pace of a microphone. */
+/** Milliseconds of work that the page has for each frame of sound, at the speed of a real microphone. */
 async function frameCost(): Promise<number> {
   const { play, session, shown } = await openSession(() => {});
   let cost = 0;
@@ -106,7 +109,10 @@ async function bareCallCost(): Promise<number> {
   return cost / FRAMES;
 }
 
-/** When the segmenter found the end of what was said; the recording then goes to the gateway. */
+/**
+ * Plays the sound and has it recognised. Returns the moment at which the end of the utterance was detected; the
+ * recording is then sent to the speech service.
+ */
 async function recognize(samples: number[]): Promise<number> {
   const sent = Promise.withResolvers<unknown>();
   const { play, recognizingSince, session } = await openSession((wav) =>
@@ -148,7 +154,7 @@ function beginAnswer(): { conversationId: string; write: (text: string) => void 
   return { conversationId, write: (text) => appendTimelineText(conversationId, id, text) };
 }
 
-/** Milliseconds from a sentence's end in the store to the start of its sound. */
+/** Milliseconds from the moment when a whole sentence is in the store until it can be heard. */
 async function speakFromStore(sentence: string): Promise<number> {
   let written = 0;
   const { conversationId, write } = beginAnswer();
@@ -188,7 +194,7 @@ async function useKey(given: string): Promise<void> {
   await saveSpeechKey(given);
 }
 
-/** From now on a long answer is written and drawn, as fast as a quick model writes. */
+/** Starts to stream and draw a long answer at the speed of a fast model. */
 function streamAnswer(): void {
   const { conversationId, write } = beginAnswer();
   const panel = new CompactPanel(() => {});

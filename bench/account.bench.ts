@@ -1,5 +1,5 @@
-// Measures what the account costs: the program's start while the account's services hang, the key check before a run on
-// a hosted model, and the usage dashboard with long records.
+// Measures what the account costs: the program's start while the account's services hang, the balance check before a
+// run on a hosted model, and the usage dashboard with long records.
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";

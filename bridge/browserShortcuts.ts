@@ -20,8 +20,8 @@ addEventListener(
   { capture: true },
 );
 
-// These shortcuts would open the browser's help, lists, questions and task manager, or show the page's source. Listens
-// last, so that a part of the page which uses such a key itself gets it first.
+// These shortcuts would open the browser's help, history, downloads, dialogs and task manager, or show the page's
+// source. Listens last, so that a part of the page which uses such a key itself gets it first.
 addEventListener("keydown", (event) => {
   const { key, shiftKey } = event;
   const letter = commandLetter(event);

@@ -19,7 +19,7 @@ interface Comparison {
 
 /**
  * Measures product and baseline alternately, so that a busy moment of the machine affects both, and compares the
- * medians. If a limit is exceeded, the benchmark ends with exit code 1.
+ * medians. If a limit isn't kept, the benchmark ends with exit code 1.
  */
 export async function compare(comparison: Comparison) {
   const { name, product, baseline, rounds = 5 } = comparison;

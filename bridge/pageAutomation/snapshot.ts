@@ -26,7 +26,7 @@ const rolesOfInputs: Record<string, string> = {
   submit: "button",
 };
 
-/** Lists the elements of the page, each with a reference that stays on it until the next snapshot. */
+/** Lists the elements of the page, each with a reference such as `@e12` that stays on it until the next snapshot. */
 export function snapshot(interactive: boolean, lastReference: number, rootSelector?: string): Snapshot {
   const root =
     rootSelector === undefined

@@ -8,7 +8,8 @@ export const FLUSH_PAGE = "__tavoFlushPage";
 export const HAS_UNFINISHED_WORK = "__tavoHasUnfinishedWork";
 
 /**
- * Global function of the page: if quitting would lose something, asks the user whether to quit, and returns his answer.
+ * Global function of the page. If quitting would lose something, it asks the user whether to quit, and returns true:
+ * the host then leaves the quitting to the page.
  */
 export const ASK_TO_QUIT = "__tavoAskToQuit";
 

@@ -61,8 +61,8 @@ export interface ModelCapabilityProfile {
   reasoning: false | ReasoningKind;
   toolResultImages: ToolResultImages;
   /**
-   * Where the profile comes from. "manual" beats every other source. "fallback" is a guess, and is not used again once
-   * it is stored.
+   * Where the profile comes from. "manual" beats every other source. "fallback" is a guess, and is made anew each time
+   * even if it was stored.
    */
   source: "manual" | "runtime" | "provider" | "openrouter" | "fallback";
   confidence: "high" | "low";

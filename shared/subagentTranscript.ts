@@ -23,7 +23,7 @@ export interface SubagentToolEvent {
   error?: string;
 }
 
-/** Control characters have been removed from every text, so it can be shown as it is. */
+/** Characters that could hide or reorder a text have been replaced, so every text here can be shown as it is. */
 export type SubagentTranscriptEvent =
   | { kind: "assistant"; text: string; model?: string; timestamp?: number }
   | { kind: "user"; text: string; timestamp?: number }

@@ -15,15 +15,24 @@ export interface ChatRunInput extends Omit<RunAgentInput, "forwardedProps" | "re
   resume?: [ResumeEntry & { payload: ToolApprovalDecision }];
 }
 
-/** Answers with a stream of AG-UI events; only input that is refused gets an envelope. */
+/**
+ * Answers with a stream of AG-UI events. Only when the input is refused does it answer with JSON, like the other
+ * routes.
+ */
 export const startChatRun = route<ChatRunInput, never>("POST", "/chat/runs");
 
 interface SteeringMessage {
   conversationId: string;
   content: string | ContentBlock[];
-  /** The message that shows it in the conversation: the model forgets both together. */
+  /**
+   * The id of the message that shows this text in the conversation. When the user deletes that message, the model
+   * forgets the text as well.
+   */
   messageId?: string;
-  /** Who has written it, where that is not the user in the window: the turn takes it only from one with its rights. */
+  /**
+   * Who has written the message, if not the user in the window. The host may refuse it: a customer's words must not be
+   * carried out with the rights of the user who works here.
+   */
   origin?: RunOrigin;
 }
 

@@ -15,15 +15,18 @@ export type CommandName =
   | `secret_${"clear_all" | "damaged_files" | "delete" | "failed_keys" | "get" | "has" | "list" | "set"}`
   | `tavo_provider_${"auth_login" | "auth_logout" | "auth_status" | "fetch_models" | "forget_keys"}`;
 
-/** What has copies of the last days, since only the user could enter it again. */
+/** Contents of which the host keeps copies of the last days, since only the user could enter them again. */
 export type GuardedContent = "mailboxes" | "projects" | "signature" | "tasks";
 
 /** A file that was damaged or gone as the host started. */
 export interface RestoredFile {
   content: GuardedContent;
-  /** Where the damaged one lies now. */
+  /** The path to which the damaged file was moved. */
   keptAt?: string | undefined;
-  /** The day of the copy that has taken its place, as "2026-03-01"; without one there is nothing left of it. */
+  /**
+   * The day of the copy that took the file's place, such as "2026-03-01". Absent if there was no copy, so that the
+   * content is lost.
+   */
   copyOf?: string | undefined;
 }
 

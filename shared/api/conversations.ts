@@ -37,7 +37,7 @@ export interface DailyUsageRecord {
 export interface DailyUsageEntry {
   usageSchemaVersion: 2;
   conversationId: string;
-  /** Or one of `USAGE_WITHOUT_MODEL`. */
+  /** The model's id, or one of `USAGE_WITHOUT_MODEL`. */
   model: string;
   requests: number;
   inputTokens: number;
@@ -46,10 +46,10 @@ export interface DailyUsageEntry {
   cacheCreationTokens: number;
 }
 
-/** What stands in a model's place where a session does not name the one that was asked. */
+/** Stands in place of a model's id for usage whose model the session does not name. */
 export const USAGE_WITHOUT_MODEL = { summary: "会话整理", toolResult: "工具结果" } as const;
 
-/** The event that names a conversation. */
+/** The event by which the host tells the pages a conversation's new title. */
 export const CONVERSATION_TITLE_EVENT = "conversation:title";
 
 export interface ConversationTitleEvent {
@@ -60,11 +60,11 @@ export interface ConversationTitleEvent {
 
 /** `details` of the failure when a commit holds an event that can never be stored. */
 export interface RefusedEvent {
-  /** Place of the first such event in the batch. */
+  /** The position in the batch of the first event that can't be stored. */
   eventIndex: number;
 }
 
-/** How much one request may bring: the host refuses more, and the pages part what they have. */
+/** How many items one request may have. The host refuses more, so the pages split larger amounts. */
 export const MOST_IN_REQUEST = { events: 512, references: 256, captures: 128, attachments: 64 };
 
 interface ConversationInput {
@@ -118,7 +118,7 @@ export const readConversationOutputImage = route<{ item: OutputResolveInput }, O
   "POST",
   "/conversations/outputs/image",
 );
-/** Null for one that is no regular file or is an output already. */
+/** An entry is null if its item is no regular file, or is stored with the conversation already. */
 export const captureConversationOutputs = route<
   ConversationInput & { items: OutputCaptureInput[] },
   { entries: (OutputManifestEntry | null)[] }
@@ -128,22 +128,25 @@ export const installSharedOutputs = route<
   { installed: number; skipped: number }
 >("POST", "/conversations/:conversationId/outputs/install-shared");
 
-/** Images of 25 MiB at most. */
+/** Stores attached images in the conversation's folder. Each may have 25 MiB at most. */
 export const materializeConversationImages = route<
   ConversationInput & { images: ChatImageAttachment[] },
   { images: ChatImageAttachment[] }
 >("POST", "/conversations/:conversationId/attachments/materialize");
-/** At most 128 paths. */
+/** Reads the bytes of images that are stored with the conversation, of 128 in one request at most. */
 export const hydrateConversationImages = route<
   ConversationInput & { paths: string[] },
   { images: HydratedImage[] }
 >("POST", "/conversations/:conversationId/attachments/hydrate");
-/** A file over 5 MiB comes back as a reference. */
+/**
+ * Copies attached files into the conversation's folder. A file over 5 MiB isn't copied: the attachment refers to the
+ * user's own file.
+ */
 export const materializeConversationFiles = route<
   ConversationInput & { files: ChatFileAttachment[] },
   { files: ChatFileAttachment[] }
 >("POST", "/conversations/:conversationId/attachments/files/materialize");
-/** The user's own file, of which an attachment is a copy; null when there is none, or none any more. */
+/** The path of the user's own file from which an attachment was copied; null if it is unknown or gone. */
 export const findAttachmentOrigin = route<ConversationInput & { name: string }, { path: string | null }>(
   "GET",
   "/conversations/:conversationId/attachments/files/:name/origin",

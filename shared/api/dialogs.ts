@@ -18,7 +18,7 @@ export interface OpenDialogOptions extends SaveDialogOptions {
   directory?: boolean;
 }
 
-/** Both answer when the user has, however long that takes. */
+/** Both dialogs answer only when the user has chosen or cancelled, however long that takes. */
 export const showOpenDialog = route<OpenDialogOptions, { paths: string[]; canceled: boolean }>(
   "POST",
   "/dialog/open",

@@ -11,14 +11,14 @@ export interface TextFileTail {
   /** Oldest first; `offset` is the line's first byte in the file. */
   lines: { offset: number; text: string }[];
   size: number;
-  /** Hand it back to read the lines before these. */
+  /** Pass this to the next call to read the lines before these. */
   beforeOffset: number | null;
   hasMore: boolean;
 }
 
 export interface DirectoryPage {
   entries: { name: string; path: string; isDir: boolean; isLink: boolean; size: 0; mtime: null }[];
-  /** A lower bound when `truncated`. */
+  /** How many entries the folder has; when `truncated`, it has at least this many. */
   total: number;
   truncated: boolean;
 }
@@ -84,7 +84,7 @@ export const PREVIEW_HOST_NAME = "preview";
 /** From a previewed page to the window that shows it. Any script in the page can send it too. */
 export type PreviewedPageMessage =
   | { type: "tavo-preview-link"; url: string }
-  /** Parts of it come from the web, and were not loaded. */
+  /** Parts of the page come from the web and were not loaded. */
   | { type: "tavo-preview-incomplete" };
 
 export const createHtmlPreviewSession = route<PathInput, { urlPath: string }>(

@@ -1,4 +1,5 @@
-// These store and send nothing: the page keeps its chat channels itself, and answers in them through its adapters.
+// These routes always give the same answer and do nothing. The page itself keeps the chat channels and sends messages
+// to them.
 import { type Done, type Nothing, route } from "./route.ts";
 
 export const listImChannels = route<Nothing, never[]>("GET", "/im/channels");

@@ -1,13 +1,15 @@
 import type { FeishuWsStatus } from "../im.ts";
 import { type Done, type Nothing, route } from "./route.ts";
 
-/** Says that the page listens to what chat platforms send. Until then the host keeps it. */
+/** Tells the host that the page is ready for messages from chat platforms. Until then the host keeps them. */
 export const takeInboundMessages = route<Nothing, Done>("POST", "/im/inbound/take");
 
-/** A platform that posts from elsewhere on the local network. */
+/** A chat platform that posts its messages from another computer on the local network. */
 export interface NetworkPlatform {
   platform: string;
-  /** Its posts count without the token when they come from this host: where it takes no more than a bare address. */
+  /**
+   * Posts from this host are accepted without the token. It is set for platforms that can only post to a bare address.
+   */
   senderHost?: string;
 }
 
@@ -17,7 +19,10 @@ export interface WebhookReceiverAddress {
   token: string;
 }
 
-/** Opens the receiver. It hears this computer alone, and the local network while there are platforms for it. */
+/**
+ * Opens the port for messages from chat platforms. It hears only this computer, unless `networkPlatforms` names
+ * platforms elsewhere on the local network.
+ */
 export const openWebhookReceiver = route<{ networkPlatforms?: NetworkPlatform[] }, WebhookReceiverAddress>(
   "POST",
   "/im/webhook-receiver",
@@ -28,7 +33,9 @@ export interface FeishuCredentials {
   appSecret: string;
 }
 
-/** Opens the app's long connection, in the place of one that is open. What fails later is told by the status event. */
+/**
+ * Opens the Feishu app's long connection and closes the earlier one. `FEISHU_STATUS_EVENT` tells when it fails later.
+ */
 export const startFeishuConnection = route<FeishuCredentials, FeishuWsStatus>("POST", "/im/feishu/start-ws");
 
 export const stopFeishuConnection = route<Nothing, FeishuWsStatus>("POST", "/im/feishu/stop-ws");

@@ -1,8 +1,9 @@
 import { type Nothing, route } from "./route.ts";
 
-// Jov is the maker's cloud service that queues and delivers mail. Members with capitals are its own words.
+// Jov is the maker's cloud service that queues and delivers mail. Members with a capital letter have the names that the
+// service gives them.
 
-/** A refusal is an answer too. */
+/** What the service answers. `Result` is false when it has refused the request. */
 export interface JovAnswer<Data = unknown> {
   Result: boolean;
   Data?: Data | null;
@@ -22,7 +23,7 @@ export interface JovMail {
 export interface JovRecordQuery {
   PageNum: number;
   PageSize: number;
-  /** The whole address. */
+  /** Finds only this exact address, not a part of one. */
   Email?: string;
   Status?: number;
   IsOpen?: number;
@@ -83,7 +84,7 @@ export type JovOperation =
 export interface JovMailRequest {
   operation: JovOperation;
   payload?: object;
-  /** Of the signed-in cloud account. */
+  /** The login of the signed-in cloud account. */
   auth: { tokenValue?: string; loginName?: string };
 }
 

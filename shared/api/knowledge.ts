@@ -56,7 +56,7 @@ export const searchKnowledge = route<QueryInput, KnowledgeSearchHit[]>("POST", "
 export const readWikiStatus = route<Nothing, WikiVaultStatus>("GET", "/wiki/status");
 export const scaffoldWiki = route<{ categories?: string[] }, WikiVaultStatus>("POST", "/wiki/scaffold");
 export const queryWiki = route<QueryInput, WikiSearchHit[]>("POST", "/wiki/query");
-/** By its path, or by its title. */
+/** `path` is the page's path or its title. */
 export const readWikiPage = route<PathInput, WikiPage>("GET", "/wiki/read");
 export const postWikiCapture = route<WikiCaptureInput, WikiCapture>("POST", "/wiki/captures");
 export const runWikiDoctor = route<Nothing, WikiDoctorReport>("GET", "/wiki/doctor");

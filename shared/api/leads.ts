@@ -38,12 +38,15 @@ export const CUSTOMERS_CHANGED_EVENT = "leads:changed";
 /** In a query string the text to search for is called `q`. */
 export type InQueryString<Filter> = Omit<Filter, "query"> & { q?: string };
 
-/** The code that any of these routes may answer with, and what it adds. */
+/**
+ * Any of the routes below may answer with this error code, when the customer database is damaged. The error's details
+ * are then a `DamagedLeadFile`.
+ */
 export const LEAD_FILE_DAMAGED = "LEAD_FILE_DAMAGED";
 
 export interface DamagedLeadFile {
   file: string;
-  /** The newest of the verified copies. */
+  /** The path of the newest copy that was found to be intact. */
   latestCopy: string | null;
 }
 
@@ -62,7 +65,7 @@ export const listCompanies = route<InQueryString<CompanyQuery>, CursorPage<Compa
   "/leads/companies",
 );
 
-// These four answer "LEAD_NOT_FOUND" for a company that is merged or in the trash.
+// The next four routes answer "LEAD_NOT_FOUND" for a company that was merged into another one or lies in the trash.
 export const getCompanyOverview = route<OfCompany, CompanyOverview>(
   "GET",
   "/leads/companies/:companyId/overview",
@@ -81,7 +84,7 @@ export const listCompanySources = route<OfCompany & PageRequest, CursorPage<Comp
 );
 
 export const updateCompany = route<OfCompany & CompanyPatch, Updated>("PATCH", "/leads/companies/:companyId");
-/** Answers how many companies had another status before. */
+/** Returns how many of the companies had another status before. */
 export const updateCompaniesStatus = route<CompanyChoice & { lifecycleStatus: string }, { updated: number }>(
   "POST",
   "/leads/companies/status",
@@ -105,17 +108,17 @@ export const retryFailedOutreachJobs = route<OfCampaign, OutreachCampaign>(
   "POST",
   "/leads/outreach/campaigns/:campaignId/retry-failed",
 );
-/** Begins all jobs that can begin, in one conversation. */
+/** Starts all outreach jobs of the campaign that can be started, in one conversation. */
 export const startOutreachJobs = route<OfCampaign & { conversationId: string }, Done>(
   "POST",
   "/leads/outreach/campaigns/:campaignId/start",
 );
-/** Fails those that are still running when their conversation's run has ended. */
+/** Marks the campaign's running jobs as failed. To be called when the run that worked on them has ended. */
 export const failOutreachJobs = route<OfCampaign & { message?: string }, Done>(
   "POST",
   "/leads/outreach/campaigns/:campaignId/fail",
 );
-/** The same for one of them. */
+/** Starts a single outreach job in a conversation. */
 export const startOutreachJob = route<OfJob & { conversationId: string }, OutreachJob>(
   "POST",
   "/leads/outreach/jobs/:jobId/start",
@@ -124,7 +127,7 @@ export const failOutreachJob = route<OfJob & { message?: string }, OutreachJob>(
   "POST",
   "/leads/outreach/jobs/:jobId/fail",
 );
-// With `seen` these two are refused when the draft has been changed or sent since.
+// With `seen`, the next two routes refuse the change if the draft was changed or sent after the user last saw it.
 export const updateOutreachDraft = route<
   OfCompany & OutreachDraftEdit & { seen?: OutreachDraftVersion },
   Updated

@@ -18,7 +18,7 @@ interface Account {
   id: string;
 }
 
-/** Without account and mailbox, the default ones for receiving. */
+/** Names one message. Without `accountId` and `mailbox`, the defaults for receiving are used. */
 interface Message {
   uid: number;
   accountId?: string;
@@ -45,7 +45,7 @@ export const updateMailAccount = route<MailAccountInput & Account, MailAccountVi
   "/mail/accounts/:id",
 );
 export const deleteMailAccount = route<Account, Done>("DELETE", "/mail/accounts/:id");
-/** A test that fails is an answer, not a failure. */
+/** When the test finds that the account doesn't work, the answer says so. That is no error of the request. */
 export const testMailAccount = route<Account & { protocol?: MailProtocol }, MailTestResult>(
   "POST",
   "/mail/accounts/:id/test",
@@ -53,13 +53,13 @@ export const testMailAccount = route<Account & { protocol?: MailProtocol }, Mail
 export const listMailboxes = route<Account, string[]>("GET", "/mail/accounts/:id/mailboxes");
 export const findSentMailbox = route<Account, string | null>("GET", "/mail/accounts/:id/sent-mailbox");
 
-/** `force` asks the server, whatever the cache holds. */
+/** `force` asks the mail server even if the list is in the cache. */
 export const listMessages = route<MailSearchInput & { force?: "1" }, MailListResult>("GET", "/mail/messages");
 /** Leaves the message unread. */
 export const readMessage = route<Message, MailMessage>("GET", "/mail/messages/:uid");
 export const markMessage = route<Message & { read: boolean }, Done>("POST", "/mail/messages/:uid/read");
 export const moveMessage = route<Message & { toMailbox: string }, Done>("POST", "/mail/messages/:uid/move");
-/** For good, not into a trash folder. */
+/** Deletes the message for good, without moving it to a trash folder. */
 export const deleteMessage = route<Message, Done>("DELETE", "/mail/messages/:uid", "query");
 
 /** Takes no attachments. */

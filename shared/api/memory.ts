@@ -38,12 +38,15 @@ export type LearningRecordPage = ListPage<LearningRecord> & { status: LearningSt
 
 export const readMemoryDocument = route<DocumentChoice, MemoryDocument>("GET", "/memory/document");
 
-/** The code of a save whose `basedOn` no longer holds. Nothing was written: read again and repeat the edit. */
+/**
+ * The error code of a save whose `basedOn` no longer matches the document. Nothing was written: read the document again
+ * and repeat the edit.
+ */
 export const MEMORY_CHANGED_MEANWHILE = "MEMORY_CHANGED";
 
 /**
- * Replaces the whole document. `basedOn` has the contents that the caller last read: with it, what the agent has
- * written since is not lost.
+ * Replaces the whole document. `basedOn` holds the entries that the caller has read: with it, the save is refused if
+ * the agent has written something since.
  */
 export const saveMemoryDocument = route<
   DocumentChoice & { entries: MemoryEntry[]; basedOn?: string[] },
@@ -57,7 +60,7 @@ export const readMemoryFile = route<{ filename: string }, { filename: string; co
   "/memory/content",
 );
 
-/** Always refused. */
+/** The host always refuses this, since memory files can't be deleted. */
 export const removeMemoryFile = route<{ filename: string }, { removed: true }>(
   "DELETE",
   "/memory/content",

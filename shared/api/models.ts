@@ -42,7 +42,10 @@ export interface SignInProgress {
 
 export type SignInEvent = { type: "auth_url"; url: string } | ({ type: "device_code" } & SignInCode);
 
-/** What the user types on the vendor's page, where the browser can't bring the answer back. */
+/**
+ * A code that the user types on the vendor's page to sign in. It is needed where the browser can't send the answer back
+ * to the program.
+ */
 export interface SignInCode {
   verificationUri: string;
   userCode: string;
@@ -55,7 +58,7 @@ export interface ProviderModelCatalog {
     id: string;
     label: string;
     contextWindow?: number;
-    /** Absent where the list does not tell. */
+    /** The kinds of input that the model takes, such as "image". Absent if the provider's list doesn't say. */
     inputModalities?: string[];
     capabilities: ModelCapabilityTag[];
   }[];

@@ -8,7 +8,7 @@ export interface NoticeAuditEntry {
   source: string;
   decision: "allow" | "drop" | "queue_inbox" | "degrade_tier";
   reason: string | null;
-  /** Channels that showed it. */
+  /** The channels in which the notice was shown. */
   delivered_to: string[];
   /** When the notice was made. */
   timestamp: number;
@@ -28,13 +28,16 @@ export interface NoticeAuditQuery {
   since?: number;
   until?: number;
   noticeType?: string;
-  /** The newest ones. */
+  /** How many entries to return at most, counted from the newest. */
   limit?: number;
 }
 
 export const queryNoticeAudit = route<NoticeAuditQuery, NoticeAuditEntry[]>("GET", "/notice-audit");
 
-/** Nothing is kept behind these three: notices wait in the inbox of the commands. */
+/**
+ * These three routes store nothing and always answer the same. Waiting notices are kept by the commands
+ * `notice_inbox_…`.
+ */
 export const readNoticeInbox = route<Nothing, never[]>("GET", "/notice/inbox");
 export const countUnreadNotices = route<Nothing, { count: 0 }>("GET", "/notice/unread-count");
 export const sendNotice = route<Nothing, Done>("POST", "/notice/send");

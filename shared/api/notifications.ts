@@ -24,7 +24,7 @@ export const sendNotification = route<
     title: string;
     body: string;
     onlyWhenMinimized?: boolean;
-    /** What a click leads to. */
+    /** The conversation that a click on the notification opens. */
     conversationId?: string;
   },
   NotificationResult

@@ -8,22 +8,22 @@ export interface OutsideRequest {
   body?: string;
   /** Milliseconds until the answer's head must be there; 30,000 when absent. */
   timeout?: number;
-  /** For an answer that is no text. */
+  /** Asks for the body in Base64, for an answer that is no text. */
   responseType?: "base64";
 }
 
-/** What the outside host said, whatever its status. */
+/** The answer of the outside host, whatever its status. */
 export interface OutsideAnswer {
   /** The status lies between 200 and 299. */
   ok: boolean;
   status: number;
   statusText: string;
-  /** By lower-case name. */
+  /** The headers by their names in lower case. */
   headers: Record<string, string>;
   body: string;
 }
 
-/** The `details` of a failure that is no time-out. */
+/** The `details` of a request to an outside host that has failed, unless it timed out. */
 export interface OutsideFailure {
   /** The outside host may have the request, and may have done what it was asked for. */
   isSent: boolean;

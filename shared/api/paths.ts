@@ -10,7 +10,7 @@ interface PathAnswer {
 export const readKnownFolder = route<{ folder: KnownFolder }, PathAnswer>("GET", "/path/folders/:folder");
 /** Joins the segments; a relative result is taken from the host's working folder. */
 export const resolvePath = route<{ segments: string[] }, PathAnswer>("POST", "/path/resolve");
-/** A file shipped with the program. */
+/** The path of a file that ships with the program. */
 export const resolveResource = route<{ resource: string }, PathAnswer>("POST", "/path/resolve-resource");
 /** Node's name of the operating system: "win32", "darwin", "linux". */
 export const readPlatform = route<Nothing, { platform: string }>("GET", "/path/platform");

@@ -18,7 +18,7 @@ export interface ProjectRegistryItem {
 export type Project = ProjectRegistryItem &
   Required<Pick<ProjectRegistryItem, "archived" | "createdAt" | "updatedAt" | "lastActiveAt">>;
 
-/** These two serve pages that lack the window bridge's project registry. */
+/** For pages outside of the program's own window, which reaches the projects by `__TAVOAGENT_PROJECT_REGISTRY__`. */
 export const listProjects = route<Nothing, ProjectRegistryItem[]>("GET", "/projects");
 export const replaceProjects = route<{ projects: ProjectRegistryItem[] }, ProjectRegistryItem[]>(
   "PUT",

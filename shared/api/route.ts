@@ -33,11 +33,14 @@ export type AnswerOf<Route> = Route extends ApiRoute<unknown, infer Answer> ? An
 export type ApiEnvelope<Data> = { success: true; data: Data } | { success: false; error: ApiRefusal };
 
 export interface ApiRefusal {
-  /** The route's. */
+  /** Each route defines its own error codes. */
   code: string;
   message: string;
   details?: unknown;
-  /** Of a failure that pages say in the user's language: which one it is, and what it names. */
+  /**
+   * The code of the `Failure` that occurred. With it the page finds the text in the user's language, and fills in
+   * `values`.
+   */
   key?: string | undefined;
   values?: FailureValues | undefined;
 }

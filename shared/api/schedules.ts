@@ -2,8 +2,8 @@ import type { NewScheduledTask, ScheduledTask, ScheduledTaskPatch } from "../sch
 import { type Done, route } from "./route.ts";
 
 /**
- * Also moves next runs that have passed, and ends runs that were cut short. For a page that asks for the first time
- * (`isPageNew`) they have been missed: nobody was there to begin them.
+ * Also plans the next run of every task whose time has passed, and closes runs that were cut short. If a page asks for
+ * the first time (`isPageNew`), the runs that were due before count as missed, since no page was there to start them.
  */
 export const listSchedules = route<{ isPageNew?: boolean }, ScheduledTask[]>("GET", "/schedules");
 

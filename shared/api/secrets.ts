@@ -1,2 +1,5 @@
-/** Tells pages that a keyring has opened after the start: what could not be read may be readable now. */
+/**
+ * Tells pages that the system's keyring was unlocked after the start. Secrets that could not be read before may be
+ * readable now.
+ */
 export const KEYRING_OPENED_EVENT = "secrets:keyring-opened";

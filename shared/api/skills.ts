@@ -1,7 +1,7 @@
 import type { SkillDiscoveryBatch } from "../skills/SkillDefinition.ts";
 import { route } from "./route.ts";
 
-/** In bytes. As base64 a package of this size still passes the API. */
+/** The size in bytes that a skill package may have. Encoded in Base64, it still fits into one request to the API. */
 export const MAX_ARCHIVE_SIZE = 30 * 2 ** 20;
 
 export const discoverSkillFiles = route<{ workspacePath?: string | null }, SkillDiscoveryBatch>(
@@ -9,7 +9,7 @@ export const discoverSkillFiles = route<{ workspacePath?: string | null }, Skill
   "/skills/discover-files",
 );
 
-/** Only from the catalogue and the maker's site. */
+/** Downloads a skill package, but only from the skill catalogue and the maker's site. */
 export const downloadSkill = route<{ url: string }, { base64: string; contentType: string }>(
   "GET",
   "/skills/download",

@@ -3,11 +3,11 @@ import type { SubagentTranscript, SubagentTranscriptLocator } from "../subagentT
 import { type Done, route } from "./route.ts";
 
 export interface AgentSyncRequest {
-  /** As the account's list gives them, in whichever spelling. */
+  /** As they come from the account's list. Their members may have older names. */
   agents: (Pick<ExpertPackage, "name"> & Partial<ExpertPackage>)[];
 }
 
-/** Writes experts as definitions of the agent runtime. A run launches only those that it carries itself. */
+/** Stores experts as agents that the runtime can launch. A run still launches only those that its own request names. */
 export const syncAgents = route<AgentSyncRequest, Done>("POST", "/agents/sync");
 
 export const readSubagentTranscript = route<

@@ -4,14 +4,14 @@ export const setPreventSleep = route<{ enabled: boolean }, { enabled: boolean; a
   "POST",
   "/system/prevent-sleep",
 );
-/** Tells one computer from another; says nothing else about it. */
+/** An id that tells this computer from others and reveals nothing else about it. */
 export const readMachineId = route<Nothing, { machineId: string }>("GET", "/system/machine-id");
-/** Whose way of writing numbers and days the computer follows, such as "de-DE". */
+/** The locale in which the computer writes numbers and dates, such as "de-DE". */
 export const readRegion = route<Nothing, { locale: string }>("GET", "/system/region");
-/** The number that the program's icon carries. */
+/** Sets the number that the program's icon shows. */
 export const setNoticeCount = route<{ count: number }, Done>("POST", "/system/tray/notice-count");
 export const readClipboardText = route<Nothing, { text: string }>("GET", "/system/clipboard-text");
-/** The size of the screen; no picture is taken. */
+/** Tells only the size of the screen. No picture is taken. */
 export const captureScreen = route<
   Nothing,
   { base64: ""; width: number; height: number; unavailable?: boolean }

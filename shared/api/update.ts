@@ -14,11 +14,11 @@ export interface UpdateCheck {
 
 type Outcome = Done | { ok: false; unavailable: true };
 
-/** An update that it finds is downloaded without further asking. */
+/** Looks for an update. If there is one, it is downloaded without asking the user. */
 export const checkForUpdates = route<Nothing, UpdateCheck>("GET", "/update/check");
 /** Answers when the download has finished. */
 export const downloadUpdate = route<Nothing, Outcome>("POST", "/update/install");
-/** The update that waits for the program's end, if there is one. */
+/** The downloaded update that will be installed when the program ends, if there is one. */
 export const readDownloadedUpdate = route<Nothing, ReleaseStamp | null>("GET", "/update/downloaded");
 /** Ends the program and starts the downloaded version. */
 export const relaunchIntoUpdate = route<Nothing, Outcome>("POST", "/update/relaunch");

@@ -1,9 +1,9 @@
 import { route } from "./route.ts";
 
 export interface WidgetCaptureRequest {
-  /** A whole document. */
+  /** The widget as a complete HTML document. */
   html: string;
-  /** In pixels, for its layout. */
+  /** The width in pixels for which the widget is laid out. */
   width?: number;
 }
 

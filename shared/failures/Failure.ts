@@ -8,7 +8,9 @@ import { mailFailures } from "./mail.ts";
 import { modelFailures } from "./models.ts";
 import { networkFailures } from "./network.ts";
 
-/** By code: the text in Chinese and in English, with "{name}" where a value goes. A domain's table is a line here. */
+/**
+ * The texts of all failures by their codes, in Chinese and in English. "{name}" stands for one of the failure's values.
+ */
 const texts = {
   ...browserFailures,
   ...channelFailures,
@@ -24,15 +26,18 @@ const texts = {
 export type FailureCode = keyof typeof texts;
 export type FailureValues = Record<string, string | number>;
 
-/** What travels of a failure, and is stored: its Chinese text, and what says the same in another language. */
+/**
+ * A failure as it is sent and stored: its text in Chinese, and the code and values by which a page says the same in
+ * another language.
+ */
 export interface FailureReport {
   message: string;
-  /** Nothing for what an outside server or a library has said. */
+  /** Absent when the message comes from an outside server or a library, and so can't be translated. */
   code?: string;
   values?: FailureValues;
 }
 
-/** A failure that a user may read. Whoever has to recognise it asks for the code, never for its words. */
+/** A failure that a user may read. Code that has to recognise it checks its `code`, never its words. */
 export class Failure extends Error {
   override readonly name = "Failure";
   readonly code: FailureCode;
@@ -49,7 +54,10 @@ export function reportOf(error: unknown): FailureReport {
   return ownReportOf(error) ?? { message: error instanceof Error ? error.message : String(error) };
 }
 
-/** Nothing for what others have said. An error made of a failure, or of its report, carries that as its `failure`. */
+/**
+ * The report of one of our own failures; `undefined` for an error from outside. An error that was made from a `Failure`
+ * carries the report as its `failure`.
+ */
 export function ownReportOf(error: unknown): FailureReport | undefined {
   if (error instanceof Failure) return { message: error.message, code: error.code, values: error.values };
   return (Object(error) as { failure?: FailureReport }).failure;

@@ -1,4 +1,4 @@
-/** What users read about mail that fails. The agent and stored files get the Chinese. */
+/** What users read about mail that fails. The agent and stored files get the Chinese text. */
 export const mailFailures = {
   "mail.loginRefused": [
     "认证失败，请确认已开启 IMAP/SMTP，并使用授权码、应用密码或有效 OAuth token",

@@ -48,7 +48,7 @@ export const modelFailures = {
     "无法连接服务器。请检查网络，以及接口地址是否正确",
     "The server cannot be reached. Check the network and the address.",
   ],
-  // Only the provider's own words tell whether it is the address or the model that it does not know.
+  // `reason` is the provider's own text. Only that tells whether it doesn't know the address or the model.
   "models.notFound": [
     "找不到这个接口或模型。请检查接口地址（通常以 /v1 结尾）和模型 ID ({reason})",
     "There is no such endpoint or model. Check the base URL (it usually ends in /v1) and the model ID. ({reason})",

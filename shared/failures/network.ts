@@ -1,4 +1,4 @@
-/** What users read where their own network stands in the way. */
+/** What users read when the proxy of their own network stops a request. */
 export const networkFailures = {
   "network.proxy": [
     "网络代理 {proxy} 没有放行（{reason}）。请检查代理软件是否在运行，或询问网络管理员",

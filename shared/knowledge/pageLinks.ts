@@ -2,8 +2,12 @@ import { baseName } from "../fileNames.ts";
 import { percentDecoded } from "../percentDecoded.ts";
 import type { KnowledgeLintReport } from "./records.ts";
 
-// The lengths are bounded, or a text of nothing but opening brackets would take minutes.
-/** "[[Title#section|label]]": the title, then all the rest. In a table the bar before the label is escaped. */
+// These patterns limit the length of every part. Otherwise a text of nothing but opening brackets would take minutes to
+// search.
+/**
+ * Matches "[[Title#section|label]]". The first group is the title, the second one the rest. In a table, a backslash
+ * stands before the "|".
+ */
 export const WIKI_LINK = /\[\[([^\]|#]{1,300}?)((?:#[^\]|]{0,1000})?(?:\\?\|[^\]]{0,1000})?)\]\]/g;
 const CODE = /```[\s\S]*?```|`[^`\n]+`/g;
 const PAGE_LINK = /\[[^\]]{0,1000}\]\(([^)#]{1,2000}\.md)(?:#[^)]{0,1000})?\)/gi;
@@ -12,7 +16,7 @@ export function isWebTarget(target: string): boolean {
   return /^([a-z][a-z0-9+.-]*:|\/\/)/i.test(target);
 }
 
-/** A path as the target of a link, which a parenthesis would end. */
+/** Encodes a path as the target of a Markdown link. A parenthesis in the path would otherwise end the target. */
 export function encodeLinkTarget(path: string): string {
   return encodeURIComponent(path.toWellFormed())
     .replaceAll("%2F", "/")
@@ -34,22 +38,28 @@ export function resolveKnowledgeLink(currentPage: string, target: string): strin
   return segments.join("/");
 }
 
-/** What stands in code is no link. */
+/** Removes code from Markdown, since nothing inside of code is a link. */
 export function withoutCode(text: string): string {
   return text.includes("`") ? text.replace(CODE, " ") : text;
 }
 
-/** Finds code too, but with none of the link's groups: what looks like a link there is to be left alone. */
+/**
+ * Makes a link's pattern match code as well, with empty groups. So a caller that replaces links can leave code as it
+ * is.
+ */
 export function orCode(link: RegExp): RegExp {
   return new RegExp(`${CODE.source}|${link.source}`, "g");
 }
 
-/** A page's title is the name of its file. */
+/** The paths of the pages by their titles. A page's title is the name of its file. */
 export function pathsByTitle(pages: readonly { path: string }[]): ReadonlyMap<string, string> {
   return new Map(pages.map(({ path }) => [baseName(path).slice(0, -".md".length), path]));
 }
 
-/** The wiki's pages link to each other as "[[Title]]", which Markdown does not know. A dead link stays as it is. */
+/**
+ * Turns links such as "[[Title]]", which Markdown does not know, into Markdown links. A link to a page that does not
+ * exist stays as it is.
+ */
 export function withWikiLinks(
   text: string,
   currentPath: string,
@@ -75,12 +85,12 @@ function markdownPageLinks(page: string, content: string): { target: string; pat
         target,
         path: resolveKnowledgeLink(page, percentDecoded(target).replace(/^knowledge\//, "")),
       }))
-      // What lies in an internal folder is no page: that is how one cites its evidence.
+      // A link into an internal folder, whose name begins with a dot, names the source of a statement and not a page.
       .filter(({ path }) => path !== page && !path.startsWith("."))
   );
 }
 
-/** What the Markdown links of these pages say. */
+/** Counts the Markdown links between these pages, and finds links that lead nowhere and pages without any link. */
 export function surveyPageLinks(
   pages: readonly { path: string; content: string }[],
 ): Pick<KnowledgeLintReport, "linkCount" | "orphanPages" | "brokenLinks"> {

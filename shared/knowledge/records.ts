@@ -54,10 +54,10 @@ export interface KnowledgeLintReport {
   brokenLinks: { page: string; target: string }[];
   pagesWithoutSources: string[];
   pendingPaths: string[];
-  /** The names of the same documents, as the user knows them. */
+  /** The names of the documents in `pendingPaths`, as the user knows them. */
   pendingNames?: string[];
   indexIssues: string[];
-  /** The same problems, with the codes by which the page says them in the user's language. */
+  /** The problems in `indexIssues` once more, with the codes by which the page shows them in the user's language. */
   indexProblems?: ({ page: string } & FailureReport)[];
   evidence?: KnowledgeEvidenceSummary;
 }
@@ -67,7 +67,7 @@ export interface KnowledgeSearchHit {
   title: string;
   summary: string;
   snippet: string;
-  /** When the page was last changed: of two price lists the newer one holds. */
+  /** When the page was last changed. Of two price lists, the newer one counts. */
   updated: string;
   score: number;
   sources: string[];
@@ -97,15 +97,18 @@ export const CATEGORY_INDEX = "_index.md";
 /** The text that was taken from a document lies beside it under this name. */
 export const EXTRACT_NAME = "content.md";
 
-/** The category of the pages that stand for a document each. Nobody writes them by hand. */
+/** Each page in this category stands for one document. Nobody writes these pages by hand. */
 export const SOURCE_CATEGORY = "sources";
 
-/** Categories that hold material, and no pages of the user's or the agent's own. */
+/** Whether a category holds source material instead of pages that the user or the agent has written. */
 export function isEvidenceCategory(type: string): boolean {
   return /^(raw|sources?)$/i.test(type.trim());
 }
 
-/** Files that a listing names although they are no pages. A category without pages is known by its index. */
+/**
+ * Whether a listing shows this file although it is no page. A category that has no pages yet appears only because of
+ * its index.
+ */
 export function isListedSystemFile(path: string): boolean {
   return /^(index|log)\.md$|(^|\/)_index\.md$/i.test(path);
 }

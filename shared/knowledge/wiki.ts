@@ -14,7 +14,7 @@ export interface WikiPage {
   created: string;
   updated: string;
   tags: string[];
-  /** Paths into the raw layer, web addresses or "conversation". */
+  /** Where the content comes from: paths of source files below ".raw/", web addresses, or "conversation". */
   sources: string[];
   related: string[];
   content: string;
@@ -37,7 +37,10 @@ export interface WikiSearchHit {
 export const CAPTURE_KINDS = ["chat-only", "chat-attached", "raw-direct"] as const;
 export const CAPTURE_ACTIONS = ["create", "update", "augment"] as const;
 
-/** A note that something is worth keeping. The queue checks kind and action. */
+/**
+ * A note that something is worth keeping, for the agent to work into the wiki's pages. The queue checks `captureKind`
+ * and `suggestedAction`.
+ */
 export interface WikiCaptureInput {
   title: string;
   body: string;
@@ -81,7 +84,7 @@ export interface WikiLintIssue {
   page: string;
   detail: string;
   suggestion: string;
-  /** By these the page says the detail in the user's language. */
+  /** With `code` and `values`, the page shows `detail` in the user's language. */
   code?: string;
   values?: FailureValues;
   /** The title that a dead link names. */
@@ -110,7 +113,7 @@ export interface WikiMigrationResult extends WikiMigrationPlan {
 }
 
 export interface WikiDoctorReport extends WikiLintReport {
-  /** Captures that were taken back from a worker who never finished. */
+  /** Ids of captures that somebody had begun to work on and never finished. They are back in the queue. */
   recovered: string[];
   migration: Pick<WikiMigrationResult, "complete" | "skippedPages"> | null;
 }

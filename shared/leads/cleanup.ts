@@ -4,10 +4,13 @@ export type LeadCleanupRule = "duplicates" | "empty" | "unreachable" | "stale" |
 
 export type LeadCleanupRisk = "low" | "medium" | "high";
 
-/** The choice of companies serves the rule "selected". */
+/** The members of `CompanyChoice` name the companies for the rule "selected". */
 export interface LeadCleanupRequest extends CompanyChoice {
   rules: string[];
-  /** From 30 to 3650; 180 without it. */
+  /**
+   * A company is "stale" if no search has found it for this many days and nobody has worked on it. 30 to 3650; 180 when
+   * absent.
+   */
   staleDays?: number;
 }
 
@@ -26,7 +29,7 @@ export interface LeadCleanupPreview {
   trashCompanies: number;
   trashTasks: number;
   rules: LeadCleanupRuleSummary[];
-  /** All that lie in the trash, and the latest of the others. */
+  /** All jobs whose companies still lie in the trash, and the latest others. */
   recentJobs: LeadCleanupJob[];
 }
 
@@ -34,7 +37,7 @@ export interface LeadCleanupPreview {
 export interface LeadCleanupJob {
   id: string;
   rules: string[];
-  /** Of its first companies that still exist. */
+  /** The names of the first companies of the job that still exist. */
   names: string[];
   /** The counts at the time of the move. */
   affectedCompanies: number;

@@ -11,15 +11,15 @@ export interface CompanyQuery extends PageRequest {
   country?: string;
   source?: string;
   toolName?: string;
-  /** A search batch. */
+  /** The search batch that found the company. */
   taskId?: string;
   runId?: string;
   selectionId?: string;
-  /** Occurs in the keywords of a batch that found the company. */
+  /** A text in the keywords of a search batch that found the company. */
   keyword?: string;
-  /** Occurs in the company's location, or in the region or request of a batch that found it. */
+  /** A text in the company's location, or in the region or request of a search batch that found it. */
   region?: string;
-  /** One run that found the company began within both bounds. */
+  /** A search that found the company began between these two times. */
   searchedFrom?: number;
   searchedTo?: number;
   hasWebsite?: boolean;
@@ -27,7 +27,7 @@ export interface CompanyQuery extends PageRequest {
   hasPhone?: boolean;
   hasSocial?: boolean;
   minContacts?: number;
-  /** "never", "done" or "due". */
+  /** Whether somebody has followed up on the company: "never", "done", or "due" when it is time for it. */
   followup?: string;
 }
 
@@ -52,7 +52,7 @@ export interface CompanyListItem {
   openingHours: unknown;
   lifecycleStatus: LifecycleStatus;
   contactCount: number;
-  /** These three count the channels of the company's contacts too. */
+  /** This count and the next two include the addresses and numbers of the company's contacts. */
   emailCount: number;
   phoneCount: number;
   socialCount: number;
@@ -77,7 +77,7 @@ export interface CompanyListItem {
   lastSearchedAt: number | null;
 }
 
-/** A member that is there is written, and an empty one clears its field. */
+/** Changes only the fields that have a member here. An empty value clears its field. */
 export interface CompanyPatch {
   lifecycleStatus?: string;
   name?: string | null;

@@ -13,23 +13,23 @@ export interface PresentedChannel {
   last_seen_at: number;
 }
 
-/** All but the first are null for a company without trade records. */
+/** For a company without trade records, every member that can be null is null. */
 export interface TradeSummary {
   transaction_count: number;
   import_count: number | null;
   export_count: number | null;
-  /** By currency, the largest first. */
+  /** The total for each currency, the largest first. */
   recorded_amounts: { currency: string | null; amount: number }[];
   last_trade_date: string | null;
 }
 
 export interface CompanyOverview {
   company: CompanyListItem;
-  /** The stored row, each column under its own name. */
+  /** The company's row in the database, with each column under its own name. */
   profile: Record<string, unknown> & { description: string | null };
-  /** The company's own, without those of its contacts. */
+  /** The company's own addresses, numbers and links, without those of its contacts. */
   channels: PresentedChannel[];
-  /** What the map service said last. */
+  /** What the map service last reported about the company. */
   mapRecord: Record<string, unknown> | null;
   tradeSummary: TradeSummary;
   enrichedProfile: StoredCompanyProfile | null;
@@ -37,9 +37,9 @@ export interface CompanyOverview {
 }
 
 export interface CompanyContactQuery extends PageRequest {
-  /** Occurs in the name, the position or the department. */
+  /** A text in the contact's name, position or department. */
   query?: string;
-  /** Only true narrows the list. */
+  /** True: only contacts with an e-mail address. False: all contacts. */
   hasEmail?: boolean;
 }
 

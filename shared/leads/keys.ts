@@ -1,6 +1,6 @@
 // The forms in which addresses and numbers are compared. Some are stored, so none may change between releases.
 
-/** Both halves have it, and this folder knows the types of neither. */
+/** Node.js and browsers both have `URL`. It is declared here because shared code can use the types of neither. */
 declare const URL: { parse(address: string): { hostname: string } | null };
 
 const WEB_SCHEME = /^https?:\/\//i;
@@ -9,7 +9,7 @@ export function isWebLink(text: string): boolean {
   return WEB_SCHEME.test(text);
 }
 
-/** Sources and users often leave the scheme out. */
+/** Adds the scheme to a web address. Sources and users often leave it out. */
 export function httpUrl(address: string): string {
   return isWebLink(address) ? address : `https://${address}`;
 }

@@ -1,7 +1,7 @@
 export interface PageRequest {
   /** From 10 to 100; each list has its own default. */
   limit?: number;
-  /** The `nextCursor` of the page before. */
+  /** The `nextCursor` of the page before this one. */
   cursor?: string;
 }
 

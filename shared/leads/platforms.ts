@@ -1,6 +1,9 @@
 import { normalizeDomain } from "./keys.ts";
 
-/** The social platforms by their web domains. A platform's name is the namespace of its channels. */
+/**
+ * The social platforms by their web domains. A contact's account on a platform is stored with the platform's name as
+ * `namespace`.
+ */
 export const PLATFORM_DOMAINS: Record<string, string> = {
   "linkedin.com": "linkedin",
   "facebook.com": "facebook",
@@ -12,7 +15,10 @@ export const PLATFORM_DOMAINS: Record<string, string> = {
   "tiktok.com": "tiktok",
 };
 
-/** By the host alone: "fedex.com" ends in the letters of one, and "acme.de/?from=x.com" holds them. */
+/**
+ * The social platform to which a link leads. It compares the whole domain: "fedex.com" ends with "x.com", and
+ * "acme.de/?from=x.com" contains it, but neither leads there.
+ */
 export function platformOf(link: string): string | undefined {
   const domain = normalizeDomain(link).split(".").slice(-2).join(".");
   return Object.hasOwn(PLATFORM_DOMAINS, domain) ? PLATFORM_DOMAINS[domain] : undefined;

@@ -3,7 +3,7 @@ import type { PageRequest } from "./paging.ts";
 export type SearchStatus = "running" | "completed" | "failed";
 
 export interface LeadSearchTaskQuery extends PageRequest {
-  /** Occurs in the title, the request or the keywords, or is the batch's id. */
+  /** A text in the batch's title, request or keywords, or the batch's id. */
   query?: string;
   source?: string;
   toolName?: string;
@@ -15,7 +15,7 @@ export interface LeadSearchTaskQuery extends PageRequest {
 export interface MadeTitle {
   /** The region and the keyword, as far as they are known. */
   parts: string[];
-  /** The channel of its first source. */
+  /** The first source in which the batch has found something, as one of . */
   source: string | null;
 }
 
@@ -23,7 +23,7 @@ export interface MadeTitle {
 export interface LeadSearchTask {
   id: string;
   title: string;
-  /** Where the title is not the user's words, what it says, for another language. */
+  /** Set when the program has made the title. From these parts a page writes it in the user's language. */
   madeTitle: MadeTitle | null;
   userRequest: string | null;
   keyword: string | null;

@@ -2,7 +2,10 @@ import { companyDomainsOf } from "../mailDomains.ts";
 import { normalizeDomain } from "./keys.ts";
 import { platformOf } from "./platforms.ts";
 
-/** Messengers, link pages, short links and the like: behind each address there is somebody else. */
+/**
+ * Hosts of messengers, link pages, short links and the like. Everybody has addresses there, so these hosts identify no
+ * company.
+ */
 const SHARED_HOSTS = new Set(
   (
     "wa.me wa.link whatsapp.com t.me telegram.me m.me line.me lin.ee zalo.me viber.com weixin.qq.com fb.com fb.me instagr.am " +
@@ -13,7 +16,10 @@ const SHARED_HOSTS = new Set(
   ).split(" "),
 );
 
-/** Market places and directories with a domain for each country. */
+/**
+ * Market places and directories that have a domain in each country, such as "shopee.co.id". They identify no company
+ * either.
+ */
 const SHARED_BRANDS = new Set(
   (
     "shopee tokopedia lazada bukalapak blibli amazon ebay etsy alibaba aliexpress taobao tmall rakuten coupang " +
@@ -22,19 +28,19 @@ const SHARED_BRANDS = new Set(
   ).split(" "),
 );
 
-/** Under which a country gives names, as in "shopee.co.id". */
+/** The "co" in domains such as "shopee.co.id", and what other countries use in its place. */
 const SECOND_LEVEL = /^(co|com|net|org|or|ne)$/;
 
 /**
- * What may stand before a shared host without naming one of its members: "m.shopee.co.id" is still everybody's, but
+ * Subdomains that belong to the shared host itself, not to one of its members: "m.shopee.co.id" is everybody's, but
  * "acme.en.alibaba.com" is Acme's.
  */
 const GENERAL_SUBDOMAIN = /^(www|m|mobile|web|api|chat|business|maps|sites|docs|shop|store|seller|[a-z]{2})$/;
 
-/** "N/A", "-" and "无" stand in many lists for the site that a company lacks. */
+/** Matches a real domain. For a company without a website, many lists have "N/A", "-" or "无" in its place. */
 const DOMAIN = /^\S+\.[a-z][a-z\d-]+$/;
 
-/** The domain by which a company is known; "" for an address that it shares with others. */
+/** The domain that identifies a company; "" for an address whose host belongs to many. */
 export function ownDomain(address: string | null | undefined): string {
   const domain = normalizeDomain(address);
   const mayBeOwn = DOMAIN.test(domain) && companyDomainsOf(`@${domain}`).length > 0;

@@ -5,11 +5,14 @@ export interface LeadStats {
   candidates: number;
   /** Companies that are "following", "qualified" or "quoted". */
   following: number;
-  /** Follow-up tasks, not companies: a later follow-up closes no earlier task. */
+  /**
+   * Counts the follow-ups that are due, not the companies: one company may have several, since a new follow-up does not
+   * close the earlier ones.
+   */
   dueFollowups: number;
   discoveryRuns: number;
   batches: number;
-  /** The ten largest of each. */
+  /** The ten largest sources, and below them the ten largest countries. */
   sourceDistribution: { source: string; count: number }[];
   countryDistribution: { country: string; count: number }[];
 }

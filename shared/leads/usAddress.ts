@@ -1,4 +1,4 @@
-/** A name stands before those it contains, so that the first one found in a text is the right one. */
+/** "WEST VIRGINIA" stands before "VIRGINIA", so that the first name found in a text is the right one. */
 export const US_STATES: readonly (readonly [name: string, code: string])[] = Object.entries({
   "DISTRICT OF COLUMBIA": "DC",
   "WEST VIRGINIA": "WV",
@@ -55,7 +55,7 @@ export const US_STATES: readonly (readonly [name: string, code: string])[] = Obj
 
 export const US_STATE_CODES: ReadonlySet<string> = new Set(US_STATES.map(([, code]) => code));
 
-/** The "Austin, TX 78701" inside an address. */
+/** Finds city and state in an address that contains something like "Austin, TX 78701". */
 export function findUsCityAndState(address: string): { city: string; state: string } | undefined {
   const [, city = "", letters = ""] = /(?:^|,)([^,]+),\s*([a-z]{2})\s+\d{5}/i.exec(address) ?? [];
   const state = letters.toUpperCase();

@@ -10,13 +10,16 @@ export interface SkillActivationState {
   skillActivationOverrides?: Readonly<Record<string, boolean>>;
 }
 
-/** The one answer to whether a skill is switched on, for runs, suggestions and the toolbox. */
+/** Decides whether a skill is switched on. Runs, suggestions and the toolbox all ask here, so that they agree. */
 class SkillActivationPolicy {
   createKey({ source, filePath, name }: Installation): string {
     return [source ?? "unknown", filePath ? comparablePath(filePath) : name, name].join("::");
   }
 
-  /** It came with a folder that the user has opened; he may never have read it. */
+  /**
+   * Whether the skill came with a folder that the user has opened. He may never have read such a skill, so it is off
+   * until he switches it on.
+   */
   isProjectSkill({ source }: Installation): boolean {
     return PROJECT_SKILL_SOURCES.includes(source);
   }

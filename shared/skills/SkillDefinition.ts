@@ -16,17 +16,19 @@ export interface SkillHookEntry {
 
 export type SkillHooks = Partial<Record<"PreToolUse" | "PostToolUse", SkillHookEntry[]>>;
 
-/** What the head of a SKILL.md says. Tool lists, model, turns and hooks only travel along: no run acts on them. */
+/**
+ * What the front matter of a SKILL.md says. Tool lists, model, turns and hooks are only stored: no run acts on them.
+ */
 export interface SkillMetadata {
   name: string;
   description: string;
-  /** Another name to call it by. */
+  /** Another name by which the user can call the skill. */
   command?: string;
   trigger?: string;
   doNotTrigger?: string;
   /** True when absent. */
   userInvocable?: boolean;
-  /** Only who names the skill expressly gets it. */
+  /** The agent doesn't take the skill by itself, but only when somebody names it. */
   disableAutoInvoke?: boolean;
   argumentHint?: string;
   allowedTools?: string[];
@@ -46,7 +48,7 @@ export interface SkillMetadata {
 }
 
 export interface SkillDefinition extends SkillMetadata {
-  /** The instructions: the file without its head. */
+  /** The skill's instructions: the text of the file behind its front matter. */
   content: string;
   filePath: string;
   /** With "/" on every system. */
@@ -55,6 +57,9 @@ export interface SkillDefinition extends SkillMetadata {
 }
 
 export interface SkillDiscoveryBatch {
-  /** One for each skill folder, in the order of the sources; the first file that can be used counts. */
+  /**
+   * One group for each skill folder, in the order of their sources. Its files are alternatives: the first one that can
+   * be used counts.
+   */
   groups: { source: SkillSource; files: { path: string; content: string }[] }[];
 }

@@ -6,7 +6,7 @@ export function getSkillParentDir(filePath: string): string {
   return path.slice(0, Math.max(0, path.lastIndexOf("/"))) || "/";
 }
 
-/** The text of a SKILL.md: a head between two lines of "---", and the instructions. */
+/** The text of a SKILL.md: front matter between two lines of "---", then the instructions. */
 export class SkillMarkdownDocument {
   readonly skillDir: string;
   readonly fallbackName: string;
@@ -23,7 +23,7 @@ export class SkillMarkdownDocument {
     return { frontmatter, content: this.#raw.slice(whole.length).trim() };
   }
 
-  /** The whole text with another head; all else stays byte for byte. */
+  /** The whole text with another front matter. Everything else stays byte for byte. */
   withFrontmatter(frontmatter: string): string {
     const [whole, opening, , lineEnd = "\n", closing] = FRONT_MATTER.exec(this.#raw) ?? [];
     if (whole === undefined) return `---\n${frontmatter}\n---\n\n${this.#raw}`;

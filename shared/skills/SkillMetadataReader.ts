@@ -2,9 +2,9 @@ type Scalar = string | number | boolean;
 export type MetadataValue = Scalar | Scalar[] | Record<string, string>;
 export type MetadataMap = Map<string, MetadataValue>;
 
-/** A line that is not indented, with those below it that are. */
+/** A line of the front matter that is not indented, together with the indented lines below it. */
 export interface MetadataBlock {
-  /** Absent when the first line names none. */
+  /** The key in the first line; absent if that line has none. */
   key?: string;
   lines: string[];
 }
@@ -23,8 +23,8 @@ const ALIASES = new Map([
 const BLOCK_TEXT_MARK = /^[|>][-+\d]*$/;
 
 /**
- * Reads the head of a skill line by line, one level deep. It is no YAML reader on purpose: people write colons into
- * descriptions and keys in Chinese, and their skills must load all the same.
+ * Reads the front matter of a skill line by line, one level deep. It deliberately isn't a YAML parser: people write
+ * colons into descriptions and keys in Chinese, and their skills must load all the same.
  */
 export const SkillMetadataReader = {
   read(frontmatter: string): MetadataMap {
@@ -71,7 +71,7 @@ function readValue(pair: Pair, nested: string[]): MetadataValue {
   return Object.fromEntries(pairs.map((inner) => [inner.key, String(scalarOf(inner))]));
 }
 
-/** Version 1.10 is not 1.1. */
+/** A version stays text. As a number, 1.10 would become 1.1. */
 function scalarOf({ key, text }: Pair): Scalar {
   return key === "version" ? unquoted(text) : coerced(text);
 }
@@ -79,7 +79,7 @@ function scalarOf({ key, text }: Pair): Scalar {
 function coerced(written: string): Scalar {
   const text = unquoted(written);
   if (text === "true" || text === "false") return text === "true";
-  // "007" and "12.50" would be written back as other numbers.
+  // "007" and "12.50" stay texts: as numbers they would be written back as 7 and 12.5.
   return /^-?\d+(\.\d+)?$/.test(text) && String(Number(text)) === text ? Number(text) : text;
 }
 

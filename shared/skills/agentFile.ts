@@ -5,7 +5,7 @@ import { ifText, recordOf, textsIn } from "../looseValues.ts";
 import { readYaml } from "../readYaml.ts";
 import { SkillMarkdownDocument } from "./SkillMarkdownDocument.ts";
 
-/** Why an AGENT.md would be no expert; nothing when it is one. */
+/** What keeps an AGENT.md from defining an expert, as a text for the agent; `undefined` if nothing does. */
 export function faultOfAgentFile(raw: string): string | undefined {
   const { frontmatter, content } = new SkillMarkdownDocument(raw).split();
   try {
@@ -21,7 +21,7 @@ function parsedHead(frontmatter: string): Record<string, unknown> {
   return recordOf(readYaml(frontmatter));
 }
 
-/** The head of an AGENT.md, which unlike a skill's is real YAML. Empty when it cannot be read. */
+/** The front matter of an AGENT.md. Unlike a skill's, it is real YAML. Empty when it can't be read. */
 export function readAgentHead(raw: string): Record<string, unknown> {
   try {
     return parsedHead(new SkillMarkdownDocument(raw).split().frontmatter);
@@ -32,12 +32,15 @@ export function readAgentHead(raw: string): Record<string, unknown> {
 
 export function parseAgentFile(raw: string, filePath: string): ExpertPackage | undefined {
   const systemPrompt = new SkillMarkdownDocument(raw).split().content;
-  // Not even the front matter's last line has ended.
+  // Without instructions and without a line break at the end, the file is empty or was not written to its end.
   if (!systemPrompt && !/\n\s*$/.test(raw)) return undefined;
   return readExpert({ ...readAgentHead(raw), systemPrompt }, filePath);
 }
 
-/** Files and lists may hold anything. What views would draw counts as absent unless it is a text. */
+/**
+ * Reads an expert from a file or from the account's list, which may hold anything. Members that a page would show are
+ * left out unless they are texts.
+ */
 export function readExpert(record: unknown, filePath: string): ExpertPackage | undefined {
   if (!isRecord(record) || !ifText(record.name)) return undefined;
   const { displayNames, maxTurns } = record;
@@ -59,7 +62,7 @@ export function readExpert(record: unknown, filePath: string): ExpertPackage | u
   });
 }
 
-/** Members that are empty are left out. */
+/** Writes an AGENT.md. Empty members of `metadata` are left out. */
 export function serializeAgentMd(metadata: Record<string, unknown>, systemPrompt: string): string {
   const filled = Object.entries(metadata).filter(
     ([, value]) => value !== undefined && value !== "" && !(Array.isArray(value) && value.length === 0),

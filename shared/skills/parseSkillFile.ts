@@ -4,7 +4,10 @@ import { parseSkillHooks } from "./parseSkillHooks.ts";
 import type { SkillDefinition } from "./SkillDefinition.ts";
 import { skillManifestService } from "./SkillManifestService.ts";
 
-/** Any text is a skill: what its head lacks comes from its folder and its first line. */
+/**
+ * Reads a SKILL.md. Any text is a valid skill: what its front matter lacks is taken from the folder's name and the
+ * first line.
+ */
 export function parseSkillFile(raw: string, filePath: string): SkillDefinition {
   const { metadata: head, content, skillDir, fallbackName } = skillManifestService.read(raw, filePath);
   const text = (key: string) => givenText(head.get(key));
@@ -55,7 +58,9 @@ function stringList(value: unknown): string[] | undefined {
   return text ? [text] : undefined;
 }
 
-/** In a text, blanks part the tools, except those in parentheses: "Bash(git add:*) Read". */
+/**
+ * A text is split into tools at its blanks, but not at those in parentheses: "Bash(git add:*) Read" names two tools.
+ */
 function normalizeToolList(value: unknown): string[] | undefined {
   if (Array.isArray(value)) return value.filter((item) => typeof item === "string");
   const tools = [""];

@@ -2,7 +2,10 @@ import { isRecord } from "../isRecord.ts";
 import { givenText, recordsIn } from "../looseValues.ts";
 import type { SkillHookEntry, SkillHooks } from "./SkillDefinition.ts";
 
-/** The head of a file is read one level deep and never holds such lists, so a skill from the disk has no hooks. */
+/**
+ * Reads a skill's hooks from a nested object. `SkillMetadataReader` reads only one level, so a skill from the disk
+ * never has any.
+ */
 export function parseSkillHooks(value: unknown): SkillHooks | undefined {
   if (!isRecord(value)) return undefined;
   const hooks: SkillHooks = {};

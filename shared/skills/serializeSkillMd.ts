@@ -3,7 +3,7 @@ import type { SkillMetadata } from "./SkillDefinition.ts";
 import { SkillMarkdownDocument } from "./SkillMarkdownDocument.ts";
 import { SkillMetadataReader } from "./SkillMetadataReader.ts";
 
-/** What the editor holds, with the keys in the file, in the order of writing. */
+/** The fields of the skill editor with their keys in the file. New keys are written in this order. */
 const KEYS = {
   name: "name",
   description: "description",
@@ -22,8 +22,8 @@ type Field = keyof typeof KEYS;
 export type EditableMetadata = Partial<Pick<SkillMetadata, Field>>;
 
 /**
- * The text of a SKILL.md. A member of `metadata` replaces its key in `original`, and an empty one removes it; all
- * other lines of the head stay as their author wrote them.
+ * Writes the text of a SKILL.md. A member of `metadata` replaces its key in `original`, and an empty one removes it.
+ * All other lines of the front matter stay as their author wrote them.
  */
 export function serializeSkillMd(metadata: EditableMetadata, body: string, original = ""): string {
   const fields = (Object.keys(KEYS) as Field[]).filter((field) => field in metadata);
@@ -63,7 +63,10 @@ function linesOf(key: string, value: EditableMetadata[Field]): string[] {
   ];
 }
 
-/** A form that both YAML and our own reader take for this text; ours knows no escapes. */
+/**
+ * Writes the text in a form that both YAML and our own reader, which knows no escapes, read back unchanged. `undefined`
+ * if there is none in a single line.
+ */
 function inline(text: string): string | undefined {
   if (text.includes("\n")) return undefined;
   return [false, true]

@@ -1,19 +1,22 @@
 export const SIDECAR_FILE = ".draft.json";
-/** Among the drafts. Holds those that the user did not want, each as "<name>-<when>". */
+/** The folder among the drafts that keeps those which the user has rejected, each as "<name>-<when>". */
 export const DRAFT_TRASH = ".trash";
 export const DRAFT_TTL_MS = 7 * 24 * 3_600_000;
 
-/** Lies beside the SKILL.md of a skill that the agent has proposed. Times are milliseconds since the epoch. */
+/**
+ * Describes a skill that the agent has proposed, in a file beside the draft's SKILL.md. Times are milliseconds since
+ * the epoch.
+ */
 export interface SkillDraftSidecar {
   action: "create" | "patch";
   triggerReason?: string;
-  /** The skill of which a "patch" is a changed version. */
+  /** For a "patch", the existing skill that the draft changes. */
   parentSkill?: string;
   createdAt: number;
   expiresAt: number;
 }
 
-/** Asks the user in the chat about a draft. */
+/** A card in the chat that asks the user whether to keep a skill that the agent has drafted. */
 export interface SkillProposalNotice {
   type: "skill-proposal";
   /** The draft's name. */

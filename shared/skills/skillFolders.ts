@@ -3,13 +3,17 @@ import type { SkillSource } from "./SkillDefinition.ts";
 
 const MAX_SANITIZED_LENGTH = 200;
 
-/** A name from a file, a package or a tool becomes part of a path only when it passes. */
+/**
+ * Whether a name can safely become part of a path. Names from files, packages and tools are checked with this: ".."
+ * would lead to another folder.
+ */
 export function isFolderName(name: string | undefined): name is string {
   return Boolean(name) && name !== "." && name !== ".." && !/[\\/]/.test(name ?? "");
 }
 
 export function joinPath(...parts: string[]): string {
-  // Two at the beginning name a computer of the network.
+  // Double slashes become single ones, except at the beginning, where they name a computer of the network
+  // ("//server/folder").
   return parts
     .join("/")
     .replaceAll("\\", "/")
@@ -25,11 +29,12 @@ export function comparablePath(path: string): string {
 /** The name of a workspace's folder in "~/.tavo/projects". */
 export function sanitizePath(workspacePath: string): string {
   const key = formerWorkspaceKey(workspacePath);
-  // Such letters leave nothing of themselves in the key: it would be the same for 德国 and 法国.
+  // The key has "-" in place of every letter that isn't English, so "德国" and "法国" would get the same one. A hash tells
+  // them apart.
   return /[^\0-\x7f]/.test(workspacePath) ? `${key}_${hashOfPath(workspacePath)}` : key;
 }
 
-/** A key that older versions gave, for one of today's, as a part of a path. */
+/** The same path with the workspace's key as older versions made it, without the hash. */
 export function withFormerWorkspaceKey(path: string): string {
   return path.replace(/(\/\.tavo\/projects\/[^/_]+)_[a-z\d]+(?=\/)/, "$1");
 }
@@ -47,12 +52,12 @@ function djb2Hash(text: string): number {
   return hash;
 }
 
-/** Where the user's own skills or experts lie. */
+/** The folder of the user's own skills or experts. */
 export function ownItemsDir(home: string, kind: "skills" | "agents"): string {
   return joinPath(home, ".tavo", kind);
 }
 
-/** Where accepted drafts go. */
+/** The folder of a workspace's skills. The agent's drafts are moved there when the user accepts them. */
 export function getProjectSkillsDir(home: string, workspacePath: string): string {
   return joinPath(home, ".tavo/projects", sanitizePath(workspacePath), "skills");
 }
@@ -61,13 +66,16 @@ export function getDraftsRoot(home: string, workspacePath: string): string {
   return joinPath(getProjectSkillsDir(home, workspacePath), "drafts");
 }
 
-/** Outside the skill's folder, so that no package and no repository gets it. */
+/**
+ * The folder with the former versions of a skill's files. It lies outside of the skill's own folder, so that they never
+ * get into a package or a repository.
+ */
 export function getHistoryDir(home: string, skillDir: string): string {
   const name = baseName(comparablePath(skillDir)).slice(0, 40);
   return joinPath(home, ".tavo/skill-history", `${name}-${hashOfPath(skillDir)}`);
 }
 
-/** FNV-1a. The same for all spellings of a path. */
+/** An FNV-1a hash, the same for all spellings of a path. */
 export function hashOfPath(path: string): string {
   let hash = 0xcbf29ce484222325n;
   for (const character of comparablePath(path)) {
@@ -92,7 +100,8 @@ export function skillSourceFolders(
     ["procedural", joinPath(home, ".tavo/agent-runtime/.memory-engine/skills")],
     ["builtin", builtinFolder],
   ];
-  // In the home folder as a workspace, the user's own skills would be a project's, and so be switched off.
+  // If the user opens his home folder as a workspace, his own skills would count as those of a project, and so be
+  // switched off.
   const isHome = workspacePath && comparablePath(workspacePath) === comparablePath(home);
   return folders.slice(isHome ? 2 : 0).filter((entry): entry is [SkillSource, string] => Boolean(entry[1]));
 }

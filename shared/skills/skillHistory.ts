@@ -1,6 +1,9 @@
 export const HISTORY_INDEX_FILE = "index.jsonl";
 
-/** What one turn of the agent, one revert or one package did to one skill. A line of the history's index. */
+/**
+ * A line of the history's index: what one turn of the agent, one revert or one installed package has changed in a
+ * skill.
+ */
 export interface SkillHistoryEntry {
   turnId: string;
   ts: number;
@@ -11,14 +14,14 @@ export interface SkillHistoryEntry {
 }
 
 export interface SkillHistoryFileChange {
-  /** Inside the skill's folder, with "/". */
+  /** The file's path inside the skill's folder, with "/" on every system. */
   relPath: string;
-  /** A copy of what a modified or removed file held before. */
+  /** A copy of the file as it was before it was modified or removed. */
   snapshotPath: string | null;
   action: "modified" | "created" | "removed";
 }
 
-/** Nothing for a line that is blank, cut off or no entry. */
+/** Reads a line of the history's index; `undefined` for one that is blank, cut off or no entry. */
 export function parseHistoryLine(line: string): SkillHistoryEntry | undefined {
   try {
     const entry = JSON.parse(line);

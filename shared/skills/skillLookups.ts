@@ -3,7 +3,7 @@ import type { SkillDefinition } from "./SkillDefinition.ts";
 
 type ReadText = (path: string) => Promise<string>;
 
-/** The skills that the agent may take by itself and that hold a word of the query; those with a trigger first. */
+/** Skills that contain a word of the query and that the agent may take by itself. Those with a trigger come first. */
 export function findMatchingSkills(skills: SkillDefinition[], query: string): SkillDefinition[] {
   const words = query.toLowerCase().split(/\s+/).filter(Boolean);
   return skills
@@ -14,7 +14,7 @@ export function findMatchingSkills(skills: SkillDefinition[], query: string): Sk
     .sort((a, b) => Number(!a.trigger) - Number(!b.trigger));
 }
 
-/** The skill as its file now has it, or as it was when that cannot be read. */
+/** The skill as its file has it now. If the file can't be read, the skill stays as it was. */
 export async function refreshSkill(skill: SkillDefinition, read: ReadText): Promise<SkillDefinition> {
   try {
     return { ...parseSkillFile(await read(skill.filePath), skill.filePath), source: skill.source };
@@ -23,7 +23,10 @@ export async function refreshSkill(skill: SkillDefinition, read: ReadText): Prom
   }
 }
 
-/** Links are the business of `read`: where the text goes to a model, it must compare real paths. */
+/**
+ * Reads a file of the skill's folder. Only the path's text is checked here: a link could still lead out of the folder,
+ * so `read` must compare real paths before a model gets the text.
+ */
 export async function loadSupportingFile(
   { skillDir }: SkillDefinition,
   relativePath: string,

@@ -13,6 +13,8 @@ const feishu = (text: string, header: object = {}, type = "group") => ({
 const feishuPicture = (chat: object) => ({
   event: { message: { message_type: "image", content: '{"image_key":"img_1"}', ...chat }, sender: {} },
 });
+const feishuPost = (...content: object[][]) =>
+  feishuPicture({ message_type: "post", chat_type: "p2p", content: JSON.stringify({ title: "", content }) });
 const slack = (event: object, bot?: string) => ({
   event: { type: "message", user: "U1", channel: "C1", text: "<@U012AB> hi", ...event },
   ...(bot && { authorizations: [{ user_id: bot, is_bot: true }] }),
@@ -77,6 +79,22 @@ test.each([
   ["feishu", feishuPicture({ chat_type: "group" }), undefined],
   [
     "feishu",
+    feishuPost(
+      [
+        { tag: "text", text: "灯坏了，" },
+        { tag: "a", text: "订单 4711" },
+      ],
+      [{ tag: "img", image_key: "i" }],
+    ),
+    { text: "灯坏了，订单 4711", isUnreadable: true },
+  ],
+  [
+    "feishu",
+    feishuPost([{ tag: "text", text: "500 件" }], [{ tag: "text", text: "几时发货" }]),
+    { text: "500 件\n几时发货" },
+  ],
+  [
+    "feishu",
     { event: { message: { content: "no JSON", chat_type: "p2p" }, sender: {} } },
     { text: "no JSON" },
   ],
@@ -96,6 +114,14 @@ test.each([
     },
   ],
   ["dingtalk", { msgtype: "picture", content: { downloadCode: "d" } }, { text: "", isUnreadable: true }],
+  [
+    "dingtalk",
+    {
+      msgtype: "richText",
+      content: { richText: [{ text: "灯坏了" }, { type: "picture", downloadCode: "d" }] },
+    },
+    { text: "灯坏了", isUnreadable: true },
+  ],
   ["dingtalk", { msgtype: "chatRecord", content: { summary: "[]" } }, { isUnreadable: true }],
   ["dingtalk", { msgtype: "audio", content: { recognition: "几时发货" } }, { text: "几时发货" }],
   [

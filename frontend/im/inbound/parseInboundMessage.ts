@@ -56,14 +56,19 @@ function parseFeishu(payload: unknown): NormalizedIMMessage | undefined {
   }
   const { message, sender } = recordOf(event);
   if (!isRecord(message) || !isRecord(sender)) return undefined;
-  const text = feishuTextOf(textOrNumber(message.content));
+  const content = textOrNumber(message.content);
+  const text = feishuTextOf(content);
   const mentions = recordsIn(message.mentions);
   const isMention = mentions.length > 0 || /@_user_\d|@[Tt]avo|@小维/.test(text);
   const isDirect = message.chat_type === "p2p";
   const isForOthers = mentions.length > 0 && mentions.every((one) => one.mentioned_type === "user");
   // An app may hear all that people say to each other in a group.
   if (!isDirect && (!isMention || isForOthers)) return undefined;
-  const isUnreadable = !SILENT_FEISHU_TYPES.includes(textOrNumber(message.message_type));
+  // Formatted words can be read, the pictures among them can't.
+  const isUnreadable =
+    message.message_type === "post" && text
+      ? /"(image|file)_key":/.test(content)
+      : !SILENT_FEISHU_TYPES.includes(textOrNumber(message.message_type));
   if (!text && !isUnreadable) return undefined;
   const { open_id, user_id } = recordOf(sender.sender_id);
   const senderId = textOrNumber(open_id) || textOrNumber(user_id) || textOrNumber(sender.sender_id);
@@ -84,12 +89,18 @@ function parseFeishu(payload: unknown): NormalizedIMMessage | undefined {
   };
 }
 
-/** Only plain texts have a `text`; what is no JSON at all is taken as it stands. */
-function feishuTextOf(content: string): string {
+/** Plain texts have a `text`, formatted ones lines of parts; what is no JSON at all is taken as it stands. */
+function feishuTextOf(message: string): string {
   try {
-    return textOrNumber(recordOf(JSON.parse(content)).text);
+    const { text, title, content } = recordOf(JSON.parse(message));
+    const lines = [content ?? []].flat().map((line) =>
+      recordsIn(line)
+        .map((part) => textOrNumber(part.text) || textOrNumber(part.user_id))
+        .join(""),
+    );
+    return textOrNumber(text) || [textOrNumber(title), ...lines].join("\n").trim();
   } catch {
-    return content;
+    return message;
   }
 }
 
@@ -108,9 +119,11 @@ function withFeishuNames(text: string, mentions: Record<string, unknown>[], isDi
 function parseDingTalk(payload: unknown): NormalizedIMMessage | undefined {
   const body = recordOf(payload);
   const { content, repliedMsg } = recordOf(body.text);
-  const text =
-    textOrNumber(content) || textOrNumber(body.content) || textOrNumber(recordOf(body.content).recognition);
-  const isUnreadable = !text && !["", "text"].includes(textOrNumber(body.msgtype));
+  const { recognition, richText } = recordOf(body.content);
+  const text = textOrNumber(content) || textOrNumber(recognition) || dingTalkWordsOf(body);
+  const isUnreadable = text
+    ? recordsIn(richText).some(({ downloadCode }) => downloadCode)
+    : !["", "text"].includes(textOrNumber(body.msgtype));
   if (!text && !isUnreadable) return undefined;
   const senderId = textOrNumber(body.senderStaffId) || textOrNumber(body.senderId);
   const isDirect = textOrNumber(body.conversationType) === "1";
@@ -118,7 +131,7 @@ function parseDingTalk(payload: unknown): NormalizedIMMessage | undefined {
   return {
     senderId,
     senderName: textOrNumber(body.senderNick),
-    text: withQuoted(repliedMsg ? dingTalkQuoteOf(repliedMsg) : undefined, text.trim()),
+    text: withQuoted(repliedMsg ? dingTalkWordsOf(repliedMsg) : undefined, text.trim()),
     ...(isUnreadable && { isUnreadable }),
     isMention: body.isAtAll === true || recordsIn(body.atUsers).length > 0,
     isDirect,
@@ -135,8 +148,8 @@ function parseDingTalk(payload: unknown): NormalizedIMMessage | undefined {
   };
 }
 
-function dingTalkQuoteOf(repliedMsg: unknown): string {
-  const { content } = recordOf(repliedMsg);
+function dingTalkWordsOf(message: unknown): string {
+  const { content } = recordOf(message);
   const { text, richText } = recordOf(content);
   const parts = recordsIn(richText).map((part) => textOrNumber(part.text) || textOrNumber(part.content));
   return textOrNumber(text) || parts.join("") || textOrNumber(content);

@@ -15,7 +15,7 @@ export interface LeadSearchTaskQuery extends PageRequest {
 export interface MadeTitle {
   /** The region and the keyword, as far as they are known. */
   parts: string[];
-  /** The first source in which the batch has found something, as one of . */
+  /** The first source in which the batch has found something, such as "map". */
   source: string | null;
 }
 

@@ -8,9 +8,9 @@ export interface CellPlace {
 }
 
 export interface FormulaCell extends CellPlace {
-  /** Without "=". */
+  /** The formula without its "=". */
   formula: string;
-  /** The range of an array formula, which changes as a whole. */
+  /** For an array formula, the range that it fills. */
   fills?: Area;
 }
 
@@ -19,14 +19,14 @@ interface SheetOfTables {
   tables: Table[];
 }
 
-/** Can read any cell, whatever their arguments say. */
+/** Functions that may read any cell of the workbook, since they compute its address. */
 const READS_ANYWHERE = /\b(INDIRECT|OFFSET)\s*\(/i;
 
 /** Tells which formulas can have another result after a change. It may name too many, never too few. */
 export class Dependents<Formula extends FormulaCell> {
   readonly #names: DefinedName[];
   readonly #sheets: SheetOfTables[];
-  /** Many formulas look at the same area. */
+  /** Formulas by the area that they read, since many often read the same one. */
   readonly #readers = new Map<string, { sheet: string; area: Area; formulas: Formula[] }>();
   readonly #cellReaders = new Map<string, Formula[]>();
   readonly #readersOfAll: Formula[] = [];

@@ -3,10 +3,13 @@ import { type Span, TextPatch } from "./TextPatch.ts";
 import { XmlScanner } from "./XmlScanner.ts";
 import { escapeXml } from "./xml.ts";
 
-/** Lower numbers belong to the patterns that every program knows. */
+/**
+ * The first number for a workbook's own number formats. Lower numbers belong to the formats that every program has
+ * built in.
+ */
 const FIRST_OWN_PATTERN = 164;
 
-/** The XML with these attributes on the first element of this name, in place of those that it has. */
+/** Sets these attributes on the first element of this name. Its other attributes stay. */
 function withAttributes(xml: string, element: string, attributes: Record<string, number>): string {
   const isOther = (name: string) => !(name in attributes);
   return xml.replace(new RegExp(`(<[^\\s:>]*:?${element})([^>]*>)`), (_, start: string, rest: string) => {
@@ -18,13 +21,13 @@ function withAttributes(xml: string, element: string, attributes: Record<string,
   });
 }
 
-/** Adds cell formats to a workbook's styles. Those that are there keep their numbers. */
+/** Adds cell formats to a workbook's styles. Existing formats keep their numbers, since cells refer to them. */
 export class FormatAdder {
   readonly #text: string;
   readonly #prefix: string;
-  /** The lists of the part by their names. */
+  /** Where each list of the styles stands in the text, by the list's name. */
   readonly #lists = new Map<string, Span>();
-  /** The cell formats in their order. */
+  /** Where each cell format stands in the text, in the order of their numbers. */
   readonly #formats: Span[] = [];
   readonly #patterns = new Map([["General", 0]]);
   readonly #newPatterns: string[] = [];
@@ -69,7 +72,7 @@ export class FormatAdder {
   #wrapping(format: string): string {
     const xf = withAttributes(format, "xf", { applyAlignment: 1 });
     if (xf.includes("alignment ")) return withAttributes(xf, "alignment", { wrapText: 1 });
-    // It is the first of what a format can hold.
+    // `alignment` has to be the first element inside of a format.
     const content = `><${this.#prefix}alignment wrapText="1"/>`;
     return xf.replace(/\/?>/, (end) => (end === ">" ? content : `${content}</${this.#prefix}xf>`));
   }
@@ -85,7 +88,7 @@ export class FormatAdder {
     return number;
   }
 
-  /** Nothing when no format was asked for. */
+  /** The new text of the styles; `undefined` if no format was added. */
   get result(): string | undefined {
     if (this.#newFormats.size === 0) return undefined;
     const patch = new TextPatch(this.#text);

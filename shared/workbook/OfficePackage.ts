@@ -7,7 +7,10 @@ import {
 } from "@zip.js/zip.js/lib/zip-core-native.js";
 import { childrenOf, parseXml } from "./xml.ts";
 
-/** A file of one megabyte can hold a gigabyte, and the page keeps all of it. */
+/**
+ * The limit for all parts together, once they are unpacked. A file of one megabyte can hold a gigabyte, which the page
+ * would keep in memory.
+ */
 const MOST_UNPACKED_BYTES = 400 * 2 ** 20;
 
 export class UnreadableWorkbook extends Error {
@@ -21,21 +24,21 @@ export class UnreadableWorkbook extends Error {
 
 export interface Relationship {
   id: string;
-  /** The last word of its address: "worksheet". */
+  /** The last word of the type's address, such as "worksheet". */
   type: string;
-  /** A part's name, or an outside address as it stands. */
+  /** The name of the part to which it leads, or an outside address as it stands. */
   target: string;
   isOutside: boolean;
 }
 
-/** The new text of each changed part. Without a text the part goes. */
+/** The new text of each changed part; `undefined` removes the part. */
 export type PartChanges = Map<string, string | undefined>;
 
 export const isZip = (bytes: Uint8Array) => bytes[0] === 0x50 && bytes[1] === 0x4b;
 
-/** An office document as its parts. Only those that are asked for are unpacked. */
+/** An office document, which is an archive of parts. A part is unpacked only when it is asked for. */
 export class OfficePackage {
-  /** In the archive's order, by names in small letters: the names of parts ignore case. */
+  /** The parts in the archive's order, by their names in lower case: the names of parts ignore case. */
   readonly #entries: Map<string, FileEntry>;
 
   private constructor(entries: FileEntry[]) {
@@ -62,7 +65,9 @@ export class OfficePackage {
     return this.#entries.has(part.toLowerCase());
   }
 
-  /** An entry that turns out larger than it declared fails here. */
+  /**
+   * Unpacks a part. Fails if the part is larger than the archive says, so that nothing gets past `MOST_UNPACKED_BYTES`.
+   */
   async bytes(part: string): Promise<Uint8Array> {
     const entry = this.#entries.get(part.toLowerCase());
     if (!entry) throw new UnreadableWorkbook("damaged", `No part ${part}`);
@@ -96,7 +101,8 @@ export class OfficePackage {
     const zip = new ZipWriter(new Uint8ArrayWriter(), { useWebWorkers: false, extendedTimestamp: false });
     for (const [key, entry] of this.#entries) {
       const text = texts.get(key);
-      // A large text as a `Blob`, which the library would make of it, goes through another process.
+      // Encoded here, since the zip library would make a `Blob` of the text, and a large `Blob` takes the way through
+      // another process.
       if (text !== undefined)
         await zip.add(entry.filename, new Uint8ArrayReader(new TextEncoder().encode(text)));
       else if (!texts.has(key)) {
@@ -113,7 +119,10 @@ export function relationshipsPart(part: string): string {
   return `${part.slice(0, folder)}_rels/${part.slice(folder)}.rels`;
 }
 
-/** Targets are relative to the part's folder, or begin at the root with "/". */
+/**
+ * The part to which a relationship leads. Its target is relative to the folder of `part`, or to the root if it begins
+ * with "/".
+ */
 function resolve(part: string, target: string): string {
   const { pathname } = new URL(target, `part:///${part}`);
   return decodeURIComponent(pathname.slice(1));

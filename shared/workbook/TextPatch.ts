@@ -25,7 +25,10 @@ export class TextPatch {
     this.#changes.push({ start: at, end: at, text });
   }
 
-  /** Puts something at the end of an element, once. One that is written as a single tag is opened for it. */
+  /**
+   * Adds content at the end of an element. If the element is a single tag ("<row/>"), it gets an end tag. Call this
+   * once for each element.
+   */
   append(element: Span, content: string): void {
     const source = this.sourceOf(element);
     if (source.endsWith("/>")) {

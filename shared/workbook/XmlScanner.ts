@@ -1,7 +1,7 @@
 import type { Span } from "./TextPatch.ts";
 
 export interface XmlListener {
-  /** The names are those without a prefix: each program chooses its own. */
+  /** Names come without their namespace prefix, since each program chooses its own prefixes. */
   onOpen(name: string, tag: XmlScanner): void;
   onClose(name: string, tag: Span): void;
   onText(text: string): void;
@@ -18,12 +18,12 @@ const [SPACE, SLASH, EQUALS, CLOSING, COLON] = [
 const SIGNS: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'" };
 
 /**
- * Reads an XML part from end to end, and tells of each tag where it stands. A sheet can have millions of them, and most of
- * the time would go into objects for their attributes: here nothing is made that nobody asks for.
+ * Reads an XML part from end to end and reports where each tag stands. A sheet can have millions of tags, and objects
+ * for their attributes would take most of the time. So an attribute becomes a text only when somebody asks for it.
  */
 export class XmlScanner implements Span {
   readonly #text: string;
-  /** Where the present tag begins and ends. */
+  /** Where the current tag begins and ends. */
   start = 0;
   end = 0;
   /** The beginning and end of each attribute's name and value, one after the other. */
@@ -122,7 +122,8 @@ export class XmlScanner implements Span {
       for (let inside = text.charCodeAt(++at); inside !== sign; inside = text.charCodeAt(++at))
         if (Number.isNaN(inside)) throw this.#damage();
       places[count + 3] = at++;
-      // What a program calls a namespace can also be the name of an attribute.
+      // Declarations such as "xmlns:r" are left out. Without its prefix, the "r" would look like an attribute of that
+      // name.
       if (places[count] === start || !text.startsWith("xmlns:", start)) count += 4;
     }
     this.#placeCount = count;

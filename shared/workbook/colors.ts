@@ -1,17 +1,22 @@
 import { childOf, childrenOf, type XmlElement } from "./xml.ts";
 
-/** The palette that a workbook without one of its own means, from its ninth colour on: the first eight repeat it. */
+/**
+ * The standard colours, for a workbook without a palette of its own. They begin with number 8; the numbers 0 to 7 mean
+ * the same colours as 8 to 15.
+ */
 const PALETTE =
   "000000ffffffff000000ff000000ffffff00ff00ff00ffff800000008000000080808000800080008080c0c0c08080809999ff993366" +
   "ffffccccffff660066ff80800066ccccccff000080ff00ffffff0000ffff8000808000000080800000ff00ccffccffffccffccffff99" +
   "99ccffff99cccc99ffffcc993366ff33cccc99cc00ffcc00ff9900ff6600666699969696003366339966003300333300993300993366" +
   "333399333333";
-/** By their numbers in a cell's format; the theme's part names the dark of each pair first. */
+/** The theme's colours in the order of the numbers that cells use. The theme itself lists them in another order. */
 const THEME_COLORS = "lt1 dk1 lt2 dk2 accent1 accent2 accent3 accent4 accent5 accent6 hlink folHlink".split(
   " ",
 );
 
-/** Answers a colour element of the workbook with "#" and six digits, or with nothing when it leaves the choice open. */
+/**
+ * Turns a colour element of the workbook into "#" and six digits; `undefined` if it leaves the choice to the program.
+ */
 export type ColorResolver = (color: XmlElement | undefined) => string | undefined;
 
 export function colorResolver(styles: XmlElement, theme: XmlElement | undefined): ColorResolver {
@@ -36,7 +41,7 @@ export function colorResolver(styles: XmlElement, theme: XmlElement | undefined)
 
 const isOnAuto = ({ attributes }: XmlElement) => attributes.auto === "1" || attributes.auto === "true";
 
-/** Drops the alpha of "FF2F55C8". */
+/** Leaves out the transparency, the first two digits of a colour such as "FF2F55C8". */
 function argbToHex(color: string | undefined): string | undefined {
   const [, digits] = /^#?(?:[\da-f]{2})?([\da-f]{6})$/i.exec(color ?? "") ?? [];
   return digits && `#${digits.toLowerCase()}`;

@@ -15,8 +15,8 @@ export function dateKindOf(pattern = ""): DateKind | undefined {
 }
 
 /**
- * The first day is 1, and a 29 February 1900 that never was is counted as one. A number that is no day, such as a phone
- * number in a column of dates, stays as it is.
+ * The day or time for which a cell's number stands. Day 1 is 1 January 1900, and 29 February 1900 counts as a day
+ * although it never existed. A number that is no day, such as a phone number in a column of dates, stays as it is.
  */
 export function dateText(days: number, kind: DateKind): string {
   const seconds = Math.round(days * 86_400);

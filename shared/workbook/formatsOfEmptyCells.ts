@@ -1,6 +1,9 @@
 import type { Worksheet } from "./readWorkbook.ts";
 
-/** Where the file has no cell, the format is that of the row, or if it has none, that of the column. */
+/**
+ * The formats of cells that the file does not contain. Such a cell has the format of its row or, if that has none, of
+ * its column.
+ */
 export function formatsOfEmptyCells({ rows, columns }: Worksheet, columnCount: number) {
   const ofRows = new Map<number, number>();
   for (const { row, format } of rows) if (format !== undefined) ofRows.set(row, format);

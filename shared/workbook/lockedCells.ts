@@ -10,8 +10,8 @@ export interface LockedArea extends Area {
 }
 
 /**
- * What cannot be edited cell by cell: the range of an array formula is one formula, and the part that describes a
- * table repeats the texts of its header and its totals.
+ * The cells that can't be edited one by one. An array formula is a single formula for its whole range. The texts of a
+ * table's header and totals are stored a second time in the part that describes the table.
  */
 export function lockedAreas({ rows, tables }: Worksheet): LockedArea[] {
   const areas: LockedArea[] = [];
@@ -28,17 +28,23 @@ export function lockedAreas({ rows, tables }: Worksheet): LockedArea[] {
   return areas;
 }
 
-/** Which cells of a protected sheet are locked, as plain data: a worker reads the file. */
+/**
+ * Which cells of a protected sheet are locked. This is plain data, since a worker reads the file and sends the result
+ * to the page.
+ */
 export interface Protection {
   rows: Map<number, boolean>;
   columns: boolean[];
-  /** The places that differ from their row or column. */
+  /** The cells that differ from their row or column, by `placeOf`. */
   others: Set<number>;
   /** The ranges that everybody may edit. */
   free: Area[];
 }
 
-/** All are locked whose format does not say otherwise. */
+/**
+ * Reads which cells of a protected sheet are locked: all whose format does not say otherwise. `undefined` if the sheet
+ * isn't protected.
+ */
 export function readProtection(
   { formats }: Workbook,
   sheet: Worksheet,

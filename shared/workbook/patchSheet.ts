@@ -4,37 +4,39 @@ import { type Area, formatArea, parseArea, shiftFormula, without } from "./refer
 import { TextPatch } from "./TextPatch.ts";
 import { childOf, childrenOf, escapeXml } from "./xml.ts";
 
-/** What a cell shall hold from now on. */
+/** The new content of a cell. */
 export interface CellEdit {
   row: number;
   column: number;
-  /** Without one a formula is computed by the next program that opens the file, and any other cell is empty. */
+  /**
+   * If it is absent, a formula is computed by the next program that opens the file, and any other cell becomes empty.
+   */
   value?: string | number | boolean;
   /** Without "=". */
   formula?: string;
-  /** The cells that the formula fills, when it works with whole ranges. */
+  /** For an array formula, the cells that it fills. */
   fills?: Area;
   /** Whether the formula stays as the file has it, and only its result changes. */
   keepsFormula?: boolean;
-  /** The pattern that a typed date or percentage brings along. */
+  /** The number format that comes with the content, as when somebody types a date or a percentage. */
   numberFormat?: string;
-  /** Whether the link goes that lies on the cell. */
+  /** Whether the link on this cell is removed. */
   dropsLink?: boolean;
 }
 
 /** What a cell's new content needs of its format. */
 export interface FormatNeeds {
   numberFormat?: string;
-  /** Without it every program shows the lines of a text in one. */
+  /** Set for a text of several lines. Without it, every program shows them as one line. */
   wrap: boolean;
 }
 
-/** Answers with the number of a cell format that is like the given one, but meets these needs. */
+/** Returns the number of a cell format that is like the given one, but meets these needs. */
 export type FormatMaker = (format: number, needs: FormatNeeds) => number;
 
 /**
- * Writes the edits into a worksheet's text. Whatever is not part of an edited cell stays as it stands.
- * A text is written into its cell: the shared ones may have other users.
+ * Writes the edits into a worksheet's XML. Everything outside of the edited cells stays as it is. A new text is written
+ * into its cell and not into the workbook's shared texts, which other cells may use.
  */
 export function patchSheet(
   text: string,
@@ -51,7 +53,7 @@ type NewContent = Omit<CellEdit, "row" | "column">;
 /** Whether the value is only the result of a formula. */
 export const isFormula = (edit: NewContent) => edit.keepsFormula === true || edit.formula !== undefined;
 
-/** Whether it is a text of several lines that somebody has written. */
+/** Whether the edit is a text of several lines, and not the result of a formula. */
 export const hasLines = (edit: NewContent) => !isFormula(edit) && /\n/.test(String(edit.value));
 
 const keyOf = (row: number, column: number) => `${row}_${column}`;
@@ -60,10 +62,13 @@ class SheetPatch {
   readonly #patch: TextPatch;
   readonly #formatLike: FormatMaker;
   readonly #sheet: StoredSheet;
-  /** What this file puts before the names of its elements: nothing, or a word with a colon. */
+  /** The namespace prefix of this file's elements, such as "x:"; empty in most files. */
   readonly #prefix: string;
   #ownFormulas = new Map<string, string>();
-  /** Whether a cell has got a formula that had none, or lost it. */
+  /**
+   * Whether a cell without a formula has got one, or a cell has lost its formula. The workbook's list of formulas is
+   * then wrong.
+   */
   hasOtherFormulaCells = false;
 
   constructor(text: string, formatLike: FormatMaker) {
@@ -116,7 +121,7 @@ class SheetPatch {
     if (last) this.#patch.append(row, last);
   }
 
-  /** The format of a cell that the file does not have yet. */
+  /** The format of the cell's column, for a cell that the file does not contain yet. */
   #columnFormat({ column }: CellEdit): number {
     const columns = childrenOf(childOf(this.#sheet.root, "cols"), "col");
     const { style = "0" } =
@@ -134,7 +139,7 @@ class SheetPatch {
     let formula = "";
     if (edit.keepsFormula && stored) {
       formula = this.#formulaOf(row, stored);
-      // It lets an array formula fill as many cells as it needs.
+      // The attribute `cm` lets an array formula fill as many cells as its result needs.
       attributes += /^<[^>]*?(\scm="\d+")/.exec(this.#patch.sourceOf(stored))?.[1] ?? "";
     } else if (edit.formula !== undefined) {
       const kind = edit.fills ? ` t="array" ref="${formatArea(edit.fills)}"` : "";
@@ -158,7 +163,10 @@ class SheetPatch {
     return `<${this.#prefix}${name}${attributes}>${content}</${this.#prefix}${name}>`;
   }
 
-  /** The formula's element as it is written, or in full where it followed one that has changed. */
+  /**
+   * The cell's formula element as the file has it. If it shared the formula of a cell that has changed, it gets the
+   * full formula.
+   */
   #formulaOf(row: number, cell: StoredCell): string {
     const own = this.#ownFormulas.get(keyOf(row, cell.column));
     return own === undefined
@@ -166,7 +174,10 @@ class SheetPatch {
       : this.#element("f", escapeXml(own));
   }
 
-  /** Gives each follower of a changed formula its own. Followers that are edited, too, have been written already. */
+  /**
+   * Cells that shared the formula of a changed cell get the full formula. Those that are edited themselves have been
+   * written already.
+   */
   #patchFollowers(edited: ReadonlySet<string>): void {
     for (const { row, cells } of this.#ownFormulas.size > 0 ? this.#sheet.rows : []) {
       for (const cell of cells) {
@@ -181,7 +192,10 @@ class SheetPatch {
     }
   }
 
-  /** The links of a sheet stand behind its cells, each with the cell or the area that it lies on. */
+  /**
+   * Removes the links from these cells. A sheet lists its links behind its cells, each with the cell or area that it
+   * covers.
+   */
   #dropLinks(edits: readonly CellEdit[]): void {
     if (edits.length === 0) return;
     const { end } = this.#sheet.data;
@@ -225,7 +239,10 @@ function formulaElement(cell: string): string {
   return /<([^\s:>]*:)?f(?:\s[^>]*?)?(?:\/>|>[\s\S]*?<\/[^>]*>)/.exec(cell)?.[0] ?? "";
 }
 
-/** The followers of a shared formula whose first cell gets another content, each with the formula in full. */
+/**
+ * Only the first cell of a shared formula contains its text. If that cell gets another content, this gives the full
+ * formula for each of the others.
+ */
 function separateFormulas(rows: StoredRow[], edits: readonly CellEdit[]): Map<string, string> {
   const replaced = new Set(
     edits.filter((edit) => !edit.keepsFormula).map(({ row, column }) => keyOf(row, column)),
@@ -245,7 +262,10 @@ function separateFormulas(rows: StoredRow[], edits: readonly CellEdit[]): Map<st
   return own;
 }
 
-/** What XML has no room for, and a text that only looks like that, is written as "_x000B_". */
+/**
+ * Writes characters that XML doesn't allow as "_x000B_". The "_" of a text that already looks like this is encoded as
+ * well, so that the text is read back unchanged.
+ */
 function escapeText(text: string): string {
   const code = (sign: string) => `_x${sign.charCodeAt(0).toString(16).toUpperCase().padStart(4, "0")}_`;
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for.

@@ -7,8 +7,8 @@ const CALCULATION_CHAIN_ENTRY =
   /<(?:[^\s:>]*:)?(?:Relationship|Override)\s[^>]*calcChain[^>]*?(?:\/>|>\s*<\/[^>]*>)/;
 
 /**
- * The workbook's file with these edits, by the names of the sheets' parts. Every part that holds none of them stays
- * as it is, byte for byte: charts, pictures, comments, and whatever else we know nothing of.
+ * Returns the workbook's file with these edits, which are grouped by the part of their sheet. Every part without an
+ * edit stays as it is, byte for byte: charts, pictures, comments, and whatever else we know nothing of.
  */
 export async function patchWorkbook(
   parts: OfficePackage,
@@ -31,7 +31,8 @@ export async function patchWorkbook(
   if (styles !== undefined && formats?.result !== undefined) changes.set(styles, formats.result);
 
   const calculationChain = targetOf(relationships, "calcChain");
-  // It lists the cells with formulas. The next program makes a new one, but takes a wrong one for damage.
+  // The calculation chain lists the cells with formulas. The program that opens the file next makes a new one if it is
+  // missing, but calls the file damaged if it is wrong.
   if (calculationChain !== undefined && hasOtherFormulaCells) {
     changes.set(calculationChain, undefined);
     for (const part of [relationshipsPart(main), "[Content_Types].xml"])
@@ -41,7 +42,7 @@ export async function patchWorkbook(
   return parts.with(changes);
 }
 
-/** Asks the next program for the results that were left out, and to see for itself what the others are. */
+/** Asks the program that opens the file next to compute all formulas, since some results were left out. */
 function withFullCalculation(workbook: string): string {
   const asked = ' fullCalcOnLoad="1"';
   if (workbook.includes(asked)) return workbook;
@@ -49,7 +50,7 @@ function withFullCalculation(workbook: string): string {
     return workbook
       .replace(/\sfullCalcOnLoad\s*=\s*("[^"]*"|'[^']*')/, "")
       .replace(/<(?:[^\s:>]*:)?calcPr(?=[\s/>])/, (tag) => tag + asked);
-  // The order of the elements is fixed: it follows the last of these that is there.
+  // The order of the elements is fixed: `calcPr` follows the last of these that is there.
   return workbook.replace(
     /^[\s\S]*<\/([^\s:>]*:)?(?:definedNames|externalReferences|functionGroups|sheets)\s*>/,
     (head, prefix = "") => `${head}<${prefix}calcPr${asked}/>`,

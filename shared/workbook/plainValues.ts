@@ -2,10 +2,10 @@ import { type Area, cellsIn } from "./references.ts";
 
 export type CellValue = string | number | boolean | undefined;
 
-/** What a cell shows in place of a result, such as "#N/A". Formulas can ask for it. */
+/** An error that a cell shows in place of a result, such as "#N/A". Formulas can react to it, as with IFERROR. */
 export class CellError extends Error {}
 
-/** For whatever a program that knows all functions is to find out. */
+/** Gives up on a formula whose result isn't sure. A program that knows all functions has to compute it. */
 export function notPlain(): never {
   throw new Error("Not plain");
 }
@@ -18,7 +18,7 @@ export function withoutError(value: CellValue): CellValue {
   return value;
 }
 
-/** Files hold 0.58 as 0.57999999999999996; every program shows fifteen digits, and rounds by them. */
+/** Rounds to fifteen digits, as all spreadsheet programs do. Files hold 0.58 as 0.57999999999999996. */
 export function withoutNoise(number: number): number {
   return Number.isFinite(number) ? Number(number.toPrecision(15)) : notPlain();
 }
@@ -34,7 +34,7 @@ export function textOf(value: CellValue): string {
   if (typeof value === "boolean") return value ? "TRUE" : "FALSE";
   if (typeof value !== "number") return value ?? "";
   const number = withoutNoise(value);
-  // Others are written with an exponent.
+  // Very small and very large numbers are written with an exponent, which isn't done here.
   const isShort = number === 0 || (Math.abs(number) >= 1e-4 && Math.abs(number) < 1e15);
   return isShort ? String(number) : notPlain();
 }
@@ -43,21 +43,24 @@ export const isTrue = (value: CellValue) => (typeof value === "string" ? notPlai
 
 const ORDER = ["number", "string", "boolean"];
 
-/** An empty cell is an empty text, too. */
+/** What an empty cell counts as in a comparison: it equals 0, the empty text and FALSE. */
 const emptyBeside = (other: CellValue) => (other === "" || other === false ? other : 0);
 
-/** Below 0 if the first one is smaller, 0 if both are equal. Any text is more than any number. */
+/**
+ * Below 0 if the first value is smaller, 0 if both are equal, and NaN for two different texts. Any text is greater than
+ * any number.
+ */
 function difference(one: CellValue, other: CellValue): number {
   const [first, second] = [one ?? emptyBeside(other), other ?? emptyBeside(one)];
   if (typeof first === "string" && typeof second === "string")
     return first.toLowerCase() === second.toLowerCase() ? 0 : Number.NaN;
   if (typeof first !== typeof second) return ORDER.indexOf(typeof first) - ORDER.indexOf(typeof second);
   const rest = withoutNoise(Number(first)) - withoutNoise(Number(second));
-  // Whether 1.1 * 3 - 3.3 is nothing depends on where in the formula it stands.
+  // A tiny difference isn't sure: whether Excel takes 1.1 * 3 - 3.3 for 0 depends on where in the formula it stands.
   return rest !== 0 && Math.abs(rest) < 1e-9 ? notPlain() : rest;
 }
 
-/** Which of two texts comes first depends on the language. */
+/** Tells which value comes first. For two texts that depends on the language, so it isn't decided here. */
 function order(one: CellValue, other: CellValue): number {
   const found = difference(one, other);
   return Number.isNaN(found) ? notPlain() : found;
@@ -72,15 +75,18 @@ export const COMPARISONS = {
   ">=": (one: CellValue, other: CellValue) => order(one, other) >= 0,
 };
 
-/** What a formula can see. */
+/** What a formula can read of its workbook. */
 export interface Surroundings {
-  /** What reads the cells of a sheet. Fails for those whose value is not known. An error is its text. */
+  /**
+   * Gives a function that reads the sheet's cells. It fails for a cell whose value isn't known. An error such as "#N/A"
+   * comes as a text.
+   */
   sheetNamed(name: string): (row: number, column: number) => CellValue;
   /** The formula that a name stands for. */
   meaningOf(name: string): string | undefined;
-  /** Whole columns are read no further. */
+  /** The last row that has cells. References to whole columns are read no further. */
   lastRow: number;
-  /** As cells hold it, in days. */
+  /** Today as a number of days, as cells hold it. */
   today: number;
 }
 
@@ -114,7 +120,7 @@ export class CellRange {
     return withoutError(this.#surroundings.sheetNamed(this.#sheet)(top + row, left + column));
   }
 
-  /** Errors among them are texts. */
+  /** The values of the cells. An error such as "#N/A" comes as a text, and doesn't end the reading. */
   *values(width = this.width): Generator<CellValue> {
     const { top, left, bottom } = this.#area;
     const read = this.#surroundings.sheetNamed(this.#sheet);

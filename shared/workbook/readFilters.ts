@@ -1,7 +1,7 @@
 import { type Area, parseArea } from "./references.ts";
 import { childOf, childrenOf, isOn, type XmlElement } from "./xml.ts";
 
-/** The buttons over a list, and what is chosen with them. */
+/** A filter over a list, and what is chosen in it. */
 export interface ListFilter extends Area {
   /** Only the columns by which rows are hidden. */
   columns: FilteredColumn[];
@@ -9,20 +9,23 @@ export interface ListFilter extends Area {
 
 export interface FilteredColumn {
   column: number;
-  /** The texts that stay. */
+  /** Only rows with one of these texts stay visible. */
   texts?: string[];
   keepsBlanks?: boolean;
-  /** One or two; both have to hold, or one of them. */
+  /** One condition or two. With two, `needsBoth` says whether a row must meet both. */
   conditions?: { operator: string; value: string }[];
   needsBoth?: boolean;
 }
 
-/** Of a worksheet or a table. A choice by colour, by rank or by parts of a date has neither texts nor conditions. */
+/**
+ * Reads the filter of a worksheet or a table. A column that is filtered by colour, by rank or by parts of a date gets
+ * neither texts nor conditions.
+ */
 export function readFilter(owner: XmlElement): ListFilter | undefined {
   const filter = childOf(owner, "autoFilter");
   const area = parseArea(filter?.attributes.ref ?? "");
   if (!area) return undefined;
-  // Without a choice an entry only says how the button looks.
+  // An entry without children hides no rows. It only says how the filter's button looks.
   const chosen = childrenOf(filter, "filterColumn").filter(({ children }) => children.length > 0);
   return { ...area, columns: chosen.map((entry) => readColumn(entry, area.left)) };
 }

@@ -2,11 +2,11 @@ import type { Worksheet } from "./readWorkbook.ts";
 import { cellsIn, parseArea } from "./references.ts";
 import { childOf, childrenOf } from "./xml.ts";
 
-/** Of a link over a whole column only the first cells can be pressed. */
+/** A link may cover a whole column. Only this many of its cells can be clicked. */
 const MOST_LINKED_CELLS = 1000;
 
 interface CellLink {
-  /** A place in the workbook begins with "#". */
+  /** A web address or, for a place in the same workbook, "#" and the name of the place. */
   link: string;
   tooltip?: string;
 }

@@ -22,7 +22,7 @@ export interface CellFormat {
   locked: boolean;
 }
 
-/** The patterns that have a number and no text in the file. Those from 27 on are the Chinese ones. */
+/** Number formats that a file names only by their number. Those that differ between countries are the Chinese ones. */
 export const BUILT_IN_FORMATS: Record<number, string> = {
   1: "0",
   2: "0.00",
@@ -80,10 +80,13 @@ export const BUILT_IN_FORMATS: Record<number, string> = {
   58: 'm"月"d"日"',
 };
 
-/** Excel takes no longer ones, and whoever looks into a pattern may take its time for each character. */
+/**
+ * Excel allows no longer number formats. A longer one is cut off, since code that reads it may need time for each
+ * character.
+ */
 const LONGEST_PATTERN = 255;
 
-/** The cell formats in the order in which cells name them. */
+/** The workbook's cell formats, in the order of the numbers by which cells name them. */
 export function readStyles(styles: XmlElement, theme: XmlElement | undefined): CellFormat[] {
   const colorOf = colorResolver(styles, theme);
   const listed = (name: string) => childOf(styles, name)?.children ?? [];
@@ -130,7 +133,10 @@ function readFont(font: XmlElement, colorOf: ColorResolver) {
   };
 }
 
-/** A pattern's second colour lies behind its dots. */
+/**
+ * The cell's background colour. A pattern has two colours: that of its dots comes first, and the one behind them counts
+ * only in its absence.
+ */
 function readFill(fill: XmlElement, colorOf: ColorResolver): string | undefined {
   const pattern = childOf(fill, "patternFill");
   if (!pattern || (pattern.attributes.patternType ?? "none") === "none") return undefined;
@@ -147,7 +153,10 @@ function readBorders(border: XmlElement, colorOf: ColorResolver): CellFormat["bo
   return borders;
 }
 
-/** Whether a number under this pattern is a day. What stands in quotes or brackets is text. */
+/**
+ * Whether a number in this format is shown as a day or a time. Letters in quotes or brackets don't count: they are
+ * plain text.
+ */
 export function isDatePattern(pattern: string): boolean {
   return /[ymdhs]/i.test(pattern.replace(/"[^"]*"|\\.|\[(?![hms]+\])[^\]]*\]/gi, ""));
 }

@@ -14,22 +14,25 @@ export interface Workbook {
   formats: CellFormat[];
   /** The shared texts, which cells name by their numbers. */
   texts: string[];
-  /** Whether the file counts days from 1904. The cells that are read count them from 1900 all the same. */
+  /** Whether the file counts days from 1904 instead of 1900. `cellsOf` turns them into days from 1900. */
   date1904: boolean;
-  /** Whether a formula's result of 0 may only say that the script which wrote it named none. */
+  /**
+   * Whether a formula's result of 0 may be made up: many scripts write 0 for every formula, since they can't compute
+   * it.
+   */
   hasMadeUpZeros: boolean;
 }
 
 export interface DefinedName {
   name: string;
   formula: string;
-  /** The name of the only sheet that knows it. */
+  /** Set if the name is valid in a single sheet only. */
   sheet?: string;
 }
 
 export interface Worksheet {
   name: string;
-  /** The name of its part. */
+  /** The name of the sheet's part in the file. */
   part: string;
   isHidden: boolean;
   rows: StoredRow[];
@@ -41,7 +44,7 @@ export interface Worksheet {
   frozen: { rows: number; columns: number };
   relationships: Relationship[];
   tables: Table[];
-  /** The sheet's own comes first, then those of its tables. */
+  /** The sheet's own filter comes first, then those of its tables. */
   filters: ListFilter[];
 }
 
@@ -65,7 +68,7 @@ export interface Cell {
   row: number;
   column: number;
   format: number;
-  /** An error is its text, as "#N/A". A formula has the result that the file keeps, if it keeps one. */
+  /** The cell's content, or the result that the file has for its formula. An error is a text such as "#N/A". */
   value?: string | number | boolean;
   /** Without "=". */
   formula?: string;
@@ -74,15 +77,15 @@ export interface Cell {
 }
 
 const WORKBOOK_PART = "officeDocument";
-/** Some programs write sheets and don't list them. */
+/** Finds the sheets of a file that does not list them. Some programs forget to. */
 const UNLISTED_SHEET = /^xl\/worksheets\/sheet\d+\.xml$/i;
 const byNumber = new Intl.Collator("en", { numeric: true }).compare;
-/** Between day 0 of 1900 and day 0 of 1904. */
+/** A workbook counts its days from 1900 or from 1904. This many days lie between the two. */
 export const DAYS_TO_1904 = 1462;
 
 /**
- * Everything but pictures and charts. Fails with an `UnreadableWorkbook`. With `marksLooks`, texts tell what is struck out or
- * raised in them: "~~8.60~~ 7.90¹".
+ * Reads a workbook without its pictures and charts. Throws an `UnreadableWorkbook` if it can't be read. With
+ * `marksLooks`, texts show what is struck out or raised in them: "~~8.60~~ 7.90¹".
  */
 export async function readWorkbook(bytes: Uint8Array, marksLooks = false): Promise<Workbook> {
   const parts = await OfficePackage.open(bytes);
@@ -106,7 +109,7 @@ async function readParts(parts: OfficePackage, marksLooks: boolean): Promise<Wor
   const sheets: Worksheet[] = [];
   for (const { name = "", id, state } of listed) {
     const relationship = relationships.find((each) => each.id === id);
-    // A sheet can also be one large chart, or have been lost by the program that wrote the file.
+    // Skips a sheet that is one large chart, and one that the file lists but doesn't contain.
     if (relationship?.type !== "worksheet" || !parts.has(relationship.target)) continue;
     const isHidden = state !== undefined && state !== "visible";
     sheets.push({ name, isHidden, ...(await readWorksheet(parts, relationship.target)) });
@@ -139,12 +142,13 @@ async function readParts(parts: OfficePackage, marksLooks: boolean): Promise<Wor
     formats: styles ? readStyles(parseXml(styles), theme ? parseXml(theme) : undefined) : [],
     texts: texts ? readTexts(texts, marksLooks) : [],
     date1904: isOn(childOf(root, "workbookPr")?.attributes.date1904),
-    // Libraries of Python write this number, and those of Java this word for the 1 of programs that calculate.
+    // These two values tell that a script wrote the file. Python libraries write this `calcId`, and Java libraries
+    // write "true" where Excel writes "1".
     hasMadeUpZeros: calcId === "124519" || fullCalcOnLoad === "true" || !sheets.some(isCalculated),
   };
 }
 
-/** Whether a program has worked out a formula of this sheet: for results, scripts write 0 or nothing. */
+/** Whether a program has computed a formula of this sheet. Scripts only write 0 or nothing as a result. */
 const isCalculated = ({ rows }: Worksheet) =>
   rows.some(({ cells }) =>
     cells.some(({ formula, type, value }) => formula && (type !== "n" || Number(value ?? 0) !== 0)),
@@ -210,7 +214,7 @@ function readTable(root: XmlElement): Table {
   };
 }
 
-/** The shared texts, without the readings over Chinese characters. */
+/** Reads the shared texts, without the small phonetic readings that can stand over Chinese characters. */
 function readTexts(part: string, marksLooks: boolean): string[] {
   const texts: string[] = [];
   let text = "";
@@ -223,7 +227,8 @@ function readTexts(part: string, marksLooks: boolean): string[] {
       else if (name === "rPh") isReading = true;
       else if (name === "t") {
         isText = !isReading;
-        // Words that are struck out together can have several looks.
+        // Words that are struck out together may be stored in pieces with different fonts. No "~~" is left between such
+        // pieces.
         if (isStruck) text = text.endsWith("~~") ? text.slice(0, -2) : `${text}~~`;
       } else if (marksLooks && name === "strike") isStruck = isOn(tag.attribute("val") ?? "1");
       else if (marksLooks && name === "vertAlign") isRaised = tag.attribute("val") === "superscript";
@@ -244,14 +249,14 @@ function readTexts(part: string, marksLooks: boolean): string[] {
   return texts;
 }
 
-/** Characters that XML has no room for are written as "_x000B_". */
+/** Restores characters that XML doesn't allow, and that are written as "_x000B_". */
 export function unescapeText(text: string): string {
   return text.includes("_x")
     ? text.replace(/_x([\da-f]{4})_/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16)))
     : text;
 }
 
-/** The cells of a sheet, each with its own formula. */
+/** The cells of a sheet. Each has its full formula, even if the file has it only once for several cells. */
 export function* cellsOf({ texts, formats, date1904 }: Workbook, { rows }: Worksheet): Generator<Cell> {
   const isDay = formats.map(({ numberFormat }) => date1904 && isDatePattern(numberFormat));
   const masters = new Map<string, { formula: string; row: number; column: number }>();
@@ -268,7 +273,7 @@ export function* cellsOf({ texts, formats, date1904 }: Workbook, { rows }: Works
       const read: Cell = { row, column, format, value };
       if (isDay[format] && typeof value === "number") read.value = value + DAYS_TO_1904;
       const master = formula?.text ? undefined : masters.get(formula?.shared ?? "");
-      // The results of a data table are filled in by the program that made it.
+      // The cells of a data table count as plain values. Only the program that made the table can compute them.
       if (formula && formula.kind !== "dataTable") {
         read.formula = master
           ? shiftFormula(master.formula, row - master.row, column - master.column)
@@ -287,7 +292,10 @@ export function* cellsOf({ texts, formats, date1904 }: Workbook, { rows }: Works
 const LONGEST_FORMULA = 8192;
 const DEEPEST_NESTING = 64;
 
-/** Excel's own limits. A file can go beyond them, and whoever then reads the formula finds no end. */
+/**
+ * Whether a formula keeps within Excel's own limits. A file can contain one beyond them, and code that reads it would
+ * take without end.
+ */
 function isComputable(formula: string): boolean {
   if (formula.length > LONGEST_FORMULA) return false;
   let depth = 0;
@@ -306,7 +314,10 @@ function readValue({ value, type }: StoredCell, texts: string[]): Cell["value"] 
   return type === "d" ? dayNumber(value) : unescapeText(value);
 }
 
-/** Some programs write a date as a text; everywhere else it is a number of days. */
+/**
+ * A date that is written as a text, as a number of days. Some programs store dates so; everywhere else they are
+ * numbers.
+ */
 export function dayNumber(date: string): number {
   return (
     Date.parse(/T.*(Z|[-+]\d\d:?\d\d)$/.test(date) || !date.includes("T") ? date : `${date}Z`) / 86_400_000 +

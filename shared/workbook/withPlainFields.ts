@@ -3,9 +3,9 @@ import { OfficePackage, type PartChanges } from "./OfficePackage.ts";
 const fieldSign = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`;
 
 /**
- * A Word document for the library that draws such documents. That one would leave out each `w:fldSimple`, what stands in a
- * `w:sdt` around rows, cells or paragraphs of a table, what was moved while changes were tracked, and the hyphen of a TB-12
- * that stays in one line.
+ * Changes a Word document for the library that draws it. The library would leave out each `w:fldSimple`, the content of
+ * a `w:sdt` around rows, cells or paragraphs of a table, text that was moved while changes were tracked, and the
+ * non-breaking hyphen of "TB-12".
  */
 export async function withPlainFields(document: Uint8Array): Promise<Uint8Array> {
   const parts = await OfficePackage.open(document);

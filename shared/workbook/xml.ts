@@ -1,11 +1,11 @@
 import { type XmlListener, XmlScanner } from "./XmlScanner.ts";
 
-/** An element under the name that it has without its prefix: each program chooses its own prefixes. */
+/** An XML element. Its name lacks the namespace prefix, since each program chooses its own prefixes. */
 export interface XmlElement {
   name: string;
   attributes: Record<string, string>;
   children: XmlElement[];
-  /** The text that stands directly in it. */
+  /** The text directly inside of the element, without that of its children. */
   text: string;
 }
 

@@ -170,6 +170,20 @@ test("an old list stays while its server fails, and says so; the server is asked
   expect(state()).toEqual([["a2"], 0, 3]);
 });
 
+test("who asks for older mail while the server is away can ask again once it is back", async () => {
+  const { records, answer } = setUp();
+  const page = Array.from({ length: 50 }, (_, index) => message("a", 50 - index));
+  void records.reset({ accounts: [a, b], mode: "inbox", mailbox: "" });
+  await answer(1, [message("b", 1)]);
+  await answer(0, page, true);
+  await answer(2, new Error("No network"));
+  void records.loadMore();
+  await answer(3, []);
+  void records.reload((id) => id === "a");
+  await answer(4, page);
+  expect([...records.store.getState().withMore.keys()]).toEqual(["a"]);
+});
+
 test("overlapping synchronisations ask each account once, and one failure holds up nothing", async () => {
   const { requests, answer, listMessages } = setUp();
   const sync = new MailSyncCoordinator({

@@ -11,7 +11,10 @@ import { useKnowledgeBaseStore } from "./store/knowledgeBaseStore.ts";
 const FULL_PERCENT = 90;
 const FILLING_PERCENT = 70;
 
-/** The state of the account's service. Its place is kept while it is asked for anew, so that nothing below jumps. */
+/**
+ * The state of the account's cloud service. While it is loaded again, the card keeps its place, so that nothing below
+ * it jumps.
+ */
 export function AccountCard() {
   const texts = useTexts(cloudKnowledgeTexts).panel;
   const account = useKnowledgeBaseStore(({ kbAccount }) => kbAccount);
@@ -26,7 +29,7 @@ export function AccountCard() {
       aria-busy={isLoading}
       className={classNames(
         "relative mx-5 mb-4 flex shrink-0 flex-wrap items-center gap-x-8 gap-y-2 overflow-hidden rounded-card border border-border bg-card py-3 pr-4 pl-5",
-        // An answer that comes at once makes nothing flicker.
+        // The card fades only after 200 ms, so that a quick answer makes nothing flicker.
         isLoading && "opacity-0 transition-opacity delay-200 duration-120",
       )}
     >

@@ -7,7 +7,10 @@ interface ReloadFailureProps {
   onRetry: () => void;
 }
 
-/** Stands above rows that are still those of the load before; nothing when the last one went well. */
+/**
+ * Says that the last load has failed, above the rows that are still there from the load before. Shows nothing if it
+ * went well.
+ */
 export function ReloadFailure({ title, detail, onRetry }: ReloadFailureProps) {
   const { t } = useI18n();
   if (detail === undefined) return null;

@@ -1,5 +1,5 @@
-// How an account's service stands, for the knowledge bases and for the digital human. The service names its states in
-// Chinese.
+// The state of an account's service, as shown for the cloud knowledge bases and for the digital human. The service
+// names its states in Chinese.
 import { CircleAlert, Clock } from "lucide-react";
 import { classNames } from "../shell/classNames.ts";
 import { Button } from "../shell/ui/Button.tsx";
@@ -37,7 +37,10 @@ export function serviceLook(status: string) {
   return Object.hasOwn(looks, status) ? looks[status as keyof typeof looks] : looks.未开通;
 }
 
-/** Only a service that was ever opened has an end and a size, whatever the answer says. */
+/**
+ * Whether to show when the service expires and how much it stores. One that was never activated has neither, whatever
+ * its answer says.
+ */
 export const isActivated = (status: string) => serviceLook(status) !== looks.未开通;
 
 export function ServiceStatusLabel({ status, names }: { status: string; names: StatusNames }) {

@@ -4,7 +4,7 @@ import { cloudKnowledgeTexts } from "../shell/i18n/texts/cloudKnowledge.ts";
 const DAY_MS = 24 * 60 * 60 * 1000;
 const SOON_DAYS = 30;
 
-/** The day, and whether it is near. */
+/** The day on which the service expires, and whether that is within the next 30 days. */
 export function formatExpireTime(raw: string): { text: string; isSoon: boolean } {
   if (!raw) return { text: getTexts(cloudKnowledgeTexts).panel.neverExpires, isSoon: false };
   const [date] = /^\d{4}-\d{2}-\d{2}/.exec(raw) ?? [];
@@ -36,7 +36,7 @@ export function fileTypeLabel(type: string | undefined): string {
   return (type ?? "").toUpperCase();
 }
 
-/** With the digits grouped. */
+/** Fills numbers into a text with their digits grouped, such as "12,345". */
 export function withCounts(template: string, counts: Record<string, number | undefined>): string {
   const shown = Object.entries(counts).map(([name, count]) => [name, (count ?? 0).toLocaleString()]);
   return format(template, Object.fromEntries(shown));

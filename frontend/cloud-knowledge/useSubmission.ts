@@ -1,6 +1,9 @@
 import { useEffect, useRef, useState } from "react";
 
-/** For what a dialog does before it can close. It stays open with the words in which `work` tells a failure. */
+/**
+ * For a dialog that has work to do before it closes. If `work` resolves with an error message, the dialog stays open
+ * and shows it.
+ */
 export function useSubmission(onDone: () => void) {
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState<string>();
@@ -15,7 +18,7 @@ export function useSubmission(onDone: () => void) {
     setError(undefined);
     setBusy(true);
     const failure = await work();
-    // The user has closed it, and may have opened the next.
+    // The user has already closed this dialog. `onDone` would close the one that he may have opened since.
     if (!isShown.current) return;
     setBusy(false);
     if (failure === undefined) onDone();

@@ -62,7 +62,8 @@ export function KnowledgeDialog({ kind, categories, onClose }: KnowledgeDialogPr
   };
 
   const Icon = isBusy ? LoaderCircle : isNote ? PenLine : FolderPlus;
-  // A page lies directly in its category: the host would refuse a folder further down, and one for material.
+  // The host accepts a new page only directly in a category: not in a folder below one, and not where source material
+  // lies.
   const others = categories.filter(
     (path) => path !== defaultCategory && !path.includes("/") && !isEvidenceCategory(path),
   );

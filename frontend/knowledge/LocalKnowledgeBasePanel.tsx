@@ -21,7 +21,9 @@ import { categoryPaths, isEmpty } from "./listing.ts";
 
 const loadGraphView = () => import("./graph/KnowledgeGraphView.tsx");
 
-/** Reads the knowledge base when the page is shown, and again for each link that leads into it. */
+/**
+ * Loads the knowledge base when this page is shown, and again whenever a link elsewhere asks for one of its documents.
+ */
 function useFreshKnowledge(): void {
   useEffect(() => {
     const takeUp = () => {
@@ -84,7 +86,8 @@ export default function LocalKnowledgeBasePanel() {
           tab="health"
           icon={HeartPulse}
           label={texts.tabHealth}
-          // Before the first check, the number of documents that wait.
+          // Until the first health check has run, only the imported documents that still wait to be worked into pages
+          // are counted.
           count={lint ? issueCountOf(lint) : listing.pendingPaths.length}
         />
       </Tabs.List>

@@ -5,7 +5,9 @@ import type { LinkOpener } from "../shell/features/Feature.ts";
 export const KNOWLEDGE_VIEW = "localKnowledgeBase";
 
 interface KnowledgeNavigationStore {
-  /** The page that a link elsewhere has asked for, as the link writes it; kept until the knowledge page takes it. */
+  /**
+   * The path in a link that the user has clicked elsewhere, such as in a chat. Kept until the knowledge page opens it.
+   */
   pendingPath: string | null;
   open(path: string): void;
   clear(): void;
@@ -17,7 +19,7 @@ export const useKnowledgeNavigationStore = create<KnowledgeNavigationStore>((set
   clear: () => set({ pendingPath: null }),
 }));
 
-/** Links like "knowledge/客户/汉堡.md". The Markdown reader has percent-encoded their backslashes. */
+/** Opens links such as "knowledge/客户/汉堡.md". Their backslashes arrive percent-encoded from the Markdown renderer. */
 export const knowledgeLinkOpener: LinkOpener = (target) => {
   const path = /(?:^|\/)knowledge\/([^#]+\.md)(?:#.*)?$/i.exec(target.replace(/\\|%5C/gi, "/"))?.[1];
   if (path === undefined) return undefined;

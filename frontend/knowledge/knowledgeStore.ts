@@ -22,7 +22,7 @@ const SEARCH_HITS = 30;
 
 export type KnowledgeTab = "docs" | "graph" | "health";
 
-/** Neither while it is on its way. */
+/** What the host has answered. Neither field is set before the answer has come. */
 export interface Asked<Value> {
   value?: Value;
   failure?: string;
@@ -42,7 +42,7 @@ type KnowledgeState = { [Name in keyof Answers]: Asked<Answers[Name]> } & {
   activePath: string | undefined;
 };
 
-/** What the knowledge page shows. It outlasts the page, so that the user comes back to what he was reading. */
+/** What the knowledge page shows. Kept when the page is closed, so that the user comes back to what he was reading. */
 export const useKnowledgeStore = create<KnowledgeState>(() => ({
   tab: "docs",
   query: "",
@@ -58,7 +58,10 @@ const { getState, setState } = useKnowledgeStore;
 const latestQuestions = new Map<keyof Answers, symbol>();
 let searchTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** What is shown stays until the answer is there. An answer to an earlier question is dropped. */
+/**
+ * Stores the host's answer, and keeps showing the previous one until then. If the same was asked again meanwhile, the
+ * answer is dropped.
+ */
 async function ask<Name extends keyof Answers>(name: Name, question: Promise<Answers[Name]>): Promise<void> {
   const mine = Symbol(name);
   latestQuestions.set(name, mine);
@@ -79,8 +82,8 @@ function forget(...names: (keyof Answers)[]): void {
 const loadListing = () => ask("listing", callRoute(api.listKnowledge, {}));
 
 /**
- * Reads everything anew: the agent or another program may have written since the page was last shown. With a link
- * from elsewhere in the program it opens that page; of one that is not there the reader says so.
+ * Reads everything anew: the agent or another program may have written since the page was last shown. `link` comes from
+ * elsewhere in the program. Its page is opened; if there is none, the reader says so.
  */
 export async function refreshKnowledge(link?: string): Promise<void> {
   forget("graph", "lint");
@@ -128,7 +131,7 @@ export function openDocument(path: string): void {
   readDocument(path);
 }
 
-/** A link inside the page that is being read; one that leads nowhere opens nothing. */
+/** Follows a link inside the page that is being read. If it leads nowhere, nothing happens. */
 export function followLink(link: string): void {
   const { listing, document } = getState();
   const currentPath = document.value?.path ?? "";
@@ -156,7 +159,8 @@ export async function createCategory(name: string): Promise<void> {
 
 export async function createNote(category: string, name: string, text: string): Promise<void> {
   const texts = getTexts(knowledgeBaseTexts).local;
-  // The host would write over a page of this name, also one that the agent has made a moment ago.
+  // The host would overwrite a page of the same name. The list is read anew, since the agent may have made one a moment
+  // ago.
   const listing = await callRoute(api.listKnowledge, {});
   const title = name.replace(/\.md$/i, "").trim();
   const target = `${category}/${title}.md`.toLowerCase();

@@ -12,7 +12,7 @@ export interface ListedDocument {
   title: string;
 }
 
-/** Without a page and without a category. */
+/** Whether the knowledge base has neither a page nor a category. */
 export function isEmpty({ stats, tree }: KnowledgeTreeListing): boolean {
   return stats.pages === 0 && tree.length === 0;
 }
@@ -32,7 +32,10 @@ export function categoryPaths({ tree }: KnowledgeTreeListing): string[] {
   return foldersOf(tree).map(({ path }) => path);
 }
 
-/** The category of unsorted notes. It keeps the name that it got when it was made, in either language. */
+/**
+ * The possible names of the category for unsorted notes. It keeps the name with which it was created, even if the user
+ * changes the language.
+ */
 const DEFAULT_CATEGORIES = ["待整理", "To be sorted"];
 
 export function defaultCategoryOf(categories: readonly string[], newName: string): string {
@@ -53,12 +56,12 @@ export function listedPages(listing: KnowledgeTreeListing): ListedDocument[] {
   return listedDocuments(listing).filter(({ path }) => !isListedSystemFile(path));
 }
 
-/** Whether a path leads to what pages cite, and not to a page. */
+/** Whether the path leads to a source file that pages cite, and not to a page. */
 export function isMaterial(path: string): boolean {
   return path.startsWith(".raw/");
 }
 
-/** The path of the material that a link leads to. */
+/** If the link leads to a source file, the path of that file. */
 export function materialPath(currentPath: string, link: string): string | undefined {
   const path = resolveKnowledgeLink(currentPath, withoutAnchor(link));
   return isMaterial(path) ? path : undefined;
@@ -68,7 +71,10 @@ function withoutAnchor(link: string): string {
   return percentDecoded(link.replace(/[#?].*/s, "")).replaceAll("\\", "/");
 }
 
-/** A link with the wrong folder still finds its page: the file's name is the title, which only one page has. */
+/**
+ * Finds the document that a link leads to, even if the folder in the link is wrong: no two pages have the same file
+ * name.
+ */
 export function resolveDocumentLink(
   listing: KnowledgeTreeListing,
   currentPath: string,

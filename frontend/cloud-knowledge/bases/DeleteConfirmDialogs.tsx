@@ -46,7 +46,7 @@ export function DeleteDocConfirmDialog() {
 interface DeleteDialogProps {
   title: string;
   children: ReactNode;
-  /** Answers whether it has succeeded. */
+  /** Resolves with whether the deletion has succeeded. */
   onDelete: () => Promise<boolean>;
   onClose: () => void;
 }

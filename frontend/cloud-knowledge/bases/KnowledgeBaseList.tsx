@@ -79,7 +79,7 @@ function KnowledgeBaseItem({ knowledgeBase, isSelected }: { knowledgeBase: KbInf
       )}
     >
       <BookOpen size={15} className={isSelected ? "text-accent" : "text-muted"} />
-      {/* Its click area is the whole row; the controls lie above it. */}
+      {/* A click anywhere in the row hits this button; the row's other controls lie above it. */}
       <button
         type="button"
         aria-current={isSelected}

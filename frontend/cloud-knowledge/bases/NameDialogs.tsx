@@ -57,7 +57,7 @@ interface NameDialogProps {
   submitText: string;
   busyText?: string;
   failure: string;
-  /** Answers whether it has succeeded. */
+  /** Resolves with whether the service has saved it. */
   onSubmit: (name: string, description?: string) => Promise<boolean>;
   onClose: () => void;
 }

@@ -20,7 +20,7 @@ import type {
 const SERVICE_PATH = "/api/kb/";
 const TIMEOUT_MS = 30_000;
 
-/** The service answers like this with any HTTP status. Only `Result` true means success. */
+/** The service answers in this form whatever the HTTP status. Only `Result: true` means success. */
 type Answer<Data = unknown> = Promise<AccountApiEnvelope<Data>>;
 
 interface PageQuery {
@@ -31,14 +31,14 @@ interface PageQuery {
 
 export const kbApiUrl = (path: string): string => apiUrl(path);
 
-/** Fails while nobody is signed in, so that the service is not asked. */
+/** Throws while nobody is signed in, so that no request is sent. */
 export function authHeaders(): Record<string, string> {
   const { user } = useAuthStore.getState();
   if (!user) throw new Error(getTexts(cloudKnowledgeTexts).service.signedOut);
   return headersOf(user);
 }
 
-/** Fails, in words for the user, when no answer comes. */
+/** Rejects when no answer comes, with a message for the user. */
 async function request<Data>(
   path: string,
   { headers, ...init }: RequestInit = {},
@@ -84,7 +84,7 @@ export const updateKnowledgeBase = (details: { KbId: string; Name: string; Descr
 
 export const deleteKnowledgeBase = (KbId: string) => post("delete", { KbId });
 
-/** Fails when the service refuses, too. */
+/** Unlike the other calls, this one also rejects when the service refuses the change. */
 export async function setKnowledgeBaseStatus(KbId: string, Status: KbInfo["Status"]): Promise<void> {
   const { Result, MessageText } = await post("status", { KbId, Status });
   if (Result !== true) throw new Error(String(MessageText || "The service refused the change"));
@@ -93,7 +93,7 @@ export async function setKnowledgeBaseStatus(KbId: string, Status: KbInfo["Statu
 export const listDocuments = (query: PageQuery & { KbId: string }) =>
   get<KbPage<KbDocument>>("doc/list", query);
 
-/** Takes as long as it takes: it may be 20 MB over a hotel's network. */
+/** Has no time limit: the file may have 20 MB, and the network may be a hotel's. */
 export function uploadDocument(KbId: string, file: File): Answer {
   const body = new FormData();
   body.append("KbId", KbId);
@@ -118,7 +118,7 @@ export const upsertText = (document: { KbId: string; Title: string; Texts: strin
 export const searchKnowledgeBase = (search: { KbId: string; Query: string; TopK: number }) =>
   post<{ List?: KbSearchHit[] }>("search", search);
 
-/** In all knowledge bases of the account, also those that are switched off. */
+/** Searches all knowledge bases of the account, also those that are switched off. */
 export const searchAllKnowledgeBase = (search: { Query: string; TopK: number }) =>
   post<{ List?: KbSearchHit[] }>("searchAll", search);
 

@@ -3,7 +3,7 @@ import type { KbInfo } from "./records.ts";
 
 const PAGE_SIZE = 100;
 
-/** All the account's knowledge bases. Fails when the service does. */
+/** All knowledge bases of the account. Rejects when the service fails or refuses. */
 export async function listAllKbs(): Promise<KbInfo[]> {
   const bases: KbInfo[] = [];
   for (let PageNum = 1; ; PageNum++) {
@@ -15,5 +15,5 @@ export async function listAllKbs(): Promise<KbInfo[]> {
   }
 }
 
-/** Whether it is switched on and holds documents. */
+/** Whether the knowledge base is switched on and has documents. */
 export const isEnabled = ({ Status, DocCount }: KbInfo) => Status === "active" && DocCount > 0;

@@ -1,11 +1,11 @@
-// As the service writes them.
+// The records of the cloud service, with the names that its answers use.
 
 export interface KbInfo {
   KbId: string;
   Name: string;
   Description?: string;
   DocCount: number;
-  /** The passages of all its documents. */
+  /** The number of passages in all its documents. */
   ChunkCount: number;
   Status: "active" | "disabled";
 }
@@ -20,7 +20,7 @@ export interface KbDocument {
   DocId: string;
   Title: string;
   FileType: string;
-  /** Bytes of the uploaded file, and of the text that was taken from it. */
+  /** Both sizes are in bytes: `FileSize` of the uploaded file, `TextSize` of the text that was taken from it. */
   FileSize: number;
   TextSize?: number;
   ChunkCount: number;
@@ -37,12 +37,12 @@ export interface KbDocumentDetail extends KbDocument {
   SourceUrl?: string;
   CreateTime?: string;
   UpdateTime?: string;
-  /** The first of the document's passages. */
+  /** Only the document's first passages; further ones are loaded page by page. */
   Chunks?: KbChunk[];
   HasMoreChunks?: boolean;
 }
 
-/** Some answers have the text as `ChunkContent`. */
+/** Some answers have the text in `Content`, others in `ChunkContent`. */
 export interface KbSearchHit {
   DocId?: unknown;
   Title?: unknown;
@@ -50,7 +50,7 @@ export interface KbSearchHit {
   ChunkContent?: unknown;
 }
 
-/** The words are the service's own. */
+/** The service's own words for: active, expired, disabled, never activated. */
 export type KbAccountStatus = "已开通" | "已过期" | "已禁用" | "未开通";
 
 export interface KbAccountInfo {

@@ -12,7 +12,7 @@ import type { KbDocumentDetail } from "../client/records.ts";
 import { fileTypeLabel, formatTime } from "../formats.ts";
 import { useKnowledgeBaseStore } from "../store/knowledgeBaseStore.ts";
 
-/** Lies over the list of documents. */
+/** Shows one document, on top of the list of documents. */
 export function DocumentDetail({ id }: { id: string }) {
   const { t } = useI18n();
   const texts = useTexts(cloudKnowledgeTexts).document;
@@ -20,11 +20,13 @@ export function DocumentDetail({ id }: { id: string }) {
   const error = useKnowledgeBaseStore(({ docDetailError }) => docDetailError);
   const title = useKnowledgeBaseStore(({ docList }) => docList.find(({ DocId }) => DocId === id)?.Title);
   const { clearDocDetail, fetchDocDetail } = useKnowledgeBaseStore.getState();
-  // Its row, or the button in it. Read while drawing: afterwards the close button has the keyboard.
+  // The element from which the user has opened the document, for giving it the focus back. Read during the first
+  // render, since afterwards the close button has the focus.
   const [opener] = useState(() => document.activeElement as HTMLElement | null);
   useEffect(() => () => opener?.focus(), [opener]);
   const layer = useRef<HTMLElement>(null);
-  // Only Escape closes it: the list beside it can be used meanwhile.
+  // Only Escape closes the document, not a click outside of it: the user may go on using the list of knowledge bases
+  // beside it.
   useDismissibleLayer(true, layer, clearDocDetail, "*");
   return (
     <section

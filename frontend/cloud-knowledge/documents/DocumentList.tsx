@@ -135,7 +135,10 @@ function Rows() {
   );
 }
 
-/** The service does not tell when it has finished reading a document. */
+/**
+ * Loads the list again every few seconds while a document is being processed: the service does not report when it has
+ * finished.
+ */
 function useProcessingWatch(): void {
   const documents = useKnowledgeBaseStore(({ docList }) => docList);
   const isLoading = useKnowledgeBaseStore(({ docLoading }) => docLoading);

@@ -21,7 +21,7 @@ export function DocumentRow({ document }: { document: KbDocument }) {
     <li className="group relative flex items-center gap-3 rounded-row px-2 py-2 hover:bg-hover">
       <FileText size={18} className="shrink-0 text-muted" />
       <div className="min-w-0 flex-1">
-        {/* Its click area is the whole row; the controls lie above it. */}
+        {/* A click anywhere in the row hits this button; the row's other controls lie above it. */}
         <button
           type="button"
           title={name}

@@ -10,7 +10,7 @@ import { useKnowledgeBaseStore } from "../store/knowledgeBaseStore.ts";
 const WEB_PAGE = /\.html?$/i;
 const OFFERED = [...SUPPORTED_DOC_EXTENSIONS, ".html", ".htm"].join();
 
-/** Takes a dropped or chosen file: a document is uploaded, a web page goes to its import. */
+/** Takes a dropped or chosen file. A document is uploaded; for a web page, the import dialog opens. */
 export function UploadZone() {
   const texts = useTexts(cloudKnowledgeTexts).document;
   const isUploading = useKnowledgeBaseStore(({ uploading }) => uploading);

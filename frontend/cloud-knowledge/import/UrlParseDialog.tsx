@@ -21,7 +21,7 @@ import {
 
 type Result = Exclude<ParsedWebContent, { mode: "error" }>;
 
-/** Reads a web page, or the file that the store holds, and adds its text to the selected knowledge base. */
+/** Reads a web page, or the HTML file that the user has chosen, and adds its text to the selected knowledge base. */
 export default function UrlParseDialog() {
   const { t } = useI18n();
   const texts = useTexts(cloudKnowledgeTexts).urlParse;
@@ -135,7 +135,7 @@ export default function UrlParseDialog() {
         {error && (
           <p
             role="alert"
-            // The user may be reading the last section.
+            // The user may have scrolled down to the last section, where he would not see the error.
             ref={(line) => line?.scrollIntoView({ block: "nearest" })}
             className="wrap-anywhere select-text text-danger text-list"
           >
@@ -177,7 +177,9 @@ async function fetchPage(url: string): Promise<string> {
   return content;
 }
 
-/** `status` says what is being done, and is absent at rest. Closing the dialog also stops the model. */
+/**
+ * `status` tells the user what is being done; it is undefined when nothing is. Closing the dialog also stops the model.
+ */
 function useParsing(onResult: (result: Result) => void, onError: (error: string | undefined) => void) {
   const texts = useTexts(cloudKnowledgeTexts).urlParse;
   const [status, setStatus] = useState<string>();

@@ -1,13 +1,16 @@
 const TARGET_LENGTH = 480;
-/** A text that is longer than the target by no more than this stays whole. */
+/** A text that exceeds the target length by no more than this is not cut. */
 const LEEWAY = 50;
-/** How far a cut may move from its ideal place to the end of a sentence. */
+/** How far a cut may move from its ideal place to reach the end of a sentence. */
 const REACH = 100;
-/** Shorter pieces join the one before. */
+/** Pieces up to this length are joined to the one before. */
 const SHORTEST = 10;
 const SENTENCE_MARKS = "。！？；\n";
 
-/** Cuts the text into chunks of about the target length, where it can at the end of a sentence, else of a word. Nothing is lost. */
+/**
+ * Cuts the text into chunks of about the target length, if possible at the end of a sentence, else between two words.
+ * Nothing is lost.
+ */
 export function chunkTexts(texts: readonly string[], target = TARGET_LENGTH): string[] {
   if (texts.length === 0) return [];
   const text = texts.join("\n").trim();
@@ -39,10 +42,10 @@ function cutBehind(text: string, start: number, target: number): number {
     if (isNearer && isMark(cut - 1) && !isMark(cut)) best = cut;
   }
   if (best <= last) return best;
-  // A word that is cut in two is found by no search.
+  // Without an end of a sentence, cuts at a space: a search would not find a word that is cut in two.
   const space = text.lastIndexOf(" ", ideal);
   if (space > Math.max(start, ideal - REACH)) return space + 1;
-  // A character beyond the first 65,536 takes two places.
+  // An emoji or a rare Chinese character takes two places of a string. The cut must not fall between them.
   const splitsCharacter = (text.codePointAt(ideal - 1) ?? 0) > 0xffff;
   return splitsCharacter ? ideal - 1 : ideal;
 }

@@ -1,6 +1,6 @@
 import { useKnowledgeBaseStore } from "../store/knowledgeBaseStore.ts";
 
-/** Adds a text to the selected knowledge base. What keeps it out is given behind `refusal`. */
+/** Adds a text to the selected knowledge base. If that fails, resolves with `refusal`, followed by the reason. */
 export async function importText(
   refusal: string,
   title: string,
@@ -10,7 +10,7 @@ export async function importText(
   const { upsertTextDoc, resetUploadState } = useKnowledgeBaseStore.getState();
   if (await upsertTextDoc(title, sections, sourceUrl)) return undefined;
   const { uploadError = "" } = useKnowledgeBaseStore.getState();
-  // The dialog tells it; on the page behind it, it would outlast a second try.
+  // The dialog shows this error. If it stayed in the store, the page behind the dialog would show it too.
   resetUploadState();
   return `${refusal} ${uploadError}`;
 }

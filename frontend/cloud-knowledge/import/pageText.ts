@@ -13,7 +13,10 @@ const ENTITIES: Record<string, string> = {
   "#x27": "'",
 };
 
-/** Old pages of a Chinese Windows are written in GBK, and others name their encoding in their head. */
+/**
+ * Turns the bytes of a web page into text. Many old Chinese pages are in GBK, and others name their encoding in a
+ * `<meta>` tag.
+ */
 export function decodePage(bytes: Uint8Array): string {
   const head = new TextDecoder("latin1").decode(bytes.subarray(0, HEAD_BYTES));
   const [, declared] = /<meta[^>]*charset\s*=\s*["']?([\w-]+)/i.exec(head) ?? [];
@@ -30,23 +33,25 @@ export interface Article {
   textContent: string;
 }
 
-/** What the page is about, without its menus and notices. */
+/** The main text of a web page, without its menus and notices. */
 export function extractContent(html: string): Article | undefined {
   try {
-    // No script of a document that was made in this way ever runs. Where a line ends in the HTML, none ends on the page.
+    // `DOMParser` never runs a page's scripts. A line break in the HTML is only a space on the page.
     const page = new DOMParser().parseFromString(html.replace(/\s+/g, " "), "text/html");
-    // Between two elements their text has nothing: 5 pieces at 4.20 would be 54.20.
+    // The text of neighbouring elements is joined with nothing in between: "5" pieces at "4.20" would become "54.20".
+    // So the next lines add the separators that the user sees on the page.
     for (const small of page.querySelectorAll("sup")) small.textContent = raised(small.textContent);
     for (const old of page.querySelectorAll("s, strike, del"))
       old.textContent = `~~${old.textContent.trim()}~~`;
     for (const cell of page.querySelectorAll("td, th")) cell.append(" | ");
-    // A row goes on after the last paragraph of its cell.
+    // A line break follows each of these elements. The last paragraph of a table cell gets none, since its row goes on.
     const lines =
       "br, tr, :is(p, div, section, li, dt, dd, h1, h2, h3, h4, h5, h6):not(:is(td, th) :last-child)";
     for (const line of page.querySelectorAll(lines)) line.after("\n");
     const article = new Readability(page).parse();
     if (!article) return undefined;
-    // No empty lines: the import leaves out what is short between two of them, such as a price.
+    // Removes empty lines: `fallbackParse` would take them for the ends of paragraphs, and leave out short paragraphs
+    // such as a price.
     const textContent = (article.textContent ?? "").replace(/ +/g, " ").replace(/\s*\n\s*/g, "\n");
     return { title: article.title ?? "", textContent: textContent.trim() };
   } catch {
@@ -54,7 +59,10 @@ export function extractContent(html: string): Article | undefined {
   }
 }
 
-/** Whatever lacks its end is matched up to the page's: the search for each end by itself would take for ever. */
+/**
+ * A script or tag that is never closed is matched up to the end of the page. Otherwise the search for its end would
+ * begin anew at every "<", and take minutes on a large page.
+ */
 export function stripHtml(html: string): string {
   return html
     .replace(/<(script|style)\b[\s\S]*?(?:<\/\1\s*>|$)/gi, "")

@@ -11,7 +11,7 @@ const log = createLogger("urlParser");
 const RENDER_TIMEOUT_MS = 5000;
 const FETCH_TIMEOUT_MS = 15_000;
 const MAX_TOKENS = 4096;
-/** Up to this length it is no paragraph, but a menu's word or a page number. */
+/** A text of up to this many characters is no paragraph, but a word of a menu or a page number. */
 const LONGEST_SCRAP = 10;
 const SEPARATOR = "---";
 
@@ -26,16 +26,19 @@ const SYSTEM = `你是网页内容提炼助手。以下是网页的正文内容�
 
 export type ParsedWebContent =
   | {
-      /** "llm": the model wrote the sections. "fallback": it could not be used. "direct": it was not to be. */
+      /**
+       * "llm": the model has written the sections. "fallback": the model failed, so they are the page's own paragraphs.
+       * "direct": so they are because the user did not want the model.
+       */
       mode: "llm" | "fallback" | "direct";
       title: string;
       texts: string[];
-      /** Absent for a file. */
+      /** Undefined when the page came from a file. */
       sourceUrl: string | undefined;
     }
   | { mode: "error"; error: string };
 
-/** The page as it is once its scripts have run; where that fails, as the server sends it. */
+/** The HTML of a page after its scripts have run. If the page cannot be rendered, its HTML as the server sends it. */
 export async function fetchWebContent(
   url: string,
 ): Promise<{ content: string; error?: undefined } | { content?: undefined; error: string }> {
@@ -64,7 +67,7 @@ export async function readHtmlFile(file: File): Promise<string> {
   }
 }
 
-/** Has the model put the page in order. Without a usable answer the page's own paragraphs stand. */
+/** Has the model put the page's text into sections. Without a usable answer, the page's own paragraphs are taken. */
 export async function parseContentWithLLM(
   html: string,
   sourceUrl?: string,
@@ -81,7 +84,8 @@ export async function parseContentWithLLM(
       maxTokens: MAX_TOKENS,
       signal,
     });
-    // The model repeats the whole page, and has no room for a long one.
+    // The model has to write the whole page anew. An answer that was cut off lacks the end of a long page, so it is not
+    // used.
     const sections = isCutOff ? [] : sectionsOf(reply);
     if (sections.length === 0) return fallbackParse(html, sourceUrl);
     const title = firstLineOf(reply).trim() || article?.title || texts().untitledDocument;
@@ -96,7 +100,7 @@ function firstLineOf(reply: string): string {
   return reply.split("\n", 1)[0] as string;
 }
 
-/** What stands below the title. */
+/** The sections of the model's answer, without the title in its first line. */
 function sectionsOf(reply: string): string[] {
   const [first = "", ...others] = reply.split(`\n${SEPARATOR}\n`);
   const opening = first.slice(firstLineOf(reply).length).trim();

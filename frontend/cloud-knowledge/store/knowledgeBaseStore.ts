@@ -22,7 +22,7 @@ interface Actions {
   updateKb(id: string, name: string, description?: string): Promise<boolean>;
   deleteKb(id: string): Promise<boolean>;
   toggleKbStatus(id: string): Promise<void>;
-  /** These two, as those for documents, leave the loading to the caller. */
+  /** The setters for a keyword or a page number load nothing; the caller has to. */
   setKbKeyword(keyword: string): void;
   setKbPageNum(page: number): void;
   fetchKbAccount(): Promise<void>;
@@ -32,7 +32,7 @@ interface Actions {
   setDocPageNum(page: number): void;
   uploadDoc(file: File): Promise<boolean>;
   upsertTextDoc(title: string, texts: string[], sourceUrl?: string): Promise<boolean>;
-  /** Has the service read a document once more. */
+  /** Has the service process a document again after that has failed. */
   retryDoc(id: string): Promise<boolean>;
   deleteDoc(id: string): Promise<boolean>;
   resetUploadState(): void;
@@ -54,7 +54,7 @@ interface Actions {
   openUrlParseDialog(file?: File): void;
 }
 
-/** The account's knowledge bases as the service last told them. Nothing of it is stored. */
+/** What the service last said about the account's knowledge bases. It is kept in memory only. */
 export const useKnowledgeBaseStore = create<KnowledgeBaseState & Actions>()((set, get) => {
   const texts = () => getTexts(cloudKnowledgeTexts).store;
   const warn = (title: string, message: string) =>
@@ -72,14 +72,17 @@ export const useKnowledgeBaseStore = create<KnowledgeBaseState & Actions>()((set
   const setStatus = (id: string, Status: KbInfo["Status"]) =>
     set(({ kbList }) => ({ kbList: kbList.map((kb) => (kb.KbId === id ? { ...kb, Status } : kb)) }));
 
-  /** The counts of the knowledge base and the room that the account has used change with its documents. */
+  /**
+   * Also loads the knowledge bases and the account: the number of documents and the used storage change with every
+   * document.
+   */
   const reload = async () => {
     await get().fetchDocList();
     await get().fetchKbList();
     await get().fetchKbAccount();
   };
 
-  /** Has the service take in a document for the selected knowledge base. */
+  /** Uploads or imports a document into the selected knowledge base, or has one processed again. */
   const takeIn = async (
     change: (KbId: string) => Promise<AccountApiEnvelope>,
     refusal: string,
@@ -94,7 +97,7 @@ export const useKnowledgeBaseStore = create<KnowledgeBaseState & Actions>()((set
     set({ ...noUpload, uploading: true });
     const { data, error } = await outcomeOf(change(selectedKbId), refusal);
     if (isWanted()) set({ uploadProgress: 100, uploadResult: data, uploadError: error });
-    // The user has gone on to another knowledge base, where nothing else would tell him.
+    // The user has moved on to another knowledge base, whose page does not show this error.
     else if (error) warn(refusal, error);
     if (error === undefined) await reload();
     if (isWanted()) set({ uploading: false });
@@ -296,7 +299,8 @@ export function pageCount(total: number): number {
   return Math.max(1, Math.ceil(total / PAGE_SIZE));
 }
 
-// The page goes on when a sign-in ends or another begins, and nobody may see what was the other account's.
+// The page is not reloaded when the user signs out or into another account, which must not see the data of the one
+// before.
 useAuthStore.subscribe(({ user }, before) => {
   if (user?.loginName === before.user?.loginName) return;
   forgetAll();

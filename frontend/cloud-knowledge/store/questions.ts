@@ -7,8 +7,8 @@ type Question = "bases" | "account" | "documents" | "detail" | "chunks" | "searc
 const latest = new Map<Question, symbol>();
 
 /**
- * Call it before the service is asked. What it gives tells whether the answer is still wanted: not once the same has
- * been asked again, nor after `forget`.
+ * Call it before asking the service. The returned function tells whether the answer is still wanted. It is not once the
+ * same question was asked again, or after `forget`.
  */
 export function begin(question: Question): () => boolean {
   const mine = Symbol(question);
@@ -24,7 +24,7 @@ export function forgetAll(): void {
   latest.clear();
 }
 
-/** It has succeeded when there is no `error`, which is in words for the user. */
+/** The request has succeeded if there is no `error`, which is a message for the user. */
 interface Outcome<Data> {
   data?: Data | null | undefined;
   error?: string;
@@ -41,7 +41,7 @@ export function outcomeOf<Data>(
   );
 }
 
-/** For answers that are worth nothing without their payload. */
+/** Like `outcomeOf`, but an answer without data counts as an error. */
 export async function payloadOf<Data>(
   answer: Promise<AccountApiEnvelope<Data>>,
 ): Promise<{ data: Data; error?: undefined } | { data?: undefined; error: string }> {

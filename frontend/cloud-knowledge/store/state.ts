@@ -16,12 +16,12 @@ interface DetailState {
   docChunksLoading: boolean;
   docChunksError: string | undefined;
   hasMoreChunks: boolean;
-  /** The last page that was loaded. */
+  /** The last page of passages that was loaded. */
   chunksPageNum: number;
 }
 
 interface UploadState {
-  /** An upload, an import or another reading of a document is on its way. */
+  /** A document is being uploaded, imported or processed again. */
   uploading: boolean;
   uploadProgress: number;
   uploadError: string | undefined;
@@ -47,7 +47,7 @@ interface SelectionState extends DetailState, UploadState, SearchState {
   docError: string | undefined;
 }
 
-/** Each dialog is shown while its member is set. */
+/** Each dialog is shown while its field is set. */
 interface DialogState {
   showCreateKbDialog: boolean;
   showEditKbDialog: KbInfo | undefined;
@@ -55,7 +55,7 @@ interface DialogState {
   showDeleteDocConfirm: string | undefined;
   showTextUploadDialog: boolean;
   showUrlParseDialog: boolean;
-  /** What the web-page import reads in place of an address. */
+  /** The HTML file that the web-page import reads instead of an address. */
   urlParseHtmlFile: File | undefined;
 }
 

@@ -5,7 +5,7 @@ import { useTexts } from "../../shell/i18n/language.ts";
 import { knowledgeBaseTexts } from "../../shell/i18n/texts/knowledgeBase.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 
-/** The agent does the importing: the request waits in a new chat for the files. */
+/** Opens a new chat with a request to import files. The user adds the files there, and the agent imports them. */
 export function ImportButton({ variant }: Pick<ComponentProps<typeof Button>, "variant">) {
   const texts = useTexts(knowledgeBaseTexts).local;
   return (

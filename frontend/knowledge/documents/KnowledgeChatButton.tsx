@@ -10,7 +10,10 @@ interface KnowledgeChatButtonProps extends Omit<ComposerKnowledgeReference, "roo
   tabIndex?: number;
 }
 
-/** At the right edge of a row of the class "group", and seen only when the pointer or the focus is there. */
+/**
+ * Adds a page or folder to a chat. The button lies at the right edge of a row with the class "group", and is seen only
+ * while the pointer is on that row or the button has the focus.
+ */
 export function KnowledgeChatButton({ compact, tabIndex, ...reference }: KnowledgeChatButtonProps) {
   const texts = useTexts(knowledgeBaseTexts).local;
   const label = reference.kind === "directory" ? texts.addToChatDirectory : texts.addToChatItem;

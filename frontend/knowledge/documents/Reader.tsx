@@ -30,7 +30,7 @@ export function Reader({ listing }: { listing: KnowledgeTreeListing }) {
     );
   }
   if (!document) return <LoadingState className="flex-1 p-8" />;
-  // The key has another page begin at its top.
+  // The key mounts each page anew, so that it begins at its top and not where the last one was scrolled to.
   return <Page key={document.path} document={document} listing={listing} />;
 }
 

@@ -7,7 +7,7 @@ import { openDocument, setQuery, useKnowledgeStore } from "../knowledgeStore.ts"
 import { Spinner } from "../Spinner.tsx";
 import { KnowledgeChatButton } from "./KnowledgeChatButton.tsx";
 
-/** What the host finds in the pages' text. */
+/** The pages in whose text the host has found the search words. */
 export function SearchResults() {
   const texts = useTexts(knowledgeBaseTexts).local;
   const { value: hits, failure } = useKnowledgeStore((state) => state.hits);

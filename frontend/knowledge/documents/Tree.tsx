@@ -11,7 +11,7 @@ import { type TreeRow, treeRows } from "./treeRows.ts";
 import { useExpandedCategories } from "./useExpandedCategories.ts";
 
 const ROW_HEIGHT = 30;
-/** Rows are drawn in steps of so many, and as many again above and below what can be seen. */
+/** Rows are drawn in groups of this many, with one more group above and one below what can be seen. */
 const STEP = 20;
 
 /** A folder may hold thousands of pages, so only the rows near the view are drawn. */
@@ -25,7 +25,7 @@ export function Tree({ listing, filter }: { listing: KnowledgeTreeListing; filte
   const [scrolledSteps, setScrolledSteps] = useState(0);
   const [focusedPath, setFocusedPath] = useState<string>();
   const placeOf = (path: string | undefined) => rows.findIndex((row) => row.path === path);
-  /** The one row that the Tab key stops at. */
+  /** The index of the one row that the Tab key stops at. The arrow keys move on from there. */
   const current = [placeOf(focusedPath), placeOf(activePath)].find((place) => place >= 0) ?? 0;
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: other matches are read from the top
@@ -44,7 +44,7 @@ export function Tree({ listing, filter }: { listing: KnowledgeTreeListing; filte
   const moveTo = (place: number) => {
     const row = rows[place];
     if (!row) return;
-    // The row may not be drawn yet.
+    // The row may be out of sight and not drawn yet. `flushSync` draws it at once, so that it can get the focus.
     flushSync(() => setFocusedPath(row.path));
     const element = scroller.current?.querySelector<HTMLElement>("[role=treeitem][tabindex='0']");
     element?.focus({ preventScroll: true });
@@ -109,7 +109,10 @@ export function Tree({ listing, filter }: { listing: KnowledgeTreeListing; filte
   );
 }
 
-/** Each row of the top level with all that it holds: it stays pinned while those scroll by. */
+/**
+ * Splits the rows into sections: each is a row of the top level with all rows below it. The first one stays pinned
+ * while the others scroll by.
+ */
 function sectionsOf(rows: TreeRow[]): { start: number; members: TreeRow[] }[] {
   const starts = rows.flatMap(({ depth }, place) => (depth === 0 ? place : []));
   return starts.map((start, index) => ({ start, members: rows.slice(start, starts[index + 1]) }));
@@ -117,7 +120,7 @@ function sectionsOf(rows: TreeRow[]): { start: number; members: TreeRow[] }[] {
 
 interface RowProps {
   row: TreeRow;
-  /** In rows from the top of its section. */
+  /** How many rows of the same section are above this one. */
   offset: number;
   isActive: boolean;
   isCurrent: boolean;

@@ -1,6 +1,9 @@
 type Words = readonly (readonly [RegExp, string])[];
 
-/** The contents are stored in Chinese and the activity in English, as older programs and the agent know them. */
+/**
+ * The knowledge base stores its table of contents in Chinese and its log in English, since the agent and older versions
+ * of the program expect these words. For the user they are translated.
+ */
 const WORDS: Record<string, Words> = {
   "en-US": [
     [/^知识库目录$/, "Contents"],
@@ -22,7 +25,7 @@ const WORDS: Record<string, Words> = {
   ],
 };
 
-/** What the knowledge base writes about itself, in the user's language. */
+/** Translates what the knowledge base writes about itself into the user's language. */
 export function inUsersLanguage(text: string, locale: string): string {
   return (WORDS[locale] ?? []).reduce((told, [stored, shown]) => told.replace(stored, shown), text);
 }

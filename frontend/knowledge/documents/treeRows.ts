@@ -10,11 +10,14 @@ export interface TreeRow {
   path: string;
   title: string;
   depth: number;
-  /** Only of a folder. The count is of the matching pages in it and below it. */
+  /** Only set for a folder. `count` is the number of matching pages in it and in all folders below. */
   folder?: { count: number; isExpanded: boolean };
 }
 
-/** The rows that the tree shows, from the top. With a filter, in lower case, every folder that holds a match is open. */
+/**
+ * The rows that the tree shows, from the top. `filter` comes from `foldText`; while it is set, every folder with a
+ * match is open.
+ */
 export function treeRows(
   { rootFiles, tree }: KnowledgeTreeListing,
   filter: string,

@@ -2,13 +2,13 @@ import { useEffect, useState } from "react";
 
 const STORAGE_KEY = "tavo.wiki.expandedCategories";
 
-/** The fallback stands in for a stored value that is no list; without any, nothing is open. */
+/** Reads which folders are open. If the stored value is damaged, only `fallback` is; if there is none, no folder is. */
 function loadExpandedCategories(fallback: string | undefined): Set<string> {
   try {
     const stored: unknown = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? "[]");
     if (Array.isArray(stored)) return new Set(stored.filter((path) => typeof path === "string"));
   } catch {
-    // The next write replaces it.
+    // The stored value is no JSON. The next change overwrites it.
   }
   return new Set(fallback ? [fallback] : []);
 }

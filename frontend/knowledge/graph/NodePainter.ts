@@ -1,7 +1,7 @@
 import type { GraphNode } from "./graphModel.ts";
 import type { GraphPalette } from "./palette.ts";
 
-/** From which zoom on how many pages are labelled, the most connected first. */
+/** How many pages have a label from each zoom level on. Those with the most links come first. */
 const LABEL_BUDGETS = [
   { scale: 3.4, labels: Number.POSITIVE_INFINITY },
   { scale: 2.4, labels: 24 },
@@ -36,10 +36,10 @@ function overlaps(box: Box, placed: readonly Box[], gap: number): boolean {
   );
 }
 
-/** Paints the pages as dots, and keeps their labels apart. */
+/** Paints the pages of the graph as dots, and leaves out labels that would overlap. */
 export class NodePainter {
   palette: GraphPalette;
-  /** With its neighbours it is in focus; all other pages are dimmed. */
+  /** The page under the pointer. Only this page and those linked with it keep their full colour. */
   hovered: GraphNode | null = null;
   #placedLabels: Box[] = [];
   #view: Box | undefined;
@@ -58,7 +58,8 @@ export class NodePainter {
     const { x = Number.NaN, y = Number.NaN, radius, colour } = node;
     if (!Number.isFinite(x + y)) return;
     const scale = Math.max(Number.isFinite(zoom) ? zoom : 1, 0.1);
-    // Close up every page has a label, and thousands outside the view would be measured and compared for nothing.
+    // Pages outside of the view are skipped. At a high zoom every page has a label, and it would take too long to
+    // measure thousands that nobody sees.
     const dot = { left: x, right: x, top: y, bottom: y };
     if (this.#view && !overlaps(dot, [this.#view], radius + 200 / scale)) return;
 
@@ -92,7 +93,7 @@ export class NodePainter {
     }
   }
 
-  /** The context draws in the graph's units, so what is meant in pixels of the screen is divided by the scale. */
+  /** The canvas is scaled to the units of the graph, so sizes in screen pixels are divided by `scale`. */
   #paintLabel(
     context: CanvasRenderingContext2D,
     text: string,

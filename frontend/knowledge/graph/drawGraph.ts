@@ -14,7 +14,7 @@ export interface DrawnGraph {
   destroy(): void;
 }
 
-/** Lays the graph out on a canvas that fills the element, and follows its size and the theme. */
+/** Draws the graph on a canvas that fills the element, and follows changes of its size and of the theme. */
 export function drawGraph(
   element: HTMLElement,
   { nodes, links }: GraphModel,
@@ -23,7 +23,7 @@ export function drawGraph(
   const painter = new NodePainter(readPalette());
   const isStill = matchMedia("(prefers-reduced-motion: reduce)").matches;
   const moveMs = isStill ? 0 : MOVE_MS;
-  /** The page that the user has dragged last: he wants to go on looking at it. */
+  /** The page that the user has dragged last. Once the layout has settled, the view is centred on it. */
   let focused: GraphNode | undefined;
   let isMovedByUser = false;
 
@@ -34,13 +34,14 @@ export function drawGraph(
     if (!hovered) return palette.link;
     return source === hovered || target === hovered ? palette.focusedLink : palette.dimmedLink;
   };
-  // At rest it draws no frames, until one of its settings changes.
+  // Once the graph has settled, it draws no further frames until one of its settings changes. Setting the link colour
+  // again makes it draw.
   const redraw = () => graph.linkColor(linkColour);
 
   takeSize()
     .minZoom(0.1)
     .maxZoom(5)
-    // The library draws its tooltip as HTML, and a title from outside could hold markup.
+    // No tooltips: the library would draw them as HTML, and a page's title may contain foreign markup.
     .nodeLabel(() => "")
     .nodeRelSize(1)
     .nodeVal(({ radius }) => (radius + 1) ** 2)
@@ -72,7 +73,7 @@ export function drawGraph(
     .onEngineStop(() => {
       if (focused)
         graph.centerAt(focused.x, focused.y, moveMs).zoom(Math.min(Math.max(graph.zoom(), 2.4), 5), moveMs);
-      // A large graph takes seconds to settle; whoever has zoomed in meanwhile stays where he is.
+      // A large graph takes seconds to settle. If the user has zoomed or moved it meanwhile, the view stays as it is.
       else if (!isMovedByUser) graph.zoomToFit(moveMs, FIT_PADDING);
     })
     .graphData({ nodes, links });

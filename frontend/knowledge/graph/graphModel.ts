@@ -1,6 +1,6 @@
 import type { KnowledgeGraph } from "../../../shared/knowledge/records.ts";
 
-/** Of middle lightness, which can be seen in the light and the dark theme. */
+/** Colours of middle lightness, which can be seen in both the light and the dark theme. */
 const CATEGORY_COLOURS = [
   "#5b7fe0",
   "#d9825b",
@@ -18,11 +18,11 @@ export interface GraphNode {
   category: string;
   colour: string;
   radius: number;
-  /** 0 for the most connected page. */
+  /** 0 for the page with the most links, which is the first to get a label. */
   labelRank: number;
-  /** Itself and the pages that it is linked with. */
+  /** The IDs of this page and of all pages linked with it. */
   neighbourhood: Set<string>;
-  // The layout writes these.
+  // The graph library writes position and speed into these fields.
   x?: number;
   y?: number;
   vx?: number;
@@ -35,13 +35,13 @@ export interface GraphLink {
 }
 
 export interface GraphModel {
-  /** The most connected first: they are painted first, and so win when labels collide. */
+  /** Those with the most links come first: they are painted first, and so keep their labels when labels collide. */
   nodes: GraphNode[];
   links: GraphLink[];
   categories: { name: string; colour: string; count: number }[];
 }
 
-/** Makes new objects: the layout writes into what it is given. */
+/** Makes new objects, since the graph library writes into the nodes that it is given. */
 export function graphModel(graph: KnowledgeGraph): GraphModel {
   const categories = [...Map.groupBy(graph.nodes, ({ category }) => category)].map(
     ([name, members], place) => ({

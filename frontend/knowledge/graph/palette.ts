@@ -1,6 +1,6 @@
 type Channels = [red: number, green: number, blue: number];
 
-/** A canvas cannot use the page's custom properties. */
+/** The graph's colours as plain values: a canvas cannot use CSS custom properties. */
 export interface GraphPalette {
   link: string;
   dimmedLink: string;

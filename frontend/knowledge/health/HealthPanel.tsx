@@ -24,7 +24,7 @@ interface Issue {
   values: string[];
 }
 
-/** Nothing is sent: the request stands in the composer of a new conversation. */
+/** Puts a request for repairs into the composer of a new conversation. The user sends it himself. */
 function repairKnowledgeByChat(report: KnowledgeLintReport): void {
   navigateToChatWithInput(repairRequest(report));
   useChatStore.getState().setPendingAutoSkill("wiki");

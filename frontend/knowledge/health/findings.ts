@@ -20,7 +20,10 @@ export function issueCountOf(report: KnowledgeLintReport): number {
   return Object.values(findingsOf(report)).flat().length;
 }
 
-/** The model reads it, whatever language the screens have. It names every tool, and so needs no skill. */
+/**
+ * The request is for the model, so it is in Chinese whatever language the user has chosen. It names every tool to use,
+ * so that it works without a skill.
+ */
 export function repairRequest(report: KnowledgeLintReport): string {
   const findings = findingsOf(report);
   const line = (values: string[], what: string) =>

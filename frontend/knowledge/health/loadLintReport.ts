@@ -15,7 +15,10 @@ export async function loadLintReport(): Promise<KnowledgeLintReport> {
   }
 }
 
-/** For a host that cannot check by itself. It sees only Markdown links, and reads the pages one after another. */
+/**
+ * For an older host that has no health check. This one knows only Markdown links, and is slow: it reads the pages one
+ * after another.
+ */
 async function lintKnowledgeWithLegacyEndpoints(): Promise<KnowledgeLintReport> {
   const listing = await callRoute(listKnowledge, {});
   const pages: { path: string; content: string }[] = [];

@@ -23,7 +23,7 @@ const CATEGORIES = {
   other: { label: "categoryLearning", dot: "bg-muted" },
 } as const;
 
-/** The lessons of the learning loop, the newest first. The user can only delete them. */
+/** The lessons that the agent has drawn from its conversations, the newest first. The user can only delete them. */
 export function LearningTab() {
   const { t } = useI18n();
   const texts = useTexts(memoryTexts);
@@ -55,7 +55,8 @@ export function LearningTab() {
       () => "",
       (refusal) => failureText(refusal) || texts.deleteFailed,
     );
-    // Also after a refusal: the ids on the screen are those of an older file.
+    // The list is loaded again even if the deletion has failed: the file may have changed, and with it the IDs of the
+    // lessons.
     await load();
     setError(failure);
     if (!failure) setAsked(undefined);

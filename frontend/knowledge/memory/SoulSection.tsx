@@ -13,7 +13,7 @@ import { ErrorNotice } from "./rows.tsx";
 import { loadSoul } from "./soulFile.ts";
 import { useSoulAutosave } from "./useSoulAutosave.ts";
 
-/** Advice only: a longer text is saved whole. */
+/** Only a recommendation: a longer persona is saved in full. */
 const ADVISED_LENGTH = 2_000;
 
 export default function SoulSection() {

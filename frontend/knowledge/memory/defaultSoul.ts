@@ -1,4 +1,4 @@
-/** What the editor offers until the user has written a persona. */
+/** The persona that the editor shows until the user has written his own. */
 export const DEFAULT_SOUL_TEMPLATE = `# 身份
 
 你是 Tavo 内置的 AI 助手。

@@ -13,13 +13,16 @@ export interface DocumentChoice {
   workspacePath: string | undefined;
 }
 
-/** `index` is the entry's place in the document as it was loaded, not on the screen. */
+/** `index` is the entry's position in the document as it was loaded, not in the sorted list on the screen. */
 export type MemoryEditIntent =
   | { kind: "append"; content: string }
   | { kind: "edit"; index: number; content: string }
   | { kind: "delete"; index: number };
 
-/** Makes the edit on the document as it is now, for the agent writes it too. Nothing, if the entry is gone. */
+/**
+ * Makes the edit in the current document, which the agent may have changed since it was loaded. Resolves with undefined
+ * if the entry is gone.
+ */
 export async function saveIntent(
   choice: DocumentChoice,
   loaded: MemoryEntry[],
@@ -39,7 +42,9 @@ export async function saveIntent(
   return undefined;
 }
 
-/** In a document that has changed, the entry is found again by its content. */
+/**
+ * Makes the edit in `fresh`. If the document has changed since it was loaded, the entry is found again by its content.
+ */
 export function reconcileIntent(
   loaded: MemoryEntry[],
   fresh: MemoryEntry[],
@@ -58,7 +63,10 @@ export function reconcileIntent(
     : fresh.with(index, { ...entry, content: intent.content });
 }
 
-/** The newest first, each with its place in the file; within one day, what stands later there. */
+/**
+ * Sorts the newest entries to the top and gives each its position in the file. Of two entries from one day, the one
+ * further down in the file is the newer.
+ */
 export function sortDocumentEntries(entries: MemoryEntry[]): { entry: MemoryEntry; index: number }[] {
   const timeOf = ({ last, created }: MemoryEntry) =>
     Date.parse(last || created || "") || Number.MIN_SAFE_INTEGER;

@@ -7,7 +7,7 @@ import { memoryTexts } from "../../shell/i18n/texts/memory.ts";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { TooltipContent } from "../../shell/ui/Tooltip.tsx";
 
-/** A longer text is cut to two lines. */
+/** A text with more characters than this is cut to two lines. */
 const CLAMP_THRESHOLD = 160;
 
 export function HintLine({ hint, count }: { hint: string; count: number | undefined }) {
@@ -30,7 +30,7 @@ export function ErrorNotice({ children }: { children: ReactNode }) {
   );
 }
 
-/** Holds the rows, or what stands in their place. */
+/** The scrolling frame around the entries, or around the notice that is shown when there are none. */
 export function RowFrame({ children }: { children: ReactNode }) {
   return (
     <div className="overlay-scroll max-h-[max(16rem,100vh-21rem)] rounded-card border border-border bg-card">
@@ -118,7 +118,7 @@ export function EntryEditRow({ text, isSaving, onChange, onSave, onCancel, onEsc
   useEffect(() => {
     const leaveRow = (event: KeyboardEvent) => {
       if (event.key !== "Escape" || event.isComposing || event.target !== box.current) return;
-      // The dialog around it would take the same key and close.
+      // Otherwise the dialog around this row would get the Escape key too, and close.
       event.stopPropagation();
       pressEscape();
     };

@@ -3,17 +3,17 @@ import { exists, mkdir, readTextFile, writeTextFile } from "../../shell/desktopB
 import { homeDir } from "../../shell/desktopBridge/paths.ts";
 import { onFlush } from "../../shell/pageLifecycle.ts";
 
-/** Short: the file may be edited by hand too. */
+/** Short, because the user may also edit the file by hand. */
 const SOUL_CACHE_TTL_MS = 3_000;
 
 let cached: { text: string; until: number } | undefined;
-/** The latest write; it never fails. They run in order, and a read waits for them. */
+/** The latest write; never rejects. Writes run one after another, and a read waits for them. */
 let written: Promise<unknown> = Promise.resolve();
 
-// The section may have left with its last change still on the way.
+// Keeps the page open until the last change is written: the editor may be closed already.
 onFlush(() => written);
 
-/** The whole persona text; the empty one without a file. Fails when the file cannot be read. */
+/** The whole persona text; empty if there is no file. Rejects if the file cannot be read. */
 export async function loadSoul(): Promise<string> {
   await written;
   if (cached && Date.now() < cached.until) return cached.text;
@@ -24,7 +24,7 @@ export async function loadSoul(): Promise<string> {
 export function saveSoul(text: string): Promise<void> {
   const write = written.then(async () => {
     const folder = await soulFolder();
-    // If this matters, the write tells.
+    // If the folder is still missing, the write below fails and reports it.
     await mkdir(folder, { recursive: true }).catch(() => {});
     const trimmed = text.trim();
     await writeTextFile(`${folder}/${SOUL_FILE_NAME}`, trimmed && `${trimmed}\n`);

@@ -10,18 +10,18 @@ import { failureText } from "../../shell/toasts/showFailure.ts";
 import { type DocumentChoice, type MemoryEditIntent, saveIntent } from "./memoryEdits.ts";
 
 interface DocumentState {
-  /** Absent while it is loading, and when that has failed. */
+  /** Undefined while the document is being loaded, or if that has failed. */
   document?: MemoryDocument;
   loadFailure?: string;
-  /** The open edit row: an entry's place in the file, or a new entry. */
+  /** Set while the user edits the entry at this position in the file, or a new entry. */
   editing?: { at: number | "new"; text: string };
-  /** The place of the entry whose deletion waits for the user's word. */
+  /** The position of the entry that the user is asked about before it is deleted. */
   deleting?: number;
   isSaving: boolean;
   error?: string;
 }
 
-/** One document in the hands of its user, for as long as the view stands. */
+/** Loads one memory document and lets the user change it, for as long as the view is mounted. */
 export function useMemoryDocument(choice: DocumentChoice) {
   const [editor] = useState(() => createEditor(choice));
   useEffect(() => {
@@ -39,7 +39,10 @@ function createEditor(choice: DocumentChoice) {
   let latestLoad = 0;
   let isStale = false;
 
-  /** An open edit or question names its entry by place, so no other document may be slipped under it. */
+  /**
+   * The entry that is being edited or deleted is known only by its position. Until the user has finished, the document
+   * must not be replaced by a newer one.
+   */
   const isInUse = () => get().editing !== undefined || get().deleting !== undefined || get().isSaving;
 
   async function load(): Promise<void> {

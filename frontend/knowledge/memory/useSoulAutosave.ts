@@ -13,11 +13,11 @@ const logger = createLogger("soul");
 
 interface SaveState {
   status: "idle" | "saving" | "saved";
-  /** Stands until a save succeeds. */
+  /** Stays set until a save succeeds. */
   failure?: string;
 }
 
-/** Saves the persona after a pause in the typing, and at once when the view or the page goes. */
+/** Saves the persona when the user pauses in typing, and at once when the editor or the page is closed. */
 export function useSoulAutosave(stored: string) {
   const [state, setState] = useState<SaveState>({ status: "idle" });
   const [saver] = useState(() => createSaver(stored, setState));
@@ -26,7 +26,9 @@ export function useSoulAutosave(stored: string) {
 }
 
 function createSaver(stored: string, show: (change: (state: SaveState) => SaveState) => void) {
-  /** What the file has or is about to get; unknown after a failure. */
+  /**
+   * The text that the file has or is about to get. Undefined after a failed save, so that the same text is sent again.
+   */
   let sent: string | undefined = stored;
   let waiting: string | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;

@@ -14,14 +14,14 @@ const MAX_RECORD_SECONDS = 59;
 const CLOCK_MS = 250;
 const TOAST_MS = 4000;
 
-/** Writes down what the user says. */
+/** The composer's microphone button: turns what the user dictates into text. */
 export default function VoiceInputButton({ onResult, onActiveChange }: ComposerToolProps) {
   const texts = useTexts(dictationTexts);
   const { t } = useI18n();
   const [recorder] = useState(() => new VoiceRecorder());
   const { state, errorMsg } = useStore(recorder.status);
   const isActive = state === "recording" || state === "uploading" || state === "unrecognized";
-  // Nobody could end a recording whose button is gone, nor tell where its words belong.
+  // Cancels the recording when the button goes: the user could no longer end it, and its text would have nowhere to go.
   useEffect(() => () => recorder.cancelRecording(), [recorder]);
   const reportActive = useEffectEvent(onActiveChange);
   useEffect(() => reportActive(isActive), [isActive]);
@@ -41,7 +41,8 @@ export default function VoiceInputButton({ onResult, onActiveChange }: ComposerT
     }
   };
   const finish = () => {
-    // A second click comes before the controls have gone.
+    // On a double click the recording has already stopped by the second click, and stopping it again would report an
+    // error.
     if (recorder.status.getState().state === "recording") void write(recorder.stopRecording());
   };
   const finishInTime = useEffectEvent(finish);
@@ -123,7 +124,7 @@ export default function VoiceInputButton({ onResult, onActiveChange }: ComposerT
   );
 }
 
-/** The time since it was first shown. */
+/** How long the recording has been running. */
 function Clock() {
   const [start] = useState(() => performance.now());
   const [seconds, setSeconds] = useState(0);
@@ -134,7 +135,7 @@ function Clock() {
     }, CLOCK_MS);
     return () => clearInterval(timer);
   }, [start]);
-  // A screen reader would talk into the microphone every second.
+  // Hidden from screen readers: one would read the time aloud every second, into the microphone.
   return (
     <span aria-hidden className="tabular-nums">
       {formatDuration(seconds)}

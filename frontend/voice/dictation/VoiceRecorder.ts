@@ -6,18 +6,20 @@ import { toWav } from "./toWav.ts";
 import { uploadAsr } from "./uploadAsr.ts";
 
 interface RecorderStatus {
-  /** "unrecognized": what was said is no text yet, and `recognize` tries again. */
+  /** "unrecognized": the recording could not be turned into text; `recognize` tries again with the same recording. */
   state: "idle" | "starting" | "recording" | "uploading" | "unrecognized" | "error";
-  /** Of the last two; else empty. */
+  /** What went wrong, in the states "unrecognized" and "error"; empty in all others. */
   errorMsg: string;
 }
 
 /** Turns one utterance after the other into text. The microphone is open only while it records. */
 export class VoiceRecorder {
   readonly status = createStore<RecorderStatus>(() => ({ state: "idle", errorMsg: "" }));
-  /** The microphone was taken away while it recorded. What it has heard until then waits for `stopRecording`. */
+  /**
+   * Emitted when the microphone was taken away during a recording. `stopRecording` still gives the words up to then.
+   */
   readonly cutShort = new Signal();
-  /** Aborted when the utterance is thrown away: it lets go of whatever is open or on its way. */
+  /** Aborted when the recording is cancelled or fails: closes the microphone and ends the upload. */
   #utterance = new AbortController();
   #finish: (() => Promise<Blob>) | undefined;
   #recording: Blob | undefined;
@@ -51,7 +53,7 @@ export class VoiceRecorder {
     return this.recognize();
   }
 
-  /** The words of the last recording. */
+  /** Turns the last recording into text. Call it again to try again. */
   async recognize(): Promise<string> {
     const { signal } = this.#utterance;
     if (!this.#recording || signal.aborted) return "";

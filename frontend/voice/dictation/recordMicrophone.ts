@@ -10,19 +10,19 @@ const AUDIO_CAPTURE_CONSTRAINTS: MediaTrackConstraints = {
   noiseSuppression: { ideal: true },
   autoGainControl: { ideal: true },
 };
-/** Without any of them the browser chooses its own. */
+/** The first format that the browser can record is used. If it can record none of them, it chooses one itself. */
 const FORMATS = ["audio/webm;codecs=opus", "audio/webm", "audio/mp4;codecs=opus", "audio/mp4"];
 const BITS_PER_SECOND = 128_000;
 
 interface RecordingEvents {
   onError: () => void;
-  /** Nothing more will be recorded, also when the microphone was taken away. */
+  /** The recording has ended: it was stopped, or the microphone was taken away. */
   onEnd: () => void;
 }
 
 /**
- * Records until the function that it gives is called, which answers with the recording, or until `signal` aborts.
- * Either lets the microphone go.
+ * Starts a recording and returns the function that ends it, which resolves with the sound. Aborting `signal` throws the
+ * recording away. Either closes the microphone.
  */
 export async function recordMicrophone(
   signal: AbortSignal,

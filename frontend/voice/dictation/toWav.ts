@@ -4,7 +4,7 @@ export const TARGET_SAMPLE_RATE = 16_000;
 
 /** Turns what the browser has recorded, in whichever format, into the WAV file that the recogniser takes. */
 export async function toWav(recording: Blob): Promise<Blob> {
-  // The decoder brings the sound to the rate of its context. This one needs no loudspeaker.
+  // `decodeAudioData` resamples the sound to the rate of its context. An offline context needs no loudspeaker.
   const decoder = new OfflineAudioContext(1, 1, TARGET_SAMPLE_RATE);
   const sound = await decoder.decodeAudioData(await recording.arrayBuffer());
   return encodePcm16Wav(downmixToMono(sound), TARGET_SAMPLE_RATE);

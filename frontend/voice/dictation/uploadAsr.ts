@@ -3,7 +3,10 @@ import { compactPanelTexts } from "../../shell/i18n/texts/compactPanel.ts";
 import { serviceAddress } from "../../shell/services.ts";
 import { TARGET_SAMPLE_RATE } from "./toWav.ts";
 
-/** While it waits, the user can neither cancel nor dictate anew. */
+/**
+ * The user can neither cancel this request nor dictate again while it runs, so it must end even if the service is
+ * silent.
+ */
 const TIMEOUT_MS = 60_000;
 
 interface AsrAnswer {

@@ -7,16 +7,16 @@ import {
 } from "./HandsFreeVoiceSession.ts";
 
 export interface HandsFreeVoiceState extends VoiceSnapshot {
-  /** The computer's inputs; they have names once the microphone has been allowed. */
+  /** The computer's microphones. The browser tells their names only once the user has allowed the page to listen. */
   devices: MediaDeviceInfo[];
-  /** The one that was chosen; empty for the system's default. */
+  /** The chosen microphone; empty for the system's default. */
   deviceId: string;
   paused: boolean;
 }
 
 /**
- * One microphone at a time, for whoever wants to hear utterances: call `finishRecognizing` after each, or the next is
- * never heard. Views read its store through selectors.
+ * Listens to one microphone at a time and hands over each utterance. After each it hears nothing more until
+ * `finishRecognizing` is called. Views read its store through selectors.
  */
 export class HandsFreeVoice {
   readonly store = createStore<HandsFreeVoiceState>(() => ({
@@ -32,13 +32,16 @@ export class HandsFreeVoice {
   constructor(onUtterance: OnUtterance) {
     this.#onUtterance = onUtterance;
     const list = () => void this.#listDevices();
-    // Missing where the page may not use a microphone at all.
+    // `mediaDevices` is missing where the page may not use a microphone at all.
     navigator.mediaDevices?.addEventListener("devicechange", list);
     this.#stopFollowing = () => navigator.mediaDevices?.removeEventListener("devicechange", list);
     list();
   }
 
-  /** Listens on the device, or again on the one that was chosen last, if it is still there; an earlier session ends. */
+  /**
+   * Listens to this microphone. Without a `deviceId` it takes the one chosen last, or the system's default if that one
+   * is gone. An earlier session ends.
+   */
   async start(deviceId = this.#chosenDevice()): Promise<void> {
     this.stop();
     this.store.setState({ deviceId });
@@ -59,7 +62,7 @@ export class HandsFreeVoice {
     this.store.setState({ ...initialVoiceSnapshot, microphone: undefined });
   }
 
-  /** Holds for later sessions too. */
+  /** A pause also holds for microphones that are started later. */
   setPaused(paused: boolean): void {
     this.store.setState({ paused });
     this.#session?.setPaused(paused);
@@ -84,7 +87,7 @@ export class HandsFreeVoice {
       const all = await navigator.mediaDevices.enumerateDevices();
       this.store.setState({ devices: all.filter(({ kind }) => kind === "audioinput") });
     } catch {
-      // The system's default can be used without a list.
+      // Without a list of the microphones, the system's default can still be used.
     }
   }
 }

@@ -13,21 +13,27 @@ import { encodePcm16Wav } from "./wav.ts";
 
 const START_LIMIT_MS = 20_000;
 const LEVEL_INTERVAL_MS = 100;
-/** About 2 s. */
+/** About 2 s of sound. If more waits for the speech model, the computer is too slow for it. */
 const MAX_WAITING_FRAMES = 64;
 const MAX_MS_WITHOUT_ANSWER = 5000;
 
 export interface VoiceSnapshot {
   phase: "off" | "starting" | "idle" | "capturing" | "error";
-  /** How loud it is, 0 to 1. Changes ten times a second: only a meter should follow it. */
+  /**
+   * How loud the microphone's sound is, 0 to 1. Changes ten times a second, so only a level meter should subscribe to
+   * it.
+   */
   level: number;
-  /** The latest probability of speech; it goes out with the next change of anything else. */
+  /**
+   * How likely it is that somebody is speaking, 0 to 1. A new value is published only together with the next change of
+   * another field.
+   */
   probability: number;
-  /** An utterance was handed over, and nothing further is analysed until `finishRecognizing`. */
+  /** An utterance is being recognised. No further sound is analysed until `finishRecognizing` is called. */
   recognizing: boolean;
   warning: string;
   error: string;
-  /** Why the last utterance was not handed over. */
+  /** Why the last utterance was dropped, such as that it was too short. */
   notice: string;
   microphone?: MicrophoneInfo;
 }
@@ -42,10 +48,10 @@ export const initialVoiceSnapshot: VoiceSnapshot = {
   notice: "",
 };
 
-/** `spoken` is in the milliseconds of `performance.now()`. */
+/** `spoken` tells when the user said it, in the milliseconds of `performance.now()`. */
 export type OnUtterance = (wav: Blob, peak: number, spoken: { from: number; to: number }) => void;
 
-/** What a session needs of the computer, for tests without a microphone. */
+/** The speech model and the microphone, which tests replace with stand-ins. */
 export interface VoiceInput {
   createDetector: () => Promise<VoiceActivityDetector>;
   createCapture: (listener: CaptureListener) => Pick<MicrophoneCapture, "start" | "dispose">;
@@ -70,7 +76,10 @@ export class HandsFreeVoiceSession {
   #resampler: StreamResampler | undefined;
   #waiting: Float32Array[] = [];
   #draining: Promise<void> | undefined;
-  /** Rises when the stream is cut: what the model says of an earlier one counts no more. */
+  /**
+   * Rises whenever the sound is cut, such as by a pause. The speech model's answer about sound from before a cut is
+   * ignored.
+   */
   #revision = 0;
   #needsReset = false;
   #isDisposed = false;
@@ -103,11 +112,11 @@ export class HandsFreeVoiceSession {
     });
   }
 
-  /** Never rejects: a failure is published. */
+  /** Never rejects: a failure is published as the phase "error". */
   async start(deviceId: string): Promise<void> {
     this.#change({ phase: "starting" });
     const timer = setTimeout(() => this.#fail(listeningFailure("micStartTimeout")), START_LIMIT_MS);
-    // The model is read while the microphone opens.
+    // Not awaited yet, so that the speech model loads while the microphone opens.
     const creating = this.#createDetector();
     creating.catch(() => {});
     try {
@@ -127,7 +136,9 @@ export class HandsFreeVoiceSession {
     }
   }
 
-  /** Holds back the analysis and drops what is being said; the level stays live. */
+  /**
+   * During a pause no speech is recognised, and an utterance that had begun is dropped. Only the level meter goes on.
+   */
   setPaused(paused: boolean): void {
     if (paused === this.#isPaused) return;
     this.#isPaused = paused;
@@ -169,7 +180,10 @@ export class HandsFreeVoiceSession {
     else if (this.#waiting.length > 0) this.#draining ??= this.#drain(this.#detector);
   }
 
-  /** Begin it only when a frame waits: one that ends at once could not be told from one that still runs. */
+  /**
+   * Call it only when a frame waits. Without one it would clear `#draining` before the caller sets it, and no later
+   * frame would ever be analysed.
+   */
   async #drain(detector: VoiceActivityDetector): Promise<void> {
     try {
       while (!this.#isDisposed) {
@@ -190,7 +204,7 @@ export class HandsFreeVoiceSession {
     this.#draining = undefined;
   }
 
-  /** Cuts the stream: nothing from before it may get into the next utterance. */
+  /** Forgets all sound up to now, so that none of it gets into the next utterance. */
   #invalidate(): void {
     this.#revision++;
     this.#waiting = [];
@@ -217,7 +231,7 @@ export class HandsFreeVoiceSession {
   }
 }
 
-/** From -70 dB, as good as silence, to -10 dB, as loud as a voice gets. */
+/** How loud the sound is: 0 for -70 dB, as good as silence, to 1 for -10 dB, as loud as a voice gets. */
 function levelOf(block: Float32Array): number {
   const power = block.reduce((sum, sample) => sum + sample * sample, 0) / block.length;
   const decibels = 20 * Math.log10(Math.max(Math.sqrt(power), 0.000001));

@@ -16,15 +16,15 @@ export interface MicrophoneInfo {
 }
 
 export interface CaptureListener {
-  /** 1024 samples of one channel. */
+  /** `block` has 1024 samples of one channel. */
   onFrame: (block: Float32Array, sampleRate: number) => void;
-  /** Every second; empty when all is well. */
+  /** Called every second; `text` is empty when all is well. */
   onWarning: (text: string) => void;
-  /** A failure after the start. */
+  /** The microphone has failed after it had started. */
   onError: (error: unknown) => void;
 }
 
-/** The microphone's sound, for as long as it is not disposed of. */
+/** Opens a microphone and passes its sound on until `dispose` is called. */
 export class MicrophoneCapture {
   readonly #listener: CaptureListener;
   readonly #releases: (() => void)[] = [];
@@ -34,7 +34,7 @@ export class MicrophoneCapture {
     this.#listener = listener;
   }
 
-  /** An empty `deviceId` is the system's default. Whatever a failed start has opened is closed again. */
+  /** An empty `deviceId` is the system's default. If the start fails, whatever it has opened is closed again. */
   async start(deviceId: string): Promise<MicrophoneInfo> {
     try {
       return await this.#start(deviceId);
@@ -88,7 +88,10 @@ export class MicrophoneCapture {
     };
   }
 
-  /** Keeps what undoes a step of the start; a start that was cancelled in the meantime ends here. */
+  /**
+   * Has `dispose` undo a step of the start. If `dispose` was called in the meantime, undoes the step at once and
+   * throws, which ends the start.
+   */
   #hold(release: () => void): void {
     if (this.#isDisposed) {
       release();
@@ -97,11 +100,14 @@ export class MicrophoneCapture {
     this.#releases.push(release);
   }
 
-  /** Gives the times of the latest block and of the latest that was not silent. */
+  /**
+   * Starts the flow of sound. The returned object always holds the times of the latest block and of the latest that was
+   * not silent.
+   */
   #connect(context: AudioContext, stream: MediaStream): { block: number; signal: number } {
     const source = context.createMediaStreamSource(stream);
     const processor = new AudioWorkletNode(context, CAPTURE_PROCESSOR);
-    // Only what leads to the output is asked for sound. Nothing of it shall be heard.
+    // The browser only runs audio nodes that lead to the loudspeaker. A gain of 0 keeps the user from hearing himself.
     const sink = new GainNode(context, { gain: 0 });
     this.#hold(() => {
       processor.port.onmessage = null;

@@ -6,14 +6,19 @@ import { compactPanelTexts } from "../../shell/i18n/texts/compactPanel.ts";
 
 export const MODEL_SAMPLE_RATE = 16_000;
 export const FRAME_LENGTH = 512;
-/** The model expects the end of the previous frame in front of each; without it, it notices speech late. */
+/**
+ * The model expects the last samples of the previous frame in front of each frame. Without them it notices speech late.
+ */
 const CONTEXT_LENGTH = 64;
 const STATE_SHAPE = [2, 1, 128];
 
 export interface VoiceActivityDetector {
-  /** How likely it is that somebody speaks in this frame, 0 to 1. Wait for each answer before the next call. */
+  /**
+   * How likely it is that somebody speaks in this frame, 0 to 1. Wait for each answer before the next call: it builds
+   * on the one before.
+   */
   predict(frame: Float32Array): Promise<number>;
-  /** The next frame does not follow on the last one. */
+  /** Forgets the earlier frames. Call it when the next frame does not directly follow the last one. */
   reset(): void;
   dispose(): Promise<void>;
 }
@@ -50,7 +55,7 @@ function onceUntilFailure<Result>(read: () => Promise<Result>): () => Promise<Re
   };
 }
 
-/** Tells speech from noise on this computer: no sound leaves it for that. */
+/** Tells speech from noise on this computer, so that no sound has to leave it for that. */
 export class SileroVoiceActivityDetector implements VoiceActivityDetector {
   readonly #runtime: Runtime;
   readonly #session: InferenceSession;
@@ -69,7 +74,8 @@ export class SileroVoiceActivityDetector implements VoiceActivityDetector {
     const [runtime, model] = await Promise.all([loadRuntime(), loadModel()]);
     const session = await runtime.InferenceSession.create(model);
     const detector = new SileroVoiceActivityDetector(runtime, session);
-    // The first answer takes much longer than the others. Nobody speaks yet.
+    // The model's first answer takes much longer than all others. Asking about silence now gets it over with before
+    // anybody speaks.
     await detector.predict(new Float32Array(FRAME_LENGTH));
     detector.reset();
     return detector;

@@ -1,12 +1,12 @@
 /**
- * Brings a stream of sound to a lower rate, in frames of one length. Each output sample is the average of the span
- * that it covers, across the borders of the blocks too: the rates need not divide.
+ * Brings a stream of sound to a lower sample rate, in frames of one length. Each output sample is the average of the
+ * input samples that it covers, fractions of them included, so the higher rate need not be a multiple of the lower.
  */
 export class StreamResampler {
   readonly #ratio: number;
   #frame: Float32Array;
   #filled = 0;
-  /** What has been summed up of the output sample that is being made, and how many input samples that covers. */
+  /** The sum and the number of the input samples that the unfinished output sample covers so far. */
   #sum = 0;
   #covered = 0;
 

@@ -3,19 +3,19 @@ import { compactPanelTexts } from "../../shell/i18n/texts/compactPanel.ts";
 import { FRAME_LENGTH } from "./SileroVoiceActivityDetector.ts";
 
 const FRAME_MS = 32;
-/** All counts are of frames. */
+/** This and the lengths below are counted in frames of 32 ms. */
 const PRE_ROLL = 10;
 const START_RUN = 3;
 const START_PROBABILITY = 0.5;
 const VOICED_PROBABILITY = 0.35;
-/** 1.2 s */
+/** An utterance ends after 1.2 s of silence. */
 const END_SILENCE = 38;
-/** 30 s */
+/** An utterance is cut off after 30 s. */
 const MAX_LENGTH = 938;
 const KEPT_SILENCE = 5;
 const MIN_VOICED = 8;
 
-/** When an utterance was spoken that has been handed over just now, from its first word to its last. */
+/** When an utterance was spoken, from its first word to its last. Call it as soon as `onEnd` hands over the sound. */
 export function spokenTime({ length }: Float32Array): { from: number; to: number } {
   const to = performance.now() - END_SILENCE * FRAME_MS;
   const around = PRE_ROLL - START_RUN + KEPT_SILENCE;
@@ -32,7 +32,10 @@ export interface UtteranceEvents {
 /** Cuts what somebody says out of a stream of frames. */
 export class UtteranceSegmenter {
   readonly #events: UtteranceEvents;
-  /** While nobody speaks, what was heard last: the first sounds of a word are only known for speech after it. */
+  /**
+   * The frames of the current utterance. While nobody speaks, the latest few are kept here: the first sounds of a word
+   * are recognised as speech only a moment later.
+   */
   #frames: Float32Array[] = [];
   #isOpen = false;
   #startRun = 0;

@@ -1,6 +1,6 @@
 import { CAPTURE_PROCESSOR } from "./captureProcessorName.ts";
 
-// Of the audio worklet's own scope.
+// Audio worklets have these two globals, but TypeScript's DOM types lack them.
 declare abstract class AudioWorkletProcessor {
   readonly port: MessagePort;
 }

@@ -1,8 +1,8 @@
 const PERIOD_MS = 1000;
 
 /**
- * Gives the function that ends the checks. One that comes late is left out: the page or the computer has slept, and
- * what the check would miss is waiting behind it.
+ * Calls `check` every second until the returned function is called. A check that comes late is left out: the page or
+ * the computer has slept, and the events that `check` would miss are still waiting to be handled.
  */
 export function everySecond(check: () => void): () => void {
   let last = performance.now();

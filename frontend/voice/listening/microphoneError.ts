@@ -3,7 +3,7 @@ import { compactPanelTexts } from "../../shell/i18n/texts/compactPanel.ts";
 
 type ErrorKey = keyof (typeof compactPanelTexts)["zh-CN"]["errors"];
 
-/** By the names that browsers give their refusals. */
+/** What the user is told, by the name of the browser's error. */
 const refusals = new Map<string, ErrorKey>([
   ["NotAllowedError", "micPermissionDenied"],
   ["SecurityError", "micPermissionDenied"],
@@ -12,7 +12,7 @@ const refusals = new Map<string, ErrorKey>([
   ["NotReadableError", "micCannotOpen"],
 ]);
 
-/** What the user is told of a microphone that did not start, or stopped. */
+/** What the user is told when the microphone did not start, or has stopped. */
 export function microphoneError(error: unknown, otherwise: ErrorKey = "micStartFailed"): string {
   const { errors } = getTexts(compactPanelTexts);
   const { name = "", message = "" } = Object(error) as Partial<Error>;

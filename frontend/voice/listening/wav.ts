@@ -20,7 +20,7 @@ export function encodePcm16Wav(samples: Float32Array, sampleRate: number): Blob 
   file.setUint16(34, 16, true);
   write(36, "data");
   file.setUint32(40, dataBytes, true);
-  // Somebody waits for it: an iterator over half a minute of sound would take several times as long.
+  // The user waits for this. `for…of` over half a minute of sound would take several times as long.
   for (let at = 0; at < samples.length; at++) {
     const clamped = Math.max(-1, Math.min(1, samples[at] as number));
     const value = Math.round(clamped * (clamped < 0 ? 32768 : 32767));

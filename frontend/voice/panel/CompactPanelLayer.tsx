@@ -5,7 +5,7 @@ import { panelAsked } from "./panelAsked.ts";
 
 const loadPanel = () => import("./CompactPanelPage.tsx");
 
-/** Waits at the root for the voice panel to be asked for. */
+/** Opens the voice panel when `panelAsked` is emitted. */
 export default function CompactPanelLayer() {
   const { open, enter, close } = useCompactPanelMode();
   const onAsked = useEffectEvent(enter);

@@ -15,7 +15,7 @@ import { ReportSpotlight } from "./ReportSpotlight.tsx";
 import { VoiceFoot } from "./VoiceFoot.tsx";
 import { VoiceInputStatus } from "./VoiceInputStatus.tsx";
 
-/** The voice assistant over the whole window. It listens for as long as it stands. */
+/** The voice assistant over the whole window. It listens for as long as it is open. */
 export default function CompactPanelPage({ onClose }: { onClose: () => void }) {
   const { home } = useTexts(compactPanelTexts);
   const [panel, setPanel] = useState<CompactPanel>();
@@ -36,7 +36,8 @@ export default function CompactPanelPage({ onClose }: { onClose: () => void }) {
             event.preventDefault();
             (event.currentTarget as HTMLElement).focus();
           }}
-          // Toasts, and the question whether a tool may run, stand above it.
+          // Toasts, and the question whether a tool may run, lie outside of the panel. A click on them must not close
+          // it.
           onInteractOutside={(event) => event.preventDefault()}
         >
           <Primitive.Title className="sr-only">{home.characterAlt}</Primitive.Title>
@@ -56,7 +57,7 @@ export default function CompactPanelPage({ onClose }: { onClose: () => void }) {
   );
 }
 
-/** Only where somebody can recognise what a microphone hears. */
+/** Shown only when the speech service can be used: without it nothing could recognise what the microphone hears. */
 function MicrophoneMenu({ panel }: { panel: CompactPanel }) {
   const isReady = useStore(panel.store, ({ gateway }) => gateway === "ready");
   return isReady && <VoiceInputStatus hands={panel.voice} />;

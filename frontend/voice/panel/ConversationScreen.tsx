@@ -8,7 +8,7 @@ import { Button } from "../../shell/ui/Button.tsx";
 import type { CompactPanel } from "./CompactPanel.ts";
 import { CompactConversationView } from "./conversation/CompactConversationView.tsx";
 
-/** Within so many pixels of its end, the column follows what is added. */
+/** While the column is scrolled to within this many pixels of its end, it follows new content. */
 const NEAR_END = 60;
 
 export function ConversationScreen({
@@ -29,7 +29,7 @@ export function ConversationScreen({
   );
   const { column, isAtEnd, toEnd } = useFollowedEnd();
   useEffect(() => {
-    // What a link opens would stand behind the panel.
+    // A link opens its target behind the panel, so the panel closes.
     const leave = ({ target }: Event) => (target as Element).closest(".markdown a") && panel.close();
     const box = column.current;
     box?.addEventListener("click", leave);
@@ -53,7 +53,7 @@ export function ConversationScreen({
   );
 }
 
-/** Keeps the end in sight until the reader goes up. */
+/** Keeps the column's end in sight until the user scrolls up. */
 function useFollowedEnd() {
   const column = useRef<HTMLDivElement>(null);
   const [isAtEnd, setIsAtEnd] = useState(true);

@@ -6,7 +6,7 @@ import { Button } from "../../shell/ui/Button.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
 import type { CompactPanel } from "./CompactPanel.ts";
 
-/** Says what is missing before anybody can be heard, and takes the key. */
+/** Says that the speech service has no address, or asks the user for its key. */
 export function GatewaySetup({ panel, isMissing }: { panel: CompactPanel; isMissing: boolean }) {
   const { gateway: texts } = useTexts(compactPanelTexts);
   const [key, setKey] = useState("");

@@ -10,7 +10,7 @@ interface VoiceConfirmBarProps {
   onCancel: () => void;
 }
 
-/** What was heard, before it is sent. */
+/** Shows what was recognised, which is sent only once the user confirms it. */
 export function VoiceConfirmBar({ text, onSend, onRetry, onCancel }: VoiceConfirmBarProps) {
   const { confirm } = useTexts(compactPanelTexts);
   return (

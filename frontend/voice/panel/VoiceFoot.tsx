@@ -8,7 +8,10 @@ import type { CompactPanel } from "./CompactPanel.ts";
 import { VoiceConfirmBar } from "./VoiceConfirmBar.tsx";
 import { Waveform } from "./Waveform.tsx";
 
-/** The sound of the room, what the panel makes of it, and what it has heard. */
+/**
+ * The lower part of the voice panel: the microphone's sound as a wave, one line on what the panel is doing, and the
+ * text that waits to be confirmed.
+ */
 export function VoiceFoot({ panel }: { panel: CompactPanel }) {
   const confirmText = useStore(panel.store, (state) => state.confirmText);
   const phase = useStore(panel.voice.store, (state) => state.phase);
@@ -16,7 +19,7 @@ export function VoiceFoot({ panel }: { panel: CompactPanel }) {
   const isRunning = useIsRunning(panel);
   const isSpeaking = useStore(panel.store, (state) => state.speaking);
   const isKeyRefused = useStore(panel.store, (state) => state.isKeyRefused);
-  // The confirm bar has such a button too.
+  // While the confirm bar is shown, the user has the retry button in there.
   const canRetry = useStore(panel.store, (state) => state.isUnrecognized && state.confirmText === undefined);
   const { conversation: texts, gateway, confirm } = useTexts(compactPanelTexts);
   return (
@@ -69,7 +72,7 @@ function useIsRunning(panel: CompactPanel): boolean {
   return useChatStore(({ conversations }) => id !== undefined && conversations[id]?.status === "running");
 }
 
-/** What happens now, in one line; a notice takes its place for a moment. */
+/** One line on what the panel is doing; a notice replaces it for a moment. */
 function StateLine({ panel, isRunning }: { panel: CompactPanel; isRunning: boolean }) {
   const { voice, conversation } = useTexts(compactPanelTexts);
   const state = useStore(panel.store);

@@ -9,10 +9,10 @@ import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { Select } from "../../shell/ui/Select.tsx";
 import type { HandsFreeVoice, HandsFreeVoiceState } from "../listening/HandsFreeVoice.ts";
 
-/** A Radix menu cannot have an empty value. */
+/** Stands for the system's default microphone, whose ID is empty: a Radix menu cannot have an empty value. */
 const DEFAULT_DEVICE = "default";
 
-/** All but what changes many times a second. */
+/** Leaves out the fields that change many times a second: each change would draw the whole popover again. */
 const slowParts = ({ level: _, probability: __, ...state }: HandsFreeVoiceState) => state;
 
 function useStatusText({ phase, paused, warning, notice }: ReturnType<typeof slowParts>): string {
@@ -25,7 +25,7 @@ function useStatusText({ phase, paused, warning, notice }: ReturnType<typeof slo
   return notice ? microphone.statusUnrecognized : microphone.statusConnected;
 }
 
-/** How the microphone is doing, and which one it is. */
+/** A button with a popover that tells how the microphone is doing, and where the user can choose another. */
 export function VoiceInputStatus({ hands }: { hands: HandsFreeVoice }) {
   const { microphone: texts } = useTexts(compactPanelTexts);
   const state = useStore(hands.store, useShallow(slowParts));

@@ -8,7 +8,7 @@ const WAVE_BARS = barHeights(
   64,
   (index) => 6 + Math.abs(22 * Math.sin(1.7 * index) + 10 * Math.sin(0.53 * index)),
 );
-/** Beside a conversation. */
+/** The smaller wave, for the time when the panel shows a conversation. */
 const MINI_WAVE = barHeights(
   28,
   (index) => 4 + Math.abs(14 * Math.sin(1.9 * index) + 6 * Math.sin(0.7 * index)),
@@ -16,7 +16,7 @@ const MINI_WAVE = barHeights(
 const BAR_WIDTH = 4;
 const PITCH = 8;
 const RESTING_HEIGHT = 4;
-/** How far the drawn level moves towards the heard one with each frame. */
+/** With each frame, the drawn level moves by this share of its distance to the microphone's level. */
 const EASE = 0.3;
 
 const heardLevel = ({ level, paused, phase }: HandsFreeVoiceState) =>

@@ -1,28 +1,34 @@
 import { getTexts } from "../../shell/i18n/language.ts";
 import { compactPanelTexts } from "../../shell/i18n/texts/compactPanel.ts";
 
-/** A segment without its closing tag goes on to the end: it is still being written. */
+/**
+ * Find the parts that the model has marked to be spoken. A part without its closing tag is still being written, and
+ * goes on to the end of the text.
+ */
 const BROADCAST_PATTERNS = [
   /\[(?:口播|播报)\]([\s\S]*?)(?:\[\/(?:口播|播报)\]|$)/g,
   /【(?:口播|播报)】([\s\S]*?)(?:【\/(?:口播|播报)】|$)/g,
 ];
 const RAW_HTML_START =
   /<(?:!doctype\s+html|html|body|main|section|article|div|table|h[1-6]|p|ul|ol|style|script|svg|canvas)\b/i;
-/** In code points. */
+/** A longer answer is not spoken as a whole. Counted in code points. */
 const COMPACT_SPEECH_MAX_LENGTH = 180;
 
 export interface HtmlBlock {
   code: string;
-  /** It is not complete yet. */
+  /** The HTML is not complete yet. */
   streaming: boolean;
 }
 
-/** An answer, cut into what is spoken, what is shown and its report. */
+/** An answer, split into the text to speak, the text to show and its HTML report. */
 export interface CompactReply {
   broadcastText: string;
   htmlBlock?: HtmlBlock;
   visibleText: string;
-  /** All but the spoken segments, the report in a fence, so that it is drawn and not shown as code. */
+  /**
+   * The answer without the parts that are only spoken. Its HTML report is in a code fence, by which the renderer draws
+   * it.
+   */
   markdown: string;
 }
 
@@ -51,7 +57,7 @@ export function lastFencedHtml(text: string): FoundHtml | undefined {
   };
 }
 
-/** HTML that stands in the answer without a fence, with the elements that follow directly. */
+/** Finds HTML that the model has written outside of a code fence: the first element, and those that follow directly. */
 export function rawHtml(text: string): FoundHtml | undefined {
   const start = text.search(RAW_HTML_START);
   if (start === -1) return undefined;
@@ -66,7 +72,7 @@ export function rawHtml(text: string): FoundHtml | undefined {
   return { block: { code, streaming: end === undefined }, start, end: end ?? text.length };
 }
 
-/** Just after the element that begins at `start`; nothing while that is still open. */
+/** The position just after the element that begins at `start`; undefined while that element is not closed. */
 export function rawHtmlEnd(text: string, start: number): number | undefined {
   const html = text.slice(start);
   const declaration = /^<!doctype\s+html[^>]*>/i.exec(html)?.[0].length ?? 0;
@@ -99,7 +105,9 @@ export function parseCompactAssistantResponse(text: string): CompactReply {
   };
 }
 
-/** What of an answer is said aloud: of a long one its beginning, or that there is a report. */
+/**
+ * What is read aloud of an answer. Of a long one it is only the beginning, or only the notice that there is a report.
+ */
 export function selectCompactSpeechText(
   { broadcastText, htmlBlock, visibleText }: CompactReply,
   { streaming = false } = {},
@@ -112,7 +120,10 @@ export function selectCompactSpeechText(
   return htmlBlock ? longResultNotice : withinSentence(text, characters);
 }
 
-/** To the end of the sentence in which the limit lies: so a growing answer never takes back what is being said. */
+/**
+ * Cuts the text after the sentence that reaches the limit. That position stays the same while the answer grows, so
+ * nothing is taken back that is already being spoken.
+ */
 function withinSentence(text: string, characters: string[]): string {
   const limit = characters.slice(0, COMPACT_SPEECH_MAX_LENGTH - 1).join("").length;
   const end = /[。！？!?；;\n]|\.(?=\s)/.exec(text.slice(limit));

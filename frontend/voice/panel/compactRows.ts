@@ -9,10 +9,13 @@ export type CompactRow =
   | { message: ChatMessage & { role: "user" }; text: string }
   | { message: ChatAssistantMessage; parts: CompactReply };
 
-/** While an answer streams, only its own row is worked out again. */
+/** The row of each message, so that while an answer streams only its own row is worked out again. */
 const knownRows = new WeakMap<ChatMessage, CompactRow>();
 
-/** What the panel shows of a conversation, except for empty questions and answers; the last row always stands. */
+/**
+ * The rows that the panel shows. Empty ones are left out, but an empty last answer stays: its row tells what the run is
+ * doing.
+ */
 export function compactRows(messages: readonly ChatMessage[]): CompactRow[] {
   return compactTranscript(messages)
     .map(rowOf)
@@ -33,8 +36,9 @@ function rowOf(message: ChatMessage): CompactRow {
 }
 
 /**
- * What is to be spoken now. Each text of an answer counts by itself: one that announces a tool call is said although
- * another follows. A question steered into a run begins a new turn, which is heard even after the last was silenced.
+ * What is to be spoken now. Each text of an answer counts by itself, so one that announces a tool call is spoken
+ * although another text follows. A question that the user asks during a run begins a new turn: its answer is spoken
+ * even if he has silenced the one before.
  */
 export function spokenAnswerOf({ id, messages, status }: ChatConversation): SpokenAnswer | undefined {
   const question = messages.findLast(({ role, isSystem }) => role === "user" && !isSystem);

@@ -1,12 +1,15 @@
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import { textOf } from "../../conversations/messages/loadedMessages.ts";
 
-/** What the system adds to the user's text for the model begins with one of these. */
+/** What the program adds for the model to the user's text begins with one of these headings. */
 const INJECTED_SECTION_HEADERS = /## (客户互动自动记跟进|本轮时间|本轮已激活技能|本轮已点名专家)/;
 const RUN_TAIL = /\n\s*(<current-todos>|## (本轮时间|本轮已激活技能|本轮已点名专家))/;
 const STEERING_ECHO = "steer-";
 
-/** The dialogue alone, without the echoes of a turn's own question. */
+/**
+ * Only the user's questions and the answers. System messages are left out, and so is a second copy of the question that
+ * began a run.
+ */
 export function compactTranscript(messages: readonly ChatMessage[]): ChatMessage[] {
   const questions = new Map<string, string>();
   return messages.filter((message) => {
@@ -25,7 +28,7 @@ function withoutRunTail(text: string): string {
   return (tail === -1 ? text : text.slice(0, tail)).trim();
 }
 
-/** The user's own words. */
+/** Removes what the program has added for the model, so that only the user's own words remain. */
 export function stripInjectedSections(text: string): string {
   const start = text.search(INJECTED_SECTION_HEADERS);
   return (start === -1 ? text : text.slice(0, start))

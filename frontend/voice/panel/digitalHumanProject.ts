@@ -11,7 +11,10 @@ const log = createLogger("compactPanel");
 
 let preparing: Promise<string | undefined> | undefined;
 
-/** The folder of the voice panel's project; nothing when it cannot be prepared. Calls at one time share the work. */
+/**
+ * The folder of the project in which the voice panel works; undefined if it cannot be prepared. Calls that overlap
+ * share one attempt.
+ */
 export function ensureDigitalHumanProject(): Promise<string | undefined> {
   preparing ??= prepareProject()
     .catch((error) => {
@@ -41,7 +44,7 @@ async function prepareProject(): Promise<string> {
 async function ensurePrompt(workspacePath: string): Promise<void> {
   const file = joinPath(workspacePath, "AGENTS.md");
   const existing = (await exists(file)) ? await readTextFile(file).catch(() => undefined) : "";
-  // One that cannot be read may be the user's own.
+  // An `AGENTS.md` that cannot be read may be the user's own text, so it is left alone.
   if (existing === undefined || !digitalHumanPromptPolicy.shouldInstall(existing)) return;
   await writeTextFile(file, DIGITAL_HUMAN_AGENTS_MD);
 }

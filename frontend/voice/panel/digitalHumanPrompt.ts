@@ -1,9 +1,12 @@
 const DIGITAL_HUMAN_PROMPT_MARKER_PREFIX = "<!-- tavo-managed-digital-human-prompt:";
 
-/** Both stand in the copies from before there was a marker. */
+/** A copy from before the text had a marker is recognised by these two pieces. */
 const OLDER_COPY = ["# 数字人 · 语音助手输出规则", "客户端会朗读 `[口播]…[/口播]` 内容"];
 
-/** Raise the number in the marker with every change: existing projects then get the new text. */
+/**
+ * The rules for the model in the voice panel's project. A copy with the marker is replaced whenever it differs from
+ * this text.
+ */
 export const DIGITAL_HUMAN_AGENTS_MD = `${DIGITAL_HUMAN_PROMPT_MARKER_PREFIX}2 -->
 # 数字人 · 语音助手输出规则
 
@@ -27,7 +30,10 @@ export const DIGITAL_HUMAN_AGENTS_MD = `${DIGITAL_HUMAN_PROMPT_MARKER_PREFIX}2 -
 用户用哪种语言说话，就用哪种语言回答；标记 \`[口播]\` 和 \`[/口播]\` 保持不变。
 `;
 
-/** Decides when the project's rules are ours to write. What the user has written himself stays. */
+/**
+ * Tells whether a project's `AGENTS.md` may be replaced: only if it is empty or a copy of ours, never if the user has
+ * written a file of his own.
+ */
 export class DigitalHumanPromptPolicy {
   shouldInstall(existing: string): boolean {
     const text = existing.trim();

@@ -11,7 +11,7 @@ import type { compactPanelTexts } from "../../shell/i18n/texts/compactPanel.ts";
 
 export type FeatureId = keyof (typeof compactPanelTexts)["zh-CN"]["home"]["features"];
 
-/** The tasks of the home screen, in their order. */
+/** The tasks that the voice panel's home screen offers, in their order. */
 export const FEATURES: readonly { id: FeatureId; icon: LucideIcon }[] = [
   { id: "findCustomers", icon: Users },
   { id: "customsData", icon: Globe },

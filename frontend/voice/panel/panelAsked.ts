@@ -1,4 +1,7 @@
 import { Signal } from "../../../shared/Signal.ts";
 
-/** Emit it within the user's click: only then the browser gives the whole screen. */
+/**
+ * Asks for the voice panel. Emit it while a click of the user is being handled: only then does the browser allow full
+ * screen.
+ */
 export const panelAsked = new Signal();

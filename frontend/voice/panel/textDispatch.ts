@@ -1,9 +1,12 @@
 const WINDOW_MS = 3000;
 
-/** Outlives the panel: a double click may close and open it in between. */
+/** The last text that was sent to each place. It outlives the panel, which a double click may close and open again. */
 const lastDispatch = new Map<string, { text: string; time: number }>();
 
-/** Whether the text may be sent there now. The same one a moment later is a double click, or was recognised twice. */
+/**
+ * Whether the text may be sent now. The same text again within three seconds comes from a double click, or was
+ * recognised twice.
+ */
 export function claimTextDispatch(key: string, text: string, now = Date.now()): boolean {
   const claimed = text.trim();
   const last = lastDispatch.get(key);
@@ -12,7 +15,7 @@ export function claimTextDispatch(key: string, text: string, now = Date.now()): 
   return true;
 }
 
-/** It was not sent after all, so the user may try again at once. */
+/** Call it when the text was not sent after all, so that the user may try again at once. */
 export function releaseTextDispatch(key: string): void {
   lastDispatch.delete(key);
 }

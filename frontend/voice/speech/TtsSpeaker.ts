@@ -7,32 +7,32 @@ const log = createLogger("TTS");
 
 export interface SpeakingVoice {
   synthesize(text: string, signal: AbortSignal): Promise<Blob>;
-  /** Never rejects. */
+  /** Resolves when the sound has ended. Never rejects, even if the sound cannot be played. */
   play(sound: Blob, signal: AbortSignal): Promise<void>;
 }
 
 const gatewayVoice: SpeakingVoice = { synthesize: synthesizeSpeech, play: playSound };
 
-/** Speaks texts one after another; the next is only asked for when the one before has ended. */
+/** Speaks texts one after another. The sound of the next is requested only when the one before has ended. */
 export class TtsSpeaker {
   readonly #onSpeakingChange: (speaking: boolean) => void;
   readonly #voice: SpeakingVoice;
   #queue: string[] = [];
-  /** Too short to be spoken alone, so it waits for the next text. */
+  /** Text that is too short to be spoken alone. It waits for the next text and is spoken with it. */
   #pending = "";
-  /** Rises with each stop: a loop of an earlier one leaves at its next step. */
+  /** Rises with each `stop`. A `#play` loop that began before the stop sees the change, and ends. */
   #generation = 0;
   #isPlaying = false;
   #request: AbortController | undefined;
   #sound: AbortController | undefined;
 
-  /** `speaking` begins with the first request and ends with the last sound. */
+  /** `onSpeakingChange` gets true when the first sound is requested, and false when the last one has ended. */
   constructor(onSpeakingChange: (speaking: boolean) => void, voice: SpeakingVoice = gatewayVoice) {
     this.#onSpeakingChange = onSpeakingChange;
     this.#voice = voice;
   }
 
-  /** However short it is, the rest of a sentence that has been begun is spoken. */
+  /** `isRest`: the beginning of this sentence was already spoken, so the rest is spoken too, however short it is. */
   enqueue(sentence: string, isRest = false): void {
     if (!sentence.trim()) return;
     const joined = withoutLeadingPunctuation(this.#pending + sentence.trim());
@@ -45,12 +45,12 @@ export class TtsSpeaker {
     void this.#play();
   }
 
-  /** Nothing follows any more: a text that is still too short is left out. */
+  /** Call it when no more text follows. Text that was too short to be spoken alone is dropped. */
   flush(): void {
     this.#pending = "";
   }
 
-  /** What sounds already goes on to its end. */
+  /** Drops all texts that do not sound yet. The one that is playing goes on to its end. */
   dropWaiting(): void {
     this.#queue = [];
     this.#pending = "";
@@ -84,7 +84,7 @@ export class TtsSpeaker {
     }
   }
 
-  /** Nothing when the sentence is to be skipped. */
+  /** Undefined when the sentence is to be skipped. */
   async #synthesize(text: string): Promise<Blob | undefined> {
     const request = new AbortController();
     this.#request = request;
@@ -93,7 +93,8 @@ export class TtsSpeaker {
       return request.signal.aborted ? undefined : sound;
     } catch (error) {
       if (!request.signal.aborted) log.warn(`语音合成失败，已跳过该句：${text.slice(0, 30)}`, error);
-      // Of a silent service: the user would not be heard until each of them had been waited for.
+      // The speech service does not answer. The user is not listened to until all texts were spoken or given up, so the
+      // remaining ones are dropped.
       if ((error as Error).name === "TimeoutError") this.dropWaiting();
       return undefined;
     } finally {

@@ -1,7 +1,7 @@
 const SENTENCE_ENDS = "。！？!?；;";
 const FILLER_CHARS = /[嗯啊哦噢呃唔呀喂哎咳嗨额哈么嘛吗吧呢]/g;
 
-/** Without what the recognition has written twice in a row. */
+/** Removes what the speech recognition has written twice in a row. */
 export function dedupeRepeatedText(text: string): string {
   const whole = text.trim();
   const half = whole.slice(0, whole.length / 2);

@@ -17,7 +17,7 @@ export async function saveSpeechKey(key: string): Promise<void> {
   useSpeechKey.setState({ isRefused: false });
 }
 
-/** An answer that is no success. */
+/** The speech service answered with an HTTP error. */
 export class SpeechGatewayError extends Error {
   override readonly name = "SpeechGatewayError";
   readonly status: number;
@@ -47,7 +47,7 @@ export async function askSpeechGateway(
   return response;
 }
 
-/** What a refusal says, at most 200 characters of it. */
+/** The text of an error response, cut to 200 characters. */
 export async function detailOf(response: Response): Promise<string> {
   return (await response.text().catch(() => "")).slice(0, 200);
 }

@@ -1,12 +1,16 @@
 const MIN_SPEAKABLE_CHARACTERS = 4;
 const LEADING_PUNCTUATION = /^[\s，。！？、；：,.!?;:…~～]+/;
 
-/** Without the marks that only a reader needs. Between figures and in addresses the same signs mean something. */
+/**
+ * Removes Markdown's marks, which must not be read aloud. Between digits and in addresses the same characters mean
+ * something else, and stay.
+ */
 export function toSpeakableText(text: string): string {
   return (
     text
       .replace(/\[([^[\]]*)\]\([^()]*(?:\([^()]*\)[^()]*)*\)/g, "$1")
-      // The old price in "~~15~~ 12 dollars" holds no longer; "好的~~" is only friendly.
+      // Struck-out text is not spoken, such as the old price in "~~15~~ 12 dollars". The "~~" of "好的~~" strikes nothing
+      // out and only sounds friendly.
       .replace(/~~(?=\S)[^~，。！？!?\n]+~~|\|/g, " ")
       .replace(/\*\*|`|^[ \t]*(?:#+|\*|>)(?!\S)/gm, "")
       .replace(/(?<![a-z\d)%])[*_](?=\S)|(?<=\S)[*_](?![a-z\d(])/gi, "")
@@ -17,8 +21,8 @@ export function toSpeakableText(text: string): string {
 }
 
 /**
- * A growing text without what may still turn into something else: a link of which only the label will be spoken, a
- * tag or the fence of a report, which will not be spoken at all.
+ * For a text that is still being written: cuts off an end that may become something else. It may be the beginning of a
+ * link, of which only the label is spoken, or of a tag or a report, which are not spoken at all.
  */
 export function withoutUnfinishedEnd(text: string): string {
   return text.replace(
@@ -27,17 +31,20 @@ export function withoutUnfinishedEnd(text: string): string {
   );
 }
 
-/** A growing text without the word or number at its end, which would be spoken in halves. A Chinese character is whole. */
+/**
+ * For a text that is still being written: cuts off the last word or number, which may be incomplete and would be spoken
+ * in halves. A Chinese character is always complete.
+ */
 export function withoutUnfinishedWord(text: string): string {
   return text.replace(/[^\s\p{Script=Han}]+$/u, "");
 }
 
-/** Letters and digits, of any script. */
+/** The number of letters and digits, in any script. */
 export function speakableLength(text: string): number {
   return text.match(/[\p{L}\p{N}]/gu)?.length ?? 0;
 }
 
-/** Too short a text is not worth a request. */
+/** Whether the text is long enough to be worth a request to the speech service. */
 export function isSpeakableText(text: string): boolean {
   return speakableLength(text) >= MIN_SPEAKABLE_CHARACTERS;
 }

@@ -64,7 +64,7 @@ async function* payloadsOf(body: ReadableStream<Uint8Array<ArrayBuffer>>): Async
       }
     }
   } finally {
-    // Whoever stops listening ends the request too.
+    // If the caller stops reading early, the request has to end too.
     void reader.cancel().catch(() => {});
   }
 }

@@ -2,7 +2,7 @@ import { askSpeechGateway, detailOf, SpeechGatewayError } from "./speechGateway.
 
 const MODEL = "qwen3-tts-flash";
 const VOICE = "Cherry";
-/** While somebody speaks, or is about to, nobody is listened to. */
+/** While the program waits for the sound, it does not listen to the user. */
 const LIMIT_MS = 15_000;
 
 /** The text as sound. */

@@ -21,7 +21,7 @@ const todoLooks: Record<TodoStatus, string> = {
   pending: "text-muted",
 };
 
-/** What the turn does, its latest tools and its plan. */
+/** What the run is doing, its latest tool calls and its plan. */
 export function CallDetails({ statusText, status, tools, todos = [] }: CallDetailsProps) {
   return (
     <div className="flex flex-col gap-2 text-h3 text-secondary">
@@ -77,7 +77,7 @@ function ToolChip({ call }: { call: ChatToolCall }) {
   );
 }
 
-/** "0.1s" at least. */
+/** Such as "2.5s", and never less than "0.1s". */
 export function formatSeconds(milliseconds: number): string {
   return `${Math.max(1, Math.round(milliseconds / 100)) / 10}s`;
 }

@@ -21,7 +21,7 @@ interface CompactConversationViewProps {
   todos: readonly TodoItem[] | undefined;
 }
 
-/** The dialogue without its spoken parts, and how the running turn gets on. */
+/** The conversation without the parts that are only spoken, and the progress of its current run. */
 export function CompactConversationView({ panel, conversation, todos }: CompactConversationViewProps) {
   const rows = compactRows(conversation.messages);
   return rows.map((row) => (
@@ -29,7 +29,7 @@ export function CompactConversationView({ panel, conversation, todos }: CompactC
       key={row.message.id}
       row={row}
       panel={panel}
-      // Only the last row changes with the conversation; the others are not drawn again while it streams.
+      // Only the last row gets what changes during a run, so that the memoised rows above it are not drawn again.
       progress={row === rows.at(-1) ? { status: conversation.status, todos } : undefined}
     />
   ));

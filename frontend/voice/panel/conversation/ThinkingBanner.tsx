@@ -6,7 +6,7 @@ import { compactPanelTexts } from "../../../shell/i18n/texts/compactPanel.ts";
 const HINT_INTERVAL_MS = 1800;
 const BAR_DELAYS = ["0s", "0.15s", "0.3s"];
 
-/** Stands where the answer will be written. */
+/** Stands in the place of an answer until its first words arrive. */
 export function ThinkingBanner({ toolName }: { toolName?: string }) {
   const { usingTool, thinking, thinkingHints: hints } = useTexts(compactPanelTexts).conversation;
   const [hint, setHint] = useState(0);

@@ -126,6 +126,8 @@ async function setChecked(element: HTMLElement, wanted: boolean, selector: strin
   if (isChecked(element) === wanted) return;
   await click(element);
   await nextTask();
+  // Some components update their state only when the browser draws the next frame.
+  if (isChecked(element) !== wanted) await new Promise((resolve) => setTimeout(resolve, 100));
   if (isChecked(element) !== wanted) {
     throw new Error(`元素 ${selector} 点击后仍${wanted ? "未勾选" : "处于勾选状态"}`);
   }

@@ -90,7 +90,7 @@ export interface MainWindowBridge {
   };
   __TAVOAGENT_PROJECT_REGISTRY__: {
     list(): Promise<ProjectRegistryItem[]>;
-    /** Stores the whole list and gives what was kept of it. */
+    /** Stores the whole list, and returns the projects that the host has accepted. */
     replace(projects: ProjectRegistryItem[]): Promise<ProjectRegistryItem[]>;
   };
   __TAVOAGENT_BACKEND__: {

@@ -46,7 +46,7 @@ export interface OutputCaptureInput {
 
 export interface OutputManifest {
   version: 1;
-  /** By normalised original path. */
+  /** The entries by the normalised path of the original file. */
   entries: Record<string, OutputManifestEntry>;
 }
 
@@ -60,7 +60,7 @@ export interface OutputManifestEntry {
   source?: string;
   refId: string;
   refKind: string;
-  /** Below the outputs folder; empty when no copy was made. */
+  /** The path of the copy below the outputs folder; empty when no copy was made. */
   snapshotRelPath: string;
   skipReason?: "oversized" | "copy-failed";
 }

@@ -13,7 +13,7 @@ export function mailNotices(calls: readonly ChatToolCall[]): SentMailNotice[] {
   });
 }
 
-/** Stored chats may hold a further state, "served", for which there are no words. */
+/** Older chats may contain a card with the state "served", for which the page has no text. It isn't shown. */
 function isShown(card: ChatToolCall["noticeCard"]): card is SentMailNotice {
   return card?.type === "sent-mail" && String(card.sentMail.state) !== "served";
 }

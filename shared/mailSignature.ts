@@ -31,7 +31,7 @@ export function sanitizeSignatureHtml(value: unknown): string {
       .map((piece) => (piece.startsWith("<") ? allowedTag(piece) : escapeHtml(decodeEntities(piece))))
       .join("")
       .slice(0, MAX_SIGNATURE_HTML_LENGTH)
-      // The cut may have fallen into a tag.
+      // The cut at the maximum length may have split a tag.
       .replace(/<[^>]*$/, "")
   );
 }

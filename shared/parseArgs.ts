@@ -6,7 +6,10 @@ const ESCAPABLE = /[ \t"']/;
  */
 export function parseArgs(text: string): string[] {
   const args: string[] = [];
-  /** Absent between arguments; an empty pair of quotes is an argument too. */
+  /**
+   * The argument that is being read; `undefined` between two arguments. It may be empty, since a pair of quotes with
+   * nothing inside is an argument too.
+   */
   let current: string | undefined;
   let quote: string | undefined;
   for (let index = 0; index < text.length; index++) {

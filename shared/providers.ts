@@ -32,7 +32,7 @@ export interface ProviderModel {
   label: string;
   capabilities: ModelCapabilityTag[];
   capabilityProfile: ModelCapabilityProfile;
-  /** As the provider's own model list gave it. */
+  /** The size of the context window, as the provider's model list gives it. */
   contextWindow?: number;
   /** The user has added the model by hand. So it stays when the provider's list is refreshed and lacks it. */
   isCustom?: boolean;

@@ -125,7 +125,7 @@ export interface RunTerminationRecord {
   source: "user" | "model" | "runtime";
   /** What the user is told of a failure. The answer's text ends with it, for those who get the text alone. */
   explanation?: string;
-  /** As the model's last message reported it. */
+  /** Why the model stopped, as its last message reported it. */
   finishReason?: string;
   responseId?: string;
   detail?: string;
@@ -154,13 +154,13 @@ export interface FileEffect {
   description?: string;
 }
 
-/** The progress row of one delegated child run. */
+/** The row in the chat that shows the progress of one subagent. */
 export interface SubagentRun {
-  /** Unique among the rows of its launching tool call. */
+  /** Unique among the rows of the tool call that launched the subagent. */
   key: string;
   agent: string;
   task?: string;
-  /** "delegated": an asynchronous run that goes on after its launching call has returned. */
+  /** "delegated": the subagent goes on working although the tool call that launched it has returned. */
   status: "running" | "delegated" | "completed" | "error" | "stopped";
   runId?: string;
   asyncDir?: string;
@@ -169,7 +169,7 @@ export interface SubagentRun {
   sessionFile?: string;
   transcriptPath?: string;
   error?: string;
-  /** Absent, with `currentPath`, while the child thinks and once it has ended. */
+  /** The tool that the subagent is using. Absent, like `currentPath`, while it thinks and once it has ended. */
   currentTool?: string;
   currentPath?: string;
   toolCount?: number;

@@ -43,7 +43,7 @@ interface CustomEventValues {
   [TavoAgUiCustomEventName.MEMORY_CHANGED]: { workspacePath?: string };
   [TavoAgUiCustomEventName.TODO_CHANGED]: TodoSnapshot;
   [TavoAgUiCustomEventName.TODO_CLEARED]: { conversationId: string };
-  /** All rows of one launching tool call; they replace the earlier ones. */
+  /** The progress of all subagents that a tool call has launched. It replaces what was sent for this call before. */
   [TavoAgUiCustomEventName.SUBAGENT_RUNS]: { callId: string; runs: SubagentRun[] };
   [TavoAgUiCustomEventName.RUNTIME_TOOL_REQUEST]: BridgeRequest<RuntimeToolRequest>;
   [TavoAgUiCustomEventName.CHANNEL_PUSH_REQUEST]: BridgeRequest<ChannelPushRequest>;
@@ -53,7 +53,7 @@ export type TavoAgUiCustomEvent = {
   [Name in keyof CustomEventValues]: { name: Name; value: CustomEventValues[Name] };
 }[keyof CustomEventValues];
 
-/** Where a tool call belongs among delegated runs. */
+/** Tells whether a tool call launches subagents, and whether a subagent has made it. */
 interface ToolCallOrigin {
   /** Set when the call launches subagents; `agentName` is then the first of them. */
   kind?: "delegate";
@@ -87,7 +87,7 @@ export interface ToolApprovalInterrupt {
   reason: "tool_call";
   /** What the user is asked to approve. */
   message: string;
-  /** An id of its own, not that of the call to approve. */
+  /** An id of the question itself, and not of the tool call that is to be approved. */
   toolCallId: string;
   /** JSON schema of `ToolApprovalDecision`. */
   responseSchema: Record<string, unknown>;

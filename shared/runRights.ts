@@ -4,7 +4,7 @@ import type { PermissionMode } from "./run.ts";
 
 /** What a run may do. Whoever decides something about a run asks this, never who began it. */
 export interface RunRights {
-  /** Without them the model answers from the messages alone. */
+  /** Without tools, the model answers from the messages alone. */
   hasTools: boolean;
   /**
    * What happens to a tool call that needs the user's approval. "asked": he is asked. "refused": nobody is there to

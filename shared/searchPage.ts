@@ -17,7 +17,9 @@ export interface SearchPageContent {
   text: string;
   /** Their texts may be empty. Their addresses are always absolute. */
   entries: SearchEntry[];
-  /** The entries come from the engine's own containers, not from the page's headings. */
+  /**
+   * The entries were found by the engine's own containers. False if they had to be guessed from the page's headings.
+   */
   hasOwnContainers: boolean;
 }
 

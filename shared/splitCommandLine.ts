@@ -4,7 +4,7 @@ export type Pipeline = string[][];
 /** Command lines with more levels of nesting than this are only written to hide something. */
 export const MAX_NESTING = 12;
 
-/** Stands in a word for what a command of its own will print. */
+/** Stands in a word for a command substitution, whose output isn't known before it runs. */
 const SUBSTITUTED = "$(…)";
 
 const oneOf = (...patterns: RegExp[]) => new RegExp(patterns.map(({ source }) => source).join("|"), "y");

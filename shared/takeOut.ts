@@ -1,6 +1,6 @@
 interface Piece {
   index: number;
-  /** The piece itself, as a match of a pattern has it. */
+  /** The text of the piece. The index 0 is where a match of a regular expression has its text. */
   0: string;
 }
 

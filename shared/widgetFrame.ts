@@ -2,7 +2,10 @@
 export const WIDGET_FRAME_PATH = "/widget/frame";
 
 export type MessageToWidget =
-  /** Markup without scripts, while it is being written; `scripts` are the addresses that it will need. */
+  /**
+   * The widget while the model is still writing it, without its scripts. `scripts` are the addresses of the libraries
+   * that it will need.
+   */
   | { type: "widget:update"; html: string; scripts?: string[] }
   /** The finished widget. When it is shown over the whole window, its frame does not grow with its content. */
   | { type: "widget:finalize"; html: string; isFullScreen: boolean };

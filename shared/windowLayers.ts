@@ -46,7 +46,7 @@ export type StageHint =
   | { kind: "copy"; text: string; html: string }
   | { kind: "picker"; picker: Picker; place: Rectangle; zoom: number };
 
-/** As the protocol counts them: Alt 1, Control 2, Meta 4, Shift 8. */
+/** The pressed modifier keys as a sum, as in the DevTools protocol: Alt 1, Control 2, Meta 4, Shift 8. */
 type Modifiers = number;
 
 export type StageInput =
@@ -67,7 +67,7 @@ export type StageInput =
   | { kind: "text"; text: string }
   | { kind: "paste"; content: PastedContent }
   | { kind: "drop"; x: number; y: number; paths: string[] }
-  /** A value, the index of a list's entry, or paths. */
+  /** What the user has chosen in a picker: a value, the index of a list's entry, or the paths of files. */
   | { kind: "picked"; value: string | number | string[] };
 
 export interface KeyInput {

@@ -22,7 +22,10 @@ import { type Done, type Nothing, route } from "./route.ts";
 export interface SessionUsageSnapshot {
   tokens: { input: number; output: number; cacheRead: number; cacheWrite: number; total: number };
   cost: number;
-  /** Null while the context window is not known; the two nulls inside mean "not known right now". */
+  /**
+   * How full the model's context window is; null while its size isn't known. `tokens` and `percent` are null while they
+   * can't be told.
+   */
   context: { tokens: number | null; contextWindow: number; percent: number | null } | null;
 }
 
@@ -86,7 +89,10 @@ export const commitConversationEvents = route<
   ConversationInput & { events: ConversationJournalEvent[] },
   { revision: number; accepted: number }
 >("POST", "/conversations/:conversationId/events");
-/** The last `maxTurns` runs (24 when absent, 100 at most) before `beforeOffset`, or before the end. */
+/**
+ * Reads a page of messages: those of the last `maxTurns` runs (24 when absent, 100 at most) before `beforeOffset`, or
+ * before the end.
+ */
 export const readConversationMessagePage = route<
   ConversationInput & { beforeOffset?: number; maxTurns?: number },
   MessagePage

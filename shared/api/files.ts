@@ -78,7 +78,10 @@ export const removePath = route<PathInput & { recursive?: boolean }, Done>("DELE
 export const watchPath = route<PathInput, Done>("POST", "/fs/watch");
 export const unwatchPath = route<PathInput, Done>("POST", "/fs/unwatch");
 
-/** Previewed pages are served under this name below "localhost" alone, so that they share their origin with nothing else. */
+/**
+ * HTML files are previewed at the address "preview.localhost", so that their scripts share an origin with no page of
+ * ours.
+ */
 export const PREVIEW_HOST_NAME = "preview";
 
 /** From a previewed page to the window that shows it. Any script in the page can send it too. */

@@ -16,7 +16,7 @@ export interface JovMail {
   Email: string;
   ReplyEmail?: string;
   Subject: string;
-  /** HTML. */
+  /** The mail's text in HTML. */
   Content: string;
 }
 
@@ -57,7 +57,7 @@ export interface JovCredit {
   CreditCount?: number;
   UsedCount?: number;
   AvailableCount?: number;
-  /** Held outside the product; it can be spent only once it is migrated. */
+  /** Credit that the account has outside of this program. It can be spent only once it has been migrated. */
   ThirdPartyCredit?: number;
 }
 

@@ -45,7 +45,7 @@ export interface ApiRefusal {
   values?: FailureValues | undefined;
 }
 
-/** For routes without input, or whose success says everything. */
+/** The input of a route that takes none. `Done` is the answer of a route that has nothing to tell but its success. */
 export type Nothing = Record<never, never>;
 export interface Done {
   ok: true;

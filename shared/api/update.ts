@@ -8,7 +8,10 @@ export interface UpdateCheck {
   releaseDate?: string;
   releaseName?: string;
   releaseNotes?: string;
-  /** A run from the sources, a build without a feed and web mode cannot update. */
+  /**
+   * The program can't update itself: it runs from its sources or in web mode, or the build names no address for
+   * updates.
+   */
   unavailable?: true;
 }
 

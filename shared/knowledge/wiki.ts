@@ -57,7 +57,7 @@ export interface WikiCapture extends WikiCaptureInput {
   suggestedPages: string[];
   attachments: string[];
   capturedAt: string;
-  /** How often working on it has failed. */
+  /** How often the work on this capture has failed. */
   attempts: number;
   lastError?: string;
   claimedAt?: string;

@@ -37,7 +37,7 @@ export interface Protection {
   columns: boolean[];
   /** The cells that differ from their row or column, by `placeOf`. */
   others: Set<number>;
-  /** The ranges that everybody may edit. */
+  /** The ranges that everybody may edit although the sheet is protected. */
   free: Area[];
 }
 

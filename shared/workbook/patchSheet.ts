@@ -12,7 +12,7 @@ export interface CellEdit {
    * If it is absent, a formula is computed by the next program that opens the file, and any other cell becomes empty.
    */
   value?: string | number | boolean;
-  /** Without "=". */
+  /** The formula without its "=". */
   formula?: string;
   /** For an array formula, the cells that it fills. */
   fills?: Area;

@@ -25,7 +25,7 @@ export function withoutNoise(number: number): number {
 
 export function numberOf(value: CellValue): number {
   if (value === undefined || typeof value === "number") return value ?? 0;
-  // Whether "5%" or "1/2" counts as a number depends on the country.
+  // A text without a digit is surely no number. Whether "5%" or "1/2" counts as one depends on the country.
   if (typeof value === "string" && !/\d/.test(value)) throw new CellError("#VALUE!");
   return notPlain();
 }

@@ -17,7 +17,7 @@ export interface CellFormat {
   horizontal?: string;
   vertical?: string;
   wrap: boolean;
-  /** The pattern, "General" when there is none. */
+  /** The number format; "General" when there is none. */
   numberFormat: string;
   locked: boolean;
 }

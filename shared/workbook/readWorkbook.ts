@@ -36,7 +36,7 @@ export interface Worksheet {
   part: string;
   isHidden: boolean;
   rows: StoredRow[];
-  /** Its settings: the part without its rows. */
+  /** The sheet's XML without its rows: above all its settings. */
   root: XmlElement;
   columns: ColumnSpan[];
   merges: Area[];
@@ -70,7 +70,7 @@ export interface Cell {
   format: number;
   /** The cell's content, or the result that the file has for its formula. An error is a text such as "#N/A". */
   value?: string | number | boolean;
-  /** Without "=". */
+  /** The formula without its "=". */
   formula?: string;
   /** On the first cell of an array formula: the range that it fills. */
   array?: Area;

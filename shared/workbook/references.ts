@@ -102,7 +102,7 @@ const nameOf = (sheet: string) =>
     .replaceAll("''", "'");
 
 export interface Reference extends Area {
-  /** Without quotes; "Jan:Dec" for all sheets between the two. */
+  /** The sheet's name without quotes; "Jan:Dec" for all sheets from the one to the other. */
   sheet?: string;
 }
 

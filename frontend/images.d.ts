@@ -1,10 +1,10 @@
-/** The image's address. */
+/** Importing an image gives its address. */
 declare module "*.svg" {
   const url: string;
   export default url;
 }
 
-/** The image itself, as a `data:` address. */
+/** With `?inline`, the import gives the image itself, as a `data:` address. */
 declare module "*.svg?inline" {
   const url: string;
   export default url;

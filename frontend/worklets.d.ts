@@ -1,4 +1,4 @@
-/** The address of a module that is built as a file of its own, with all that it imports. */
+/** The import gives the address of the module, which is built as a file of its own with all that it imports. */
 declare module "*?worker&url" {
   const url: string;
   export default url;

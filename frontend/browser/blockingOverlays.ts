@@ -3,7 +3,10 @@ import { setNativeViewSuspended } from "./nativeViewSuspension.ts";
 const CANDIDATES = '[data-tavo-native-overlay], [class*="fixed"][class*="inset-0"]';
 const BLOCKING_SHARE = 0.9;
 
-/** Takes the web page off the screen while a layer covers the whole window, such as a dialog or the settings. */
+/**
+ * Hides the workbench's web page while a layer covers the whole window, such as a dialog or the settings: the page
+ * would lie on top of it.
+ */
 export function startNativeViewOverlayCoordinator(): () => void {
   let isBlocked = false;
   let frame: number | undefined;
@@ -18,7 +21,8 @@ export function startNativeViewOverlayCoordinator(): () => void {
       setBlocked([...document.body.querySelectorAll(CANDIDATES)].some(isBlocking));
     });
   };
-  // Streamed text must not make us read the layout.
+  // Only these changes can show or remove a covering layer. An answer that is being written changes the page many times
+  // a second, and reading the layout each time would be slow.
   const affectsOverlayState = ({ type, target, addedNodes, removedNodes }: MutationRecord) =>
     type === "attributes"
       ? isBlocked || (target as Element).matches(CANDIDATES)

@@ -9,7 +9,7 @@ import type { Rectangle } from "../../shared/Rectangle.ts";
 import { useNoticeBadgeStore } from "../shell/notices/noticeBadgeStore.ts";
 
 interface BrowserPanelState {
-  /** The workbench that is shown. */
+  /** The state of the workbench that is shown. */
   snapshot: BrowserPanelSnapshot;
   snapshotsBySession: Record<string, BrowserPanelSnapshot>;
   activeConversationId: string | null;
@@ -31,8 +31,8 @@ const unavailable: BrowserPanelSnapshot = {
 };
 
 /**
- * The page's copy of the workbenches. It changes no snapshot by itself: it takes what the host sends or answers.
- * In a page without the host its operations do nothing.
+ * This page's copy of what the workbenches hold. It never changes a snapshot by itself, but takes what the host sends
+ * or answers. In a page without the host its functions do nothing.
  */
 export const useBrowserPanelStore = create<BrowserPanelState & ReturnType<typeof actions>>()((set, get) => ({
   snapshot: unavailable,
@@ -49,11 +49,16 @@ function actions(set: SetState, get: GetState) {
   return { ...sessionActions(set, get), ...tabActions(set, get) };
 }
 
-/** Which workbench is shown, and what is known of the others. */
+/**
+ * Functions that switch between the workbenches of conversations, and that keep the copies of those that are not shown.
+ */
 function sessionActions(set: SetState, get: GetState) {
   let unsubscribe: (() => void) | undefined;
   let switches = 0;
-  /** Workbenches that the user is turning to. Their event comes before the answer, and its tabs are no news. */
+  /**
+   * Conversations to whose workbench the user is just switching. The host's event arrives before its answer, and must
+   * not count the workbench's tabs as something that he has not seen.
+   */
   const awaited: string[] = [];
 
   const newest = (snapshot: BrowserPanelSnapshot) => {
@@ -92,7 +97,8 @@ function sessionActions(set: SetState, get: GetState) {
     awaited.push(id);
     try {
       const answer = await ask();
-      // When several switches overlap, the last one counts, as on the host.
+      // If the user has switched again before this answer, the last switch decides which workbench is shown, as it does
+      // on the host.
       enter(id, answer, mine === switches);
     } finally {
       awaited.splice(awaited.indexOf(id), 1);
@@ -117,7 +123,7 @@ function sessionActions(set: SetState, get: GetState) {
       if (bridge) await turnTo(conversationId, true, () => bridge.switchSession(conversationId));
     },
 
-    /** Brings up the conversation's first browser tab, or a new one. */
+    /** Shows the conversation's first browser tab, or opens one. */
     async openBrowser(conversationId: string): Promise<void> {
       const bridge = window.__TAVOAGENT_BROWSER__;
       if (!bridge) return;
@@ -147,7 +153,7 @@ function sessionActions(set: SetState, get: GetState) {
   };
 }
 
-/** What is done inside the workbench that is shown. */
+/** Functions that change the workbench that is shown. */
 function tabActions(set: SetState, get: GetState) {
   type Call<Answer> = (bridge: BrowserPanelBridge, active: string | undefined) => Promise<Answer>;
 
@@ -156,7 +162,10 @@ function tabActions(set: SetState, get: GetState) {
     return bridge && call(bridge, get().activeConversationId ?? undefined);
   };
   const tell = async (call: Call<unknown>) => void (await ask(call));
-  /** The answer for a conversation that the user has left is dropped: its events keep its entry current. */
+  /**
+   * If the user has moved on to another conversation, the answer is dropped. The host's events keep the copy of the
+   * workbench that he has left up to date.
+   */
   const showAnswer = async (call: Call<BrowserPanelSnapshot>) => {
     const snapshot = await ask(call);
     if (snapshot && snapshot.conversationId === get().activeConversationId) set({ snapshot });

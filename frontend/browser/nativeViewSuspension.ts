@@ -1,6 +1,8 @@
 const reasons = new Set<string>();
 
-/** Keeps the web page off the screen for as long as anybody has a reason. The host hears only of changes. */
+/**
+ * Hides the workbench's web page for as long as there is at least one reason. The host is told only when that changes.
+ */
 export function setNativeViewSuspended(reason: string, active: boolean): void {
   const wasSuspended = reasons.size > 0;
   if (active) reasons.add(reason);
@@ -9,5 +11,5 @@ export function setNativeViewSuspended(reason: string, active: boolean): void {
   if (suspended !== wasSuspended) window.__TAVOAGENT_BROWSER__?.setOverlayActive(suspended).catch(() => {});
 }
 
-/** No panel is drawn that has a place for the page. */
+/** The reason for hiding the web page while no panel is shown that has a place for it. */
 export const NO_PAGE_AREA = "no-page-area";

@@ -9,23 +9,27 @@ import { NO_PAGE_AREA, setNativeViewSuspended } from "./nativeViewSuspension.ts"
 
 const log = createLogger("browser");
 
-/** The welcome page has a workbench too. It goes to the conversation that begins there. */
+/** The ID of the welcome page's workbench. The conversation that the user begins there takes it over. */
 const WELCOME_WORKBENCH = "__welcome__";
 
-/** Keeps the workbench that is shown on the open conversation. */
+/** Shows the workbench of whichever conversation the user opens. */
 export async function startBrowserPanel(): Promise<Stop | undefined> {
   const bridge = window.__TAVOAGENT_BROWSER__;
   if (!bridge) return undefined;
-  // The page may stand before the host's services do. A request waits for them; a call on a channel would fail.
+  // The page may be loaded before the host's services are ready. This request waits for them; a call through the bridge
+  // would fail.
   await callRoute(health, {});
-  // After a reload the host still shows what the page before this one has asked for.
+  // After a reload, the host still shows the web page and the chat overlay that were open before it.
   setNativeViewSuspended(NO_PAGE_AREA, true);
   void window.__TAVOAGENT_BROWSER_CHAT_OVERLAY_HOST__?.update({ visible: false });
   const { initialize, setConversation, migrateSession, closeSession } = useBrowserPanelStore.getState();
   const warn = (error: unknown) => log.warn("The workbench could not follow", error);
 
   let switching = 0;
-  /** No page is on screen until the panel shows the tabs that it belongs to. */
+  /**
+   * Switches to the conversation's workbench. The web page is hidden until the panel shows the tabs to which it
+   * belongs.
+   */
   const follow = async (conversationId: string | null) => {
     setNativeViewSuspended("switching", ++switching > 0);
     await setConversation(conversationId ?? WELCOME_WORKBENCH).catch(warn);

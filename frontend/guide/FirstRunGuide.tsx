@@ -3,7 +3,7 @@ import { useSettingsStore } from "../settings/settingsStore.ts";
 import { GuideModal } from "./GuideModal.tsx";
 import { markGuideSeen, wasGuideSeen } from "./guideSeen.ts";
 
-/** Stays out of the way of a user who has found the settings before it came. */
+/** The guide to the first steps. It is not shown if the user has already opened the settings by himself. */
 export default function FirstRunGuide() {
   const [open, setOpen] = useState(() => !wasGuideSeen() && !useSettingsStore.getState().systemSettingsOpen);
   return (

@@ -13,7 +13,7 @@ interface GuideModalProps {
   onNavigateToAIServices: () => void;
 }
 
-/** Tells a new user that a model comes first. */
+/** Tells a new user that he has to set up a model first. */
 export function GuideModal({ open, onClose, onNavigateToAIServices }: GuideModalProps) {
   const domestic = useI18n().t.shellExtras.guide;
   const texts = {

@@ -7,7 +7,8 @@ import type { Feature } from "../shell/features/Feature.ts";
 import { wasGuideSeen } from "./guideSeen.ts";
 
 async function isNewUser(): Promise<boolean> {
-  // Models can come with the program, without the user doing anything.
+  // The program may come with hosted models, which need no set-up and so no guide. They are enabled once their key is
+  // loaded.
   const hostedModels = useSettingsStore.getState().hydrateProviderSecret(HOSTED_PROVIDER_ID);
   await Promise.all([splashGone, conversationIndexComplete(), hostedModels]);
   return (

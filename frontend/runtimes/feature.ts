@@ -4,7 +4,7 @@ import type { Feature, Stop } from "../shell/features/Feature.ts";
 import { getI18n } from "../shell/i18n/language.ts";
 import { useToastStore } from "../shell/toasts/toastStore.ts";
 
-/** One toast as the host begins to install its Python, and one as it ends. */
+/** Shows a toast when the host begins to install its Python, and another when it has finished or failed. */
 function tellPythonProgress(): Stop {
   let isAnnounced = false;
   return realtimeClient.on<PythonProgress>(PYTHON_PROGRESS, ({ phase, message }) => {

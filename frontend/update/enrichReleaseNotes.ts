@@ -3,7 +3,10 @@ import { fetchUrlJson } from "../shell/desktopBridge/outsideFetch.ts";
 const RELEASE_PAGE = /https:\/\/github\.com\/([^/\s]+)\/([^/\s]+)\/releases\/tag\/([^\s)]+)/;
 const RELEASE_API = "https://api.github.com";
 
-/** Notes that are little more than a link to a release page are replaced by that page's text. Never fails. */
+/**
+ * If the release notes are little more than a link to a release page, replaces them with the text of that page. Never
+ * rejects.
+ */
 export async function enrichReleaseNotes(
   rawNotes: string,
   ask: typeof fetchUrlJson<{ body?: string }> = fetchUrlJson,

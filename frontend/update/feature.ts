@@ -3,7 +3,7 @@ import { useSettingsStore } from "../settings/settingsStore.ts";
 import type { Feature } from "../shell/features/Feature.ts";
 import { serviceAddress } from "../shell/services.ts";
 
-/** On most days never, and then nothing is read that draws one. */
+/** Resolves once an update is known. On most days there is none, and the code that would show it is never loaded. */
 function updateIsKnown(): Promise<void> {
   return new Promise((resolve) => {
     if (useSettingsStore.getState().updateInfo) return resolve();

@@ -6,7 +6,7 @@ import { downloadedUpdate } from "../shell/desktopBridge/update.ts";
 import type { Stop } from "../shell/features/Feature.ts";
 import { checkForUpdate, withoutV } from "./updateChecker.ts";
 
-/** The checker itself lets only some of these through. */
+/** How often `checkForUpdate` is called. It asks the host only if the last check was at least six hours ago. */
 const LOOK_INTERVAL_MS = 3_600_000;
 
 const on = <Name extends keyof UpdateEvents>(name: Name, handler: (payload: UpdateEvents[Name]) => void) =>
@@ -21,14 +21,15 @@ export function startUpdates(): Stop {
       setUpdateFailure(null);
     }),
     on("update:downloaded", takeDownloaded),
-    // An update that waits for the restart still does so after a later check has failed.
+    // `updateInstalling` stays as it is: an update that is already downloaded can be installed even if a later check
+    // fails.
     on("update:error", (failure) => {
       setUpdateDownloadProgress(null);
       setUpdateFailure(failure);
     }),
     () => clearInterval(timer),
   ];
-  // The page may have been loaded anew since the download.
+  // The update may have been downloaded before this page was loaded.
   downloadedUpdate().then(
     (update) => update && takeDownloaded(update),
     () => {},
@@ -44,7 +45,8 @@ function takeDownloaded({ version, releaseDate = "" }: UpdateEvents["update:down
   settings.setUpdateDownloadProgress(null);
   settings.setUpdateFailure(null);
   settings.setUpdateInstalling(true);
-  // What the check has told of this version, with its notes, is more than the event knows.
+  // If the check has already told of this version, its release notes are known. This event has none, so nothing is
+  // replaced.
   if (!version || settings.updateInfo?.version === withoutV(version)) return;
   settings.setUpdateInfo({
     version: withoutV(version),

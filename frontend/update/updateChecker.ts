@@ -8,11 +8,11 @@ const CHECK_INTERVAL_MS = 6 * 3_600_000;
 
 export const withoutV = (version: string) => version.trim().replace(/^v/i, "");
 
-/** Asks the host for a newer version, which then downloads it by itself. Never fails. */
+/** Asks the host whether there is a newer version. If so, the host downloads it by itself. Never rejects. */
 export async function checkForUpdate(force = false): Promise<UpdateInfo | undefined> {
   const settings = useSettingsStore.getState();
   const sinceLast = Date.now() - settings.lastUpdateCheck;
-  // A check "in the future" was made while the clock was wrong.
+  // If the last check lies in the future, the clock was wrong at the time, and this check is not skipped.
   if (!force && sinceLast >= 0 && sinceLast < CHECK_INTERVAL_MS) return undefined;
   settings.setUpdateChecking(true);
   try {

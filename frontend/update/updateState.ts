@@ -6,7 +6,7 @@ import { format, getTexts, useTexts } from "../shell/i18n/language.ts";
 import { updatesTexts } from "../shell/i18n/texts/updates.ts";
 import { showFailure } from "../shell/toasts/showFailure.ts";
 
-/** Nothing while no download runs. */
+/** The progress of the download; undefined while none is running. */
 export function useDownloadPercent(): number | undefined {
   return useSettingsStore(({ updateDownloadProgress: progress }) => {
     if (!progress) return undefined;
@@ -14,7 +14,7 @@ export function useDownloadPercent(): number | undefined {
   });
 }
 
-/** Why the download has ended, in the user's words; nothing while all is well. */
+/** Why the download has failed, in the user's language; undefined while all is well. */
 export function useDownloadFailure(): string | undefined {
   const { noDownload } = useTexts(updatesTexts);
   const failure = useSettingsStore(({ updateFailure }) => updateFailure);
@@ -29,7 +29,10 @@ export function tryAgain(): void {
   void downloadAgain();
 }
 
-/** Restarts into the downloaded update, unless the user would rather finish something, or tells him why not. */
+/**
+ * Restarts the program into the downloaded update. If something is unfinished, the user is asked first; if the restart
+ * fails, he is told why.
+ */
 export function restartApp(): void {
   const { restartToInstall, downloadFailed } = getTexts(updatesTexts);
   const leave = () => relaunchApp().catch((error) => showFailure(downloadFailed, error));

@@ -6,7 +6,8 @@ import { useTexts } from "../../shell/i18n/language.ts";
 import { browserTexts } from "../../shell/i18n/texts/browser.ts";
 import { menuEntry, menuSeparator, menuSurface } from "../../shell/ui/menuLooks.ts";
 
-// The host makes the frame as large as the card: it knows the heights of these rows.
+// The host makes each menu's frame as large as the menu. It knows the heights of the rows, so a change here needs one
+// there (`PanelMenus`).
 
 export function ToolbarMenu({ zoomPercent }: { zoomPercent: number }) {
   const { menu, panel } = useTexts(browserTexts);
@@ -98,7 +99,10 @@ function Row({ icon: Icon, label, ...properties }: ActionProps & { icon: LucideI
   );
 }
 
-/** Takes no second click while the first is under way. It is not `disabled` for that: it would lose the focus. */
+/**
+ * Ignores further clicks until the first has been handled. The button is not `disabled` meanwhile, because it would
+ * lose the focus.
+ */
 function Action({ action, onAnswer, className, ...properties }: ActionProps) {
   const [isRunning, setRunning] = useState(false);
   const run = async (button: HTMLElement) => {

@@ -12,7 +12,10 @@ import "./overlay.css";
 
 const NEAR_END_PX = 32;
 
-/** The chat over a web page: what the agent said last, and a box to answer in. It has no way to the API. */
+/**
+ * The chat that floats over a web page: the agent's last answer, and a box for the next message. This page has no
+ * access to the API.
+ */
 export function BrowserChatOverlayApp() {
   const { overlay } = useTexts(browserTexts);
   const state = useOverlayState();
@@ -78,7 +81,7 @@ function useOverlayState(): BrowserChatOverlayState {
   return state;
 }
 
-/** The frame would cut off a tooltip of ours. */
+/** Uses the browser's own tooltip (`title`): one of ours would be cut off at the edge of the overlay's frame. */
 function DockButton({ label, ...properties }: ButtonProps & { label: string }) {
   return (
     <Button
@@ -144,7 +147,7 @@ function Transcript({ state, isFolded }: { state: BrowserChatOverlayState; isFol
       }}
     >
       <div>
-        {/* Without its conversation a turn offers nothing that would need the API. */}
+        {/* Drawn without its conversation, so that the messages offer no actions that would need the API. */}
         <MessageGroup key={locale} messages={messages} workspacePath={state.workspacePath} outputsRev={0} />
       </div>
     </section>

@@ -9,7 +9,10 @@ import { useSettingsStore } from "../../settings/settingsStore.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { useReportedBounds } from "../useReportedBounds.ts";
 
-/** The host passes on no more than that, and each update carries the whole turn. */
+/**
+ * How often the overlay gets an answer that is being written. Each update carries the whole turn, and the host would
+ * not pass on more of them.
+ */
 const STREAMING_INTERVAL_MS = 100;
 const EDGE_GAP = 8;
 
@@ -19,11 +22,14 @@ function update(state: Partial<BrowserChatOverlayState>): void {
 
 interface ChatOverlayHostProps {
   target: RefObject<HTMLElement | null>;
-  /** The height of what must stay free at the lower edge. */
+  /** How many pixels the chat has to leave free at the lower edge of `target`. */
   clearance?: number;
 }
 
-/** While it is mounted the open conversation floats over the lower edge of `target`. It draws nothing itself. */
+/**
+ * While this is mounted, the open conversation floats over the lower edge of `target`, in a page of its own. The
+ * component itself draws nothing.
+ */
 export function ChatOverlayHost({ target, clearance = 0 }: ChatOverlayHostProps) {
   const { locale } = useI18n();
   const theme = useSettingsStore((state) => state.theme);

@@ -1,7 +1,7 @@
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import { tablesAsLines } from "../../messages/markdown/tablesAsLines.ts";
 
-/** What the last message says, as one line; empty when it says nothing. */
+/** The text of the last message in one line; empty if it has none. */
 export function latestMessageLine(messages: readonly ChatMessage[] | null): string {
   const message = messages?.at(-1);
   if (!message) return "";

@@ -5,8 +5,9 @@ const MIN_COMPOSER_DOCK_HEIGHT = 72;
 const MIN_COLLAPSED_MESSAGE_DOCK_HEIGHT = 108;
 
 /**
- * A ref for the dock that tells the host how much room it needs. That is read from its content, never from its
- * place: the frame is cut to the dock, so its place would feed back into the next measurement.
+ * A ref for the overlay's outermost element, the dock. It tells the host how much room the dock needs. The size is
+ * taken from the dock's content and not from its position: the host fits the frame to the dock, so every measurement
+ * would change the next one.
  */
 export function useDockSize(isMinimized: boolean, hasMessage: boolean) {
   const reported = useRef("");
@@ -30,7 +31,7 @@ export function useDockSize(isMinimized: boolean, hasMessage: boolean) {
   );
 }
 
-/** The transcript gives way in a frame that is too low. What it would take if it could is what counts. */
+/** How high the dock would be in a frame with enough room. In one that is too low, its transcript shrinks. */
 function wantedHeight(dock: HTMLElement): number {
   const border = dock.offsetHeight - dock.clientHeight;
   return [...dock.children].reduce((sum, child) => {

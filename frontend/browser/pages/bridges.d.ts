@@ -2,9 +2,9 @@ import type { BrowserChatOverlayBridge, ToolbarMenuBridge } from "../../../share
 
 declare global {
   interface Window {
-    /** In the overlay's page alone. */
+    /** Exists only in the page of the chat overlay. */
     __TAVOAGENT_BROWSER_CHAT_OVERLAY__?: BrowserChatOverlayBridge;
-    /** In a menu's page alone. */
+    /** Exists only in the page of a menu. */
     __TAVOAGENT_TOOLBAR_MENU__?: ToolbarMenuBridge;
   }
 }

@@ -5,7 +5,10 @@ import type { Theme } from "../../../shared/bridge.ts";
 import { getLocale, type LanguageSetting, setLanguage } from "../../shell/i18n/language.ts";
 import { TooltipProvider } from "../../shell/ui/Tooltip.tsx";
 
-/** For the browser's own pages. None of them runs the main page's start-up tasks. */
+/**
+ * Mounts one of the browser's own pages: a menu, the chat overlay or the standalone window. They run none of the main
+ * page's start-up tasks.
+ */
 export function mountPage(page: ReactNode): void {
   createRoot(document.getElementById("root") as HTMLElement).render(
     <StrictMode>

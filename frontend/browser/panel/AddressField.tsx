@@ -7,10 +7,16 @@ import { useBrowserPanelStore } from "../browserPanelStore.ts";
 import { command } from "./panelCommands.ts";
 import { isBlank } from "./tabLabels.ts";
 
-/** A tab this young was opened just now, and did not come back with its conversation. */
+/**
+ * A tab younger than this was opened just now, and the user wants to type an address. An older one has come back with
+ * its conversation.
+ */
 const JUST_OPENED_MS = 2000;
 
-/** Shows a tab's address and takes another. What the user types stays, whatever the page does meanwhile. */
+/**
+ * Shows a tab's address and lets the user type another. What he types stays, even if the page changes its address
+ * meanwhile.
+ */
 export function AddressField({ tab }: { tab: BrowserTabState | undefined }) {
   const { panel } = useTexts(browserTexts);
   const field = useRef<HTMLInputElement>(null);
@@ -45,7 +51,8 @@ export function AddressField({ tab }: { tab: BrowserTabState | undefined }) {
         value={typed ?? address}
         onChange={({ target }) => setTyped(target.value)}
         onFocus={({ target }) => target.select()}
-        // Not when the user only turns to another window.
+        // Drops what the user has typed, unless he only switches to another window: then this field stays the active
+        // element.
         onBlur={({ target }) => document.activeElement !== target && setTyped(undefined)}
         onKeyDown={onKeyDown}
       />
@@ -54,7 +61,10 @@ export function AddressField({ tab }: { tab: BrowserTabState | undefined }) {
   );
 }
 
-/** The site stands out; a name and password in front of it, which could pose as a site, are left out. */
+/**
+ * Makes the site's name stand out. A user name and password in front of it are left out, because they could pose as a
+ * site.
+ */
 function AddressAtRest({ address }: { address: string }) {
   const url = URL.parse(address);
   if (!url) return null;

@@ -8,15 +8,17 @@ import { noticeText } from "./tabLabels.ts";
 import "./panel.css";
 
 interface BrowserPanelProps {
-  /** Whether it has a tab strip of its own. */
+  /** Whether the panel has a tab strip of its own. */
   showTabs?: boolean;
   showMenu?: boolean;
-  /** Stand at the end of the tab strip. */
+  /** The window's buttons, which are put at the end of the tab strip. */
   windowControls?: ReactNode;
   onTitleBarDoubleClick?: () => void;
 }
 
-/** The active browser tab of the workbench that is shown. The host lays its page over the area below the toolbar. */
+/**
+ * The active browser tab of the workbench that is shown. The host lays the web page over the area below the toolbar.
+ */
 export function BrowserPanel({
   showTabs = false,
   showMenu = true,

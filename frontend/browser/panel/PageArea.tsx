@@ -14,12 +14,13 @@ import { failureOf, isBlank } from "./tabLabels.ts";
 
 const reportBounds = (bounds: Rectangle) => command((panel) => panel.setBounds(bounds));
 
-/** Where the web page lies, and what stands there for a tab that has none to show. */
+/** The area over which the host lays the web page. For a tab without a page it shows a notice. */
 export function PageArea({ tab }: { tab: BrowserTabState | undefined }) {
   const area = useRef<HTMLDivElement>(null);
   useReportedBounds(area, reportBounds);
   useEffect(() => {
-    // Without a place for the page nothing can be in its way: a chat alone is not watched.
+    // Watches for layers that cover the window, only while this area exists: without it there is no web page that could
+    // lie on top of them.
     const stopWatching = startNativeViewOverlayCoordinator();
     setNativeViewSuspended(NO_PAGE_AREA, false);
     return () => {

@@ -7,10 +7,10 @@ import { noticeText } from "./tabLabels.ts";
 
 type PanelStore = ReturnType<typeof useBrowserPanelStore.getState>;
 
-/** Does what the user asked of the panel, and tells him when it fails. */
+/** Carries out what the user has asked for in the panel, and tells him if it fails. */
 export function command(work: (panel: PanelStore) => Promise<unknown>): void {
   work(useBrowserPanelStore.getState()).catch((error) => {
-    // A failed load stands in its tab already.
+    // If a page could not be loaded, its tab shows the failure already.
     const isShown = Object.values(useBrowserPanelStore.getState().snapshotsBySession)
       .flatMap(({ tabs }) => tabs)
       .some(({ loadError }) => loadError?.description === error.message);

@@ -16,11 +16,11 @@ export function isBlank({ url }: BrowserTabState): boolean {
 export function tabTitle(tab: BrowserTabState): string {
   if (tab.loadError) return failureOf(tab.loadError).title;
   if (tab.title !== NEW_TAB_TITLE) return tab.title;
-  // A page that has not told its title yet is known by its site.
+  // Until a page has sent its title, the tab shows the name of its site.
   return URL.parse(tab.url)?.host || getTexts(browserTexts).panel.newTab;
 }
 
-/** The host's account of a failure, in the user's language. */
+/** Turns the host's description of a load failure into a title and an explanation in the user's language. */
 export function failureOf({ description }: { description: string }): { title: string; detail: string } {
   const { panel, loadErrors } = getTexts(browserTexts);
   if (description.startsWith(PAGE_STOPPED)) {
@@ -32,7 +32,7 @@ export function failureOf({ description }: { description: string }): { title: st
   return { title: panel.loadFailed, detail: name ? loadErrors[name] : noticeText(description) };
 }
 
-/** What the host says of the panel, in the user's language. */
+/** Translates a message of the host about the panel into the user's language. */
 export function noticeText(text: string): string {
   const notice = readPanelNotice(text);
   return notice ? format(getTexts(browserTexts).notices[notice.name], { value: notice.value }) : text;

@@ -7,7 +7,7 @@ import { ToastContainer } from "../../shell/toasts/ToastContainer.tsx";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { BrowserPanel } from "../panel/BrowserPanel.tsx";
 
-/** In this page the name stands for another object than in the main one. */
+/** The host puts another object under this name into this page than into the main page, hence the cast. */
 const ownWindow = window.__TAVOAGENT_BROWSER_WINDOW__ as StandaloneWindowBridge | undefined;
 
 export function StandaloneBrowserApp() {
@@ -26,7 +26,7 @@ export function StandaloneBrowserApp() {
   );
 }
 
-/** The system's frame has these three buttons; only full screen is without it. */
+/** The window's buttons for full screen, where the system's own frame with its buttons is missing. */
 function StandaloneBrowserWindowControls() {
   const { window: labels } = useTexts(browserTexts);
   const [state, setState] = useState<BrowserWindowState>();

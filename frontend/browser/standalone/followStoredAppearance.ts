@@ -2,7 +2,10 @@ import { settingsPersistence } from "../../settings/settingsPersistence.ts";
 import type { Preferences } from "../../settings/settingsState.ts";
 import { applyAppearance } from "../pages/mountPage.tsx";
 
-/** Takes theme and language from the main page's stored settings. Their store is not used: it would write them. */
+/**
+ * Takes theme and language from the settings that the main page has stored. It does not use the settings store, which
+ * would also write them.
+ */
 export function followStoredAppearance(): void {
   const apply = () => {
     const { theme = "light", language = "system" } = storedPreferences();

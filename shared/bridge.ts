@@ -11,9 +11,9 @@ interface LocalFile {
 
 /** What the scripts that the desktop layer puts into a page use to talk to the host. */
 export interface PageChannel {
-  /** Fails when the host's handler fails. */
+  /** Calls a handler in the host and returns its answer. Fails if the handler fails. */
   invoke<Answer>(channel: string, ...args: unknown[]): Promise<Answer>;
-  /** As `invoke`, for what needs no answer. */
+  /** Like `invoke`, for messages that need no answer. */
   post(channel: string, ...args: unknown[]): void;
   /** Returns the function that removes exactly this listener. */
   on<Payload>(channel: string, listener: (payload: Payload) => void): () => void;
@@ -24,7 +24,7 @@ export interface PageChannel {
 /** Appearance and state of a window as its own page sees them. */
 export interface PageWindowState {
   focused: boolean;
-  /** Minimised, or otherwise out of sight. */
+  /** The window is minimised or can't be seen for another reason. */
   hidden: boolean;
   /** Screen pixels for each CSS pixel of the page. */
   scale: number;
@@ -99,7 +99,7 @@ export interface MainWindowBridge {
     /** The HTML of a web page once its scripts have run. */
     renderPage(url: string, timeoutMs?: number): Promise<string>;
     repairFirewall?(): Promise<FirewallRepairResult>;
-    /** On Windows only. */
+    /** Exists on Windows only. */
     openFirewallSettings?(): Promise<{ ok: true }>;
   };
   /** Of no use in the main window: the host accepts the actions of a menu only from the menu's own page. */

@@ -87,7 +87,7 @@ export interface BrowserPanelSnapshot {
   /** Counts the changes of all conversations together: a page drops a snapshot that is older than the one it has. */
   revision: number;
   width: number;
-  /** In the order of their creation. */
+  /** The web tabs, in the order of their creation. */
   tabs: BrowserTabState[];
   activeTabId: string | null;
   /** In the order in which the tabs are shown. */
@@ -105,7 +105,7 @@ export interface BrowserPanelRequests {
   /** Restores this conversation's workbench if necessary, but does not make it the active one. */
   getSessionState(conversationId: string): Answer;
   switchSession(conversationId: string): Answer;
-  /** Answers the snapshot of the conversation that is active afterwards. */
+  /** Returns the snapshot of the conversation that is active afterwards. */
   closeSession(conversationId: string): Answer;
   migrateSession(fromConversationId: string, toConversationId: string): Answer;
   setConversation(conversationId: string): Answer;

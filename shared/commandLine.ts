@@ -56,7 +56,7 @@ function scriptsIn(word: string, isForShell: boolean): string[] {
   return word.split(/\$\((?!…)|`/).slice(1);
 }
 
-/** Program names for a look-up, from a list with spaces. */
+/** Turns a list of program names with spaces between them into a set. */
 export function nameSet(names: string): ReadonlySet<string> {
   return new Set(names.split(" "));
 }

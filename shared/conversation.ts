@@ -20,7 +20,7 @@ interface ChatMessageBase {
   id: string;
   content: string | ContentBlock[];
   timestamp: number;
-  /** Shared by all messages of one run. */
+  /** The same for all messages of one run. */
   loopId?: string;
   /** True while the answer arrives. A stored message never has it. */
   isStreaming?: boolean;
@@ -189,7 +189,7 @@ export interface TimelineToolPart {
 
 export interface LegacyExecutionStep {
   id: string;
-  /** "thinking", "commentary", "tool", "delegate" and others. */
+  /** The kind of step: "thinking", "commentary", "tool", "delegate" and others. */
   type: string;
   detail?: string;
   agentName?: string;
@@ -243,12 +243,12 @@ export interface ChatConversation extends ConversationMetadata {
   /** The newest messages; older ones are loaded on demand. */
   messages: ChatMessage[];
   status: "idle" | "running" | "completed" | "error";
-  /** Only while `status` is "completed". */
+  /** When the answer was completed. Set only while `status` is "completed". */
   completedAt?: number;
-  /** Absent or empty: all enabled servers. */
+  /** The MCP servers that the conversation may use. Absent or empty: all enabled ones. */
   enabledMCPServers?: string[];
   activeSkills?: string[];
-  /** Argument text by skill name. */
+  /** The text that the user has given each skill as its argument, by the skill's name. */
   activeSkillArgs?: Record<string, string>;
 }
 
@@ -262,7 +262,10 @@ export type ConversationJournalEvent = { eventId: string } & (
 
 export interface MessagePage {
   messages: ChatMessage[];
-  /** Position of the page's first message; hand it back to read what precedes it. Null for an empty page. */
+  /**
+   * The position of the page's first message. Pass it to the next call to read the messages before. Null for an empty
+   * page.
+   */
   beforeOffset: number | null;
   hasMore: boolean;
   /** Grows with every committed event. */

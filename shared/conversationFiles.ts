@@ -15,13 +15,13 @@ export interface ChatImageAttachment {
 export interface ChatFileAttachment {
   id: string;
   name: string;
-  /** Only on the way to the host, for content without a file such as pasted text. */
+  /** The content, if there is no file, as for pasted text. The page sends it only to have it stored. */
   data?: string;
   filePath?: string;
   /** "copy": the conversation holds its own copy; "reference": `filePath` is the user's own file or folder. */
   mode: "copy" | "reference";
   kind: "file" | "directory";
-  /** Absent for a file that could not be read. */
+  /** In bytes. Absent for a file that could not be read. */
   size?: number;
 }
 
@@ -65,7 +65,7 @@ export interface OutputManifestEntry {
   skipReason?: "oversized" | "copy-failed";
 }
 
-/** A file as a message names it. */
+/** A file as a message names it. It may have moved or vanished since. */
 export interface OutputResolveInput {
   conversationId?: string;
   originalPath: string;
@@ -86,7 +86,7 @@ export type OutputImageRead = { source: OutputFileSource } & (
 /** An output file inside a share bundle, or the reason why it is not there. */
 export type ShareBundleAttachment = {
   basename: string;
-  /** A home folder is written as "~". */
+  /** The path on the sender's computer. His home folder is written as "~". */
   originalPath: string;
   source?: string;
   sizeBytes: number;

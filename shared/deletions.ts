@@ -26,7 +26,10 @@ const GIT = nameSet("git");
 /** Programs that can make one folder equal to another, and so delete the files that only the first one has. */
 const MIRRORS = nameSet("rsync robocopy");
 
-/** When in doubt a command deletes: a needless question costs less than lost files. */
+/**
+ * Finds what a command line deletes. When in doubt, a command counts as one that deletes: a needless question costs
+ * less than lost files.
+ */
 export function findDeletions(commandLine: string): Deletion[] {
   return startedPipelines(commandLine).flatMap(deletionsIn);
 }
@@ -108,7 +111,7 @@ function isFind(word: string): boolean {
   return programAmong(FINDERS, word) !== undefined;
 }
 
-/** The command prompt needs no space before a switch: "rd/s/q". */
+/** In the Windows command prompt, a switch needs no space before it: "rd/s/q" is "rd /s /q". */
 function withSwitchesApart(word: string): string[] {
   const [, program, switches] = /^(rmdir|rd|del|erase)((?:\/+[a-z])+)$/i.exec(word) ?? [];
   return program && switches ? [program, switches] : [word];

@@ -5,7 +5,7 @@ export interface ExpertPackage {
   expertId: string;
   name: string;
   description: string;
-  /** An expert without one can neither answer a conversation nor be delegated to. */
+  /** The instructions to the model. An expert without them can neither answer a conversation nor be delegated to. */
   systemPrompt: string;
   guidelines: string[];
   skills: string[];
@@ -20,7 +20,7 @@ export interface ExpertPackage {
   aliases?: string[];
   model?: string;
   maxTurns?: number;
-  /** "__builtin__" for experts of the account's list. */
+  /** The expert's file; "__builtin__" for experts from the account's list. */
   filePath?: string;
 }
 
@@ -31,7 +31,7 @@ export function isDefaultAssistantAgent({ name }: ExpertPackage): boolean {
   return DEFAULT_ASSISTANT_NAMES.includes(String(name).trim().toLowerCase());
 }
 
-/** Reads expert records of every age: members have had several names. */
+/** Reads expert records of all versions, which have given the members several names. */
 export class ExpertPackageNormalizer {
   normalize(input: object): ExpertPackage {
     const record = input as Record<string, unknown>;

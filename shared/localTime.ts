@@ -1,9 +1,9 @@
-/** The user's local day, YYYY-MM-DD. */
+/** The day in the user's time zone, as YYYY-MM-DD. */
 export function localDay(date: Date): string {
   return [date.getFullYear(), twoDigits(date.getMonth() + 1), twoDigits(date.getDate())].join("-");
 }
 
-/** Day and time to the second, fit for a file name: YYYY-MM-DD-HH-MM-SS. */
+/** The user's local day and time, fit for a file name: YYYY-MM-DD-HH-MM-SS. */
 export function localTimestamp(date: Date): string {
   const time = [date.getHours(), date.getMinutes(), date.getSeconds()].map(twoDigits);
   return [localDay(date), ...time].join("-");

@@ -11,7 +11,7 @@ export interface MailServerSettings {
   port: number;
   security: MailSecurity;
   username: string;
-  /** False accepts any certificate. */
+  /** False: the server's TLS certificate isn't checked. */
   rejectUnauthorized: boolean;
 }
 
@@ -129,14 +129,14 @@ export interface MailMessageSummary extends MailMessageKey {
 
 export interface MailMessage extends Omit<MailMessageSummary, "snippet"> {
   cc: MailAddress[];
-  /** Whom an answer is meant for, where the sender has named others than himself. */
+  /** Who should get an answer, if the sender has named others than himself. */
   replyTo?: MailAddress[];
   text: string;
   html?: string;
   messageId?: string;
   inReplyTo?: string;
   references: string[];
-  /** Inline pictures included. */
+  /** All attachments, also pictures that are shown inside of the text. */
   attachments: MailAttachmentInfo[];
 }
 
@@ -160,14 +160,17 @@ export interface MailSearchInput {
   since?: string;
   before?: string;
   limit?: number;
-  /** Counted from the newest message. */
+  /** How many messages to skip, counted from the newest. */
   offset?: number;
 }
 
 /** The Mail page and the inbox monitor ask for pages of one size, so that they share the cached ones. */
 export const MAIL_SYNC_PAGE_SIZE = 50;
 
-/** The host has just read an account's inbox, or put a copy into its sent folder: the lists are worth reading again. */
+/**
+ * Sent by the host when it has read an account's inbox or put a copy into its sent folder. The page then reads its
+ * lists of mails again.
+ */
 export const INBOXES_CHECKED_EVENT = "mail-inboxes-checked";
 
 export interface InboxChecked {
@@ -202,7 +205,7 @@ export interface MailSendInput {
   subject: string;
   text?: string;
   html?: string;
-  /** Paths of files. */
+  /** The paths of the files to attach. */
   attachments?: string[];
   /**
    * The message that this mail answers, so that both stand in one thread. Without an `accountId` of its own it is in

@@ -3,7 +3,7 @@ export const MAIL_FRAME_PATH = "/mail/frame";
 
 export interface MessageToMailFrame {
   html: string;
-  /** For text to which the mail itself gives no font. */
+  /** The font for text to which the mail itself gives none. */
   fontFamily: string;
 }
 

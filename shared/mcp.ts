@@ -8,9 +8,9 @@ export interface McpServerConfig {
   env?: Record<string, string>;
   url?: string;
   headers?: Record<string, string>;
-  /** Milliseconds for one request; absent, 0 or less means the default. */
+  /** How many milliseconds a request may take. Absent, 0 or less means the default. */
   timeout?: number;
-  /** True when absent. */
+  /** Whether the server is switched on; true when absent. */
   enabled?: boolean;
   /** A server that belongs to the program itself, so the user can't change it. */
   internal?: boolean;

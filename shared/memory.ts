@@ -10,7 +10,7 @@ export type LessonCategory = (typeof LESSON_CATEGORIES)[number];
 export interface MemoryEntry {
   /** Markdown, never empty. */
   content: string;
-  /** YYYY-MM-DD. */
+  /** The day on which the entry was created, as YYYY-MM-DD. */
   created?: string;
   /** The day on which the content last changed. */
   last?: string;
@@ -22,7 +22,7 @@ export interface MemoryDocument {
   category: MemoryCategory;
   /** Null for the project document of a workspace that is no project. */
   path: string | null;
-  /** In the file's order. */
+  /** The document's entries, in the order of the file. */
   entries: MemoryEntry[];
 }
 

@@ -1,4 +1,5 @@
-// What the agent's browser tool can have done inside a page. `bridge/pageAutomation/` does it, the host asks for it.
+// What the agent's browser tool can do inside a page. The host asks for it, and the script `bridge/pageAutomation/`
+// does it.
 import type { Rectangle } from "./Rectangle.ts";
 
 /**
@@ -48,7 +49,7 @@ export interface PageAutomation {
   text(selector?: string): string;
   html(selector: string): string;
   attribute(selector: string, name: string): string | null;
-  /** False when there is no such element. */
+  /** Whether an element is visible, enabled or checked. False if there is no such element. */
   isInState(selector: string, state: ElementState): boolean;
 
   scrollBy(x: number, y: number): { x: number; y: number };

@@ -77,7 +77,7 @@ export interface ModelCapabilities {
   contextWindow?: number;
 }
 
-/** Empty texts stand for no provider and no model. */
+/** The model that is chosen. Empty texts mean that no provider or no model is. */
 export interface ActiveModelSelection {
   providerId: string;
   modelId: string;
@@ -89,10 +89,10 @@ export interface EnterpriseUsageSummary {
   totalAvailable: number;
   totalGranted: number;
   totalUsed: number;
-  /** Seconds since the epoch; 0 or less means never. */
+  /** When the token expires, in seconds since the epoch; 0 or less means never. */
   expiresAt: number;
   unlimitedQuota: boolean;
-  /** Milliseconds since the epoch; set when the summary is stored with its provider. */
+  /** When the balance was read, in milliseconds since the epoch. Set when the summary is stored with its provider. */
   checkedAt?: number;
 }
 

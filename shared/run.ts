@@ -11,7 +11,7 @@ export type ConversationExecutionMode =
 
 export const GENERAL_CONVERSATION_MODE: ConversationExecutionMode = Object.freeze({ kind: "general" });
 
-/** For modes from files and requests. An expert known only by name goes by that name as id. */
+/** Reads a mode from a file or a request. An expert without an id gets his name as the id. */
 export function normalizeConversationExecutionMode(value: unknown): ConversationExecutionMode {
   const { kind, expertId, expertName } = Object(value);
   const name = trimmedText(expertName);
@@ -66,12 +66,12 @@ export interface RunConfiguration {
   provider: RunProvider;
   model: string;
   workspacePath?: string;
-  /** Absent: the chat model generates the images. */
+  /** The model that generates images. Absent: the chat model does it. */
   imageGeneration?: { provider: RunProvider; model: string; supportsReferenceImages: boolean };
   visionInput?: boolean;
   reasoningSupported?: boolean;
   reasoningEffort?: string;
-  /** Passed on to the tools; the run itself has no turn limit. */
+  /** A limit that the host passes on to the tools. The run itself has no turn limit. */
   maxTurns?: number | null;
   maxOutputTokens?: number;
   contextWindow?: number;
@@ -79,7 +79,7 @@ export interface RunConfiguration {
   skillCatalog?: SkillCatalogEntry[];
   activeSkillInstructions?: string;
   activeSkills?: string[];
-  /** The first of `activeSkills`. */
+  /** The name of the first skill in `activeSkills`. */
   activeSkill?: string | null;
   agents?: ExpertPackage[];
   executionMode?: ConversationExecutionMode;

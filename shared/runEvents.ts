@@ -63,13 +63,13 @@ interface ToolCallOrigin {
   parentAgentName?: string;
 }
 
-/** `rawEvent.tavo` of TOOL_CALL_START. */
+/** What the event TOOL_CALL_START carries as `rawEvent.tavo`. */
 export interface ToolCallStartMetadata extends ToolCallOrigin {
   input: Record<string, unknown>;
   startedAt: number;
 }
 
-/** `rawEvent.tavo` of TOOL_CALL_RESULT. */
+/** What the event TOOL_CALL_RESULT carries as `rawEvent.tavo`. */
 export interface ToolCallResultMetadata extends ToolCallOrigin {
   toolCallName: string;
   isError: boolean;
@@ -89,9 +89,9 @@ export interface ToolApprovalInterrupt {
   message: string;
   /** An id of the question itself, and not of the tool call that is to be approved. */
   toolCallId: string;
-  /** JSON schema of `ToolApprovalDecision`. */
+  /** The JSON schema of the answer, which is a `ToolApprovalDecision`. */
   responseSchema: Record<string, unknown>;
-  /** ISO 8601; a later decision counts as none. */
+  /** Until when the user can decide, in ISO 8601. A later decision doesn't count. */
   expiresAt: string;
   metadata: { toolName: string; input: Record<string, unknown>; subject?: ApprovalSubject };
 }
@@ -114,7 +114,7 @@ export type ApprovalSubject =
   | { kind: "reply-address"; address: string };
 
 export interface AskedMail {
-  /** To, cc and bcc. */
+  /** All recipients, also those in Cc and Bcc. */
   recipients: string[];
   subject: string;
   text: string;
@@ -135,7 +135,10 @@ export interface BridgeRequest<Request> {
   request: Request;
 }
 
-/** Members of an "mcp_server" request come from the model: the page checks what its action needs. */
+/**
+ * A request by which a tool asks the page for something. In an "mcp_server" request the members come from the model, so
+ * the page checks them.
+ */
 export type RuntimeToolRequest =
   | { kind: "health" }
   | ({

@@ -22,7 +22,7 @@ export const UNNAMED_TASK = "未命名定时任务";
 export interface TaskSchedule {
   frequency: (typeof SCHEDULE_FREQUENCIES)[number];
   interval?: { value: number; unit: (typeof INTERVAL_UNITS)[number] };
-  /** Local time. "hourly" reads only the minute. */
+  /** The local time at which the task runs. "hourly" uses only the minute. */
   time?: { hour: number; minute: number };
   /** 0 is Sunday. */
   dayOfWeek?: number;
@@ -58,7 +58,7 @@ export interface ScheduledTask {
   /** The task was due while the program was closed, or was cut short, and the user has not been told yet. */
   isMissed?: boolean;
   lastRunAt?: number;
-  /** The newest first. */
+  /** The latest runs, the newest first. */
   runs: ScheduledTaskRun[];
   totalRuns: number;
 }
@@ -70,7 +70,7 @@ export interface ScheduledTaskRun {
   startedAt: number;
   completedAt?: number;
   status: "running" | "completed" | "error";
-  /** Of a completed run: why its result has not reached the chat that it was for. */
+  /** For a completed run: why its result could not be sent to the chat that should get it. */
   error?: string | undefined;
 }
 
@@ -103,7 +103,7 @@ export function originOfTask(task: ScheduledTask): RunOrigin {
 export type NewScheduledTask = Pick<ScheduledTask, "name" | "prompt" | "schedule"> &
   Partial<Omit<ScheduledTask, "id" | "createdAt" | "updatedAt">>;
 
-/** Null, the empty text and `undefined` remove an optional member. */
+/** A change to a task. Null, the empty text and `undefined` remove an optional member. */
 export type ScheduledTaskPatch = { [Member in keyof ScheduledTask]?: ScheduledTask[Member] | null };
 
 const HOUR_MS = 3_600_000;

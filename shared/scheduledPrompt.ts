@@ -21,7 +21,10 @@ const instructionsFor = (isPushed: boolean) => `这是一次自动执行的定�
 const noteOn = (written: readonly string[]) =>
   `\n- 上一次执行没有做完就停止了，但已经给 ${written.join("、")} 发过邮件（内容见已发送邮件）：内容相同的邮件不要再发一次。`;
 
-/** Finds the instructions in any of their versions. The command of the task's skill may stand before them. */
+/**
+ * Finds the instructions in a scheduled task's message, also those of older versions. The command of the task's skill
+ * may stand before them.
+ */
 const INSTRUCTIONS = /^(\/\S+ )?这是一次自动执行的定时任务.*\n(?:- .*\n)+\n任务内容：\n/;
 
 /**
@@ -37,7 +40,10 @@ export function withTaskInstructions(
   return `${instructions}\n\n任务内容：\n${prompt}`;
 }
 
-/** What the user wrote himself. Any other message is given as it is. */
+/**
+ * The text that the user has written, without the instructions for scheduled tasks. Any other message is returned as it
+ * is.
+ */
 export function withoutTaskInstructions(message: string): string {
   return message.replace(INSTRUCTIONS, "$1");
 }

@@ -1,6 +1,6 @@
-// What the host has read of a search engine's page. `bridge/searchPage/` reads it.
+// What the script `bridge/searchPage/` reads from the results page of a search engine for the host.
 
-/** CSS selectors, each list tried in its order. */
+/** The CSS selectors that find the results in an engine's page. Each list is tried in its order. */
 export interface ResultSelectors {
   /** Finds the elements that hold one result each. The other selectors search inside of them. */
   containers: string[];

@@ -40,7 +40,7 @@ const IN_DOUBLE_QUOTES = oneOf(
   /(?<plain>\\\\|[^"$\\]+|[\s\S])/,
 );
 
-/** Takes a command line apart as a shell does; quotes are gone from the words. */
+/** Splits a command line into pipelines and words, as a shell does. The words have lost their quotes. */
 export function splitCommandLine(commandLine: string, depth = 0): Pipeline[] {
   const scanner = new Scanner(commandLine);
   scanner.readCommands(depth);
@@ -118,7 +118,7 @@ class Scanner {
     if (isSubstitution) this.isInDoubt = true;
   }
 
-  /** What the token adds to a word; nothing for one that ends the word. */
+  /** The text that a token adds to the current word; `undefined` if the token ends the word. */
   #textOf(token: Record<string, string | undefined>, depth: number): string | undefined {
     const { substitution, backquoted, double, escapes, unclosed } = token;
     if (double) return this.#readDoubleQuoted(depth);
@@ -168,7 +168,7 @@ class Scanner {
     for (const pipeline of pipelines) this.pipelines.push(pipeline);
   }
 
-  /** Up to the line's end, which stays unread. */
+  /** Reads the rest of the line. The line break itself stays unread. */
   #readLine(): string {
     const start = this.#position;
     const end = this.#text.indexOf("\n", start);
@@ -184,7 +184,7 @@ class Scanner {
   }
 }
 
-/** The text between `$'` and `'`. */
+/** Replaces the escapes in a text between `$'` and `'`, which is how some shells write special characters. */
 function decodeEscapes(text: string): string {
   return text.replace(/\\(?:x([\da-f]{1,2})|([0-7]{1,3})|(.))/gis, (_, hex, octal, letter) => {
     if (letter) return { n: "\n", t: "\t" }[letter as string] ?? letter;

@@ -1,6 +1,9 @@
 import type { SubagentRun } from "./run.ts";
 
-/** Names a transcript by its file, by the child's session file, or as a step of a run. */
+/**
+ * Names a subagent's transcript: by its file, by the subagent's session file, or by the run and the subagent's place in
+ * it.
+ */
 export type SubagentTranscriptLocator = Pick<
   SubagentRun,
   "transcriptPath" | "sessionFile" | "runId" | "asyncDir" | "runIndex"

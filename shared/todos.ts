@@ -8,7 +8,7 @@ export type TodoItem = {
 } & (
   | {
       status: "in_progress";
-      /** The step's wording while it runs. */
+      /** The wording of the step while it is being done, such as "Writing the offer". */
       activeForm: string;
     }
   | { status: "pending" | "completed" }
@@ -23,7 +23,7 @@ export interface TodoSnapshot {
   explanation?: string;
   createdAt: number;
   updatedAt: number;
-  /** Only while every item is completed. */
+  /** When the whole list was completed. Set only while every item is. */
   completedAt?: number;
 }
 

@@ -5,7 +5,7 @@
 export const UNSAVED_EDITS_FOLDER = "unsaved-edits";
 
 export interface UnsavedEdits {
-  /** Where the user's file lies. */
+  /** The path of the user's file. */
   path: string;
   /** The file as a save would have left it, in base64. */
   content: string;

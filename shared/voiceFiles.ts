@@ -4,5 +4,5 @@
  */
 export const VOICE_FILES_PATH = "/voice/files";
 
-/** In the folder "vad" of the pages. */
+/** The files' names. They lie in the folder "vad" of the pages. */
 export const VOICE_FILES = ["silero_vad_v5.onnx", "ort-wasm-simd-threaded.wasm"] as const;

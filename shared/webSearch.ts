@@ -81,7 +81,7 @@ export interface SearchPlan {
   scene: SearchScene;
   region: SearchRegion;
   mode: SearchMode;
-  /** The preferred one first. */
+  /** The engines to ask, the preferred one first. */
   engines: SearchEngineId[];
   /** How many engines are asked at the same time. */
   parallelism: number;

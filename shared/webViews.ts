@@ -1,4 +1,4 @@
-// Records of web views that the host, the window's page and the scripts in a browsed page all use.
+// The records that describe web views. The host, the window's page and the scripts in a browsed page all use them.
 import type { Rectangle } from "./Rectangle.ts";
 
 export type KeyModifier = "alt" | "control" | "meta" | "shift";
@@ -19,7 +19,7 @@ export type ViewQuestion = { site: string } & (
 
 export interface ViewAnswer {
   accepted: boolean;
-  /** What was typed: the prompt's text, or name and password. */
+  /** What the user has typed: the answer to a prompt, or name and password. */
   texts: string[];
 }
 
@@ -42,7 +42,7 @@ export type Picker =
 export interface PastedContent {
   text: string;
   html: string;
-  /** `data` in Base64. */
+  /** The pasted files. `data` is in Base64. */
   files: { name: string; type: string; data: string }[];
 }
 

@@ -29,10 +29,10 @@ export type StageNews =
 
 export interface Picture {
   kind: "picture";
-  /** Rises from picture to picture. */
+  /** Grows with each picture, so that an old one can be recognised. */
   number: number;
   format: "jpeg" | "png";
-  /** In Base64. */
+  /** The bytes of the picture in Base64. */
   data: string;
 }
 

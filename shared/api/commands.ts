@@ -18,7 +18,7 @@ export type CommandName =
 /** Contents of which the host keeps copies of the last days, since only the user could enter them again. */
 export type GuardedContent = "mailboxes" | "projects" | "signature" | "tasks";
 
-/** A file that was damaged or gone as the host started. */
+/** A file that was damaged or missing when the host started. */
 export interface RestoredFile {
   content: GuardedContent;
   /** The path to which the damaged file was moved. */

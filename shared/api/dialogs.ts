@@ -14,7 +14,7 @@ export interface SaveDialogOptions {
 
 export interface OpenDialogOptions extends SaveDialogOptions {
   multiple?: boolean;
-  /** Folders instead of files. */
+  /** Lets the user choose folders instead of files. */
   directory?: boolean;
 }
 

@@ -8,7 +8,7 @@ export interface TextFilePreview {
 }
 
 export interface TextFileTail {
-  /** Oldest first; `offset` is the line's first byte in the file. */
+  /** The lines, the oldest first. `offset` is the position of a line's first byte in the file. */
   lines: { offset: number; text: string }[];
   size: number;
   /** Pass this to the next call to read the lines before these. */
@@ -69,7 +69,7 @@ export const readFileBytes = route<PathInput, { base64: string }>("GET", "/fs/re
 export const writeTextFile = route<PathInput & { content: string }, Done>("POST", "/fs/write-text-file");
 export const appendTextFile = route<PathInput & { content: string }, Done>("POST", "/fs/append-text-file");
 export const writeFileBytes = route<PathInput & { base64: string }, Done>("POST", "/fs/write-file");
-/** Keeps a copy of a file that is about to be written over, for 30 days. */
+/** Keeps a copy of a file for 30 days, before the file is overwritten. */
 export const keepFormerFile = route<PathInput, Done>("POST", "/fs/keep-former");
 export const makeDirectory = route<PathInput & { recursive?: boolean }, Done>("POST", "/fs/mkdir");
 export const renamePath = route<{ from: string; to: string }, Done>("POST", "/fs/rename");
@@ -84,7 +84,10 @@ export const unwatchPath = route<PathInput, Done>("POST", "/fs/unwatch");
  */
 export const PREVIEW_HOST_NAME = "preview";
 
-/** From a previewed page to the window that shows it. Any script in the page can send it too. */
+/**
+ * A message from a previewed HTML page to the window that shows it. Any script in the page can send one too, so it
+ * can't be trusted.
+ */
 export type PreviewedPageMessage =
   | { type: "tavo-preview-link"; url: string }
   /** Parts of the page come from the web and were not loaded. */

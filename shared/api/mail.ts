@@ -55,7 +55,7 @@ export const findSentMailbox = route<Account, string | null>("GET", "/mail/accou
 
 /** `force` asks the mail server even if the list is in the cache. */
 export const listMessages = route<MailSearchInput & { force?: "1" }, MailListResult>("GET", "/mail/messages");
-/** Leaves the message unread. */
+/** Reads a message without marking it as read. */
 export const readMessage = route<Message, MailMessage>("GET", "/mail/messages/:uid");
 export const markMessage = route<Message & { read: boolean }, Done>("POST", "/mail/messages/:uid/read");
 export const moveMessage = route<Message & { toMailbox: string }, Done>("POST", "/mail/messages/:uid/move");

@@ -1,7 +1,7 @@
 import type { ApiFormat, ModelCapabilityTag, ProviderConfig } from "../providers.ts";
 import { type Done, route } from "./route.ts";
 
-/** A provider in the host's own settings document. Its key goes to the secret store and never comes back. */
+/** A model provider as the host's settings store it. Its key lies in the secret store and is never returned. */
 export type StoredProvider = Omit<ProviderConfig, "apiKey">;
 
 export const addStoredProvider = route<
@@ -13,7 +13,10 @@ export const updateStoredProvider = route<Pick<ProviderConfig, "id"> & Partial<P
   "/settings/providers/:id",
 );
 
-/** One completion without tools or history of its own. It is cut off where the model needs more than `maxTokens`. */
+/**
+ * Asks a model for a single text, without tools and history. The answer is cut off if it would need more than
+ * `maxTokens`.
+ */
 export const callModel = route<
   {
     provider: { baseUrl: string; apiFormat?: ApiFormat };
@@ -21,7 +24,7 @@ export const callModel = route<
     model: string;
     system?: string;
     messages: { role: "user" | "assistant"; content: string }[];
-    /** 4096 when absent. */
+    /** The most tokens that the answer may have; 4096 when absent. */
     maxTokens?: number;
   },
   { text: string; isCutOff: boolean }

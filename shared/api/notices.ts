@@ -10,7 +10,7 @@ export interface NoticeAuditEntry {
   reason: string | null;
   /** The channels in which the notice was shown. */
   delivered_to: string[];
-  /** When the notice was made. */
+  /** When the notice was created. */
   timestamp: number;
 }
 

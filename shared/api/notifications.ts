@@ -33,7 +33,7 @@ export const readNotificationPermission = route<Nothing, NotificationPermission>
   "GET",
   "/notification/permission",
 );
-/** Shows one silent notification when the system has not been asked yet. */
+/** Shows a silent notification, which makes the system ask the user for permission if it has not done so yet. */
 export const requestNotificationPermission = route<Nothing, NotificationPermission>(
   "POST",
   "/notification/request-permission",

@@ -2,11 +2,11 @@ import { route } from "./route.ts";
 
 export interface OutsideRequest {
   url: string;
-  /** GET when absent. */
+  /** The HTTP method; GET when absent. */
   method?: string;
   headers?: Record<string, string>;
   body?: string;
-  /** Milliseconds until the answer's head must be there; 30,000 when absent. */
+  /** How many milliseconds to wait for the answer's headers; 30,000 when absent. */
   timeout?: number;
   /** Asks for the body in Base64, for an answer that is no text. */
   responseType?: "base64";
@@ -25,9 +25,9 @@ export interface OutsideAnswer {
 
 /** The `details` of a request to an outside host that has failed, unless it timed out. */
 export interface OutsideFailure {
-  /** The outside host may have the request, and may have done what it was asked for. */
+  /** The request may have reached the outside host, which may have done what it asks for. */
   isSent: boolean;
 }
 
-/** Asks an outside host on behalf of a page, which the browser would not let read the answer. */
+/** Sends a page's request to an outside host. The browser would not let the page read the answer by itself. */
 export const fetchOutside = route<OutsideRequest, OutsideAnswer>("POST", "/http/fetch");

@@ -11,7 +11,7 @@ type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
  */
 export interface ApiRoute<Input, Answer> {
   readonly method: Method;
-  /** Below `API_PREFIX`. */
+  /** The path behind `API_PREFIX`. */
   readonly path: string;
   readonly inputIn: "query" | "body";
   /** Never set: it only carries the two types. */

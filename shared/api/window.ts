@@ -18,7 +18,7 @@ export const showWindow = route<Nothing, Done>("POST", "/window/show");
 export const hideWindow = route<Nothing, Done>("POST", "/window/hide");
 export const maximizeWindow = route<Nothing, Done>("POST", "/window/maximize");
 export const setWindowTitle = route<{ title: string }, Done>("POST", "/window/title");
-/** Changes only what is given. */
+/** Changes the window's place and size. Members that are left out stay as they are. */
 export const setWindowBounds = route<{ x?: number; y?: number; width?: number; height?: number }, Done>(
   "POST",
   "/window/bounds",

@@ -33,7 +33,7 @@ export interface KnowledgeDocumentPreview {
 
 export interface KnowledgeGraph {
   nodes: { id: string; label: string; category: string }[];
-  /** One for each pair of pages, whichever way they link. */
+  /** One link for each pair of pages, whichever of them links to the other. */
   links: { source: string; target: string }[];
 }
 
@@ -94,7 +94,7 @@ export const ACTIVITY_LOG = "log.md";
 export const SCHEMA = "schema.md";
 export const CATEGORY_INDEX = "_index.md";
 
-/** The text that was taken from a document lies beside it under this name. */
+/** The name of the file with a document's extracted text. It lies beside the document. */
 export const EXTRACT_NAME = "content.md";
 
 /** Each page in this category stands for one document. Nobody writes these pages by hand. */

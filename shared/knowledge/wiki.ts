@@ -4,7 +4,7 @@ export const PAGE_STATUSES = ["seed", "developing", "mature", "evergreen"] as co
 export type PageStatus = (typeof PAGE_STATUSES)[number];
 
 export interface WikiPage {
-  /** From the knowledge root, with "/" on every system. */
+  /** The page's path from the root of the knowledge base, with "/" on every system. */
   path: string;
   title: string;
   /** The page's category, which is also its folder. */
@@ -45,7 +45,7 @@ export interface WikiCaptureInput {
   title: string;
   body: string;
   captureKind: string;
-  /** "conversation", or the absolute path of a file. */
+  /** Where the content comes from: "conversation" or the absolute path of a file. */
   evidence: string;
   suggestedAction?: string;
   suggestedPages?: string[];

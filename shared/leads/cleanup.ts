@@ -33,13 +33,15 @@ export interface LeadCleanupPreview {
   recentJobs: LeadCleanupJob[];
 }
 
-/** One move to the trash, which is restored or purged as a whole. */
+/**
+ * A cleanup: companies and search batches that were moved to the trash together, and are restored or deleted together.
+ */
 export interface LeadCleanupJob {
   id: string;
   rules: string[];
   /** The names of the first companies of the job that still exist. */
   names: string[];
-  /** The counts at the time of the move. */
+  /** How many companies and search batches were moved to the trash at that time. */
   affectedCompanies: number;
   affectedTasks: number;
   /** "completed" while its companies and batches lie in the trash. */

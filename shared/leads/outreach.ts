@@ -42,7 +42,7 @@ export interface OutreachJob {
   status: OutreachJobStatus;
   attempt: number;
   conversationId: string | null;
-  /** Why it failed, or why it needs a review. */
+  /** Why the job has failed, or why the user has to review it. */
   error: string | null;
   startedAt: number | null;
   completedAt: number | null;
@@ -102,7 +102,10 @@ export interface PrimaryProduct {
   sourceUrl: string | null;
 }
 
-/** A stored profile that cannot be read has none of the profile's members. */
+/**
+ * The profile that the database has for a company. If it can't be read, all members of `EnrichedCompanyProfile` are
+ * missing.
+ */
 export interface StoredCompanyProfile extends Partial<EnrichedCompanyProfile> {
   primaryProduct: PrimaryProduct | null;
   updatedAt: number;
@@ -167,7 +170,7 @@ export interface CustomerMails {
 export interface OutreachSendContext {
   jobId: string;
   companyId: string;
-  /** Null for a company that is not in the trash. */
+  /** When the company was moved to the trash; null if it was not. */
   trashedAt: number | null;
   hasDeclined: boolean;
   sendMode: OutreachSendMode;

@@ -1,5 +1,5 @@
 export interface PageRequest {
-  /** From 10 to 100; each list has its own default. */
+  /** How many rows a page has: 10 to 100. Each list has its own default. */
   limit?: number;
   /** The `nextCursor` of the page before this one. */
   cursor?: string;
@@ -8,6 +8,6 @@ export interface PageRequest {
 export interface CursorPage<Item> {
   items: Item[];
   nextCursor: string | null;
-  /** All rows that meet the filter, on whichever page. */
+  /** How many rows meet the filter on all pages together. */
   total: number;
 }

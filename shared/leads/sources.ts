@@ -12,5 +12,5 @@ export const SOURCE_LABELS = {
 /** Whether a source finds new companies or tells more about known ones. */
 export type SourceStage = "discovery" | "enrichment";
 
-/** Keywords and the parts of a region are stored and shown joined by this. */
+/** Stands between keywords, and between the parts of a region, wherever they are stored or shown as one text. */
 export const PART_SEPARATOR = " · ";

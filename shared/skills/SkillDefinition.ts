@@ -51,7 +51,7 @@ export interface SkillDefinition extends SkillMetadata {
   /** The skill's instructions: the text of the file behind its front matter. */
   content: string;
   filePath: string;
-  /** With "/" on every system. */
+  /** The skill's folder, with "/" on every system. */
   skillDir: string;
   source?: SkillSource;
 }

@@ -19,7 +19,7 @@ export interface SkillDraftSidecar {
 /** A card in the chat that asks the user whether to keep a skill that the agent has drafted. */
 export interface SkillProposalNotice {
   type: "skill-proposal";
-  /** The draft's name. */
+  /** The name of the draft. */
   id: string;
   workspacePath: string;
   description: string;

@@ -1,10 +1,10 @@
-/** Where something stands in a text. */
+/** The position of something in a text. */
 export interface Span {
   start: number;
   end: number;
 }
 
-/** Changes to the text of an XML part, in any order. All else stays as it is written. */
+/** Collects changes to the text of an XML part, in any order. Everything else stays as it is written. */
 export class TextPatch {
   readonly #text: string;
   readonly #changes: (Span & { text: string })[] = [];

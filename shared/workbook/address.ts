@@ -10,7 +10,7 @@ export function formatAddress(ci: number, ri: number): string {
   return `${columnLetters(ci)}${ri + 1}`;
 }
 
-/** Reads "B12", also in small letters or with dollar signs. */
+/** Reads an address such as "B12", also in small letters or with dollar signs. */
 export function parseAddress(address: string): [ci: number, ri: number] | undefined {
   const [, letters, digits] = /^\$?([A-Z]+)\$?(\d+)$/.exec(address.toUpperCase()) ?? [];
   if (!letters || Number(digits) < 1) return undefined;

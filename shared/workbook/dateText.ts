@@ -5,7 +5,7 @@ export type DateKind = "date" | "time" | "datetime" | "duration";
 /** The day after 9999-12-31. */
 const END_OF_DAYS = 2_958_466;
 
-/** What a number under this pattern stands for, if it is a day or a time. */
+/** Whether a number format shows a day, a time, both or a duration; `undefined` if it shows another kind of number. */
 export function dateKindOf(pattern = ""): DateKind | undefined {
   if (!isDatePattern(pattern)) return undefined;
   if (/\[[hms]+\]/i.test(pattern)) return "duration";

@@ -50,7 +50,7 @@ export function patchSheet(
 
 type NewContent = Omit<CellEdit, "row" | "column">;
 
-/** Whether the value is only the result of a formula. */
+/** Whether the edit's value is only the result of a formula. */
 export const isFormula = (edit: NewContent) => edit.keepsFormula === true || edit.formula !== undefined;
 
 /** Whether the edit is a text of several lines, and not the result of a formula. */

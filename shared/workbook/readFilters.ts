@@ -3,7 +3,7 @@ import { childOf, childrenOf, isOn, type XmlElement } from "./xml.ts";
 
 /** A filter over a list, and what is chosen in it. */
 export interface ListFilter extends Area {
-  /** Only the columns by which rows are hidden. */
+  /** The columns by which rows are hidden. Other columns of the list are left out. */
   columns: FilteredColumn[];
 }
 

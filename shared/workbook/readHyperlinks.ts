@@ -11,7 +11,7 @@ interface CellLink {
   tooltip?: string;
 }
 
-/** The links of a sheet's cells, by their rows and columns, as in "4_2". */
+/** The links of a sheet's cells. The keys are a cell's row and column, such as "4_2". */
 export function readHyperlinks({ root, relationships }: Worksheet): Record<string, CellLink> {
   const links: Record<string, CellLink> = {};
   const targets = new Map(relationships.map(({ id, target }) => [id, target]));

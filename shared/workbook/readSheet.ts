@@ -26,7 +26,7 @@ export interface StoredRow extends Span {
   row: number;
   /** Where the row's start tag ends in the text. */
   inside: number;
-  /** In points. */
+  /** The row's height in points. */
   height?: number;
   /** Whether somebody has set the row's height by hand. */
   isFixed?: boolean;

@@ -5,7 +5,7 @@ const SIDES = ["top", "right", "bottom", "left"] as const;
 
 export interface CellFormat {
   fontName?: string;
-  /** In points. */
+  /** The size of the font in points. */
   fontSize?: number;
   bold: boolean;
   italic: boolean;

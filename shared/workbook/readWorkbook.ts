@@ -51,7 +51,7 @@ export interface Worksheet {
 export interface ColumnSpan {
   first: number;
   last: number;
-  /** In characters. */
+  /** The width of the columns, in characters. */
   width?: number;
   isHidden: boolean;
   format?: number;

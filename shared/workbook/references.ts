@@ -26,7 +26,7 @@ export interface Area {
 /** A cell's place in its sheet as a single number, so that a set of many cells takes little memory. */
 export const placeOf = (row: number, column: number) => row * (LAST_COLUMN + 1) + column;
 
-/** Reads "B2:D9", "B2", "B:D" and "2:9". */
+/** Reads the address of a range: "B2:D9", "B2", "B:D" or "2:9". */
 export function parseArea(ref: string): Area | undefined {
   const [first = "", last = first] = ref.replaceAll("$", "").split(":");
   const corners = [first, last].map((corner, at) => {

@@ -15,7 +15,7 @@ export interface SearchPageContent {
   title: string;
   /** The beginning of the text that the page shows. */
   text: string;
-  /** Their texts may be empty. Their addresses are always absolute. */
+  /** The results on the page. The texts of an entry may be empty, its address is always absolute. */
   entries: SearchEntry[];
   /**
    * The entries were found by the engine's own containers. False if they had to be guessed from the page's headings.

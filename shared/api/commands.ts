@@ -1,6 +1,9 @@
 import { route } from "./route.ts";
 
-/** The named calls that a page makes beside the routes. The host answers one that it does not know with a success. */
+/**
+ * The named calls that a page makes beside the routes. The host reports success even for an unknown name, since callers
+ * of older commands count on it.
+ */
 export type CommandName =
   | "atomic_write_text"
   | "check_fullscreen"

@@ -62,7 +62,7 @@ export const moveMessage = route<Message & { toMailbox: string }, Done>("POST", 
 /** Deletes the message for good, without moving it to a trash folder. */
 export const deleteMessage = route<Message, Done>("DELETE", "/mail/messages/:uid", "query");
 
-/** Takes no attachments. */
+/** Sends a mail without attachments. Only the agent's mails may have files, from folders that the host allows. */
 export const sendMail = route<MailSendInput, MailSendResult>("POST", "/mail/send");
 export const listDeliveries = route<{ recipient: string; limit?: number }, MailDeliveryRecord[]>(
   "GET",

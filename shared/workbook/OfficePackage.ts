@@ -101,7 +101,7 @@ export class OfficePackage {
     const zip = new ZipWriter(new Uint8ArrayWriter(), { useWebWorkers: false, extendedTimestamp: false });
     for (const [key, entry] of this.#entries) {
       const text = texts.get(key);
-      // Encoded here, since the zip library would make a `Blob` of the text, and a large `Blob` takes the way through
+      // Encoded here: the zip library would make a `Blob` of the text, and the browser moves a large `Blob` through
       // another process.
       if (text !== undefined)
         await zip.add(entry.filename, new Uint8ArrayReader(new TextEncoder().encode(text)));

@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 interface CardGroupProps {
   title: string;
   count: number;
-  /** For a grid of wider cards. */
+  /** Replaces the default grid, for instance to have wider cards. */
   className?: string;
   children: ReactNode;
 }

@@ -18,12 +18,12 @@ import { AddSkillMenu, SkillsSection } from "./skills/views/SkillsSection.tsx";
 
 interface Section {
   tab: ToolboxTab;
-  /** Where its texts stand under another name than the tab's. */
+  /** The key of this tab's texts, if it is not the same as `tab`. */
   texts?: keyof (typeof toolboxPageTexts)["zh-CN"]["tabs"];
-  /** At the right end of the search. */
+  /** Shown to the right of the search field. */
   AddMenu: ComponentType;
   Content: ComponentType;
-  /** Beside the content, for what is selected in it. */
+  /** Shown beside `Content`, with the details of what is selected there. */
   Panel?: ComponentType;
 }
 

@@ -1,7 +1,10 @@
 import { useCallback, useEffect, useState } from "react";
 import { failureText } from "../shell/toasts/showFailure.ts";
 
-/** What `load` gives. It runs again whenever it is another function; the answer of an earlier one is dropped. */
+/**
+ * Gives the result of `load`. It loads again when another function is passed; an answer of the earlier one is then
+ * dropped.
+ */
 export function useLoaded<Value>(load: () => Promise<Value>) {
   const [attempt, setAttempt] = useState(0);
   const [result, setResult] = useState<{ value?: Value; error?: string }>({});

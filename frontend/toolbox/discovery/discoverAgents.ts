@@ -4,7 +4,10 @@ import { exists, readDir, readTextFile } from "../../shell/desktopBridge/fileSys
 import { homeDir, resolveResource } from "../../shell/desktopBridge/paths.ts";
 import { productEdition } from "../../shell/productEdition.ts";
 
-/** The experts in files. Of one name, the program's wins over the project's, and that over the user's. */
+/**
+ * The experts that are stored as files. Of several with the same name, the program's own wins, then the project's, then
+ * the user's.
+ */
 export async function discoverAgents(workspacePath: string | null): Promise<ExpertPackage[]> {
   const folders = [
     ownItemsDir(await homeDir(), "agents"),

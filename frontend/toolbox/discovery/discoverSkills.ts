@@ -9,7 +9,10 @@ export interface InstalledSkill extends SkillDefinition {
   version?: string;
 }
 
-/** The skills that a workspace can see, one for each name. A draft is none, and takes no name, until it is accepted. */
+/**
+ * The skills that are available in a workspace, one for each name. A draft does not count until the user has accepted
+ * it.
+ */
 export async function discoverSkills(workspacePath: string | null): Promise<InstalledSkill[]> {
   const { groups } = await callRoute(discoverSkillFiles, { workspacePath });
   const skills = new Map<string, InstalledSkill>();

@@ -11,7 +11,7 @@ import { discoverAgents } from "./discoverAgents.ts";
 import { discoverSkills, type InstalledSkill } from "./discoverSkills.ts";
 import { fetchExpertsWithCache } from "./remoteExperts.ts";
 
-/** How long a message waits for the account's experts when it can be answered without them. */
+/** How long a message waits for the account's list of experts if it can also be answered without it. */
 const EXPERT_LIST_PATIENCE_MS = 1000;
 
 const log = createLogger("discovery");
@@ -24,11 +24,11 @@ interface Found {
 }
 
 interface DiscoveryState extends Found {
-  /** Whose skills and experts these are; absent until a discovery has succeeded. */
+  /** The workspace to which these skills and experts belong; undefined until they were read for the first time. */
   workspace?: Workspace;
   remoteAgents: ExpertPackage[];
   isLoadingRemote: boolean;
-  /** Why the latest discovery failed. The lists are those from before. */
+  /** Why the skills and experts could not be read the last time. The lists are then still the earlier ones. */
   error?: string;
 }
 
@@ -40,16 +40,22 @@ export const useDiscoveryStore = create<DiscoveryState>()(() => ({
   isLoadingRemote: false,
 }));
 
-/** Runs in several workspaces start at the same time, so each has its own discovery. Emptied by every refresh. */
+/**
+ * What was found for each workspace, or is still being read: runs in several workspaces may start at the same time. A
+ * refresh empties it.
+ */
 const discoveries = new Map<Workspace, Promise<Found>>();
 let remoteList: Promise<void> | undefined;
 
-/** A scratch folder holds no skills of its own. */
+/** The workspace whose skills are to be read; null for a scratch folder, which has none of its own. */
 export function discoveryWorkspace(path = useWorkspaceStore.getState().currentPath): Workspace {
   return path && !isAutoCreatedScratchWorkspace(path) ? path : null;
 }
 
-/** Looks again, also while an earlier discovery is still running: that one may have missed what was just written. */
+/**
+ * Reads skills and experts again, even while they are still being read: that may have missed a file that was written
+ * just now.
+ */
 export async function refreshDiscovery(): Promise<void> {
   discoveries.clear();
   void loadRemoteAgents();
@@ -60,7 +66,10 @@ export async function skillsFor(workspacePath: Workspace): Promise<InstalledSkil
   return (await discoveryOf(discoveryWorkspace(workspacePath))).skills;
 }
 
-/** Only an expert that is `needed`, and lies in no file, is worth the whole wait for the account's list. */
+/**
+ * The experts for a run. It waits for the account's whole list only if the expert `needed` is not known yet, else for a
+ * second at most.
+ */
 export async function expertsFor(workspacePath: Workspace, needed?: string): Promise<ExpertPackage[]> {
   const patience = new Promise((resolve) => setTimeout(resolve, EXPERT_LIST_PATIENCE_MS));
   const isFirst = remoteList === undefined;
@@ -75,7 +84,7 @@ export async function expertsFor(workspacePath: Workspace, needed?: string): Pro
   return known();
 }
 
-/** No file takes the place of one of the account's experts. */
+/** If an expert of the account and one in a file have the same name, the account's counts. */
 export function allAgents({
   remoteAgents,
   localAgents,
@@ -84,7 +93,10 @@ export function allAgents({
   return [...remoteAgents, ...localAgents.filter(({ name }) => !taken.has(name))];
 }
 
-/** Never fails: what was found before stands in, and the next caller tries again. */
+/**
+ * Never rejects: if the skills and experts cannot be read, the earlier ones are returned, and the next call tries
+ * again.
+ */
 async function discoveryOf(workspace: Workspace): Promise<Found> {
   const discovery = discoveries.get(workspace) ?? discover(workspace);
   discoveries.set(workspace, discovery);
@@ -102,7 +114,7 @@ async function discoveryOf(workspace: Workspace): Promise<Found> {
       useDiscoveryStore.setState({ error: failureText(error) });
     }
     const before = useDiscoveryStore.getState();
-    // What was found for another workspace must not show in this one.
+    // The earlier lists may belong to another workspace, whose skills must not show up in this one.
     return before.workspace === workspace || !before.workspace ? before : { skills: [], localAgents: [] };
   }
 }
@@ -119,7 +131,8 @@ async function discover(workspace: Workspace): Promise<Found> {
 function loadRemoteAgents(): Promise<void> {
   useDiscoveryStore.setState({ isLoadingRemote: true });
   const loading: Promise<void> = fetchExpertsWithCache().then((remoteAgents) => {
-    // One answer without a list, and every chat that is bound to such an expert would refuse its messages.
+    // An empty answer leaves the earlier experts in place. Otherwise every chat that is bound to one of them would
+    // refuse its messages.
     const found = remoteAgents.length > 0 ? { remoteAgents } : {};
     if (remoteList === loading) useDiscoveryStore.setState({ ...found, isLoadingRemote: false });
   });
@@ -127,7 +140,7 @@ function loadRemoteAgents(): Promise<void> {
   return loading;
 }
 
-// One account's experts are not the next one's.
+// When another account signs in, the experts of the one before are dropped and the new ones loaded.
 useAuthStore.subscribe(({ user }, before) => {
   if (!remoteList || user?.tokenValue === before.user?.tokenValue) return;
   useDiscoveryStore.setState({ remoteAgents: [] });

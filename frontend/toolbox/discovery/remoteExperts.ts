@@ -20,7 +20,10 @@ interface CachedList {
 
 let cached: CachedList | undefined;
 
-/** The experts of the account, or those for everybody. Never fails: the last list of the same user stands in. */
+/**
+ * The account's experts; for a guest, those for everybody. Never rejects: if the request fails, the same user's last
+ * list is returned.
+ */
 export async function fetchExpertsWithCache(): Promise<ExpertPackage[]> {
   if (productEdition.isDomestic || !hasAccountService()) return [];
   await signInRestored();

@@ -7,13 +7,16 @@ const WORKSPACE_REST_MS = 1200;
 const SWEEP_INTERVAL_MS = 3_600_000;
 
 const WRITING_TOOLS = ["save_agent", "skill_manage"];
-/** These may write anywhere; what they were given tells whether it was about skills or experts. */
+/** These tools may write anywhere. The input of a call tells whether it was about skills or experts. */
 const FILE_TOOLS = ["write", "edit", "bash", "subagent"];
 
 const discovery = () => import("./discoveryStore.ts");
 const drafts = () => import("../drafts/draftsStore.ts");
 
-/** Gives runs their skills and experts, and keeps them true. Nothing is looked for before somebody needs it. */
+/**
+ * Provides runs with skills and experts, and reads both again when they may have changed. They are not read at the
+ * start, but when a run or a screen first needs them.
+ */
 export function startDiscovery(): Stop {
   const refresh = async () => (await discovery()).refreshDiscovery();
   const sweep = async () => {

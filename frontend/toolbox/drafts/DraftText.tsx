@@ -9,7 +9,7 @@ interface DraftTextProps {
   workspacePath: string;
 }
 
-/** What the user would accept, to unfold. */
+/** The text of a proposed skill, which the user can unfold before he accepts it. */
 export function DraftText(draft: DraftTextProps) {
   const texts = useTexts(skillReviewTexts);
   const [isOpen, setIsOpen] = useState(false);

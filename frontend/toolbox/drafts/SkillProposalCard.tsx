@@ -26,7 +26,7 @@ export default function SkillProposalCard({
   const [isBusy, setIsBusy] = useState(false);
   const isOpen = settledAction === undefined || settledAction === "deferred";
 
-  // The draft may have been settled while this conversation was not loaded.
+  // The user may have accepted or rejected the draft elsewhere, while this conversation was not loaded.
   useEffect(() => {
     if (!isOpen) return;
     fateOfDraft(name, workspacePath).then(

@@ -4,14 +4,14 @@ import { forgetRejections } from "./draftFiles.ts";
 
 const STORAGE_KEY = "tavo.skill.category-blocks.v1";
 
-/** The user wants no more proposals under this name. */
+/** The name of a skill that the agent must not propose any more. */
 interface SkillCategoryBlock {
   skillName: string;
   description: string;
   createdAt: number;
 }
 
-/** The newest first. */
+/** The names of skills that the agent must not propose any more, the newest first. */
 export const useCategoryBlocks = create<{ blocks: SkillCategoryBlock[] }>()(() => ({ blocks: readBlocks() }));
 
 export function isBlocked(skillName: string): boolean {

@@ -35,18 +35,22 @@ async function foldersIn(folder: string) {
   return (await exists(folder)) ? (await readDir(folder)).filter(({ isDirectory }) => isDirectory) : [];
 }
 
-/** The newest first. */
+/** The workspace's drafts, the newest first. */
 export async function listDrafts(workspacePath: string): Promise<SkillDraftRecord[]> {
   const records = (await foldersIn(await draftsRoot(workspacePath))).map(async ({ name, path }) => {
     if (name.startsWith(".")) return [];
     const sidecar = await readSidecar(path);
-    // Looked for last: a draft that is accepted or rejected meanwhile would come back as a new one.
+    // Checked last, after the sidecar file was read: a draft that was accepted or rejected meanwhile is gone by now,
+    // and must not be listed as a new one.
     return (await exists(joinPath(path, "SKILL.md"))) ? { ...sidecar, skillName: name, workspacePath } : [];
   });
   return (await Promise.all(records)).flat().sort((a, b) => b.createdAt - a.createdAt);
 }
 
-/** A draft without a valid one counts as new each time, and so never expires. */
+/**
+ * Reads the file that says when a draft was made and when it expires. Without a valid one the draft counts as new each
+ * time, and so never expires.
+ */
 async function readSidecar(folder: string): Promise<SkillDraftSidecar> {
   const text = readTextFile(joinPath(folder, SIDECAR_FILE));
   const { action, createdAt, expiresAt, triggerReason } = Object(await text.then(JSON.parse).catch(() => {}));
@@ -70,7 +74,7 @@ export async function readDraft(name: string, workspacePath: string): Promise<st
   return readTextFile(joinPath(await folderOfDraft(name, workspacePath), "SKILL.md"));
 }
 
-/** What has become of a draft; nothing while it waits. */
+/** Whether the draft was accepted or rejected; undefined while it still waits. */
 export async function fateOfDraft(
   name: string,
   workspacePath: string,
@@ -98,7 +102,10 @@ export async function moveDraftToTrash(name: string, workspacePath: string): Pro
   await rename(source, joinPath(trash, `${name}-${Date.now()}`));
 }
 
-/** Lets the agent propose the skill again, which it does not while a rejected draft in the trash has its sidecar. */
+/**
+ * Lets the agent propose the skill again. It does not as long as the trash holds the sidecar file of a rejected draft
+ * with this name.
+ */
 export async function forgetRejections(skillName: string): Promise<void> {
   const projects = await foldersIn(joinPath(await homeDir(), ".tavo/projects"));
   const trashed = projects.map(({ path }) => foldersIn(joinPath(path, "skills/drafts", DRAFT_TRASH)));

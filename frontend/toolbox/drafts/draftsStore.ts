@@ -22,11 +22,11 @@ export type Verdict = Exclude<ChatToolCall["noticeCardAction"], "deferred" | und
 /** The drafts of the current workspace, the newest first. */
 export const useSkillDraftsStore = create<{ drafts: SkillDraftRecord[] }>()(() => ({ drafts: [] }));
 
-/** Numbers of the latest sweep, and of the one whose drafts are shown. */
+/** The number of the latest `sweepDrafts` call, and of the one whose drafts are shown. */
 let latestSweep = 0;
 let shownSweep = 0;
 
-/** Accepts or rejects a draft. Answers whether it did; a failure is shown. */
+/** Accepts or rejects a draft. Resolves with whether that has worked; a failure is shown to the user. */
 export async function settleDraft(name: string, workspacePath: string, verdict: Verdict): Promise<boolean> {
   try {
     await moveDraft(name, workspacePath, verdict);
@@ -43,7 +43,7 @@ export async function settleDraft(name: string, workspacePath: string, verdict: 
   }
 }
 
-/** Lists the drafts anew, after those that have expired or are unwanted have gone to the trash. Never fails. */
+/** Moves expired and unwanted drafts to the trash, and lists the remaining ones. Never rejects. */
 export async function sweepDrafts(workspacePath = discoveryWorkspace()): Promise<void> {
   const sweep = ++latestSweep;
   try {
@@ -51,7 +51,7 @@ export async function sweepDrafts(workspacePath = discoveryWorkspace()): Promise
     for (const draft of workspacePath ? await listDrafts(workspacePath) : []) {
       const isUnwanted = isBlocked(draft.skillName);
       if (!isUnwanted && draft.expiresAt > Date.now()) drafts.push(draft);
-      // A draft that cannot be moved now is tried again by the next sweep.
+      // If a draft cannot be moved to the trash now, the next sweep tries again.
       else
         await moveDraft(
           draft.skillName,
@@ -59,7 +59,8 @@ export async function sweepDrafts(workspacePath = discoveryWorkspace()): Promise
           isUnwanted ? "rejected-category" : "rejected",
         ).catch(() => {});
     }
-    // A sweep that ends after a later one would bring back drafts that are settled by now.
+    // If a later sweep has ended before this one, its list is newer. This one would bring back drafts that are settled
+    // by now.
     if (workspacePath === discoveryWorkspace() && sweep > shownSweep) {
       shownSweep = sweep;
       useSkillDraftsStore.setState({ drafts });
@@ -80,7 +81,10 @@ async function moveDraft(name: string, workspacePath: string, verdict: Verdict):
   settleCardsForSkill(name, workspacePath, verdict);
 }
 
-/** In the conversations that are loaded. Any other card looks after its draft when it is drawn. */
+/**
+ * Marks the skill's proposal cards as settled in all conversations that are loaded. Any other card checks its draft
+ * when it is drawn.
+ */
 export function settleCardsForSkill(name: string, workspacePath: string, verdict: Verdict): void {
   const { conversations, setToolCallNoticeCardAction } = useChatStore.getState();
   for (const [conversationId, { messages }] of Object.entries(conversations)) {

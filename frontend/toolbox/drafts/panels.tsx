@@ -13,7 +13,7 @@ import type { SkillDraftRecord } from "./draftFiles.ts";
 import { settleDraft, sweepDrafts, useSkillDraftsStore, type Verdict } from "./draftsStore.ts";
 import { timeSpan } from "./timeSpan.ts";
 
-/** From this number on, settling all drafts at once asks first. */
+/** From this number of drafts on, the user is asked before all of them are accepted or rejected at once. */
 const MANY_DRAFTS = 5;
 
 export function SkillDraftsPanel() {

@@ -5,7 +5,7 @@ const UNITS = [
   ["second", 1000],
 ] as const;
 
-/** In the largest unit that fits, rounded. */
+/** Gives the time in the largest unit that fits, rounded: 90 minutes are 2 hours. */
 export function timeSpan(milliseconds: number) {
   const [unit, length] = UNITS.find(([, each]) => milliseconds >= each) ?? UNITS[3];
   return { unit, count: Math.round(milliseconds / length) };

@@ -11,7 +11,9 @@ import { saveItemToTavoDir } from "../items/itemFiles.ts";
 import { nameProblem, parseLines, parsePackageList, useItemForm } from "../items/itemForm.ts";
 import { AvatarPicker } from "./AvatarPicker.tsx";
 
-/** Older spellings of the form's lists. They would bring back a list that the user has emptied. */
+/**
+ * Older names of the lists in this form. If they stayed in the file, a list that the user has emptied would come back.
+ */
 const SUPERSEDED_KEYS =
   /^(behavior_guidelines|skill_?bundles|tools|tools_config|(preferred|disabled)_?tools)$/i;
 
@@ -40,7 +42,7 @@ export function AgentEditor({ agent, onClose }: { agent?: ExpertPackage; onClose
 
   const save = async () => {
     const original = agent?.filePath ? await readTextFile(agent.filePath) : "";
-    // The agent may have improved it since the form was opened.
+    // The agent may have improved the expert since the form was opened.
     const latest = (agent?.filePath && parseAgentFile(original, agent.filePath)) || agent;
     const edited = editsOver(formOf(latest));
     const metadata = {
@@ -51,7 +53,7 @@ export function AgentEditor({ agent, onClose }: { agent?: ExpertPackage; onClose
       description: edited.description.trim(),
       avatar: edited.avatar.trim(),
       samplePrompts: parseLines(edited.samplePrompts),
-      // Conversations are bound to it, and stay so when the name changes.
+      // Conversations are bound to this ID, so it stays the same when the expert is renamed.
       expertId: latest?.expertId || edited.name,
       category: edited.category.trim(),
       guidelines: parseLines(edited.guidelines),

@@ -11,7 +11,7 @@ const AVATAR_OPTIONS = [
 
 const COLUMNS = 10;
 
-/** Radio buttons go left and right by themselves; up and down shall go by rows. */
+/** The browser moves through radio buttons one by one with every arrow key. Here, up and down move by a whole row. */
 function moveByRows(event: KeyboardEvent<HTMLInputElement>, place: number): void {
   const step = { ArrowUp: -COLUMNS, ArrowDown: COLUMNS }[event.key];
   if (!step) return;

@@ -22,13 +22,13 @@ async function indexOf(skillDir: string): Promise<string> {
   return joinPath(getHistoryDir(await homeDir(), skillDir), HISTORY_INDEX_FILE);
 }
 
-/** The newest entry first. */
+/** What was changed in the skill, the newest entry first. */
 export async function readHistory(skillDir: string): Promise<SkillHistoryEntry[]> {
   const lines = (await textOrNothing(await indexOf(skillDir))).split("\n");
   return lines.flatMap((line) => parseHistoryLine(line) ?? []).sort((a, b) => b.ts - a.ts);
 }
 
-/** Keeps what files from outside are about to replace, for the user to take back like a change of the agent's. */
+/** Keeps copies of files that are about to be replaced, so that the user can undo that like a change by the agent. */
 export async function keepReplaced(skillDir: string, paths: readonly string[]): Promise<void> {
   if (paths.length === 0) return;
   const turnId = generateId();
@@ -47,7 +47,7 @@ export async function keepReplaced(skillDir: string, paths: readonly string[]): 
   await appendTextFile(await indexOf(skillDir), `${JSON.stringify(entry)}\n`);
 }
 
-/** Takes back what can be taken back. Each failure is told as "file: reason". */
+/** Undoes a turn's changes as far as possible. Each failure is reported as "file: reason". */
 export async function revertTurn(skillDir: string, { turnId, files }: SkillHistoryEntry) {
   const restored: SkillHistoryFileChange[] = [];
   const failed: string[] = [];

@@ -8,14 +8,14 @@ import { SegmentedControl } from "../../shell/ui/SegmentedControl.tsx";
 interface InstructionsBoxProps {
   label: string;
   text: string;
-  /** With it the source can be edited, and is what the box opens with. */
+  /** If it is given, the text can be edited, and the box opens with the source. */
   onChange?: (text: string) => void;
   className?: string;
 }
 
 const box = "overlay-scroll min-h-0 flex-1 select-text rounded-card border px-4 py-3";
 
-/** Markdown, drawn or as its source. */
+/** Shows Markdown, either drawn or as its source. */
 export function InstructionsBox({ label, text, onChange, className }: InstructionsBoxProps) {
   const texts = useTexts(itemEditorTexts);
   const [view, setView] = useState<"preview" | "source">(onChange ? "source" : "preview");

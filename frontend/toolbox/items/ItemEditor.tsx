@@ -19,10 +19,10 @@ interface ItemEditorProps {
   onInstructionsChange: (text: string) => void;
   hasEdits: boolean;
   canSave: boolean;
-  /** When it fails, the reason is shown and the form keeps what was typed. */
+  /** If it rejects, the reason is shown and the form keeps what was typed. */
   save: () => Promise<void>;
   onClose: () => void;
-  /** The fields beside the instructions. */
+  /** The form's fields, which stand beside the instructions. */
   children: ReactNode;
 }
 
@@ -84,7 +84,7 @@ interface TextFieldProps extends Pick<ComponentProps<"input">, "placeholder" | "
   label: string;
   value: string;
   onChange: (value: string) => void;
-  /** Makes it a field of several lines. */
+  /** The number of lines. Without it the field has a single one. */
   rows?: number;
   problem?: string;
 }

@@ -10,7 +10,9 @@ export type ItemKind = "skills" | "agents";
 
 export const MAIN_FILES = { skills: "SKILL.md", agents: "AGENT.md" };
 
-/** The ordinary files below a folder, relative to it. Links are left out: they may lead to anything. */
+/**
+ * The paths of all files below a folder, relative to it. Links are left out: they may lead to any place of the disk.
+ */
 export async function listFiles(
   folder: string,
   skips = (_name: string) => false,
@@ -26,7 +28,10 @@ export async function listFiles(
   return (await Promise.all(lists)).flat();
 }
 
-/** Makes the folders and has each file put into them. The main file comes last, so that half an item is none. */
+/**
+ * Makes the folders and calls `put` for each file. The main file comes last, so that an interrupted copy does not count
+ * as a skill or expert.
+ */
 export async function placeFiles(
   target: string,
   paths: string[],
@@ -40,7 +45,10 @@ export async function placeFiles(
   }
 }
 
-/** Answers the number of files. They are listed first, so a target inside the source is not copied into itself. */
+/**
+ * Resolves with the number of files. They are listed before the first is copied, so that a target inside the source is
+ * not copied into itself.
+ */
 export async function copyDirectory(source: string, target: string, except?: string): Promise<number> {
   const paths = (await listFiles(source)).filter((path) => path !== except);
   if (comparablePath(source) !== comparablePath(target)) {
@@ -50,8 +58,8 @@ export async function copyDirectory(source: string, target: string, except?: str
 }
 
 /**
- * Saves a skill or an expert. Under its old name it stays where it lies; under a new one it moves to the user's
- * folder with its other files. Answers where its main file is now.
+ * Saves a skill or an expert, and resolves with the path of its main file. If the name has not changed, it stays where
+ * it is. With a new name it moves to the user's own folder, together with its other files.
  */
 export async function saveItemToTavoDir(
   kind: ItemKind,
@@ -69,7 +77,7 @@ export async function saveItemToTavoDir(
   const ownFolder = ownItemsDir(await homeDir(), kind);
   const target = joinPath(ownFolder, name);
   const oldFolder = oldFile && getSkillParentDir(oldFile);
-  // Most disks ignore letter case: there this is the same folder.
+  // On most disks upper and lower case do not matter, so a name that differs only in that is the same folder.
   if (oldFile && oldFolder?.toLowerCase() === target.toLowerCase()) return write(oldFile);
   if (await exists(target)) throw new Error(format(getTexts(itemEditorTexts).nameTaken, { name }));
   const file = joinPath(target, MAIN_FILES[kind]);
@@ -77,11 +85,12 @@ export async function saveItemToTavoDir(
     if (oldFile && oldFolder) await copyDirectory(oldFolder, target, oldFile.slice(oldFolder.length + 1));
     await write(file);
   } catch (error) {
-    // Half a copy would hold the name against the next try.
+    // An incomplete copy would occupy the name, and the next attempt would be refused.
     await remove(target, { recursive: true }).catch(() => {});
     throw error;
   }
-  // Any other folder may be part of a repository, or be used by other programs.
+  // The old folder is deleted only if it lies in the user's own one: any other may be part of a repository, or be used
+  // by other programs.
   if (oldFolder && comparablePath(getSkillParentDir(oldFolder)) === comparablePath(ownFolder)) {
     await remove(oldFolder, { recursive: true }).catch(() => {});
   }

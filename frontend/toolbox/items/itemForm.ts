@@ -4,7 +4,7 @@ import { itemEditorTexts } from "../../shell/i18n/texts/itemEditors.ts";
 
 const ITEM_NAME_RE = /^[a-z\d](?:[a-z\d-]*[a-z\d])?$/;
 
-/** The values of an editor, with what they were when it opened. */
+/** The values of an editor's fields, together with those that it was opened with. */
 export function useItemForm<Form extends { name: string }>(create: () => Form) {
   const [initial] = useState(create);
   const [form, setForm] = useState(initial);
@@ -17,7 +17,7 @@ export function useItemForm<Form extends { name: string }>(create: () => Form) {
     form,
     field,
     isChanged,
-    /** What the user has changed, over the values as they are by now. */
+    /** Puts the user's changes onto `latest`, the item as it is stored now. */
     editsOver: (latest: Form): Form => ({
       ...latest,
       ...Object.fromEntries(Object.entries(form).filter(([key]) => isChanged(key as keyof Form))),
@@ -31,7 +31,7 @@ export function useItemForm<Form extends { name: string }>(create: () => Form) {
   };
 }
 
-/** An item keeps whatever name it has; the rule is for new ones. */
+/** What is wrong with a new name. An existing item may keep the name that it has, even if it breaks the rule. */
 export function nameProblem(name: string, existingName: string | undefined, items: { name: string }[]) {
   if (name === "" || name === existingName) return undefined;
   const texts = getTexts(itemEditorTexts);
@@ -43,7 +43,7 @@ export function parseLines(text: string, separator = /\n/): string[] {
   return [...new Set(text.split(separator).map((piece) => piece.trim()))].filter(Boolean);
 }
 
-/** Names, parted by commas or line breaks. */
+/** Splits a list of names at its commas and line breaks. */
 export function parsePackageList(text: string): string[] {
   return parseLines(text, /[\n,，]/);
 }

@@ -18,10 +18,10 @@ export const cardGrid = "grid grid-cols-[repeat(auto-fill,minmax(min(320px,100%)
 interface ItemCardProps {
   icon: ReactNode;
   name: string;
-  /** Behind the name. */
+  /** Shown after the name. */
   tags?: ReactNode;
   description: string;
-  /** At the right end; it can be pressed without opening the card. */
+  /** Shown at the right end of the card. It can be clicked without opening the card. */
   control?: ReactNode;
   footer?: ReactNode;
   isOff?: boolean;
@@ -104,7 +104,7 @@ export function LoadingCards() {
   );
 }
 
-/** Stands above the lists while they are not there yet, or are out of date. */
+/** Shown above the lists while skills and experts are being read for the first time, or when that has failed. */
 export function DiscoveryStatus() {
   const texts = useTexts(skillTexts);
   const error = useDiscoveryStore((state) => state.error);
@@ -130,7 +130,8 @@ export function DetailDialog({ icon, title, tags, controls, footer, onClose, chi
         {icon}
         <Primitive.Title className="truncate font-semibold text-h3">{title}</Primitive.Title>
         {tags}
-        {/* First in the order of focus: the dialog must not open on a switch. */}
+        {/* The close button comes first in the document, so that it gets the focus when the dialog opens, and not a
+           switch. */}
         <DialogCloseButton className="order-last -mr-1.5" />
         <span className="ml-auto flex shrink-0 items-center gap-3">{controls}</span>
       </header>
@@ -154,7 +155,7 @@ export function Fact({ label, children }: { label: string; children: ReactNode }
 interface CreateMenuProps {
   kind: ItemKind;
   label: string;
-  /** What the composer gets when the agent shall write the item. */
+  /** What is put into the composer when the user wants the agent to write the skill or expert. */
   prompt: string;
   onManualCreate: () => void;
   children?: ReactNode;

@@ -20,7 +20,7 @@ import { InstallButton } from "./InstallButton.tsx";
 import { type SkillHubSkill, skillHubClient } from "./skillHubClient.ts";
 import { useCataloguePages } from "./useCataloguePages.ts";
 
-/** In pixels: the next page is asked for when the grid's end is this near. */
+/** The next page is loaded when the end of the list is this many pixels away. */
 const SKILL_HUB_PRELOAD_HEADROOM = 192;
 
 const inUsersLanguage = (chinese?: string, english?: string) =>

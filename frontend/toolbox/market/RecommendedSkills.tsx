@@ -23,7 +23,7 @@ function translated(table: Record<string, string>, key: string): string | undefi
   return Object.hasOwn(table, key) ? table[key] : undefined;
 }
 
-/** What the maker recommends, by category; a search goes through all of them. */
+/** The skills that the maker's website recommends, by category. A search looks through all categories. */
 export function RecommendedSkills() {
   const texts = useTexts(skillMarketTexts);
   const { noSkillsFound } = useTexts(skillTexts);

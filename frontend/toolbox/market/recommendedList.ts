@@ -8,7 +8,7 @@ export interface RecommendedSkill {
   name: string;
   description?: string;
   emoji?: string;
-  /** "tavoagent" for what the agent can do without installing anything. */
+  /** "tavoagent" marks what the agent can do without installing anything. */
   source?: string;
   tags?: string[];
   downloads?: number;
@@ -18,7 +18,7 @@ export interface RecommendedSkill {
 }
 
 export interface RecommendedSkillCategory {
-  /** In Chinese; the texts know the usual ones in English. */
+  /** The category's name in Chinese. `skillMarketTexts` has the usual ones in English. */
   name: string;
   emoji?: string;
   description?: string;
@@ -27,7 +27,7 @@ export interface RecommendedSkillCategory {
 
 const CUSTOMER_DEVELOPMENT = "客户开发";
 
-/** Their descriptions stand in the texts. */
+/** What the agent can do by itself, as cards. Their descriptions are in `skillMarketTexts`. */
 const ownCards = [
   ["tavo-search-pro", "Tavo外贸客户开发专家", "🎯", 288, "外贸获客", "企业搜索", "客户开发"],
   ["tavo-contact-pro", "Tavo决策人开发专家", "👤", 273, "决策人", "邮箱搜索", "联系人开发"],
@@ -36,7 +36,7 @@ const ownCards = [
   ["tavo-map-pro", "Tavo地图拓客专家", "🗺️", 246, "地图拓客", "本地获客", "Google 地图"],
 ] as const;
 
-/** The list of the maker's site; empty where the installation has none. */
+/** The list from the maker's website; empty if this installation has no address for it. */
 export async function fetchRecommendedSkills(): Promise<RecommendedSkillCategory[]> {
   const address = serviceAddress("site", "/api/public/skills.php");
   if (!address) return [];
@@ -52,7 +52,7 @@ export async function fetchRecommendedSkills(): Promise<RecommendedSkillCategory
   }));
 }
 
-/** Puts the agent's own abilities first; cards of the list that repeat one of them go. */
+/** Puts the agent's own abilities in front, and removes cards of the list that repeat one of them. */
 export function withTavoAgentCustomerDevelopment(
   categories: RecommendedSkillCategory[],
 ): RecommendedSkillCategory[] {

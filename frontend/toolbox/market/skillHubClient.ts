@@ -13,7 +13,7 @@ export interface SkillHubCategory {
 }
 
 export interface SkillHubSkill {
-  /** Also the name under which it is installed. */
+  /** The skill's ID in the catalogue, and also the name under which it is installed. */
   slug: string;
   name?: string;
   description?: string;
@@ -47,7 +47,7 @@ interface DetailAnswer {
   securityReports?: Record<string, { status?: string; statusText?: string } | null>;
 }
 
-/** Members of the query that are empty are left out. */
+/** Parameters without a value are left out of the address. */
 function address(path: string, query: Record<string, string | number | undefined> = {}): string {
   const given = Object.entries(query).flatMap(([name, value]) => (value ? [[name, String(value)]] : []));
   const search = String(new URLSearchParams(given));
@@ -56,7 +56,7 @@ function address(path: string, query: Record<string, string | number | undefined
 
 const skillPath = (slug: string) => `/api/v1/skills/${encodeURIComponent(slug)}`;
 
-/** The outside catalogue of skills. Only for installations that have its address. */
+/** The external catalogue of skills. Use it only if this installation has an address for it. */
 export const skillHubClient = {
   async listCategories(): Promise<SkillHubCategory[]> {
     const { items } = await fetchUrlJson<{ items?: SkillHubCategory[] }>(
@@ -68,7 +68,7 @@ export const skillHubClient = {
       .sort((a, b) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0));
   },
 
-  /** Without those for which the user would have to get an API key. */
+  /** Leaves out skills for which the user would have to get an API key. */
   async listSkills(page: number, { keyword, category, sortBy }: SkillHubQuery) {
     const labels = "requires_api_key:false";
     const query = { page, pageSize: SKILL_HUB_PAGE_SIZE, sortBy, order: "desc", labels, keyword, category };

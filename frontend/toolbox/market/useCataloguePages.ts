@@ -11,7 +11,7 @@ const TYPING_REST_MS = 250;
 
 interface Pages {
   skills: SkillHubSkill[];
-  /** The last one that has come. */
+  /** The last page that has arrived. */
   page: number;
   hasMore: boolean;
   isLoading: boolean;
@@ -20,7 +20,7 @@ interface Pages {
 
 const nothingYet: Pages = { skills: [], page: 0, hasMore: false, isLoading: true };
 
-/** The catalogue's answers to a query, page by page. Only the newest request counts. */
+/** The skills that the catalogue finds, page by page. Answers to earlier requests are dropped. */
 export function useCataloguePages({ keyword, category, sortBy }: SkillHubQuery) {
   const [pages, setPages] = useState(nothingYet);
   const latestRequest = useRef(0);
@@ -32,7 +32,7 @@ export function useCataloguePages({ keyword, category, sortBy }: SkillHubQuery) 
       setPages({ ...before, isLoading: true, error: undefined });
       const after = await skillHubClient.listSkills(page, { keyword, category, sortBy }).then(
         ({ total, skills }) => ({
-          // Ranks change between two pages, and a skill may come twice.
+          // The ranking may change between two requests, so that a skill comes on both pages. It is listed once.
           skills: [...new Map([...before.skills, ...skills].map((skill) => [skill.slug, skill])).values()],
           page,
           hasMore: page * SKILL_HUB_PAGE_SIZE < total,

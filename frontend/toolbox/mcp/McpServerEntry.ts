@@ -7,21 +7,25 @@ export interface McpServerEntry {
   /** The tools that the last successful test has found. */
   tools: McpToolSummary[];
   error?: string;
-  /** The template that it was installed from, until somebody edits it. */
+  /** The template from which the server was installed. Removed once somebody edits the server. */
   templateId?: string;
   /**
-   * Where the values of its variables and headers are, when the secret store does not simply have them. "unread":
-   * they are blank here, and may be there. "plain": an older version has left them in the page's storage.
+   * Missing if the values of variables and headers are known and in the secret store. "unread": they are blank here,
+   * because the secret store was not read yet or could not be. "plain": an older version has left them unencrypted in
+   * the page's storage.
    */
   secrets?: "unread" | "plain";
 }
 
-/** By name, in the order of their adding. A map: a server may be called "constructor". */
+/**
+ * The servers by name, in the order in which they were added. It is a `Map` because a server may be called
+ * "constructor", which every plain object has already.
+ */
 export type McpServers = ReadonlyMap<string, McpServerEntry>;
 
 export type SecretValues = Pick<McpServerConfig, "env" | "headers">;
 
-/** Its variables and headers, each with another value; only those of the two that it has. */
+/** Replaces each value of the server's variables and headers with what `change` returns. */
 export function mapSecrets(
   config: SecretValues,
   change: (value: string, name: string, kind: keyof SecretValues) => string,

@@ -1,21 +1,23 @@
 const DOTS = "••••••";
 const STRING = String.raw`"(?:[^"\\\n]|\\.)*"`;
 
-/** A name with its text; a string by itself is matched too, so that no match begins inside one. */
+/**
+ * Matches a name with its text value. It also matches a string alone, so that no match can begin in the middle of one.
+ */
 const MEMBER = new RegExp(`(${STRING}\\s*:\\s*)(${STRING})|${STRING}`, "g");
 const SECRET_BLOCK = new RegExp(`"(?:env|headers)"\\s*:\\s*\\{(?:${STRING}|[^"{}])*`, "g");
 const MASK = new RegExp(`"${DOTS}#(\\d+)"`, "g");
 
-/** Shorter values are settings, and may stand elsewhere by chance. */
+/** Shorter values are ordinary settings, which may occur elsewhere in the text by chance. */
 const SHORTEST_SECRET = 10;
 
 /**
- * Hides the values in a JSON text that somebody is editing, and so may be broken. Each mask has a number, by which
- * its value comes back wherever the mask has been moved to.
+ * Hides the secret values in a JSON text while somebody edits it, so the text may be incomplete. Each mask has a
+ * number, by which its value comes back even if the user has moved the mask.
  */
 export class SecretMask {
   readonly #scope: "all values" | "env and headers";
-  /** As they were written, quotes and all. */
+  /** The hidden values as they were written, with their quotes. */
   readonly #literals: string[] = [];
 
   constructor(scope: "all values" | "env and headers") {
@@ -27,7 +29,8 @@ export class SecretMask {
       this.#scope === "all values"
         ? this.#hideValues(text)
         : text.replace(SECRET_BLOCK, (block) => this.#hideValues(block));
-    // A lost bracket or quote must not bring to light what was hidden before.
+    // If the user deletes a bracket or quote, the patterns above no longer find the values. Those that were hidden
+    // before have to stay hidden.
     return this.#literals.reduce(
       (rest, literal) =>
         literal.length < SHORTEST_SECRET ? rest : rest.replaceAll(literal, this.#maskOf(literal)),
@@ -51,7 +54,10 @@ export class SecretMask {
   }
 }
 
-/** What is left of a mask that somebody has typed into must not be saved as the value. */
+/**
+ * Whether the text contains a mask, or what is left of one that somebody has typed into. It must not be saved as a
+ * value.
+ */
 export function holdsMask(text: string): boolean {
   return text.includes("•••");
 }

@@ -5,20 +5,20 @@ import { format, getTexts } from "../../shell/i18n/language.ts";
 import { mcpTexts } from "../../shell/i18n/texts/mcp.ts";
 import { holdsMask } from "./SecretMask.ts";
 
-/** The editor's fields. */
+/** The fields of the server editor. */
 export interface McpServerForm {
   name: string;
   transport: "stdio" | "http";
   command: string;
-  /** One line. */
+  /** All arguments in one line, as in a terminal. */
   args: string;
   url: string;
-  /** These two are JSON objects. */
+  /** `headers` and `env` are JSON objects. */
   headers: string;
   env: string;
 }
 
-/** What is wrong with a field of the form, in the user's words. */
+/** Says what is wrong with a field of the form, in the user's language. */
 export class FieldError extends Error {
   readonly field: keyof McpServerForm;
 
@@ -28,7 +28,7 @@ export class FieldError extends Error {
   }
 }
 
-/** Reads what the user has written into the editor. */
+/** Turns what the user has written into the editor into server configurations. */
 export const configParser = {
   fromForm(form: McpServerForm): McpServerConfig[] {
     const texts = getTexts(mcpTexts);
@@ -52,7 +52,10 @@ export const configParser = {
     return [{ ...server, command, args: parseArgs(form.args.trim()), env: record("env", "Env") }];
   },
 
-  /** Takes an `mcpServers` block, with or without that wrapper. An edit stays one server under its name. */
+  /**
+   * Accepts JSON with or without the outer `mcpServers`. When a server is being edited, the result is that one server,
+   * under its old name.
+   */
   fromJson(text: string, editingName?: string): McpServerConfig[] {
     const whole = objectIn(parseJson(text.trim() || "{}"), "JSON");
     const definitions = Object.entries(objectIn(whole.mcpServers ?? whole, "mcpServers"));
@@ -91,7 +94,7 @@ function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch (error) {
-    // The parser quotes the text around the fault, which may be a key.
+    // The parser's message quotes the text around the error. That may contain a key, so it is cut off.
     throw new Error((error as Error).message.replace(/, (\.\.\.)?".* is not valid JSON$/s, ""));
   }
 }
@@ -105,7 +108,7 @@ export function isHttpServer({ url, transport }: Partial<McpServerConfig>): bool
   return Boolean(url) || transport === "http";
 }
 
-/** Empty fields for a new server. */
+/** The form's values for a server; empty for a new one. */
 export function createInitialForm(config: Partial<McpServerConfig> = {}): McpServerForm {
   const { name = "", command = "", args = [], url = "", headers, env } = config;
   return {

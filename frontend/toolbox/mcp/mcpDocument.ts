@@ -4,7 +4,7 @@ import { pageStorage } from "../../conversations/storage/pageStorage.ts";
 import { MCP_STORE_DOCUMENT } from "../../settings/mcpServersMove.ts";
 import { type McpServerEntry, type McpServers, mapSecrets, secretValuesOf } from "./McpServerEntry.ts";
 
-/** Reads documents of every version: what is read here is the same in all. */
+/** Reads the stored servers. The fields that are read here are the same in all versions of the document. */
 export function loadServers(): McpServers {
   const entries = Object.entries(storedServers()).flatMap(([name, stored]) => {
     if (!isRecord(stored) || !isRecord(stored.config)) return [];
@@ -23,7 +23,10 @@ export function loadServers(): McpServers {
   return new Map(entries);
 }
 
-/** Without the values of variables and headers, unless this is the only place that has them. */
+/**
+ * Stores the servers, without the values of their variables and headers: those are in the secret store. Values that are
+ * not there yet stay in this document.
+ */
 export function saveServers(servers: McpServers): void {
   const entries = [...servers].map(([name, { config, autoConnect, templateId, secrets }]) => {
     const saved = secrets === "plain" ? config : { ...config, ...mapSecrets(config, () => "") };

@@ -19,24 +19,26 @@ const log = createLogger("MCP");
 
 interface McpStore {
   servers: McpServers;
-  /** While the status is read. */
+  /** True while the servers' status is being read from the host. */
   isLoading: boolean;
-  /** Replaces a server of the same name. Its keys are kept when command, arguments and address stay the same. */
+  /** Replaces a server of the same name. Its keys are kept only if command, arguments and address stay the same. */
   addServer(config: McpServerConfig, templateId?: string): void;
   removeServer(name: string): void;
-  /** A member that is given as `undefined` goes. Without `templateId` the server is its user's own from now on. */
+  /**
+   * A field that is given as `undefined` is removed. Without `templateId` the server no longer follows its template.
+   */
   updateServer(name: string, changes: Partial<McpServerConfig>, templateId?: string): void;
   enableServer(name: string): void;
   disableServer(name: string): void;
   toggleServerEnabled(name: string): void;
-  /** Never fails, and never changes the server's status. */
+  /** Never rejects, and leaves the server's status as it is. */
   testServer(name: string): Promise<{ success: boolean; toolCount?: number; error?: string }>;
   clearServerError(name: string): void;
   refreshStatus(): Promise<void>;
   applySnapshot(snapshot: McpStatusSnapshot): void;
 }
 
-/** The user's MCP servers. The host keeps no list of them: each run brings its own. */
+/** The user's MCP servers. The host keeps no list of them: the page sends them along with each run. */
 export const useMCPStore = create<McpStore>((set, get) => ({
   servers: loadServers(),
   isLoading: false,
@@ -69,7 +71,8 @@ export const useMCPStore = create<McpStore>((set, get) => ({
     const config = { ...entry.config, ...changes, name };
     const secretsOf = (each: McpServerConfig) => JSON.stringify(mapSecrets(each, String));
     const hasNewSecrets = secretsOf(config) !== secretsOf(entry.config);
-    // What an older version left in the clear may stay for now; a new value never gets there.
+    // Values that an older version has stored unencrypted may stay there until they are moved. New values go into the
+    // secret store only.
     const secrets = hasNewSecrets && entry.secrets === "plain" ? undefined : entry.secrets;
     put(name, { ...entry, config, templateId, secrets });
     if (hasNewSecrets) keepSecret(name);
@@ -127,7 +130,7 @@ function wayTo({ command, args = [], url }: McpServerConfig): string {
   return JSON.stringify([command, args, url]);
 }
 
-/** The keys of both. Where both have one, the new server's counts. */
+/** The variables and headers of both servers. Where both have one, the new server's value counts. */
 function withKeysOf(old: McpServerConfig, { env, headers }: McpServerConfig): SecretValues {
   return mapSecrets(
     { env: { ...old.env, ...env }, headers: { ...old.headers, ...headers } },
@@ -163,15 +166,15 @@ function put(name: string, entry: McpServerEntry | undefined): void {
   saveServers(servers);
 }
 
-/** One piece of work on the secrets after another, so that the last change is the one that stays. */
+/** The latest work on the secret store. Each begins when the one before has ended, so that the last change wins. */
 let secretWork: Promise<void> = Promise.resolve();
 
-/** Settles when all that has been asked of the secret store so far is done. */
+/** Settles when all changes of the secret store that were begun so far are done. */
 export function secretsSettled(): Promise<void> {
   return secretWork;
 }
 
-/** Fills in the values that the secret store has, and moves there those that an older version has left in the clear. */
+/** Fills in the values from the secret store. Values that an older version has stored unencrypted are moved into it. */
 export function restoreSecrets(): Promise<void> {
   const restore = async ([name, { secrets }]: [string, McpServerEntry]) => {
     if (secrets === "unread") await readSecret(name);
@@ -205,7 +208,8 @@ async function readSecret(name: string): Promise<void> {
 async function writeSecret(name: string): Promise<void> {
   if (entryOf(name)?.secrets === "unread") await readSecret(name);
   const entry = entryOf(name);
-  // Blanks must not take the place of values that may be readable again tomorrow.
+  // The secret store could not be read, so some values are blank. Writing the blanks would delete values that may be
+  // readable again tomorrow.
   if (entry?.secrets === "unread" && secretValuesOf(entry.config).includes("")) {
     throw new Error(getTexts(mcpStoreTexts).secretsUnread);
   }

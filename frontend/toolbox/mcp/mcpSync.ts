@@ -9,7 +9,7 @@ const log = createLogger("MCP");
 
 const warn = (error: unknown) => log.warn("Failed to refresh server configurations:", error);
 
-/** Settles when the servers are as a run needs them. Never fails. */
+/** Settles when the servers have their secrets and follow their templates. Each run waits for that. Never rejects. */
 export const serversRestored = once(async () => {
   await restoreSecrets();
   if (![...useMCPStore.getState().servers.values()].some(({ templateId }) => templateId)) return;
@@ -23,7 +23,7 @@ export async function configuredServers(): Promise<McpServerConfig[]> {
   return [...useMCPStore.getState().servers.values()].map(({ config }) => config);
 }
 
-/** Keeps the servers' states as the host reports them. The answer ends that. */
+/** Takes over the servers' states that the host reports, until the returned function is called. */
 export function initMCPStoreSync(): () => void {
   const { servers, applySnapshot, refreshStatus } = useMCPStore.getState();
   const stops = [realtimeClient.on(MCP_STATUS_CHANGED, applySnapshot), onFlush(secretsSettled)];

@@ -14,18 +14,21 @@ const log = createLogger("MCP");
 export type EditorMode = "form" | "json";
 
 interface McpTabState {
-  /** A server has the panel. A template is only marked, until it is opened. */
+  /**
+   * A selected server is shown in the side panel. A selected template is only highlighted; its details are in the
+   * dialog of `openTemplate`.
+   */
   selected?: { kind: "server"; name: string } | { kind: "template"; id: string };
   openTemplate?: McpServerTemplate;
-  /** Without a name it is for new servers. */
+  /** Without `editingName` the editor adds new servers. */
   editor?: { mode: EditorMode; editingName?: string };
   installingTemplate?: string;
   templateArgs: TemplateArgs;
-  /** By server; a test may outlast the user's look at it. */
+  /** The connection test of each server. A test goes on when the user selects another server meanwhile. */
   tests: ReadonlyMap<string, { state: "running" } | { state: "passed" | "failed"; message: string }>;
 }
 
-/** What the toolbox's MCP tab shows of the servers. */
+/** The state of the toolbox's MCP tab: what is selected, open or being tested there. */
 export const useMcpTab = create<McpTabState>(() => ({ templateArgs: {}, tests: new Map() }));
 
 const { getState, setState } = useMcpTab;
@@ -38,7 +41,10 @@ export function openTemplate(template: McpServerTemplate): void {
   setState({ selected: { kind: "template", id: template.id }, openTemplate: template });
 }
 
-/** What the old way to reach a server was must not outlive an edit. */
+/**
+ * Removes the old connection before an edit is saved. Otherwise a server that was changed from a command to an address
+ * would keep both.
+ */
 const NO_CONNECTION = {
   command: undefined,
   args: undefined,
@@ -53,7 +59,7 @@ export function handleSubmitServerConfigs(configs: readonly McpServerConfig[], e
     const { enabled, ...connection } = config;
     if (editingName === undefined) addServer(config);
     else {
-      // The server stays on or off as it is, unless the text says that it is off.
+      // Editing a server leaves it switched on or off as it was, unless its JSON says `disabled`.
       updateServer(editingName, { ...NO_CONNECTION, ...connection });
       clearServerError(editingName);
       if (enabled === false) disableServer(editingName);
@@ -104,7 +110,7 @@ export async function handleTestConnection({ config: { name } }: McpServerEntry)
   const running = { state: "running" } as const;
   noteTest(name, running);
   const { success, toolCount: count, error } = await testServer(name);
-  // The server has been edited, switched or removed meanwhile.
+  // The server was edited, switched or removed meanwhile, so this result is out of date.
   if (getState().tests.get(name) !== running) return;
   const texts = getTexts(mcpTexts);
   if (success) clearServerError(name);

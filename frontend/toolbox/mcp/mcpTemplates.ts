@@ -1,24 +1,36 @@
 import type { mcpTemplateTexts } from "../../shell/i18n/texts/mcpTemplates.ts";
 
-/** A server that the toolbox offers. What the user reads about it stands in the texts under its id. */
+/**
+ * A server that the user can install from the toolbox. Its description and labels are in `mcpTemplateTexts`, under its
+ * `id`.
+ */
 export interface McpServerTemplate {
   id: keyof (typeof mcpTemplateTexts)["zh-CN"];
-  /** The name of the server that it installs. */
+  /** The name that the installed server gets. */
   name: string;
   transport?: "http";
   url?: string;
-  /** "npx" when absent. */
+  /** "npx" if it is not given. */
   command?: string;
   defaultArgs: string[];
-  /** Among the program's resources. It comes before the other arguments, and counts for their positions. */
+  /**
+   * A script among the program's resources. It becomes the first argument, and so shifts the positions in
+   * `configurableArgs`.
+   */
   bundledScript?: string;
   configurableArgs?: { index: number; placeholder?: string; options?: { value: string; label: string }[] }[];
-  /** Secrets go here, and never into an argument: arguments are stored in the clear. */
+  /**
+   * Variables that the user has to fill in. Secrets belong here and never in an argument, because arguments are stored
+   * unencrypted.
+   */
   requiredEnvVars?: string[];
   defaultTimeout?: number;
 }
 
-/** Each at an exact version: a new release must not get to run on the user's computer unseen. */
+/**
+ * Each package has an exact version. Otherwise a new release would run on the user's computer before anybody has looked
+ * at it.
+ */
 export const mcpTemplates: readonly McpServerTemplate[] = [
   { id: "excel", name: "excel", defaultArgs: ["-y", "@negokaz/excel-mcp-server@0.12.0"] },
   { id: "markitdown", name: "markitdown", command: "uvx", defaultArgs: ["markitdown-mcp==0.0.1a8"] },
@@ -59,7 +71,8 @@ export const mcpTemplates: readonly McpServerTemplate[] = [
   {
     id: "lark",
     name: "lark",
-    // Its optional keyring is fetched from GitHub by a script, and without that nothing would be installed.
+    // `--ignore-scripts`, because an optional dependency downloads a file from GitHub while it is installed. Where
+    // GitHub cannot be reached, the whole installation would fail.
     defaultArgs: [
       ...["-y", "--ignore-scripts", "@larksuiteoapi/lark-mcp@0.5.1"],
       ...["mcp", "--domain", "https://open.feishu.cn"],

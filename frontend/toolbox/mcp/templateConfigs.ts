@@ -3,7 +3,7 @@ import { resolveResource } from "../../shell/desktopBridge/paths.ts";
 import { useMCPStore } from "./mcpStore.ts";
 import { type McpServerTemplate, mcpTemplates } from "./mcpTemplates.ts";
 
-/** What the user has typed into the templates' dialogs, under the two kinds of keys below. */
+/** What the user has typed into the templates' dialogs. The keys are made by `argumentKey` and `variableKey`. */
 export type TemplateArgs = Readonly<Record<string, string>>;
 
 export const argumentKey = ({ id }: McpServerTemplate, index: number) => `${id}-${index}`;
@@ -22,7 +22,7 @@ export async function buildMCPConfigFromTemplate(
     if (typed) args[index] = typed;
   }
   const variables = (template.requiredEnvVars ?? []).flatMap((variable) => {
-    // A key is often copied with a blank at its end.
+    // A copied key often has a space at its end.
     const value = envOverrides[variable] ?? templateArgs[variableKey(template, variable)]?.trim();
     return value ? [[variable, value]] : [];
   });
@@ -30,12 +30,12 @@ export async function buildMCPConfigFromTemplate(
   return { name, transport: "stdio", command, args, env, enabled: true, timeout };
 }
 
-/** Lets the servers that came from a template, and that nobody has edited since, follow it. */
+/** Updates the servers that came from a template to its current form, unless somebody has edited them. */
 export async function refreshMarketplaceMCPConfigs(): Promise<void> {
   for (const template of mcpTemplates) {
     const { servers, updateServer } = useMCPStore.getState();
     const entry = servers.get(template.name);
-    // Without their values its variables would all look unused.
+    // While the secret store is unread, all variables of the server are blank, and the update would remove them.
     if (entry?.templateId !== template.id || entry.secrets === "unread") continue;
     const { config } = entry;
     if (transportOf(config) === "http") continue;
@@ -53,7 +53,10 @@ export async function refreshMarketplaceMCPConfigs(): Promise<void> {
   }
 }
 
-/** The arguments hold the user's choices, and stay; a script moves with the program. */
+/**
+ * Keeps the arguments, since they hold the user's choices. Only the path of a bundled script is renewed: it changes
+ * with each version of the program.
+ */
 function refreshedArgs({ id, bundledScript }: McpServerTemplate, own: string[], built: string[]): string[] {
   if (bundledScript) return own.length > 0 ? [...built.slice(0, 1), ...own.slice(1)] : built;
   return id === "markitdown" ? built : own;

@@ -4,7 +4,9 @@ import { answerBridgeRequest } from "../../run/stream/bridgeAnswers.ts";
 import { inspectRuntimeHealth } from "./inspectRuntimeHealth.ts";
 import { manageMcpServer } from "./manageMcpServer.ts";
 
-/** Work that the agent asks for and that only the page can do, because what it touches is kept here. */
+/**
+ * Carries out tool calls of the agent that only the page can handle, because MCP servers and the account are kept here.
+ */
 export function handleRuntimeToolBridgeRequest(
   bridgeRequest: BridgeRequest<RuntimeToolRequest>,
 ): Promise<void> {

@@ -5,7 +5,7 @@ import { useSettingsStore } from "../../settings/settingsStore.ts";
 import { APP_VERSION } from "../../shell/appVersion.ts";
 import * as paths from "../../shell/desktopBridge/paths.ts";
 
-/** The computer, the program, and what the signed-in account may use. */
+/** Tells the agent about the computer, the program, and what the signed-in account may use. */
 export async function inspectRuntimeHealth() {
   await signInRestored();
   const [system, skillsStatus] = await Promise.all([getSystemInfoData(), skillKeyStatus()]);

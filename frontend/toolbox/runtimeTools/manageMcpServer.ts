@@ -9,7 +9,7 @@ type McpRequest = Extract<RuntimeToolRequest, { kind: "mcp_server" }>;
 const SHORTEST_TIMEOUT_MS = 1_000;
 const LONGEST_TIMEOUT_MS = 600_000;
 
-/** Answers in words for the model, and fails in such words too. */
+/** Both the answers and the error messages are written for the model to read. */
 export async function manageMcpServer(request: McpRequest): Promise<RuntimeToolResult> {
   await serversRestored();
   const store = useMCPStore.getState();
@@ -40,7 +40,7 @@ export async function manageMcpServer(request: McpRequest): Promise<RuntimeToolR
   }
 }
 
-/** With the names of variables and headers, and never their values. */
+/** Tells the names of variables and headers, but never their values: the model must not see keys. */
 function list(entries: McpServerEntry[]): RuntimeToolResult {
   const servers = entries.map(({ config, status, tools }) => ({
     name: config.name,

@@ -10,7 +10,7 @@ import {
 import { homeDir } from "../../shell/desktopBridge/paths.ts";
 import type { SkillFiles } from "./skillArchive.ts";
 
-/** By their paths in the skill's folder; a file that is not there has none. */
+/** The hash of each file, by its path in the skill's folder; undefined if there is no such file. */
 export type Digests = Record<string, string | undefined>;
 
 export async function digestsOf(files: SkillFiles): Promise<Digests> {
@@ -31,7 +31,10 @@ async function digest(bytes: Uint8Array): Promise<string> {
   return toBase64(new Uint8Array(await crypto.subtle.digest("SHA-256", bytes as Uint8Array<ArrayBuffer>)));
 }
 
-/** What the skill's last package has put there; empty for one that the user wrote himself. */
+/**
+ * The hashes of the files that the last installed package has brought. Empty for a skill that the user has written
+ * himself.
+ */
 export async function readInstalled(skillDir: string): Promise<Digests> {
   return readTextFile(await recordOf(skillDir)).then(JSON.parse, () => ({}));
 }

@@ -18,7 +18,7 @@ const MAIN_FILE = "SKILL.md";
 const SKIPPED_NAMES = [".git", "node_modules", "__pycache__", "__MACOSX", ".DS_Store"];
 const INVALID_ZIP = "File is not a valid zip archive";
 
-/** By their paths in the skill's folder. */
+/** The contents of a skill's files, by their paths in its folder. */
 export type SkillFiles = Map<string, Uint8Array>;
 
 export interface SkillPackage {
@@ -35,8 +35,8 @@ export async function zipSkill(files: SkillFiles): Promise<Uint8Array<ArrayBuffe
 }
 
 /**
- * Checks a package and unpacks it in memory, so that one which is refused has written nothing. A `slug` takes the
- * place of its own name.
+ * Checks a package and unpacks it in memory, so that a package that is refused has written nothing to the disk. If
+ * `slug` is given, it replaces the skill's own name.
  */
 export async function readSkillPackage(archive: Uint8Array, slug?: string): Promise<SkillPackage> {
   if (archive.length > MAX_ARCHIVE_SIZE) throw new Error(`Archive exceeds ${MAX_ARCHIVE_SIZE / MB}MB limit`);
@@ -65,9 +65,9 @@ export async function readSkillPackage(archive: Uint8Array, slug?: string): Prom
 async function entriesOf(archive: Uint8Array): Promise<Map<string, FileEntry>> {
   const reader = new ZipReader(new Uint8ArrayReader(archive), { useWebWorkers: false, checkSignature: true });
   const options = {
-    // Archives seldom say how their names are written; those of a Chinese Windows use GBK.
+    // Archives seldom say how their file names are encoded. Those made on a Chinese Windows use GBK.
     decodeText: (name: Uint8Array) => decodeText(name),
-    // The names are judged below, where the refusal can tell which one is unsafe.
+    // File names are checked below, where the error message can say which one is unsafe.
     filenameValidation: "tolerant",
   } as const;
   const entries = await reader.getEntries(options).catch((cause) => {
@@ -84,7 +84,9 @@ async function entriesOf(archive: Uint8Array): Promise<Map<string, FileEntry>> {
   return files;
 }
 
-/** By the declared sizes; an entry that turns out larger than it said fails while it is read. */
+/**
+ * Checks the sizes that the archive declares. An entry that turns out larger than declared fails when it is unpacked.
+ */
 function checkLimits(entries: Map<string, FileEntry>): void {
   if (entries.size > MAX_FILES) throw new Error(`Archive holds more than ${MAX_FILES} files`);
   let total = 0;
@@ -102,7 +104,7 @@ function bytesOf(entry: FileEntry): Promise<Uint8Array> {
   });
 }
 
-/** The main file with this name, unless it has one. */
+/** Writes the name into the text of a `SKILL.md`, unless it has one already. */
 export function named(bytes: Uint8Array, name: string): Uint8Array {
   return skillManifestService.extractName(new TextDecoder().decode(bytes)) ? bytes : renamed(bytes, name);
 }

@@ -33,13 +33,13 @@ export async function importSkill(): Promise<void> {
 
 interface InstallOptions {
   slug?: string;
-  /** Asks nothing where an earlier package is as it came. */
+  /** Replaces an installed skill without asking, provided that nobody has changed its files. */
   isUpdate?: boolean;
 }
 
 /**
- * Unpacks into the user's folder, and says so. Files that are there and not in the package stay; what is replaced goes
- * into the skill's history.
+ * Installs a package into the user's folder, and tells him. Existing files that the package lacks stay. Those that it
+ * replaces are kept in the skill's history.
  */
 export async function installPackage(
   archive: Uint8Array,
@@ -76,7 +76,8 @@ export async function exportSkill({ name, skillDir, filePath }: SkillDefinition)
     const paths = await listFiles(skillDir, shouldSkipEntry);
     const read = async (path: string) => {
       const bytes = await readFile(joinPath(skillDir, path));
-      // A package has its main file under the one spelling, and no folder to name the skill after.
+      // In a package the main file is always called `SKILL.md`. It must contain the skill's name, since there is no
+      // folder to take it from.
       return path === baseName(filePath)
         ? (["SKILL.md", named(bytes, name)] as const)
         : ([path, bytes] as const);

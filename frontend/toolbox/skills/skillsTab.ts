@@ -17,7 +17,7 @@ type SkillDialog =
 interface SkillsTab {
   view: SkillsView;
   dialog?: SkillDialog;
-  /** The chosen names; absent outside the batch mode. */
+  /** The names of the selected skills; undefined outside of the batch mode. */
   selection?: ReadonlySet<string>;
   isImporting: boolean;
 }
@@ -51,7 +51,7 @@ export function matchesSearch(skill: SkillDefinition, query: string): boolean {
     .includes(query);
 }
 
-/** Asks, deletes the skills' folders, and tells what has gone and what has not. */
+/** Asks the user, deletes the skills' folders, and reports which are gone and which are not. */
 export async function uninstallSkills(skills: SkillDefinition[]): Promise<void> {
   const texts = getTexts(skillTexts);
   const [only] = skills.length === 1 ? skills : [];

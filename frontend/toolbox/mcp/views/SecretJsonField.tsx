@@ -11,7 +11,7 @@ interface SecretJsonFieldProps extends Omit<ComponentProps<"textarea">, "onChang
   id: string;
   label: string;
   hides: ConstructorParameters<typeof SecretMask>[0];
-  /** With its secrets. */
+  /** The whole text, with its secrets in the clear. */
   value: string;
   onChange: (value: string) => void;
 }
@@ -28,7 +28,8 @@ export function SecretJsonField({
   const texts = useTexts(mcpTexts);
   const [mask] = useState(() => new SecretMask(hides));
   const [isShown, setShown] = useState(false);
-  // What is being typed stays as it is until the field is left: a value that vanished could not be finished.
+  // The text as the user is typing it, shown unmasked until he leaves the field: a value that was hidden after each key
+  // press could not be finished.
   const [typed, setTyped] = useState<string>();
   const Icon = isShown ? EyeOff : Eye;
   const toggle = (

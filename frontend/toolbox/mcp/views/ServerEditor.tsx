@@ -58,7 +58,8 @@ export function ServerEditor({ mode, editingName }: { mode: EditorMode; editingN
       const configs = parse();
       if (configs.length === 1) setDraft(draftOf(configs[0]));
     } catch {
-      // What is not finished stays in its own mode.
+      // The text cannot be parsed yet, so it is not carried over into the other mode. It is still there when the user
+      // switches back.
     }
     setFault(undefined);
     useMcpTab.setState({ editor: { mode: next, editingName } });

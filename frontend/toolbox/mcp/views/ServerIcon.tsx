@@ -18,7 +18,7 @@ import { classNames } from "../../../shell/classNames.ts";
 import { type VendorIcon, VendorMark } from "../../../shell/ui/VendorMark.tsx";
 import { type McpServerTemplate, templateNamed } from "../mcpTemplates.ts";
 
-/** The vendor's mark where we have one, else a sign of what the server does. */
+/** The vendor's logo where we have one, else an icon for what the server does. */
 const templateIcons: Record<McpServerTemplate["id"], { mark: VendorIcon } | { Sign: LucideIcon }> = {
   excel: { Sign: FileSpreadsheet },
   markitdown: { Sign: FileText },
@@ -36,7 +36,7 @@ const templateIcons: Record<McpServerTemplate["id"], { mark: VendorIcon } | { Si
 
 interface ServerIconProps {
   name: string;
-  /** The colour of a dot at its corner. */
+  /** The colour class of a dot at the icon's corner, which tells the server's state. */
   dot?: string;
 }
 

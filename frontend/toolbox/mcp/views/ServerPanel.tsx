@@ -23,7 +23,7 @@ import {
 import { ServerStateLine } from "./cards.tsx";
 import { ServerIcon } from "./ServerIcon.tsx";
 
-/** The selected server, beside the cards. */
+/** Shows the selected server, beside the cards of all servers. */
 export function ServerPanel() {
   const { t } = useI18n();
   const texts = useTexts(mcpTexts);

@@ -7,7 +7,7 @@ export const MCP_STATE_TONE_CLASS = {
   muted: { text: "text-muted", dot: "bg-faint" },
 };
 
-/** The key of its text, and its colour. */
+/** The server's state as a key of `mcpTexts`, and its colour as a key of `MCP_STATE_TONE_CLASS`. */
 export function describeServerState({ config, status }: McpServerEntry) {
   if (config.internal) return { label: "builtin", tone: "indigo" } as const;
   if (config.enabled === false) return { label: "disabled", tone: "muted" } as const;

@@ -30,7 +30,8 @@ export function InstalledSkills() {
   const skills = useDiscoveryStore((state) => state.skills);
   const isLoaded = useDiscoveryStore((state) => state.workspace !== undefined);
   const query = useToolboxSearch();
-  // Sorted anew with each discovery, not with each switch: a card must not jump away under the pointer.
+  // Skills that are switched on come first. The order changes only when the skills are read again, not with each
+  // switch: a card must not jump away from under the pointer.
   const ordered = useMemo(
     () => skills.toSorted((a, b) => Number(isSkillEnabled(b)) - Number(isSkillEnabled(a))),
     [skills],
@@ -147,7 +148,7 @@ function BatchBar({ shown }: { shown: SkillDefinition[] }) {
   const selection = useSkillsTab((state) => state.selection);
   if (!selection) return null;
   const chosen = skills.filter(({ name }) => selection.has(name));
-  // A skill that the search hides is not uninstalled.
+  // Selected skills that the search hides are not uninstalled.
   const removable = shown.filter(({ name, source }) => selection.has(name) && source !== "builtin");
   const switchAll = (enabled: boolean) => {
     for (const skill of chosen) switchSkill(skill, enabled);

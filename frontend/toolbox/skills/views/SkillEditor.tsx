@@ -60,12 +60,13 @@ export function SkillEditor({ skill, onClose }: { skill?: SkillDefinition; onClo
   const problem = nameProblem(form.name, skill?.name, others);
 
   const save = async () => {
-    // What the user has not touched stays as it stands in the file, also where we read it only in part.
+    // Only fields that the user has changed are written. The rest of the file stays as it is, even where this form
+    // shows only a part of it.
     const touched = Object.entries(buildMetadata(form)).filter(
       ([key]) => !skill || isChanged(key as keyof SkillForm),
     );
     const original = skill && (await readTextFile(skill.filePath));
-    // The agent may have improved them since the form was opened.
+    // The agent may have improved the instructions since the form was opened.
     const latest = original && new SkillMarkdownDocument(original).split().content;
     const instructions = latest === undefined || isChanged("content") ? form.content : latest;
     if (skill && latest !== skill.content && instructions !== latest) {
@@ -78,7 +79,7 @@ export function SkillEditor({ skill, onClose }: { skill?: SkillDefinition; onClo
       serializeSkillMd(Object.fromEntries(touched), instructions, original),
       skill,
     );
-    // The switch is stored by file and name, so a renamed skill would be on again.
+    // That a skill is switched off is stored under its file and name, so a renamed skill would be on again.
     if (wasOff && skill.name !== form.name) {
       switchSkill(
         { ...skill, name: form.name, filePath, source: filePath === skill.filePath ? skill.source : "user" },

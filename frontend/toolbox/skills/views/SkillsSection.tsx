@@ -17,7 +17,7 @@ import { SkillEditor } from "./SkillEditor.tsx";
 
 const VIEWS: SkillsView[] = ["installed", "recommended", "catalogue"];
 
-/** The user's skills with what the agent proposes, and those that can be installed. */
+/** The toolbox's tab for skills: the user's own, those that the agent proposes, and those that can be installed. */
 export function SkillsSection() {
   const texts = useTexts(skillTexts);
   const view = useSkillsTab((state) => state.view);

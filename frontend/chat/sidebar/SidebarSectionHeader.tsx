@@ -30,7 +30,7 @@ export function SidebarSectionHeader({ label, collapsed, onToggle, addAction }: 
         />
       </button>
       {addAction && (
-        <span className={classNames(rowActions, "inset-y-0.5")}>
+        <span className={rowActions}>
           <IconButton {...addAction} size="icon-xs">
             <Plus size={15} />
           </IconButton>

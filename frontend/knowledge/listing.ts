@@ -42,7 +42,7 @@ export function defaultCategoryOf(categories: readonly string[], newName: string
   return categories.find((path) => DEFAULT_CATEGORIES.includes(path)) ?? newName;
 }
 
-/** All files in the order of the listing, the indexes and the log among them. */
+/** All files of the knowledge base in the order of the listing, including its indexes and its log. */
 export function listedDocuments({ rootFiles, tree }: KnowledgeTreeListing): ListedDocument[] {
   return [
     ...rootFiles.map(({ name, title }) => ({ path: name, title })),

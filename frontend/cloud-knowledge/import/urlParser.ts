@@ -27,8 +27,8 @@ const SYSTEM = `你是网页内容提炼助手。以下是网页的正文内容�
 export type ParsedWebContent =
   | {
       /**
-       * "llm": the model has written the sections. "fallback": the model failed, so they are the page's own paragraphs.
-       * "direct": so they are because the user did not want the model.
+       * "llm": the model has written the sections. "fallback" and "direct": they are the page's own paragraphs, because
+       * the model has failed or the user did not want it.
        */
       mode: "llm" | "fallback" | "direct";
       title: string;

@@ -14,7 +14,7 @@ export const PAGE_SIZE = 20;
 const CHUNK_PAGE_SIZE = 50;
 const SEARCH_HITS = 20;
 
-/** No action throws: errors stand in the state, or the action answers false. */
+/** No action rejects: an error is put into the state, or the action resolves with false. */
 interface Actions {
   fetchKbList(): Promise<void>;
   selectKb(id: string): void;

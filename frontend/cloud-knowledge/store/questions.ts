@@ -41,7 +41,7 @@ export function outcomeOf<Data>(
   );
 }
 
-/** Like `outcomeOf`, but an answer without data counts as an error. */
+/** Waits for an answer that is of no use without its data: one without data counts as an error. */
 export async function payloadOf<Data>(
   answer: Promise<AccountApiEnvelope<Data>>,
 ): Promise<{ data: Data; error?: undefined } | { data?: undefined; error: string }> {

@@ -2,7 +2,10 @@ import { useEffect, useState } from "react";
 
 const STORAGE_KEY = "tavo.wiki.expandedCategories";
 
-/** Reads which folders are open. If the stored value is damaged, only `fallback` is; if there is none, no folder is. */
+/**
+ * Reads which folders of the tree are open: none until the user has opened one. If the stored value is damaged, only
+ * `fallback` is open.
+ */
 function loadExpandedCategories(fallback: string | undefined): Set<string> {
   try {
     const stored: unknown = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? "[]");

@@ -55,8 +55,8 @@ export class SecretMask {
 }
 
 /**
- * Whether the text contains a mask, or what is left of one that somebody has typed into. It must not be saved as a
- * value.
+ * Whether the text contains a mask, or what is left of one that somebody has typed into. Such a text must not be saved
+ * as a value.
  */
 export function holdsMask(text: string): boolean {
   return text.includes("•••");

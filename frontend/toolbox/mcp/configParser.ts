@@ -28,7 +28,7 @@ export class FieldError extends Error {
   }
 }
 
-/** Turns what the user has written into the editor into server configurations. */
+/** Turns what the user has written into the editor into configurations of MCP servers. */
 export const configParser = {
   fromForm(form: McpServerForm): McpServerConfig[] {
     const texts = getTexts(mcpTexts);

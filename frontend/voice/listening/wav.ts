@@ -1,7 +1,7 @@
 const HEADER_BYTES = 44;
 const BYTES_PER_SAMPLE = 2;
 
-/** One channel of 16-bit samples, from floats between -1 and 1. */
+/** Makes a WAV file with one channel of 16-bit samples. `samples` are between -1 and 1. */
 export function encodePcm16Wav(samples: Float32Array, sampleRate: number): Blob {
   const dataBytes = samples.length * BYTES_PER_SAMPLE;
   const file = new DataView(new ArrayBuffer(HEADER_BYTES + dataBytes));

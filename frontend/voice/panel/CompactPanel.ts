@@ -56,7 +56,7 @@ interface CompactPanelState {
   notice: string;
 }
 
-/** The voice panel from its opening to its closing: what it hears becomes questions, and it speaks the answers. */
+/** The voice panel, from its opening to its closing: what it hears becomes questions, and it speaks the answers. */
 export class CompactPanel {
   readonly store = createStore<CompactPanelState>(() => ({
     gateway: "checking",

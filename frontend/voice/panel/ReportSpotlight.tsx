@@ -8,7 +8,7 @@ import { compactPanelTexts } from "../../shell/i18n/texts/compactPanel.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { DialogFrame } from "../../shell/ui/Dialog.tsx";
 
-/** An answer's report on the whole screen. */
+/** Shows an answer's HTML report in the whole window. */
 export function ReportSpotlight({ code, onClose }: { code: string; onClose: () => void }) {
   const { resultReport, collapseReport } = useTexts(compactPanelTexts).conversation;
   const [stage, setStage] = useState<HTMLElement | null>(null);

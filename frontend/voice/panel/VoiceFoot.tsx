@@ -19,7 +19,7 @@ export function VoiceFoot({ panel }: { panel: CompactPanel }) {
   const isRunning = useIsRunning(panel);
   const isSpeaking = useStore(panel.store, (state) => state.speaking);
   const isKeyRefused = useStore(panel.store, (state) => state.isKeyRefused);
-  // While the confirm bar is shown, the user has the retry button in there.
+  // The confirm bar has a retry button of its own, so this one is shown only without that bar.
   const canRetry = useStore(panel.store, (state) => state.isUnrecognized && state.confirmText === undefined);
   const { conversation: texts, gateway, confirm } = useTexts(compactPanelTexts);
   return (

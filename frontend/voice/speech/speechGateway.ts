@@ -9,7 +9,7 @@ export const hasSpeechService = () => serviceAddress("speech") !== undefined;
 
 export const readSpeechKey = () => getSecret(KEY_SECRET);
 
-/** Whether the service has refused the key when it was used last. */
+/** Whether the speech service refused the key at the last request. */
 export const useSpeechKey = create(() => ({ isRefused: false }));
 
 export async function saveSpeechKey(key: string): Promise<void> {
@@ -28,7 +28,7 @@ export class SpeechGatewayError extends Error {
   }
 }
 
-/** The key is read anew for each request, so that a changed one holds at once. */
+/** Reads the key anew for each request, so that a changed key is used at once. */
 export async function askSpeechGateway(
   path: string,
   body: object | Promise<object>,

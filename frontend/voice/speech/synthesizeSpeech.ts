@@ -2,7 +2,7 @@ import { askSpeechGateway, detailOf, SpeechGatewayError } from "./speechGateway.
 
 const MODEL = "qwen3-tts-flash";
 const VOICE = "Cherry";
-/** While the program waits for the sound, it does not listen to the user. */
+/** While the program waits for the sound, it does not listen to the user, so it must not wait long. */
 const LIMIT_MS = 15_000;
 
 /** The text as sound. */

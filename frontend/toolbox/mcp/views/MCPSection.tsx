@@ -18,7 +18,7 @@ import { TemplateDetailModal } from "./TemplateDetailModal.tsx";
 
 const openEditor = (mode: EditorMode) => useMcpTab.setState({ editor: { mode } });
 
-/** The user's servers, and below them those that can be installed. */
+/** The user's MCP servers, and below them those that can be installed. */
 export function MCPSection() {
   const texts = useTexts(mcpTexts);
   const templateTexts = useTexts(mcpTemplateTexts);

@@ -31,7 +31,7 @@ function draftOf(config: McpServerConfig | undefined): Draft {
   return { ...createInitialForm(config), json: config ? serializeConfig(config) : "" };
 }
 
-/** Adds servers, or changes one: in a form, or as the JSON that their makers publish. */
+/** Adds MCP servers, or changes one: in a form, or as the JSON that their makers publish. */
 export function ServerEditor({ mode, editingName }: { mode: EditorMode; editingName?: string }) {
   const { t } = useI18n();
   const texts = useTexts(mcpTexts);

@@ -8,7 +8,6 @@ import { noticeText } from "./tabLabels.ts";
 import "./panel.css";
 
 interface BrowserPanelProps {
-  /** Whether the panel has a tab strip of its own. */
   showTabs?: boolean;
   showMenu?: boolean;
   /** The window's buttons, which are put at the end of the tab strip. */

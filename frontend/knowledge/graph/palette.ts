@@ -25,7 +25,6 @@ export function parseCssColor(written: string): Channels | undefined {
   return parts?.length === 3 && parts.every(Number.isFinite) ? (parts as Channels) : undefined;
 }
 
-/** Reads the colours of the current theme. */
 export function readPalette(): GraphPalette {
   const root = document.documentElement;
   const isDark = root.classList.contains("dark");

@@ -5,7 +5,6 @@ import { format, getTexts } from "../../shell/i18n/language.ts";
 import { mcpTexts } from "../../shell/i18n/texts/mcp.ts";
 import { holdsMask } from "./SecretMask.ts";
 
-/** The fields of the server editor. */
 export interface McpServerForm {
   name: string;
   transport: "stdio" | "http";

@@ -19,7 +19,6 @@ export interface SpokenAnswer {
   text: string;
   /** `text` is complete. */
   closed: boolean;
-  /** The conversation is running. */
   running: boolean;
 }
 

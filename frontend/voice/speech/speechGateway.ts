@@ -4,7 +4,6 @@ import { serviceAddress } from "../../shell/services.ts";
 
 const KEY_SECRET = "speech:gateway-key";
 
-/** Whether this installation has a speech service at all. */
 export const hasSpeechService = () => serviceAddress("speech") !== undefined;
 
 export const readSpeechKey = () => getSecret(KEY_SECRET);

@@ -5,7 +5,6 @@ const VOICE = "Cherry";
 /** While the program waits for the sound, it does not listen to the user, so it must not wait long. */
 const LIMIT_MS = 15_000;
 
-/** The text as sound. */
 export async function synthesizeSpeech(text: string, stop: AbortSignal): Promise<Blob> {
   const signal = AbortSignal.any([stop, AbortSignal.timeout(LIMIT_MS)]);
   const request = { model: MODEL, input: text, voice: VOICE, response_format: "wav" };

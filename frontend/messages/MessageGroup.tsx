@@ -26,7 +26,7 @@ interface MessageGroupProps extends ChatScope {
   messages: readonly ChatMessage[];
 }
 
-/** One turn of a conversation. Drawn again only when one of its message records is another one. */
+/** One turn of a conversation. It is drawn again only when one of its message records has been replaced. */
 export const MessageGroup = memo(function MessageGroup({
   messages,
   conversationId,
@@ -52,7 +52,7 @@ export const MessageGroup = memo(function MessageGroup({
     [files, scope],
   );
 
-  // Kept here: the action buttons exist only while the pointer is over the answer.
+  // The rating is kept here because the action buttons exist only while the pointer is over the answer.
   const [rating, setRating] = useState<Rating>();
 
   const drawAnswer = (answer: ChatAssistantMessage) => {
@@ -131,9 +131,9 @@ function AnswerActions({
   );
 }
 
-/** What the program itself has to say about the conversation. */
+/** A message that the program itself has written into the conversation. */
 function Notice({ text }: { text: string }) {
-  // Stored texts bring a sign of their own.
+  // Some stored notices begin with "⚠️". An icon is drawn in its place.
   const words = text.replace(/^⚠️\s*/u, "");
   const Icon = words === text ? Info : TriangleAlert;
   return (

@@ -6,7 +6,7 @@ export interface FileScope {
   workspacePath: string | null;
 }
 
-/** The conversation that the messages around a view belong to. */
+/** Tells the views inside a message which conversation it belongs to. */
 export interface ChatScope extends FileScope {
   /** Changes when the conversation's stored files do. */
   outputsRev: number;

@@ -9,7 +9,8 @@ export function useNearViewport(element: RefObject<Element | null>): boolean {
     if (isNear || !element.current) return;
     const observer = new IntersectionObserver(
       (entries) => entries.some((entry) => entry.isIntersecting) && setIsNear(true),
-      // The message list scrolls inside the page, so the margin belongs to it, not to the window alone.
+      // The message list scrolls inside the page, and `rootMargin` extends only the window. `scrollMargin` extends the
+      // list.
       { rootMargin: MARGIN, scrollMargin: MARGIN } as IntersectionObserverInit,
     );
     observer.observe(element.current);

@@ -2,20 +2,20 @@ import { type ReactNode, useState } from "react";
 
 interface ActionsOnHoverProps {
   children: ReactNode;
-  /** Absent while there is nothing to do with the message; their place stays free. */
+  /** Draws the buttons. Absent while nothing can be done with the message; the space for the buttons stays reserved. */
   actions?: () => ReactNode;
   className?: string;
 }
 
 /**
- * Shows the actions of a message below it while the pointer or the focus is in it. They are made only then: a
- * long conversation has thousands.
+ * Shows the buttons below a message while the pointer or the focus is in it. They are made only then: a long
+ * conversation would have thousands.
  */
 export function ActionsOnHover({ children, actions, className }: ActionsOnHoverProps) {
   const [isOver, setIsOver] = useState(false);
   const [hasFocus, setHasFocus] = useState(false);
   const isShown = isOver || hasFocus;
-  // With the keyboard, the row itself is reached first, and then holds the actions.
+  // The Tab key can reach the row itself, since the buttons exist only once the focus is in it.
   const tabIndex = isShown ? -1 : 0;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only watches; the controls are inside

@@ -13,7 +13,7 @@ interface EditInputProps {
   onCancel: () => void;
 }
 
-/** Edits a message in its place. */
+/** The text field that takes a message's place while the user edits it. */
 export function EditInput({
   initialContent,
   agentName,

@@ -9,7 +9,7 @@ import { formatFullTime, formatRelativeTime } from "../user/relativeTime.ts";
 interface MessageActionsProps {
   message: ChatMessage;
   text: string;
-  /** The text as other programs draw it. */
+  /** The text as HTML. It is copied along with the plain text, so that a mail or a Word document gets it formatted. */
   html?: () => Promise<Blob>;
   onEdit?: () => void;
   onRegenerate?: () => void;

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { getI18n } from "../../shell/i18n/language.ts";
 import { ErrorBoundary } from "../../shell/ui/ErrorBoundary.tsx";
 
-/** One message that cannot be drawn says so in a line, and the others stay. */
+/** If a message cannot be drawn, one line says so in its place, and the other messages stay. */
 export function MessageErrorBoundary({ children }: { children: ReactNode }) {
   return <ErrorBoundary fallback={renderLine}>{children}</ErrorBoundary>;
 }

@@ -1,6 +1,6 @@
 import { AtSign, WandSparkles } from "lucide-react";
 
-/** Whom a message calls: an agent, else a skill. */
+/** Names the agent, or else the skill, that the user has addressed in a message. */
 export function RoutingChip({ agentName, skillName }: { agentName?: string; skillName?: string }) {
   if (agentName) {
     return (

@@ -18,7 +18,7 @@ import { deleteFromTurn, imagesOf, resend, unansweredEdits } from "./turnCommand
 
 interface UserBubbleProps {
   message: ChatUserMessage;
-  /** Its turn is running, so the message cannot be changed now. */
+  /** The message's turn is running, so the user can neither edit nor delete it now. */
   isActive: boolean;
 }
 
@@ -77,7 +77,7 @@ export function UserBubble({ message, isActive }: UserBubbleProps) {
 function UserAttachments({ message, paths }: { message: ChatUserMessage; paths: string[] }) {
   const images = imagesOf(message);
   if (images.length + paths.length === 0) return null;
-  // Nothing keeps the user from attaching one file twice, and neither list changes.
+  // The position is the key: the user may attach the same file twice, and neither list ever changes.
   return (
     <div className="flex flex-wrap items-end justify-end gap-2">
       {images.map((image, place) => (

@@ -8,7 +8,7 @@ import { Button } from "../../shell/ui/Button.tsx";
 import { useChatScope } from "../chatScope.ts";
 import { openWebAddress } from "../drawn/openWebAddress.ts";
 
-/** The way to where a failure of the model service can be put right. */
+/** A button that leads to where the user can fix a failure of the model service: the settings or the vendor's site. */
 export function WayOut({ code }: { code: string | undefined }) {
   const { settingsExtras, chatExtras, common } = useI18n().t;
   const { conversationId = "" } = useChatScope();

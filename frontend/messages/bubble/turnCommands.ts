@@ -17,12 +17,15 @@ export function imagesOf({ content }: ChatMessage): ImageBlock[] {
   return typeof content === "string" ? [] : content.filter((block) => block.type === "image");
 }
 
-/** By the ids of their messages, edited texts that no model has answered yet: the editor opens with them again. */
+/**
+ * Edited texts that no model has answered yet, by message id. When such a message is drawn again, its editor opens with
+ * the edited text.
+ */
 export const unansweredEdits = new Map<string, string>();
 
 /**
- * Runs a turn in the place of a user message and all that follows it. When no model answers it, everything stays and
- * the user is told why; the answer is then false.
+ * Runs a turn that replaces a user message and everything after it. When no model answers, everything stays, the user
+ * is told why, and the result is false.
  */
 export async function resend(
   conversationId: string,
@@ -36,7 +39,9 @@ export async function resend(
   return isAnswered;
 }
 
-/** The answer's turn has called tools. What they did, it would do a second time if it were run anew. */
+/**
+ * Whether the answer's turn has called tools. If the turn were run again, it would do a second time whatever they did.
+ */
 export function hasActed(messages: readonly ChatMessage[], answer: ChatMessage): boolean {
   return messages.some(
     (message) =>
@@ -51,12 +56,12 @@ export async function goOn(conversationId: string): Promise<void> {
   await startTurn(conversationId, getI18n().chat.goOn);
 }
 
-/** Answers the turn's user message anew; later turns go with the old answer. */
+/** Has the turn's user message answered again. This removes the old answer and all later turns. */
 export async function regenerate(conversationId: string, answer: ChatMessage): Promise<void> {
   const questions = questionsOf(answer, messagesOf(conversationId));
   const [first] = questions;
   if (!first) return;
-  // What the user added while the turn was running belongs to the question.
+  // All user messages of the turn are sent as one: what the user added while it was running belongs to the question.
   const text = questions.map(textOf).join("\n\n");
   await replaceTurn(conversationId, first, reattachRoutingPrefix(text, first), questions.flatMap(imagesOf));
 }
@@ -70,7 +75,7 @@ function questionsOf(answer: ChatMessage, messages: ChatMessage[]): ChatUserMess
   return nearest ? [nearest] : [];
 }
 
-/** A question goes with its answers, an answer alone. */
+/** Deleting a user message also deletes its answers. Deleting an answer leaves the user message. */
 export function deleteFromTurn(conversationId: string, message: ChatMessage): void {
   const { deleteLoopMessages, deleteMessage } = useChatStore.getState();
   if (message.role === "user" && message.loopId) {
@@ -87,7 +92,7 @@ function messagesOf(conversationId: string): ChatMessage[] {
   return useChatStore.getState().conversations[conversationId]?.messages ?? [];
 }
 
-/** The number of turns after that of the first message. */
+/** How many turns follow the turn of the first message. */
 function countLaterTurns([first, ...others]: ChatMessage[]): number {
   const turns = others.flatMap(({ id, role, loopId }) => (role === "user" ? (loopId ?? id) : []));
   return new Set(turns.filter((turn) => turn !== first?.loopId)).size;
@@ -106,7 +111,7 @@ async function replaceTurn(
   const messages = messagesOf(conversationId);
   const count = countLaterTurns(messages.slice(messages.findIndex(({ id }) => id === replaced.id)));
   const { laterTurnsLeave, laterTurnsLeaveMessage, laterTurnsLeaveConfirm } = getI18n().chat;
-  // During an answer the new turn is refused, so nothing would be removed.
+  // While an answer is being written, the new turn is refused and nothing removed, so there is nothing to confirm.
   const isRunning = useChatStore.getState().conversations[conversationId]?.status === "running";
   const isSure =
     count === 0 ||
@@ -118,7 +123,8 @@ async function replaceTurn(
     }));
   if (!isSure) return false;
   const origin = originOf(replaced);
-  // What others have written stays theirs when the user has it answered anew, and an outreach keeps to its send mode.
+  // A message that somebody else wrote gets none of the user's rights because he has it answered again, and a mail
+  // campaign keeps its send mode.
   const kind = rightsOf(origin).speaksForUser ? "user" : "others";
   return startTurn(conversationId, text, {
     replaceFrom: replaced.id,
@@ -134,14 +140,14 @@ async function startTurn(
 ): Promise<boolean> {
   const { status } = useChatStore.getState().conversations[conversationId] ?? {};
   const newest = messagesOf(conversationId).at(-1)?.id;
-  // An answer is complete to the user a moment before its run has cleared up.
+  // An answer looks complete a moment before its run has ended, and until then a new run would be refused.
   if (status !== "running") await waitForBackendChatIdle(conversationId);
-  // A turn that was about to begin has come in between, such as that of a double click's first press.
+  // Another turn has begun during the wait, for example by the first press of a double click.
   if (messagesOf(conversationId).at(-1)?.id !== newest) return false;
   try {
     await runBackendChat(conversationId, text, options);
   } catch (error) {
-    // Any other failure stands in the answer itself.
+    // Any failure other than a refusal is shown in the answer itself.
     if (!(error instanceof RunRefusedError)) return true;
     reportRefusal(error);
     return false;

@@ -7,12 +7,15 @@ import { HighlightedCode } from "./HighlightedCode.tsx";
 import { saveCode } from "./saveCode.ts";
 
 const COLLAPSE_THRESHOLD = 15;
-/** Fills the collapsed height; what lies below is not coloured, nor laid out, before it can be seen. */
+/**
+ * How many lines of a collapsed block are drawn. They fill its height; the others are coloured and laid out only when
+ * the user opens it.
+ */
 const COLLAPSED_LINES = 20;
 
 interface CodeBlockProps {
   code: string;
-  /** The word behind the code fence. */
+  /** The word after the opening "```" of the block, such as "python". */
   language: string | undefined;
 }
 

@@ -4,11 +4,11 @@ import { normalizeLanguage } from "./languages.ts";
 
 interface HighlightedCodeProps {
   code: string;
-  /** The word behind the code fence. */
+  /** The word after the opening "```" of the block, such as "python". */
   language: string | undefined;
 }
 
-/** Code in colours; plain until it comes near the visible part of the page, and where its language is not known. */
+/** Code in colours. It stays plain until it is near the visible part of the page, and when its language is unknown. */
 export const HighlightedCode = memo(function HighlightedCode({ code, language }: HighlightedCodeProps) {
   const block = useRef<HTMLPreElement>(null);
   const isNear = useNearViewport(block);
@@ -29,7 +29,8 @@ export const HighlightedCode = memo(function HighlightedCode({ code, language }:
   }, [code, grammar, isNear]);
 
   return (
-    // Thousands of tokens are put into the page at once, but one by one into a block that stands there.
+    // The new `key` makes React put a new element with all its tokens into the page at once. Into the old element it
+    // would insert thousands of tokens one by one.
     <pre key={coloured?.code.length} ref={block} className="code-text">
       {coloured?.code === code ? coloured.content : code}
     </pre>

@@ -1,10 +1,13 @@
 interface CodeBlockProps {
   code: string;
-  /** The word behind the code fence. */
+  /** The word after the opening "```" of the block, such as "python". */
   language: string | undefined;
 }
 
-/** Code that is still being written: cheap to draw again and again, and always at its end. */
+/**
+ * Code that is still being written. It has no colours, so that it is cheap to draw again and again, and always shows
+ * its end.
+ */
 export function StreamingCodeBlock({ code, language }: CodeBlockProps) {
   return (
     <div className="code-block">

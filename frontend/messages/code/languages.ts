@@ -56,7 +56,7 @@ const ALIASES = new Map(
   }).flatMap(([language, names]) => names.split(" ").map((name) => [name, language])),
 );
 
-/** The grammar for the word behind a code fence; nothing for a word that none is known for. */
+/** The name of the grammar for the word after a block's opening "```", or nothing if no grammar is known for it. */
 export function normalizeLanguage(name: string | undefined): string | undefined {
   const word = name?.toLowerCase() ?? "";
   return Object.hasOwn(languageLoaders, word) ? word : ALIASES.get(word);

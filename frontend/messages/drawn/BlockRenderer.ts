@@ -2,17 +2,17 @@
 export interface BlockRenderer {
   /** The language under which the source is shown as code. */
   fallbackLanguage: string;
-  /** Without a frame and a title: it stands in the answer as a part of it. */
+  /** The drawing gets no frame and no title, so that it looks like a part of the answer. */
   seamless?: boolean;
   /** How long the code must stay the same before it is rendered. */
   debounceMs: number;
-  /** How long a failure must stand before it is shown. */
+  /** How long to wait before a failure is shown: the code may change meanwhile, and then be drawn after all. */
   errorSettleMs: number;
-  /** What is taller is folded. */
+  /** In pixels. A taller drawing is folded. */
   maxHeight: number;
-  /** The markup of an earlier rendering, which is shown at once. */
+  /** The markup of an earlier rendering of the same code, which can be shown at once. */
   cached?(code: string): string | undefined;
-  /** Shows something until the rendering; false when there is nothing to show yet. */
+  /** Draws a first version until `render` has run. False when the code has nothing to show yet. */
   preview?(code: string, container: HTMLElement): boolean;
   /** Gives the markup to show, or nothing when it has drawn into the container itself. */
   render(code: string, container: HTMLElement): Promise<string | undefined>;

@@ -1,4 +1,4 @@
-/** Keeps so many values; the one that came first goes first. */
+/** Keeps up to `limit` values. When there are more, the one that was added first is dropped. */
 export class BoundedCache<Value> {
   readonly #values = new Map<string, Value>();
   readonly #limit: number;

@@ -5,7 +5,7 @@ import { WidgetFrame } from "./WidgetFrame.ts";
 
 interface FullScreenDrawingProps {
   title: string;
-  /** A whole document. */
+  /** A whole HTML document, not only a part of one. */
   html: string;
   onClose: () => void;
 }

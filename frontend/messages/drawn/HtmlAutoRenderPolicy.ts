@@ -14,7 +14,10 @@ const VOID_TAGS = new Set("area base br col embed hr img input link meta param s
 const UNSEEN_ELEMENTS = ["script", "style", "template", "noscript", "head"];
 const LOOKUP = /(querySelector(?:All)?|getElementById)\s*\(\s*(["'`])([^"'`]+)\2\s*\)/g;
 
-/** Tells a whole widget from a fence that was cut off, or that only shows a piece of HTML as an example. */
+/**
+ * Decides whether a block of HTML is drawn without being asked. A complete widget is; a block that was cut off, or that
+ * only shows a piece of HTML as an example, is not.
+ */
 export const htmlAutoRenderPolicy = {
   evaluate(source: string): { autoRender: boolean; reason: Reason } {
     const reason = reasonOf(source.trim());
@@ -53,7 +56,7 @@ function holdsScriptTargets(code: string, tags: Tag[]): boolean {
   });
 }
 
-/** In the form of `selectorsOf`; nothing for a compound one, which is not examined. */
+/** The selector as `selectorsOf` writes it, or nothing for a compound selector: those are not checked. */
 function simpleSelector(written: string): string | undefined {
   const selector = written.trim().toLowerCase();
   if (/^([#.][\w-]+|[a-z][\w-]*)$/.test(selector)) return selector;

@@ -10,7 +10,7 @@ import { htmlWidget } from "./htmlWidget.ts";
 import { hasVisibleContent } from "./markup.ts";
 import { RenderableCodeBlock } from "./RenderableCodeBlock.tsx";
 
-/** A fence of HTML as a live page. What does not look like a whole one stays code until the user asks. */
+/** Shows a block of HTML as a live page. HTML that looks incomplete stays code until the user asks for the preview. */
 export default function HtmlWidgetBlock({ code, streaming }: FenceProps) {
   const texts = useTexts(drawnBlockTexts);
   const [isAskedFor, setAskedFor] = useState(false);

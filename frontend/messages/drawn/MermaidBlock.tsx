@@ -15,7 +15,10 @@ export default function MermaidBlock({ code }: FenceProps) {
   );
 }
 
-/** A diagram's link would lead the program's own window away. */
+/**
+ * Opens a diagram's link in the system's browser. Otherwise the linked page would replace the program in its own
+ * window.
+ */
 function openLinkOutside(event: MouseEvent): void {
   const link = (event.target as Element).closest("a");
   if (!link) return;

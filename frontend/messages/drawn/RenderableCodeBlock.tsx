@@ -26,7 +26,7 @@ import { useRendering } from "./useRendering.ts";
 interface RenderableCodeBlockProps {
   code: string;
   renderer: BlockRenderer;
-  /** The label also begins the names of saved pictures. */
+  /** `label` also begins the names of saved pictures. */
   wording: { label: string; loading: string; renderError: string };
   /** The code is still being written: only previews are shown. */
   deferFinalRender?: boolean;
@@ -77,7 +77,7 @@ export function RenderableCodeBlock({
             {wording.loading}
           </p>
         )}
-        {/* Hidden, never taken away: a widget would lose what the user has set in it. */}
+        {/* The drawing is hidden, not removed: a widget would lose what the user has entered in it. */}
         <div hidden={showsCode} className="relative">
           <div className="overflow-clip" style={{ maxHeight: isFolded ? renderer.maxHeight : undefined }}>
             <div ref={setContainer} className="drawing" />

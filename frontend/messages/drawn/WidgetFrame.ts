@@ -13,18 +13,23 @@ const PREVIEW_INTERVAL = 150;
 
 interface WidgetFrameOptions {
   title: string;
-  /** The content's size, as the widget tells it. Without this the frame has the whole window. */
+  /**
+   * Called with the size of the content, as the widget reports it. Without this callback the widget fills its frame.
+   */
   onHeight?: (height: number, width: number) => void;
-  /** While the frame has the focus, the page hears no key. */
+  /** Called when the user presses Escape inside the frame: the page itself gets no key events from there. */
   onEscape?: () => void;
 }
 
-/** The only place where a model's HTML is shown. Nothing here waits for the frame: its scripts may never end. */
+/**
+ * The sandboxed frame in which the HTML of an answer runs. Nothing here waits for a reply from the frame: its scripts
+ * may loop forever.
+ */
 export class WidgetFrame {
   readonly element = document.createElement("iframe");
   readonly #options: WidgetFrameOptions;
   #isReady = false;
-  /** What is posted before the frame's page has loaded gets lost. */
+  /** The message to send once the frame's page has loaded. Posted earlier, it would be lost. */
   #waiting: MessageToWidget | undefined;
   #previewCode = "";
   #previewSentAt = -Infinity;
@@ -35,7 +40,8 @@ export class WidgetFrame {
     this.element.title = options.title;
     this.element.className = "widget-frame";
     this.element.sandbox.add("allow-scripts");
-    // With the focus it would hear what the user types, and each key would count as his act in the frame.
+    // If a widget could take the focus, it would read what the user types, and each key press would permit it to open a
+    // link.
     this.element.allow = "focus-without-user-activation 'none'";
     this.element.src = getApiBaseAs("widgets") + WIDGET_FRAME_PATH;
     this.element.addEventListener("load", this.#onLoad, { once: true });
@@ -92,7 +98,8 @@ export class WidgetFrame {
     if (data?.type === "tavo-widget-resize" && Number.isFinite(data.height))
       this.#options.onHeight?.(data.height, data.width);
     if (data?.type === "tavo-widget-escape") this.#options.onEscape?.();
-    // An address can carry data out. The page's own activation would not do: typing in the composer gives it.
+    // A link opens only after the user has acted inside the widget, since its address can carry data out. The page's
+    // own `userActivation` would not do: typing in the composer activates it too.
     const hasUserActed = (event as { userActivation?: UserActivation }).userActivation?.isActive;
     if (data?.type === "tavo-widget-link" && hasUserActed) openWebAddress(data.url);
   };

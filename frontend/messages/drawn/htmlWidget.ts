@@ -17,9 +17,15 @@ const CAPTURE_TIMEOUT_MS = 90_000;
 const log = createLogger("HtmlWidgetBlock");
 
 const frames = new WeakMap<HTMLElement, WidgetFrame>();
-/** A widget that is drawn again opens at its last height, so that the list does not jump. */
+/**
+ * The last height of each widget. A widget that is drawn again starts with it, so that the list of messages does not
+ * jump.
+ */
 const heightCache = new BoundedCache<number>(HEIGHT_CACHE_MAX);
-/** A widget's beginning stands for it; while it is being written, that may still grow. */
+/**
+ * The key in `heightCache` for the widget in each container: the beginning of its code, which still grows while the
+ * code is being written.
+ */
 const heightKeys = new WeakMap<HTMLElement, string>();
 
 function frameOf(container: HTMLElement, code: string): WidgetFrame {
@@ -50,7 +56,7 @@ export const htmlWidget: BlockRenderer = {
   seamless: true,
   debounceMs: 200,
   errorSettleMs: 1000,
-  // A widget that fills its window (600 px) is shown whole, with the room around it.
+  // A widget that is as high as its window (`VIEWPORT_HEIGHT`, 600 px) is not folded, even if it has a margin.
   maxHeight: 640,
   buildFullscreenHtml: buildFullHtml,
 

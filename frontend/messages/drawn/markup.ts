@@ -1,6 +1,7 @@
-// These run at every step of a stream, on text from outside: each goes over it once, and never back.
+// These functions run again for each new piece of an answer, on text that anybody may have written. So each goes over
+// the text only once: nobody can write one that makes them slow.
 
-/** A comment that is not closed reaches to the end. */
+/** Cuts out the HTML comments. One that is not closed reaches to the end of the text. */
 export function withoutComments(html: string): string {
   let kept = "";
   let from = 0;
@@ -13,7 +14,7 @@ export function withoutComments(html: string): string {
   return kept + html.slice(from);
 }
 
-/** Takes these elements out with their content. `unclosed` is the rest from the first one that has no end tag. */
+/** Cuts out the named elements with their content. `unclosed` is the text from the first one that has no end tag. */
 export function cutElements(html: string, names: readonly string[]): { kept: string; unclosed: string } {
   const opening = new RegExp(`<(${names.join("|")})(?![\\w:-])`, "gi");
   let kept = "";
@@ -37,7 +38,7 @@ export interface Tag {
   attributes: string;
 }
 
-/** The last one may lack its ">". */
+/** The tags of HTML that may be cut off: the last one may lack its ">". */
 export function* tagsOf(markup: string): Generator<Tag> {
   for (const [, slash, name = "", attributes = ""] of markup.matchAll(
     /<\s*(?:(\/)\s*)?([a-z][\w:-]*)([^>]*)/gi,
@@ -54,10 +55,13 @@ const VISIBLE_MEDIA_OR_CONTROL_TAG = words(
 const ATTRIBUTED_LAYOUT_TAG = words(
   "main section article header footer nav div p h1 h2 h3 h4 h5 h6 ul ol li dl figure",
 );
-/** These show nothing worth a frame before their content has come. */
+/**
+ * While HTML is being written, these tags alone are no reason to show a preview: they are empty until their content has
+ * arrived.
+ */
 const EMPTY_AT_FIRST = words("details summary dl");
 
-/** For markup without comments, scripts and styles. */
+/** Whether the user would see anything of the markup. Comments, scripts and styles must have been cut out before. */
 export function showsSomething(markup: string, ignoredTags?: ReadonlySet<string>): boolean {
   for (const { name, isClosing, attributes } of tagsOf(markup)) {
     if (isClosing || ignoredTags?.has(name)) continue;
@@ -67,12 +71,15 @@ export function showsSomething(markup: string, ignoredTags?: ReadonlySet<string>
   return /\S/.test(markup.replace(/<[^>]*>?/g, ""));
 }
 
-/** Whether HTML that is still being written is worth a preview. More text does not take a yes back. */
+/** Whether HTML that is still being written is worth a preview. Once it is, it stays so as the text grows. */
 export function hasVisibleContent(html: string): boolean {
   return showsSomething(cutElements(withoutComments(html), ["style", "script"]).kept, EMPTY_AT_FIRST);
 }
 
-/** Keeps a preview calm. It is no protection: that is the frame's work. */
+/**
+ * Takes out scripts and event handlers, which would disturb a preview that is replaced several times a second. This
+ * does not protect the user: the frame's sandbox does.
+ */
 export function sanitizeForStreaming(html: string, chartPlaceholder: string): string {
   return cutElements(html, ["script", "title"])
     .kept.replace(/\son\w+\s*=\s*("[^"]*"|'[^']*'|[^\s>]+)/gi, "")

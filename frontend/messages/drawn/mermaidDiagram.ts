@@ -13,7 +13,7 @@ const log = createLogger("MermaidBlock");
 
 const drawings = new BoundedCache<{ id: string; svg: string }>(CACHE_MAX);
 
-/** Beside each other they can be told apart, and dark letters can be read on each. */
+/** Neighbouring colours can be told apart, and dark text is readable on each of them. */
 const CHART_COLOURS = [
   ...["#e39b7b", "#8fb3d9", "#a9c48a", "#e6c36a", "#b9a3d6", "#7fc2b8"],
   ...["#e59aae", "#c2b280", "#9aa8c7", "#d4a373", "#9fc3a1", "#cdb4db"],
@@ -50,7 +50,7 @@ function newRenderId(): string {
   return `mermaid-${Date.now().toString(36)}${Math.random().toString(36).slice(2, 8)}`;
 }
 
-/** The renderer measures in elements of the document. */
+/** Mermaid measures texts in elements that it adds to the page, and may leave them there. */
 function cleanupMermaidArtifacts(id: string): void {
   for (const leftover of document.querySelectorAll(`#${id}, #d${id}`)) leftover.remove();
 }
@@ -63,7 +63,8 @@ export const mermaidDiagram: BlockRenderer = {
 
   cached(code) {
     const drawing = drawings.get(code);
-    // Styles and arrowheads refer to the drawing's id, which must differ where it stands in the page twice.
+    // The drawing's styles and arrowheads refer to its id, which must be unique when the same diagram is in the page
+    // twice.
     return drawing?.svg.replaceAll(drawing.id, newRenderId());
   },
 
@@ -71,7 +72,7 @@ export const mermaidDiagram: BlockRenderer = {
     const id = newRenderId();
     try {
       const drawn = await (await getMermaid()).render(id, code);
-      // A title that the diagram gives itself holds over this name.
+      // The name that screen readers say. If the diagram has a title of its own, they say that instead.
       const svg = drawn.svg.replace("<svg ", `<svg aria-label="${getTexts(drawnBlockTexts).diagram.name}" `);
       drawings.set(code, { id, svg });
       return svg;

@@ -1,6 +1,9 @@
 import { useEffect, useState } from "react";
 
-/** So much beyond the limit, either way, before the answer changes: a small change of size makes no flicker. */
+/**
+ * How many pixels the height must go beyond the limit, up or down, before the result changes. Without this, small
+ * changes of the size would make the block flicker.
+ */
 const BAND = 8;
 
 /** Whether the element is taller than the limit. */

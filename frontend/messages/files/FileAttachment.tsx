@@ -13,7 +13,10 @@ interface FileAttachmentProps {
   description?: string;
 }
 
-/** A file that a turn made: shown beside the chat, or else over the window if it is an image, or in its program. */
+/**
+ * A file that a turn made. A click shows it beside the chat. Where that is not possible, an image opens over the whole
+ * window, and any other file in its own program.
+ */
 export function FileAttachment({ path, description }: FileAttachmentProps) {
   const { t } = useI18n();
   const scope = useChatScope();

@@ -12,10 +12,10 @@ import { useFileState } from "./useFileState.ts";
 
 interface FileChipProps {
   path: string;
-  /** Explains a press on the chip. */
+  /** The tooltip, which says what a click on the chip does. */
   title: string;
   onPress: () => void;
-  /** Offers the file's own program, for a chip that shows the file here. */
+  /** Adds a button that opens the file in its own program, for chips whose click shows the file inside this one. */
   opensProgram?: boolean;
 }
 

@@ -6,12 +6,12 @@ export interface FileMention {
   open(): void;
 }
 
-/** Finds the file that a turn made and its answer names. */
+/** Finds which of the files that a turn made is meant by a name in its answer. */
 export interface FileMentionResolver {
   resolve(value: string): FileMention | undefined;
 }
 
-/** By its path, or by the end of it where only one file's path ends so. */
+/** Finds a file by its path, or by the end of its path if no other file's path ends in the same way. */
 export function createProducedFileMentions(paths: readonly string[], scope: FileScope): FileMentionResolver {
   return {
     resolve(value) {
@@ -25,7 +25,10 @@ export function createProducedFileMentions(paths: readonly string[], scope: File
   };
 }
 
-/** Begins with "/", and is the same however the path is written. Empty for no path. */
+/**
+ * The path in one form, however it was written: "./Reports\June.xlsx" becomes "/reports/june.xlsx". Empty if there is
+ * no path.
+ */
 function identityOf(path: string): string {
   const steps = path
     .replace(/^(file|sandbox):/i, "")

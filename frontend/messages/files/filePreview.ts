@@ -1,6 +1,9 @@
 import { contributionsTo } from "../../shell/features/places.ts";
 
-/** What shows a file, or a picture by its data address, inside the program; nothing where no feature can. */
+/**
+ * The function that shows a file, or a picture given as a data address, inside the program. Nothing if no feature can
+ * show files now.
+ */
 export function filePreview(): ((path: string) => void) | undefined {
   return contributionsTo("filePreview")
     .map((offer) => offer())

@@ -19,7 +19,7 @@ import { getI18n } from "../../shell/i18n/language.ts";
 
 interface FileTypeInfo {
   icon: LucideIcon;
-  /** Short, in capitals. */
+  /** The extension in capitals, such as "PDF". */
   label: string;
   category: string;
   /** The colour of the icon's tile; white stands out on it in both themes. */
@@ -65,7 +65,10 @@ export function isImageFile(filePath: string): boolean {
   return IMAGE_EXTENSIONS.has(extensionOf(filePath));
 }
 
-/** What opening such a file usually means; empty when there is no usual program. */
+/**
+ * What a click on such a file does, for its tooltip: the name of the usual program, or "preview". Empty if neither
+ * fits.
+ */
 export function getOpenWithLabel(filePath: string): string {
   const isPdf = extensionOf(filePath) === "pdf";
   return isPdf ? getI18n().chatExtras.attachments.preview : getProgramName(filePath);

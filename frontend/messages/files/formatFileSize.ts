@@ -1,6 +1,6 @@
 const UNITS = ["KB", "MB", "GB", "TB"];
 
-/** Empty for what is no size. */
+/** The text is empty for a number that cannot be a size. */
 export function formatFileSize(bytes: number): string {
   if (!Number.isFinite(bytes) || bytes < 0) return "";
   if (bytes < 1024) return `${bytes} B`;

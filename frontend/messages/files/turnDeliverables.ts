@@ -24,7 +24,7 @@ function settledAt({ endTime, startTime }: ChatToolCall): number {
   return endTime ?? startTime ?? Number.POSITIVE_INFINITY;
 }
 
-/** What the user gets to see of them: documents, or the working files of a turn that made nothing else. */
+/** The files that the user is shown: documents, or all files of a turn that has made no documents. */
 export function turnDeliverables(files: Deliverable[]): Deliverable[] {
   const documents = files.filter(({ path }) => isUserFacingDeliverablePath(path));
   return documents.length > 0 ? documents : files;

@@ -11,14 +11,18 @@ interface FileState {
 
 const unknown: FileState = { isMissing: false, isDirectory: false };
 
-/** How a file that a message names is now; asked for once the file is near the visible part of the page. */
+/**
+ * Whether the file that a message names exists, and its size. The host is asked once the file is near the visible part
+ * of the page.
+ */
 export function useFileState(path: string, isNear: boolean): FileState {
   const { conversationId, workspacePath, outputsRev } = useChatScope();
   const [state, setState] = useState(unknown);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new revision says that the files have changed
   useEffect(() => {
-    // The files of a message that is still on its way are not looked for: only a conversation says where they may lie.
+    // Without a conversation, as for a message that is still being sent, nothing says in which folders to look for the
+    // file.
     if (!isNear || !conversationId) return;
     let isCurrent = true;
     readState(path, conversationId, workspacePath).then(

@@ -14,12 +14,15 @@ import { useStableList } from "./useStableList.ts";
 
 interface AnswerSectionProps {
   message: ChatAssistantMessage;
-  /** When the turn began; what the user adds while it runs splits it into several answers. */
+  /**
+   * When the turn began. That may be long before this answer: what the user adds to a running turn splits it into
+   * several answers.
+   */
   startedAt: number;
   fileMentions: FileMentionResolver | undefined;
-  /** The calls of all answers of the turn, whose sources are numbered through. */
+  /** The tool calls of all answers of the turn. The sources that they found are numbered across all these answers. */
   turnCalls: readonly ChatToolCall[];
-  /** How many of them belong to earlier answers. */
+  /** How many of `turnCalls` belong to earlier answers. */
   callsBefore: number;
 }
 
@@ -33,7 +36,7 @@ export const AnswerSection = memo(function AnswerSection({
 }: AnswerSectionProps) {
   const { isStreaming = false, timestamp, executionDuration, termination } = message;
   const answer = answerOf(message);
-  // A failure stands in its notice, not in the style of an answer.
+  // `RunNotice` shows why a run has failed, so the explanation must not stand in the answer, too.
   const said = withoutExplanation(answer.text, message);
   const delay = useAnswerDelays((delays) => delays[message.id]);
   const work = useStableList(answer.work);

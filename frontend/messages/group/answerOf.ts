@@ -9,20 +9,21 @@ import { executionStepsToTimeline } from "../timeline/legacyTimeline.ts";
 
 interface Answer {
   text: string;
-  /** What the turn did beside the answer. */
+  /** The rest of the timeline: tool calls, thoughts and earlier texts. */
   work: TimelinePart[];
 }
 
 /**
- * Takes the answer out of a message's timeline. While it is being written it is the timeline's last text; drawn
- * in one place from the first word on, it neither jumps nor is drawn anew when the turn ends.
+ * Separates the answer from the rest of a message's timeline. While the answer is being written, it is the timeline's
+ * last text. Taken out from its first word on, it neither jumps nor is drawn anew when the turn ends.
  */
 export function answerOf(message: ChatAssistantMessage): Answer {
   const timeline = timelineOf(message);
   const content = textOf(message);
   const last = timeline.at(-1);
   const part = timeline.find(isFinal) ?? (last && isText(last) ? last : undefined);
-  // A failure can stand in the content while the timeline keeps what had been written before it.
+  // After a failure the content can be its explanation, while the timeline's last text is what had been written before.
+  // That text then stays in the timeline.
   const isOther = part && content && part.status !== "final" && part.content !== content;
   if (!part || isOther) return { text: content, work: timeline };
   return { text: content || part.content, work: timeline.filter((other) => other !== part) };
@@ -36,7 +37,7 @@ function isFinal(part: TimelinePart): part is TimelineTextPart {
   return isText(part) && part.status === "final";
 }
 
-/** Older messages have no timeline, but steps, or only their calls. */
+/** Older messages have no timeline. Theirs is made from their steps, or else from their tool calls. */
 function timelineOf(message: ChatAssistantMessage): TimelinePart[] {
   const { timeline = [], executionSteps = [], toolCalls } = message;
   if (timeline.length > 0) {

@@ -1,6 +1,6 @@
 import { useRef } from "react";
 
-/** The list of the last time for as long as it holds the same items, so that memoised views see no change. */
+/** Returns the previous list as long as it holds the same items, so that memoised views see no change. */
 export function useStableList<Item>(list: readonly Item[]): readonly Item[] {
   const latest = useRef(list);
   if (!holdsSameItems(latest.current, list)) latest.current = list;

@@ -12,7 +12,7 @@ interface ImageZoomProps {
   onClose: () => void;
 }
 
-/** Opens an image over the window that the page does not show otherwise. */
+/** Opens an image over the whole window although the page has no thumbnail of it. */
 export function ImageZoom({ path, onClose }: ImageZoomProps) {
   const { t } = useI18n();
   const scope = useChatScope();

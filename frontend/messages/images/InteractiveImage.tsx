@@ -12,7 +12,7 @@ interface InteractiveImageProps {
   /** A web or data address, or a path as the message names it. */
   source: string;
   alt?: string;
-  /** For other limits than 240 px. */
+  /** Sets another maximum size than 240 × 240 px. */
   className?: string;
 }
 

@@ -8,7 +8,7 @@ import { fetchUrlBytes } from "../../shell/desktopBridge/outsideFetch.ts";
 import { homeDir } from "../../shell/desktopBridge/paths.ts";
 import type { FileScope } from "../chatScope.ts";
 
-/** Hosts that serve the pictures of WeChat articles, and only to WeChat's own pages. */
+/** The servers of the pictures in WeChat articles. They refuse requests from all pages but WeChat's own. */
 const ANTI_HOTLINK_IMAGE_HOSTS = new Set(["mmbiz.qpic.cn", "mmbiz.qlogo.cn"]);
 
 export function isWebImage(source: string): boolean {
@@ -19,12 +19,12 @@ export function isDataImage(source: string): boolean {
   return /^data:image\//i.test(source);
 }
 
-/** Whether the image has to come through the host, because its server refuses the page. */
+/** Whether the host has to fetch the image, because its server refuses requests from our page. */
 export function shouldProxyRemoteImage(source: string): boolean {
   return isWebImage(source) && ANTI_HOTLINK_IMAGE_HOSTS.has(URL.parse(source)?.hostname ?? "");
 }
 
-/** The path that a message means; markdown has encoded it like an address. */
+/** The file path of a local image. Markdown has percent-encoded it like a web address. */
 export function localPathFromImageSource(source: string): string {
   const path = percentDecoded(source.trim().replace(/^(file|sandbox):(\/\/)?/i, ""));
   return /^\/[a-z]:[\\/]/i.test(path) ? path.slice(1) : path;
@@ -45,7 +45,7 @@ export async function loadImageBlob(
   return image?.blob ?? readLocalImage(path, { conversationId, workspacePath });
 }
 
-/** Any picture on this computer. Not on a network path: Windows would send the user's login to that server. */
+/** Reads any picture on this computer. A network path is refused: Windows would send the user's login to its server. */
 async function readLocalImage(path: string, { conversationId, workspacePath }: FileScope): Promise<Blob> {
   const type = mimeTypeOf(path) ?? "image/png";
   if (!conversationId || !type.startsWith("image/")) throw new Error("The image is not there");
@@ -62,7 +62,7 @@ function blobOfDataUrl(source: string): Blob {
   return new Blob([parameters.includes("base64") ? fromBase64(content) : percentDecoded(content)], { type });
 }
 
-/** For the file that the image is saved as: by its type, else by its address. */
+/** The extension for saving an image: by its type, else from its address. */
 export function inferImageExtension(source: string, mimeType: string): string {
   const written = source.replace(/[?#].*/s, "");
   const known = mimeType.startsWith("image/") && extensionForMime(mimeType.split(";")[0] ?? "");

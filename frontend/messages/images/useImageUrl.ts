@@ -6,18 +6,18 @@ import { isDataImage, isWebImage, loadImageBlob, shouldProxyRemoteImage } from "
 const log = createLogger("messageImages");
 
 interface ShownImage {
-  /** What an image element can show; empty while it loads and after a failure. */
+  /** The address for the `<img>` element. Empty while the image loads and after a failure. */
   url: string;
   failed: boolean;
-  /** For the element to say that it cannot show the address. */
+  /** The `<img>` element calls this when it cannot load `url`. A web image is then fetched by the host. */
   onError: () => void;
 }
 
 const notLoaded = { url: "", failed: false };
 
 /**
- * Web images are shown directly, and through the host when their server refuses that. All others are read by
- * the host, once the image is near the visible part of the page.
+ * The page loads web images itself, or has the host fetch them if their server refuses the page. Image files are read
+ * by the host, once the image is near the visible part of the page.
  */
 export function useImageUrl(source: string, isNear: boolean): ShownImage {
   const { conversationId, workspacePath } = useChatScope();

@@ -12,9 +12,9 @@ import { type CutMarkdown, cutMarkdown, cutTable, isTooIntricate, joinReferences
 import { markdownElements, Table } from "./elements.tsx";
 import { MarkdownScope } from "./MarkdownScope.ts";
 
-/** In what users write, a tag is what they write about. */
+/** For the user's own messages. There a tag such as `<br>` stays as it is: the user writes about the tag. */
 const usersPlugins: Options["remarkPlugins"] = [
-  // A single tilde is a range in Chinese texts: "10~20 元，5~6 天".
+  // A single tilde does not strike text out: in Chinese it stands for a range, as in "10~20 元，5~6 天".
   [remarkGfm, { singleTilde: false }],
   remarkBreaks,
   remarkCjkFriendly,
@@ -22,7 +22,9 @@ const usersPlugins: Options["remarkPlugins"] = [
 ];
 const answersPlugins = [...usersPlugins, drawLineBreaks];
 
-/** Paths and file addresses must reach the link rules as they are; these decide what becomes a link. */
+/**
+ * Replaces the parser's own filter, which would remove file paths. `MarkdownLink` decides which addresses become links.
+ */
 const keepAddress = (address: string) => address;
 
 interface ParsedProps {
@@ -48,7 +50,10 @@ interface DrawnNode {
   children?: DrawnNode[];
 }
 
-/** Leaves the items of a list without the list around them. */
+/**
+ * Removes the `<ol>` or `<ul>` around list items: the pieces of a long list are parsed separately and share one list
+ * element.
+ */
 function itemsAlone() {
   return (root: DrawnNode) => {
     root.children = root.children?.flatMap((node) =>
@@ -92,7 +97,7 @@ interface MarkdownDocumentProps {
   streaming: boolean;
 }
 
-/** Draws each block by itself, so that a growing text costs no more than its last blocks. */
+/** Draws each block separately, so that only the last blocks of a growing text are parsed again. */
 export function MarkdownDocument({ content, streaming }: MarkdownDocumentProps) {
   const latest = useRef<CutMarkdown>(undefined);
   const blocks = useMemo(() => {

@@ -12,7 +12,7 @@ async function loadMarkdown(): Promise<void> {
   ({ MarkdownDocument: LoadedDocument } = await import("./MarkdownDocument.tsx"));
 }
 
-/** The parser is large and not needed to start the program. It comes when the page has nothing else to do. */
+/** Loads the Markdown parser while the page is idle: it is large, and the program can start without it. */
 export function preloadMarkdown(): () => void {
   const request = requestIdleCallback(() => void loadMarkdown());
   return () => cancelIdleCallback(request);
@@ -33,7 +33,7 @@ export const MarkdownRenderer = memo(function MarkdownRenderer({
   onDocumentLinkClick,
 }: MarkdownRendererProps) {
   const text = useCoalescedVisualValue(content, streaming, STREAMING_MARKDOWN_INTERVAL_MS);
-  // At the end of a long answer all its code and links change at once; that may take its time.
+  // When a long answer ends, all its code and links are drawn again at once. Deferred, this does not hold the page up.
   const isWritten = useDeferredValue(!streaming);
   const scope = useMemo(
     () => ({

@@ -5,20 +5,26 @@ import type { SearchResult } from "../sources/searchResults.ts";
 export interface MarkdownScope {
   /** The text is still being written: code stays plain, and no name is a link to a file yet. */
   streaming: boolean;
-  /** Whose text it is. In the user's, nothing is a link. A stranger's loads, runs and opens nothing of ours. */
+  /**
+   * Who has written the text. In the user's own text nothing is a link. Text from elsewhere ("foreign") may not load
+   * pictures, run widgets or open anything inside the program.
+   */
   variant?: "assistant" | "user" | "foreign";
   fileMentions?: FileMentionResolver;
   /** The sources that "[1]", "[2]" … in the text stand for. */
   searchResults?: readonly SearchResult[];
   onCitationClick?: (index: number) => void;
-  /** The address of a picture that the text names by its place; without one it is looked for in the conversation. */
+  /**
+   * Finds the address of a picture that the text names by a relative path. Without this function the picture is looked
+   * for among the conversation's files.
+   */
   pictureAddress?: (source: string) => string | undefined;
-  /** Takes over the links to ".md" documents. */
+  /** Opens a link to another ".md" document. */
   onDocumentLinkClick?: (target: string) => void;
 }
 
 /**
- * What elements of a markdown text depend on besides the text itself. As a context it reaches them without the
- * text being parsed again.
+ * What the elements of a markdown text depend on besides the text. Since it is a context, a change reaches them without
+ * the text being parsed again.
  */
 export const MarkdownScope = createContext<MarkdownScope>({ streaming: false });

@@ -13,9 +13,10 @@ interface MarkdownNode {
   children?: MarkdownNode[];
 }
 
-/** Takes the marks of `withMarks` and `endAddresses` out of what the markdown parser gives. */
+/** A plugin of the parser. It removes the marks that `withMarks` and `endAddresses` have put into the text. */
 export function asWritten(this: { data(): object }) {
-  // Else the "--" of a signature makes a heading of what stands above, and so does the "-" of a list that is being written.
+  // Otherwise the "--" above a signature would make a heading of the line before it, and so would the "-" of a list
+  // that is still being written.
   const { micromarkExtensions } = this.data() as { micromarkExtensions?: object[] };
   micromarkExtensions?.push({ disable: { null: ["setextUnderline"] } });
   return (tree: MarkdownNode, source: unknown) => restore(tree, String(source));
@@ -28,7 +29,8 @@ function restore(node: MarkdownNode, source: string): void {
   }
   for (const child of node.children ?? []) {
     if (node.ordered) {
-      // Markdown counts on from a list's first number, and makes "16. April" of "20. April" below "15. März".
+      // Each item keeps its written number. Markdown would count on from the first one, and turn "20. April" below "15.
+      // März" into "16. April".
       const number = Number.parseInt(source.slice(child.position?.start.offset), 10);
       child.data = { hProperties: { value: number } };
     }
@@ -36,7 +38,10 @@ function restore(node: MarkdownNode, source: string): void {
   }
 }
 
-/** The one tag that is drawn: models have no other way to put several lines into the cell of a table. */
+/**
+ * Turns `<br>` into a line break. No other HTML tag is drawn. Models need this one: there is no other way to put
+ * several lines into a table cell.
+ */
 export function drawLineBreaks() {
   return breakLines;
 }

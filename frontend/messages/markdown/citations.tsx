@@ -1,14 +1,14 @@
 import { Children, type MouseEvent, type ReactNode, useContext } from "react";
 import { MarkdownScope } from "./MarkdownScope.ts";
 
-/** The group keeps the markers among the pieces of a split text, at the odd places. */
+/** The parentheses make `split` keep the markers, which then stand at the odd places of the result. */
 const CITATION_REGEX = /(\[\d{1,2}\])/;
 
 /** The content of a paragraph or list item, with a badge for each "[n]" that names a source. */
 export function WithCitations({ children }: { children: ReactNode }) {
   const { searchResults, onCitationClick } = useContext(MarkdownScope);
   if (!searchResults?.length) return children;
-  // Only its own text: in a link, in code or in emphasis a marker stays as it is written.
+  // Only the paragraph's own text gets badges. In a link, in code or in emphasis a marker stays as it is written.
   return Children.map(children, (child) => {
     if (typeof child !== "string") return child;
     return child.split(CITATION_REGEX).map((piece, place) => {

@@ -5,13 +5,13 @@ const ITEMS_IN_A_PIECE = 8;
 interface CutList {
   isOrdered: boolean;
   hasTasks: boolean;
-  /** Short lists of a few items each. */
+  /** Markdown texts, each a short list of a few items. */
   pieces: string[];
 }
 
 /**
- * A long list as several short ones, so that a growing list has only its last items parsed again. Nothing for any other
- * block.
+ * Cuts a long list into several short ones, so that only the last items of a growing list are parsed again. Nothing for
+ * a short list or any other block.
  */
 export function cutList(block: string): CutList | undefined {
   const [, indent, bullet, end] = /^( {0,3})(?:([-*+])|\d{1,9}([.)]))[ \t]/.exec(block) ?? [];
@@ -26,13 +26,13 @@ export function cutList(block: string): CutList | undefined {
       items.push([line]);
       room = found.length;
     } else if (!line.trim() || line.search(/\S/) >= room || place === lines.length - 1) {
-      // The last line may still be on its way to its marker.
+      // While a text is being written, its last line may be a new item whose marker is not complete yet.
       items.at(-1)?.push(line);
     } else return undefined;
   }
   if (items.length <= ITEMS_IN_A_PIECE) return undefined;
   const pieces = chunksOf(items, ITEMS_IN_A_PIECE);
-  // One item alone does not tell whether the list has room between its items.
+  // The last piece must have two items: one alone does not show whether the list has blank lines between its items.
   if (pieces.at(-1)?.length === 1) pieces.splice(-2, 2, pieces.slice(-2).flat());
   return {
     isOrdered: bullet === undefined,

@@ -8,19 +8,20 @@ export interface CutMarkdown {
 }
 
 /**
- * Cuts a text into blocks, so that a growing answer has only its last ones parsed again. Give the cut of the last
- * time: where the text has only grown, most of it is kept.
+ * Cuts a text into blocks, so that only the last ones of a growing answer are parsed again. Where `previous` is the cut
+ * of an earlier state of the same text, most of it is kept.
  */
 export function cutMarkdown(text: string, previous?: CutMarkdown): CutMarkdown {
   const blocks: string[] = [];
   let end = 0;
   if (previous && text.startsWith(previous.text)) {
-    // The last two are not settled: one line more can join them, or make a heading or a table of the last.
+    // The last two blocks may still change: another line can join them, or make the last one a heading or a table.
     blocks.push(...previous.blocks.slice(0, -2));
     end = previous.text.length - previous.blocks.slice(-2).join("").length;
   }
   for (const { type, raw } of new Lexer().blockTokens(text.slice(end))) {
-    // The lexer changes white space in rare cases; what follows then stays in one piece.
+    // In rare cases the lexer changes white space, so that its block is not found in the text. The rest of the text
+    // then stays in one piece.
     if (!text.startsWith(raw, end)) break;
     if (type === "space" && blocks.length > 0) blocks.push(blocks.pop() + raw);
     else blocks.push(raw);
@@ -31,8 +32,8 @@ export function cutMarkdown(text: string, previous?: CutMarkdown): CutMarkdown {
 }
 
 /**
- * Footnotes and link references bind blocks together. Those before the first that may hold one stay as they are:
- * a widget among them is not loaded anew when its answer ends.
+ * Blocks with footnotes or link references have to be parsed as one. Those before the first possible reference stay
+ * separate, so that a widget among them is not loaded anew when the answer ends.
  */
 export function joinReferences(blocks: readonly string[]): readonly string[] {
   const mayRefer = (block: string) => block.includes("[") && !isOneFence(block);
@@ -46,15 +47,15 @@ function isOneFence(block: string): boolean {
 }
 
 function hasDefinitions(text: string): boolean {
-  // Also inside a quote or a list, and with a label that has an escaped bracket or several lines.
+  // A definition may also stand in a quote or a list, and its label may have an escaped bracket or several lines.
   return /^[ \t>*+\d.)-]*\[(?:\\.|[^\\[\]])+\]:/m.test(text);
 }
 
 const MOST_MARKS = 2000;
 
 /**
- * Whether a block would hold the window up: the parser compares the brackets and stars of a paragraph with each other,
- * which takes it minutes for some ten thousand.
+ * Whether parsing the block would freeze the window: the parser compares the brackets and stars of a paragraph with
+ * each other, which takes minutes for some ten thousand of them.
  */
 export function isTooIntricate(block: string): boolean {
   if (countMarks(block) <= MOST_MARKS) return false;
@@ -70,14 +71,14 @@ function countMarks(text: string): number {
 const ROWS_IN_A_PIECE = 8;
 
 /**
- * A long table as several short ones with the same head, so that a growing table has only its last rows parsed
- * again. Nothing for any other block.
+ * Cuts a long table into several short ones with the same head, so that only the last rows of a growing table are
+ * parsed again. Nothing for a short table or any other block.
  */
 export function cutTable(block: string): string[] | undefined {
   const [names = "", rule = "", ...rows] = block.trimEnd().split("\n");
   const head = `${names}\n${rule}`;
   if (rows.length <= ROWS_IN_A_PIECE || new Lexer().blockTokens(head)[0]?.type !== "table") return undefined;
-  // The last may still be on its way to its first bar.
+  // While a table is being written, its last row may not have got its first "|" yet.
   if (!rows.slice(0, -1).every((row) => row.includes("|"))) return undefined;
   return chunksOf(rows, ROWS_IN_A_PIECE).map((piece) => [head, ...piece].join("\n"));
 }

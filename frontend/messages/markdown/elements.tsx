@@ -13,8 +13,8 @@ import { WithCitations } from "./citations.tsx";
 import { namesFile, openerOf } from "./linkOpening.ts";
 import { MarkdownScope } from "./MarkdownScope.ts";
 
-// An answer may hold anything, also what a web page told the model to write. Raw HTML stays text because no
-// plugin reads it, and an address becomes a link only when it begins like this.
+// An answer may hold anything, also what a web page told the model to write. So raw HTML stays text, since no plugin
+// reads it, and an address becomes a web link only if it begins like this.
 const SAFE_URL_PATTERN = /^(https?:\/\/|mailto:|tel:|#)/i;
 
 const SHORT_TEXT = 16;
@@ -50,7 +50,7 @@ export function Table({ children }: { children?: ReactNode }) {
   );
 }
 
-/** A price or an address stays on its line; only a text gives way where a table has little room. */
+/** A table cell. A price or an address stays on one line; only longer text wraps where the table has little room. */
 function Cell({ children, style }: { children?: ReactNode; style?: CSSProperties }) {
   return (
     <td style={style} className={isValue(textOfNode(children)) ? "is-value" : undefined}>
@@ -86,7 +86,7 @@ function TaskBox({ isDone }: { isDone: boolean }) {
 function MarkdownLink({ href, children }: { href: string; children: ReactNode }) {
   const { streaming, fileMentions, onDocumentLinkClick, variant } = useContext(MarkdownScope);
   if (variant === "user") return children;
-  // A web address is never a page of our own, whatever it ends in.
+  // Checked first: a web address never means a document inside the program, even if it ends in ".md".
   if (SAFE_URL_PATTERN.test(href)) {
     return href.startsWith("#") ? (
       <a href={href} onClick={scrollToFootnote}>
@@ -112,13 +112,16 @@ function MarkdownLink({ href, children }: { href: string; children: ReactNode })
   return open && !namesFile(label, href) ? <InnerLink open={open}>{children}</InnerLink> : <b>{children}</b>;
 }
 
-/** Our window closes each one that a link opens, before the browser has found the mail program for it. */
+/**
+ * Opens a `mailto:` link. Left to the browser, it would open a new window, which the program closes before the browser
+ * has found the mail program.
+ */
 function openMailProgram(event: MouseEvent<HTMLAnchorElement>): void {
   event.preventDefault();
   openDocumentLink(event.currentTarget.href);
 }
 
-/** Leads to something inside the program. Unlike a button it flows with the text over several lines. */
+/** A link to something inside the program. It is no `<button>`, since that would not wrap with the text. */
 function InnerLink({ open, children }: { open: () => void; children: ReactNode }) {
   return (
     <a
@@ -134,7 +137,10 @@ function InnerLink({ open, children }: { open: () => void; children: ReactNode }
   );
 }
 
-/** Two answers may have the same footnote names, so the page's own jump could lead into the wrong one. */
+/**
+ * Scrolls to a footnote of the same answer. Two answers may use the same footnote names, so the browser's own jump
+ * could lead into the wrong one.
+ */
 function scrollToFootnote(event: MouseEvent<HTMLAnchorElement>): void {
   event.preventDefault();
   const id = percentDecoded(event.currentTarget.hash.slice(1));

@@ -5,12 +5,18 @@ const FILE_LINK_LABEL_PATTERN =
 const FILE_TARGET_PATTERN = /^(\/|~\/|[a-z]:([/\\]|%5C)|sandbox:|file:)/i;
 const DOCUMENT_TARGET_PATTERN = /\.md(#.*)?$/i;
 
-/** A model that names a file this way means one on the user's disk, which may not even be there. */
+/**
+ * Whether a link means a file on the user's disk instead of something inside the program. A model may have made the
+ * file up.
+ */
 export function namesFile(label: string, target: string): boolean {
   return FILE_LINK_LABEL_PATTERN.test(label) || FILE_TARGET_PATTERN.test(target);
 }
 
-/** What opens a link inside the program: a feature that knows the target, else the owner of the text. */
+/**
+ * The function that opens a link inside the program. It comes from a feature that knows the target, or else is
+ * `onDocumentLinkClick`.
+ */
 export function openerOf(
   target: string,
   onDocumentLinkClick: ((target: string) => void) | undefined,

@@ -1,8 +1,8 @@
-/** For previews in plain text: each row of a Markdown table as a line of its cells. */
+/** Turns each row of a Markdown table into a line with its cells, for previews in plain text. */
 export function tablesAsLines(markdown: string): string {
   return (
     markdown
-      // The line between a table's head and its rows.
+      // Removes the line between a table's head and its rows.
       .replace(/^(?=.*\|)(?=.*-)[-:| \t]+$\n?/gm, "")
       .replace(/^[ \t]*\|(.*)$/gm, (_, row: string) =>
         row

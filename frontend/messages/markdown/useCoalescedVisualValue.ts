@@ -1,7 +1,10 @@
 import { useEffect, useRef, useState } from "react";
 import { CoalescedUpdateScheduler } from "../../conversations/chat/CoalescedUpdateScheduler.ts";
 
-/** While active, gives a changing value anew at most once in each interval; otherwise always the live one. */
+/**
+ * While `active`, passes a changing value on at most once in each interval, so that a streamed text is not drawn anew
+ * for every word. Otherwise gives the current value.
+ */
 export function useCoalescedVisualValue<Value>(value: Value, active: boolean, intervalMs: number): Value {
   const [drawn, setDrawn] = useState(value);
   const scheduler = useRef<CoalescedUpdateScheduler<Value>>(undefined);

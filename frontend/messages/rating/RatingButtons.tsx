@@ -14,7 +14,7 @@ interface RatingButtonsProps extends RatingState {
   messageId: string;
 }
 
-/** Only where there is a service to take ratings. To take one back sends nothing. */
+/** Shown only if there is a service that takes ratings. When the user takes a rating back, nothing is sent. */
 export function RatingButtons({ conversationId, messageId, rating, onRate }: RatingButtonsProps) {
   const { chat } = useI18n().t;
   if (!serviceAddress("feedback")) return null;
@@ -23,7 +23,7 @@ export function RatingButtons({ conversationId, messageId, rating, onRate }: Rat
     onRate(value);
     import("./sendConversationFeedback.ts")
       .then(({ sendConversationFeedback }) => sendConversationFeedback(value, conversationId, messageId))
-      // The user has lost nothing, and could do nothing about it.
+      // A failure is not shown: the user has lost nothing, and could do nothing about it.
       .catch(() => {});
   };
   const buttons = [

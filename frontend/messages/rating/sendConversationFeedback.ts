@@ -10,7 +10,7 @@ import type { Rating } from "./Rating.ts";
 
 const TIMEOUT_MS = 60_000;
 
-/** Sends a rating with its conversation to the maker. */
+/** Sends a rating, together with the whole conversation, to the maker of the program. */
 export async function sendConversationFeedback(
   rating: Rating,
   conversationId: string,
@@ -36,7 +36,7 @@ export async function sendConversationFeedback(
     accountCode: account?.accountCode ?? null,
   };
   let body = JSON.stringify(record);
-  // On its way to the host the body is a text inside other JSON.
+  // The host gets the body as a string inside other JSON, so the limit applies to its escaped form.
   const surplus = new Blob([JSON.stringify(body)]).size - MAX_REQUEST_BYTES;
   if (bundle && surplus > 0)
     body = JSON.stringify({ ...record, conversation: shortenBundle(bundle, surplus) });

@@ -23,7 +23,10 @@ export function searchResultsOf(calls: readonly ChatToolCall[]): SearchResult[] 
   return pages;
 }
 
-/** The tool puts its results, as JSON between two marks, in front of the text for the model. */
+/**
+ * Reads the result of a `web_search` call. The tool puts the pages that it found, as JSON between two marks, before the
+ * text for the model.
+ */
 export function parseSearchResults(result: string): SearchResult[] {
   const start = result.indexOf(SEARCH_RESULTS_START);
   const end = result.indexOf(SEARCH_RESULTS_END, start);
@@ -32,7 +35,7 @@ export function parseSearchResults(result: string): SearchResult[] {
   const entries = parseList(marked) ?? parseList(result) ?? [];
   return entries.flatMap((entry) => {
     const { title, url } = Object(entry);
-    // A result is made by a web site, and a click on it leaves the program.
+    // Web sites have written the titles and addresses, and a click on one leaves the program. So both are checked.
     if (typeof title !== "string" || typeof url !== "string") return [];
     return searchResult(title, url) ?? [];
   });
@@ -60,13 +63,15 @@ function searchResult(title: string, url: string): SearchResult | undefined {
 }
 
 const NAME = "(?:来源|参考(?:来源|资料)?|sources?|references?)";
-/** Alone on its line, or before entries that follow it in running text. */
+/**
+ * The heading above a list of sources. It stands alone on its line, or in running text right before the first source.
+ */
 const HEADING = new RegExp(
   `(?:^|(?<=[。！？.!?]))[ \\t]*(?:#{1,3}[ \\t]*)?\\**${NAME}\\**[ \\t]*[:：]?\\**[ \\t]*(?=$|\\[\\d)`,
   "gim",
 );
 const MARKER = /\s*(?:[-*]\s+)?(?:\[\d{1,2}\]|\d{1,2}[.)、])\s*/y;
-/** Behind the address may stand the bracket of a markdown link, and the end of a sentence. */
+/** The web address that ends a source. The bracket of a markdown link and the end of a sentence may follow it. */
 const ADDRESS = new RegExp(`(https?://[^\\s<>()[\\]${CJK_PUNCTUATION}]+)[)>]?[。；，、]?(?=\\s|$)`, "y");
 const LONGEST_TITLE = 300;
 
@@ -80,7 +85,7 @@ export function splitSources(text: string): { text: string; sources: SearchResul
   return sources?.length ? { text: text.slice(0, heading?.index).trimEnd(), sources } : { text, sources: [] };
 }
 
-/** Nothing unless the whole text is made of sources. */
+/** The sources in a list, or nothing if the text holds anything else. */
 function parseSources(list: string): SearchResult[] | undefined {
   const sources: SearchResult[] = [];
   for (let position = 0; position < list.length; position = ADDRESS.lastIndex) {
@@ -91,7 +96,8 @@ function parseSources(list: string): SearchResult[] | undefined {
     ADDRESS.lastIndex = MARKER.lastIndex + length;
     const [, url = ""] = (length !== -1 && ADDRESS.exec(list)) || [];
     const title = beginning.slice(0, length);
-    // An entry without an address would pass for the beginning of the next one.
+    // If the title contains the number of another entry, this entry has no address of its own, and would get that of
+    // the next one.
     const source = /\[\d{1,2}\]|\n\s*\d{1,2}[.)、]/.test(title) ? undefined : searchResult(bare(title), url);
     if (!source) return undefined;
     sources.push(source);

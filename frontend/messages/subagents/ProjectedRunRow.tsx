@@ -5,7 +5,7 @@ import { format, useI18n } from "../../shell/i18n/language.ts";
 import { TimelineIcon } from "../timeline/TimelineIcon.tsx";
 import { activityLine, isAtWork } from "./subagentActivity.ts";
 
-/** How a run's state is drawn. */
+/** The icon and the word for each state of a subagent's run. */
 export const RUN_LOOKS = {
   running: { icon: "busy", word: "stateWorking" },
   delegated: { icon: "busy", word: "stateWorking" },
@@ -14,7 +14,7 @@ export const RUN_LOOKS = {
   error: { icon: "failed", word: "stateFailed" },
 } as const;
 
-/** One child: who it is and how it stands, its task, and what it is at. */
+/** The row of one subagent: its name and state, its task, and what it is doing now. */
 export function ProjectedRunRow({ run, onOpen }: { run: SubagentRun; onOpen: () => void }) {
   const texts = useI18n().t.chatExtras.subagent;
   const { icon, word } = RUN_LOOKS[run.status];

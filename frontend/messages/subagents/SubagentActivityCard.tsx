@@ -29,11 +29,15 @@ interface SubagentActivityCardProps {
   items: readonly SubagentActivityItem[];
 }
 
-/** All that a turn has delegated: a row for each child, or one line where the calls tell of none. */
+/**
+ * Everything that a turn has delegated: a row for each subagent, or a single line if the tool calls hold no record of
+ * any.
+ */
 export function SubagentActivityCard({ items }: SubagentActivityCardProps) {
   const { conversationId } = useChatScope();
   const runs = [...new Map(items.flatMap(({ runs = [] }) => runs).map((run) => [run.key, run])).values()];
-  // A row that is "running" when no call is has been cut off from its stream, by a crash or a reload.
+  // While no tool call is executing, a run marked "running" has lost its event stream, through a crash or a reload. The
+  // host is then asked how it ended.
   const isStreamed = items.some(({ isExecuting }) => isExecuting);
   const unreported = runs.filter((run) => (isStreamed ? run.status === "delegated" : isAtWork(run)));
   useRunEnds(conversationId, unreported);

@@ -54,7 +54,7 @@ export function getSubagentActivityState(items: readonly SubagentActivityItem[])
   if (gravest) return gravest === "error" ? "failed" : gravest;
   if (items.some(({ isExecuting }) => isExecuting)) return "running";
   if (items.some(({ result = "" }) => ASKS_FOR_DECISION.test(result))) return "blocked";
-  // Only a call that does not say how it went is judged by its words.
+  // The wording of a result counts only if the call itself does not say whether it failed.
   if (items.some(({ isError, result = "" }) => isError ?? LACKS_CAPABILITY.test(result))) return "failed";
   return items.some(isBackgroundDelegation) ? "delegated" : "completed";
 }
@@ -70,7 +70,7 @@ export function getSubagentActivityLabel(item: SubagentActivityItem, { activity 
   return isLaunchName(name) ? activity.delegated : activity.queued;
 }
 
-/** What a child is at, and how far it has come. */
+/** What a subagent is doing now, and how many model turns and tool calls it has behind it. */
 export function activityLine(run: SubagentRun, texts: SubagentTexts): string {
   const { currentTool, currentPath, turnCount, toolCount } = run;
   const [label] = TOOL_LABELS.find(([, ...tools]) => tools.includes(currentTool ?? "")) ?? [];

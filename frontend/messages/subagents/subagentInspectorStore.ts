@@ -8,7 +8,7 @@ interface SubagentSelection {
 
 interface SubagentInspectorState {
   selection: SubagentSelection | null;
-  /** The tabs that stood beside the chat when the selection was made. */
+  /** The tabs that were open beside the chat when the selection was made. The run's own tab stands behind them. */
   anchorTabIds: string[];
   open(selection: SubagentSelection): void;
   close(): void;

@@ -6,7 +6,10 @@ import { isAtWork } from "./subagentActivity.ts";
 
 const ASK_EVERY_MS = 3000;
 
-/** Asks the host how these runs stand, and stores their ends: no stream will tell of them. */
+/**
+ * Asks the host every few seconds how these runs have ended, and stores the answer. No event stream reports it any
+ * more.
+ */
 export function useRunEnds(conversationId: string | undefined, runs: readonly SubagentRun[]): void {
   const hasRuns = runs.length > 0;
   const askAll = useEffectEvent((id: string) => Promise.allSettled(runs.map((run) => askForEnd(id, run))));
@@ -43,7 +46,8 @@ async function askForEnd(
     currentTool: undefined,
     currentPath: undefined,
   };
-  // A stop or a wait may have ended the row meanwhile, and knows better.
+  // Only a run that is still marked as running is changed: a stop or a wait may have stored its end meanwhile, and more
+  // exactly.
   const isOpenRow = (run: SubagentRun) => run.key === key && run.runId === runId && isAtWork(run);
   const { conversations, updateToolCallSubagentRuns } = useChatStore.getState();
   for (const message of conversations[conversationId]?.messages ?? []) {

@@ -5,12 +5,12 @@ import { classNames } from "../../shell/classNames.ts";
 interface DisclosureRowProps {
   icon: ReactNode;
   children: ReactNode;
-  /** Shown below the line while it is open; without it the line is no button. */
+  /** Drawn below the row while it is open. A row without details cannot be opened. */
   details?: () => ReactNode;
   failed?: boolean;
 }
 
-/** One line of a turn's timeline that opens onto what is behind it. */
+/** A row of a turn's timeline. A click on it shows the details. */
 export function DisclosureRow({ icon, children, details, failed }: DisclosureRowProps) {
   const [isOpen, setIsOpen] = useState(false);
   const className = classNames("timeline-row", failed && "text-warning");

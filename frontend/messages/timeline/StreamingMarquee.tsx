@@ -1,4 +1,4 @@
-/** A one-line window onto the end of a growing text. A new paragraph glides in. */
+/** Shows the last line of a text that is being written. Each new paragraph slides in. */
 export function StreamingMarquee({ text }: { text: string }) {
   const paragraphs = text.split(/\n{2,}/).filter((paragraph) => paragraph.trim());
   const line = paragraphs

@@ -16,7 +16,7 @@ interface TaskBlockProps extends WorkTime {
   toolCalls: readonly ChatToolCall[];
   isAnswering: boolean;
   delay?: AnswerDelay;
-  /** For a view whose purpose is the work, not its answer. */
+  /** Set by views that are about the agent's work more than about its answer. */
   startsOpen?: boolean;
 }
 
@@ -31,7 +31,7 @@ export const TaskBlock = memo(function TaskBlock({
 }: TaskBlockProps) {
   const { t } = useI18n();
   const { isActive, durationSeconds } = time;
-  // What a crash left behind is all there is to see.
+  // The program was closed or crashed during the turn. There is no answer, so the work is shown at once.
   const wasCutOff = durationSeconds === undefined && !isAnswering;
   const [choice, setChoice] = useState<{ isActive: boolean; isOpen: boolean }>();
   // The user's choice holds until the turn starts or ends.

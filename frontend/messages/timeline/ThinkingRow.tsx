@@ -12,7 +12,7 @@ interface ThinkingRowProps {
   isActive: boolean;
 }
 
-/** What the model thinks: the latest line while it does, all of it on demand afterwards. */
+/** What the model thinks: its latest line while it is thinking, and later all of it after a click. */
 export const ThinkingRow = memo(function ThinkingRow({ part, isActive }: ThinkingRowProps) {
   const { t } = useI18n();
   if (isActive && part.status === "streaming") {

@@ -21,7 +21,7 @@ export function TimelineContent({ items, toolCalls, isActive, isAnswering }: Tim
     if (item.kind === "thinking") return <ThinkingRow key={item.id} part={item.part} isActive={isActive} />;
     if (item.kind === "text") return <MarkdownRenderer key={item.id} content={item.part.content} />;
     if (item.kind === "subagent") {
-      // One card for all of the turn, where the first one stands.
+      // One card shows all subagents of the turn. It stands where the first of them was launched.
       if (item !== delegations[0]) return null;
       const activity = delegations.map(({ part }) => activityItemOf(part, toolCalls.get(part.toolCallId)));
       return <SubagentActivityCard key={item.id} items={activity} />;

@@ -12,11 +12,14 @@ interface ToolBatchRowProps {
   toolCalls: ReadonlyMap<string, ChatToolCall>;
   /** The turn is running. */
   isActive: boolean;
-  /** Nothing of the turn follows the batch. */
+  /** Nothing follows this batch in the turn so far. */
   isLatest: boolean;
 }
 
-/** Tool calls that followed each other: one line that opens onto them. A single call is drawn as itself. */
+/**
+ * Tool calls that directly followed each other, as one line that the user can open to see them. A single call is shown
+ * without such a line.
+ */
 export const ToolBatchRow = memo(function ToolBatchRow({
   parts,
   toolCalls,
@@ -42,7 +45,7 @@ export const ToolBatchRow = memo(function ToolBatchRow({
   );
 }, showsTheSame);
 
-/** A turn can have hundreds of batches, and only the latest one changes. */
+/** Spares React the drawing of unchanged rows: a turn can have hundreds of batches, and only the latest one changes. */
 function showsTheSame(previous: ToolBatchRowProps, next: ToolBatchRowProps): boolean {
   const callsOf = ({ parts, toolCalls }: ToolBatchRowProps) =>
     parts.map(({ toolCallId }) => toolCalls.get(toolCallId));

@@ -18,13 +18,13 @@ import {
 
 interface ToolNodeRowProps {
   node: TimelineToolNode;
-  /** The call that is shown as the one at work. */
+  /** The call whose label is animated: the latest one that is running. */
   runningId: string | undefined;
   /** The turn is running. */
   isActive: boolean;
 }
 
-/** One call, with those made inside the run it launched. */
+/** A tool call. If it has launched a run of its own, the calls of that run stand below it. */
 export function ToolNodeRow(properties: ToolNodeRowProps) {
   const { node } = properties;
   if (isDelegate(node)) return <ExpertRow {...properties} />;
@@ -66,7 +66,7 @@ function ToolRow({ node, runningId }: ToolNodeRowProps) {
   );
 }
 
-/** A call that handed work to another agent, with that agent's own counts. */
+/** A call that has delegated work to another agent, with the number of tools which that agent has called. */
 function ExpertRow({ node, runningId, isActive }: ToolNodeRowProps) {
   const { t } = useI18n();
   const { taskBlock } = t.chatExtras;

@@ -2,7 +2,7 @@ import { memo, useEffect, useState } from "react";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { calculateElapsedSeconds, formatDuration, msToNextSecond, type WorkTime } from "./workDuration.ts";
 
-/** Ticks by itself while the turn runs, so that nothing around it is drawn again each second. */
+/** Updates itself each second while the turn runs, so that nothing around it has to be drawn again. */
 export const WorkDurationLabel = memo(function WorkDurationLabel(time: WorkTime) {
   const { t, format } = useI18n();
   const { isActive, startedAt } = time;

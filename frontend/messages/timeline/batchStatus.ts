@@ -16,13 +16,13 @@ import {
 export interface BatchStatus {
   text: string;
   icon: "busy" | "thinking" | "failed" | "experts" | "tools";
-  /** The call that is shown as the one at work. */
+  /** The call whose label is animated: the latest one that is running. */
   runningId: string | undefined;
 }
 
 interface BatchSituation {
   isActive: boolean;
-  /** Nothing follows the batch, so while no call runs the model is thinking. */
+  /** Nothing follows the batch in the turn so far. So while none of its calls is running, the model is thinking. */
   isLatest: boolean;
 }
 

@@ -1,6 +1,6 @@
 import type { LegacyExecutionStep, TimelinePart } from "../../../shared/conversation.ts";
 
-/** The timeline of messages from before there were timelines. */
+/** Makes a timeline for messages that were stored by earlier versions, which had none. */
 export function executionStepsToTimeline(
   steps: readonly LegacyExecutionStep[],
   parentToolCallId?: string,

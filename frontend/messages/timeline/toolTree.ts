@@ -3,7 +3,7 @@ import { format, getI18n } from "../../shell/i18n/language.ts";
 import { toolInlineLabel } from "../tools/toolLabels.ts";
 import { toolDoing } from "../tools/toolNames.ts";
 
-/** A tool call with the calls that were made inside the run it launched. */
+/** A tool call. Its children are the calls of the run that it launched. */
 export interface TimelineToolNode {
   part: TimelineToolPart;
   /** Missing when the message has no record of the call. */
@@ -58,7 +58,7 @@ export function isWorking(node: TimelineToolNode): boolean {
   return isRunning(node) || findRunningDescendant(node) !== undefined;
 }
 
-/** Handed over in the background, and nothing heard of it yet. */
+/** Whether the call has handed work to an agent in the background that has not reported anything yet. */
 export function isPendingDelegation(node: TimelineToolNode): boolean {
   const { toolCall, children } = node;
   return (
@@ -78,7 +78,7 @@ export function displayNameOf(node: TimelineToolNode): string {
   return typeof named === "string" && named ? named : getI18n().chatExtras.expert.badge;
 }
 
-/** What a working delegate is at: how many tools it has used, and the one it is using. */
+/** How many tools a working agent has used, and which one it is using now. */
 export function delegateProgress(node: TimelineToolNode): string {
   const { toolsUsedSuffix, inlineSuffix } = getI18n().chatExtras.taskBlock;
   const count = countToolDescendants(node);

@@ -9,7 +9,7 @@ export interface WorkTime {
   durationSeconds?: number;
 }
 
-/** How long a turn has worked, in whole seconds; null when nothing tells. */
+/** How long a turn has worked, in whole seconds, or null if that is not known. */
 export function calculateElapsedSeconds(
   { isActive, startedAt, endedAt, durationSeconds }: WorkTime,
   now: number,

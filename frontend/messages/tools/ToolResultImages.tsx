@@ -7,7 +7,7 @@ import { resultImages, withoutDrawn } from "./resultImages.ts";
 
 interface ToolResultImagesProps {
   toolCalls: readonly ChatToolCall[];
-  /** The text that follows. */
+  /** The text below the images. An image that it shows itself is left out here. */
   answer: string;
 }
 

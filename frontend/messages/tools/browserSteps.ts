@@ -3,7 +3,7 @@ import type { ToolInput } from "./toolInput.ts";
 
 type Step = "open" | "fill" | "click" | "upload" | "download" | "save" | "look";
 
-/** The first that fits holds. */
+/** Which step each browser action counts as. The first pattern that fits decides. */
 const stepsOfActions: [RegExp, Step][] = [
   [/^(open|navigate|tab_new)$/, "open"],
   [/^(fill|type|select|check|uncheck)$/, "fill"],

@@ -19,7 +19,7 @@ export function resultImages(
   return calls.filter((call) => !isUserProvided(call, messages)).flatMap(imagesOf);
 }
 
-/** Models like to show a picture in their own words too. */
+/** Leaves out the images that the answer shows itself, as many models make it do. */
 export function withoutDrawn(images: readonly string[], answer: string): readonly string[] {
   if (images.length === 0) return images;
   const drawn = [...answer.matchAll(/!\[[^\]\n]*\]\(([^\n]*)/g)].map(([, target = ""]) =>
@@ -31,7 +31,7 @@ export function withoutDrawn(images: readonly string[], answer: string): readonl
 function imagesOf({ resultContent = [] }: ChatToolCall): string[] {
   return resultContent.flatMap((block) => {
     if (block.type !== "image") return [];
-    // Only conversations of earlier versions hold the bytes themselves.
+    // Only conversations that were stored by earlier versions hold the picture itself. Newer ones name its file.
     const { data, media_type } = block.source;
     return data ? `data:${media_type};base64,${data}` : (block.filePath ?? []);
   });

@@ -1,7 +1,10 @@
 import { getLocale } from "../../shell/i18n/language.ts";
 import { toolActionTexts } from "../../shell/i18n/texts/toolWords.ts";
 
-/** By the tool's own name in lower case; nothing for a tool that its name explains. */
+/**
+ * Says in the user's language what a tool does. `leaf` is the tool's own name in lower case. Nothing for a tool whose
+ * name says enough.
+ */
 export function toolActionText(
   leaf: string,
   input?: { action?: unknown },

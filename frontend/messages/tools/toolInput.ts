@@ -8,7 +8,7 @@ export const BUYER_SEARCH_FIELDS = [
   ...["ProductName", "CompanyName", "CountryTag"],
 ];
 
-/** Which fields tell what a call is about, the best ones first. */
+/** For each tool, the fields of its input that say what a call is about. The best one comes first. */
 const SUMMARY_FIELDS: ReadonlyMap<string, readonly string[]> = new Map(
   Object.entries({
     run_command: ["command", "cmd", "script"],
@@ -80,7 +80,7 @@ function textOfValue(value: unknown): string {
     .join(", ");
 }
 
-/** The first of the fields that holds anything. */
+/** The text of the first of these fields that is not empty. */
 export function pickFirstText(input: ToolInput, keys: readonly string[]): string {
   for (const key of keys) {
     const text = compactOneLine(input?.[key]);
@@ -89,13 +89,13 @@ export function pickFirstText(input: ToolInput, keys: readonly string[]): string
   return "";
 }
 
-/** What a call is about, as the field says that tells it best; empty where none does. */
+/** What a call is about, from the input field that says it best. Empty if none does. */
 export function toolSubject(name: string, input: ToolInput): string {
   const fields = SUMMARY_FIELDS.get(productToolName(toolLeafName(name, "").toLowerCase())) ?? FALLBACK_FIELDS;
   return pickFirstText(input, fields);
 }
 
-/** What a call is about, in one line; empty when its input does not say. */
+/** What a call is about, in one line. If no known field says it, the first two fields of the input are listed. */
 export function toolOneLineSummary(name: string, input: ToolInput): string {
   const subject = toolSubject(name, input);
   if (subject) return subject;

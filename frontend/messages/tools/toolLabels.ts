@@ -40,8 +40,9 @@ export function toolInlineLabel(name: string, input: ToolInput, status: ToolStat
 }
 
 /**
- * What the model does on its way to a server's tool. It knows the server under a name with a number behind it, and one
- * without Latin letters only as "server".
+ * Describes a call of the `mcp` tool that only looks for a server or for its tools. The server's name is shown without
+ * the number that the model sees behind it. Servers without Latin letters are all called "server", so that name is left
+ * out.
  */
 function gatewayLabel(input: ToolInput, status: ToolStatus): string {
   const action = ["describe", "search", "connect"].find((each) => input?.[each]);
@@ -50,7 +51,7 @@ function gatewayLabel(input: ToolInput, status: ToolStatus): string {
   return [actionWord(does, status), subject].filter(Boolean).join(texts().detailSeparator);
 }
 
-/** For the call that is running now. */
+/** One line about the tool call that is running now. */
 export function toolActivityLabel(name: string, input: ToolInput): string {
   const leaf = toolLeafName(name, "").toLowerCase();
   if (leaf !== "tavo_search_pro" && leaf !== "search_pro") return toolInlineLabel(name, input, "running");

@@ -6,7 +6,7 @@ import { countLines, isLongText } from "./longText.ts";
 
 interface UserMessageContentProps {
   content: string;
-  /** The name of the file that a very long text is offered as. */
+  /** The file name under which the user can download a very long text. */
   fileName: string;
 }
 

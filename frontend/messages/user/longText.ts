@@ -2,7 +2,7 @@ import type { ChatFileAttachment } from "../../../shared/conversationFiles.ts";
 import { generateId } from "../../../shared/generateId.ts";
 import { toBase64 } from "../../shell/base64.ts";
 
-/** Beyond either, a text is better handled as a file. */
+/** A text beyond one of these limits is handled as a file. */
 const MAX_CHARACTERS = 10_000;
 const MAX_LINES = 200;
 

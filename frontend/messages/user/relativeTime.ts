@@ -7,7 +7,7 @@ const MS_DAY = 24 * MS_HOUR;
 const MS_MONTH = 30 * MS_DAY;
 const MS_YEAR = 365 * MS_DAY;
 
-/** For messages: exact within the last two days. */
+/** The time of a message, such as "5 minutes ago" or "Yesterday 14:05". */
 export function formatRelativeTime(ts: number, now = Date.now()): string {
   const { chat } = getI18n();
   const age = now - ts;
@@ -27,7 +27,7 @@ function startOfDay(time: number): number {
   return new Date(time).setHours(0, 0, 0, 0);
 }
 
-/** For lists of conversations. */
+/** The age of a conversation, for lists. Rougher than the time of a message, for example "3 days ago". */
 export function formatCoarseRelativeTime(ts: number, now = Date.now()): string {
   const { chat } = getI18n();
   const age = now - ts;

@@ -1,6 +1,6 @@
 import type { ChatUserMessage } from "../../../shared/conversation.ts";
 
-/** Puts the skill or agent that a message called back in front of a text that replaces it. */
+/** Puts the "/skill" or "@agent" of a message before the text that replaces it, so that the same one answers. */
 export function reattachRoutingPrefix(
   text: string,
   { skill, delegateAgent }: Pick<ChatUserMessage, "skill" | "delegateAgent">,

@@ -30,7 +30,7 @@ export const workbench: Feature = {
     (async (path) =>
       (await import("./preview/previewStore.ts")).usePreviewStore.getState().openPreview(path)),
   async start() {
-    // The first screen needs nothing of it.
+    // The workbench starts when the page is idle, since the first screen does not need it.
     await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 2000 }));
     return (await import("./startWorkbench.ts")).startWorkbench();
   },

@@ -6,7 +6,7 @@ import { toolLeafName } from "../tools/toolNames.ts";
 /** A web page that an answer draws on. */
 export interface SearchResult {
   title: string;
-  /** http or https. */
+  /** Begins with "http:" or "https:". */
   url: string;
   /** The site's host name. */
   source: string;

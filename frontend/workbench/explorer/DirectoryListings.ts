@@ -2,25 +2,28 @@ import { isHousekeepingFile } from "../../../shared/fileNames.ts";
 import { Signal } from "../../../shared/Signal.ts";
 import { type DirectoryEntry, readDirectoryPage } from "../../shell/desktopBridge/fileSystem.ts";
 
-/** More would take the tree a noticeable moment to draw. */
+/** How many entries of a folder are listed. With more, the tree would take noticeably long to draw. */
 export const MAX_DIRECTORY_ENTRIES = 5000;
 
-/** How many folders a filter looks into by itself. */
+/** How many folders are read at most when the user filters the tree. */
 export const MOST_SEARCHED_DIRECTORIES = 500;
 const LISTED_AT_ONCE = 8;
 
 export interface ListedDirectories {
-  /** By folder; in the order that the host gives them. */
+  /** The entries of each listed folder, in the order in which the host gives them. */
   entries: ReadonlyMap<string, readonly DirectoryEntry[]>;
-  /** Hold more entries than are listed. */
+  /** The folders that hold more entries than are listed. */
   truncated: ReadonlySet<string>;
-  /** Are being listed for the first time. */
+  /** The folders that are being listed for the first time. */
   loading: ReadonlySet<string>;
-  /** Why the last listing failed. */
+  /** For each folder whose last listing failed, the reason. */
   failures: ReadonlyMap<string, string>;
 }
 
-/** What an explorer knows of its folders. Each is read when it is first needed, and once for all who ask meanwhile. */
+/**
+ * The listings of an explorer's folders. Each folder is read when it is first needed. Whoever asks for it meanwhile
+ * waits for the same reading.
+ */
 export class DirectoryListings {
   readonly #read: typeof readDirectoryPage;
   readonly #changed = new Signal();
@@ -39,7 +42,7 @@ export class DirectoryListings {
   readonly subscribe = (listener: () => void) => this.#changed.on(listener);
   readonly getSnapshot = () => this.#listed;
 
-  /** With `force` a folder that is listed already is read again; its old entries stay until then. */
+  /** Lists a folder. One that is listed already is read again only with `force`; its old entries stay until then. */
   loadDirectory(directoryPath: string, force = false): Promise<"loaded" | "failed"> {
     if (!force && this.#listed.entries.has(directoryPath)) return Promise.resolve("loaded");
     const known = this.#inFlight.get(directoryPath);
@@ -49,13 +52,16 @@ export class DirectoryListings {
     return listing;
   }
 
-  /** After a change on disk. A listing that has begun before it may lack what is new, so another one follows. */
+  /**
+   * Reads a folder again after a change on disk. A reading that began before the change may have missed it, so this one
+   * comes after it.
+   */
   async refreshDirectory(directoryPath: string): Promise<void> {
     await this.#inFlight.get(directoryPath);
     await this.loadDirectory(directoryPath, true);
   }
 
-  /** Lists what lies below a folder, nearest first. Tells whether that was all. */
+  /** Lists all folders below a folder, the nearest first. False if there are too many to list them all. */
   async listBelow(directoryPath: string, signal: AbortSignal): Promise<boolean> {
     const found = [directoryPath];
     for (let listed = 0; found.length > listed && !signal.aborted; ) {

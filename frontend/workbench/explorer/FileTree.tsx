@@ -32,9 +32,9 @@ interface FileTreeProps {
   state: ProjectExplorerState;
   update: ReturnType<typeof useExplorerState>["update"];
   onSelect: (path: string) => void;
-  /** Without a preview beside it, it takes the whole width. */
+  /** No file is shown beside the tree, so it takes the whole width. */
   isAlone: boolean;
-  /** Stands beside the filter. */
+  /** Buttons that stand beside the filter field. */
   headerTools?: ReactNode;
 }
 
@@ -50,7 +50,7 @@ export function FileTree({
   const { t } = useI18n();
   const { explorer, workbench } = useTexts(workbenchTexts);
   const { selectedFilePath, expandedDirectoryPaths, filterQuery } = state;
-  // A large listing must not hold up what the user types.
+  // Deferred, so that a large listing does not hold up what the user types into the filter field.
   const { entries, truncated, loading, failures } = useDeferredValue(
     useSyncExternalStore(listings.subscribe, listings.getSnapshot),
   );
@@ -58,7 +58,7 @@ export function FileTree({
   useDirectoryWatches(listings, rootPath, expandedDirectoryPaths);
   useEffect(() => {
     void listings.loadDirectory(rootPath);
-    // A folder that is gone since then takes nothing else with it.
+    // Each open folder is listed by itself: one that no longer exists must not keep the others from being shown.
     for (const path of expandedDirectoryPaths) void listings.loadDirectory(path);
   }, [listings, rootPath, expandedDirectoryPaths]);
 
@@ -66,7 +66,7 @@ export function FileTree({
   const isFiltered = filter !== "";
   const isSearchedPartly = useSearch(listings, rootPath, isFiltered);
   const rootEntries = entries.get(rootPath);
-  // Any other folder that cannot be listed leaves the rest usable.
+  // Only a failure of the root replaces the tree. If another folder cannot be listed, the rest stays usable.
   const error = failures.get(rootPath);
   const data = useMemo(
     () =>
@@ -94,7 +94,7 @@ export function FileTree({
   };
   const onToggle = (path: string) => {
     const isExpanded = expandedDirectoryPaths.includes(path);
-    // While a filter is set, the tree shows every listed folder open by itself.
+    // While a filter is set, the tree shows every listed folder as open, so there is nothing left to open.
     if (isFiltered && !isExpanded && entries.has(path)) return;
     setExpanded(path, !isExpanded);
     if (!isExpanded) void list(path).then((isListed) => isListed || setExpanded(path, false));
@@ -169,7 +169,10 @@ export function FileTree({
   );
 }
 
-/** Has a filter find what lies in folders that were never opened. Tells whether there are too many of them. */
+/**
+ * While a filter is set, lists the folders that the user has never opened, so that the filter also finds what they
+ * hold. True if there are too many to list them all.
+ */
 function useSearch(listings: DirectoryListings, rootPath: string, isFiltered: boolean): boolean {
   const [isPartly, setPartly] = useState(false);
   useEffect(() => {

@@ -3,13 +3,16 @@ import { fittedHead, splitMiddleEllipsis } from "./middleEllipsis.ts";
 
 interface MiddleEllipsisTextProps {
   text: string;
-  /** What always stays of the end; never less than the extension. */
+  /** How many characters at the end of the text always stay. An extension stays whole in any case. */
   tailLength?: number;
   availableWidth?: number;
   font?: string;
 }
 
-/** One line that loses its middle when it is too long. Assistive technology needs the whole text beside it. */
+/**
+ * One line of text that loses its middle when it is too long. Screen readers do not see it, so the whole text has to
+ * stand beside it.
+ */
 export function MiddleEllipsisText({ text, tailLength = 8, availableWidth, font }: MiddleEllipsisTextProps) {
   const { head, tail } = splitMiddleEllipsis(text, tailLength);
   const drawnHead = useMemo(
@@ -18,7 +21,7 @@ export function MiddleEllipsisText({ text, tailLength = 8, availableWidth, font 
   );
   return (
     <span aria-hidden className="flex min-w-0 whitespace-pre" style={{ maxWidth: availableWidth }}>
-      {/* Not "truncate": that would take the space before the tail away. */}
+      {/* The class "truncate" would remove a space that stands before the tail. */}
       <span className="overflow-hidden text-ellipsis">{drawnHead}</span>
       <span className="shrink-0">{tail}</span>
     </span>

@@ -12,7 +12,7 @@ import { TreeVisibilityToggle } from "./TreeVisibilityToggle.tsx";
 import { useElementSize } from "./useElementSize.ts";
 import { useExplorerState } from "./useExplorerState.ts";
 
-/** In less there is room for the tree or for a file, not for both. */
+/** In pixels. A narrower explorer shows the tree or a file, not both. */
 const MIN_WIDTH_FOR_BOTH = 540;
 
 const readPreview = () => import("../preview/PreviewPanel.tsx");
@@ -28,7 +28,7 @@ export default function WorkspaceFileExplorer({ tab }: { tab: FileWorkbenchTab }
   const { attach, width } = useElementSize();
 
   const fitsBoth = width >= MIN_WIDTH_FOR_BOTH;
-  // Until the user chooses, the tree makes way for a file that needs the room.
+  // Whether the user wants to see the tree. Until he has chosen, it is hidden when a file needs the room.
   const [chosenVisibility, setChosenVisibility] = useState<boolean>();
   const isTreeShown = chosenVisibility ?? (fitsBoth || !selectedFilePath);
   const isPreviewShown = fitsBoth || !isTreeShown;

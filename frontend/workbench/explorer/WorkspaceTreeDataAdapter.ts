@@ -1,15 +1,15 @@
 import type { DirectoryEntry } from "../../shell/desktopBridge/fileSystem.ts";
 
 export interface WorkspaceTreeNode extends DirectoryEntry {
-  /** The path. */
+  /** The path of the file or folder. */
   id: string;
-  /** Whether its listing is being read. */
+  /** The folder's listing is being read. */
   loading: boolean;
-  /** None for what cannot be opened: a file, or a folder that is known to be empty. */
+  /** Absent for an entry that cannot be opened: a file, or a folder that is known to be empty. */
   children?: WorkspaceTreeNode[];
 }
 
-/** Turns cached listings into the tree's nodes. What lies in closed folders costs nothing. */
+/** Turns cached listings into the tree's nodes. Closed folders get no child nodes, so what they hold costs nothing. */
 export const WorkspaceTreeDataAdapter = {
   build(
     rootEntries: readonly DirectoryEntry[],

@@ -18,7 +18,10 @@ interface RowSurroundings {
   onContextMenu: (event: MouseEvent, node: NodeApi<WorkspaceTreeNode>) => void;
 }
 
-/** The tree gives a row nothing but its node. */
+/**
+ * What a row needs besides its node. It comes through a context, because the tree component gives a row nothing but the
+ * node.
+ */
 export const RowSurroundingsContext = createContext<RowSurroundings>({ width: 0, onContextMenu: () => {} });
 
 export function WorkspaceTreeRow({ node, style }: NodeRendererProps<WorkspaceTreeNode>) {
@@ -46,7 +49,7 @@ export function WorkspaceTreeRow({ node, style }: NodeRendererProps<WorkspaceTre
 }
 
 function renderNodeIcon({ data, isOpen }: NodeApi<WorkspaceTreeNode>) {
-  // Under a filter the tree takes every folder for open, also those that nobody has looked into.
+  // While a filter is set, the tree component takes every folder for open, also those that were never listed.
   const showsContent = isOpen && Boolean(data.children?.length);
   if (!data.isDirectory) {
     const picture = workspaceIconTheme.resolveFile(data.name);

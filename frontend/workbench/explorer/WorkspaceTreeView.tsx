@@ -21,7 +21,7 @@ interface WorkspaceTreeViewProps extends EntryActions {
   expandedPaths: readonly string[];
   selectedPath?: string;
   searchTerm: string;
-  /** Stands in the place of the tree. */
+  /** A message that is shown in place of the tree. */
   error?: string;
   /** The user has opened or closed a folder. */
   onToggle: (path: string) => void;
@@ -50,7 +50,7 @@ export function WorkspaceTreeView({
     tree.current?.select(node);
     setMenu({ x: event.clientX, y: event.clientY, entry: node.data });
   };
-  // The tree takes Space for this, and Enter for renaming.
+  // Makes Enter open a file or folder. The tree component itself has Space for that, and takes Enter for renaming.
   const activateByEnter = ({ key }: KeyboardEvent) => {
     const focused = tree.current?.focusedNode;
     if (key !== "Enter" || !focused) return;
@@ -110,7 +110,10 @@ export function WorkspaceTreeView({
   );
 }
 
-/** A folder that nobody has looked into stays: what it holds may match. Above a match, the tree keeps the others. */
+/**
+ * Whether an entry passes the filter. A folder that was not listed yet passes, since what it holds may match. The
+ * folders above a match are kept by the tree component.
+ */
 function matchesFilter({ name, children }: WorkspaceTreeNode, term: string): boolean {
   return children?.length === 0 || foldText(name).includes(foldText(term));
 }
@@ -119,7 +122,10 @@ export function holdsMatch(node: WorkspaceTreeNode, term: string): boolean {
   return matchesFilter(node, term) || (node.children ?? []).some((child) => holdsMatch(child, term));
 }
 
-/** Brings the tree's own open state in line with `expandedPaths`, and lets only the user's toggles through. */
+/**
+ * Opens and closes folders in the tree component until they are as `expandedPaths` says. `onToggle` hears only of the
+ * folders that the user toggles.
+ */
 function useOpenState(
   tree: { current: TreeApi<WorkspaceTreeNode> | null },
   data: readonly WorkspaceTreeNode[],

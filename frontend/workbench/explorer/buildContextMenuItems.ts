@@ -17,7 +17,7 @@ type Labels = Pick<
 export interface EntryActions {
   onActivateFile: (path: string) => void;
   onOpenWithDefaultApp: (path: string) => void;
-  /** Shows a file in its folder, and what is in a folder. */
+  /** Shows a file in its folder. A folder is opened itself. */
   onReveal: (entry: DirectoryEntry) => void;
   onRefreshDirectory: (path: string) => void;
 }

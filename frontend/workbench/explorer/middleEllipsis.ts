@@ -10,10 +10,13 @@ function measureText(text: string, font: string): number {
   return context.measureText(text).width;
 }
 
-/** Not everything behind a dot is one: companies are called "Müller GmbH & Co. KG Import-Export". */
+/**
+ * The extension of a file name. It must not hold a space, because a dot can also stand in a name: "Müller GmbH & Co. KG
+ * Import-Export".
+ */
 const EXTENSION = /(?<=.)\.[^.\s]{1,8}$/;
 
-/** The end of a name, with its extension, tells more of a file than the middle. */
+/** Splits a name so that it can be cut in its middle: its end, with the extension, tells more about a file. */
 export function splitMiddleEllipsis(text: string, tailLength: number): { head: string; tail: string } {
   const extensionLength = EXTENSION.exec(text)?.[0].length ?? 0;
   const kept = Math.max(tailLength, extensionLength + 2);
@@ -21,7 +24,7 @@ export function splitMiddleEllipsis(text: string, tailLength: number): { head: s
   return { head: text.slice(0, -kept), tail: text.slice(-kept) };
 }
 
-/** How many characters of a text's beginning fit. */
+/** How many characters of `head` fit into `room` pixels. */
 export function fitHeadCount(head: string, room: number, font: string, measure = measureText): number {
   if (room <= 0) return 0;
   let low = 0;
@@ -34,7 +37,7 @@ export function fitHeadCount(head: string, room: number, font: string, measure =
   return low;
 }
 
-/** The part of `head` that is drawn before `tail`. */
+/** The part of `head` that fits before `tail`, with a "…" if it had to be cut. */
 export function fittedHead(head: string, tail: string, width: number, font: string): string {
   const room = width - measureText(tail, font);
   const ellipsisWidth = measureText(ELLIPSIS, font);

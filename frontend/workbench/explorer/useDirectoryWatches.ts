@@ -7,7 +7,7 @@ import type { DirectoryListings } from "./DirectoryListings.ts";
 
 const log = createLogger("explorer");
 
-/** Keeps the listings of a root and its open folders true to the disk. */
+/** Watches a root folder and its open folders, and has their listings read again when something changes on disk. */
 export function useDirectoryWatches(
   listings: DirectoryListings,
   rootPath: string,
@@ -27,13 +27,14 @@ export function useDirectoryWatches(
       undefined,
       async (path, onChange) => {
         const end = await watch(path, onChange);
-        // What came between the listing and the watch is in neither.
+        // A file that was added after the listing and before the watch would be missed, so the folder is read once
+        // more.
         if (listed().has(path)) void listings.refreshDirectory(path);
         return end;
       },
     );
     registry.current = watches;
-    // Not every disk reports its changes.
+    // Not every disk reports its changes, so the listing is also read again when the user returns to the window.
     const catchUp = () => coordinator.reconcileVisible();
     addEventListener("focus", catchUp);
     return () => {

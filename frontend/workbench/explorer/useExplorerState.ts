@@ -17,13 +17,16 @@ const unknown: ProjectExplorerState = {
 export function useExplorerState(tab: FileWorkbenchTab) {
   const [ahead, setAhead] = useState<Partial<ProjectExplorerState>>({});
   const merged = { ...unknown, ...tab.explorerState, ...ahead };
-  // Every change of the workbench brings the same list anew.
+  // With every change of the workbench the host sends this list anew, though it holds the same folders.
   const state = { ...merged, expandedDirectoryPaths: useStableList(merged.expandedDirectoryPaths) };
   const latest = useRef(state);
   latest.current = state;
   const unanswered = useRef(0);
 
-  /** Takes a function where the new value builds on the last one: two clicks may come before one drawing. */
+  /**
+   * Changes the state. A change that builds on the last state has to be a function: a second click may come before the
+   * first one is drawn.
+   */
   const update = (
     change: Partial<ProjectExplorerState> | ((last: ProjectExplorerState) => Partial<ProjectExplorerState>),
   ) => {

@@ -5,14 +5,17 @@ const KEY_STEPS: Record<string, number> = { ArrowLeft: 24, ArrowRight: -24 };
 
 const clamp = (width: number) => Math.max(MIN_PROJECT_TREE_WIDTH, Math.min(MAX_PROJECT_TREE_WIDTH, width));
 
-/** The tree's width, and the handlers of the handle at its left. It is stored once, when the drag ends. */
+/**
+ * The tree's width, and the event handlers of the handle at its left edge. A new width is stored once, when the drag
+ * ends.
+ */
 export function useTreeResize(storedWidth: number, store: (treeWidth: number) => void) {
   const press = useRef<{ x: number; width: number; last?: number }>(undefined);
   const [dragged, setDragged] = useState<number>();
   const startResize = (event: PointerEvent) => {
     if (event.button !== 0) return;
     event.preventDefault();
-    // The preview beside it may be a frame, which would swallow the moves.
+    // Without the capture, a preview beside the tree that is an iframe would take the pointer's moves.
     event.currentTarget.setPointerCapture(event.pointerId);
     press.current = { x: event.clientX, width: storedWidth };
   };

@@ -18,7 +18,7 @@ import {
 } from "lucide-react";
 import { baseName } from "../../../shared/fileNames.ts";
 
-/** Names a file's kind. */
+/** The kind of a file. */
 export type FileTone =
   | "document"
   | "code"
@@ -48,7 +48,10 @@ const NAME_RULES: Rule[] = [
   [".env .gitignore .gitattributes .editorconfig .npmrc .prettierrc", FileCog, "config"],
 ];
 
-/** The first that has the extension holds: "key" is a presentation, though it could be a secret as well. */
+/**
+ * The first rule that names the extension applies: a ".key" file is a presentation, though it could also be a secret
+ * key.
+ */
 const EXTENSION_RULES: Rule[] = [
   [
     "ts tsx js jsx mjs cjs vue svelte py pyw rs go java kt kts c cc cpp cxx h hpp hxx cs swift dart php rb scala " +

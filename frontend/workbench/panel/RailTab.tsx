@@ -10,7 +10,7 @@ interface RailTabProps {
   title: string;
   icon: ReactNode;
   isActive: boolean;
-  /** Absent for a delegated run or a picture, which the host does not know as a tab. */
+  /** Absent for a subagent's run or a picture from the chat, which the host does not know as tabs. */
   tab?: WorkbenchTab;
   isUnloaded?: boolean;
   onActivate: () => void;

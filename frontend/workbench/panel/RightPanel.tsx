@@ -18,7 +18,9 @@ import "./workbench.css";
 
 const SHEET_TABS_PX = 72;
 
-/** The workbench as a second sheet beside the chat. Maximised it takes the chat's place, which then floats over it. */
+/**
+ * The workbench, a panel beside the chat. When it is maximised, it takes the chat's place, and the chat floats over it.
+ */
 export default function RightPanel() {
   const { workbench } = useTexts(workbenchTexts);
   const sheet = useRef<HTMLElement>(null);
@@ -30,7 +32,7 @@ export default function RightPanel() {
   const extra = useExtraTabStore(({ content, isActive }) => (isActive ? content : null));
   const activeTab = extra ? undefined : workbenchTabs.find(({ id }) => id === activeWorkbenchTabId);
   useEffect(() => {
-    // The web page lies outside the body, where the sheet cannot cut its corners.
+    // A web page is drawn outside of `<body>`, where the panel cannot round its corners. This variable tells it to.
     const { style } = document.documentElement;
     style.setProperty("--tavo-view-corners", "0 0 11px 11px");
     return () => void style.removeProperty("--tavo-view-corners");
@@ -69,7 +71,7 @@ export default function RightPanel() {
         />
         <Surface tab={activeTab} extra={extra} />
       </div>
-      {/* Not over a side chat, whose composer it would cover. */}
+      {/* No chat floats over a side chat, whose composer it would cover. */}
       {isMaximized && activeTab?.type !== "aux" && (
         <ChatOverlayHost target={sheet} clearance={hasSheetTabs(activeTab) ? SHEET_TABS_PX : 0} />
       )}
@@ -77,12 +79,18 @@ export default function RightPanel() {
   );
 }
 
-/** At the lower edge of a spreadsheet stand its sheets' names, a scrollbar and a note. */
+/**
+ * Whether the tab shows a spreadsheet. At its lower edge are the names of its sheets, which the floating chat must not
+ * cover.
+ */
 function hasSheetTabs(tab: WorkbenchTab | undefined): boolean {
   return getRendererType((tab && shownFileOf(tab)) ?? "") === "xlsx";
 }
 
-/** The workbench may have been hidden for it. */
+/**
+ * Goes from a run or picture that was opened from the chat to the workbench's own tabs. These may have been hidden
+ * until now.
+ */
 function leaveExtraTab(): void {
   useExtraTabStore.setState({ isActive: false });
   if (!useBrowserPanelStore.getState().snapshot.visible) command(({ show }) => show());

@@ -12,7 +12,7 @@ const readExplorer = () => import("../explorer/WorkspaceFileExplorer.tsx");
 const readSideChat = () => import("../sideChat/AuxChatView.tsx");
 const readRun = () => import("../subagents/SubagentDetailPanel.tsx");
 
-/** What stands below the rail: the active tab's content, or the launcher when there is no tab. */
+/** What stands below the row of tabs: the content of the active one, or the launcher when there is no tab. */
 export function Surface({ tab, extra }: { tab: WorkbenchTab | undefined; extra: ExtraContent | null }) {
   const workspaceRoot = useWorkspaceRoot();
   const preview = (previewFilePath: string) => (

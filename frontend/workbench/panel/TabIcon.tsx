@@ -6,7 +6,7 @@ import { isBlank } from "../../browser/panel/tabLabels.ts";
 import { workspaceIconTheme } from "../icons/workspaceIconTheme.ts";
 import { shownFileOf } from "./shownFileOf.ts";
 
-/** `browserTab` belongs to a browser tab. */
+/** If `tab` is a browser tab, `browserTab` is the state of its web page. */
 export function TabIcon({ tab, browserTab }: { tab: WorkbenchTab; browserTab?: BrowserTabState }) {
   if (tab.type === "browser") return <PageIcon key={browserTab?.faviconUrl} tab={browserTab} />;
   if (tab.type === "aux") return <MessageSquareText size={15} className="text-muted" />;

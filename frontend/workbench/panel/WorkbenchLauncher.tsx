@@ -5,7 +5,7 @@ import { workbenchTexts } from "../../shell/i18n/texts/workbench.ts";
 import { createAuxChatTab } from "../sideChat/createAuxChatTab.ts";
 import { useWorkspaceRoot } from "./useWorkspaceRoot.ts";
 
-/** What an empty workbench offers. */
+/** What a workbench without tabs offers: a side chat, the project's files and the browser. */
 export function WorkbenchLauncher() {
   const { t } = useI18n();
   const { workbench } = useTexts(workbenchTexts);

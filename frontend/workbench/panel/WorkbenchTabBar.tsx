@@ -14,7 +14,7 @@ import { shownFileOf } from "./shownFileOf.ts";
 import { TabIcon } from "./TabIcon.tsx";
 import { useStripOverflow } from "./useStripOverflow.ts";
 
-/** A tab of the rail that is none of the workbench's own. */
+/** A tab that the host does not know: a subagent's run or a picture from the chat. */
 export interface ExtraTab {
   id: string;
   title: string;
@@ -27,7 +27,7 @@ export interface ExtraTab {
 }
 
 interface WorkbenchTabBarProps {
-  /** In order. */
+  /** In the order in which they are shown. */
   tabs: readonly WorkbenchTab[];
   activeTabId: string | null;
   workspacePath: string | null;
@@ -57,7 +57,7 @@ export function WorkbenchTabBar({
   const maximize = format(isExpanded ? workbench.exitMaximize : workbench.maximize, {
     surface: workbench[surfaceOf(activeTab)].toLowerCase(),
   });
-  // A tree of files or a side chat gains nothing by it.
+  // Only a web page or a file can be maximised. A tree of files or a side chat would gain nothing by it.
   const canMaximize = activeTab && (activeTab.type === "browser" || shownFileOf(activeTab));
 
   const rail = tabs.map((tab) => {
@@ -125,7 +125,7 @@ function browserTabOf(tab: WorkbenchTab, browserTabs: readonly BrowserTabState[]
   return tab.type === "browser" ? browserTabs.find(({ id }) => id === tab.browserTabId) : undefined;
 }
 
-/** Its name among the texts. */
+/** The key under which `workbenchTexts` names what the tab shows. */
 function surfaceOf(tab: WorkbenchTab | undefined) {
   if (tab?.type === "browser") return "browser";
   return tab?.type === "aux" ? "auxChatTitle" : "files";

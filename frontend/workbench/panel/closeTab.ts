@@ -5,10 +5,10 @@ import { askAboutUnsaved } from "../preview/askAboutUnsaved.ts";
 import { allUnsavedWork } from "../preview/unsavedWork.ts";
 import { unsavedFilesOf } from "./shownFileOf.ts";
 
-/** Asks before edits are lost. */
+/** Closes a tab. If unsaved edits would be lost, the user is asked before. */
 export async function closeTab(tab: WorkbenchTab): Promise<void> {
   const { workbenchTabs } = useBrowserPanelStore.getState().snapshot;
-  // A file that has a tab of its own stays open there.
+  // A file that also has a tab of its own stays open there, so its edits are not lost.
   const staying = workbenchTabs.filter(
     (other) => other.id !== tab.id && other.type === "file" && !other.isExplorer,
   );

@@ -1,11 +1,11 @@
 import { create } from "zustand";
 
-/** What the panel shows beside the workbench's own tabs: a delegated run, or a picture that is no file. */
+/** What the panel can show besides the workbench's own tabs: a subagent's run, or a picture that is no file. */
 export type ExtraContent =
   { kind: "run"; conversationId: string; runKey: string } | { kind: "picture"; address: string };
 
 interface ExtraTabState {
-  /** The one that was asked for last. */
+  /** What the user has opened last. */
   content: ExtraContent | null;
   isActive: boolean;
 }

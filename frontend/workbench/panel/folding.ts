@@ -3,16 +3,19 @@ import { command } from "../../browser/panel/panelCommands.ts";
 import { useSettingsStore } from "../../settings/settingsStore.ts";
 import type { Stop } from "../../shell/features/Feature.ts";
 
-/** While it is set, only the user's own action unfolds the panel. */
+/** The user has folded the panel himself. Until he unfolds it, new tabs do not do so. */
 let isFoldedByHand = false;
 
-/** By the user: shows the tabs of the open conversation, or the launcher where it has none. */
+/**
+ * Called when the user unfolds the panel. It shows the tabs of the open conversation, or the launcher if there are
+ * none.
+ */
 export function unfoldPanel(): void {
   useSettingsStore.getState().setRightPanelCollapsed(false);
   command(({ show }) => show());
 }
 
-/** By the user. */
+/** Called when the user folds the panel. */
 export function foldPanel(): void {
   isFoldedByHand = true;
   useSettingsStore.getState().setRightPanelCollapsed(true);
@@ -28,7 +31,7 @@ export function startUnfolding(): Stop {
     useBrowserPanelStore.subscribe(({ snapshot }, { snapshot: before }) => {
       if (isFoldedByHand || snapshot.conversationId !== before.conversationId) return;
       const isOpened = snapshot.visible && !before.visible;
-      // A closed tab makes another one active, which is nothing new.
+      // When a tab is closed, another one becomes active. That is nothing new, so the panel stays folded.
       const hasNewTab =
         snapshot.activeWorkbenchTabId !== before.activeWorkbenchTabId &&
         snapshot.workbenchTabs.length >= Math.max(1, before.workbenchTabs.length);

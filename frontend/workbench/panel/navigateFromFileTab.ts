@@ -3,7 +3,10 @@ import { useBrowserPanelStore } from "../../browser/browserPanelStore.ts";
 import { isWorkspacePath, parsePath } from "../../shell/desktopBridge/fsPaths.ts";
 import { withFolderOpen } from "../paths/withFolderOpen.ts";
 
-/** Shows a folder from a file's breadcrumb in an explorer: one that is open already, or a new one. */
+/**
+ * Shows a folder after a click on its name in the path above a file. If an open explorer tab holds the folder, it is
+ * used; otherwise a new one opens.
+ */
 export async function navigateFromFileTab(
   directoryPath: string,
   workspaceRoot: string | null,

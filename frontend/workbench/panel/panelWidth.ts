@@ -1,12 +1,12 @@
 import { MAX_PANEL_WIDTH, MIN_PANEL_WIDTH } from "../../../shared/browserPanel.ts";
 
-/** What the chat keeps between the sidebar and the workbench. */
+/** The width in pixels that the chat keeps between the sidebar and the workbench. */
 const MIDDLE_CONTENT_MIN_WIDTH = 420;
 const MAX_WINDOW_SHARE = 0.75;
 /** Dragging the panel narrower than this folds it. */
 const PANEL_COLLAPSE_THRESHOLD = 280;
 const COLLAPSE_PREVIEW_WIDTH = 240;
-/** Dragging it this far beyond its greatest width maximises it. */
+/** Dragging the panel this many pixels beyond its greatest width maximises it. */
 const PANEL_MAXIMIZE_OVERSHOOT = 80;
 
 export interface WidthBounds {
@@ -16,13 +16,16 @@ export interface WidthBounds {
 
 export interface DraggedWidth {
   width: number;
-  /** What letting go now does. */
+  /** What happens if the user releases the pointer now. */
   armed?: "collapse" | "maximize";
 }
 
-/** `shared` is what chat and workbench have together: the window without the sidebar. */
+/**
+ * How narrow and how wide the panel can be. `shared` is the width that chat and workbench have together: the window
+ * without the sidebar.
+ */
 export function widthBounds(windowWidth: number, shared: number): WidthBounds {
-  // In a small window neither of the two can have its due: they halve what there is.
+  // A small window has not enough room for both chat and workbench, so each can have half of it.
   const room = Math.max(shared - MIDDLE_CONTENT_MIN_WIDTH, Math.floor(shared / 2));
   return {
     least: Math.min(MIN_PANEL_WIDTH, room),
@@ -31,7 +34,7 @@ export function widthBounds(windowWidth: number, shared: number): WidthBounds {
 }
 
 export function draggedWidth(rawWidth: number, { least, greatest }: WidthBounds): DraggedWidth {
-  // Where the panel is narrower than the threshold already, the first pixel must not fold it.
+  // If the panel is narrower than the threshold from the start, a drag by one pixel must not fold it.
   if (rawWidth < Math.min(PANEL_COLLAPSE_THRESHOLD, least * 0.75)) {
     return { width: Math.min(greatest, Math.max(COLLAPSE_PREVIEW_WIDTH, rawWidth)), armed: "collapse" };
   }

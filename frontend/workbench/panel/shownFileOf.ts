@@ -7,7 +7,10 @@ export function shownFileOf(tab: WorkbenchTab): string | undefined {
   return (tab.isExplorer ? tab.explorerState?.selectedFilePath : tab.filePath) || undefined;
 }
 
-/** The unsaved files that closing the tab would lose. An explorer holds all those of its folder. */
+/**
+ * The unsaved files that would be lost if the tab were closed. For an explorer, these are all unsaved files in its
+ * folder.
+ */
 export function unsavedFilesOf(tab: WorkbenchTab, unsaved: readonly string[]): string[] {
   if (tab.type !== "file") return [];
   const place = normalizedFsPath(tab.filePath);

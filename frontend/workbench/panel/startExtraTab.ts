@@ -4,7 +4,10 @@ import type { Stop } from "../../shell/features/Feature.ts";
 import { usePreviewStore } from "../preview/previewStore.ts";
 import { type ExtraContent, useExtraTabStore } from "./extraTabStore.ts";
 
-/** Gives what is asked for in the chat a tab, until the user closes it or turns to another conversation. */
+/**
+ * Opens a tab for a subagent's run or a picture on which the user clicks in the chat. It stays until he closes it or
+ * turns to another conversation.
+ */
 export function startExtraTab(): Stop {
   const show = (content: ExtraContent) => useExtraTabStore.setState({ content, isActive: true });
   const drop = (kind: ExtraContent["kind"]) => {
@@ -26,7 +29,8 @@ export function startExtraTab(): Stop {
     }),
     useBrowserPanelStore.subscribe(({ snapshot }, { snapshot: before }) => {
       if (snapshot.conversationId !== before.conversationId) closeExtraTab();
-      // A page that the agent turns to must not take away what the user reads.
+      // While the agent is busy, it may turn to another web page. That must not hide the run or picture that the user
+      // is looking at.
       else if (snapshot.activeWorkbenchTabId !== before.activeWorkbenchTabId && !snapshot.agentStatus.busy)
         useExtraTabStore.setState({ isActive: false });
     }),

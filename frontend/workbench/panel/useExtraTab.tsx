@@ -10,7 +10,7 @@ import { useExtraTabStore } from "./extraTabStore.ts";
 import { closeExtraTab } from "./startExtraTab.ts";
 import type { ExtraTab } from "./WorkbenchTabBar.tsx";
 
-/** The tab of what was opened from the chat and is no tab of the workbench. */
+/** The tab of a subagent's run or a picture that was opened from the chat. The host does not know it. */
 export function useExtraTab(tabs: readonly WorkbenchTab[]): ExtraTab | undefined {
   const { t } = useI18n();
   const { content, isActive } = useExtraTabStore();
@@ -23,7 +23,7 @@ export function useExtraTab(tabs: readonly WorkbenchTab[]): ExtraTab | undefined
     onActivate: () => useExtraTabStore.setState({ isActive: true }),
     onClose() {
       closeExtraTab();
-      // What is left takes its place; with nothing left the panel has done its work.
+      // If other tabs are left, the panel shows them. Otherwise it closes.
       command(({ show, hide }) => (tabs.length > 0 ? show({ focus: false }) : hide()));
     },
   };
@@ -36,7 +36,7 @@ export function useExtraTab(tabs: readonly WorkbenchTab[]): ExtraTab | undefined
     ...common,
     title: run?.agent ?? t.chatExtras.subagent.fallbackName,
     icon: <UsersRound size={15} className="text-muted" />,
-    // After those that were there when it was opened; what has come since then stands behind it.
+    // The tab stands after those that were there when the user opened the run, and before all newer ones.
     insertIndex: tabs.findLastIndex(({ id }) => anchorTabIds.includes(id)) + 1,
   };
 }

@@ -13,7 +13,10 @@ interface Press {
   last?: DraggedWidth;
 }
 
-/** The panel's width, and the handlers of its handle. A drag is the page's own affair; the host hears of its end. */
+/**
+ * The panel's width, and the event handlers of the handle at its edge. The host gets the new width once, when the drag
+ * ends.
+ */
 export function usePanelResize(sheet: RefObject<HTMLElement | null>, onMaximize: () => void) {
   const storedWidth = useBrowserPanelStore(({ snapshot }) => snapshot.width);
   const press = useRef<Press>(undefined);
@@ -30,7 +33,7 @@ export function usePanelResize(sheet: RefObject<HTMLElement | null>, onMaximize:
     onPointerDown(event: PointerEvent) {
       if (event.button !== 0) return;
       event.preventDefault();
-      // Without the capture, the web page beside the edge would take the pointer.
+      // Without the capture, the web page beside the handle would get the pointer's moves.
       event.currentTarget.setPointerCapture(event.pointerId);
       press.current = { x: event.clientX, ...measure() };
     },

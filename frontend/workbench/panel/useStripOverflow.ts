@@ -1,10 +1,10 @@
 import { type RefObject, useEffect, useState } from "react";
 
 const SCROLL_STEP = 220;
-/** Less than this is a matter of rounding. */
+/** In pixels. A smaller difference comes from rounding, and hides no tab. */
 const TOLERANCE = 2;
 
-/** Whether tabs are hidden at either end of the strip, and what brings them into view. */
+/** Whether tabs are hidden at either end of the row, and the functions that scroll to them. */
 export function useStripOverflow(strip: RefObject<HTMLElement | null>, tabCount: number) {
   const [hidden, setHidden] = useState({ before: false, after: false });
   // biome-ignore lint/correctness/useExhaustiveDependencies: more or fewer tabs change what is hidden

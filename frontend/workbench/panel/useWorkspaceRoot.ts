@@ -1,7 +1,10 @@
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { useWorkspaceStore } from "../../conversations/workspace/workspaceStore.ts";
 
-/** The folder that the open conversation works in; on the welcome page the one that is chosen for the next. */
+/**
+ * The folder in which the open conversation works. On the welcome page, the folder that is chosen for the next
+ * conversation.
+ */
 export function useWorkspaceRoot(): string | null {
   const ofConversation = useChatStore(
     ({ activeConversationId, conversationIndex }) =>

@@ -3,7 +3,10 @@ import { normalizedFsPath, parentDirectoryOf, sameFsPath } from "../../shell/des
 
 const DIRECTORY_REFRESH_DELAY_MS = 150;
 
-/** Turns what the watches report into reloads of the listings that it concerns, one each for a burst of changes. */
+/**
+ * When something changes on disk, has the listings of the folders concerned read again: each once, however many changes
+ * come at a time.
+ */
 export class WorkspaceDirectoryRefreshCoordinator {
   readonly #rootPath: string;
   readonly #cachedDirectories: () => Iterable<string>;
@@ -25,7 +28,7 @@ export class WorkspaceDirectoryRefreshCoordinator {
     const cached = this.#cached();
     if (overflow) for (const [key, path] of cached) this.#marked.set(key, path);
     else {
-      // New content changes no listing.
+      // A listing holds only names, so a file whose content has changed does not concern it.
       const entries = changes.filter(({ type }) => type !== "change").map(({ path }) => path);
       const changed = changes.length > 0 ? entries : paths;
       for (const path of changed) {
@@ -36,7 +39,7 @@ export class WorkspaceDirectoryRefreshCoordinator {
     this.#schedule();
   }
 
-  /** Brings the root's listing up to date without an event. */
+  /** Has the root's listing read again although no change was reported. */
   reconcileVisible(): void {
     this.#mark(this.#rootPath, this.#cached());
     this.#schedule();

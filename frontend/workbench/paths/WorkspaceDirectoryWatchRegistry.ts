@@ -2,12 +2,12 @@ import type { FileChangeEvent } from "../../../shared/api/files.ts";
 import { watch } from "../../shell/desktopBridge/fileSystem.ts";
 import { normalizedFsPath } from "../../shell/desktopBridge/fsPaths.ts";
 
-/** The host can watch only so many folders. */
+/** The host can watch only a limited number of folders. */
 const MAXIMUM_WATCHES = 128;
 
 type EndWatch = () => Promise<void>;
 
-/** Watches a root and the folders in it that were opened last, by the keys of their paths. */
+/** Watches a root folder and those folders below it that were opened last. */
 export class WorkspaceDirectoryWatchRegistry {
   readonly #onChange: (event: FileChangeEvent) => void;
   readonly #onError: (error: unknown) => void;
@@ -29,7 +29,7 @@ export class WorkspaceDirectoryWatchRegistry {
     this.#watch = startWatch;
   }
 
-  /** Takes the open folders in the order in which they were opened. */
+  /** `expandedPaths` are the open folders, in the order in which they were opened. */
   reconcile(rootPath: string, expandedPaths: readonly string[]): void {
     const recent = this.#maximumWatches > 1 ? expandedPaths.slice(1 - this.#maximumWatches) : [];
     const paths = [rootPath, ...recent];

@@ -8,7 +8,10 @@ export interface Breadcrumb {
   isCurrent: boolean;
 }
 
-/** The way to a file: from the workspace if it lies there, else from its drive. */
+/**
+ * The names on the way to a file, each of them a link. They begin at the workspace if the file lies in it, else at its
+ * drive.
+ */
 export function buildWorkspaceBreadcrumbs(
   currentPath: string,
   workspaceRoot: string,

@@ -1,6 +1,9 @@
 import { joinPath, parsePath } from "../../shell/desktopBridge/fsPaths.ts";
 
-/** Opens a folder in a root's tree, with those on the way to it. Opened last, they count as the most recent. */
+/**
+ * Adds a folder, and the folders on the way to it, to the open folders of a tree. They stand at the end, as the ones
+ * opened last.
+ */
 export function withFolderOpen(expandedPaths: readonly string[], rootPath: string, folder: string): string[] {
   const root = parsePath(rootPath);
   const names = parsePath(folder).segments.slice(root.segments.length);

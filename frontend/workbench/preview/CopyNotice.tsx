@@ -7,7 +7,10 @@ import { NoticeLine } from "./NoticeLine.tsx";
 import { usePreviewStore } from "./previewStore.ts";
 import { isTextType, type RendererType } from "./rendererType.ts";
 
-/** Above a file that can be edited and is the chat's copy of the user's own: he would look for his changes there. */
+/**
+ * Tells the user, above a file that he can edit, that it is the chat's copy of a file he has attached. Otherwise he
+ * would look for his changes in the original.
+ */
 export function CopyNotice({ filePath, type }: { filePath: string; type: RendererType }) {
   const { notices } = useTexts(panelTexts);
   const copy = isTextType(type) || type === "xlsx" ? attachedCopyOf(filePath) : undefined;

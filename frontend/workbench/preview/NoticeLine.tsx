@@ -4,14 +4,14 @@ import { classNames } from "../../shell/classNames.ts";
 
 interface NoticeLineProps {
   children: ReactNode;
-  /** A longer wording. */
+  /** The tooltip: the same message in more words. */
   title?: string;
   actionLabel?: string;
   onAction?: () => void;
   className?: string;
 }
 
-/** One line above a file, with what can be done about it. */
+/** One line above a file, with a button for what the user can do about it. */
 export function NoticeLine({ children, title, actionLabel, onAction, className }: NoticeLineProps) {
   return (
     <p

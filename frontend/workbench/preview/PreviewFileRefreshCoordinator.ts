@@ -8,18 +8,23 @@ const LARGE_FILE_BYTES = 20 * 2 ** 20;
 
 const pauseAfter = ({ size }: FileVersion) => (size >= LARGE_FILE_BYTES ? 240 : 100);
 
-/** Turns a burst of writes into one report, once the file holds still. */
+/**
+ * Reports a change of a file once the file holds still: a program that saves it may write many times within a moment.
+ */
 export class PreviewFileRefreshCoordinator {
   readonly #filePath: string;
   readonly #probe: () => Promise<FileVersion | undefined>;
   readonly #onStableChange: (version: FileVersion | undefined) => void;
-  /** Only the newest one goes on: each event starts another. */
+  /** Counts the events. Each of them begins to wait for the file anew, and the earlier waits end. */
   #generation = 0;
   #timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(
     filePath: string,
-    /** How the file is now; nothing when it is gone. Where that fails, nothing is reported until the next event. */
+    /**
+     * Reads the file's present version; nothing when the file is gone. If this fails, no change is reported until the
+     * next event.
+     */
     probe: () => Promise<FileVersion | undefined>,
     onStableChange: (version: FileVersion | undefined) => void,
   ) {

@@ -18,7 +18,7 @@ interface PreviewHeaderProps {
   filePath: string;
   workspaceRoot: string | null;
   onOpenFolder: (directoryPath: string) => void;
-  /** Where the viewer puts its own buttons. */
+  /** The element into which the viewer puts its own buttons. */
   actions: Ref<HTMLSpanElement>;
   headerTools?: ReactNode;
 }
@@ -56,7 +56,7 @@ function Breadcrumb({
 }: Pick<PreviewHeaderProps, "filePath" | "workspaceRoot" | "onOpenFolder">) {
   const { breadcrumb } = useTexts(panelTexts);
   const attachment = attachmentName(filePath);
-  // The folders of our own data lead nowhere for the user.
+  // An attachment lies among the program's own data, whose folders mean nothing to the user. So only its name is shown.
   if (attachment) return <h2 className="min-w-0 flex-1 truncate text-list">{attachment}</h2>;
   const root = workspaceRoot ?? "";
   const crumbs = buildWorkspaceBreadcrumbs(filePath, root, folderLabel(root));

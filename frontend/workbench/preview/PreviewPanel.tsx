@@ -26,15 +26,18 @@ import { type PreviewedFile, usePreviewedFile } from "./usePreviewedFile.ts";
 export interface PreviewPanelProps {
   /** A file, or a picture as a "data:image/" address. */
   previewFilePath: string;
-  /** Where the breadcrumb of a file in it begins. */
+  /** If the file lies in this folder, the path in the header begins here. */
   workspaceRoot: string | null;
-  /** The user has chosen a folder in the breadcrumb. */
+  /** Called when the user clicks on a folder of the path in the header. */
   onOpenFolder: (directoryPath: string) => void;
-  /** Stand at the header's right edge, after the panel's own. */
+  /** Buttons at the right edge of the header, after the panel's own. */
   headerTools?: ReactNode;
 }
 
-/** One file with its header, shown by whatever suits its type and kept up with the disk. */
+/**
+ * One file with its header. The type of the file decides on the viewer. When the file changes on disk, it is shown
+ * anew.
+ */
 export default function PreviewPanel({ previewFilePath, ...header }: PreviewPanelProps) {
   const { t } = useI18n();
   const [actions, setActions] = useState<HTMLElement | null>(null);
@@ -125,7 +128,7 @@ function Viewer({
   const { preview, revision } = file;
   if (!preview) return <ViewerLoading />;
   if (preview.state === "failed") {
-    // No buttons: the file may be gone.
+    // Without `filePath` the notice has no buttons that open the file, which may be gone.
     return <ViewerNotice icon={FileWarning} filePath={undefined} title={preview.reason} />;
   }
   const { version } = preview;

@@ -48,11 +48,11 @@ export function TextPreview({
   const { notices } = useTexts(panelTexts);
   const dark = useSettingsStore((state) => state.theme === "dark");
   const [hasPageFailed, setPageFailed] = useState(false);
-  // Kept the same: a new function would load the page again.
+  // Memoised, since a new function would make `HtmlPreview` load the page again.
   const onPageFailure = useCallback(() => setPageFailed(true), []);
   const hasMark = content.startsWith(BYTE_ORDER_MARK);
   const value = hasMark ? content.slice(1) : content;
-  // Saving writes UTF-8, without what could not be read.
+  // Saving writes UTF-8, and only what was read. Any other file would lose some of its content.
   const isEditable = !truncated && !binary && !foreign;
   const text = useTextEditing({ filePath, version, hasMark, onSaved, onDiscard });
 
@@ -141,7 +141,7 @@ function EditButtons({ filePath, editing, isSaving, start, stop }: EditButtonsPr
   );
 }
 
-/** Over the room that the text leaves for it. */
+/** The line over a text that is shown only in part. The text leaves room for it (`paddedForBanner`). */
 function LargeFileBanner({ size }: { size: number }) {
   const { t, format } = useI18n();
   const { largeFileBanner, largeFileTitle } = t.shellExtras.panel;

@@ -6,7 +6,10 @@ import { saveEditedFile, showFailedSave } from "./saveEditedFile.ts";
 import { saveText } from "./saveText.ts";
 import { dropUnsavedWork, unsavedWorkOf } from "./unsavedWork.ts";
 
-/** Whether what the user has changed in these files is saved, or he gives it up. */
+/**
+ * Asks the user whether to save his changes to these files or to give them up. False if he does neither, or if a file
+ * could not be saved.
+ */
 export async function askAboutUnsaved(paths: readonly string[]): Promise<boolean> {
   const { unsavedTitle, unsavedMessage, discard } = getTexts(workbenchTexts).workbench;
   let isToBeSaved = false;
@@ -34,7 +37,7 @@ async function saveWork(path: string): Promise<void> {
   try {
     const { draft } = work ?? {};
     if (draft instanceof Uint8Array) {
-      // Kept from the program's last run, and not opened since.
+      // A workbook with changes from the program's last run that has not been opened since.
       const base = work?.base ?? { size: 0, mtime: "" };
       const version = await saveEditedFile(path, base, draft);
       if (version) dropUnsavedWork(path);

@@ -12,7 +12,10 @@ export async function readVersion(path: string): Promise<FileVersion> {
   return { size: Number(size) || 0, mtime: String(mtime ?? "") };
 }
 
-/** Nothing when the file is gone. Fails while its drive does not answer: then nobody knows. */
+/**
+ * The file's version, or nothing when the file is gone. Throws while its drive does not answer, because the file may
+ * still be there.
+ */
 export function presentVersion(path: string): Promise<FileVersion | undefined> {
   return readVersion(path).catch((error) => {
     if (isUnreachable(error)) throw error;

@@ -9,7 +9,9 @@ import { getRendererType, isTextType } from "./rendererType.ts";
 import { keepText, readDraft } from "./textDraft.ts";
 import { allUnsavedWork, keepUnsavedWork, onUnsavedWork } from "./unsavedWork.ts";
 
-/** Writing a large workbook takes a slow computer some seconds. */
+/**
+ * How long the program may wait for this when it closes. Writing a large workbook takes a slow computer some seconds.
+ */
 const LONGEST_KEEPING_MS = 9000;
 
 interface KeptWork extends UnsavedEdits {
@@ -26,7 +28,9 @@ const keptWork = new KeptRecords<KeptWork>({
   },
 });
 
-/** Keeps what the user has not saved, and forgets what he has saved or given up since. */
+/**
+ * Stores the user's unsaved work for the next start of the program, and deletes what he has saved or given up since.
+ */
 export function keepWork(): Stop {
   const stops = [
     onFlush(
@@ -43,7 +47,7 @@ export function keepWork(): Stop {
   };
 }
 
-/** Brings back what was kept, before any file is shown. Never fails. */
+/** Brings back the unsaved work of the program's last run, before any file is shown. Never throws. */
 export const restoreWork = once(() =>
   keptWork.restore(({ path, base, content }) => {
     const bytes = fromBase64(content);

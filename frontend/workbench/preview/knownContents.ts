@@ -3,7 +3,7 @@ import { normalizedFsPath } from "../../shell/desktopBridge/fsPaths.ts";
 import { type FileVersion, isSameVersion } from "./fileVersion.ts";
 import { readFileBytes } from "./previewUrl.ts";
 
-/** What files held in the versions that were read or written here, as hashes. */
+/** Hashes of what files held, by path and version. Only versions that were read or written in this window are known. */
 const contents = new Map<string, string>();
 
 const keyOf = (path: string, { size, mtime }: FileVersion) =>
@@ -22,7 +22,10 @@ export async function noteContent(
   contents.set(keyOf(path, version), await hashOf(content));
 }
 
-/** Whether it holds what it did: the programs that sync a folder give a file another time without changing it. */
+/**
+ * Whether the file still holds the same. A new time alone says little: programs that sync a folder set it without
+ * changing the file.
+ */
 export async function holdsSame(path: string, before: FileVersion, now: FileVersion): Promise<boolean> {
   if (isSameVersion(before, now)) return true;
   const known = contents.get(keyOf(path, before));

@@ -17,18 +17,21 @@ export interface LoadedText {
   content: string;
   truncated: boolean;
   binary: boolean;
-  /** The bytes are no UTF-8, but in this encoding, or in one that we cannot tell. */
+  /** The file's encoding if it is not UTF-8, or "unknown" if nobody can tell. */
   foreign?: string;
 }
 
 /** What the panel knows of a file before it is drawn. */
 export type Preview =
   | { state: "failed"; reason: string; isUnreachable: boolean }
-  /** Too large to be drawn unasked, or the window has hung over it. */
+  /** The file is too large to be drawn before the user asks for it, or the window has hung over it once. */
   | { state: "heldBack"; version: FileVersion }
   | { state: "shown"; type: RendererType; version: FileVersion; text?: LoadedText };
 
-/** Viewers read their files by themselves; only texts come along. */
+/**
+ * Finds out how a file can be shown. Only texts are read here; the viewers of all other types read their files
+ * themselves.
+ */
 export async function loadPreview(path: string, allowsLarge: boolean): Promise<Preview> {
   const type = getRendererType(path);
   try {
@@ -41,10 +44,16 @@ export async function loadPreview(path: string, allowsLarge: boolean): Promise<P
   }
 }
 
-/** A file that is written all the time never holds still. The panel follows later changes anyway. */
+/**
+ * How often a text is read until it no longer changes meanwhile. Some files are written all the time, and the panel
+ * follows later changes anyway.
+ */
 const MOST_READS = 3;
 
-/** The text with its own version: the file may be written between the look at the one and the other. */
+/**
+ * Reads a text together with its version. If the file is written in between, it is read again, so that the two belong
+ * together.
+ */
 async function readStill(
   path: string,
   known: FileVersion,
@@ -61,7 +70,7 @@ async function readStill(
   }
 }
 
-/** As the user knows them. */
+/** The encodings under the names that users know. */
 const ENCODING_NAMES: Record<UnmarkedEncoding, string> = {
   gb18030: "GBK",
   "windows-1252": "Windows-1252",
@@ -72,26 +81,27 @@ const ENCODING_NAMES: Record<UnmarkedEncoding, string> = {
   big5: "Big5",
 };
 
-/** What decoding has put in the place of what is no UTF-8. */
+/** Decoding puts this character in the place of bytes that are no UTF-8. */
 const UNREADABLE = "\uFFFD";
 
 const RICH_TEXT = "{\\rtf";
 
 async function readText(path: string): Promise<LoadedText> {
   const text = await readTextFilePreview(path, TEXT_PREVIEW_LIMIT);
-  // A letter in this format is a text of commands to its reader: only Word and its like show what it says.
+  // The text of an RTF document consists of formatting commands, which mean nothing to a reader. Only programs like
+  // Word can show it.
   if (text.content.startsWith(RICH_TEXT)) return { ...text, binary: true };
   if (!text.content.includes(UNREADABLE)) return text;
   const bytes = await readFileBytes(path, { limit: TEXT_PREVIEW_LIMIT });
   const decodeAs = (encoding: string) => {
     try {
-      // A character that the limit has cut in half is left out.
+      // With `stream`, a last character that the limit has cut in half is left out.
       return new TextDecoder(encoding, { fatal: true }).decode(bytes, { stream: text.truncated });
     } catch {
       return undefined;
     }
   };
-  // The bytes are sound UTF-8: the file itself holds that sign.
+  // The bytes are valid UTF-8, so the file itself holds the character `UNREADABLE`.
   if (decodeAs("utf-8") !== undefined) return text;
   const foreign = ENCODING_NAMES[unmarkedEncoding(bytes)];
   const content = decodeAs(foreign);

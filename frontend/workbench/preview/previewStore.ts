@@ -4,9 +4,11 @@ import { useSettingsStore } from "../../settings/settingsStore.ts";
 import { isPictureAddress } from "./rendererType.ts";
 
 interface PreviewState {
-  /** A picture of the chat that is no file: the rail shows it in a tab of its own. */
+  /** The data address of a picture from the chat that is no file. The workbench shows it in a tab of its own. */
   previewFilePath: string | null;
-  /** Shows a file in its tab, or a picture by its data address. What the user has asked for also unfolds the panel. */
+  /**
+   * Shows a file in its tab, or a picture by its data address. If the user has asked for it, a folded panel unfolds.
+   */
   openPreview: (path: string, isAsked?: boolean) => void;
   closePreview: () => void;
 }

@@ -4,8 +4,8 @@ import { getApiBase, getApiToken } from "../../shell/api/localApi.ts";
 import type { FileVersion } from "./fileVersion.ts";
 
 /**
- * An address at which the page's own elements load a file. The version makes it another one after a change: a picture
- * under a known address is not loaded again.
+ * An address from which an element of the page, such as an `<img>`, loads a file. It contains the version, because the
+ * browser does not load a picture again from an address that it knows.
  */
 export function buildPreviewUrl(path: string, version?: FileVersion): string {
   const query = new URLSearchParams({ path, key: previewKey(path, getApiToken()) });
@@ -15,11 +15,11 @@ export function buildPreviewUrl(path: string, version?: FileVersion): string {
 
 interface ReadOptions {
   signal?: AbortSignal;
-  /** How much to read of its beginning. */
+  /** How many bytes to read from the beginning of the file. */
   limit?: number;
 }
 
-/** A whole file, however large: it comes as it is, not packed into an answer of the API. */
+/** Reads a whole file, however large. Its bytes come as they are, not packed into an answer of the API. */
 export async function readFileBytes(
   path: string,
   { signal, limit }: ReadOptions = {},

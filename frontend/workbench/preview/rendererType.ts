@@ -1,7 +1,7 @@
 import { extensionOf } from "../../../shared/fileNames.ts";
 import { isShownByBrowser, mediaKindOf } from "../../../shared/fileTypes.ts";
 
-/** What a file is shown with. */
+/** The kind of viewer that shows a file. */
 export type RendererType =
   | "markdown"
   | "html"
@@ -40,14 +40,17 @@ export function isTextType(type: RendererType): boolean {
   return type === "markdown" || type === "html" || type === "code";
 }
 
-/** The chat also shows pictures that are no files. */
+/** Whether the path is in fact a picture's data address: the chat also shows pictures that are no files. */
 export function isPictureAddress(filePath: string): boolean {
   return filePath.startsWith("data:image/");
 }
 
 const MEGABYTE = 2 ** 20;
 
-/** Larger files of these types are loaded when the user says so: the page has to take them in whole. */
+/**
+ * Larger files of these types are loaded only when the user asks for it, because the page has to hold the whole file in
+ * memory.
+ */
 export const BINARY_AUTO_LOAD_LIMITS: Partial<Record<RendererType, number>> = {
   xlsx: 20 * MEGABYTE,
   docx: 50 * MEGABYTE,

@@ -6,7 +6,10 @@ import { allUnsavedWork, onUnsavedWork } from "./unsavedWork.ts";
 
 const log = createLogger("preview");
 
-/** Keeps the host's marks of the file tabs true. After a crash they tell of work that went with the page. */
+/**
+ * Tells the host which file tabs hold unsaved work, so that the agent opens nothing in front of them. After a crash the
+ * host still has the marks of the former page, which are put right here.
+ */
 export function reportUnsavedWork(): Stop {
   const underway = new Set<string>();
   const mark = async (tabId: string, isDirty: boolean) => {
@@ -15,7 +18,7 @@ export function reportUnsavedWork(): Stop {
     try {
       await useBrowserPanelStore.getState().setFileDirty(tabId, isDirty);
       underway.delete(tabId);
-      // The file may have been saved or changed again meanwhile.
+      // While the host was setting the mark, the file may have been saved or changed again.
       report();
     } catch (error) {
       underway.delete(tabId);

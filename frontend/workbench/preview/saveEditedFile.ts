@@ -12,9 +12,9 @@ import { unsavedWorkOf } from "./unsavedWork.ts";
 const log = createLogger("preview");
 
 /**
- * Writes a file that the user has edited. If it no longer holds what the edits began from, the user is asked first, and a
- * copy of it is kept.
- * Gives the file's new version, or nothing when he would rather keep what is on disk. A failed write rejects.
+ * Writes a file that the user has edited. If the file has changed on disk since the edits began, the user is asked
+ * first, and a copy of the file is kept. Gives the new version, or nothing when he prefers what is on disk. Throws if
+ * the file cannot be written.
  */
 export async function saveEditedFile(
   path: string,
@@ -22,9 +22,9 @@ export async function saveEditedFile(
   content: string | Uint8Array,
 ): Promise<FileVersion | undefined> {
   const isEdited = unsavedWorkOf(path) !== undefined;
-  // A file that is gone takes nothing with it when it is written again.
+  // Nothing if the file is gone. Then there is nothing to overwrite, and the user need not be asked.
   const present = await presentVersion(path);
-  // A drive can be long about it, and the user may have given up his changes meanwhile.
+  // A slow drive may take long to answer, and the user may have given up his changes meanwhile.
   if (isEdited && !unsavedWorkOf(path)) return undefined;
   if (present && !(await holdsSame(path, base, present))) {
     const { changedTitle, changedMessage, overwrite } = getTexts(panelTexts).save;
@@ -35,17 +35,17 @@ export async function saveEditedFile(
       variant: "danger",
     });
     if (!isConfirmed) return undefined;
-    // On a full disk it is saved all the same.
+    // The user's work is saved even if no copy of the old file can be kept, for example on a full disk.
     await keepFormerFile(path).catch((error) => log.warn("No copy was kept", error));
   }
   await (typeof content === "string" ? writeTextFile(path, content) : writeFile(path, content));
-  // The text is saved, even when the version can't be read now. The next look then finds another version.
+  // The file is saved, even if its version cannot be read now. The next check then takes the file for changed.
   const version = await readVersion(path).catch(() => ({ size: 0, mtime: "" }));
   await noteContent(path, version, content);
   return version;
 }
 
-/** Tells why a save has failed, unless nothing waits to be saved: the user has given it up meanwhile. */
+/** Tells the user why a save has failed, unless he has given up his changes meanwhile. */
 export function showFailedSave(path: string, error: unknown): void {
   if (unsavedWorkOf(path)) showFailure(getTexts(panelTexts).save.failed, error);
 }

@@ -8,7 +8,10 @@ export interface SavedText {
   content: string;
 }
 
-/** Writes what the user has changed in a text. Gives nothing when there is nothing to write, or he thinks better of it. */
+/**
+ * Saves what the user has changed in a text. Gives nothing when there is no change, or when he decides not to overwrite
+ * the file.
+ */
 export async function saveText(filePath: string): Promise<SavedText | undefined> {
   const work = unsavedWorkOf<TextDraft>(filePath);
   if (!work) return undefined;

@@ -37,7 +37,8 @@ function lastDeliverable(messages: readonly ChatMessage[]): string | undefined {
 async function show(conversationId: string, path: string, workspacePath: string | null): Promise<void> {
   let source = await resolveFileSource(conversationId, path, workspacePath);
   if (source.status !== "available") {
-    // A file in another folder is found once it is known to be the conversation's: the turn can end before that.
+    // A file in another folder is found only after the host has noted that it belongs to the conversation. The turn can
+    // end before that.
     await capturesEnded(conversationId);
     source = await resolveFileSource(conversationId, path, workspacePath);
   }

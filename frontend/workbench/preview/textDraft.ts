@@ -2,12 +2,14 @@ import type { EditorState } from "@codemirror/state";
 import type { FileVersion } from "./fileVersion.ts";
 import { keepUnsavedWork } from "./unsavedWork.ts";
 
-/** Some programs write it before a text, and take a text without it for another encoding. */
+/**
+ * Some programs begin a text file with this character, and misread a file without it. So an edit must not remove it.
+ */
 export const BYTE_ORDER_MARK = "\uFEFF";
 
-/** What the user has not saved of a text. */
+/** A text with changes that the user has not saved. */
 export interface TextDraft {
-  /** As its editor was left. Of an earlier run of the program there is only the text. */
+  /** The state of the editor, or only the text if the changes are from the program's last run. */
   state: EditorState | string;
   /** The file begins with a byte-order mark, which the editor does not show. */
   hasMark: boolean;

@@ -4,10 +4,10 @@ import { onFlush } from "../../shell/pageLifecycle.ts";
 
 const KEY = "tavoagent.workbench.opening";
 
-/** The file that the viewers below show. */
+/** The path of the file that the viewers inside this context show. */
 export const OpenedFile = createContext<string | undefined>(undefined);
 
-/** Files that an earlier page never got to show: it hung, or crashed over them. */
+/** Files that an earlier page never got to show, because it hung or crashed over them. */
 const unfinished = new Set<string>(JSON.parse(localStorage.getItem(KEY) ?? "[]"));
 const opening = new Map<string, object>();
 
@@ -15,7 +15,8 @@ let isLeaving = false;
 
 const store = () => localStorage.setItem(KEY, JSON.stringify([...unfinished, ...opening.keys()]));
 
-// Only a page that hangs leaves its marks behind. When the program quits, "pagehide" comes too late to clear them.
+// A page that closes normally clears its marks, so that only one that hangs leaves some behind. `onFlush` is needed as
+// well: when the program quits, "pagehide" comes too late.
 const leave = () => {
   isLeaving = true;
   opening.clear();
@@ -24,17 +25,20 @@ const leave = () => {
 onFlush(leave);
 window.addEventListener("pagehide", leave);
 
-/** Whether the window hung over this file: opening it by itself would hang each start. */
+/**
+ * Whether the window has hung over this file. If it were opened without being asked, each start of the program would
+ * hang.
+ */
 export function wasLeftUnfinished(path: string): boolean {
   return unfinished.has(normalizedFsPath(path));
 }
 
-/** The user wants to see it all the same. */
+/** Called when the user wants to see a file although the window has hung over it. */
 export function allowOpening(path: string): void {
   if (unfinished.delete(normalizedFsPath(path))) store();
 }
 
-/** Notes that a viewer is at work. Call the result once it is done. */
+/** Notes that a viewer has begun to open a file. Call the result once the viewer is done. */
 export function noteOpening(path: string): () => void {
   if (isLeaving) return () => {};
   const file = normalizedFsPath(path);
@@ -42,7 +46,8 @@ export function noteOpening(path: string): () => void {
   opening.set(file, mark);
   store();
   return () =>
-    // What was drawn must still be laid out, and the next part of the viewer may take over.
+    // The mark stays until the page is idle: the browser still has to lay out what was drawn, and another part of the
+    // viewer may have set a mark of its own.
     requestIdleCallback(() => {
       if (opening.get(file) !== mark) return;
       opening.delete(file);

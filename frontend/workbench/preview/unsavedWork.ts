@@ -9,8 +9,8 @@ export interface UnsavedWork<Draft = unknown> {
   /** Whatever the file's viewer needs to go on: a text, or a workbook's content. */
   draft: Draft;
   /**
-   * The file as a save would leave it, for the program's next start. Unless the page is leaving, the user works on, and
-   * must not be disturbed.
+   * The file as a save would write it, for the program's next start. Unless `isLeaving`, the user goes on working, and
+   * must not be disturbed by this.
    */
   toBytes: (isLeaving: boolean) => Promise<Uint8Array | undefined>;
 }
@@ -30,12 +30,12 @@ export function unsavedWorkOf<Draft>(path: string): UnsavedWork<Draft> | undefin
   return useUnsavedWorkStore.getState().works[normalizedFsPath(path)] as UnsavedWork<Draft> | undefined;
 }
 
-/** From now on the file counts as dirty. */
+/** Stores the user's unsaved work on a file, which counts as changed from now on. */
 export function keepUnsavedWork<Draft>(path: string, work: UnsavedWork<Draft>): void {
   useUnsavedWorkStore.setState(({ works }) => ({ works: { ...works, [normalizedFsPath(path)]: work } }));
 }
 
-/** The work is saved, or given up. */
+/** Called when the work on a file is saved or given up. */
 export function dropUnsavedWork(path: string): void {
   if (!unsavedWorkOf(path)) return;
   useUnsavedWorkStore.setState(({ works }) => {
@@ -44,7 +44,10 @@ export function dropUnsavedWork(path: string): void {
   });
 }
 
-/** For work that holds more than memory: calls back when it is saved or given up while no viewer is mounted for it. */
+/**
+ * Calls back when the work on a file is saved or given up while no viewer is mounted for it. Needed by work that holds
+ * more than memory, such as a worker, which has to be ended then.
+ */
 export function whenUnsavedWorkEnds(path: string, callback: () => void): () => void {
   const key = normalizedFsPath(path);
   return useUnsavedWorkStore.subscribe(({ works }) => {

@@ -14,19 +14,30 @@ import { type UnsavedWork, unsavedWorkOf } from "./unsavedWork.ts";
 const log = createLogger("preview");
 
 export interface PreviewedFile {
-  /** Nothing until the file has been looked at. */
+  /** Nothing until the file has been read for the first time. */
   preview: Preview | undefined;
-  /** Another one each time the file is loaded: a viewer that reads by itself is mounted anew with it. */
+  /**
+   * Changes each time the file is loaded. It is the `key` of viewers that read the file themselves, so that they are
+   * mounted anew.
+   */
   revision: number;
-  /** What is on disk is not what is shown, because that would cost the user his work or his time. */
+  /**
+   * The file has changed on disk but is not loaded by itself: the user would lose unsaved work, or have to wait for a
+   * large file.
+   */
   isOutdated: boolean;
-  /** Loads it however large it is, and whatever came of it last time. */
+  /** Loads the file even if it is large, or if the window has hung over it before. */
   showAnyway: () => void;
-  /** The user's own save is no news. */
+  /**
+   * Call this after the user has saved the file here, so that the new version does not count as a change from outside.
+   */
   noteSaved: (version: FileVersion, content?: string) => void;
 }
 
-/** A file as the panel shows it, kept up with the disk. The path must stay the same: key the view by it. */
+/**
+ * A file as the panel shows it, loaded again when it changes on disk. The path must stay the same, so use it as the
+ * `key` of the view.
+ */
 export function usePreviewedFile(path: string, workspaceRoot: string | null): PreviewedFile {
   const [asked, setAsked] = useState({ revision: 0, allowsLarge: false });
   const [loaded, setLoaded] = useState<{ preview?: Preview; revision: number }>({ revision: 0 });
@@ -95,7 +106,7 @@ export function usePreviewedFile(path: string, workspaceRoot: string | null): Pr
   return { preview: loaded.preview, revision: loaded.revision, isOutdated, ...actions };
 }
 
-/** On a drive that does not answer, the file is taken to be as it was. */
+/** The version of a file that could not be read. If its drive does not answer, the file counts as unchanged. */
 function versionBehind(
   { isUnreachable }: Extract<Preview, { state: "failed" }>,
   work: UnsavedWork | undefined,
@@ -117,17 +128,18 @@ function savedAs(preview: Preview, version: FileVersion, content: string | undef
   return { ...preview, version, text };
 }
 
-/** Reports each state in which the file comes to rest. */
+/** Calls back each time the file has changed and holds still again. */
 function followFile(
   path: string,
   workspaceRoot: string | null,
   onChange: (version: FileVersion | undefined) => unknown,
 ): () => void {
   const coordinator = new PreviewFileRefreshCoordinator(path, () => presentVersion(path), onChange);
-  // An event may have been missed while the window was not looked at.
+  // A change may have been missed while the user was in another window.
   const probe = () => coordinator.notify({ overflow: true, paths: [] });
   window.addEventListener("focus", probe);
-  // With the root the host needs no watch on the file's own folder, which Windows would then not rename.
+  // If the host watches the workspace's root, it needs no watch on the file's own folder. Such a watch would keep
+  // Windows from renaming that folder.
   const isInside = workspaceRoot !== null && isWorkspacePath(parsePath(path), parsePath(workspaceRoot));
   const folders = [...(isInside ? [workspaceRoot] : []), parentDirectoryOf(path)];
   const watchings = folders.map((folder) => watch(folder, (event) => coordinator.notify(event)));

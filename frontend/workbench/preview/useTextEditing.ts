@@ -16,12 +16,15 @@ interface TextFile {
   onDiscard: () => void;
 }
 
-/** Turns a text that is read into one that is edited, and back. */
+/** Switches a text between reading and editing. */
 export function useTextEditing({ filePath, version, hasMark, onSaved, onDiscard }: TextFile) {
-  // A text with unsaved changes is taken up where it was left.
+  // A text with unsaved changes opens in the editor, as the user has left it.
   const [isEditing, setEditing] = useState(() => unsavedWorkOf(filePath) !== undefined);
   const [isSaving, setSaving] = useState(false);
-  /** The state is drawn a moment later, and the user may press the key again by then. */
+  /**
+   * True while a save is running. `isSaving` changes only with the next drawing, and the user may press the key again
+   * before that.
+   */
   const saving = useRef(false);
   const takesFocus = useRef(false);
 
@@ -47,7 +50,7 @@ export function useTextEditing({ filePath, version, hasMark, onSaved, onDiscard 
         takesFocus: takesFocus.current,
         onChange(state) {
           if (!state) return dropUnsavedWork(filePath);
-          // What the edits began from, though the file may have changed since.
+          // `base` stays the version that the edits began from, though the file may have changed since.
           const { base, draft } = unsavedWorkOf<TextDraft>(filePath) ?? { base: version, draft: { hasMark } };
           keepText(filePath, base, { state, hasMark: draft.hasMark });
         },

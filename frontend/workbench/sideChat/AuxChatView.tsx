@@ -8,7 +8,9 @@ import { useTexts } from "../../shell/i18n/language.ts";
 import { workbenchTexts } from "../../shell/i18n/texts/workbench.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 
-/** A conversation beside the open one, whose answer can be taken over there. */
+/**
+ * A side chat: a conversation beside the open one. A button puts its latest answer into the composer of the open one.
+ */
 export default function AuxChatView({ tab }: { tab: AuxWorkbenchTab }) {
   const { workbench } = useTexts(workbenchTexts);
   const { auxConversationId: id } = tab;
@@ -16,7 +18,7 @@ export default function AuxChatView({ tab }: { tab: AuxWorkbenchTab }) {
   const latestAnswer = useChatStore(({ conversations }) => latestAnswerOf(conversations[id]?.messages ?? []));
   const view = useRef<HTMLElement>(null);
   useEffect(() => {
-    // A side chat is unloaded like any other while the user works elsewhere.
+    // A conversation is unloaded while the user works elsewhere, and so is a side chat.
     if (!isLoaded) void useChatStore.getState().loadConversation(id);
   }, [id, isLoaded]);
   useEffect(() => {

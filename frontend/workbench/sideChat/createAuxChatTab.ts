@@ -5,7 +5,9 @@ import { useSettingsStore } from "../../settings/settingsStore.ts";
 import { getTexts } from "../../shell/i18n/language.ts";
 import { workbenchTexts } from "../../shell/i18n/texts/workbench.ts";
 
-/** A conversation beside the open one, with the same folder. It lives as long as its tab. */
+/**
+ * Opens a side chat: a conversation beside the open one, with the same folder. It is deleted when its tab is closed.
+ */
 export async function createAuxChatTab(): Promise<void> {
   const { activeConversationId: workbenchId, snapshot, openAuxChat } = useBrowserPanelStore.getState();
   if (!workbenchId) return;
@@ -17,7 +19,7 @@ export async function createAuxChatTab(): Promise<void> {
   await openAuxChat(id, `${auxChatTitle} ${nextNumber(snapshot.workbenchTabs)}`);
 }
 
-/** The smallest that no other side chat has; one without a number counts as the first. */
+/** The number of a new side chat: the smallest that no other has. A side chat without a number counts as number 1. */
 export function nextNumber(tabs: readonly WorkbenchTab[]): number {
   const used = new Set(tabs.filter(isAuxTab).map(({ title }) => Number(/\d+$/.exec(title)?.[0] ?? 1)));
   let number = 1;

@@ -5,7 +5,10 @@ import { conversationIndexComplete } from "../../conversations/index/conversatio
 import type { Stop } from "../../shell/features/Feature.ts";
 import { createAuxChatTab, isAuxTab } from "./createAuxChatTab.ts";
 
-/** Deletes each side chat once its tab is gone. Those that are there at the start are left over from before. */
+/**
+ * Deletes each side chat once its tab is closed. Side chats that exist when the page starts are left over from an
+ * earlier page, and are deleted at once.
+ */
 export async function startAuxChatLifecycle(): Promise<Stop> {
   await conversationIndexComplete();
   const { conversationIndex, deleteConversation } = useChatStore.getState();
@@ -15,7 +18,8 @@ export async function startAuxChatLifecycle(): Promise<Stop> {
   const closing = new Set<string>();
   const follow = () => {
     const { snapshot, snapshotsBySession } = useBrowserPanelStore.getState();
-    // A tab moves with its workbench when the welcome page becomes a conversation, so all of them count.
+    // The tabs of all conversations count, not only those on the screen: when the welcome page becomes a conversation,
+    // its tabs move there.
     const open = new Set(
       [snapshot, ...Object.values(snapshotsBySession)]
         .flatMap(({ workbenchTabs }) => workbenchTabs.filter(isAuxTab))
@@ -26,7 +30,7 @@ export async function startAuxChatLifecycle(): Promise<Stop> {
       deleteConversation(id);
     }
     for (const id of open) seen.add(id);
-    // The host outlives a reload of the page, and shows tabs whose conversations have just been deleted.
+    // After a reload of the page, the host still has the tabs of side chats that have just been deleted.
     for (const { id, auxConversationId } of snapshot.workbenchTabs.filter(isAuxTab)) {
       if (closing.has(id) || useChatStore.getState().conversationIndex.has(auxConversationId)) continue;
       closing.add(id);

@@ -9,12 +9,12 @@ import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
 import { rememberFocus } from "../../shell/ui/useFocusReturn.ts";
 
-/** Before the first match and after the last. */
+/** A search from here finds the first match, or backwards the last. */
 const NOWHERE: Match = { sheetIndex: -1, ri: -1, ci: -1 };
 
 interface FindPanelProps {
   grid: Spreadsheet;
-  /** Another number each time the user asks for the panel. */
+  /** Changes each time the user asks for the panel, so that the search field gets the focus again. */
   asked: number;
   onClose: () => void;
 }
@@ -94,7 +94,7 @@ export function FindPanel({ grid, asked, onClose }: FindPanelProps) {
   );
 }
 
-/** Where the match is shown: a sort may have moved its row. */
+/** The cell in which the match is shown. The selection tells it: a sort may have moved the match to another row. */
 function placeOf(grid: Spreadsheet): string {
   const { sheetIndex, ri, ci } = grid.getSelection();
   return t("findReplace.matchLocation", String(sheetIndex + 1), columnLetters(ci), String(ri + 1));

@@ -13,19 +13,19 @@ import { OpenGrid } from "./OpenGrid.ts";
 interface GridSpreadsheetPreviewProps {
   filePath: string;
   version: FileVersion;
-  /** Not needed for a file whose grid was left open. */
+  /** The content of the file. Not needed if its grid is still there from the last time it was shown. */
   bytes: Uint8Array | undefined;
   onFailure: (error: unknown) => void;
 }
 
-/** A spreadsheet file that is only looked at. */
+/** A spreadsheet file that can be read but not edited here. */
 export function GridSpreadsheetPreview({ filePath, version, bytes, onFailure }: GridSpreadsheetPreviewProps) {
   const { locale } = useI18n();
   const { openWithDefaultApp } = useTexts(panelTexts);
   const host = useRef<HTMLDivElement>(null);
   const [open, setOpen] = useState<OpenGrid>();
   const [grid, setGrid] = useState<Spreadsheet>();
-  /** How often the user has asked for the panel since it was closed. */
+  /** How often the user has asked for the search panel since it was closed. */
   const [asked, setAsked] = useState(0);
 
   useEffect(() => {
@@ -73,7 +73,7 @@ export function GridSpreadsheetPreview({ filePath, version, bytes, onFailure }: 
   );
 }
 
-/** Keeps the grid in the size of its place, and in the colours of the page. */
+/** Draws the grid anew when its element changes its size, or the page its theme. */
 function followSurroundings(grid: Spreadsheet, host: HTMLElement): () => void {
   let frame = 0;
   const sizes = new ResizeObserver(() => {
@@ -90,7 +90,7 @@ function followSurroundings(grid: Spreadsheet, host: HTMLElement): () => void {
   };
 }
 
-/** Ctrl+F, unless the keyboard is in the chat beside the file. */
+/** Calls `find` on Ctrl+F, unless the focus is in the chat beside the file. */
 function onFindKey(element: HTMLElement | null, find: () => void): () => void {
   const onKey = (event: KeyboardEvent) => {
     const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
@@ -100,7 +100,7 @@ function onFindKey(element: HTMLElement | null, find: () => void): () => void {
     event.preventDefault();
     find();
   };
-  // In the capture phase: the grid keeps the keys of its own fields to itself.
+  // In the capture phase, because the grid stops the key events of its own text fields.
   window.addEventListener("keydown", onKey, true);
   return () => window.removeEventListener("keydown", onKey, true);
 }

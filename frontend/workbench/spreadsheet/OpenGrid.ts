@@ -27,7 +27,7 @@ export class OpenGrid {
   #sheets: GridSheetData[];
   #shown: { grid: Spreadsheet; locale: string } | undefined;
   #stopWaiting = () => {};
-  /** The user has pressed the grid's own button for it. */
+  /** Called when the user presses the grid's own search button. */
   onFind = () => {};
 
   private constructor(filePath: string, version: FileVersion, { sheets, ...size }: GridLoadResult) {
@@ -46,7 +46,7 @@ export class OpenGrid {
     return new OpenGrid(filePath, version, loaded);
   }
 
-  /** The one that was left open, unless the file has changed since. */
+  /** The grid that is still there from the last time the file was shown, unless the file has changed since. */
   static left(filePath: string, version: FileVersion): OpenGrid | undefined {
     const left = waiting.get(filePath);
     if (!left || isSameVersion(left.#version, version)) return left;
@@ -58,7 +58,7 @@ export class OpenGrid {
     this.#stopWaiting();
     host.append(this.#element);
     if (this.#shown?.locale === locale) return this.#shown.grid.resize();
-    // The grid takes its texts when it is made.
+    // The grid takes its texts when it is made, so another language needs a new grid.
     setSpreadsheetLocale(locale);
     this.#sheets = this.#shown?.grid.getData() ?? this.#sheets;
     this.#shown?.grid.destroy();
@@ -97,7 +97,7 @@ export class OpenGrid {
   }
 }
 
-/** In any conversation. */
+/** Whether any conversation has a tab that shows the file. */
 function hasTab(filePath: string): boolean {
   const { snapshot, snapshotsBySession } = useBrowserPanelStore.getState();
   return [snapshot, ...Object.values(snapshotsBySession)].some(({ workbenchTabs }) =>

@@ -19,13 +19,13 @@ import { OpenGrid } from "./OpenGrid.ts";
 
 const log = createLogger("XlsxPreview");
 
-/** A spreadsheet file: a workbook in its editor, any other in the grid. */
+/** A spreadsheet file: an ".xlsx" workbook in the editor, any other format in the grid, which is only for reading. */
 export default function XlsxPreview(properties: DocumentViewerProps) {
   const { filePath, version } = properties;
   const { spreadsheetUnavailable } = useTexts(panelTexts);
   const [bytes, setBytes] = useState(() => OpenWorkbook.keptBytes(filePath));
   const [failure, setFailure] = useState<string>();
-  // What the user was doing in it needs no file.
+  // The file is still open from the last time it was shown, so it need not be read again.
   const [isOpen] = useState(
     () => (OpenWorkbook.unsaved(filePath) ?? OpenGrid.left(filePath, version)) !== undefined,
   );

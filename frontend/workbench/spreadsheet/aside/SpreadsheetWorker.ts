@@ -9,8 +9,8 @@ interface Waiting {
 }
 
 /**
- * One spreadsheet file, read and written beside the page: with a long list that takes seconds, in which the user could not
- * even type into the chat.
+ * Reads and writes one spreadsheet file in a web worker. With a long list that takes seconds, in which the page would
+ * freeze: the user could not even type into the chat.
  */
 export class SpreadsheetWorker {
   readonly #worker = new Worker(new URL("./worker.ts", import.meta.url), { type: "module" });

@@ -8,7 +8,7 @@ export interface Call<Task extends string> {
   input: unknown;
 }
 
-/** Portions of rows come first, the result or the failure last. */
+/** What the worker sends back for a call: portions of rows first, the result or the failure last. */
 export type Answer = { call: number } & (
   | { table: number; rows: Rows }
   | { result: unknown }

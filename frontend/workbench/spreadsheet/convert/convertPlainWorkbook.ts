@@ -5,7 +5,7 @@ import type { ColumnTable, GridLoadResult, GridSheetData, RowTable } from "../..
 import { alignAmounts, fitColumns, fitRow } from "./fitSheet.ts";
 import { columnWidthPx, MIN_COLUMNS } from "./gridSizes.ts";
 
-/** A workbook of the formats before 2007, with its texts, merged cells and widths. */
+/** Converts a workbook of a format from before 2007 for the grid, with its texts, merged cells and column widths. */
 export function convertPlainWorkbook({ SheetNames, Sheets }: WorkBook): GridLoadResult {
   const sheets = SheetNames.map((name) => convertPlainWorksheet(name, Sheets[name] ?? {}));
   return {
@@ -15,7 +15,7 @@ export function convertPlainWorkbook({ SheetNames, Sheets }: WorkBook): GridLoad
   };
 }
 
-/** Of a sheet that was read with `dense`: its cells lie in rows. */
+/** The sheet must have been read with the option `dense`, which puts the cells into rows. */
 function convertPlainWorksheet(name: string, sheet: WorkSheet): GridSheetData {
   const merges = sheet["!merges"] ?? [];
   const settings = sheet["!cols"] ?? [];
@@ -50,7 +50,10 @@ function convertPlainWorksheet(name: string, sheet: WorkSheet): GridSheetData {
 
 const TEXT_FUNCTION = /^(TEXT|CONCAT|CONCATENATE|LEFT|RIGHT|MID|UPPER|LOWER|PROPER|TRIM|SUBSTITUTE|REPT)$/;
 
-/** LibreOffice stores 0 for every formula that gives a text. The grid computes it, or the formula itself is shown. */
+/**
+ * LibreOffice stores 0 as the result of every formula that gives a text. Such a cell gets its formula as text: the grid
+ * computes it if it can, and shows the formula otherwise.
+ */
 function lostText(cell: CellObject | undefined): string | undefined {
   if (!cell?.f || cell.v !== 0 || !givesText(cell.f)) return undefined;
   return canComputeFormula(`=${cell.f}`) ? `=${cell.f}` : cell.f;

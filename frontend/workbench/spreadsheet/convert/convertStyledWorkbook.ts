@@ -62,11 +62,11 @@ async function convertStyledWorksheet(workbook: Workbook, sheet: Worksheet): Pro
     const { row: ri, column: ci, format } = cell;
     if (covered.has(`${ri}_${ci}`)) continue;
     const link = hyperlinks[`${ri}_${ci}`]?.link;
-    // Of a formula that the grid cannot compute, the file mostly keeps the result.
+    // If the grid cannot compute a formula, the result that the file holds is shown.
     const isFormula = cell.formula && (cell.value === undefined || canCompute(cell));
     const text = isFormula ? `=${cell.formula}` : formatCellText(workbook, cell) || (link ?? "");
     const style = styles.add(gridStyles[format]);
-    // The sheet's protection locks all others.
+    // On a protected sheet, only the cells that are marked as unlocked can be edited.
     const isFree = isProtected && workbook.formats[format]?.locked === false;
     if (text === "" && style === undefined && !isFree && !link) continue;
     const converted: GridCell = { text };
@@ -112,7 +112,7 @@ async function convertStyledWorksheet(workbook: Workbook, sheet: Worksheet): Pro
   return withoutEmpty(data);
 }
 
-/** Those that a merged area hides behind its first one. */
+/** The cells that merged areas hide. Of each area only the first cell is shown. */
 function coveredCells({ rows, merges }: Worksheet): Set<string> {
   const last = rows.at(-1)?.row ?? 0;
   const cells = merges.flatMap((area) => {
@@ -122,7 +122,7 @@ function coveredCells({ rows, merges }: Worksheet): Set<string> {
   return new Set(cells);
 }
 
-/** The record has no field that says nothing. */
+/** Removes the fields that are empty. Only `rows` and `cols` always stay. */
 function withoutEmpty(data: GridSheetData): GridSheetData {
   const fields = Object.entries(data).filter(
     ([name, value]) => name === "rows" || name === "cols" || (value && Object.keys(value).length > 0),
@@ -130,7 +130,7 @@ function withoutEmpty(data: GridSheetData): GridSheetData {
   return Object.fromEntries(fields) as unknown as GridSheetData;
 }
 
-/** Whether the grid computes a formula rightly: it knows few functions, and takes a date for a text. */
+/** Tells which formulas the grid computes rightly: it knows few functions, and takes a date for a text. */
 function computableFormulas({ formats }: Workbook, { rows }: Worksheet): (cell: Cell) => boolean {
   const isDate = formats.map(({ numberFormat }) => isDatePattern(numberFormat));
   const dateColumns = new Set<number>();
@@ -170,7 +170,9 @@ function formatArea({ top, left, bottom, right }: Area): string {
   return `${columnLetters(left)}${top + 1}:${columnLetters(right)}${bottom + 1}`;
 }
 
-/** The texts of the cells that a list rule names, by their range or by a name for it. */
+/**
+ * The texts that a cell's drop-down list offers. `formula` is the range of the cells that hold them, or a name for it.
+ */
 function readList(workbook: Workbook, sheet: Worksheet, formula: string): string[] {
   const named = workbook.names.find(({ name }) => name === formula)?.formula ?? formula;
   const [area] = referencesOf(named);

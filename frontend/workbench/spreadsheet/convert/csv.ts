@@ -1,15 +1,18 @@
 const DELIMITERS = ["\t", "|", ";", ","];
-/** Enough for the lines that tell the delimiter. */
+/** How many characters are searched for the delimiter. */
 const LOOKED_AT = 65_536;
 
-/** With the line ends of today, in place of those of old Macintosh programs. Others stay: rewriting all takes long. */
+/**
+ * Replaces the line ends of old Macintosh programs, a single "\r". A text without any stays as it is, since rewriting a
+ * long one takes time.
+ */
 export function withKnownLineEnds(text: string): string {
   for (let at = text.indexOf("\r"); at >= 0; at = text.indexOf("\r", at + 2))
     if (text[at + 1] !== "\n") return text.replace(/\r\n?/g, "\n");
   return text;
 }
 
-/** The one that the first divided line uses outside quotes: above it there may be a title. */
+/** The delimiter of the first line that has one outside of quotes. The lines above it may be a title. */
 export function findDelimiter(text: string): string | undefined {
   const unquoted = text.slice(0, LOOKED_AT).replace(/(^|[\t|;,\n])"(?:[^"]|"")*"/g, "$1");
   for (const line of unquoted.split("\n")) {
@@ -27,8 +30,8 @@ export interface SplitText {
 
 /**
  * The cells of every line that isn't empty. A quote encloses a field only at its start, and only when another one
- * closes it: in `5" pipe` it is a sign like any other. Lines end with "\n" or "\r\n". All in one pass: what takes the
- * time is making objects, and there are no others.
+ * closes it: in `5" pipe` it is a sign like any other. Lines end with "\n" or "\r\n". The text is read in a single pass
+ * that makes no objects but the cells, because making objects takes most of the time.
  */
 export function splitCsv(text: string, delimiter: string | undefined): SplitText {
   const rows: SplitText["rows"] = [];
@@ -71,7 +74,7 @@ export function splitCsv(text: string, delimiter: string | undefined): SplitText
   return { rows, tallRows };
 }
 
-/** A doubled quote is one in the text. */
+/** The place of the quote that ends a field. A doubled quote does not end it, but stands for a quote in the text. */
 function closingQuote(text: string, opening: number): number {
   let at = text.indexOf('"', opening + 1);
   while (at >= 0 && text[at + 1] === '"') at = text.indexOf('"', at + 2);

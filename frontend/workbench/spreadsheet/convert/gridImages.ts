@@ -12,7 +12,10 @@ export interface CellSizes {
   height(ri: number): number;
 }
 
-/** The pictures that float over a sheet. One that is missing or of a kind without a placement is passed over. */
+/**
+ * The pictures that float over a sheet. A picture is left out if its file is missing, or if the sheet does not say
+ * where it stands.
+ */
 export async function readWorksheetImages(
   parts: OfficePackage,
   { relationships }: Worksheet,

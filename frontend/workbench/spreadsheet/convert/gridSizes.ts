@@ -1,8 +1,11 @@
 export const MIN_COLUMNS = 26;
-/** The height that rows have in the view without saying so. */
+/** The height of the rows for which the file gives none. */
 export const DEFAULT_ROW_HEIGHT_PX = 30;
-/** The grid leaves this much beside a text; spreadsheet programs leave next to nothing. */
+/**
+ * The room that the grid leaves beside a text. Spreadsheet programs leave next to nothing, so it is added to the widths
+ * that a file gives.
+ */
 export const CELL_PADDING_PX = 22;
 
-/** From a width in characters, as workbooks have it. */
+/** Converts a column width from characters, the unit of workbooks, into pixels. */
 export const columnWidthPx = (characters: number) => Math.round(characters * 7 + 5) + CELL_PADDING_PX;

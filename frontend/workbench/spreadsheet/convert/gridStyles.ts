@@ -34,7 +34,7 @@ export class StyleRegistry {
   }
 }
 
-/** Nothing for a format that sets nothing which the grid can show. */
+/** Converts a cell format into a style of the grid. Nothing if the format sets nothing that the grid can show. */
 export function styledCellToGridStyle(format: CellFormat | undefined): CellStyle | undefined {
   if (!format) return undefined;
   const { fontName, fontSize, bold, italic, color, strike, underline, horizontal, vertical, wrap, fill } =
@@ -78,7 +78,10 @@ function lineStyleOf(style: string): LineStyle {
   return style === "medium" ? "medium" : style === "hair" ? "dotted" : "thin";
 }
 
-/** The grid's own formats round to two decimals, so only patterns that do so too have one. */
+/**
+ * Finds the grid's own format for a pattern. Its number formats all round to two decimals, so a pattern with more or
+ * fewer has none.
+ */
 function formatKeyOf(pattern: string): FormatKey | undefined {
   if (pattern === "@") return "text";
   const [positive = ""] = pattern.split(";");

@@ -13,14 +13,17 @@ const OPERATORS: Record<string, ValidationOperator> = {
   greaterThan: "gt",
   greaterThanOrEqual: "gte",
 };
-/** The marks of the formulas that spreadsheet programs' users copy from each other. */
+/**
+ * Parts of the formulas with which many workbooks check phone numbers and mail addresses. Their users copy them from
+ * each other.
+ */
 const PHONE = [/LEN\([^)]+\)=11/, /ISNUMBER/, /--LEFT\([^)]+\)>=1/];
 const EMAIL = [/FIND\("@/, /FIND\("\./, /LEN\([^)]+\)>=5/];
 
-/** Gives the texts of the cells that a list rule names. */
+/** Reads the texts of the cells from which a drop-down list takes its entries. */
 export type ListReader = (formula: string) => string[];
 
-/** A sheet's rules that the grid knows, each with one cell or range. */
+/** A sheet's rules for what may be entered, as far as the grid knows their kind. Each applies to one cell or range. */
 export function collapseStyledValidations(root: XmlElement, listOf: ListReader): ValidationRecord[] {
   return childrenOf(childOf(root, "dataValidations"), "dataValidation").flatMap((rule) => {
     const validator = excelValidationToSpreadsheet(rule, listOf);
@@ -30,7 +33,7 @@ export function collapseStyledValidations(root: XmlElement, listOf: ListReader):
   });
 }
 
-/** Cells that were listed one by one and fill a rectangle are one range. */
+/** Joins cells that were listed one by one into a single range, if they fill a rectangle. */
 function collapse(refs: string[]): string[] {
   const areas = refs.map(parseArea).filter((area) => area !== undefined);
   const [first] = areas;

@@ -9,7 +9,7 @@ const log = createLogger("loadCsv");
 
 const SHEET_NAME = "Sheet1";
 
-/** Never fails: a file that cannot be read gives a sheet that says why. */
+/** Reads a CSV file. Never throws: a file that cannot be read gives a sheet that says why. */
 export function loadCsv(bytes: Uint8Array): GridLoadResult {
   try {
     return convertCsv(decodeText(bytes));
@@ -34,7 +34,8 @@ function convertCsv(source: string): GridLoadResult {
 
   const csvDelimiter = findDelimiter(text);
   const { rows: data, tallRows } = splitCsv(text, csvDelimiter);
-  // Empty lines above the data keep it where a spreadsheet program shows it.
+  // Empty lines above the data become empty rows, so that the data stands in the same rows as in other spreadsheet
+  // programs.
   const rows: RowTable = { len: start + data.length };
   let columnCount = 0;
   for (let ri = 0; ri < start; ri++) rows[ri] = { cells: {} };

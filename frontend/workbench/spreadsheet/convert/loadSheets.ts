@@ -14,7 +14,7 @@ export async function loadSheets(bytes: Uint8Array, extension: string): Promise<
     ]);
     return convertStyledWorkbook(await readWorkbook(bytes));
   }
-  // Many programs export a page or a text under this name.
+  // Many programs export a web page or a plain text under the name of an ".xls" workbook.
   const isPage = decodeText(bytes.subarray(0, 200)).trimStart().startsWith("<");
   if (!isPage && !isOldWorkbook(bytes)) {
     if (bytes.subarray(0, 8192).includes(0)) throw new UnreadableWorkbook("damaged");
@@ -22,9 +22,10 @@ export async function loadSheets(bytes: Uint8Array, extension: string): Promise<
   }
   const { read } = await import("@e965/xlsx");
   try {
-    // The usual format of a date follows the reader's country; by itself the library writes "3/5/26".
+    // `dateNF` is for dates in the default format, which follows the reader's country. By itself the library would
+    // write "3/5/26".
     const options = { dense: true, cellStyles: true, cellNF: true, dateNF: "yyyy/m/d" };
-    // By itself the library takes every page for UTF-8.
+    // A web page is decoded here, because the library would take each for UTF-8.
     const source = isPage ? read(decodePage(bytes), { ...options, type: "string" }) : read(bytes, options);
     return convertPlainWorkbook(source);
   } catch (cause) {
@@ -32,7 +33,7 @@ export async function loadSheets(bytes: Uint8Array, extension: string): Promise<
   }
 }
 
-/** In the encoding that the page names, unless that is wrong. */
+/** Decodes a web page in the encoding that it names, unless that turns out to be wrong. */
 function decodePage(bytes: Uint8Array): string {
   const head = new TextDecoder("latin1").decode(bytes.subarray(0, 4096));
   const [, named] = /(?:charset|encoding)\s*=\s*["']?(?!utf)([\w-]+)/i.exec(head) ?? [];
@@ -43,7 +44,10 @@ function decodePage(bytes: Uint8Array): string {
   }
 }
 
-/** The container of the old formats, or their bare streams before 1995. */
+/**
+ * Whether the file is a workbook of a format from before 2007: a container file, or one of the bare streams from before
+ * 1995.
+ */
 function isOldWorkbook(bytes: Uint8Array): boolean {
   const isContainer = [0xd0, 0xcf, 0x11, 0xe0].every((byte, at) => bytes[at] === byte);
   const isStream = bytes[0] === 0x09 && [0, 2, 4, 8].includes(bytes[1] ?? -1);

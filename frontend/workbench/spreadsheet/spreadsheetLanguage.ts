@@ -4,7 +4,7 @@ import { type GridLanguage, gridTexts } from "../../grid/texts/tables.ts";
 const TRADITIONAL = ["zh-tw", "zh-hk", "zh-mo", "zh-hant"];
 const SIMPLIFIED = ["zh", "zh-cn", "zh-sg", "zh-hans"];
 
-/** The grid's language for one of the application. */
+/** The grid's language for a language of the program. */
 export function resolveSpreadsheetLang(locale = "en"): GridLanguage {
   const lowered = locale.toLowerCase();
   if (SIMPLIFIED.includes(lowered)) return "zh-cn";
@@ -12,7 +12,7 @@ export function resolveSpreadsheetLang(locale = "en"): GridLanguage {
   return (["de", "nl"] as const).find((language) => lowered.startsWith(language)) ?? "en";
 }
 
-/** Holds for the grids that are made from now on. */
+/** Sets the language of all grids that are made from now on. */
 export function setSpreadsheetLocale(locale: string): void {
   const language = resolveSpreadsheetLang(locale);
   Spreadsheet.locale(language, gridTexts[language]);

@@ -15,12 +15,12 @@ import { findRun } from "./findRun.ts";
 import { SubagentTranscriptAdapter } from "./SubagentTranscriptAdapter.ts";
 import { useSubagentTranscript } from "./useSubagentTranscript.ts";
 
-/** A task up to this length is shown whole. */
+/** A task of up to this many characters is shown whole. */
 const SHORT_TASK = 280;
 
 const nothingYet: SubagentTranscript = { path: "", events: [], truncated: false };
 
-/** What one delegated run was asked to do, did and answered. */
+/** The run of one subagent: its task, what it did and what it answered. */
 export default function SubagentDetailPanel() {
   const selection = useSubagentInspectorStore((state) => state.selection);
   const run = useChatStore((state) => findRun(state, selection));

@@ -7,14 +7,14 @@ import type {
 } from "../../../shared/subagentTranscript.ts";
 import { isAtWork } from "../../messages/subagents/subagentActivity.ts";
 
-/** A child's run in the form of a turn of the chat. */
+/** A subagent's run in the form of a turn of the chat, so that the same views can draw it. */
 export interface AdaptedRun {
   timelineParts: TimelinePart[];
   toolCalls: ChatToolCall[];
   finalText?: string;
   model?: string;
   startedAt: number;
-  /** None while it runs. */
+  /** Absent while the run is going on. */
   endedAt?: number;
 }
 
@@ -80,7 +80,7 @@ function toolCallOf(event: SubagentToolEvent, runKey: string, index: number): Ch
   };
 }
 
-/** What is no record of arguments is shown as it is. */
+/** The input of a tool call as a record. Input in any other form becomes the single value of one. */
 export function parseToolInput({
   argsPayload,
   args,

@@ -6,7 +6,7 @@ interface Selection {
   runKey: string;
 }
 
-/** The row of a selected run, as the conversation's messages have it now. */
+/** The record of the selected run, as the conversation's messages hold it now. */
 export function findRun(
   { conversations }: { conversations: Record<string, ChatConversation> },
   selection: Selection | null,

@@ -13,7 +13,7 @@ interface TranscriptState {
   error?: string;
 }
 
-/** What a child has done so far, read again and again until its run has ended. */
+/** What a subagent has done so far, read again every second until its run has ended. */
 export function useSubagentTranscript(conversationId: string, run: SubagentRun): TranscriptState {
   const { transcriptPath, sessionFile, runId, asyncDir, runIndex } = run;
   const isActive = isAtWork(run);

@@ -1,20 +1,23 @@
 import type { FileVersion } from "../preview/fileVersion.ts";
 
 /**
- * What the preview panel gives a viewer that reads its file by itself. The panel mounts it anew for each version of
- * the file that is to be shown, so a viewer reads once. It draws its own loading and failure (`ViewerLoading`,
- * `ViewerNotice`), and never ends without one or the other.
+ * What the preview panel gives a viewer that reads its file itself. The panel mounts the viewer anew for each version
+ * of the file, so the viewer reads the file only once. It shows `ViewerLoading` while it reads and `ViewerNotice` if
+ * that fails, so that the panel is never blank.
  *
- * An editing viewer keeps what the user changes with `keepUnsavedWork`, which also marks the tab, and takes it up
- * again when it is mounted for a file that has some. It saves through `saveEditedFile`; after that it drops the
- * unsaved work and calls `onSaved`. A failed save leaves the viewer and the work as they are and is told in a toast.
+ * A viewer in which the user can edit stores his changes with `keepUnsavedWork`, which also marks the tab. When it is
+ * mounted for a file that has such changes, it goes on with them. It saves through `saveEditedFile`, then drops the
+ * unsaved work and calls `onSaved`. After a failed save the viewer and the changes stay as they are, and a toast tells
+ * the user.
  */
 export interface DocumentViewerProps {
   filePath: string;
   /** The file as it was on disk when the viewer was mounted: the base of what is edited in it. */
   version: FileVersion;
-  /** The place in the panel's header for the viewer's own buttons; it is there from the second drawing on. */
+  /**
+   * The element in the panel's header for the viewer's own buttons. Null when the viewer is drawn for the first time.
+   */
   headerActions: HTMLElement | null;
-  /** What the viewer has written itself; the panel then does not load it again. */
+  /** Call this after a save, so that the panel does not take the viewer's own change for a new version and load it. */
   onSaved: (version: FileVersion) => void;
 }

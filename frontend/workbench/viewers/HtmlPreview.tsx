@@ -16,7 +16,10 @@ const log = createLogger("preview");
 const LONGEST_ADDRESS = 2000;
 let isAsking = false;
 
-/** Any click may be one on a link of the page's choice, and an address can carry data out: so the user sees it first. */
+/**
+ * Shows the user an address before it opens in his browser. The page can make any click one on a link, and the address
+ * can carry data out.
+ */
 async function askAndOpen(address: unknown): Promise<void> {
   if (isAsking || typeof address !== "string" || address.length > LONGEST_ADDRESS || !URL.canParse(address))
     return;
@@ -38,7 +41,10 @@ interface HtmlPreviewProps {
   onFailure: () => void;
 }
 
-/** A page as a browser shows it, with the files beside it. It can reach neither ours nor the API. */
+/**
+ * An HTML file as a browser shows it, with the files beside it. Its scripts can reach neither the program's own page
+ * nor the API.
+ */
 export function HtmlPreview({ filePath, onFailure }: HtmlPreviewProps) {
   const { notices } = useTexts(panelTexts);
   const [url, setUrl] = useState<string>();
@@ -81,7 +87,7 @@ export function HtmlPreview({ filePath, onFailure }: HtmlPreviewProps) {
         src={url}
         title={baseName(filePath)}
         sandbox="allow-scripts allow-same-origin"
-        // With the focus it would hear what the user types in the chat.
+        // If the page could take the focus, it would read what the user types into the chat.
         allow="focus-without-user-activation 'none'"
         className="page-ground min-h-0 w-full flex-1"
       />

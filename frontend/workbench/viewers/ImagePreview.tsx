@@ -6,7 +6,7 @@ import { ViewerNotice } from "./ViewerNotice.tsx";
 
 interface ImagePreviewProps {
   url: string;
-  /** A picture of the chat may be none. */
+  /** Absent for a picture from the chat that is no file. */
   filePath?: string;
 }
 

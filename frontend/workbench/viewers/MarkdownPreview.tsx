@@ -6,7 +6,7 @@ import { usePreviewStore } from "../preview/previewStore.ts";
 import { buildPreviewUrl } from "../preview/previewUrl.ts";
 import { placeBeside } from "./placeBeside.ts";
 
-/** Names and values between two lines of "---", as skills and notes begin with them. */
+/** The head of a skill or a note: names and values between two lines of "---". */
 const HEAD = /^---[ \t]*\r?\n(?=[^\s:：]+[ \t]*[:：])(.*?)\r?\n---[ \t]*(?=\r?\n|$)/s;
 
 interface MarkdownPreviewProps {
@@ -14,11 +14,11 @@ interface MarkdownPreviewProps {
   workspaceRoot: string | null;
   content: string;
   version: FileVersion;
-  /** Leaves room for a line that lies over the beginning of the text. */
+  /** Leaves room for a notice that lies over the beginning of the text. */
   paddedForBanner: boolean;
 }
 
-/** A Markdown document, with the pictures and documents that it names by their place. */
+/** A Markdown document. Pictures and other documents that it names by a relative path are found beside it. */
 export function MarkdownPreview({
   filePath,
   workspaceRoot,
@@ -30,7 +30,8 @@ export function MarkdownPreview({
     () => ({
       pictureAddress(source: string) {
         const picture = placeBeside(filePath, workspaceRoot, source);
-        // A picture that was drawn anew with the document still has its name.
+        // The address contains the document's version. A picture that was changed together with the document has kept
+        // its name, and would otherwise not be loaded again.
         return picture && buildPreviewUrl(picture, version);
       },
       onDocumentLinkClick(target: string) {
@@ -44,7 +45,7 @@ export function MarkdownPreview({
     // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it
     <div className="size-full overflow-y-auto" tabIndex={0}>
       <div className={classNames("mx-auto max-w-198 px-4 pb-8", paddedForBanner ? "pt-12" : "pt-4")}>
-        {/* Markdown alone would draw the head as a heading. */}
+        {/* The head is shown as YAML code, since Markdown would make a heading of it. */}
         <MarkdownRenderer content={content.replace(HEAD, "~~~yaml\n$1\n~~~")} {...links} />
       </div>
     </div>

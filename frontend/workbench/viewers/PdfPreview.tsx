@@ -3,10 +3,13 @@ import { buildPreviewUrl } from "../preview/previewUrl.ts";
 import type { DocumentViewerProps } from "./DocumentViewer.ts";
 import { ViewerLoading } from "./ViewerLoading.tsx";
 
-/** The panel is narrow: as wide a page as it takes, and no list of pages beside it. */
+/**
+ * Settings of the browser's PDF viewer for the narrow panel: pages fill the width, and no list of pages stands beside
+ * them.
+ */
 const DISPLAY = "#navpanes=0&view=FitH";
 
-/** The browser's own display, which a sandbox would switch off. */
+/** Shows a PDF in the browser's own viewer. The frame must have no `sandbox`, which would switch that viewer off. */
 export default function PdfPreview({ filePath, version }: DocumentViewerProps) {
   const [isLoaded, setLoaded] = useState(false);
   return (

@@ -12,7 +12,7 @@ import { ViewerNotice } from "./ViewerNotice.tsx";
 const log = createLogger("PptxPreview");
 
 interface PptxPreviewProps extends DocumentViewerProps {
-  /** Not called while the presentation is read, or when it can't be. */
+  /** Called with the number of slides, and with 0 while the presentation is read or when that fails. */
   onSlideCountChange?: (count: number) => void;
 }
 

@@ -13,7 +13,7 @@ interface PptxPreviewCallbacks {
   onError: (error: unknown) => void;
 }
 
-/** One presentation in the boxes of its viewer. */
+/** Draws one presentation into the elements of its viewer, until `dispose`. */
 export class PptxPreviewSession {
   readonly #container: HTMLElement;
   readonly #scrollContainer: HTMLElement;
@@ -68,7 +68,7 @@ export class PptxPreviewSession {
     }
   }
 
-  /** The renderer knows English alone. */
+  /** Puts the labels below the slides into the user's language. The renderer writes them in English. */
   #labelSlides(): void {
     const { slideLabel } = getTexts(panelTexts);
     for (const [index, { lastElementChild }] of [...this.#container.children].entries()) {

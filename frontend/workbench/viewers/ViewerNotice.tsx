@@ -8,15 +8,15 @@ import { handleOpenWithDefaultApp, handleRevealInFolder } from "../preview/openO
 
 interface ViewerNoticeProps {
   icon: LucideIcon;
-  /** Without one there is nothing to open. */
+  /** Without a path the notice has no buttons. */
   filePath: string | undefined;
   /** Why the file is not shown, in a sentence. */
   title: string;
   /** What went wrong, as the failure tells it. */
   detail?: string;
-  /** Names the program for this kind of file, where there is a usual one. */
+  /** The label of the button that opens the file, if it names a program such as Word. */
   openLabel?: string;
-  /** What else the user can do, before the other buttons. */
+  /** A further button, before those that open the file and show it in its folder. */
   action?: ReactNode;
 }
 

@@ -2,8 +2,9 @@ import { percentDecoded } from "../../../shared/percentDecoded.ts";
 import { isWorkspacePath, joinPath, parsePath } from "../../shell/desktopBridge/fsPaths.ts";
 
 /**
- * The file that a document names by its place, like "pictures/a.png". Only one in the workspace, or below the document
- * where there is none: Windows logs in to whatever computer a path names.
+ * The path of a file that a document names by a relative or full path, such as "pictures/a.png". Nothing if the file
+ * lies neither in the workspace nor below the document's folder: the path could name another computer, and Windows
+ * would send the user's login there.
  */
 export function placeBeside(
   documentPath: string,

@@ -1,7 +1,7 @@
 import { getTexts } from "../../shell/i18n/language.ts";
 import { panelTexts } from "../../shell/i18n/texts/panel.ts";
 
-/** The container of the Office formats before 2007, and of every Office file with a password. */
+/** The first bytes of Office files from before 2007, and of every Office file with a password. */
 const OLD_CONTAINER = [0xd0, 0xcf, 0x11, 0xe0];
 const ENCRYPTED_STREAM = [..."EncryptedPackage"].join("\0");
 

@@ -8,18 +8,21 @@ import { type CodeLook, codeLook, colourCode } from "./codeLook.ts";
 import { keepLineBreaks, lineBreakOf } from "./lineBreaks.ts";
 
 export interface TextEditing {
-  /** Where an earlier view of the same text was left, with its undo steps; or the user's text alone. */
+  /**
+   * The state of the editor when the same text was last edited, with its undo steps, or only the text as the user has
+   * changed it.
+   */
   draft?: EditorState | string;
-  /** The user has just chosen to edit. */
+  /** The user has just chosen to edit, so the editor takes the focus. */
   takesFocus: boolean;
-  /** Called at each change; without a state the text is again as it was given. */
+  /** Called at each change. Without a state, the text is again the same as `value`. */
   onChange: (draft: EditorState | undefined) => void;
   onSave: () => void;
 }
 
 interface CodeViewerPreviewProps extends CodeLook {
   value: string;
-  /** Without it the text is only to be read. */
+  /** Without this the text can only be read. */
   editing?: TextEditing;
 }
 
@@ -27,7 +30,7 @@ const access = new Compartment();
 const reading: Extension = [EditorState.readOnly.of(true), EditorView.editable.of(false)];
 const stored = { history: historyField };
 
-/** A text with its colours, to be read or edited. A new text never takes the place of what the user has changed. */
+/** A text with its colours, to be read or edited. If `value` changes, what the user has changed in the text stays. */
 export default function CodeViewerPreview({
   value,
   language,
@@ -41,9 +44,9 @@ export default function CodeViewerPreview({
   const view = useRef<EditorView>(undefined);
   const latest = useRef({ value, editing });
   latest.current = { value, editing };
-  /** What counts as unchanged. */
+  /** `value` as the editor holds texts. As long as the editor's text equals it, there is nothing to save. */
   const given = useRef<Text>(undefined);
-  // What the user has not saved keeps its own, whatever has become of the file.
+  // A text with unsaved changes keeps its own line breaks, whatever the file has by now.
   const draft = editing?.draft;
   const lineBreak = draft && typeof draft !== "string" ? draft.lineBreak : lineBreakOf(draft ?? value);
   const isEditing = editing !== undefined;
@@ -80,7 +83,8 @@ export default function CodeViewerPreview({
 
   useEffect(() => {
     const hearKey = (event: KeyboardEvent) => isSaveKey(event) && latest.current.editing?.onSave();
-    // Not as a key binding: the window refuses the key, lest the browser save the page, and then the editor ignores it.
+    // This is no key binding of the editor, because that would not be called: the window has already called
+    // `preventDefault`, so that the browser does not save the page.
     box.current?.addEventListener("keydown", hearKey);
     return () => view.current?.destroy();
   }, []);

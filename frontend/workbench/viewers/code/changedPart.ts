@@ -1,6 +1,9 @@
 import type { ChangeSpec, Text } from "@codemirror/state";
 
-/** The one change that makes a text out of another. What lies around it keeps its selection and its place. */
+/**
+ * The one change that turns a text into another. Everything around it stays, so the editor keeps its selection and
+ * scroll position there.
+ */
 export function changedPart(from: Text, to: Text): ChangeSpec {
   const [old, next] = [from.toString(), to.toString()];
   const shorter = Math.min(old.length, next.length);

@@ -12,7 +12,7 @@ interface Palette {
   operator: string;
 }
 
-// The schemes of the code in the chat.
+// The same colours as those of code in the chat.
 const oneLight: Palette = {
   comment: "#a0a1a7",
   keyword: "#a626a4",

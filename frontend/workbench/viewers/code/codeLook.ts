@@ -6,12 +6,15 @@ import { darkColours, lightColours } from "./codeColours.ts";
 import { resolveLanguage } from "./resolveLanguage.ts";
 
 export interface CodeLook {
-  /** A key of `resolveLanguage`. */
+  /** The language of the text, as `resolveLanguage` knows it. */
   language: string;
   dark: boolean;
-  /** For texts in sentences. Code keeps its long lines, and what has no grammar is always wrapped. */
+  /**
+   * Wraps long lines, as texts in sentences need it. If this is not set, code keeps its long lines, and text without a
+   * grammar is wrapped.
+   */
   wrapsLines?: boolean;
-  /** Leaves room for a line that lies over the beginning of the text. */
+  /** Leaves room for a notice that lies over the beginning of the text. */
   paddedForBanner?: boolean;
   /** Names the text for assistive technology. */
   ariaLabel: string;
@@ -19,7 +22,7 @@ export interface CodeLook {
 
 const grammar = new Compartment();
 
-/** What reading and editing a text have in common. */
+/** The editor extensions that reading and editing a text have in common. */
 export function codeLook({
   language,
   dark,
@@ -32,14 +35,14 @@ export function codeLook({
     grammar.of([]),
     dark ? darkColours : lightColours,
     theme(dark, paddedForBanner),
-    // In reading, too, the keyboard scrolls and searches it.
+    // With a `tabindex`, the text can be scrolled and searched with the keyboard even when it can only be read.
     EditorView.contentAttributes.of({ "aria-label": ariaLabel, tabindex: "0" }),
     EditorState.phrases.of(getTexts(panelTexts).code),
     wrapsLines ? EditorView.lineWrapping : [],
   ];
 }
 
-/** The text stands there at once, and takes its colours when their grammar has been read. */
+/** Colours the text once the grammar of its language has been loaded. Until then the text is plain. */
 export async function colourCode(view: EditorView, language: string): Promise<void> {
   const extension = await resolveLanguage(language)?.();
   if (extension && view.dom.isConnected) view.dispatch({ effects: grammar.reconfigure(extension) });

@@ -36,7 +36,7 @@ const grammars = new Map<string, Grammar>([
   ["sql", async () => (await import("@codemirror/lang-sql")).sql()],
 ]);
 
-/** What reads the grammar for a key; nothing for a text that is none of these. */
+/** The function that loads the grammar for a language or a file extension. Nothing if there is none. */
 export function resolveLanguage(key: string): Grammar | undefined {
   return grammars.get(key);
 }

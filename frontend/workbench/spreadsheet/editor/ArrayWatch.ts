@@ -3,14 +3,17 @@ import { type Area, cellsIn } from "../../../../shared/workbook/references.ts";
 import { type Cells, WORKBOOK_ID } from "./toEditorSnapshot.ts";
 import type { Editor } from "./univer.ts";
 
-/** What was filled or pasted only names the cell whose formula it repeats. */
+/**
+ * Whether a cell has a formula. After filling or pasting, a cell has only `si`, which names the cell whose formula it
+ * repeats.
+ */
 export const hasFormula = (cell: ICellData | undefined) => Boolean(cell?.f || cell?.si);
 
 type ByCell<Value> = Record<string, Record<string, Record<number, Record<number, Value>>>>;
 
 /**
- * Knows which formulas were computed with whole ranges, and the cells that each of them fills. Other programs only compute
- * them so when the file says it.
+ * Notes which formulas the editor has computed as array formulas, and which cells each of them fills. This has to be
+ * written into the file: other programs compute a formula in this way only if the file says so.
  */
 export class ArrayWatch {
   readonly #formulas = new Map<string, { sheetId: string; row: number; column: number }>();
@@ -37,7 +40,10 @@ export class ArrayWatch {
     this.dispose = () => listener.dispose();
   }
 
-  /** The cells that they fill on a sheet with these cells of its own. One that finds others in its way fills nothing. */
+  /**
+   * The cells that array formulas fill on a sheet. `cells` are the sheet's own: a formula that finds another cell with
+   * content in its way fills nothing.
+   */
   areasOn(sheetId: string, cells: Cells): Area[] {
     const areas = [...this.#formulas.values()].flatMap(({ sheetId: id, row, column }) => {
       if (id !== sheetId || !hasFormula(cells[row]?.[column])) return [];

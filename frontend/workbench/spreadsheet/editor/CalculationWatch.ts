@@ -2,22 +2,22 @@ import type { ISetRangeValuesMutationParams } from "@univerjs/preset-sheets-core
 import type { Cells } from "./toEditorSnapshot.ts";
 import type { Editor } from "./univer.ts";
 
-/** Nobody waits longer for a save. */
+/** How long a save waits for the results of formulas at most. */
 const LONGEST_WAIT_MS = 15_000;
-/** The editor waits 100 ms for further changes before it computes any. */
+/** Longer than the 100 ms that the editor waits for further changes before it computes any. */
 const QUIET_MS = 150;
 
-/** Whether a new cell brings more than a style. */
+/** Whether a change of a cell concerns its content, not only its style. */
 export const isContent = (cell: Cells[number][number] | null) =>
   cell === null || ["v", "f", "p", "si"].some((field) => field in cell);
 
 /**
- * Knows whether the results that the workbook shows belong to its values. The editor itself takes half a second without
- * a calculation for the end of it, and a busy computer or a large workbook needs longer to begin.
+ * Knows whether all formulas have been computed since the last change. The editor itself says so after half a second
+ * without a calculation, but a busy computer or a large workbook needs longer to begin one.
  */
 export class CalculationWatch {
   #isAwaited = false;
-  /** A second one can be asked for while the first is still under way. */
+  /** The number of calculations under way. A second one can begin before the first has ended. */
   #running = 0;
   readonly dispose: () => void;
 
@@ -39,7 +39,7 @@ export class CalculationWatch {
     this.dispose = () => listener.dispose();
   }
 
-  /** Waits for the results, but not for ever. Tells whether they are there. */
+  /** Waits until all formulas are computed, but no longer than `longestWaitMs`. False if they are not by then. */
   async end(longestWaitMs = LONGEST_WAIT_MS): Promise<boolean> {
     const start = performance.now();
     let quietSince = start;

@@ -4,7 +4,7 @@ import type { CellFormat } from "../../../../shared/workbook/readStyles.ts";
 const HORIZONTAL: Record<string, number> = { left: 1, center: 2, right: 3 };
 const VERTICAL: Record<string, number> = { top: 1, center: 2, bottom: 3 };
 export const WRAP = 3;
-/** The editor numbers them from 1, in this order. */
+/** The line styles of borders. The editor numbers them from 1, in this order. */
 const LINE_STYLES =
   "thin hair dotted dashed dashDot dashDotDot double medium mediumDashed mediumDashDot mediumDashDotDot slantDashDot thick".split(
     " ",

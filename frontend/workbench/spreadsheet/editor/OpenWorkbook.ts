@@ -13,34 +13,43 @@ import { putCells } from "./cellTables.ts";
 import { tellRefusal } from "./notices.ts";
 import { WorkbookEditorSession, type WorkbookPlace } from "./WorkbookEditorSession.ts";
 
-/** The API takes a file as a text, and no request above 50 MB. */
+/** The largest file that can be saved. The API takes its bytes as a text, and no request above 50 MB. */
 const MOST_SAVED_BYTES = 36 * 2 ** 20;
-/** The program may be ending: what is not computed by then, the editor computes at the next start. */
+/**
+ * How long to wait for the results of formulas when unsaved work is stored. The program may be closing; the editor
+ * computes what is missing at the next start.
+ */
 const LONGEST_WAIT_FOR_KEEPING_MS = 1000;
 
-/** By file: where the user was when it was last shown. Each change on disk has it read anew. */
+/**
+ * For each file, where the user was in it when it was last shown. He returns there when a change on disk has the
+ * workbook loaded anew.
+ */
 const places = new Map<string, WorkbookPlace>();
-/** By file: what stood there before, until the changed file is read. */
+/**
+ * For each file that has changed on disk, its former content in the editor. It is shown until the changed file has been
+ * read.
+ */
 const formers = new Map<string, OpenWorkbook>();
 
 export interface SavedWorkbook {
-  /** Nothing where there was nothing to write: then the file may hold what is not shown here. */
+  /** Absent if there was nothing to write. The file may then hold changes from outside that are not shown here. */
   version: FileVersion | undefined;
-  /** Whether the user has changed something that is not written. */
+  /** Whether the user has changed something that a save does not write, such as the width of a column. */
   leavesChanges: boolean;
 }
 
 /**
- * A workbook in its editor. With unsaved changes it lives on when its view goes, editor and all: what the user can undo
- * and the cell that he is typing in are still there when he comes back.
+ * A workbook in its editor. If it has unsaved changes when its view is unmounted, the editor is kept as well: what the
+ * user can undo and the cell in which he is typing are still there when he comes back.
  */
 export class OpenWorkbook {
   readonly #filePath: string;
   readonly #session: WorkbookEditorSession;
-  /** The state of the file that it was read from, or last written. */
+  /** The version of the file that was last read or written here. */
   #version: FileVersion;
   readonly #worker = new SpreadsheetWorker();
-  /** The file as an earlier run of the program would have saved it. */
+  /** The file with the unsaved changes of the program's last run. It has not been written to the disk yet. */
   #unwritten: Uint8Array | undefined;
   #isEdited = false;
   #isReadOnly = false;
@@ -57,19 +66,21 @@ export class OpenWorkbook {
     });
   }
 
-  /** The one that was left with unsaved changes. */
+  /** The workbook that was left with unsaved changes, if there is one for this file. */
   static unsaved(filePath: string): OpenWorkbook | undefined {
     const draft = unsavedWorkOf(filePath)?.draft;
     return draft instanceof OpenWorkbook ? draft : undefined;
   }
 
-  /** What an earlier run of the program has left: to be loaded in place of the file. */
+  /** The file with the unsaved changes of the program's last run, to be loaded in place of the one on disk. */
   static keptBytes(filePath: string): Uint8Array | undefined {
     const draft = unsavedWorkOf(filePath)?.draft;
     return draft instanceof Uint8Array ? draft : undefined;
   }
 
-  /** Shows what stood there until now. Gives the function that ends this. */
+  /**
+   * Shows the former content of a file while the changed file is being read. Gives the function that removes it again.
+   */
   static showFormer(filePath: string, host: HTMLElement): (() => void) | undefined {
     const former = formers.get(filePath);
     if (!former) return undefined;
@@ -77,7 +88,7 @@ export class OpenWorkbook {
     return () => former.leave();
   }
 
-  /** Whether it is too large to be saved, and therefore cannot be edited. */
+  /** Whether the file is too large to be saved, and therefore cannot be edited. */
   get isReadOnly(): boolean {
     return this.#isReadOnly;
   }
@@ -86,7 +97,7 @@ export class OpenWorkbook {
     return this.#hasCharts;
   }
 
-  /** Call it while the element is shown: the editor measures it. */
+  /** Loads the workbook into the editor. The element must be on the page by then, since the editor measures it. */
   async load(bytes: Uint8Array): Promise<void> {
     this.#isReadOnly = bytes.length > MOST_SAVED_BYTES;
     const { port1: calculation, port2: cells } = new MessageChannel();
@@ -119,7 +130,8 @@ export class OpenWorkbook {
     this.#session.element.remove();
     if (OpenWorkbook.unsaved(this.#filePath) !== this) {
       if (this.#isLoaded) formers.set(this.#filePath, this);
-      // The view of the changed file comes at once, if there is one.
+      // If only the file has changed, its new view shows this editor again at once, by `showFormer`. Otherwise the
+      // editor is no longer needed.
       setTimeout(() => this.#session.element.isConnected || this.#dispose());
       return;
     }
@@ -135,7 +147,10 @@ export class OpenWorkbook {
     this.#worker.end();
   }
 
-  /** Gives nothing when the user would rather keep what is on disk. A failed save changes nothing here. */
+  /**
+   * Saves the workbook. Gives nothing when the user prefers what is on disk. If a save fails, the workbook still counts
+   * as changed.
+   */
   async save(): Promise<SavedWorkbook | undefined> {
     const edited = this.#isLoaded ? await this.#session.edited() : undefined;
     if (!edited) return undefined;
@@ -151,14 +166,15 @@ export class OpenWorkbook {
     }
     const { outline } = await this.#worker.call("noteSaved");
     this.#session.workbook = outline;
-    // The user may have gone on while the file was being written, or given up what he went on with.
+    // While the file was being written, the user may have changed more, and may have given that up again.
     if (!this.#isEdited) dropUnsavedWork(this.#filePath);
     else if (OpenWorkbook.unsaved(this.#filePath) === this) this.#keep();
     return { version, leavesChanges: saved.leavesChanges };
   }
 
   #noteEdit(): void {
-    // From a menu that was open when the file changed. This workbook goes in a moment.
+    // The file has changed on disk, and this is its former content, which is about to go. An edit can still come from a
+    // menu that was open, and is not kept.
     if (formers.get(this.#filePath) === this) return;
     this.#isEdited = true;
     this.#keep();

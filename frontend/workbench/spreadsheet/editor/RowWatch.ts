@@ -1,10 +1,13 @@
 import type { IRange } from "@univerjs/core";
 import type { Editor } from "./univer.ts";
 
-/** Other mutations that write cells also move them, and are refused. The rest leave cells as they are. */
+/**
+ * The editor's mutations that write cells without moving any. Those that move cells are refused, and all others leave
+ * cells as they are.
+ */
 const WRITES_CELLS = /^sheet\.mutation\.(set-range-values|(set|remove)\.numfmt)$/;
 
-/** How they name the cells: one by one, or as ranges. */
+/** The parameters of these mutations. They name the cells one by one, or as ranges. */
 interface WrittenCells {
   subUnitId: string;
   cellValue?: object;
@@ -12,7 +15,10 @@ interface WrittenCells {
   values?: Record<string, { ranges?: IRange[] }>;
 }
 
-/** Knows the rows that have been written to: a long list as a whole takes too long to copy while the user types. */
+/**
+ * Notes which rows have been written to, so that only these are copied. To copy a long list as a whole takes too long
+ * while the user is typing.
+ */
 export class RowWatch {
   readonly #rows = new Map<string, Set<number>>();
   readonly dispose: () => void;

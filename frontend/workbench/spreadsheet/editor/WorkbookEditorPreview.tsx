@@ -16,7 +16,7 @@ import { OpenWorkbook } from "./OpenWorkbook.ts";
 const SAVED_MARK_MS = 2200;
 
 interface WorkbookEditorPreviewProps extends DocumentViewerProps {
-  /** Not needed for a workbook that was left with unsaved changes. */
+  /** The content of the file. Not needed for a workbook that was left with unsaved changes. */
   bytes: Uint8Array | undefined;
   onFailure: (error: unknown) => void;
 }
@@ -29,11 +29,12 @@ export function WorkbookEditorPreview(properties: WorkbookEditorPreviewProps) {
   const formerHost = useRef<HTMLDivElement>(null);
   const [workbook, setWorkbook] = useState<OpenWorkbook>();
   const { state, save } = useSaving(properties, workbook);
-  // The newest ones, without loading the workbook anew for them.
+  // The newest of these values, in a ref: as dependencies of the effect below they would have the workbook loaded anew.
   const latest = useRef({ version, onFailure, save });
   latest.current = { version, onFailure, save };
 
-  // Before the page is drawn again: a file that is saved all the time would else be blank most of it.
+  // A layout effect, because it runs before the page is drawn again. Otherwise a file that is saved all the time would
+  // be blank most of the time.
   useLayoutEffect(() => {
     if (!workbook && formerHost.current) return OpenWorkbook.showFormer(filePath, formerHost.current);
   }, [filePath, workbook]);
@@ -73,7 +74,8 @@ export function WorkbookEditorPreview(properties: WorkbookEditorPreviewProps) {
       {workbook?.isReadOnly && <NoticeLine>{tooLargeToSave}</NoticeLine>}
       <div ref={host} className="relative min-h-0 flex-1">
         {!workbook && <ViewerLoading />}
-        {/* Whoever typed there would have changed a workbook that goes in a moment. */}
+        {/* The former content of a file that has changed on disk. It goes in a moment, so `inert` keeps the user
+           from typing into it. */}
         <div ref={formerHost} inert className="absolute inset-0 empty:hidden" />
       </div>
       <p
@@ -90,7 +92,7 @@ const canSave = (workbook: OpenWorkbook | undefined) => workbook !== undefined &
 
 type SavingState = "idle" | "saving" | "saved";
 
-/** One save at a time, told in a toast if it fails. */
+/** Saves the workbook, one save at a time. If a save fails, a toast tells the user. */
 function useSaving(
   { filePath, onSaved }: Pick<DocumentViewerProps, "filePath" | "onSaved">,
   workbook: OpenWorkbook | undefined,
@@ -136,7 +138,7 @@ function SaveButton({ filePath, state, save, isDisabled }: SaveButtonProps) {
       size="icon-xs"
       variant={isDirty && state === "idle" ? "default" : "ghost"}
       disabled={isDisabled || state === "saving"}
-      // The keyboard stays in the sheet, where the next key may be Ctrl+Z.
+      // Keeps the focus in the sheet, where the user's next key may be Ctrl+Z.
       onMouseDown={(event) => event.preventDefault()}
       onClick={() => void save()}
     >

@@ -1,6 +1,9 @@
 import type { Cells, Snapshot } from "./toEditorSnapshot.ts";
 
-/** The cells of a workbook, sheet by sheet: they are most of it, and go from one thread to another by themselves. */
+/**
+ * The cells of each sheet. They are by far the largest part of a workbook, so they go from one thread to another
+ * separately.
+ */
 export function cellTablesOf({ sheets }: Snapshot): Cells[] {
   return Object.values(sheets).map(({ cellData = {} }) => cellData as Cells);
 }

@@ -9,7 +9,10 @@ import sort from "@univerjs/preset-sheets-sort/lib/index.css?raw";
 import table from "@univerjs/preset-sheets-table/lib/index.css?raw";
 import threadComment from "@univerjs/preset-sheets-thread-comment/lib/index.css?raw";
 
-/** In a narrow panel the selection's figures would cover the sheets' names: only sum and count stay. */
+/**
+ * In a narrow panel, the figures about the selected cells would cover the names of the sheets. Only sum and count stay
+ * there.
+ */
 const narrowFooter = `
   section[data-range-selector] { container-type: inline-size }
   @container (width < 640px) {
@@ -30,11 +33,14 @@ const texts = [
   narrowFooter,
 ];
 
-/** The editor draws its menus outside its own element, so its styles have to hold for the whole page. */
+/** The editor's styles. They apply to the whole page, because the editor draws its menus outside its own element. */
 let sheet: CSSStyleSheet | undefined;
 let users = 0;
 
-/** Gives the function that takes them away again, with the last editor. */
+/**
+ * Adds the editor's styles to the page. Gives a function to call when the editor ends: with the last editor the styles
+ * go.
+ */
 export function addEditorStyles(): () => void {
   sheet ??= makeSheet();
   if (users++ === 0) document.adoptedStyleSheets.push(sheet);

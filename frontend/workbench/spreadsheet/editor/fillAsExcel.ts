@@ -2,14 +2,18 @@ import { AutoFillRules } from "@univerjs/preset-sheets-core";
 
 const DAY_MS = 86_400_000;
 
-/** What is dragged down goes on as in Excel: the editor goes on from 1 May and 1 June with 2 July, from 5 % with 105 %. */
+/**
+ * Makes cells that are filled by dragging go on as in Excel. By itself the editor goes on from 1 May and 1 June with 2
+ * July, and from 5 % with 105 %.
+ */
 export function fillAsExcel(): void {
   const { numberRule, dateRule } = AutoFillRules;
   const { SERIES: fill = () => [] } = numberRule.applyFunctions ?? {};
   numberRule.applyFunctions = {
     SERIES(cells, ...where) {
       const [first, ...others] = cells.data;
-      // One price or rate is meant for all. A whole number can be a position.
+      // A single price or rate is repeated, since it is meant for all rows. A single whole number may be a position,
+      // and is counted on.
       const isRepeated = others.length === 0 && !Number.isInteger(Number(first?.v));
       return fill(isRepeated ? { ...cells, data: [first, first] } : cells, ...where);
     },

@@ -11,21 +11,21 @@ import { BOOLEAN, type Cells, FILTERS, NUMBER, type Snapshot } from "./toEditorS
 
 /** What is needed of a workbook once its cells are in the editor. */
 export interface WorkbookOutline extends Pick<Workbook, "names" | "date1904"> {
-  /** The editor's sheets bear their positions here as their ids. */
+  /** The place of a sheet in this list is its id in the editor. */
   sheets: (Pick<Workbook["sheets"][number], "name" | "part" | "tables"> & {
     locked: LockedArea[];
     protection?: Protection;
-    /** In the file, whatever the editor hides or shows. */
+    /** The rows that are hidden in the file, whatever the editor hides or shows by now. */
     hiddenRows: number[];
   })[];
 }
 
-/** What the editor holds at one moment. */
+/** The workbook as the editor holds it at one moment. */
 export interface EditedWorkbook {
   content: Snapshot;
-  /** Whether its formulas are. */
+  /** Whether all of its formulas are computed. */
   isComputed: boolean;
-  /** The cells filled by each formula that works with whole ranges, by the ids of the sheets. */
+  /** The cells that each array formula fills, by the ids of the sheets. */
   arrays: Record<string, Area[]>;
 }
 
@@ -37,28 +37,34 @@ interface Content {
 
 interface EditorFormula extends FormulaCell {
   sheetId: string;
-  /** What the editor makes of it, and what it began with. */
+  /** The cell as the editor has it now. `before` is the cell as the file has it. */
   now: ICellData;
   before?: ICellData;
   isEdited: boolean;
 }
 
 /**
- * An error is left to the next program to find out: it may know more functions, and other files. Crosses stand where the
- * editor does not know a pattern.
+ * Whether a result can be written into the file. An error cannot: the next program computes the formula itself, and may
+ * know more functions and other files. Nor can "######", which the editor gives for a number format that it does not
+ * know.
  */
 function isResult(value: Content["value"]): boolean {
   return value !== undefined && !(typeof value === "string" && /^#[A-Z0/]+[!?A]$|######/.test(value));
 }
 
-/** The editor gives another result than the programs in which the file is opened next, or none of the words for numbers. */
+/**
+ * Formulas for which the editor gives another result than the programs in which the file is opened next. These have to
+ * compute them.
+ */
 const COMPUTED_OTHERWISE = /\b(DOLLAR|PROPER|SECOND|WORKDAY\.INTL)\(|DBNum|通用格式/i;
 
-/** The editor leaves nothing at all where a cell was moved away. */
+/**
+ * The value and the formula of a cell. There may be no cell at all: the editor leaves none where one was moved away.
+ */
 function contentOf(cell: ICellData | null | undefined): Content {
   const { v, t, f, p } = cell ?? {};
   let value: Content["value"];
-  // A text with looks of its own is a small document that ends with a line break.
+  // A text with formatted parts is a small document (`p`), which ends with a line break.
   if (p?.body) value = p.body.dataStream.replace(/\r\n$/, "").replaceAll("\r", "\n");
   else if (v === undefined || v === null) value = undefined;
   else if (t === BOOLEAN) value = v === 1 || v === true || v === "1";
@@ -74,7 +80,7 @@ export function patternOf(snapshot: Snapshot, cell: ICellData | undefined): stri
   return styleOf(snapshot, cell)?.n?.pattern;
 }
 
-/** Every place where one of the two has a cell. */
+/** Every place where `before` or `after` has a cell, with both cells. */
 export function* pairsOf(
   before: Cells,
   after: Cells,
@@ -90,14 +96,19 @@ export function* pairsOf(
   }
 }
 
-/** Whether both hold the same, whatever a formula results in. */
+/**
+ * Whether two cells have the same formula, or the same value if neither has one. The result of a formula does not
+ * count.
+ */
 export function isSame(before: ICellData | undefined, after: ICellData | undefined): boolean {
   const was = contentOf(before);
   const is = contentOf(after);
   return was.formula === is.formula && (is.formula !== undefined || was.value === is.value);
 }
 
-/** Whether the editor hides other rows than the file: totals of what is shown are then others too. */
+/**
+ * Whether the editor hides other rows than the file. Totals that count only visible rows then have other results, too.
+ */
 function hidesOtherRows({ sheets }: WorkbookOutline, { sheets: shown, resources }: Snapshot): boolean {
   const filters = JSON.parse(resources?.find(({ name }) => name === FILTERS)?.data || "{}");
   return sheets.some(({ hiddenRows }, id) => {
@@ -111,7 +122,10 @@ function hidesOtherRows({ sheets }: WorkbookOutline, { sheets: shown, resources 
 
 const COUNTS_SHOWN_ROWS = /\b(SUBTOTAL|AGGREGATE)\(/i;
 
-/** A link under words of its own stays while they are reworded. An address takes its link along. */
+/**
+ * Whether a change takes the link off a cell. A link with a text of its own stays when the text is reworded. A link
+ * that is shown as its address goes when the address changes.
+ */
 function losesLink(before: ICellData | undefined, now: ICellData | undefined): boolean | undefined {
   const link = linkOf(before);
   if (link === undefined) return undefined;
@@ -121,8 +135,8 @@ function losesLink(before: ICellData | undefined, now: ICellData | undefined): b
 }
 
 /**
- * What the user has changed since `base`, by the names of the sheets' parts, with the new results of the formulas that
- * depend on it.
+ * What the user has changed since `base`, with the new results of the formulas that depend on it. The keys are the
+ * names of the sheets' parts in the file.
  */
 export function findEdits(
   workbook: WorkbookOutline,
@@ -143,7 +157,7 @@ export function findEdits(
     const isDay = workbook.date1904 && isDatePattern(patternOf(current, cell) ?? "");
     return isDay && typeof value === "number" ? value - DAYS_TO_1904 : value;
   };
-  /** An empty text is a result too. */
+  /** The result that a formula has in this cell. An empty text is a result, too. */
   const resultIn = (cell: ICellData | undefined) => (cell?.v === "" ? "" : fileValue(cell));
   const newPattern = (before: ICellData | undefined, now: ICellData | undefined) => {
     const pattern = patternOf(current, now);
@@ -157,7 +171,7 @@ export function findEdits(
     for (const [row, column, before, now] of pairsOf(cells(base), cells(current))) {
       const isLocked = (reason?: LockedReason) =>
         locked.find((area) => (!reason || area.reason === reason) && contains(area, row, column));
-      // What a formula fills is written with it.
+      // The cells that an array formula fills are written together with the formula.
       const isFilled = !now?.f && wideArrays.some((area) => contains(area, row, column));
       const isEdited = !isFilled && !isSame(before, now) && !isLocked();
       const place = { sheet, row, column };
@@ -175,7 +189,8 @@ export function findEdits(
       }
     }
   }
-  // Scripts write formulas without results, which readers that don't calculate then show as empty cells.
+  // Scripts write formulas without results, and programs that don't calculate show them as empty cells. So every save
+  // adds the missing results.
   const lacksResult = ({ fills, before, isEdited }: EditorFormula) =>
     isEdited || (!fills && (before?.v ?? null) === null);
   const unfinished = formulas.filter(lacksResult);

@@ -6,14 +6,18 @@ import type { Editor } from "./univer.ts";
 
 /** The largest font, in points, for which an ordinary row has room. */
 const ORDINARY_SIZE = 14;
-/** The editor measures them a few at a time, but not for long. */
+/**
+ * How many rows the editor measures at most. It does so in small portions, but after ten seconds takes all the rest at
+ * once, which would freeze the page.
+ */
 const MOST_ROWS = 20_000;
 
 const needsRoom = ({ tb, fs = 0 }: IStyleData = {}) => tb === WRAP || fs > ORDINARY_SIZE;
 
 /**
- * Many programs leave it to the next one how high a row is. The editor finds that out for the rows that it is told, and only
- * of a sheet that has been shown. Gives the function that ends this.
+ * Has the editor find the heights of rows for which the file gives none, as many programs leave that to the next one.
+ * The editor measures only the rows that it is told, and only on a sheet that has been shown. Gives the function that
+ * ends this.
  */
 export function fitRows(api: Editor["api"], snapshot: Snapshot): () => void {
   const fitted = new Set<string>();

@@ -9,17 +9,26 @@ import {
 import { regionalWritingOf } from "./regionalWriting.ts";
 import { NUMBER } from "./toEditorSnapshot.ts";
 
-/** Asks no editor: the one that came last may have gone, while an earlier one goes on with its region. */
+/**
+ * Whether a function needs more than one argument. The list of all functions tells this, not the newest editor: that
+ * one may be closed while an earlier editor goes on using this.
+ */
 const needsSeveral = (functionName: string) =>
   ALL_IMPLEMENTED_FUNCTIONS.some(([Kind, name]) => name === functionName && new Kind(name).minParams > 1);
 
-/** Has the editor read and show numbers, days and formulas as a region writes them, once it has a workbook. */
+/**
+ * Makes the editor read and show numbers, dates and formulas as people in a region write them. Call it once the editor
+ * has a workbook.
+ */
 export function followRegion(services: Injector, locale: string): void {
   const writing = regionalWritingOf(locale, needsSeveral);
   if (!writing) return;
   const { decimal, formulaFromEnglish } = writing;
   const withDecimal = (value: ICellData["v"]) => String(value).replace(".", decimal);
-  /** A cell as it is to be typed in: there the editor has bare numbers and rates in English. */
+  /**
+   * A cell with the text that the user gets when he edits it. By itself the editor writes plain numbers and percentages
+   * as in English there.
+   */
   const toEdited = (cell: ICellData): ICellData => {
     const isBare = cell.t === NUMBER && (typeof cell.v === "number" || String(cell.v).endsWith("%"));
     return {
@@ -28,12 +37,12 @@ export function followRegion(services: Injector, locale: string): void {
       ...(isBare && { v: withDecimal(cell.v) }),
     };
   };
-  // The editor's own modules ask it there, as `editorCorrections` has them do.
+  // The editor's own modules read this global variable, as `editorCorrections` has them do.
   Object.assign(globalThis, { regionalWriting: { ...writing, locale, toEdited } });
 
   services.get(SheetsNumfmtCellContentController).setNumfmtLocal("en");
   services.get(SheetInterceptorService).intercept(INTERCEPTOR_POINT.CELL_CONTENT, {
-    // What the number formats have left is a number without one.
+    // Comes after the number formats. A cell whose value is still a number by then has no format.
     priority: InterceptCellContentPriority.NUMFMT - 0.5,
     effect: InterceptorEffectEnum.Value,
     handler: (cell, _, next) =>

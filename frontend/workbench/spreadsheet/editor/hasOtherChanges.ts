@@ -3,7 +3,7 @@ import { isSame, pairsOf, styleOf } from "./findEdits.ts";
 import { linkOf } from "./linkedText.ts";
 import type { Snapshot } from "./toEditorSnapshot.ts";
 
-/** The file's first format is that of all cells without one. */
+/** The id of the file's first format, which applies to all cells without one of their own. */
 const COMMON_STYLE = "0";
 
 /**
@@ -23,7 +23,10 @@ export function hasOtherChanges(before: Snapshot, after: Snapshot): boolean {
   });
 }
 
-/** A typed address becomes a link by itself, and one that is typed over stays in the file. */
+/**
+ * Whether the user has changed a link in a way that a save does not write. Two cases are no such change: an address
+ * that he types becomes a link by itself, and a link whose text he has replaced stays in the file.
+ */
 function isOtherLink(old: ICellData | undefined, now: ICellData | undefined): boolean {
   const [before, after] = [linkOf(old), linkOf(now)];
   if (before === after || now?.f) return false;
@@ -31,8 +34,8 @@ function isOtherLink(old: ICellData | undefined, now: ICellData | undefined): bo
 }
 
 /**
- * What a cell's content looks like. Who types or pastes gets much written into the style that means nothing: switches that
- * are off, the colour of an underline, the font that the whole workbook has.
+ * How a cell looks, as a text that can be compared. Typing and pasting write much into a cell's style that has no
+ * effect: switches that are off, the colour of an underline, the font of the whole workbook. All this is left out.
  */
 function looksOf(snapshot: Snapshot, cell: ICellData | undefined, withoutFormat: boolean): string {
   const style = { ...snapshot.styles[COMMON_STYLE], ...styleOf(snapshot, cell) };
@@ -46,7 +49,7 @@ function looksOf(snapshot: Snapshot, cell: ICellData | undefined, withoutFormat:
 function settingsOf({ sheets, resources }: Snapshot): string {
   const settings = Object.values(sheets).map(
     ({ rowData = {}, columnData = {}, mergeData, freeze, hidden, tabColor }) => {
-      // The editor finds some heights by itself.
+      // Only a height that was set counts (`h`). The editor finds the others by itself.
       const rows = Object.entries(rowData).flatMap(([row, { h, hd }]) => (h || hd ? [[row, h, hd]] : []));
       const columns = Object.entries(columnData).flatMap(([column, { w, hd }]) =>
         w || hd ? [[column, w, hd]] : [],
@@ -54,7 +57,8 @@ function settingsOf({ sheets, resources }: Snapshot): string {
       return [rows, columns, mergeData, freeze, hidden, tabColor];
     },
   );
-  // Empty rules appear as soon as a sheet is edited, and a filter grows with its list: neither is a change.
+  // The editor adds empty rules as soon as a sheet is edited, and the range of a filter grows with its list. Neither is
+  // a change that the user has made.
   const rules = resources?.map(({ data }) =>
     data.replace(/"ref":\{[^}]*\},?|"[^"]*":(\[\]|\{\}),?/g, "").replace(/^\{\}$/, ""),
   );

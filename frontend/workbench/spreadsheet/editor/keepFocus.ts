@@ -1,6 +1,7 @@
 /**
- * The editor takes the keyboard as soon as it stands, from a user who may be typing elsewhere. Until he presses inside
- * `host`, it goes back to where it was, with the caret. Gives the function that ends this.
+ * The editor takes the focus as soon as it is on the page, also from a user who is typing elsewhere. Until he clicks or
+ * presses a key inside `host`, the focus goes back to where it was, with the text cursor. Gives the function that ends
+ * this.
  */
 export function keepFocusOutside(host: HTMLElement): () => void {
   const ended = new AbortController();
@@ -30,7 +31,8 @@ export function keepFocusOutside(host: HTMLElement): () => void {
     },
     options,
   );
-  // A user who enters the editor by keyboard reaches its toolbar first.
+  // A key counts as well: a user who goes into the editor with the Tab key first reaches its toolbar, and goes on from
+  // there.
   for (const press of ["pointerdown", "keydown"]) host.addEventListener(press, () => ended.abort(), options);
   return () => ended.abort();
 }

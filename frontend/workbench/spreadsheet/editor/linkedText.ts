@@ -8,7 +8,7 @@ export function linkOf(cell: ICellData | null | undefined): string | undefined {
   return cell?.p?.body?.customRanges?.find(({ properties }) => properties?.url)?.properties?.url;
 }
 
-/** Whether a text is the link's own address, as that of a mailbox mostly is. */
+/** Whether a text is the address to which its link leads. This is mostly so with mail addresses. */
 export function isAddressOf(text: string, link: string): boolean {
   const [written, meant] = [text, link].map((address) =>
     address
@@ -19,7 +19,7 @@ export function isAddressOf(text: string, link: string): boolean {
   return written === meant;
 }
 
-/** A text that is a link as a whole, in the form that the editor gives to those of its own. */
+/** A text that is a link as a whole, in the form in which the editor keeps its own links. */
 export function linkedText(text: string, link: string, { sheets }: Workbook): ICellData["p"] {
   const target = parseSpreadsheetLink(link);
   const sheet = sheets.findIndex(({ name }) => target.kind === "internal" && name === target.sheetName);

@@ -1,4 +1,4 @@
-/** In the editor's own language, by what each control does or is. */
+/** The names of the editor's controls, by command or component. They are Chinese, as all texts of the editor are. */
 const NAMES: Record<string, string> = {
   "univer.command.undo": "撤销",
   "univer.command.redo": "重做",
@@ -28,8 +28,9 @@ const NAMES: Record<string, string> = {
 };
 
 /**
- * The editor's buttons are bare pictures, and its canvases come before everything else when the user goes through the
- * window with Tab. Names the ones and puts the others in their place. Gives the function that ends this.
+ * Makes the editor usable with a screen reader and the keyboard. Its buttons are pictures without names, so they get
+ * some. Its canvases come before everything else in the window when the user presses Tab, so they are put in their
+ * natural place. Gives the function that ends this.
  */
 export function nameControls(editor: HTMLElement): () => void {
   const mend = () => {
@@ -40,7 +41,7 @@ export function nameControls(editor: HTMLElement): () => void {
     }
     for (const canvas of editor.querySelectorAll("canvas[tabindex='1']"))
       canvas.setAttribute("tabindex", "0");
-    // Means nothing on an element that is no control.
+    // The attribute means nothing on an element that is no control.
     for (const element of editor.querySelectorAll("[aria-expanded]:not(button, [role])"))
       element.removeAttribute("aria-expanded");
     for (const [at, notices] of editor.querySelectorAll("section[aria-live]").entries())

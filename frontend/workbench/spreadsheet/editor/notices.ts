@@ -5,7 +5,7 @@ import { useToastStore } from "../../../shell/toasts/toastStore.ts";
 import { handleOpenWithDefaultApp } from "../../preview/openOutside.ts";
 import type { Refusal } from "./WorkbookEditorSession.ts";
 
-/** One notice at a time: a command that is refused is often tried again. */
+/** The notice that is shown now. There is only one at a time, because users often try a refused command again. */
 let shown = { id: "", about: "" };
 
 export function tellRefusal(filePath: string, refusal: Refusal): void {
@@ -18,7 +18,10 @@ export function tellWhatIsNotSaved(filePath: string): void {
   tell(filePath, othersNotSaved, othersNotSavedMessage);
 }
 
-/** With the program that can do it. */
+/**
+ * Shows a notice with a button that opens the file in its own program, such as Excel, where the user can do what this
+ * editor refuses.
+ */
 function tell(filePath: string, title: string, message?: string): void {
   const { toasts, addToast, removeToast } = useToastStore.getState();
   const about = `${filePath} ${title}`;

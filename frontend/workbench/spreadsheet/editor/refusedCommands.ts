@@ -22,7 +22,10 @@ const FORMATTING = [
   /^sheet\.command\.(clear-selection|paste)-format$/,
 ];
 
-/** What is cut moves as soon as it is pasted. While a cell is typed in, the same command cuts text. */
+/**
+ * Refused because cells that are cut move as soon as they are pasted. While the user types in a cell, the same command
+ * only cuts text.
+ */
 const CUT = "univer.command.cut";
 
 /** What a refused command would change; nothing for all others. */
@@ -32,7 +35,10 @@ export function refusedChange(command: string, isTyping: () => boolean): "struct
   return isMoving ? "structure" : undefined;
 }
 
-/** The menu entries for these, and for whatever else a save does not write. Buttons that are no entries answer with a notice. */
+/**
+ * Menu entries that are hidden: those of the refused commands, and those for anything else that a save does not write.
+ * Buttons outside of menus stay, and a press on one is answered with a notice.
+ */
 export const REFUSED_MENU_ENTRIES = [
   "sheet.menu.cell-insert",
   "sheet.menu.delete",

@@ -1,7 +1,7 @@
 import { withoutCells } from "./cellTables.ts";
 import type { Snapshot } from "./toEditorSnapshot.ts";
 
-/** How the editor gives a workbook to the worker that computes its formulas. */
+/** The message with which the editor gives a workbook to the worker that computes its formulas. */
 export interface NewWorkbook {
   method: "createInstance";
   args: [{ snapshot: Snapshot }];
@@ -12,8 +12,8 @@ export function isNewWorkbook(message: unknown): message is NewWorkbook {
 }
 
 /**
- * Starts the worker that computes the formulas. The cells come to it through `cells`, straight from the worker that has
- * read them: the editor would copy them all at once, and hold up the page.
+ * Starts the worker that computes the formulas. It gets the cells through `cells`, straight from the worker that has
+ * read them. The editor would copy all cells at once, and freeze the page meanwhile.
  */
 export function startCalculation(cells: MessagePort): Worker {
   const worker = new Worker(new URL("./calculationWorker.ts", import.meta.url), { type: "module" });

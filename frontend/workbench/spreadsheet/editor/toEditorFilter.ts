@@ -3,8 +3,9 @@ import type { FilteredColumn } from "../../../../shared/workbook/readFilters.ts"
 import type { Worksheet } from "../../../../shared/workbook/readWorkbook.ts";
 
 /**
- * The rows that a filter hides are left alone by everything that the user does to the rows around them, and by totals of
- * what is shown: the editor has to know them apart from those that are merely hidden. It knows one filter a sheet.
+ * Converts the filter of a sheet for the editor. The editor must know which rows the filter hides, and which are merely
+ * hidden: only the former are skipped when the user changes the rows around them, and in totals of visible rows. It
+ * knows one filter for each sheet.
  */
 export function toEditorFilter(
   { filters, rows }: Worksheet,
@@ -42,7 +43,7 @@ function toEditorColumn({
   if (!conditions?.length) return { colId: column };
   const customFilters = conditions.map(({ operator, value }) => {
     const isNumber = value.trim() !== "" && !Number.isNaN(Number(value));
-    // To the editor a text is equal by having no operator.
+    // To the editor, a text without an operator means "equal to this text".
     return { val: isNumber ? Number(value) : value, ...((isNumber || operator !== "equal") && { operator }) };
   });
   return { colId: column, customFilters: { customFilters, ...(needsBoth && { and: 1 }) } } as IFilterColumn;

@@ -77,7 +77,7 @@ export function UserBubble({ message, isActive }: UserBubbleProps) {
 function UserAttachments({ message, paths }: { message: ChatUserMessage; paths: string[] }) {
   const images = imagesOf(message);
   if (images.length + paths.length === 0) return null;
-  // The position is the key: the user may attach the same file twice, and neither list ever changes.
+  // Each `key` is only the position: the user may attach the same file twice, and neither list ever changes.
   return (
     <div className="flex flex-wrap items-end justify-end gap-2">
       {images.map((image, place) => (

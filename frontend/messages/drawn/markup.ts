@@ -31,10 +31,10 @@ export function cutElements(html: string, names: readonly string[]): { kept: str
 }
 
 export interface Tag {
-  /** In lower case. */
+  /** The tag's name in lower case. */
   name: string;
   isClosing: boolean;
-  /** All between the name and the ">". */
+  /** The text between the tag's name and its ">". */
   attributes: string;
 }
 

@@ -37,7 +37,7 @@ export async function openWithDefaultApp(path: string): Promise<void> {
   return isUserFacingDeliverablePath(`.${extensionOf(path)}`) ? openPath(path) : revealItemInDir(path);
 }
 
-/** Shows a file in its folder. A folder is opened itself. */
+/** Shows a file in its folder. If the path is a folder, opens it. */
 export function showInFolder(path: string, scope: FileScope): Promise<void> {
   return withFile(path, scope, (file) =>
     file.isDirectory ? openPath(file.path) : revealItemInDir(file.path),

@@ -4,7 +4,7 @@ import type { FileEffect } from "../../../shared/run.ts";
 
 export type Deliverable = Pick<FileEffect, "path" | "description">;
 
-/** Every file that the calls wrote, once each, in the order in which the calls ended. */
+/** Every file that the tool calls wrote, once each, in the order in which the calls ended. */
 export function writtenFiles(calls: readonly ChatToolCall[]): Deliverable[] {
   const byFile = new Map<string, Deliverable>();
   const ended = calls

@@ -15,7 +15,7 @@ interface Answer {
 
 /**
  * Separates the answer from the rest of a message's timeline. While the answer is being written, it is the timeline's
- * last text. Taken out from its first word on, it neither jumps nor is drawn anew when the turn ends.
+ * last text. It is taken out from its first word on, so that it neither jumps nor is drawn anew when the turn ends.
  */
 export function answerOf(message: ChatAssistantMessage): Answer {
   const timeline = timelineOf(message);

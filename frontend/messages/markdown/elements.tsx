@@ -19,7 +19,7 @@ const SAFE_URL_PATTERN = /^(https?:\/\/|mailto:|tel:|#)/i;
 
 const SHORT_TEXT = 16;
 
-/** The elements that need more than a style; the others are drawn as HTML's own. */
+/** The elements that need more than a style. All others are drawn as plain HTML elements. */
 export const markdownElements: Components = {
   a: ({ href = "", children }) => <MarkdownLink href={href}>{children}</MarkdownLink>,
   p: ({ children }) => (

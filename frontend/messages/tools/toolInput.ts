@@ -80,7 +80,7 @@ function textOfValue(value: unknown): string {
     .join(", ");
 }
 
-/** The text of the first of these fields that is not empty. */
+/** The text of the first field in `keys` that is not empty. */
 export function pickFirstText(input: ToolInput, keys: readonly string[]): string {
   for (const key of keys) {
     const text = compactOneLine(input?.[key]);

@@ -17,7 +17,7 @@ type Labels = Pick<
 export interface EntryActions {
   onActivateFile: (path: string) => void;
   onOpenWithDefaultApp: (path: string) => void;
-  /** Shows a file in its folder. A folder is opened itself. */
+  /** Shows a file in its folder. If the entry is a folder, opens it. */
   onReveal: (entry: DirectoryEntry) => void;
   onRefreshDirectory: (path: string) => void;
 }

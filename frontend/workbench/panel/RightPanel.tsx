@@ -32,7 +32,8 @@ export default function RightPanel() {
   const extra = useExtraTabStore(({ content, isActive }) => (isActive ? content : null));
   const activeTab = extra ? undefined : workbenchTabs.find(({ id }) => id === activeWorkbenchTabId);
   useEffect(() => {
-    // A web page is drawn outside of `<body>`, where the panel cannot round its corners. This variable tells it to.
+    // A web page is drawn outside of `<body>`, where the panel cannot round its corners. It takes them from the
+    // variable that is set here.
     const { style } = document.documentElement;
     style.setProperty("--tavo-view-corners", "0 0 11px 11px");
     return () => void style.removeProperty("--tavo-view-corners");

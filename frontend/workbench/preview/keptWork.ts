@@ -10,7 +10,8 @@ import { keepText, readDraft } from "./textDraft.ts";
 import { allUnsavedWork, keepUnsavedWork, onUnsavedWork } from "./unsavedWork.ts";
 
 /**
- * How long the program may wait for this when it closes. Writing a large workbook takes a slow computer some seconds.
+ * How long the program waits for unsaved work to be stored when it closes. Writing a large workbook takes a slow
+ * computer some seconds.
  */
 const LONGEST_KEEPING_MS = 9000;
 

@@ -45,8 +45,8 @@ export async function loadPreview(path: string, allowsLarge: boolean): Promise<P
 }
 
 /**
- * How often a text is read until it no longer changes meanwhile. Some files are written all the time, and the panel
- * follows later changes anyway.
+ * How often a text is read at most, until it no longer changes during the reading. Some files are written all the time,
+ * and the panel follows later changes anyway.
  */
 const MOST_READS = 3;
 

@@ -18,7 +18,8 @@ export default function AuxChatView({ tab }: { tab: AuxWorkbenchTab }) {
   const latestAnswer = useChatStore(({ conversations }) => latestAnswerOf(conversations[id]?.messages ?? []));
   const view = useRef<HTMLElement>(null);
   useEffect(() => {
-    // A conversation is unloaded while the user works elsewhere, and so is a side chat.
+    // Conversations are unloaded while the user works elsewhere, side chats too. So this one may have to be loaded
+    // again.
     if (!isLoaded) void useChatStore.getState().loadConversation(id);
   }, [id, isLoaded]);
   useEffect(() => {

@@ -73,7 +73,7 @@ export function GridSpreadsheetPreview({ filePath, version, bytes, onFailure }: 
   );
 }
 
-/** Draws the grid anew when its element changes its size, or the page its theme. */
+/** Redraws the grid when the size of its element or the theme of the page changes. */
 function followSurroundings(grid: Spreadsheet, host: HTMLElement): () => void {
   let frame = 0;
   const sizes = new ResizeObserver(() => {

@@ -80,7 +80,10 @@ function toolCallOf(event: SubagentToolEvent, runKey: string, index: number): Ch
   };
 }
 
-/** The input of a tool call as a record. Input in any other form becomes the single value of one. */
+/**
+ * The input of a tool call as a record. If it is anything else than a JSON object, it becomes the only value of a new
+ * record.
+ */
 export function parseToolInput({
   argsPayload,
   args,

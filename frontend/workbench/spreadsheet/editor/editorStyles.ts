@@ -53,7 +53,7 @@ export function addEditorStyles(): () => void {
 function makeSheet(): CSSStyleSheet {
   const styles = new CSSStyleSheet();
   styles.replaceSync(texts.join("\n"));
-  // This rule would give every element of the page the browser's own scrollbars.
+  // The editor's rule for "*" is removed, since it would give every element of the page the browser's own scrollbars.
   const at = [...styles.cssRules].findIndex(
     (rule) => rule instanceof CSSStyleRule && rule.selectorText === "*",
   );

@@ -31,7 +31,7 @@ export interface EditedWorkbook {
 
 interface Content {
   value?: string | number | boolean;
-  /** With its "=". */
+  /** Begins with "=". */
   formula?: string;
 }
 

@@ -18,8 +18,8 @@ export interface RegionalWriting {
 }
 
 /**
- * Nothing if the region writes everything as in English. `needsSeveral` tells whether a function needs more than one
- * argument.
+ * How the region of `locale` writes, or nothing if it writes everything as in English. `needsSeveral` tells whether a
+ * function needs more than one argument.
  */
 export function regionalWritingOf(
   locale: string,

@@ -82,7 +82,7 @@ export function startUniver(container: HTMLElement, worker: Worker) {
     UniverSheetsNotePreset(),
     UniverSheetsThreadCommentPreset(),
   ];
-  // Two presets can bring the same plug-in; the later one knows how it is to be set up.
+  // Two presets can bring the same plug-in. The later one counts, because it brings the right settings.
   const plugins = new Map(
     presets
       .flatMap((preset) => preset.plugins)

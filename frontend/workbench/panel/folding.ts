@@ -3,7 +3,7 @@ import { command } from "../../browser/panel/panelCommands.ts";
 import { useSettingsStore } from "../../settings/settingsStore.ts";
 import type { Stop } from "../../shell/features/Feature.ts";
 
-/** The user has folded the panel himself. Until he unfolds it, new tabs do not do so. */
+/** The user has folded the panel himself. Until he unfolds it, new tabs leave it folded. */
 let isFoldedByHand = false;
 
 /**

@@ -14,13 +14,17 @@ import { StandaloneBrowserWindowService } from "./windows/StandaloneBrowserWindo
 
 export type BrowserServices = Awaited<ReturnType<typeof startBrowserServices>>;
 
-/** Resolves when the saved workbenches are read. No browser starts before a tab needs its page. */
+/**
+ * Starts the browser panel and what belongs to it. Resolves when the saved workbenches are read; the browser itself
+ * starts only when a tab needs its page.
+ */
 export async function startBrowserServices(window: AppWindow, dataDirectory: string, views: Views) {
-  // All views share one profile, so these two serve the standalone window as well.
+  // All web pages share one browser profile, so `downloads` and `permissions` also serve the standalone browser window.
   const downloads = new BrowserDownloadManager({
     async downloadsFolder() {
       const folder = await userFolder("downloads");
-      // Offices keep it on a network drive, which may have gone.
+      // In offices the downloads folder is often on a network drive. If that does not answer, files go to the home
+      // folder.
       return checkReachable(folder).then(
         () => folder,
         () => homedir(),

@@ -1,10 +1,10 @@
-// The channels of the browser's pages. The desktop layer tells pages apart by their script context, and each page
-// has handlers for its own channels alone.
+// The channels on which the browser's pages (panel, menus, overlay, standalone window) call the host. Each page has
+// handlers for its own channels alone.
 import type { BrowserPanelController } from "./panel/BrowserPanelController.ts";
 
 export const TOOLBAR_MENU_ACTION = "browser-panel:toolbar-menu-action";
 
-/** The first that fits holds. */
+/** Beginnings of channel names, each with the error for a page that may not call them. The first that fits counts. */
 const rejections = [
   [TOOLBAR_MENU_ACTION, "Rejected browser toolbar menu action"],
   ["browser-panel:", "Rejected browser panel IPC from an unknown renderer"],
@@ -15,12 +15,12 @@ const rejections = [
   ["standalone-browser-panel:", "Rejected standalone browser IPC from an unknown renderer"],
 ] as const;
 
-/** What a page is told that calls another page's channel. */
+/** The error for a page that calls another page's channel. */
 export function rejectionOf(channel: string): string | undefined {
   return rejections.find(([start]) => channel.startsWith(start))?.[1];
 }
 
-/** After "browser-panel:": the channels that only call an operation of the main window's controller. */
+/** Channels that only call an operation of the main window's browser panel, by their name after "browser-panel:". */
 export const panelOperations = {
   "get-session-state": "prepareSession",
   "switch-session": "switchSession",

@@ -16,13 +16,16 @@ import { createWebSearch, type WebSearchContext } from "./search/createWebSearch
 interface BrowserContext extends WebSearchContext, BrowserAutomationContext {}
 
 export interface BrowserDomain extends HostDomain {
-  /** The main window's; none when the host runs without a window. */
+  /** The browser panel of the main window; undefined when the host runs without a window. */
   getBrowserPanelController(): Promise<BrowserPanelController | undefined>;
   toolProviders: BackendToolProviderEntry[];
   browserTools: ToolBundleProvider;
 }
 
-/** The browser beside the chat, and what belongs to it. Its code is read when it is first asked for. */
+/**
+ * The browser beside the chat, the web search and the agent's browser tool. Their code is loaded when it is first
+ * needed.
+ */
 export function createBrowser(context: BrowserContext): BrowserDomain {
   const { dataDirectory, window, views } = context;
   const panel = window && createPanel(window, dataDirectory, views);
@@ -56,7 +59,8 @@ function createPanel(window: AppWindow, dataDirectory: string, views: () => Prom
   for (const [action, operation] of Object.entries(panelOperations)) {
     handle(`browser-panel:${action}`, ({ panel }) => panel[operation]);
   }
-  // Without any tab in use there is nothing to read.
+  // Asks only if the browser panel has been used. Otherwise no page can hold unfinished work, and there is no need to
+  // load the panel.
   window.handle(
     "browser-panel:holds-unfinished-work",
     async () => (await started)?.holdsUnfinishedWork() ?? false,

@@ -20,13 +20,13 @@ export function isBlankUrl(url: string): boolean {
   return url.trim().toLowerCase() === DEFAULT_NEW_TAB_URL;
 }
 
-/** The address that the user means by what he typed. */
+/** Turns what the user typed into the address that he means; what is no address becomes a search. */
 export function normalizeBrowserUrl(typed: string): string {
   const text = typed.trim();
   if (text === "" || isBlankUrl(text)) return DEFAULT_NEW_TAB_URL;
   if (isAllowedBrowserUrl(text)) return text;
   const address = `${isInHouse(text) ? "http" : "https"}://${text}`;
-  // A host with its port looks like a scheme.
+  // Checked before schemes, because "localhost:3000" looks like the scheme "localhost:".
   if (/^(localhost|([\w.-]+|\[[\da-f:]+\]):\d+)([/?#]|$)/i.test(text) && URL.canParse(address))
     return address;
   const scheme = /^([a-z][a-z\d+.-]*):\S/i.exec(text)?.[1];
@@ -40,13 +40,16 @@ export function leavesSchemeOpen(typed: string): boolean {
   return !isAllowedBrowserUrl(typed);
 }
 
-/** Whether http is tried first: IP numbers and local names seldom have a certificate. A port can speak either. */
+/** Whether the address is tried with http first: local names and IP numbers seldom have a certificate. */
 function isInHouse(text: string): boolean {
   const host = URL.parse(`http://${text}`)?.host ?? "";
   return /^[\d.]+$|^\[.*\]$|(^|\.)(localhost|local|lan|internal|intranet|corp|home)$/.test(host);
 }
 
-/** Equal for two addresses of one page. Scheme and host ignore case; a server may tell paths apart by it. */
+/**
+ * A form of the address that is equal for all spellings of one page. Only scheme and host are put into lower case,
+ * since a server may distinguish paths by case.
+ */
 export function canonicalUrl(url: string): string {
   const parsed = URL.parse(url);
   if (!parsed) return url;

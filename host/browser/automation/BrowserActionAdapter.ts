@@ -27,13 +27,16 @@ export interface BrowserActionResult {
 /** Carries an action out, by the embedded automation or the outside program. */
 export type InvokeBrowserTool = (toolName: string, input: BrowserToolInput) => Promise<ToolAnswer>;
 
-/** Runs the actions of one call in their order. Only an empty call and a stop fail it as a whole. */
+/**
+ * Runs the actions of one tool call in order. When an action fails, only its own result says so; the call as a whole
+ * fails when it has no action, or is stopped.
+ */
 export class BrowserActionAdapter {
   readonly #workspacePath: string;
   readonly #formerFiles: string;
   readonly #findClosedPlace: ReturnType<typeof createPlaceCheck>;
 
-  /** `formerFiles` gets copies of what the actions write over. */
+  /** `formerFiles` is the folder for copies of files that the actions overwrite. */
   constructor(run: Pick<BackendToolContext, "workspacePath" | "rights">, formerFiles: string) {
     this.#workspacePath = run.workspacePath;
     this.#formerFiles = formerFiles;

@@ -22,16 +22,22 @@ export interface BrowserRuntimeContext {
   program: AgentBrowserProgram;
   relay: BrowserRelay;
   getBrowserPanelController: () => Promise<BrowserPanelController | undefined>;
-  /** What runs in a page that is automated. */
+  /** The script that does the automation's part inside a page. */
   pageScript: () => Promise<string>;
 }
 
-/** Decided anew for each run, and kept by it: in the program's own browser, or in a window of the outside one. */
+/**
+ * Where a run of the agent browses: in the program's own browser, or in a window of the outside automation program.
+ * Decided once, as the run begins.
+ */
 export interface BrowserMode {
   embeddedMode: boolean;
-  /** How the outside program is started. Nothing where the panel's tabs are used, which nobody but us drives. */
+  /**
+   * How the outside program is started. Undefined where the run works in the panel's tabs, which the host drives
+   * itself.
+   */
   outsideProgram?: BrowserMcpLaunchConfig;
-  /** Where the run works in the program's own browser, once it has begun to. */
+  /** The run's tab in the program's own browser; undefined until its first action there. */
   tab?: AgentTab;
 }
 
@@ -43,7 +49,7 @@ export interface BrowserRun {
   outside: OutsideAutomation;
 }
 
-/** The browser behind the agent's tool. */
+/** The browser behind the agent's `browser_action` tool. */
 export class TavoBrowserRuntime {
   readonly #context: BrowserRuntimeContext;
 
@@ -94,7 +100,10 @@ export class TavoBrowserRuntime {
     return unlessAborted(signal, batch);
   }
 
-  /** A stop ends the call at once. The action that is running goes on in the page, and its result is dropped. */
+  /**
+   * When the run is stopped, the call ends at once. The action that is under way goes on in the page, and its result is
+   * dropped.
+   */
   async #runInPanel(
     panel: BrowserPanelController,
     tab: AgentTab,

@@ -2,24 +2,24 @@ import type { AnsweredDialog } from "../../../desktop/views/View.ts";
 import type { DownloadResult } from "../sites/BrowserDownloadManager.ts";
 import type { RawAction } from "./browserActions.ts";
 
-/** A question of the page that was answered automatically. */
+/** A dialog of the page, such as `confirm`, that was answered automatically, as the model is told of it. */
 export interface ToldDialog {
   kind: AnsweredDialog["kind"];
   message?: string;
   answer: string;
 }
 
-/** What one action has come to, in the words that the model reads. */
+/** The result of one action, as the model reads it. */
 export interface BrowserActionOutcome {
   /** Empty for an action without a name. */
   action: string;
   success: boolean;
   data?: unknown;
   error?: string;
-  /** Files that the page saved meanwhile. */
+  /** Files that the page saved during the action. */
   downloads?: { path: string; bytes: number }[];
   dialogs?: ToldDialog[];
-  /** A copy of the file that the action has written over. */
+  /** Path of a copy of the file that the action overwrote. */
   formerFile?: string;
   nextActionHint?: string;
 }
@@ -42,7 +42,7 @@ const successHints: Record<string, string> = {
 const DECLINED =
   "页面的提问已被自动取消，对应的操作可能没有完成。需要确认时，请让用户在该标签中自己点击并回答。";
 
-/** Without anything when the page has asked nothing. */
+/** What the model is told of the dialogs; an empty record when the page showed none. */
 export function aboutDialogs(dialogs: AnsweredDialog[] = []): Partial<BrowserActionOutcome> {
   if (dialogs.length === 0) return {};
   const told = dialogs.map(({ kind, message, accepted }) => ({
@@ -63,7 +63,10 @@ export function nextActionHint(action: string): string | undefined {
   return successHints[action];
 }
 
-/** The outside program has words of its own for some of them. */
+/**
+ * These patterns match both our own error messages and those of the outside program, which words some of them
+ * differently.
+ */
 const NOT_FOUND = /element not found|unknown ref|no element found/i;
 const HIDDEN = /not visible|outside.*viewport/is;
 const TIMED_OUT = /timeout|timed out|超时/i;
@@ -93,7 +96,7 @@ export function recoveryHint(message: string): string {
   return "检查当前页面状态后再操作；外部提交结果不确定时不要自动重试。";
 }
 
-/** The answer of one tool: what the model reads, whoever has carried it out. */
+/** The answer of one browser tool, either from the embedded automation or from the outside program. */
 export interface ToolAnswer {
   text: string;
   isError: boolean;
@@ -104,7 +107,10 @@ export interface ToolAnswer {
 type Reviver = (key: string, value: unknown, context: { source?: string }) => unknown;
 const parseWithSource = JSON.parse as (text: string, reviver: Reviver) => unknown;
 
-/** A text stays one where reading its numbers would change them: "1.10", or the number of a customs declaration. */
+/**
+ * The text stays as it is if parsing would change a number in it: "1.10" would become 1.1, and the long number of a
+ * customs declaration would be rounded.
+ */
 export function parseJsonWhenPossible(text: string): unknown {
   let isExact = true;
   try {

@@ -23,13 +23,16 @@ export interface BrowserAutomationContext {
   port: LocalPort | undefined;
   getPreinstallEnv: RuntimesDomain["getPreinstallEnv"];
   getConversationOutputDir: (conversationId: string) => string;
-  /** Gets copies of what the agent replaces. */
+  /** Folder for copies of files that the agent overwrites. */
   formerFiles: string;
 }
 
 const NO_TOOLS = { tools: [], connected: Promise.resolve(true), cleanup: async () => {} };
 
-/** The agent's work in the browser. Its code is read with the first run, or once the window has nothing else to do. */
+/**
+ * Gives the agent its browser tool. The code is loaded with the first run, or as soon as the window has nothing else to
+ * do.
+ */
 export function createBrowserAutomation(
   context: BrowserAutomationContext,
   getBrowserPanelController: () => Promise<BrowserPanelController | undefined>,
@@ -61,7 +64,9 @@ export function createBrowserAutomation(
   });
 
   return {
-    /** Without the outside program the agent has no browser at all. */
+    /**
+     * Where the outside program's executable is missing, the agent gets no browser tool, not even for the panel's tabs.
+     */
     async browserTools(run) {
       return (await findProgram()).executable ? (await load())(run) : NO_TOOLS;
     },

@@ -36,7 +36,10 @@ export interface BrowserToolContext {
   formerFiles: string;
 }
 
-/** Made for one run. Where that works through the outside program, the program ends with it. */
+/**
+ * Makes the browser tool for one run of the agent. Where the run works through the outside program, `cleanup` ends that
+ * as well.
+ */
 export function createTavoBrowserTool(context: BrowserToolContext, run: BackendToolContext): ToolBundle {
   const { runtime, relay } = context;
   const { request, emit } = run;
@@ -94,7 +97,10 @@ export function createTavoBrowserTool(context: BrowserToolContext, run: BackendT
   };
 }
 
-/** Unlike other tools, it emits the events of its calls itself. */
+/**
+ * Unlike other tools, it emits the events of its calls itself, because the chat gets a shorter text of each result than
+ * the model.
+ */
 function browserActionTool(
   invoke: (input: Record<string, unknown>, signal: AbortSignal) => Promise<BrowserActionResult>,
   request: BackendChatRequest,
@@ -105,7 +111,8 @@ function browserActionTool(
     name: BROWSER_ACTION_TOOL,
     description: BROWSER_ACTION_DESCRIPTION,
     parameters: BROWSER_ACTION_SCHEMA,
-    // It refuses protected files itself, action by action, so that the rest of a batch is done.
+    // Declares no files, because each action checks for protected files by itself: so the other actions of a batch are
+    // still carried out.
     reach: reachesNothing,
     async execute(rawInput, { toolCallId, signal }) {
       const input = recordOf(rawInput);

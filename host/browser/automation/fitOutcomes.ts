@@ -3,7 +3,10 @@ import type { BrowserActionResult } from "./BrowserActionAdapter.ts";
 
 const SHORTEST = 200;
 
-/** A page can be of any length. The longest answers lose their middle, so that no outcome of the batch is missing. */
+/**
+ * Shortens the results of a tool call to `limit`, since a page can be of any length. The longest ones lose their
+ * middle, so that every action still has a result.
+ */
 export function fitOutcomes(result: BrowserActionResult, limit: number): BrowserActionResult {
   let fitting = result;
   for (let longest = limit; resultText(fitting).length > limit && longest > SHORTEST; longest *= 0.8) {

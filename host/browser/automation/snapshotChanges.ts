@@ -1,6 +1,6 @@
 const MOST_CHANGES = 100;
 
-/** What has come and gone between two snapshots of a page. */
+/** Compares two snapshots of a page: which lines were added, and which removed. */
 export function snapshotChanges(before: string, current: string) {
   return {
     changed: current !== before,

@@ -16,7 +16,7 @@ import { Workbenches } from "./Workbenches.ts";
 
 export interface PanelOptions {
   window: AppWindow;
-  /** Holds the folder with the state file. */
+  /** The folder in which `browser/panel-state.json` lies. */
   dataDirectory: string;
   views: Pick<Views, "createView" | "stageIn">;
   downloads: BrowserDownloadManager;
@@ -25,8 +25,8 @@ export interface PanelOptions {
 export type BrowserPanelController = ReturnType<typeof createBrowserPanelController>;
 
 /**
- * The workbenches that one window shows, and everything that can be done with them. Where an operation's
- * conversation is left out, the active one is meant. Most answer the snapshot of the one they worked on.
+ * The workbenches that one window shows, and all operations on them. An operation without a `conversationId` means the
+ * active conversation. Most operations return a snapshot of the workbench that they changed.
  */
 export function createBrowserPanelController({ window, dataDirectory, views, downloads }: PanelOptions) {
   const workbenches = new Workbenches(dataDirectory);
@@ -36,10 +36,11 @@ export function createBrowserPanelController({ window, dataDirectory, views, dow
   const parts = { workbenches, screen, limit, pages };
   const tabs = tabOperations(parts, window);
 
-  /** A link that the user has clicked could not open its tab. */
+  /** The user clicked a link that opens a new tab, and the tab could not be opened. */
   const popupRefused = new Signal<Error>();
   pages.popupRequested.on(({ url, byHand, opener: { id: openerId, conversationId } }) => {
-    // Popups stay behind the page on screen when they come from a page behind it, or without a click.
+    // A new tab opens in the background if the page that wants it is not on screen, or if the user has not clicked
+    // there.
     const workspace = workbenches.get(conversationId);
     const behind = !byHand || workspace?.selectedBrowserTab?.state.id !== openerId;
     const focus = !workspace?.agentStatus.busy;
@@ -54,7 +55,7 @@ export function createBrowserPanelController({ window, dataDirectory, views, dow
     });
   });
 
-  // A link to another window that turns out to be a download leaves a tab with nothing in it.
+  // When a link opens a new tab and turns out to be a download, the tab stays empty: close it.
   const stopTidying = downloads.started.on(async ({ viewId, emptyViewId }) => {
     const tabOf = (id?: number) => workbenches.allTabs().find(({ view }) => view && view.id === id)?.state;
     const [empty, opener] = [tabOf(emptyViewId), tabOf(viewId)];
@@ -77,7 +78,7 @@ export function createBrowserPanelController({ window, dataDirectory, views, dow
     onSnapshot: (listener: (snapshot: BrowserPanelSnapshot) => void) =>
       workbenches.snapshotEmitted.on(listener),
 
-    /** Resolves when the state is written. */
+    /** Closes all pages. Resolves when the workbenches are saved. */
     async dispose(): Promise<void> {
       stopTidying();
       limit.dispose();

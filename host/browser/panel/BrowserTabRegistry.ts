@@ -6,15 +6,15 @@ const MAX_BROWSER_TABS = 20;
 
 export interface ManagedTab {
   state: BrowserTabState;
-  /** None while the tab is discarded. */
+  /** The tab's page in the browser; undefined while the tab is unloaded. */
   view?: View;
-  /** Its address was given without "https://", so that a site without encryption may be meant. */
+  /** The address was typed without "https://". If the site has no encryption, http is tried as well. */
   isSchemeOpen?: boolean;
-  /** The tab whose page has opened it. */
+  /** Id of the tab whose page opened this one. */
   openerId?: string | undefined;
-  /** Questions of its pages that were answered automatically. The agent is told of them. */
+  /** Dialogs of the page that were answered automatically, kept until the agent has been told of them. */
   answeredDialogs?: AnsweredDialog[];
-  /** Why its page could not open a popup. The agent is told of that, too. */
+  /** Why the page could not open a new tab, kept until the agent has been told. */
   refusedPopup?: Error | undefined;
 }
 
@@ -31,7 +31,7 @@ export function isBrowserTabLimitError(error: unknown): error is BrowserTabLimit
   return error instanceof BrowserTabLimitError;
 }
 
-/** The tab's page, unless it has none or has lost it. */
+/** The tab's page, unless the tab is unloaded or its page was closed. */
 export function livePage({ view }: ManagedTab): View | undefined {
   return view?.isClosed ? undefined : view;
 }
@@ -41,7 +41,7 @@ export class BrowserTabRegistry {
   readonly #tabs = new Map<string, ManagedTab>();
   #activeTabId: string | null = null;
 
-  /** The tab becomes the active one. */
+  /** Adds a tab and makes it the active one. */
   add(tab: ManagedTab): void {
     const { id } = tab.state;
     if (this.#tabs.has(id)) throw new Error(`Browser tab already exists: ${id}`);
@@ -76,7 +76,7 @@ export class BrowserTabRegistry {
     this.#activeTabId = this.require(tabId).state.id;
   }
 
-  /** An agent id belongs to one tab at a time. */
+  /** An agent id is the outside automation program's name for a page, and belongs to one tab at a time. */
   assignAgentTabId(tabId: string, agentTabId: string): void {
     const tab = this.require(tabId);
     const holder = this.findByAgentTabId(agentTabId);
@@ -88,7 +88,10 @@ export class BrowserTabRegistry {
     return this.list().find(({ state }) => state.agentTabId === agentTabId);
   }
 
-  /** The active tab is followed by the next one, else by the one before it. The caller closes its page. */
+  /**
+   * If the removed tab was active, the next one becomes active, else the one before it. The caller closes the removed
+   * tab's page.
+   */
   remove(tabId: string): ManagedTab | undefined {
     const tab = this.#tabs.get(tabId);
     if (this.#activeTabId === tabId) {

@@ -23,16 +23,16 @@ export function sanitizeWidth(width: unknown, fallback = DEFAULT_PANEL_WIDTH): n
   return Math.min(MAX_PANEL_WIDTH, Math.max(MIN_PANEL_WIDTH, Math.round(width)));
 }
 
-/** One conversation's workbench: its tabs of the three kinds, their order and the selected one. */
+/** One conversation's workbench: its browser tabs, files and side chats, their order, and which of them is selected. */
 export class BrowserWorkspace {
   readonly registry = new BrowserTabRegistry();
-  /** By inner id, as are the side chats. */
+  /** Both maps go by the tab's own id, without the kind that a workbench id begins with. */
   readonly files = new Map<string, FileWorkbenchTab>();
   readonly auxChats = new Map<string, AuxWorkbenchTab>();
-  /** Workbench ids. */
+  /** Workbench ids of all tabs, in the order in which they are shown. */
   tabOrder: string[] = [];
   activeWorkbenchTabId: string | null = null;
-  /** The user has turned to the selected browser tab himself. */
+  /** Whether the user selected the present browser tab himself, not the agent. */
   isUsersChoice = false;
   visible = false;
   width: number;
@@ -55,12 +55,12 @@ export class BrowserWorkspace {
       tab.conversationId = conversationId;
   }
 
-  /** None while a file or a side chat is selected. */
+  /** The browser tab that is selected; undefined while a file or a side chat is. */
   get selectedBrowserTab(): ManagedTab | undefined {
     return this.registry.get(parseBrowserWorkbenchId(this.activeWorkbenchTabId) ?? "");
   }
 
-  /** Selects a tab of the rail, at whose end it goes when it is new. A browser tab also becomes the active one. */
+  /** Selects a tab; a new one goes to the end of the row. A browser tab also becomes the active one of the browser. */
   select(workbenchId: string | null): void {
     if (workbenchId !== null && !this.tabOrder.includes(workbenchId)) this.tabOrder.push(workbenchId);
     this.activeWorkbenchTabId = workbenchId;
@@ -68,7 +68,7 @@ export class BrowserWorkspace {
     if (tab) this.registry.setActive(tab.state.id);
   }
 
-  /** Adds a selected tab that has no page yet. */
+  /** Adds a browser tab and selects it. Its page is made later. */
   addBrowserTab(
     fields: Pick<BrowserTabState, "id" | "url" | "title" | "lastAccessTime" | "isAgents">,
   ): ManagedTab {
@@ -88,7 +88,7 @@ export class BrowserWorkspace {
     return tab;
   }
 
-  /** Takes a tab out of the rail. When it was selected, `successor` chooses among those that remain. */
+  /** Removes a tab. If it was selected, `successor` chooses the next one from those that remain. */
   remove(
     workbenchId: string,
     successor: (order: string[], place: number) => string | null | undefined,

@@ -11,8 +11,8 @@ const TOMBSTONE_TTL_MS = 7 * 24 * 3_600_000;
 const MAX_TOMBSTONES = 200;
 
 /**
- * Each live page costs a process. Those that nobody uses are unloaded, and their tabs stay as tombstones until
- * they are selected again or grow too old.
+ * Each loaded page costs a process, so pages that nobody uses are unloaded. Their tabs stay, and load again when they
+ * are selected; only very old ones are removed.
  */
 export class LiveTabLimit {
   readonly #workbenches: Workbenches;
@@ -26,8 +26,8 @@ export class LiveTabLimit {
   }
 
   /**
-   * The tab keeps its page until it is released as often. A question of that page would hold up the agent until the
-   * user answers it, so it gets no answer of his.
+   * Keeps the tab's page loaded until `releaseTab` has been called as often. Meanwhile the page's dialogs are answered
+   * automatically, since the agent would otherwise have to wait for the user.
    */
   acquireTab(tabId: string): void {
     this.#agentHolds.set(tabId, (this.#agentHolds.get(tabId) ?? 0) + 1);
@@ -50,9 +50,12 @@ export class LiveTabLimit {
     if (tab?.view) tab.view.unattended = this.isHeld(tab);
   }
 
-  /** Makes room for one more page, or fails. Pages in which the user has written stay, and are not counted. */
+  /**
+   * Unloads pages until one more fits, or fails. Pages in which the user has typed something are never unloaded, and do
+   * not count.
+   */
   enforceLiveTabLimit(): void {
-    // Before the first page there is nothing to maintain.
+    // The timer starts with the first page, since before that there is nothing to unload.
     this.#timer ??= setInterval(() => this.#performMaintenance(), MAINTENANCE_INTERVAL_MS).unref();
     const counted = (tabs: ManagedTab[]) => tabs.filter((tab) => !livePage(tab)?.hasUserEntries);
     while (counted(this.#liveTabs()).length >= MAX_LIVE_TABS) {
@@ -74,7 +77,8 @@ export class LiveTabLimit {
   }
 
   #unusedTabs(): ManagedTab[] {
-    // `isLeaving`, not `isLoading`: a page whose parts are out of reach goes on loading for minutes.
+    // `isLeaving`, not `isLoading`: a page goes on loading for minutes when some of its pictures or scripts can't be
+    // reached.
     const isInUse = (tab: ManagedTab) =>
       livePage(tab)?.isLeaving || this.isHeld(tab) || this.#screen.shows(tab);
     return this.#liveTabs().filter((tab) => !isInUse(tab));
@@ -85,17 +89,20 @@ export class LiveTabLimit {
     return this.#unusedTabs().filter(({ state }) => state.lastAccessTime <= lastIdle);
   }
 
-  /** What the user has written in a page may have been sent since, and the page stayed. */
+  /**
+   * Unloads idle pages above the limit. Those in which the user has typed something are asked again, since he may have
+   * sent it by now.
+   */
   async #unloadSurplus(): Promise<void> {
     for (const tab of this.#idleTabs()) {
       if (this.#liveTabs().length <= MAX_LIVE_TABS) return;
       const isWriting = await livePage(tab)?.holdsUserEntries();
-      // The user may have come back to the tab meanwhile.
+      // Checked again, since the user may have come back to the tab while its page was asked.
       if (!isWriting && this.#idleTabs().includes(tab)) discardTab(tab);
     }
   }
 
-  /** Sends no snapshot: the panel learns of it with the next one. */
+  /** Sends no snapshot of the changes: the panel learns of them with the next one. */
   #performMaintenance(): void {
     for (const tab of this.#idleTabs()) if (!hasEntries(tab)) discardTab(tab);
     void this.#unloadSurplus();
@@ -110,12 +117,15 @@ export class LiveTabLimit {
     for (const { state } of expired) {
       this.#workbenches.get(state.conversationId)?.remove(browserWorkbenchId(state.id), (order) => order[0]);
     }
-    // An unloaded tab is saved as it was before.
+    // Only removed tabs change the saved state: an unloaded tab is saved just like a loaded one.
     if (expired.length > 0) this.#workbenches.schedulePersist();
   }
 }
 
-/** A form that is half filled in would be lost with its page, which therefore goes only to make room. */
+/**
+ * Whether something was typed into the page. Unloading would lose it, so such a page is unloaded only to make room for
+ * another.
+ */
 function hasEntries(tab: ManagedTab): boolean {
   return livePage(tab)?.hasEntries ?? false;
 }
@@ -123,7 +133,7 @@ function hasEntries(tab: ManagedTab): boolean {
 function discardTab(tab: ManagedTab): void {
   tab.view?.close();
   tab.view = undefined;
-  // The history is lost with the page.
+  // The unloaded page takes its history of visited addresses with it.
   const history = { canGoBack: false, canGoForward: false };
   updateTab(tab, { discarded: true, discardedAt: Date.now(), isLoading: false, ...history });
 }

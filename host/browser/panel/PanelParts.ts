@@ -3,7 +3,7 @@ import type { PanelScreen } from "./PanelScreen.ts";
 import type { TabPages } from "./TabPages.ts";
 import type { Workbenches } from "./Workbenches.ts";
 
-/** What the operations of one window's panel work on. */
+/** What the operations on one window's browser panel work with. */
 export interface PanelParts {
   workbenches: Workbenches;
   screen: PanelScreen;

@@ -5,9 +5,9 @@ import { livePage, type ManagedTab } from "./BrowserTabRegistry.ts";
 import type { BrowserWorkspace } from "./BrowserWorkspace.ts";
 import type { Workbenches } from "./Workbenches.ts";
 
-/** Decides which page is on screen: that of the tab which the panel shows as selected, or none. */
+/** Decides which web page is on screen: that of the selected tab, or none. */
 export class PanelScreen {
-  /** Something of the program's own, such as a dialog, covers the web page. */
+  /** Whether the program itself shows something above the web page, such as a dialog. */
   overlayActive = false;
   readonly #workbenches: Workbenches;
   readonly #stage: ViewStage;
@@ -22,13 +22,14 @@ export class PanelScreen {
     this.#stage.setBounds({ x: whole(x), y: whole(y), width: whole(width), height: whole(height) });
   }
 
-  /** After a change in a workbench; one in the background changes nothing. */
+  /** Shows the page that fits the workbench's present state. Does nothing for a conversation in the background. */
   attachActiveView(workspace: BrowserWorkspace, focus: boolean): void {
     if (!this.#workbenches.isActive(workspace)) return;
     const view = this.#viewToShow(workspace);
     if (!view || this.overlayActive) this.#stage.hide(view);
     else if (this.#stage.view !== view) this.#stage.show(view);
-    // While the agent is at work there, only the user's own click gives the page his keyboard.
+    // While the agent works in the page, it must not take the keyboard from what the user is typing. Only his own click
+    // gives it the focus.
     if (focus && this.#stage.view && !workspace.agentStatus.busy) this.#stage.focus();
   }
 
@@ -42,7 +43,7 @@ export class PanelScreen {
 
   #viewToShow({ visible, selectedBrowserTab: tab, registry }: BrowserWorkspace): View | undefined {
     if (!visible || !tab || tab !== registry.getActive()) return undefined;
-    // The panel draws blank and failed pages itself, in its theme.
+    // For blank pages and failed loads the panel draws its own screen, in the program's theme.
     return tab.state.loadError || isBlankUrl(tab.state.url) ? undefined : livePage(tab);
   }
 }

@@ -9,7 +9,10 @@ import { SerialQueue } from "../../storage/SerialQueue.ts";
 const PERSISTENCE_VERSION = 5;
 const WRITE_DELAY_MS = 250;
 
-/** Among the conversations: a workbench from before each had its own, until one of them takes it. */
+/**
+ * Stands among the saved conversations for the one workbench of old versions, which had none for each conversation. The
+ * first conversation without a saved workbench takes it over.
+ */
 export const LEGACY_WORKSPACE = "__legacy__";
 
 export interface PanelState {
@@ -17,14 +20,14 @@ export interface PanelState {
   conversations: Iterable<readonly [string, unknown]>;
 }
 
-/** Keeps the workbenches across restarts. It is read once, and written shortly after each change. */
+/** The file that keeps the workbenches across restarts. It is read once, and written shortly after each change. */
 export class PanelStateFile {
   readonly #path: string;
   readonly #writer: AtomicJsonFileWriter;
   readonly #writes = new SerialQueue();
   readonly #current: () => PanelState;
   #timer: NodeJS.Timeout | undefined;
-  /** There is a file that we could not use, and no copy of it yet. */
+  /** The file on disk could not be read. It has to be copied before it is overwritten. */
   #holdsUnread = false;
   #isClosed = false;
 
@@ -34,7 +37,7 @@ export class PanelStateFile {
     this.#current = current;
   }
 
-  /** Nothing for a file that is missing, broken or from a newer program. */
+  /** Undefined when the file is missing, damaged or from a newer version of the program. */
   async load(): Promise<PanelState | undefined> {
     try {
       const file = await readJsonFile(this.#path);
@@ -53,7 +56,7 @@ export class PanelStateFile {
     this.#timer = setTimeout(() => void this.#persist(), WRITE_DELAY_MS).unref();
   }
 
-  /** Writes for the last time. */
+  /** Writes the present state at once. Later changes are not written any more. */
   async close(): Promise<void> {
     this.#isClosed = true;
     clearTimeout(this.#timer);

@@ -16,20 +16,23 @@ import type { PanelScreen } from "./PanelScreen.ts";
 import type { Workbenches } from "./Workbenches.ts";
 
 const MOST_DIALOGS = 10;
-/** Failures by which a site without encryption answers an https address. */
+/** Errors that https gives on a site that knows only http. */
 const NOT_ENCRYPTED = /^ERR_(SSL|CERT|CONNECTION|EMPTY_RESPONSE|TIMED_OUT)/;
 
 type Failure = NonNullable<BrowserTabState["loadError"]>;
 
-/** Gives tabs their pages, and keeps each tab's record true to its page. */
+/** Makes the pages of tabs, loads addresses in them, and keeps each tab's record in step with its page. */
 export class TabPages {
-  /** A page wants an address in a new tab beside its own. */
+  /** A page wants to open an address in a new tab. */
   readonly popupRequested = new Signal<WindowRequest & { opener: BrowserTabState }>();
   readonly #views: Pick<Views, "createView">;
   readonly #workbenches: Workbenches;
   readonly #screen: PanelScreen;
   readonly #limit: LiveTabLimit;
-  /** The load that each page was last told to make, while it lasts. A new page is idle for a moment before it begins. */
+  /**
+   * The latest load of each page, until it ends. A new page says at first that it isn't loading, so `isLoading` alone
+   * would be wrong.
+   */
   readonly #loads = new WeakMap<View, Promise<unknown>>();
 
   constructor(
@@ -45,8 +48,8 @@ export class TabPages {
   }
 
   /**
-   * The tab has its page when this returns; it throws when there is no room for one. `loaded` resolves when the
-   * first load of a new page has ended, however it went.
+   * Gives the tab its page if it has none; throws when there are too many pages already. `loaded` resolves when a new
+   * page's first load has ended, even if that failed.
    */
   ensureTabView(tab: ManagedTab): { view: View; loaded: Promise<unknown> } {
     const known = livePage(tab);
@@ -56,8 +59,8 @@ export class TabPages {
   }
 
   /**
-   * Makes the selected browser tab the active one, and loads it if the panel is open. When there is no room for
-   * its page the tab says so: switching a conversation or closing a tab must not fail for that.
+   * Makes the selected browser tab the active one, and loads its page if the panel is open. If there are too many pages
+   * already, the tab shows that as its error: switching a conversation or closing a tab must not fail for it.
    */
   ensureActiveBrowserView(workspace: BrowserWorkspace): void {
     const tab = workspace.selectedBrowserTab;
@@ -70,7 +73,10 @@ export class TabPages {
     }
   }
 
-  /** Throws only when there is no room for a page. Answers a failure of the load, which also stands in the tab. */
+  /**
+   * Loads the address. Throws only when there are too many pages already; an error of the load itself is returned, and
+   * also shown in the tab.
+   */
   load(tab: ManagedTab, url: string): Promise<Error | undefined> {
     const view = livePage(tab) ?? this.#createView(tab);
     const { isSchemeOpen } = tab;
@@ -88,7 +94,7 @@ export class TabPages {
         return this.load(tab, url.replace("https", "http"));
       this.#loads.delete(view);
       const name = error instanceof LoadError ? error.code : undefined;
-      // Most failures have been signalled, and stand in the tab by now.
+      // Most errors also arrive through `loadFailed`, and the tab shows them by now. This is for the others.
       if (error && name !== "ERR_ABORTED" && !tab.state.loadError && tab.state.url === url) {
         const description = name ? localizeLoadError(name) : error.message;
         this.#fail(tab, LOAD_FAILED_TITLE, { code: -1, description, url });
@@ -100,7 +106,7 @@ export class TabPages {
     return loaded;
   }
 
-  /** Resolves when the load has begun. */
+  /** Resolves when the load has begun, not when it has ended. */
   async reload(tab: ManagedTab): Promise<void> {
     const view = livePage(tab);
     if (!view || tab.state.loadError) return void this.load(tab, tab.state.url);
@@ -120,7 +126,7 @@ export class TabPages {
     tab.view = view;
     updateTab(tab, { discarded: false, discardedAt: undefined });
 
-    // A closed view sends nothing, so none of these outlives its tab.
+    // These listeners need no end of their own: a closed view sends nothing more.
     view.loadStarted.on(() => beginLoad(tab));
     view.changed.on(() => this.#refreshTab(tab, view));
     view.iconChanged.on((faviconUrl) => {
@@ -151,10 +157,10 @@ export class TabPages {
     const { url, title, canGoBack, canGoForward } = view;
     const isLoading = view.isLoading || this.#loads.has(view);
     updateTab(tab, { canGoBack, canGoForward, lastAccessTime: Date.now() });
-    // The end of a failed load must not take back what the failure has said.
+    // After a failed load the tab shows the error, which the page's own address and title must not replace.
     if (!tab.state.loadError) {
       moveTo(tab, url);
-      // A restored tab keeps its title until its page has one.
+      // A tab that is loaded again keeps its saved title until the page has sent one.
       updateTab(tab, { isLoading, title: title || (isLoading ? tab.state.title : NEW_TAB_TITLE) });
     }
     this.#publish(tab);
@@ -169,7 +175,7 @@ export class TabPages {
   #publish(tab: ManagedTab): void {
     const workspace = this.#workbenches.get(tab.state.conversationId);
     if (!workspace) return;
-    // A failure takes the page off the screen, and the next load brings it back.
+    // After a failed load, the panel's error screen takes the place of the page. The next load brings the page back.
     if (tab === workspace.selectedBrowserTab) this.#screen.attachActiveView(workspace, false);
     this.#workbenches.commit(workspace);
   }
@@ -182,7 +188,7 @@ function beginLoad(tab: ManagedTab): void {
 
 function moveTo(tab: ManagedTab, url: string): void {
   if (!isAllowedBrowserUrl(url)) return;
-  // Name and icon of the site before go at once: the new one may never announce its own.
+  // Another site: drop the old title and icon at once, since the new page may never send its own.
   if (URL.parse(url)?.origin !== URL.parse(tab.state.url)?.origin) {
     updateTab(tab, { title: NEW_TAB_TITLE, faviconUrl: undefined });
   }

@@ -10,14 +10,14 @@ import { LEGACY_WORKSPACE, PanelStateFile } from "./PanelStateFile.ts";
 import { moveSavedWorkspace, restoreWorkspace, saveWorkspace } from "./savedWorkspace.ts";
 
 /**
- * The workbenches of one window, and what is told and saved of them. A saved one is built when its conversation
- * is first used; until then it costs nothing, and is written back as it was read.
+ * The workbenches of one window. A saved one is restored when its conversation is first used. Until then it costs
+ * nothing, and goes back into the file just as it was read.
  */
 export class Workbenches {
   readonly snapshotEmitted = new Signal<BrowserPanelSnapshot>();
-  /** The one whose workbench the window shows. */
+  /** The conversation whose workbench the window shows. */
   activeConversationId: string | null = null;
-  /** Width and status hold for conversations without a workbench. */
+  /** `width` and `agentStatus` are for conversations that have no workbench yet. */
   width = DEFAULT_PANEL_WIDTH;
   agentStatus: BrowserAgentStatus = { busy: false };
   error: string | undefined;
@@ -49,12 +49,15 @@ export class Workbenches {
     return this.#loading;
   }
 
-  /** Only one that has been used in this run; without an id, the active one. */
+  /**
+   * The conversation's workbench, if it has been used since the program started. Without an id, that of the active
+   * conversation.
+   */
   get(conversationId = this.activeConversationId): BrowserWorkspace | undefined {
     return this.#live.get(conversationId ?? "");
   }
 
-  /** In the order in which they came into being. */
+  /** All restored workbenches, the oldest first. */
   list(): BrowserWorkspace[] {
     return [...this.#live.values()];
   }
@@ -67,7 +70,9 @@ export class Workbenches {
     return conversationId === this.activeConversationId;
   }
 
-  /** Restores or makes the conversation's workbench; without an id, the active one's. */
+  /**
+   * The conversation's workbench, restored or made new where necessary. Without an id, that of the active conversation.
+   */
   async requireWorkspace(conversationId?: string): Promise<BrowserWorkspace> {
     await this.initialize();
     const id = (conversationId ?? this.activeConversationId ?? "").trim();
@@ -83,14 +88,14 @@ export class Workbenches {
     return workspace;
   }
 
-  /** The caller closes its pages. */
+  /** Drops the conversation's workbench. The caller closes its pages. */
   forget(conversationId: string): void {
     this.#live.delete(conversationId);
     this.#saved.delete(conversationId);
     if (this.activeConversationId === conversationId) this.activeConversationId = null;
   }
 
-  /** A target that has a workbench keeps it, also one that is only saved so far. */
+  /** Gives a conversation's workbench to another conversation, unless that has one already, restored or saved. */
   move(from: string, to: string): void {
     if (this.activeConversationId === from) this.activeConversationId = to;
     if (this.#live.has(to) || this.#saved.has(to)) return;
@@ -102,7 +107,7 @@ export class Workbenches {
     this.forget(from);
   }
 
-  /** Creates nothing. */
+  /** Unlike `requireWorkspace`, this restores or makes no workbench. */
   snapshot(conversationId: string | null): BrowserPanelSnapshot {
     const workspace = this.get(conversationId);
     return {
@@ -121,7 +126,7 @@ export class Workbenches {
     };
   }
 
-  /** Sends a snapshot, without saving. */
+  /** Sends the panel a snapshot, but saves nothing. */
   emitSnapshot(conversationId: string | null): BrowserPanelSnapshot {
     this.#revision++;
     const snapshot = this.snapshot(conversationId);
@@ -129,14 +134,14 @@ export class Workbenches {
     return snapshot;
   }
 
-  /** Sends a snapshot, and saves soon. */
+  /** Sends the panel a snapshot, and saves the workbenches soon. */
   commit({ conversationId }: { conversationId: string }): BrowserPanelSnapshot {
     this.schedulePersist();
     return this.emitSnapshot(conversationId);
   }
 
   schedulePersist(): void {
-    // What has not been read yet must not be written over.
+    // Before the file has been read, writing would lose the workbenches in it.
     if (this.#initialized) this.#file.schedulePersist();
   }
 

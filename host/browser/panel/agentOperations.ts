@@ -15,28 +15,36 @@ export interface AgentTab {
 
 const withoutFocus = { focus: false };
 
-/** What the agent's tools need to work in a conversation's own tabs, where the user can watch and take over. */
+/**
+ * Operations with which the agent's tools work in a conversation's own tabs, where the user can watch and take over.
+ */
 export function agentOperations({ workbenches, pages, limit }: PanelParts, tabs: TabOperations) {
   const reservations = new Set<(tabId: string) => boolean>();
   const registryOf = (conversationId?: string) => workbenches.get(conversationId)?.registry;
   const tabOf = (tabId: string, conversationId?: string) => registryOf(conversationId)?.get(tabId);
   const hasUserEntries = (tab: ManagedTab | undefined) => (tab && livePage(tab))?.hasUserEntries ?? false;
 
-  /** Whether the page or file on screen holds unsaved text of the user's. Then it stays on screen. */
+  /**
+   * Whether the page or file on screen holds text that the user has typed and not sent or saved. The agent then leaves
+   * it on screen.
+   */
   function isUserWriting(conversationId?: string): boolean {
     const workspace = workbenches.get(conversationId);
     const file = workspace?.file(workspace.activeWorkbenchTabId ?? "");
     return file?.dirty ?? hasUserEntries(workspace?.selectedBrowserTab);
   }
 
-  /** Whether the user has turned to another page, or writes in what is on screen: what the agent opens stays behind. */
+  /**
+   * Whether the user has turned to another page than the agent's, or is writing in what is on screen. What the agent
+   * opens then stays in the background.
+   */
   function isUserBusy(agentTabId: string | undefined, conversationId?: string): boolean {
     const { isUsersChoice, selectedBrowserTab: selected } = workbenches.get(conversationId) ?? {};
     const hasTurned = isUsersChoice && selected !== undefined && selected.state.id !== agentTabId;
     return hasTurned || isUserWriting(conversationId);
   }
 
-  /** The tab may be closed while its page loads. */
+  /** The tab's page once it has loaded. Fails with `failure` if the tab is closed meanwhile. */
   async function loadedPage(tab: ManagedTab | undefined, failure: string): Promise<View> {
     if (tab) await pages.ensureTabView(tab).loaded;
     const view = tab && livePage(tab);
@@ -55,21 +63,21 @@ export function agentOperations({ workbenches, pages, limit }: PanelParts, tabs:
       workbenches.emitSnapshot(conversationId ?? workbenches.activeConversationId);
     },
 
-    /** Whether closing the tab would lose what the user has written there, such as a mail. */
+    /** Whether closing the tab would lose something that the user has typed there, such as a mail. */
     hasUserEntries: (tabId: string, conversationId?: string) => hasUserEntries(tabOf(tabId, conversationId)),
 
     isUserWriting,
 
     isUserBusy,
 
-    /** Puts the agent's tab on screen again if another tool, such as a search, has put its own there. */
+    /** Puts the agent's tab back on screen after another tool, such as a search, has shown a tab of its own. */
     async showAgentTab(tabId: string, conversationId: string): Promise<void> {
       const shown = workbenches.get(conversationId)?.selectedBrowserTab?.state.id;
       if (shown !== undefined && shown !== tabId && !isUserBusy(tabId, conversationId))
         await tabs.activateTab(tabId, conversationId, false, withoutFocus);
     },
 
-    /** Keeps searches out of the tabs for which this holds, until the answered function is called. */
+    /** Keeps searches from using the tabs for which `isReserved` is true. The returned function ends that. */
     reserveTabs(isReserved: (tabId: string) => boolean): () => void {
       reservations.add(isReserved);
       return () => reservations.delete(isReserved);
@@ -77,7 +85,7 @@ export function agentOperations({ workbenches, pages, limit }: PanelParts, tabs:
 
     isReserved: (tabId: string) => [...reservations].some((isReserved) => isReserved(tabId)),
 
-    /** If it was on screen, the tab to which the agent returns takes its place. */
+    /** Closes a tab. If it was on screen, the tab `nextId`, to which the agent returns, takes its place. */
     async closeAgentTab(tabId: string, nextId: string | undefined, conversationId: string): Promise<void> {
       const selected = workbenches.get(conversationId)?.selectedBrowserTab?.state.id;
       if (nextId && selected === tabId) await tabs.activateTab(nextId, conversationId, false, withoutFocus);
@@ -89,7 +97,7 @@ export function agentOperations({ workbenches, pages, limit }: PanelParts, tabs:
         tab.openerId !== undefined && tab.openerId === openerId ? tab.state.id : [],
       ),
 
-    /** Questions of the tab's pages that were answered automatically since the last call. */
+    /** Dialogs of the tab's page that were answered automatically since the last call. */
     takeAnsweredDialogs(tabId: string, conversationId?: string): AnsweredDialog[] {
       const tab = tabOf(tabId, conversationId);
       const dialogs = tab?.answeredDialogs ?? [];
@@ -97,7 +105,7 @@ export function agentOperations({ workbenches, pages, limit }: PanelParts, tabs:
       return dialogs;
     },
 
-    /** Why the tab's page could not open a popup, if that happened since the last call. */
+    /** Why the tab's page could not open a new tab, if that has happened since the last call. */
     takeRefusedPopup(tabId: string, conversationId?: string): Error | undefined {
       const tab = tabOf(tabId, conversationId);
       const refused = tab?.refusedPopup;
@@ -105,7 +113,7 @@ export function agentOperations({ workbenches, pages, limit }: PanelParts, tabs:
       return refused;
     },
 
-    /** The page of the active tab; a workbench without browser tabs gets one. */
+    /** The page of the active tab. A workbench without browser tabs gets a new one. */
     async getSessionActiveWebContents(conversationId?: string): Promise<View> {
       const workspace = await workbenches.requireWorkspace(conversationId);
       if (!workspace.registry.getActive())
@@ -118,7 +126,7 @@ export function agentOperations({ workbenches, pages, limit }: PanelParts, tabs:
       return loadedPage(registry.require(tabId), "搜索浏览器标签不可用");
     },
 
-    /** Gives the panel's tabs the ids under which the program knows their pages. */
+    /** Notes in the panel's tabs by which ids the outside automation program knows their pages. */
     reconcileAgentTabs(agentTabs: readonly AgentTab[], conversationId?: string): void {
       const registry = registryOf(conversationId);
       if (!registry) return;
@@ -159,7 +167,10 @@ function assignAgentIds(registry: BrowserTabRegistry, offered: readonly AgentTab
   }
 }
 
-/** The address must be the same. Among several the title decides, then which is the active one. */
+/**
+ * Finds the program's record for a tab: the address must be the same. Among several, the same title decides, and then
+ * which one is active.
+ */
 function bestMatch({ url, title }: { url: string; title: string }, free: AgentTab[]): AgentTab | undefined {
   const sameAddress = free.filter((record) => record.url === url);
   const fitting = sameAddress.filter((record) => !record.title || !title || record.title === title);

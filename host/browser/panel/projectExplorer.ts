@@ -13,7 +13,10 @@ export function defaultProjectExplorerState(): ProjectExplorerState {
   return { expandedDirectoryPaths: [], filterQuery: "", treeWidth: 260 };
 }
 
-/** Takes of an update what has the right type, within bounds; the rest stays as it is. */
+/**
+ * Applies an update that comes from the page: members of the right type are taken over, within limits; the others stay
+ * as they were.
+ */
 export function sanitizeProjectExplorerState(
   update: unknown,
   current = defaultProjectExplorerState(),

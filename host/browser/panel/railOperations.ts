@@ -13,12 +13,12 @@ import {
 import type { TabOperations } from "./tabOperations.ts";
 import { auxWorkbenchId, fileWorkbenchId, parseBrowserWorkbenchId } from "./workbenchIds.ts";
 
-/** Equal for two spellings of one file. */
+/** A key that is equal for two spellings of one file's path. */
 function normalizeFileKey(path: string): string {
   return process.platform === "linux" ? resolve(path) : resolve(path).toLowerCase();
 }
 
-/** The rail as a whole, and its tabs that the window's page draws itself: files, explorers and side chats. */
+/** Operations on the panel's row of tabs, and on the tabs that show no web page: files, folders and side chats. */
 export function railOperations({ workbenches, screen, pages }: PanelParts, tabs: TabOperations) {
   function reveal(workspace: BrowserWorkspace, workbenchId: string): void {
     workspace.select(workbenchId);
@@ -59,9 +59,9 @@ export function railOperations({ workbenches, screen, pages }: PanelParts, tabs:
   return {
     openFile,
 
-    /** Lets the user pick the file. */
+    /** Lets the user pick a file, and opens it. */
     async openLocalFile(defaultPath?: string, conversationId?: string) {
-      // The user may turn to another conversation while the dialog is open.
+      // Found before the dialog opens: the user may turn to another conversation while it is open.
       const workspace = await workbenches.requireWorkspace(conversationId);
       const dialog = {
         title: "从资源管理器打开文件",
@@ -81,7 +81,7 @@ export function railOperations({ workbenches, screen, pages }: PanelParts, tabs:
       return workbenches.commit(workspace);
     },
 
-    /** A side chat that is open already keeps its title. */
+    /** Opens a side chat, or selects its tab if it is open already. The tab then keeps its title. */
     async openAuxChat(auxConversationId: string, title: string, conversationId?: string) {
       const workspace = await workbenches.requireWorkspace(conversationId);
       const { auxChats } = workspace;

@@ -1,4 +1,5 @@
-// A workbench as the state file holds it. Side chats end with the program, and are not in it.
+// How a workbench is written to the state file, and restored from it. Side chats are left out, since they end with the
+// program.
 import { type FileWorkbenchTab, MIN_PROJECT_TREE_WIDTH } from "../../../shared/browserPanel.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 import { listOf, recordOf } from "../../../shared/looseValues.ts";
@@ -22,7 +23,7 @@ export function saveWorkspace(workspace: BrowserWorkspace) {
   };
 }
 
-/** Restores the tabs without loading their pages. Tabs whose record is broken are left out. */
+/** Restores a workbench's tabs without loading their pages. Tabs with a damaged record are left out. */
 export function restoreWorkspace(conversationId: string, saved: unknown, width: number): BrowserWorkspace {
   const record = recordOf(saved);
   const workspace = new BrowserWorkspace(conversationId, sanitizeWidth(record.width, width));
@@ -40,7 +41,7 @@ export function restoreWorkspace(conversationId: string, saved: unknown, width: 
   return workspace;
 }
 
-/** The record of a workbench that moves to another conversation. */
+/** Changes a saved workbench so that it belongs to another conversation. */
 export function moveSavedWorkspace(saved: unknown, conversationId: string): unknown {
   if (!isRecord(saved) || !Array.isArray(saved.files)) return saved;
   return { ...saved, files: saved.files.map((file) => ({ ...file, conversationId })) };

@@ -2,7 +2,10 @@ import type { Rectangle } from "../../../shared/Rectangle.ts";
 import { sanitizeWidth } from "./BrowserWorkspace.ts";
 import type { PanelParts } from "./PanelParts.ts";
 
-/** Whole workbenches: which is the active one, whether it is open, and what becomes of it with its conversation. */
+/**
+ * Operations on whole workbenches: which one is active, whether it is open, and what becomes of it when its
+ * conversation is deleted.
+ */
 export function sessionOperations({ workbenches, screen, pages }: PanelParts) {
   let switchRevision = 0;
   const getSnapshot = () => workbenches.snapshot(workbenches.activeConversationId);
@@ -10,16 +13,19 @@ export function sessionOperations({ workbenches, screen, pages }: PanelParts) {
   return {
     initialize: () => workbenches.initialize(),
     getSnapshot,
-    /** Answers from what exists, and restores nothing. */
+    /** A snapshot of what is loaded at the moment. Unlike `prepareSession`, this restores no saved workbench. */
     getSessionSnapshot: (conversationId: string | null) => workbenches.snapshot(conversationId),
     isForegroundSession: (conversationId: string) => workbenches.isActive({ conversationId }),
 
-    /** Restores a workbench without making it the active one. */
+    /** Restores a conversation's workbench without making it the active one. */
     async prepareSession(conversationId?: string) {
       return workbenches.snapshot((await workbenches.requireWorkspace(conversationId)).conversationId);
     },
 
-    /** Puts no page on screen: the window may still show the tabs of the conversation before. */
+    /**
+     * Makes a conversation's workbench the active one, but shows no web page yet: the window may still be showing the
+     * tabs of the previous conversation.
+     */
     async switchSession(conversationId = "") {
       const mine = ++switchRevision;
       const workspace = await workbenches.requireWorkspace(conversationId);
@@ -32,7 +38,7 @@ export function sessionOperations({ workbenches, screen, pages }: PanelParts) {
       return workbenches.commit(workspace);
     },
 
-    /** Without `focus` the user goes on typing where he is. */
+    /** Opens the panel. Without `focus`, the keyboard stays with whatever the user is typing in. */
     async show(conversationId?: string, { focus = true } = {}) {
       const workspace = await workbenches.requireWorkspace(conversationId);
       workspace.visible = true;
@@ -55,7 +61,7 @@ export function sessionOperations({ workbenches, screen, pages }: PanelParts) {
 
     setBounds: (bounds: Rectangle) => screen.setBounds(bounds),
 
-    /** New workbenches get this width, too. */
+    /** Also becomes the width of workbenches that are made later. */
     async setWidth(width: number, conversationId?: string) {
       const workspace = await workbenches.requireWorkspace(conversationId);
       workspace.width = sanitizeWidth(width, workspace.width);
@@ -67,19 +73,19 @@ export function sessionOperations({ workbenches, screen, pages }: PanelParts) {
       screen.overlayActive = active;
       const workspace = workbenches.get();
       if (!workspace) return;
-      // The page may have been unloaded while it was out of sight.
+      // While something covered the page, it may have been unloaded: load it again.
       if (!active) pages.ensureActiveBrowserView(workspace);
       screen.attachActiveView(workspace, false);
     },
 
-    /** Stands in the panel until it is cleared. */
+    /** The panel shows this error until a call without `text` clears it. */
     setError(text?: string): void {
       const before = workbenches.error;
       workbenches.error = text || undefined;
       if (workbenches.error !== before) workbenches.emitSnapshot(workbenches.activeConversationId);
     },
 
-    /** For a deleted conversation. Answers the snapshot of the one that is active afterwards. */
+    /** Closes the workbench of a deleted conversation. Returns a snapshot of the one that is active afterwards. */
     async closeSession(conversationId: string) {
       await workbenches.initialize();
       for (const tab of workbenches.get(conversationId ?? null)?.registry.list() ?? []) pages.close(tab);

@@ -14,22 +14,22 @@ const MAX_ZOOM = 5;
 
 export interface NewTabOptions {
   id?: string;
-  /** Without it the user goes on typing where he is. */
+  /** False if the keyboard is to stay with whatever the user is typing in. */
   focus?: boolean;
-  /** The user keeps the page that he is at: the tab is neither selected nor shown. */
+  /** Opens the tab in the background: it is neither selected nor shown. */
   behind?: boolean;
-  /** The tab whose page wants it. */
+  /** Id of the tab whose page wants the new one. */
   openerId?: string;
-  /** Called before its page can begin to load. */
+  /** Called with the tab's page before that can begin to load. */
   onPage?(view: View): void;
 }
 
 export type TabOperations = ReturnType<typeof tabOperations>;
 
 /**
- * Browser tabs. The screen and the snapshot change together and before any wait for a load: else one tab's page
- * would stand under another's address for as long as a server takes. Without `focus` the user goes on typing where
- * he is: so call them for the agent.
+ * Operations on browser tabs. Each changes the screen and the snapshot together, before it waits for a load: otherwise
+ * one tab's page would stand under another's address until the server answers. Tools of the agent pass `focus: false`,
+ * so that the keyboard stays with whatever the user is typing in.
  */
 export function tabOperations({ workbenches, screen, pages }: PanelParts, window: AppWindow) {
   async function requireTab(tabId: string, conversationId?: string) {
@@ -37,7 +37,7 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
     return { workspace, tab: workspace.registry.require(tabId) };
   }
 
-  /** The page of the given tab, else of the active one. */
+  /** The page of the given tab; without an id, that of the active tab. */
   async function pageOf(tabId?: string, conversationId?: string) {
     const { registry } = await workbenches.requireWorkspace(conversationId);
     const tab = tabId ? registry.require(tabId) : registry.getActive();
@@ -62,7 +62,7 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
       workspace.select(selected);
       if (active) registry.setActive(active);
     };
-    // While the agent is at work, the user can open links in his own tabs.
+    // A tab opened while the agent works still belongs to the user if he clicked the link in a tab of his own.
     const isAgents = !focus && (openerId === undefined || registry.get(openerId)?.state.isAgents === true);
     const tab = workspace.addBrowserTab({ id, url, title: "", lastAccessTime: Date.now(), isAgents });
     tab.openerId = openerId;
@@ -94,7 +94,10 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
     return answerAbout(workspace, waitForInitialLoad ? loaded : undefined);
   }
 
-  /** For a page that holds something that the user has written: he sees it while he decides. */
+  /**
+   * Asks the user whether he leaves a page in which he has typed something. The page is put on screen first, so that he
+   * sees what he would lose.
+   */
   async function mayLose(workspace: BrowserWorkspace, tab: ManagedTab): Promise<boolean> {
     if (tab !== workspace.selectedBrowserTab)
       await activateTab(tab.state.id, workspace.conversationId, false);
@@ -102,19 +105,19 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
     return !screen.shows(tab) || (livePage(tab)?.askToLeave() ?? true);
   }
 
-  /** False when there is nowhere to go. */
+  /** The returned function gives false when there is no page to go to. */
   function go(direction: "goBack" | "goForward") {
     return async (tabId: string, conversationId?: string, { focus = true } = {}): Promise<boolean> => {
       const { workspace, tab } = await requireTab(tabId, conversationId);
       if (focus) livePage(tab)?.used.emit();
-      // The page may have a question first.
+      // The page is shown first, since it may ask the user whether he really wants to leave it.
       screen.attachActiveView(workspace, focus);
       return (await livePage(tab)?.[direction]()) ?? false;
     };
   }
 
   return {
-    /** The new tab is the selected one. Only in the foreground does its page come on screen at once. */
+    /** Opens a tab and selects it. Its page comes on screen at once only with `foreground`. */
     async createTab(
       url = DEFAULT_NEW_TAB_URL,
       conversationId?: string,
@@ -137,10 +140,10 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
       const workspace = await workbenches.requireWorkspace(conversationId);
       const known = workspace.registry.get(tabId);
       const isAsked = focus && known !== undefined && (await livePage(known)?.holdsUserEntries());
-      // Not earlier: the user may have turned to another tab just before this one was to close.
+      // Read only now: while the page was asked for unsent text, the user may have turned to another tab.
       const selected = workspace.activeWorkbenchTabId ?? "";
       const isClosing = !isAsked || (await mayLose(workspace, known));
-      // The user can take his time.
+      // Looked up again: while the user was thinking about his answer, the tab may have been closed.
       const tab = workspace.registry.get(tabId);
       if (!tab || !isClosing) return workbenches.snapshot(workspace.conversationId);
       pages.close(tab);
@@ -152,13 +155,16 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
       return workbenches.commit(workspace);
     },
 
-    /** In any conversation. */
+    /** Whether any page of any conversation holds text that the user has typed and not sent. */
     async holdsUserEntries(): Promise<boolean> {
       const pages = workbenches.allTabs().map((tab) => livePage(tab)?.holdsUserEntries());
       return (await Promise.all(pages)).includes(true);
     },
 
-    /** Whether a window may close that takes its tabs along. */
+    /**
+     * Before a window closes with all its tabs: asks the user about each page in which he has typed something. False if
+     * he stays.
+     */
     async mayCloseTabs(conversationId: string): Promise<boolean> {
       const workspace = await workbenches.requireWorkspace(conversationId);
       for (const tab of workspace.registry.list())
@@ -166,7 +172,7 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
       return true;
     },
 
-    /** Takes an address or what the user typed. Waits for the load, and fails with its failure. */
+    /** Loads an address, or whatever the user typed for one. Waits for the load, and fails if that does. */
     async navigate(
       tabId: string,
       text: string,
@@ -175,7 +181,7 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
     ) {
       const url = normalizeBrowserUrl(text);
       const { workspace, tab } = await requireTab(tabId, conversationId);
-      // The address that an unloaded tab had belongs into its history.
+      // An unloaded tab first loads its old address, so that the user can go back to it.
       if (!livePage(tab) && !tab.state.loadError) await pages.ensureTabView(tab).loaded;
       if (focus) livePage(tab)?.used.emit();
       tab.isSchemeOpen = leavesSchemeOpen(text);
@@ -189,7 +195,7 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
       return workbenches.snapshot(workspace.conversationId);
     },
 
-    /** Answers once the load has begun. */
+    /** Resolves when the load has begun, not when it has ended. */
     async reload(tabId: string, conversationId?: string, { focus = true } = {}): Promise<void> {
       const { workspace, tab } = await requireTab(tabId, conversationId);
       const begun = pages.reload(tab);
@@ -215,7 +221,7 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
       return (await pageOf(tabId, conversationId))?.zoom ?? 1;
     },
 
-    /** Answers the factor that holds now. */
+    /** Returns the zoom that was applied, which is kept within limits. */
     async setZoomFactor(zoomFactor: number, tabId?: string, conversationId?: string): Promise<number> {
       const view = await pageOf(tabId, conversationId);
       if (!view) return 1;

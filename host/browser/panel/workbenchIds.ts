@@ -1,4 +1,5 @@
-// A workbench id names a tab of the rail across its three kinds. The state file holds them: the form stays.
+// A workbench id names a tab of any kind, such as "browser:…" or "file:…". Such ids stand in saved state files, so
+// their form must not change.
 
 const composing = (kind: string) => (innerId: string) => `${kind}:${innerId}`;
 

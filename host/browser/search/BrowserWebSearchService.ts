@@ -26,7 +26,7 @@ const MAX_COUNT = 20;
 const SEARCH_CACHE_TTL_MS = 120_000;
 const MAX_CACHED = 40;
 
-/** The user sees one engine of a search: the first of this list that is asked. */
+/** The user watches one engine of each search: the first of this list that the search asks. */
 const displayOrder: SearchEngineId[] = [
   "bing-cn",
   "bing-global",
@@ -45,14 +45,14 @@ const displayOrder: SearchEngineId[] = [
 
 type Request = WebSearchRequest & { count: number };
 
-/** Searches the web by reading what public engines show in a browser. */
+/** Searches the web by opening public search engines in a browser and reading their result pages. */
 export class BrowserWebSearchService {
   readonly #background: SearchPageFactory;
-  /** The text of `bridge/searchPage/`. */
+  /** The built script of `bridge/searchPage/`, which reads the results inside the page. */
   readonly #pageScript: string;
   readonly #cache = new Map<string, { expiresAt: number; value: SearchExecution }>();
   readonly #searchTabs = new Set<string>();
-  /** The searches that one conversation shows share a tab. */
+  /** Searches that the same conversation shows run one after another, because they share a tab. */
   readonly #turns = new KeyedQueues();
 
   constructor(views: () => Promise<Views>, pageScript: string) {
@@ -60,7 +60,7 @@ export class BrowserWebSearchService {
     this.#pageScript = pageScript;
   }
 
-  /** An engine that fails costs only its own results. A search without any results is no failure. */
+  /** When an engine fails, only its own results are missing. A search that finds nothing does not fail. */
   async search(
     request: WebSearchRequest,
     presentation?: SearchPresentation,
@@ -76,7 +76,7 @@ export class BrowserWebSearchService {
     const { engines, scene, region } = plan;
     const key = JSON.stringify({ query, count, engines, scene, region, freshness });
     const cached = this.#cache.get(key);
-    // The user is to see the page that the results are from.
+    // A search that the user watches is always run anew, so that he sees the page from which the results come.
     if (!presentation && cached && cached.expiresAt > Date.now()) return structuredClone(cached.value);
     this.#cache.delete(key);
     const run = (pages: SearchPageFactory) => this.#run(normalized, plan, pages, signal);
@@ -166,12 +166,15 @@ function chooseDisplayEngine(engines: readonly SearchEngineId[]): SearchEngineId
   return displayOrder.find((engine) => engines.includes(engine));
 }
 
-/** The browser can also end before it has made the page that was to load. */
+/**
+ * Whether the browser ended during the search. If that happened while the page was being made, the `EndedError` is the
+ * cause of another error.
+ */
 function hasEnded(failure: unknown): boolean {
   return failure instanceof EndedError || (failure instanceof Error && hasEnded(failure.cause));
 }
 
-/** The reason in a few words, for the model. */
+/** Why an engine gave no results, in a few words for the model. */
 function normalizeSearchFailure(failure: unknown): string {
   const message = messageOf(failure);
   if (hasEnded(failure) || (failure instanceof LoadError && failure.code === "ERR_ABORTED"))

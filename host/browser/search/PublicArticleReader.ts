@@ -1,10 +1,10 @@
 import { readAnswer } from "./readAnswer.ts";
 
-/** Fetches a page itself, and answers its main text as Markdown. */
+/** A public service that fetches a web page and returns its main text as Markdown. */
 const READER_ADDRESS = "https://r.jina.ai";
 const SHORTEST_ARTICLE_CHARS = 80;
 
-/** Reads public pages by way of a service that needs no key. */
+/** Reads public web pages through a reader service that needs no key. */
 export class PublicArticleReader {
   readonly #fetch: typeof fetch;
   readonly #timeoutMs: number;

@@ -7,15 +7,15 @@ import type { BrowserPanelController } from "../panel/BrowserPanelController.ts"
 import type { SearchWeb } from "./createWebTools.ts";
 
 export interface WebSearchContext {
-  /** Holds the scripts that are put into web pages. */
+  /** The folder of the built pages, in which the scripts for web pages lie, too. */
   pagesFolder: string;
   views: () => Promise<Views>;
-  /** The ports of this computer from which the program can be controlled. */
+  /** Ports of this computer through which the program can be controlled. The agent's requests must not reach them. */
   closedPorts: number[];
   fetch: typeof fetch;
 }
 
-/** The agent's tools for the web, and the search for pages. Their code is read when it is first needed. */
+/** The agent's tools for searching and reading the web. Their code is loaded when it is first needed. */
 export function createWebSearch(
   context: WebSearchContext,
   getBrowserPanelController: () => Promise<BrowserPanelController | undefined>,

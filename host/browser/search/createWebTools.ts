@@ -4,7 +4,7 @@ import { publicFetch } from "../../network/publicFetch.ts";
 import { createHttpFetchTool, type HttpFetchContext } from "./httpFetchTool.ts";
 import { createWebSearchTool } from "./webSearchTool.ts";
 
-/** Where the window shows the conversation, it shows the search too. */
+/** Searches the web. If the window shows this conversation, the user can watch the search there. */
 export type SearchWeb = (
   request: WebSearchRequest,
   conversationId: string | undefined,
@@ -17,7 +17,7 @@ export function createWebTools(
 ): BackendToolSpec[] {
   return [
     createWebSearchTool((search, signal) => searchWeb(search, request.conversationId, signal)),
-    // Strangers get public pages only, none of this computer or its network.
+    // Runs of strangers may read public pages only, nothing on this computer or in its network.
     createHttpFetchTool(rights.hearsMemory ? context : { ...context, fetch: publicFetch() }),
   ];
 }

@@ -6,7 +6,7 @@ import type { SearchEngineTemplate } from "./searchEngines.ts";
 
 const READ_LIMIT_MS = 10_000;
 
-/** What the page in the view shows as results. `script` is the text of `bridge/searchPage/`. */
+/** Reads the results from a search engine's page. `script` is the built script of `bridge/searchPage/`. */
 export async function extractSearchResults(
   view: View,
   engine: SearchEngineTemplate,
@@ -19,7 +19,10 @@ export async function extractSearchResults(
   return candidatesOf(page, engine.id).slice(0, Math.max(count, 12));
 }
 
-/** A page with results may speak of robots. The query stands in its address and in its title. */
+/**
+ * Whether the engine wants proof that a human is searching. A page with real results never counts: words such as
+ * "captcha" may come from the query, which stands in its address and title.
+ */
 export function isRobotCheck(page: SearchPageContent, engine: SearchEngineTemplate): boolean {
   const { host = "", pathname = "" } = URL.parse(page.url) ?? {};
   const holds = (text: string, patterns: string[]) =>
@@ -29,7 +32,7 @@ export function isRobotCheck(page: SearchPageContent, engine: SearchEngineTempla
   return !hasResults && holds(`${page.title}\n${page.text}`, engine.blockedTextPatterns);
 }
 
-/** Each address once, from its first place on the page. */
+/** The page's results. An address that occurs more than once counts only at its first place. */
 function candidatesOf({ entries }: SearchPageContent, engine: SearchEngineTemplate["id"]): SearchCandidate[] {
   const places = new Map<string, SearchCandidate>();
   for (const { title, url: address, snippet, publishedDate, sponsored } of entries) {

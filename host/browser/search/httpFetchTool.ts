@@ -41,7 +41,7 @@ const parameters = makeRawSchema(
 
 export interface HttpFetchContext {
   fetch: typeof fetch;
-  /** The ports of this computer from which the program can be controlled. */
+  /** Ports of this computer through which the program can be controlled. The agent's requests must not reach them. */
   closedPorts: number[];
   answerLimitMs?: number;
 }
@@ -66,7 +66,7 @@ export function createHttpFetchTool(context: HttpFetchContext): BackendToolSpec 
   };
 }
 
-/** Checks the port alone: any host name can lead to this computer. */
+/** Refuses these ports on every host, since any host name can lead to this computer. */
 function refuseClosedPorts({ port }: URL, { closedPorts }: HttpFetchContext): void {
   if (port !== "" && closedPorts.includes(Number(port))) throw new Error(`不允许访问端口 ${port}`);
 }
@@ -102,7 +102,9 @@ async function askDirectly(
   return status + shortened(text, positiveOr(DEFAULT_MAX_CHARS, input.maxChars)) + rest;
 }
 
-/** Nothing when the reader fails: then the page itself is asked. */
+/**
+ * The page's article, as the reader service returns it. Undefined when that fails: the page is then fetched directly.
+ */
 async function readArticle(
   url: URL,
   fetchFrom: typeof fetch,
@@ -118,7 +120,10 @@ function isArticleRequest({ extract, method = "GET", headers }: Record<string, u
   return extract !== "raw" && method === "GET" && !(isRecord(headers) && Object.keys(headers).length > 0);
 }
 
-/** Addresses in the company's network, or with a password, must not reach the reader's service. */
+/**
+ * Only public pages may go through the reader service: it must not learn addresses that hold a password or lie in the
+ * company's network.
+ */
 async function isPublicPage({ hostname, username, password }: URL): Promise<boolean> {
   if (username || password || !/[.:]/.test(hostname) || hostname.endsWith(".localhost")) return false;
   const host = hostname.replace(/^\[|\]$/g, "");
@@ -137,7 +142,7 @@ function headersOf(given: unknown, { username, password }: URL): Headers {
   return headers;
 }
 
-/** Models write a JSON body as an object. */
+/** The body as text. Models send a JSON body as an object. */
 function bodyOf(given: unknown): string | null {
   if (given === undefined || given === null) return null;
   return typeof given === "object" ? JSON.stringify(given) : String(given);

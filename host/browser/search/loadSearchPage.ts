@@ -5,14 +5,14 @@ import { unlessAborted } from "../../../shared/unlessAborted.ts";
 import { isBingHost } from "./searchAddresses.ts";
 
 const SEARCH_PAGE_TIMEOUT_MS = 15_000;
-/** For scripts that draw the results. */
+/** Time for the page's scripts to draw the results after it has loaded. */
 const SEARCH_RENDER_SETTLE_MS = 450;
 const RDR_POLL_MS = 100;
 const RDR_POLL_LIMIT_MS = 2000;
 
 /**
- * Resolves when the page can be read. Bing at times sends a search on to its home page, at first with `rdr` in the
- * address; asked again it mostly answers.
+ * Resolves when the search page can be read. Bing sometimes redirects a search to its home page, first to an address
+ * with `rdr`. A second try mostly works.
  */
 export async function loadSearchPage(view: View, url: string, signal: AbortSignal): Promise<void> {
   const load = async () => {
@@ -37,7 +37,10 @@ async function loadOnce(view: View, url: string, signal: AbortSignal): Promise<v
   }
 }
 
-/** Whether the page is on its way elsewhere. */
+/**
+ * Whether Bing is redirecting to its home page: waits until `rdr` appears in the address, or the address stays the
+ * same.
+ */
 async function waitForRdrOrStable(view: View, signal: AbortSignal): Promise<boolean> {
   const deadline = performance.now() + RDR_POLL_LIMIT_MS;
   let previous: string | undefined;
@@ -53,7 +56,7 @@ function hasRdr(address: string): boolean {
   return /[?&]rdr=/i.test(address);
 }
 
-/** True for every other engine. */
+/** Whether Bing shows the requested results, not its home page. Always true for other engines. */
 function isExpectedBingSearchPage(present: string, requested: string): boolean {
   const wanted = URL.parse(requested);
   if (!wanted || !isBingHost(wanted.hostname) || !isBingSearchPath(wanted.pathname)) return true;

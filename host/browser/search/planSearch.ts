@@ -34,7 +34,7 @@ const modes: Record<SearchMode, { label: string; engines: number; parallelism: n
   deep: { label: "深度", engines: 4, parallelism: 2 },
 };
 
-/** Decides which engines a search asks. */
+/** Decides which search engines a search uses, and how many at the same time. */
 export function planSearch(request: WebSearchRequest): SearchPlan {
   const { mode = "balanced" } = request;
   const scene = resolveScene(request);

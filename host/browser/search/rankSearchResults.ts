@@ -1,14 +1,14 @@
 import type { RankedSearchResult, SearchEngineId, SearchScene } from "../../../shared/webSearch.ts";
 import { canonicalizeSearchUrl, domainOf } from "./searchAddresses.ts";
 
-/** A result as one engine's page shows it. */
+/** A result as it stands on one search engine's page. */
 export interface SearchCandidate {
   title: string;
   url: string;
   snippet: string;
   publishedDate?: string;
   engine: SearchEngineId;
-  /** The place on the page, from 1. Advertisements take places too. */
+  /** The result's place on the page, from 1. Advertisements are counted as well. */
   engineRank: number;
   sponsored: boolean;
 }
@@ -19,7 +19,10 @@ interface QueryProfile {
 }
 
 const MAX_PER_SITE = 2;
-/** A title that an engine has cut off is known by its beginning, if there is enough of it. */
+/**
+ * Engines cut long titles off. Two results count as the same one if a cut title of at least this many letters begins
+ * the other title.
+ */
 const SHORTEST_CUT_TITLE = 16;
 
 const TECHNICAL_SITE =
@@ -28,7 +31,7 @@ const COMPANY_PAGE = /\/(about|company|contact|products?|solutions?)([/?#]|$)/i;
 const LISTING_PAGE = /\/(search|tag|category|author)([/?#]|$)/i;
 const TRACKED_LINK = /[?&](utm_|ref=|source=)/i;
 
-/** Merges what the engines have found, in the order in which it came, and puts the best first. */
+/** Merges the engines' results, and puts the best first. */
 export function rankSearchResults(
   query: string,
   candidates: readonly SearchCandidate[],
@@ -99,7 +102,10 @@ function score(
   );
 }
 
-/** Words, and pairs of Chinese characters, which stand in for words. */
+/**
+ * Splits the query into words. Chinese has no blanks between words, so each pair of neighbouring characters counts as
+ * one.
+ */
 export function createQueryProfile(query: string): QueryProfile {
   const phrase = normalizeForMatch(query);
   const words = phrase.match(/[a-z\d][a-z\d._-]+/g) ?? [];

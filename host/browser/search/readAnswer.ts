@@ -1,8 +1,8 @@
 const MAX_BODY_BYTES = 10 * 2 ** 20;
-/** Pages must declare their encoding this early. */
+/** HTML pages have to declare their encoding within this many bytes. */
 const DECLARED_WITHIN = 1024;
 
-/** The answer's text, or what of it has come when it grows too large or the signal fires. */
+/** Reads an answer's text. If it is too large, or `deadline` fires, returns what has come so far. */
 export async function readAnswer(
   answer: Response,
   deadline?: AbortSignal,
@@ -25,7 +25,9 @@ export async function readAnswer(
   return { text: decode(bytes, answer.headers.get("content-type") ?? ""), isWhole };
 }
 
-/** By the encoding that the server declares, else the page itself. */
+/**
+ * Decodes the text by the encoding that the server's header names, otherwise by the one that the page itself declares.
+ */
 function decode(bytes: Buffer, contentType: string): string {
   const start = bytes.toString("latin1", 0, DECLARED_WITHIN);
   const [, declared = "utf-8"] =

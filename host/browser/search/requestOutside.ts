@@ -9,7 +9,7 @@ export interface OutsideRequest {
   signal: AbortSignal;
 }
 
-/** As `fetch` does it, but every address on the way is checked before it is asked. */
+/** Follows redirects like `fetch`, but calls `check` for every address before it is requested. */
 export async function requestOutside(
   fetchFrom: typeof fetch,
   url: URL,
@@ -34,14 +34,15 @@ export async function requestOutside(
   );
 }
 
-/** Or the same with encryption. */
+/** Whether a redirect stays at the same site. Going from http to https counts as staying. */
 function isSameSite({ origin }: URL, next: URL): boolean {
   return next.origin === origin || next.origin === origin.replace("http:", "https:");
 }
 
 function following(request: OutsideRequest, status: number, staysAtSite: boolean): OutsideRequest {
   const headers = new Headers(request.headers);
-  // The user's own headers were meant for the first site alone: any of them can hold a key.
+  // On the way to another site, drops the headers that the caller has set: any of them can hold a key for the first
+  // site.
   if (!staysAtSite)
     for (const name of [...headers.keys()]) if (!headersForAll.includes(name)) headers.delete(name);
   const becomesGet = status === 303 || (status < 303 && request.method === "POST");

@@ -11,13 +11,16 @@ export function parseWebUrl(address: string): URL | undefined {
   return url && /^https?:$/.test(url.protocol) ? url : undefined;
 }
 
-/** Where a link leads that goes by way of Google. Nothing for any other. */
+/** The target of a link that leads through Google's redirect page; undefined for other links. */
 export function googleTarget({ hostname, pathname, searchParams }: URL): string | undefined {
   if (!GOOGLE_HOST.test(hostname) || pathname !== "/url") return undefined;
   return searchParams.get("q") ?? searchParams.get("url") ?? undefined;
 }
 
-/** One form for all addresses of a page, however an engine links to it. Nothing for what is no web address. */
+/**
+ * Gives all spellings of a page's address one form, whichever engine the link is from. Undefined for anything but a web
+ * address.
+ */
 export function canonicalizeSearchUrl(address: string): string | undefined {
   const url = parseWebUrl(address);
   if (!url) return undefined;
@@ -25,20 +28,20 @@ export function canonicalizeSearchUrl(address: string): string | undefined {
   const target = googleTarget(url) ?? (isBingClick && decodeBingRedirect(url.searchParams.get("u")));
   if (target) return canonicalizeSearchUrl(target);
   url.hash = "";
-  // Only where something goes: writing the others anew changes how they are escaped.
+  // Only parameters that have to go are touched: `URLSearchParams` would also change how the others are escaped.
   const tracking = [...url.searchParams.keys()].filter((name) => TRACKING_PARAMETER.test(name));
   for (const name of tracking) url.searchParams.delete(name);
   if (url.pathname !== "/") url.pathname = url.pathname.replace(/\/+$/, "");
   return url.href;
 }
 
-/** The address in the parameter `u` of Bing's links. */
+/** The target of a link through Bing's redirect page. `value` is the link's parameter `u`. */
 export function decodeBingRedirect(value: string | null): string | undefined {
   const target = Buffer.from(value?.replace(/^a1/, "") ?? "", "base64url").toString("utf8");
   return /^https?:\/\//i.test(target) ? target : undefined;
 }
 
-/** The site, as a reader knows it. */
+/** The site's name for the reader, without "www.". */
 export function domainOf(address: string): string {
   return URL.parse(address)?.hostname.replace(/^www\./, "") ?? "";
 }

@@ -10,15 +10,15 @@ export interface SearchEngineTemplate {
   id: SearchEngineId;
   label: string;
   selectors: ResultSelectors;
-  /** Found in the host and path of a page that asks for a human. */
+  /** Texts in a page's host or path by which the engine's robot check is recognised. */
   blockedUrlPatterns: string[];
-  /** Found in its title or text. */
+  /** Texts in a page's title or body by which the engine's robot check is recognised. */
   blockedTextPatterns: string[];
   buildUrl(request: WebSearchRequest & { count: number }, region: SearchRegion): string;
 }
 
 type Template = Omit<SearchEngineTemplate, "id" | "buildUrl"> & {
-  /** `params` holds the query as `q`. */
+  /** Makes the search's address. `params` already holds the query as `q`. */
   buildUrl(
     params: URLSearchParams,
     request: WebSearchRequest & { count: number },

@@ -3,10 +3,10 @@ import type { View, Views } from "../../../desktop/views/View.ts";
 import type { BrowserTabState } from "../../../shared/browserPanel.ts";
 import type { BrowserPanelController } from "../panel/BrowserPanelController.ts";
 
-/** Lends the engines of one search a page each. */
+/** Gives each engine of one search a browser page. */
 export interface SearchPageFactory {
   create(isDisplayed: boolean): Promise<SearchPage>;
-  /** Called once, when no page is in use any more. */
+  /** Called once, when the search needs no page any more. */
   finish?(): void;
 }
 
@@ -15,13 +15,13 @@ export interface SearchPage {
   dispose?(): void;
 }
 
-/** Where the user can watch a search. */
+/** The conversation in which the user can watch a search. */
 export interface SearchPresentation {
   controller: BrowserPanelController;
   conversationId: string;
 }
 
-/** Pages that nobody sees. They share the cookies of the panel's tabs. */
+/** Makes pages in the background. They share the cookies of the panel's tabs. */
 export class OffscreenBrowserSearchPageFactory implements SearchPageFactory {
   readonly #views: () => Promise<Views>;
 
@@ -43,7 +43,7 @@ const busy = { busy: true, toolName: "web_search" };
 /** Shows one engine in a tab of the conversation, which stays open for the user and for the next search. */
 export class VisibleBrowserSearchPageFactory implements SearchPageFactory {
   readonly #presentation: SearchPresentation;
-  /** All that were made for searches. */
+  /** Ids of all tabs that were opened for searches. */
   readonly #searchTabs: Set<string>;
   readonly #background: SearchPageFactory;
   #heldTabId: string | undefined;
@@ -57,7 +57,8 @@ export class VisibleBrowserSearchPageFactory implements SearchPageFactory {
   async create(isDisplayed: boolean): Promise<SearchPage> {
     if (!isDisplayed) return this.#background.create(false);
     const { controller, conversationId } = this.#presentation;
-    // Only a workbench has a status of its own.
+    // Makes sure that the conversation has a workbench. Otherwise the status below would hold for every conversation
+    // without one.
     await controller.prepareSession(conversationId);
     controller.setAgentStatus(busy, conversationId);
     const behind = controller.isUserWriting(conversationId);
@@ -72,8 +73,8 @@ export class VisibleBrowserSearchPageFactory implements SearchPageFactory {
   async #searchTab(behind: boolean): Promise<string> {
     const { controller, conversationId } = this.#presentation;
     const { tabs } = controller.getSessionSnapshot(conversationId);
-    // Since the last search the user may have gone on from its results, to a form that he is filling in, and the agent
-    // to a page that it is still at.
+    // Whether an earlier search's tab can be used again. Since then, the user may have gone on from its results to a
+    // form that he is filling in, or the agent may be working there.
     const isFree = async ({ id, discarded }: BrowserTabState) =>
       !controller.isReserved(id) &&
       (discarded || !(await controller.getTabWebContents(id, conversationId)).hasEntries);

@@ -82,7 +82,7 @@ export function createWebSearchTool(
   };
 }
 
-/** A choice that does not exist counts as left out. */
+/** Reads the model's input. A choice that does not exist counts as left out. */
 function readRequest(input: Record<string, unknown>): WebSearchRequest {
   const choice = (name: keyof typeof choices) =>
     (choices[name] as readonly unknown[]).includes(input[name]) ? input[name] : undefined;
@@ -120,11 +120,11 @@ function describeSearch(
   ].join("\n\n");
 }
 
-/** The chat shows them as the sources of the answer. */
+/** The results once more, in a form from which the chat shows them as the sources of the answer. */
 function hiddenResults(results: SearchExecution["results"]): string {
   const json = JSON.stringify(
     results.map(({ title, url, snippet, source = "" }) => ({ title, url, snippet, source })),
   );
-  // A title can hold the end mark.
+  // A result's title could contain `SEARCH_RESULTS_END`, and so end this part too early.
   return SEARCH_RESULTS_START + json.replaceAll(">", "\\u003e") + SEARCH_RESULTS_END;
 }

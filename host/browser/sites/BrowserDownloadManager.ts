@@ -18,7 +18,7 @@ export interface DownloadResult {
 
 interface DownloadPlaces {
   downloadsFolder(): Promise<string>;
-  /** Asks the user; nothing when he cancels. */
+  /** Asks the user where to save a file; undefined when he cancels. */
   choosePath(proposal: string): Promise<string | undefined>;
 }
 
@@ -28,17 +28,17 @@ interface Wait extends PromiseWithResolvers<DownloadResult> {
   timer: NodeJS.Timeout;
 }
 
-/** Decides where each download goes: where the agent waits for it, else where the user says. */
+/** Decides where each download is saved: where the agent wants it, otherwise where the user says. */
 export class BrowserDownloadManager {
   readonly started = new Signal<Download>();
-  /** The name of a file that the user wanted and has not got. */
+  /** Emits the name of a file that the user wanted to save, when its download has failed. */
   readonly failed = new Signal<string>();
   readonly #places: DownloadPlaces;
-  /** Oldest first; a wait leaves when its download begins. */
+  /** Downloads for which the agent is waiting, the oldest first. Each leaves the set when it begins. */
   readonly #waits = new Set<Wait>();
-  /** Listeners for all files that a page saves, used where no single download is awaited. */
+  /** By page id: who gets all its downloads, as long as nobody waits for a single one. */
   readonly #claims = new Map<number, (file: Promise<DownloadResult>) => void>();
-  /** Free names that downloads under way will take. */
+  /** Paths that running downloads will take, though no file lies there yet. */
   readonly #reserved = new Set<string>();
   #userDownloads = 0;
 
@@ -46,7 +46,7 @@ export class BrowserDownloadManager {
     this.#places = places;
   }
 
-  /** The next download of that page is saved without a question: without a path, in the downloads folder. */
+  /** Saves the page's next download without asking the user: at `savePath`, or else in the downloads folder. */
   waitForNextDownload(
     viewId: number,
     savePath?: string,
@@ -69,7 +69,10 @@ export class BrowserDownloadManager {
     this.#takeOldest(viewId)?.reject(reason);
   }
 
-  /** All downloads of that page go to the downloads folder without a question, until the answered function is called. */
+  /**
+   * Saves all downloads of the page in the downloads folder without asking the user, until the returned function is
+   * called.
+   */
   claimDownloads(viewId: number, take: (file: Promise<DownloadResult>) => void): () => void {
     this.#claims.set(viewId, take);
     return () => {

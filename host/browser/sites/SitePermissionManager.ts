@@ -1,8 +1,11 @@
 import type { PermissionRequest } from "../../../desktop/views/View.ts";
 
-/** A site gets a permission only when the user allows it. What he says holds until the program ends. */
+/** A site gets a permission only when the user allows it. His answer holds until the program ends. */
 export class SitePermissionManager {
-  /** Also the questions that are still open, so that a page which asks twice brings up one. */
+  /**
+   * Answers by site and permission. Questions that are still open are among them, so that a page that asks twice shows
+   * only one.
+   */
   readonly #answers = new Map<string, Promise<boolean | undefined>>();
 
   async decide({ view, origin, permission }: PermissionRequest): Promise<boolean> {

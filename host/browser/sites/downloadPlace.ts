@@ -3,7 +3,10 @@ import { join, parse } from "node:path";
 import { baseName } from "../../../shared/fileNames.ts";
 import { isRulesFile } from "../../agent/prompt/rulesFiles.ts";
 
-/** The name comes from the server. It must not lead out of the folder, nor make the file rules for the agent's work there. */
+/**
+ * Makes the file name that a server proposes safe. It must not lead out of the folder, nor be that of a rules file,
+ * which the agent would obey when it works there.
+ */
 export function safeName(proposed: string): string {
   const name = baseName(proposed);
   if (/^[.\\/]*$/.test(name)) return "download";

@@ -11,13 +11,13 @@ import { log } from "../../log.ts";
 import { calculateBrowserChatOverlayBounds } from "./overlayBounds.ts";
 import { frameMaker } from "./panelFrames.ts";
 
-/** A streaming answer is copied to the overlay some eight times a second, however often it changes. */
+/** Time between two updates of the overlay. A streaming answer changes far more often. */
 const STATE_PUBLISH_INTERVAL_MS = 125;
 const MAX_RETRY_DELAY_MS = 30_000;
 
 /**
- * The chat that floats over a web page. The main page says where and what, the overlay's page how much room that
- * takes, and what the user sends there goes back to the main page.
+ * The chat that floats over a web page. The main page says where it stands and what it shows, and the overlay's page
+ * reports how much room that takes. What the user sends in the overlay goes back to the main page.
  */
 export class BrowserChatOverlayService {
   readonly #window: AppWindow;
@@ -36,7 +36,7 @@ export class BrowserChatOverlayService {
     this.#makeFrame = frameMaker(window, "overlay");
   }
 
-  /** What the update leaves out stays as it is. */
+  /** Members that the update leaves out stay as they are. */
   update(update: Partial<BrowserChatOverlayState>): void {
     this.#state = { ...this.#state, ...update };
     if (this.#isWanted) {
@@ -58,7 +58,10 @@ export class BrowserChatOverlayService {
     return this.#state.visible && this.#state.bounds !== null;
   }
 
-  /** At most one is under way; updates in between are merged, and the newest state is always sent last. */
+  /**
+   * Sends the state to the overlay soon. Changes that come until then are merged, and the newest state is always sent
+   * last.
+   */
   #schedulePublication(): void {
     if (this.#timer || this.#isPublishing || !this.#isWanted || this.#published === this.#state) return;
     const delay = Math.min(STATE_PUBLISH_INTERVAL_MS * 2 ** this.#failures, MAX_RETRY_DELAY_MS);

@@ -7,7 +7,7 @@ import { canOpenFromAppShell } from "../navigationPolicy.ts";
 import type { BrowserPanelController } from "../panel/BrowserPanelController.ts";
 import { type PopupMenu, ToolbarMenuOverlay } from "./ToolbarMenuOverlay.ts";
 
-/** As large as their cards: the rows, the padding and the border. */
+/** Sizes of the menus. They have to match what the menus' page draws: rows, padding and border. */
 const TOOLBAR_MENU = { width: 204, height: 117, align: "right" } as const;
 const ADD_TAB_MENU = { width: 168, height: 110, align: "left" } as const;
 const ADD_TAB_ROW_HEIGHT = 32;
@@ -15,9 +15,9 @@ const ZOOM_STEP = 0.1;
 
 /** The panel's two menus, and what their entries do. */
 export class PanelMenus {
-  /** The user wants a side chat beside this conversation. The page makes it. */
+  /** The user wants a side chat for this conversation. The main page makes it. */
   readonly newAuxChatRequested = new Signal<string>();
-  /** An entry could not do what it says. The menu itself has no place to tell of it. */
+  /** A menu entry has failed. The main page tells the user, since the menu has no place for it. */
   readonly actionFailed = new Signal<Error>();
   readonly #panel: BrowserPanelController;
   readonly #popup: ToolbarMenuOverlay;
@@ -27,7 +27,7 @@ export class PanelMenus {
     this.#popup = new ToolbarMenuOverlay(window);
   }
 
-  /** For the given tab, else the active one. Without a tab there is no menu. */
+  /** Opens the menu for the given tab, otherwise for the active one. Without any tab, no menu opens. */
   async showToolbarMenu(
     x: number,
     y: number,
@@ -78,7 +78,10 @@ export class PanelMenus {
     this.#popup.dispose();
   }
 
-  /** The menu stays for a step of the zoom, since the user mostly takes several. */
+  /**
+   * Carries out a menu entry, and returns the zoom in percent. The menu stays open after a zoom step, since users
+   * mostly take several.
+   */
   async #actOnTab(action: MenuAction, tabId: string, conversationId: string): Promise<number> {
     const zoom = await this.#panel.getZoomFactor(tabId, conversationId);
     if (action === "zoom-in" || action === "zoom-out") {

@@ -8,23 +8,26 @@ import { rejectionOf, withoutNulls } from "../channels.ts";
 import { canOpenFromAppShell, canonicalUrl } from "../navigationPolicy.ts";
 import type { BrowserPanelController } from "../panel/BrowserPanelController.ts";
 
-/** The window's one workbench. */
+/** The id under which the window's only workbench is kept. */
 const SESSION_ID = "standalone";
 
 interface StandaloneBrowser {
   window: AppWindow;
   panel: BrowserPanelController;
-  /** Resolves when the window is gone and its state is written. */
+  /** Resolves when the window is closed and its tabs are saved. */
   ended: Promise<void>;
-  /** By tab: the address that was asked for, and the one that its server has led it to. */
+  /** By tab id: the address that was asked for, and the one to which the site redirected it. */
   arrivals: Map<string, { asked: string; landed?: string }>;
 }
 
-/** A browser window apart from every conversation. It shares logins with their tabs; the agent never drives it. */
+/**
+ * A browser window that belongs to no conversation. It shares its logins with the conversations' tabs, and the agent
+ * never uses it.
+ */
 export class StandaloneBrowserWindowService {
   readonly #mainWindow: AppWindow;
   readonly #createPanel: (window: AppWindow) => BrowserPanelController;
-  /** One request after the other: two for one address would both find no tab, and both open one. */
+  /** Requests are handled one after another: two at the same time for one address would each open a tab for it. */
   readonly #turns = new SerialQueue();
   #current: StandaloneBrowser | undefined;
 
@@ -33,7 +36,7 @@ export class StandaloneBrowserWindowService {
     this.#createPanel = createPanel;
   }
 
-  /** Brings up the tab that shows the address, or a new one. Does not wait for its page. */
+  /** Shows the tab that has the address already, or opens a new one. Does not wait for the page to load. */
   async open(rawUrl: string): Promise<void> {
     if (!canOpenFromAppShell(rawUrl)) throw new Failure("browser.onlyWebAddresses");
     await this.#turns.run(async () => {
@@ -51,7 +54,7 @@ export class StandaloneBrowserWindowService {
           arrivals.set(activeTabId as string, { asked });
         }
       } finally {
-        // The window shows also when there is no room for the tab: here the user can close others.
+        // Shows the window even if it has too many tabs for a new one: the user can close others there.
         await panel.show(SESSION_ID);
         await window.show();
       }
@@ -62,7 +65,7 @@ export class StandaloneBrowserWindowService {
     return (await this.#current?.panel.holdsUserEntries()) ?? false;
   }
 
-  /** The tabs are saved, and come back with the next address. */
+  /** Closes the window. Its tabs are saved, and come back when the window is next opened. */
   async dispose(): Promise<void> {
     const current = this.#current;
     await current?.window.close();
@@ -91,7 +94,8 @@ export class StandaloneBrowserWindowService {
     panel.popupRefused.on(({ message }) => window.send("standalone-browser-panel:failed", { message }));
     connectPanel(window, panel);
     this.#connectWindow(window, panel);
-    // Closed first: else the tab that was selected last time would load, only to give way to the new one.
+    // Hidden at first: otherwise the tab that was selected last time would load, although a new one is about to take
+    // its place.
     await panel.hide(SESSION_ID);
     await panel.switchSession(SESSION_ID);
     const ended = window.open().then(async () => {
@@ -109,7 +113,7 @@ export class StandaloneBrowserWindowService {
       isMaximized: await window.isMaximized(),
       isFullScreen: window.state?.fullScreen ?? false,
     });
-    // A window cannot be put out of sight, only into the task bar. So one that the user closes really ends.
+    // Closing really ends this window: hiding could only minimise it to the task bar.
     const close = async () => {
       if (!(await panel.mayCloseTabs(SESSION_ID))) return;
       await this.#turns.run(async () => {

@@ -5,7 +5,7 @@ import { TOOLBAR_MENU_ACTION } from "../channels.ts";
 import { frameMaker } from "./panelFrames.ts";
 
 const ANCHOR_GAP_PX = 6;
-/** A menu that is aligned right ends this far beyond its anchor, which is its button's left edge. */
+/** How far a right-aligned menu reaches beyond its anchor, which is the left edge of the button that opens it. */
 const RIGHT_OVERHANG_PX = 30;
 
 const READ_APPEARANCE = `({
@@ -14,16 +14,16 @@ const READ_APPEARANCE = `({
 })`;
 
 export interface PopupMenu {
-  /** Tells the menu's page what to draw. */
+  /** Parameters in the address of the menu's page, which tell it what to draw. */
   query: Record<string, string>;
-  /** The width of the menu's card. */
+  /** Width and height of what the menu's page draws. */
   width: number;
   height: number;
   align: "left" | "right";
   act(action: MenuAction): Promise<number>;
 }
 
-/** Shows one menu at a time, above the web page. The layer keeps it inside the window. */
+/** Shows one menu at a time, above the web page. The desktop layer keeps it inside the window. */
 export class ToolbarMenuOverlay {
   readonly #window: AppWindow;
   readonly #makeFrame: ReturnType<typeof frameMaker>;
@@ -39,7 +39,7 @@ export class ToolbarMenuOverlay {
     ];
   }
 
-  /** Resolves when the menu stands, or another has taken its place. */
+  /** Resolves when the menu is shown, or another one has taken its place. */
   async show(
     anchor: { x: number; y: number },
     { query, width, height, align, act }: PopupMenu,

@@ -3,11 +3,14 @@ import type { Rectangle } from "../../../shared/Rectangle.ts";
 
 const EXPANDED_WIDTH_RATIO = 0.7;
 const MAX_EXPANDED_WIDTH = 680;
-/** Used until the overlay's page has told its size. */
+/** Heights that hold until the overlay's page has reported its real size. */
 const DEFAULT_TRANSCRIPT_HEIGHT = 240;
 const DEFAULT_COMPOSER_HEIGHT = 92;
 
-/** In the middle of the target's lower edge, and never larger than the target. */
+/**
+ * Places the chat overlay at the middle of the lower edge of `target`, the web page. It never gets larger than the
+ * page.
+ */
 export function calculateBrowserChatOverlayBounds(
   target: Rectangle,
   content: OverlayContentSize | undefined,

@@ -2,7 +2,10 @@ import type { AppWindow } from "../../../desktop/window/AppWindow.ts";
 import type { ChildFrame } from "../../../desktop/window/ChildFrame.ts";
 import { rejectionOf } from "../channels.ts";
 
-/** Each on an origin of its own, from which the main page and its token are out of reach. */
+/**
+ * Pages of the program that are shown above a web page. Each has an origin of its own, so that it can't reach the main
+ * page and its token.
+ */
 const frames = {
   menu: {
     origin: "https://menu.tavoagent.localhost",
@@ -18,7 +21,10 @@ const frames = {
   },
 };
 
-/** These pages draw what they are sent. They can reach nobody, not even the API. */
+/**
+ * Content security policy of these pages. They only draw what they are sent, and can connect to nobody, not even the
+ * API.
+ */
 const framePolicy = [
   "default-src 'none'",
   "img-src 'self' data: blob: https:",
@@ -28,7 +34,7 @@ const framePolicy = [
   "form-action 'none'",
 ].join("; ");
 
-/** Gives the function that makes a frame of this kind above the window's web page. */
+/** Returns a function that opens a frame of this kind above the window's web page. */
 export function frameMaker(window: AppWindow, kind: keyof typeof frames) {
   const { origin, page, bridge, title } = frames[kind];
   const pages = window.pages.withPolicy(framePolicy);

@@ -9,31 +9,43 @@ const NO_TAB = "当前浏览器标签不可用";
 const TAB_IS_GONE =
   "正在使用的标签已被关闭。请用 open 或 tab_new 打开网页，或用 tab_list 和 tab_switch 换到已有的标签。";
 const OPENING_LIMIT_MS = 15_000;
-/** A link to another window that turns out to be a file leaves a blank tab, which the panel closes soon. */
+/**
+ * A link may open a new tab and then turn out to be a download. Its blank tab is closed within this time, so one that
+ * stays longer is a real page.
+ */
 const BLANK_LIMIT_MS = 1000;
-/** How long an action waits for the server. A file or question that comes later is told with the next action. */
+/**
+ * How long an action waits for the site's answer. If the answer comes later and is a file or a dialog, the model hears
+ * of it with the next action.
+ */
 const ANSWER_LIMIT_MS = 5000;
 const POLL_MS = 50;
 
-/** The tab of each conversation's last snapshot, and the last reference that was given in the conversation. */
+/**
+ * By conversation: the tab of the last snapshot, and the highest element reference that the agent has been given, such
+ * as 12 for `@e12`.
+ */
 const snapshots = new Map<string, { tabId: string; lastReference: number }>();
 
 /**
- * The tab that the agent works in, from one call of a run to the next. The user may turn to any other meanwhile; only
- * what the agent does itself leads elsewhere.
+ * The tab in which the agent works during one run. The user may look at another tab meanwhile: only the agent's own
+ * actions take it elsewhere.
  */
 export class AgentTab {
   readonly #panel: BrowserPanelController;
   readonly #conversationId: string;
-  /** Where the agent has been. The last one is in use, and those before it are what it returns to. */
+  /**
+   * Ids of the tabs in which the agent has been. The last one is in use; when that is closed, the agent returns to the
+   * one before it.
+   */
   readonly #visited: string[] = [];
   #heldTabId: string | undefined;
   #isAtWork = false;
   readonly #stopReserving: () => void;
-  /** Functions that end the claim on a page's downloads. */
+  /** By page: the function that ends the agent's claim on the page's downloads. */
   readonly #claims = new Map<View, () => void>();
   #files: { view: View; file: Promise<DownloadResult> }[] = [];
-  /** When the agent last knew its page, on the clock of `performance`. */
+  /** When the agent last read its page or acted there, by the clock of `performance`. */
   #knownAt = performance.now();
   /** Whether the agent has worked in a tab in this run. */
   hasBegun = false;
@@ -44,13 +56,16 @@ export class AgentTab {
     this.#stopReserving = panel.reserveTabs((tabId) => this.#visited.includes(tabId));
   }
 
-  /** Call it when the run ends. For files that the pages save later, the user is asked where they go. */
+  /** Call it when the run ends. After that, the user is asked where to save what the pages download. */
   end(): void {
     this.#stopReserving();
     for (const giveUp of this.#claims.values()) giveUp();
   }
 
-  /** Until the function that it returns is called, the tab keeps its page, whose questions are answered at once. */
+  /**
+   * While the agent works, its tab is not unloaded, and the page's dialogs are answered automatically. The returned
+   * function ends that.
+   */
   beginWork(): () => void {
     this.#isAtWork = true;
     this.#hold();
@@ -60,20 +75,26 @@ export class AgentTab {
     };
   }
 
-  /** The tab in use; nothing when it was closed. A run begins in the tab that the user is at. */
+  /**
+   * The agent's present tab; undefined when it was closed. Before the agent's first action this is the tab that the
+   * user is looking at.
+   */
   get state(): BrowserTabState | undefined {
     const { tabs, activeTabId } = this.#panel.getSessionSnapshot(this.#conversationId);
     const tabId = this.hasBegun ? this.#visited.at(-1) : activeTabId;
     return tabs.find(({ id }) => id === tabId);
   }
 
-  /** Where it opens pages, so that the user's own stay as they are. */
+  /** A tab in which the agent may open pages: one of its own or a blank one, so that the user's pages stay. */
   get own(): BrowserTabState | undefined {
     const { tabs } = this.#panel.getSessionSnapshot(this.#conversationId);
     return [this.state, ...tabs.toReversed()].find((tab) => tab && (tab.isAgents || isBlankUrl(tab.url)));
   }
 
-  /** A run begins in the tab that the user is at, or in that of the element which it names. */
+  /**
+   * The page for the next action. A run begins in the tab that the user is looking at. If its first action names an
+   * element of an earlier snapshot, it begins in that snapshot's tab.
+   */
   async page(namesElement = false): Promise<{ tabId: string; view: View }> {
     if (!this.hasBegun) {
       await this.#panel.getSessionActiveWebContents(this.#conversationId);
@@ -83,7 +104,7 @@ export class AgentTab {
     }
     const tabId = this.state?.id;
     if (tabId === undefined) throw new Error(this.hasBegun ? TAB_IS_GONE : NO_TAB);
-    // Questions that the page asked before this run are none of its business.
+    // Drops dialogs that the page showed before this run, since the agent has nothing to do with them.
     if (!this.hasBegun) this.#panel.takeAnsweredDialogs(tabId, this.#conversationId);
     this.moveTo(tabId);
     await this.#panel.showAgentTab(tabId, this.#conversationId);
@@ -97,7 +118,7 @@ export class AgentTab {
     this.#hold();
   }
 
-  /** Call it before the tab is closed: the agent returns to the tab that it used before. */
+  /** Call it before a tab is closed: the agent then returns to the tab that it used before. */
   leave(tabId: string): void {
     const { tabs } = this.#panel.getSessionSnapshot(this.#conversationId);
     for (const id of [...this.#visited]) if (!tabs.some((tab) => tab.id === id)) this.#forget(id);
@@ -105,13 +126,13 @@ export class AgentTab {
     this.#hold();
   }
 
-  /** Runs what can open a tab or lead to another page, and goes on in the tab that the page opens. */
+  /** Runs an action that may lead to another page or open a new tab. If it opens one, the agent goes on there. */
   async following<Result>(view: View, work: () => Promise<Result>): Promise<Result> {
     const opener = this.state?.id;
     const opened = () => this.#panel.tabsOpenedFrom(opener, this.#conversationId);
     const before = new Set(opened());
     const refusedPopup = () => opener && this.#panel.takeRefusedPopup(opener, this.#conversationId);
-    // Forgets a popup that was refused when the user clicked.
+    // Drops an earlier refusal of a popup: that one came from the user's click, not from this action.
     refusedPopup();
     this.claimFiles(view);
     const answerLimit = performance.now() + ANSWER_LIMIT_MS;
@@ -119,18 +140,21 @@ export class AgentTab {
     await view.settle();
     const refused = refusedPopup();
     if (refused) throw refused;
-    // Only the server's answer tells whether it leads to a page or to a file.
+    // Waits for the server, since only its answer tells whether the link leads to a page or to a file.
     while (view.isLeaving && !this.isSaving(view) && performance.now() < answerLimit) await delay(POLL_MS);
     const popup = opened().findLast((id) => !before.has(id));
     if (!popup) return result;
     const page = this.#panel.getTabWebContents(popup, this.#conversationId);
-    // The tab of a popup closes by itself when its address is a file.
+    // Fails when the new tab's address was a file, since such a tab closes by itself.
     await page.then((view) => this.claimFiles(view)).catch(() => {});
     if (await this.#hasPage(popup)) this.moveTo(popup);
     return result;
   }
 
-  /** Files that the page saves go to the agent without a question, until the user clicks or types there. */
+  /**
+   * What the page downloads goes to the agent, and the user is not asked where to save it. That ends when he clicks or
+   * types in the page.
+   */
   claimFiles(view: View): void {
     this.#claims.get(view)?.();
     const stops = [
@@ -151,24 +175,27 @@ export class AgentTab {
     return this.#files.some((each) => each.view === view);
   }
 
-  /** Files that its pages have saved since the last call. Fails when one of them did not arrive. */
+  /** Files that the agent's pages have downloaded since the last call. Fails when a download has failed. */
   async takeFiles(): Promise<DownloadResult[]> {
     const files = this.#files;
     this.#files = [];
     return Promise.all(files.map(({ file }) => file));
   }
 
-  /** Questions of its pages that were answered automatically since the last call. */
+  /** Dialogs of the agent's pages that were answered automatically since the last call. */
   takeAnsweredDialogs(): AnsweredDialog[] {
     return this.#visited.flatMap((tabId) => this.#panel.takeAnsweredDialogs(tabId, this.#conversationId));
   }
 
-  /** Whether the user has gone there, and the agent has not looked at it yet. A page that moves on by itself is its own. */
+  /**
+   * Whether the user has led the tab to another page that the agent has not read yet. A page that moved on without his
+   * click or key does not count.
+   */
   isUsersPage({ lastUse, lastArrival }: View): boolean {
     return lastUse > this.#knownAt && lastArrival > lastUse;
   }
 
-  /** Call it when the agent has learnt where it is, or has acted there. */
+  /** Call it when the agent has read its page, or has acted there. */
   notePage(): void {
     this.#knownAt = performance.now();
   }

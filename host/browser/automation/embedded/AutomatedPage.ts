@@ -4,7 +4,7 @@ import type { View } from "../../../../desktop/views/View.ts";
 import type { PageAutomation } from "../../../../shared/pageAutomation.ts";
 import { messageOf } from "../../../api/ApiFailure.ts";
 
-/** The page has gone on to another document while a script was at work. */
+/** Errors that mean: the page went on to another document while a script was running in it. */
 const MOVED_ON =
   /^Runtime\.\w+: (Execution context was destroyed|Inspected target navigated|Promise was collected|Cannot find .*context)/;
 const POLL_MS = 100;
@@ -19,11 +19,14 @@ const NO_ARRIVAL = "等待新页面超时：网站没有响应，标签仍停留
 type Arguments<Name extends keyof PageAutomation> = Parameters<PageAutomation[Name]>;
 type Answer<Name extends keyof PageAutomation> = Awaited<ReturnType<PageAutomation[Name]>>;
 
-/** A tab's page as the agent's tools use it. */
+/** The page of a tab, as the agent's browser tools use it. */
 export class AutomatedPage {
   readonly view: View;
   readonly signal: AbortSignal;
-  /** Sent whole with each call: a page could replace functions that stayed in it. */
+  /**
+   * The script `pageAutomation.js`. It is sent whole with each call: if its functions stayed in the page, the page
+   * could replace them.
+   */
   readonly #script: string;
 
   constructor(view: View, script: string, signal: AbortSignal) {
@@ -32,7 +35,7 @@ export class AutomatedPage {
     this.signal = signal;
   }
 
-  /** Waits until the next document has come, if one is on its way. */
+  /** If the page is on its way to another document, waits until that has arrived. */
   async arrival(): Promise<void> {
     if (!this.view.isLeaving) return;
     await this.waitUntil(
@@ -42,7 +45,10 @@ export class AutomatedPage {
     );
   }
 
-  /** User and agent share one keyboard: what the user is typing would go on in the field that the agent fills in. */
+  /**
+   * Waits until the user has stopped typing in the page. Both share one keyboard focus, so his next letters would land
+   * in the field that the agent fills in.
+   */
   userPause(): Promise<void> {
     const hasPaused = () => performance.now() - this.view.lastUse >= USER_PAUSE_MS;
     return this.waitUntil(hasPaused, USER_LIMIT_MS, () => USER_IS_BUSY);
@@ -53,7 +59,7 @@ export class AutomatedPage {
     return `(() => {${this.#script}\nreturn bridge.automation.${name}(...${given}.map((arg) => arg ?? undefined))})()`;
   }
 
-  /** Reads from the page; from the next document if this one goes away meanwhile. */
+  /** Reads something from the page. If the page goes on to another document meanwhile, reads it there. */
   async read<Name extends keyof PageAutomation>(name: Name, ...args: Arguments<Name>): Promise<Answer<Name>> {
     for (let tries = 1; ; tries++) {
       try {
@@ -64,7 +70,10 @@ export class AutomatedPage {
     }
   }
 
-  /** Runs something that changes the page. When the page goes away over it, as after a click on a link, it has worked. */
+  /**
+   * Runs something that changes the page. If the page leaves for another document meanwhile, as after a click on a
+   * link, that counts as success.
+   */
   async act<Name extends keyof PageAutomation>(
     name: Name,
     ...args: Arguments<Name>
@@ -77,7 +86,7 @@ export class AutomatedPage {
     return unlessMovedOn(this.evaluate(script));
   }
 
-  /** Waits for a document that is still arriving, since it lacks elements. */
+  /** Runs the expression once the document is complete. One that is still arriving lacks elements. */
   async #inWholeDocument<Value>(expression: string): Promise<Value> {
     const attempt = `(async () => document.readyState === "loading" ? { isEarly: true } : { value: await ${expression} })()`;
     const answer = await this.evaluate<{ isEarly?: true; value: Value }>(attempt);
@@ -96,7 +105,10 @@ export class AutomatedPage {
     }
   }
 
-  /** Looks again and again until the condition holds. A page that is leaving, or can't be asked now, does not meet it. */
+  /**
+   * Checks the condition again and again until it holds. While the page is on its way to another document, the
+   * condition is not checked.
+   */
   async waitUntil(
     condition: () => Promise<boolean> | boolean,
     timeoutMs: number,

@@ -15,19 +15,22 @@ const pageTools = new Map<string, EmbeddedTool>(
   Object.entries({ ...historyTools, ...elementTools, ...readingTools, ...fileTools }),
 );
 
-/** Without a reference these do something on any page that has such an element. */
+/**
+ * Tools that change something. Without an element's reference they would act on any page that happens to have such an
+ * element, so they are refused where the user has led the tab to another page.
+ */
 const actingTools = new Set([...Object.keys(elementTools), "eval", "upload", "download"]);
 
 export interface EmbeddedBatch {
   panel: BrowserPanelController;
   conversationId: string;
   tab: AgentTab;
-  /** What runs in the page. */
+  /** The script that does the automation's part inside a page. */
   script: string;
   signal: AbortSignal;
 }
 
-/** Carries out the actions of one batch in the conversation's own tabs, before the user's eyes. */
+/** Carries out the actions of one tool call in the conversation's own tabs, where the user can watch. */
 export class EmbeddedBrowserAutomation {
   readonly #batch: EmbeddedBatch;
 
@@ -58,7 +61,7 @@ export class EmbeddedBrowserAutomation {
     const { tabId, view } = await tab.page(namesElement);
     signal.throwIfAborted();
     const page = new AutomatedPage(view, script, signal);
-    // Waiting actions have their own time limit.
+    // Tools that wait for something have a time limit of their own.
     if (!name.startsWith("wait")) await page.arrival();
     if (Object.hasOwn(elementTools, name)) await page.userPause();
     if (!namesElement && actingTools.has(name) && tab.isUsersPage(view)) {

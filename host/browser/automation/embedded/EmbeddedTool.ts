@@ -3,7 +3,7 @@ import type { BrowserToolInput } from "../browserActions.ts";
 import type { AgentTab } from "./AgentTab.ts";
 import type { AutomatedPage } from "./AutomatedPage.ts";
 
-/** What the tools of one batch share. */
+/** What all browser tools of one call are given. */
 export interface Workplace {
   panel: BrowserPanelController;
   conversationId: string;
@@ -14,12 +14,12 @@ export interface PageWorkplace extends Workplace {
   tabId: string;
 }
 
-/** Works in the page of the agent's tab. Answers what the model is to read of it. */
+/** A tool that works in the page of the agent's tab. It returns what the model is to read. */
 export type EmbeddedTool = (
   input: BrowserToolInput,
   page: AutomatedPage,
   place: PageWorkplace,
 ) => Promise<unknown>;
 
-/** Needs no page, and works when the agent's tab is closed. */
+/** A tool that needs no page, and so works even when the agent's tab is closed. */
 export type TabTool = (input: BrowserToolInput, place: Workplace) => Promise<unknown>;

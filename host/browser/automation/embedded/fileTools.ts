@@ -7,12 +7,12 @@ import { artifactPath } from "../artifactPath.ts";
 import type { EmbeddedTool } from "./EmbeddedTool.ts";
 
 const DOWNLOAD_MS = 30_000;
-/** A page that starts an eleventh download within a second gets nothing: Chromium drops it without a word. */
+/** Chromium silently drops a page's eleventh download within a second, so downloads are kept this far apart. */
 const BETWEEN_DOWNLOADS_MS = 110;
 const FILE_POLL_MS = 250;
 const STABLE_LOOKS = 2;
 
-/** In inches. */
+/** Width and height in inches. */
 const paperSizes: Record<string, [width: number, height: number]> = {
   a3: [11.69, 16.54],
   a4: [8.27, 11.69],
@@ -22,7 +22,7 @@ const paperSizes: Record<string, [width: number, height: number]> = {
   tabloid: [11, 17],
 };
 
-/** What goes from a page to the disk, and back. */
+/** Tools that save something of a page on this computer, or upload files to it. */
 export const fileTools: Record<string, EmbeddedTool> = {
   async screenshot({ selector, fullPage, annotate, path }, page) {
     const legend = annotate ? await page.act("annotate") : undefined;
@@ -69,10 +69,11 @@ export const fileTools: Record<string, EmbeddedTool> = {
     if (path) await mkdir(dirname(path), { recursive: true });
     signal.throwIfAborted();
     const download = panel.waitForNextDownload(view.id, path, timeoutMs);
-    // The download can fail before the click has returned.
+    // Avoids an unhandled rejection: the download can fail before the click has returned, when nothing awaits it yet.
     download.catch(() => {});
     const giveUp = (reason: unknown) => panel.cancelNextDownload(view.id, reason as Error);
-    // Left alone, it would take the next file that the user downloads.
+    // When the run is stopped, the wait has to end as well: otherwise it would take the next file that the user
+    // downloads.
     const stop = () => giveUp(signal.reason);
     signal.addEventListener("abort", stop);
     try {
@@ -129,7 +130,7 @@ async function isFile(path: string): Promise<boolean> {
   return (await stat(path).catch(() => undefined))?.isFile() ?? false;
 }
 
-/** From its head, where every PNG has it. */
+/** Every PNG file has its width and height at these places of its header. */
 function sizeOfPng(image: Buffer): Pick<Rectangle, "width" | "height"> {
   return { width: image.readUInt32BE(16), height: image.readUInt32BE(20) };
 }

@@ -8,7 +8,7 @@ import type { EmbeddedTool, PageWorkplace } from "./EmbeddedTool.ts";
 const WAIT_MS = 15_000;
 const QUIET_MS = 500;
 
-/** The last snapshot of each page. */
+/** The text of each page's last snapshot, with which `diff_snapshot` compares the next one. */
 const snapshotBaselines = new WeakMap<View, string>();
 
 const stateOf =
@@ -18,7 +18,7 @@ const stateOf =
 
 const textOf: EmbeddedTool = ({ selector }, page) => page.read("text", selector);
 
-/** What the agent learns of a page, and what it waits for there. */
+/** Tools by which the agent reads a page, or waits for something there. */
 export const readingTools: Record<string, EmbeddedTool> = {
   snapshot: ({ interactive, selector }, page, place) =>
     takeSnapshot(page, place, interactive !== false, selector),
@@ -135,7 +135,7 @@ async function waitForLoad(page: AutomatedPage, state: string, timeoutMs: number
   await page.waitUntil(isReady, timeoutMs, () => `等待页面状态超时：${state}`);
 }
 
-/** "*" and "**" stand for anything. A pattern without them may be any part of the address. */
+/** "*" and "**" stand for any text. A pattern without them fits every address that contains it. */
 function globToRegExp(pattern: string): RegExp {
   const parts = pattern.split(/\*+/).map((part) => part.replace(/[.*+?^${}()|[\]\\]/g, "\\$&"));
   return new RegExp(parts.length > 1 ? `^${parts.join(".*")}$` : parts.join(""));

@@ -10,7 +10,7 @@ const USER_IS_WRITING =
 
 const withoutFocus = { focus: false };
 
-/** They go through the panel, so that it shows what the agent does. */
+/** Tools for tabs. They call the browser panel's operations, so that the user sees there what the agent does. */
 export const tabTools: Record<string, TabTool> = {
   async open({ url }, place) {
     const { panel, conversationId, tab } = place;
@@ -108,7 +108,7 @@ async function openTab(url: string | undefined, place: Workplace, note?: string)
     await create();
   });
   if (pages.some((view) => tab.isSaving(view) && isBlankUrl(view.url))) {
-    // The address was a file, which is being saved.
+    // The address was a file, and its download has begun: the new tab stays empty.
     await panel.closeAgentTab(id, before?.id, conversationId);
     return told(before);
   }

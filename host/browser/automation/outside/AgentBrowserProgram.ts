@@ -10,7 +10,7 @@ import { replaceIfChanged } from "../../../storage/replaceIfChanged.ts";
 const SESSION = "tavo-primary";
 const CLOSE_LIMIT_MS = 10_000;
 
-/** How the program is started for one run. */
+/** How the outside automation program is started for one run. */
 export interface BrowserMcpLaunchConfig {
   name: string;
   command: string;
@@ -18,20 +18,23 @@ export interface BrowserMcpLaunchConfig {
   env: Record<string, string>;
 }
 
-/** It attaches to a browser at `cdp`, or opens a window of its own. */
+/** The program attaches to the browser at the address `cdp`, or opens a window of its own. */
 export interface AgentBrowserConfig {
   cdp?: string;
   ownWindow?: boolean;
 }
 
-/** The outside automation program. It keeps a process in the background, which outlives the runs. */
+/** The outside automation program `agent-browser`. It keeps a background process that outlives the agent's runs. */
 export class AgentBrowserProgram {
-  /** Nothing where this build has none for the computer. */
+  /** Undefined where this build has no such program for the computer. */
   readonly executable: string | undefined;
   readonly #dataDirectory: string;
   readonly #configFile: string;
   #folders: Promise<unknown> | undefined;
-  /** Holds the background process's socket, whose path may have 103 bytes at most. Some data folders have more. */
+  /**
+   * A temporary folder for the background process's socket. A socket's path may have 103 bytes at most, and some data
+   * folders are longer.
+   */
   #socketFolder: Promise<string> | undefined;
 
   constructor(build: Build, dataDirectory: string) {
@@ -66,7 +69,7 @@ export class AgentBrowserProgram {
     };
   }
 
-  /** Ends the background process, with the window that it may have opened. */
+  /** Ends the background process, and with it the browser window that it may have opened. */
   async close(): Promise<void> {
     const folder = await this.#socketFolder;
     if (!folder || !this.executable) return;
@@ -84,21 +87,24 @@ export class AgentBrowserProgram {
   async #environment(): Promise<Record<string, string>> {
     this.#socketFolder ??= mkdtemp(join(process.platform === "win32" ? tmpdir() : "/tmp", "tavo-"));
     return {
-      // The program writes into its home folder: this puts its files beside our own data.
+      // The program writes into the user's home folder. With this it writes into our data folder instead.
       HOME: this.#dataDirectory,
       USERPROFILE: this.#dataDirectory,
       AGENT_BROWSER_NAMESPACE: `tavoagent-${process.pid}`,
       AGENT_BROWSER_SOCKET_DIR: await this.#socketFolder,
-      // A session keeps to its tab when several share one browser.
+      // Several conversations share one browser: each session has to stay in its own tab.
       AGENT_BROWSER_PIN_TAB: "1",
       AGENT_BROWSER_NO_VERSION_CHECK: "1",
-      // Keeps web pages from offering the agent tools of their own.
+      // Keeps web pages from offering tools of their own to the agent.
       AGENT_BROWSER_NO_WEBMCP: "1",
     };
   }
 }
 
-/** A development switch hides it: else every run would start it, and the browser of the tabs. */
+/**
+ * Finds the program's executable. Development can hide it by a variable, since otherwise every run would start it and
+ * the browser of the tabs.
+ */
 export function resolveAgentBrowserBinary({
   installed,
   forTests,
@@ -115,7 +121,7 @@ export function resolveAgentBrowserBinary({
     join(resources, "agent-browser", fileName),
     join(program, "node_modules", "agent-browser", "bin", fileName),
   ].find((path) => existsSync(path));
-  // The package leaves it to a script of its own, which is not run.
+  // The npm package makes its file executable in an install script, which our installation does not run.
   if (executable && platform !== "win32") makeExecutable(executable);
   return executable;
 }
@@ -124,7 +130,8 @@ function makeExecutable(path: string): void {
   try {
     chmodSync(path, 0o755);
   } catch {
-    // A build that belongs to another user has it set already.
+    // Only the file's owner may change this. In a build that another user has installed, the file is executable
+    // already.
   }
 }
 

@@ -9,15 +9,15 @@ import { LocalPort } from "../../../api/LocalPort.ts";
 import { createTokenCheck } from "../../../api/requestChecks.ts";
 
 /**
- * Where the outside program reaches the browser of the tabs, which holds the user's logins. Every account of the
- * computer can connect to a port, so the address has a secret in it.
+ * The address at which the outside program drives the browser of the tabs. That browser holds the user's logins, and
+ * every account of the computer can connect to a port, so the address contains a secret.
  */
 export class BrowserRelay {
   readonly #views: () => Promise<Views>;
   readonly #apiPort: LocalPort | undefined;
   #ownPort: LocalPort | undefined;
   #server: WebSocketServer | undefined;
-  /** The names that pages give to their downloads, by the folder into which the program has each saved. */
+  /** File names that web pages have proposed for downloads, by the folder into which the outside program saved each. */
   readonly #fileNames = new Map<string, string>();
 
   constructor(views: () => Promise<Views>, apiPort: LocalPort | undefined) {
@@ -29,7 +29,7 @@ export class BrowserRelay {
     await (await this.#views()).start();
   }
 
-  /** Gives the address. */
+  /** Begins to listen, and returns the address for the outside program. */
   readonly open = once(async () => {
     const { WebSocketServer } = await import("ws");
     const port = this.#apiPort ?? (await LocalPort.take(0, "127.0.0.1"));
@@ -45,9 +45,9 @@ export class BrowserRelay {
   });
 
   async #connect(client: WebSocket): Promise<void> {
-    // Messages that come before the browser is connected must not be lost.
+    // Paused until the browser is connected, so that no earlier message is lost.
     client.pause();
-    // Without a listener, a message that is none would end the program.
+    // Malformed data from the client raises "error", which would end the host if nothing listened to it.
     client.on("error", () => client.terminate());
     try {
       let folder = "";
@@ -70,7 +70,7 @@ export class BrowserRelay {
     }
   }
 
-  /** The name that the page gave to the download in this folder. */
+  /** The file name that the web page proposed for the download in this folder. */
   takeFileName(folder: string): string | undefined {
     const name = this.#fileNames.get(basename(folder));
     this.#fileNames.delete(basename(folder));
@@ -83,7 +83,9 @@ export class BrowserRelay {
   }
 }
 
-/** The parameters of a message with this method; nothing for others, which are not parsed since most are long. */
+/**
+ * The parameters of a DevTools message, if it has this method. Other messages are not even parsed, since most are long.
+ */
 function paramsOf<Params>(name: string, message: string): Params | undefined {
   if (!message.includes(`"Browser.${name}"`)) return undefined;
   const { method, params } = JSON.parse(message);

@@ -14,10 +14,10 @@ import { snapshotChanges } from "../snapshotChanges.ts";
 import type { BrowserRelay } from "./BrowserRelay.ts";
 import { translateCall } from "./translateCall.ts";
 
-/** What the program may take beyond the time that a call gives it. */
+/** What the outside program may take for a call, in addition to the time limit that the call itself names. */
 const CALL_LIMIT_MS = 90_000;
 
-/** Has the outside program carry out the actions of one run. */
+/** Has the outside program carry out the browser actions of one run. */
 export class OutsideAutomation {
   readonly #client: Client;
   readonly #relay: Pick<BrowserRelay, "takeFileName">;
@@ -25,7 +25,7 @@ export class OutsideAutomation {
   #lastSnapshot = "";
   #isPrivate = false;
 
-  /** With a session of its own, a conversation works in a tab of its own. */
+  /** With a `conversationId`, the program works in a tab of that conversation's own. */
   constructor(client: Client, relay: Pick<BrowserRelay, "takeFileName">, conversationId?: string) {
     this.#client = client;
     this.#relay = relay;
@@ -41,7 +41,8 @@ export class OutsideAutomation {
       this.#lastSnapshot = current.text;
       return { text: JSON.stringify(snapshotChanges(before, current.text)), isError: false };
     }
-    // Where it only shares a browser, the program knows nothing of files that are there already.
+    // When the program shares our browser, it does not notice that a file was downloaded earlier, and would wait in
+    // vain.
     if (name === "wait_for_download" && existsSync(input.path ?? "")) {
       return { text: JSON.stringify({ path: input.path }), isError: false };
     }
@@ -52,7 +53,7 @@ export class OutsideAutomation {
     let answer: ToolAnswer = { text: "", isError: false };
     for (const call of translateCall(name, { ...input, ...(path !== undefined && { path }) })) {
       answer = await this.#call(call.name, call.input);
-      // The page that was to go back or forward has gone before it could answer.
+      // The page left before it could answer, so going back or forward has worked: ask for the new address.
       if (/^(back|forward)$/.test(name) && answer.text.includes("Inspected target navigated")) {
         answer = await this.#call("get_url");
       }
@@ -62,7 +63,10 @@ export class OutsideAutomation {
     return answer;
   }
 
-  /** Into the downloads folder, by the name that the page gives it. The program asks for one before it is known. */
+  /**
+   * Downloads a file into the user's downloads folder, under the name that the page proposes. The program wants a path
+   * before that name is known, so the file first goes into a temporary folder.
+   */
   async #download(input: BrowserToolInput): Promise<ToolAnswer> {
     const downloads = await userFolder("downloads");
     await mkdir(downloads, { recursive: true });
@@ -83,7 +87,8 @@ export class OutsideAutomation {
   async #call(name: string, input: Record<string, unknown> = {}): Promise<ToolAnswer> {
     if (!this.#isPrivate) {
       this.#isPrivate = true;
-      // Otherwise the first page opens a port, through which every account of the computer could drive the browser.
+      // By default the program opens a port as soon as it has a page, and through it every account of the computer
+      // could drive the browser.
       await this.#call("stream_disable");
     }
     const { ms, timeoutMs } = input;
@@ -95,7 +100,7 @@ export class OutsideAutomation {
   }
 }
 
-/** Short, since it becomes part of a socket's path. */
+/** A session's name is short, because it becomes part of a socket's path, whose length is limited. */
 function conversationBrowserSession(conversationId: string): string {
   return `c${createHash("sha256").update(conversationId).digest("hex").slice(0, 12)}`;
 }
@@ -105,7 +110,7 @@ export function parseToolResult({ content, isError }: CallToolResult): ToolAnswe
   return { text: withoutLifecycle(texts.join("\n")), isError: isError === true };
 }
 
-/** Most answers come in a wrapping that tells at length how the browser was started. */
+/** Takes out the member `lifecycle`, which tells at length how the browser was started. Most answers have it. */
 function withoutLifecycle(text: string): string {
   if (!text.includes('"lifecycle"')) return text;
   try {

@@ -1,10 +1,10 @@
 import type { FileChangeEvent, FileChangeType } from "../../shared/api/files.ts";
 
-/** Quiet time after which the changes go out. */
+/** Changes are sent once nothing more has changed for this long. */
 const CHANGE_BATCH_DELAY_MS = 150;
 const MAX_PENDING_PATHS = 500;
 
-/** Gathers the changes below one watched path into one event for each flurry. */
+/** Gathers changes below one watched path, and sends those that come in quick succession as one event. */
 export class FileChangeBatch {
   readonly #root: string;
   readonly #publish: (event: FileChangeEvent) => void;
@@ -17,13 +17,13 @@ export class FileChangeBatch {
     this.#publish = publish;
   }
 
-  /** Without a path it is not known what has changed. */
+  /** `path` is undefined when the system does not say what has changed. */
   add(type: FileChangeType, path: string | undefined): void {
     if (path === undefined || (!this.#pending.has(path) && this.#pending.size >= MAX_PENDING_PATHS)) {
       this.#pending.clear();
       this.#overflow = true;
     }
-    // Whoever creates a file writes into it at once: it is still new to everybody else.
+    // A new file is mostly written to at once. It still counts as created, since nobody has been told of it yet.
     const isNew = path !== undefined && this.#pending.get(path) === "create";
     if (path !== undefined && !this.#overflow) this.#pending.set(path, isNew ? "create" : type);
     clearTimeout(this.#timer);
@@ -46,7 +46,7 @@ export class FileChangeBatch {
     });
   }
 
-  /** Forgets what has not gone out yet. */
+  /** Drops all changes that have not been sent yet. */
   dispose(): void {
     clearTimeout(this.#timer);
     this.#pending.clear();

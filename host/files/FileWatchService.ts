@@ -12,7 +12,7 @@ interface ActiveWatch {
   stop: () => void;
 }
 
-/** The system tells the name as it stands on disk, and whoever watches may have written it otherwise. */
+/** Outside Linux, the system may report a file's name in another case than the one in which it was asked for. */
 const isSameName = (one: string, other: string) =>
   process.platform === "linux" ? one === other : one.toLowerCase() === other.toLowerCase();
 
@@ -21,7 +21,7 @@ const watchByItself: WatchFolder = (folder, onChange, onError) => {
   return () => handle.close();
 };
 
-/** Watches files and the direct entries of folders. Each path is watched once, however many ask for it. */
+/** Watches files, and the direct entries of folders. A path is watched only once, however many callers ask for it. */
 export class FileWatchService {
   readonly #publish: (event: FileChangeEvent) => void;
   readonly #watchFolder: WatchFolder;
@@ -41,7 +41,7 @@ export class FileWatchService {
     if (known) {
       known.references++;
       await known.started;
-      // The system's watch has stayed with the old folder if that was deleted and made anew.
+      // Begins the watch anew: if the folder was deleted and made again, the system still watches the deleted one.
       await this.#open(root, known).catch(() => {});
       return;
     }
@@ -71,10 +71,10 @@ export class FileWatchService {
 
   async #open(root: string, active: ActiveWatch): Promise<void> {
     const isFolder = (await stat(root)).isDirectory();
-    // It may have been given up while the path was examined.
+    // The caller may have stopped watching while the path was examined.
     if (this.#watches.get(root) !== active) return;
-    // A file is watched through its folder: a watch on the file itself would stay with the old file when a
-    // new one takes its place, as every careful write does.
+    // A file is watched through its folder. Careful programs save a file by putting a new one in its place, and a watch
+    // on the file itself would stay with the old one.
     const folder = isFolder ? root : dirname(root);
     const stopFormer = active.stop;
     const onChange: WatchListener<string> = (event, name) => {

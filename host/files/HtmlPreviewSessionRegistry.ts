@@ -14,9 +14,9 @@ interface HtmlPreviewSession {
   expiresAt: number;
 }
 
-/** Opens a folder to one previewed page, under an id that nobody can guess. */
+/** Lets a previewed HTML page load the files of its folder, at an address that nobody can guess. */
 export class HtmlPreviewSessionRegistry {
-  /** In the order of creation. */
+  /** By id, the oldest first. */
   readonly #sessions = new Map<string, HtmlPreviewSession>();
   readonly #now: () => number;
 
@@ -42,7 +42,7 @@ export class HtmlPreviewSessionRegistry {
     return { id, entryFileName };
   }
 
-  /** The file that a path of a session stands for; nothing when there is none inside the session's folder. */
+  /** The file that the previewed page asks for; undefined when it does not exist, or lies outside the page's folder. */
   async resolve(id: string, relativePath: string): Promise<string | undefined> {
     this.#dropExpired();
     const session = this.#sessions.get(id);

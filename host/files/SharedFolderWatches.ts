@@ -1,7 +1,7 @@
 import { type FSWatcher, type WatchListener, watch } from "node:fs";
 import { basename, dirname, join, sep } from "node:path";
 
-/** Tells of changes to a folder's direct entries. Returns the function that ends that. */
+/** Calls `onChange` when a direct entry of the folder changes. Returns the function that ends the watch. */
 export type WatchFolder = (
   folder: string,
   onChange: WatchListener<string>,
@@ -9,7 +9,7 @@ export type WatchFolder = (
 ) => () => void;
 
 interface WatchedFolder {
-  /** Windows knows no cases. */
+  /** The path in lower case, since Windows ignores the case of names. */
   key: string;
   folder: string;
   onChange: WatchListener<string>;
@@ -20,8 +20,8 @@ const keyOf = (path: string) => path.toLowerCase();
 const isBelow = (key: string, other: string) => key.startsWith(other.endsWith(sep) ? other : other + sep);
 
 /**
- * One watch of the system for all folders that lie in each other: Windows renames no folder while anything below it is
- * watched by itself.
+ * Watches folders on Windows, with a single system watch for all that lie inside each other. Windows refuses to rename
+ * a folder while one below it has a watch of its own.
  */
 export class SharedFolderWatches {
   readonly #watched = new Set<WatchedFolder>();
@@ -37,13 +37,16 @@ export class SharedFolderWatches {
     };
   };
 
-  /** Gives the last failure; whoever it concerns is told, and forgotten. */
+  /**
+   * Opens and closes system watches to fit the folders in `#watched`. A folder that can't be watched is dropped, and
+   * its `onError` called; the last error is returned.
+   */
   #arrange(): unknown {
     let failure: unknown;
     const folders = new Map([...this.#watched].map(({ key, folder }) => [key, folder]));
     const keys = [...folders.keys()];
     const tops = keys.filter((key) => !keys.some((other) => isBelow(key, other)));
-    // First the new ones, so that no change falls between.
+    // New watches begin before old ones end, so that no change is missed in between.
     for (const top of tops) {
       if (this.#handles.has(top)) continue;
       try {
@@ -75,7 +78,7 @@ export class SharedFolderWatches {
 
   #open(top: string, folder: string): FSWatcher {
     const handle = watch(folder, { persistent: false, recursive: true }, (event, name) => {
-      // Without a name it is not known what has changed.
+      // `name` is null when Windows does not say what has changed: then all folders are told.
       const parent = name === null ? undefined : keyOf(dirname(join(folder, name)));
       for (const { key, onChange } of this.#watchedIn(top)) {
         if (name === null || parent === key) onChange(event, name && basename(name));

@@ -5,7 +5,9 @@ import { readRange } from "./readRange.ts";
 
 const SAMPLE_BYTES = 8192;
 const LARGEST_CONTROL_SHARE = 0.1;
-/** Bell, backspace, tab, line feed, form feed, carriage return, escape: texts have them too. */
+/**
+ * Control characters that occur in texts as well: bell, backspace, tab, line feed, form feed, carriage return, escape.
+ */
 const textControls = new Set([7, 8, 9, 10, 12, 13, 27]);
 
 /** Reads the beginning of a text file, however large the file is. */
@@ -24,7 +26,8 @@ export class TextFilePreviewReader {
     const binary = this.isProbablyBinary(bytes);
     const truncated = size > bytes.length;
     const decoder = new StringDecoder("utf8");
-    // It keeps back a character that is cut in half. Unless the budget has cut it, the text is in another encoding.
+    // `write` leaves out a last character that is incomplete. That is right if `budget` has cut it in half. In a
+    // complete file it means another encoding, so `end` adds a replacement character.
     const content = binary ? "" : decoder.write(bytes) + (truncated ? "" : decoder.end());
     return { content, size, truncated, binary };
   }

@@ -26,7 +26,7 @@ export class TextFileTailReader {
     return { lines, size, beforeOffset: first, hasMore: first !== null && first > 0 };
   }
 
-  /** What lies before `end`, back to one line feed more than lines are wanted. */
+  /** Reads backwards from `end`, until the bytes hold one line feed more than the wanted lines (`budget`). */
   async #readWindow(file: FileHandle, end: number, budget: number): Promise<Window> {
     const chunks: Buffer[] = [];
     let start = end;
@@ -53,7 +53,7 @@ function count(bytes: Buffer, wanted: number): number {
   return found;
 }
 
-/** The window's lines without the empty ones, and without a first line that may have begun before it. */
+/** The lines in these bytes. Empty lines are left out, and also the first one if it may have begun further ahead. */
 function linesOf({ start, bytes }: Window): TextFileTail["lines"] {
   const lines: TextFileTail["lines"] = [];
   let from = 0;

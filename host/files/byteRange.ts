@@ -1,10 +1,10 @@
 export interface ByteRange {
   start: number;
-  /** Included. */
+  /** The last byte; it belongs to the range. */
   end: number;
 }
 
-/** The one range that a "Range" header asks for; nothing when the file cannot satisfy it. */
+/** The range of bytes that a "Range" header asks for; undefined when the file does not have it. */
 export function parseByteRange(header: string, size: number): ByteRange | undefined {
   const [, first = "", last = ""] = /^bytes=(\d*)-(\d*)$/.exec(header) ?? [];
   if (first === "" && last === "") return undefined;

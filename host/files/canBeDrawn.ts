@@ -1,7 +1,7 @@
-/** An element that others can refer to, or the drawing itself. */
+/** Part of an SVG picture: an element with an id, to which others can refer, or the whole drawing. */
 interface Part {
   elements: number;
-  /** Parts in it, and names of parts that it shows once more. */
+  /** Parts that lie in this one, and ids of parts that it shows by reference. */
   holds: (Part | string)[];
 }
 
@@ -10,14 +10,14 @@ const MOST_ELEMENTS = 500_000;
 const DEEPEST = 1000;
 
 /**
- * Whether an SVG picture has few enough elements once each reference stands for what it shows: three kilobytes can mean
- * more of them than any browser ever draws.
+ * Whether a browser can draw an SVG picture. An element can show others by reference, and these again others: so a file
+ * of three kilobytes can stand for more elements than any browser ever draws.
  */
 export function canBeDrawn(svg: string): boolean {
   let count = 0;
   const drawing: Part = { elements: 0, holds: [] };
   const parts = new Map<string, Part>();
-  /** For each open element, the part in which it lies. */
+  /** For each element that is open at this point of the file, the part in which it lies. */
   const open = [drawing];
   for (const [token, end, emptyEnd, id, reference] of svg.matchAll(TOKEN)) {
     if (++count > MOST_ELEMENTS) return false;
@@ -39,7 +39,7 @@ export function canBeDrawn(svg: string): boolean {
     const known = sizes.get(part);
     if (known !== undefined) return known;
     if (depth > DEEPEST) return Number.POSITIVE_INFINITY;
-    // What refers to itself is not drawn.
+    // Counts as nothing while its own size is being found: browsers don't draw an element that refers to itself.
     sizes.set(part, 0);
     let size = part.elements;
     for (const held of part.holds) {

@@ -2,13 +2,16 @@ import { basename } from "node:path";
 import { extensionOf } from "../../shared/fileNames.ts";
 import { contentTypeOf, isShownByBrowser } from "../../shared/fileTypes.ts";
 
-/** For files that the program's page shows. HTML is served as plain bytes: it would run on the address of the API. */
+/**
+ * The content type for files that the program's own page shows. HTML is served as plain bytes, since it would otherwise
+ * run on the API's own address.
+ */
 export function mediaTypeOf(path: string): string {
   const isShown = isShownByBrowser(path) || extensionOf(path) === "pdf";
   return isShown ? contentTypeOf(path) : "application/octet-stream";
 }
 
-/** What a previewed HTML page is made of. */
+/** Endings of files that a previewed HTML page may load. */
 const PARTS_OF_PAGES = new Set(
   [
     "html htm xhtml css js mjs json map webmanifest xml csv txt vtt wasm woff woff2 ttf otf pdf",

@@ -16,7 +16,7 @@ export const fileCommands: Commands = {
     return { ok: true };
   },
 
-  /** Puts a file back to what its backup copy holds. */
+  /** Replaces the file `target` by the content of its backup copy. */
   restore_from_backup: async ({ target, backup }) => {
     if (!isAbsolutePath(target) || !isAbsolutePath(backup)) {
       throw new ApiFailure("INVALID_ARGS", "target and backup must be absolute paths");

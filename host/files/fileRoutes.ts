@@ -30,7 +30,7 @@ const DEFAULT_PREVIEW_BYTES = 512 * 1024;
 const DEFAULT_TAIL_LINES = 80;
 const MAX_TAIL_LINES = 500;
 
-/** The pages' file system: they name any path, with the rights of the user who runs the host. */
+/** Lets the pages work with files: with any path, and with the rights of the user who runs the host. */
 export function fileRoutes(watches: FileWatchService, formerFiles: string) {
   const previews = new TextFilePreviewReader();
   const tails = new TextFileTailReader();
@@ -114,12 +114,12 @@ export function fileRoutes(watches: FileWatchService, formerFiles: string) {
   };
 }
 
-/** The agent, too, may be at work on the file. */
+/** Waits its turn, since the agent may be writing to the same file. */
 function write(path: string, content: string, encoding: BufferEncoding): Promise<void> {
   return inTurn(resolve(path), () => writeBytes(path, Buffer.from(content, encoding)));
 }
 
-/** A crash or a full disk leaves the old file. */
+/** Replaces the file as a whole, so that a crash or a full disk leaves the old one intact. */
 async function writeBytes(path: string, bytes: Buffer): Promise<void> {
   try {
     const { target, mode } = await findWritableFile(path);
@@ -127,7 +127,8 @@ async function writeBytes(path: string, bytes: Buffer): Promise<void> {
   } catch (error) {
     if (error instanceof FileInUseError) throw new ApiFailure("FILE_IN_USE", error.message, 409);
     if (!isMissing(error)) throw error;
-    // Also through a link that leads nowhere yet. A missing folder stays a failure.
+    // The file does not exist yet. `writeFile` makes it, even through a link whose target is missing, but fails if the
+    // folder does not exist.
     await writeFile(path, bytes);
   }
 }

@@ -10,13 +10,14 @@ const library = dirname(createRequire(import.meta.url).resolve("pdfjs-dist/packa
 export function openPdf(data: Uint8Array) {
   return getDocument({
     data,
-    // Without the character maps a Chinese file whose font is not embedded has no text, and passes for a scan.
+    // Character maps. Without them, a Chinese PDF that does not contain its fonts would seem to have no text, and count
+    // as scanned.
     cMapUrl: `${library}/cmaps/`,
     standardFontDataUrl: `${library}/standard_fonts/`,
-    // Scanners write pictures that only these can unpack.
+    // Picture decoders. Some scanners write pictures that only these can unpack.
     wasmUrl: `${library}/wasm/`,
     useSystemFonts: true,
-    // Its warnings go to standard output, over which the host may be speaking a protocol.
+    // The library prints its warnings to standard output, which may be carrying a protocol.
     verbosity: VerbosityLevel.ERRORS,
   });
 }

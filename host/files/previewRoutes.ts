@@ -21,13 +21,14 @@ export interface PreviewChecks {
   isPreviewKey(path: string, key: unknown): Promise<boolean>;
 }
 
-/** Files as they are, for elements of the page that load an address by themselves. */
+/** Serves files as they are, to elements that load an address by themselves, such as pictures and frames. */
 export function previewRoutes(
   { isToken, isPreviewKey }: PreviewChecks,
   sessions = new HtmlPreviewSessionRegistry(),
 ) {
   return (api: FastifyInstance): void => {
-    // The name says nothing here: the browser's display of a PDF takes its title from the address.
+    // `fileName` has no meaning for the host. It is in the address because the browser's PDF viewer takes its title
+    // from there.
     api.get("/fs/preview/:fileName?", async (request, reply) => {
       const { path, key } = request.query as { path?: unknown; key?: unknown };
       if (!(await isPreviewKey(String(path), key)) && !isToken(addressToken(request))) {
@@ -49,7 +50,8 @@ export function previewRoutes(
 
     api.get("/fs/html-preview/:sessionId/*", (request, reply) =>
       answeringPlainly(reply, async () => {
-        // Under another name a page would share its origin with the frames of PDFs.
+        // Previewed pages have this host name to themselves. On another one they would share their origin with the
+        // frames that show PDFs.
         if (request.hostname !== `${PREVIEW_HOST_NAME}.localhost`) return refuse(reply, 404, NO_PREVIEW);
         const { sessionId, "*": relativePath } = request.params as { sessionId: string; "*": string };
         const path = await sessions.resolve(sessionId, relativePath);
@@ -89,14 +91,14 @@ async function servePreview(
   if (!info.isFile()) return refuse(reply, 404, "File not found");
   const { size } = info;
   const type = mediaTypeOf(path);
-  // Our own page draws it, and would stand still with it.
+  // The main page draws SVG pictures itself, and would freeze at one with too many elements.
   if (type === "image/svg+xml" && !canBeDrawn(await readFile(path, "utf8"))) {
     return refuse(reply, 422, "The picture is too large to be drawn");
   }
   const headers = {
     "Content-Type": type,
     "Accept-Ranges": "bytes",
-    // A script in an image, opened in a frame, could read the token from its own address.
+    // An SVG picture can contain a script. Opened in a frame, that could read the token from the picture's own address.
     ...(type === "image/svg+xml" && {
       "X-Content-Type-Options": "nosniff",
       "Content-Security-Policy": "sandbox",
@@ -138,7 +140,10 @@ function refuse(reply: FastifyReply, status: number, message: string): FastifyRe
   return reply.status(status).type("text/plain; charset=utf-8").send(message);
 }
 
-/** These answers are read by elements of the page, which know no envelope. */
+/**
+ * Answers errors as plain text: these addresses are loaded by elements such as pictures, which can't read the API's
+ * JSON.
+ */
 async function answeringPlainly(
   reply: FastifyReply,
   work: () => Promise<FastifyReply>,
@@ -150,7 +155,10 @@ async function answeringPlainly(
   }
 }
 
-/** The page may run its own scripts and load its own files; it reaches no other host. */
+/**
+ * Content security policy for a previewed page: it may run its own scripts and load its own files, but reach no other
+ * host.
+ */
 function previewContentSecurityPolicy({ protocol, headers }: FastifyRequest): string {
   const origin = headers.host ? `${protocol}://${headers.host}` : "'self'";
   return [

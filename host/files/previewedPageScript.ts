@@ -4,9 +4,9 @@ const link: PreviewedPageMessage["type"] = "tavo-preview-link";
 const incomplete: PreviewedPageMessage["type"] = "tavo-preview-incomplete";
 
 /**
- * Runs at the end of a previewed page: its frame may leave for no other address, so links to the web are handed to the
- * program, which asks the user. What the page itself would load from the web stays away, and a report without its chart
- * library is an empty box: so the program hears of that, too.
+ * Runs at the end of each previewed page. The page's frame may not go to another address, so a click on a link to the
+ * web is reported to the program, which asks the user. The page can't load anything from the web either, and a report
+ * may be an empty box without its chart library: so that is reported as well.
  */
 export const PREVIEWED_PAGE_SCRIPT = `<script>(() => {
   const isFromWeb = ({ protocol, origin }) => /^https?:$/.test(protocol) && origin !== location.origin;

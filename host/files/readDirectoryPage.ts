@@ -6,7 +6,7 @@ import type { DirectoryPage } from "../../shared/api/files.ts";
 
 const MAX_ENTRIES = 20_000;
 
-/** A folder's entries, folders first. A folder with more entries than the limit is read no further. */
+/** The entries of a folder, subfolders first. Reading stops at the limit. */
 export async function readDirectoryPage(path: string, requestedLimit: number): Promise<DirectoryPage> {
   const limit = Number.isFinite(requestedLimit)
     ? Math.min(Math.max(Math.floor(requestedLimit), 1), MAX_ENTRIES)
@@ -25,7 +25,7 @@ export async function readDirectoryPage(path: string, requestedLimit: number): P
   return { entries, total: entries.length + (truncated ? 1 : 0), truncated };
 }
 
-/** A link to a folder is a folder for whoever looks into it. One that leads nowhere counts as a file. */
+/** Describes one entry. A link to a folder counts as a folder, and a link that leads nowhere as a file. */
 async function describe(folder: string, entry: Dirent): Promise<DirectoryPage["entries"][number]> {
   const path = join(folder, entry.name);
   const isListedAsLink = entry.isSymbolicLink();

@@ -9,15 +9,18 @@ import type { RunRights } from "../../shared/runRights.ts";
 import { UserDataPathPolicy } from "../storage/UserDataPathPolicy.ts";
 
 export interface Workplace {
-  /** Where the run works, and relative paths begin. */
+  /** The run's working folder, from which relative paths start. */
   workspacePath: string;
-  /** What the user has laid out for strangers to read, where they work elsewhere. */
+  /**
+   * The folder that the user has chosen for a stranger's conversation. The stranger may read it, but works in a folder
+   * of his own.
+   */
   materials?: string | undefined;
 }
 
 const dataFolder = new UserDataPathPolicy().resolve();
 
-/** A folder covers everything below it; "*" stands for any part of a name. */
+/** Files and folders that hold secrets. A folder stands for everything below it; "*" stands for any part of a name. */
 const SECRET_PATH_PATTERNS = [
   // Keys and tokens of command-line programs
   "~/.ssh",
@@ -64,7 +67,7 @@ const SECRET_PATH_PATTERNS = [
     "~/AppData/Local/Microsoft/Edge/User Data",
     "~/AppData/Local/BraveSoftware/Brave-Browser/User Data",
     "~/AppData/Local/Vivaldi/User Data",
-    // Opera had its only profile in the upper folder once.
+    // Old versions of Opera keep their profile one folder higher than new ones.
     "~/AppData/Roaming/Opera Software",
     "~/AppData/Roaming/Opera Software/*",
     "~/AppData/Roaming/360se6/User Data",
@@ -79,28 +82,29 @@ const SECRET_PATH_PATTERNS = [
     "~/Library/Thunderbird/Profiles",
     "~/AppData/Roaming/Thunderbird/Profiles",
   ].flatMap((profiles) => [`${profiles}/*/logins*`, `${profiles}/*/key*.db`, `${profiles}/*/cookies*`]),
-  // Ours
+  // This program's own keys and secrets
   "~/.tavo/agent-runtime/auth.json*",
   "~/.tavo/agent-runtime/models.json*",
   join(dataFolder, "secrets.*"),
   // The logins of the browser tabs, and the address at which an outside program drives them
   join(dataFolder, "views", "profile"),
   join(dataFolder, "browser", "agent-browser.json"),
-  // The same of the browser that stands in for them
+  // Logins of the browser that the outside program opens when that of the tabs does not start
   join(dataFolder, "browser", "tavo-profile"),
   join(dataFolder, ".agent-browser"),
 ];
 
 const ignoresCase = process.platform === "win32" || process.platform === "darwin";
 
-/** Gives the test for files of the workspace that hold secrets, whatever links and ".." lead to them. */
+/** Returns a test for paths: does this one lead to a file that holds secrets? Links and ".." are followed. */
 export function createSecretPathTest(workspacePath: string): (path: string) => Promise<boolean> {
   return createPathTest(workspacePath, secretPathExpression);
 }
 
 /**
- * Gives the test for what the program itself keeps in its data folder. Its settings change through their own tools,
- * which know whom to ask. Of conversations, the working folder and what was made there are open.
+ * Returns a test for paths: does this one lead to something that the program itself keeps in its data folder? The agent
+ * changes settings through their own tools, which ask the user where necessary. A conversation's working folder and
+ * outputs stay open to it.
  */
 export function createProgramFileTest(workspacePath: string): (path: string) => Promise<boolean> {
   return createPathTest(workspacePath, programFileExpression);
@@ -113,8 +117,8 @@ async function programFileExpression(): Promise<RegExp> {
 }
 
 /**
- * Gives the test for what strangers may not open: everything but their working folder, what the user has laid out for them,
- * and what people have sent over a chat platform, which they must name.
+ * Returns a test for paths: is this one closed to strangers? They may open their working folder, what the user has laid
+ * out for them, and files that people have sent over a chat platform. They can't list the latter, but must name a file.
  */
 export function createConfidedFileTest(workplace: Workplace): (path: string) => Promise<boolean> {
   return createPathTest(workplace.workspacePath, () => confidedExpression(workplace));
@@ -123,14 +127,14 @@ export function createConfidedFileTest(workplace: Workplace): (path: string) => 
 async function confidedExpression({ workspacePath, materials }: Workplace): Promise<RegExp> {
   const received = join(dataFolder, RECEIVED_FILES);
   const folders = materials === undefined ? [workspacePath] : [workspacePath, materials];
-  // A drive's own folder is the only one that ends in a slash.
+  // Only the root folder of a drive ends in a slash. It is taken off, because the expression below adds one.
   const expressionsOf = async (paths: string[]) =>
     (await withRealPaths(paths, realPath)).map((path) => asExpression(path.replace(/\/$/, "")));
   const [own, sent] = await Promise.all([expressionsOf(folders), expressionsOf([received])]);
   return new RegExp(`^(?!(${own.join("|")})(/|$)|(${sent.join("|")})/)`, ignoresCase ? "i" : "");
 }
 
-/** Gives what finds the expression for files that no search of the run may read. */
+/** Returns a function that makes the expression for all files that this run's searches must not read. */
 export function closedFilesFor({
   rights,
   ...workplace
@@ -149,7 +153,8 @@ function createPathTest(
   let found: Promise<RegExp> | undefined;
   return async function matches(path) {
     found ??= findExpression();
-    // On some systems a backslash is part of a name, and so is a blank; a model may still mean a folder, or a slip.
+    // Tests several spellings. Outside Windows, a file's name can contain backslashes, and begin or end with a blank.
+    // But a model may also write "\" for "/", or a blank by mistake.
     const spellings = [path, path.trim(), path.trim().replaceAll("\\", "/")].map((text) =>
       absolutePath(workspacePath, text),
     );
@@ -158,11 +163,11 @@ function createPathTest(
   };
 }
 
-/** Fits the real path, with "/" on every system, of every file that holds secrets. */
+/** Matches the path of every file that holds secrets, with all links followed and "/" on every system. */
 async function secretPathExpression(): Promise<RegExp> {
   const places = SECRET_PATH_PATTERNS.map((pattern) => absolutePath("/", pattern));
   const paths = await withRealPaths(places, createPathFinder());
-  // A colon begins the name of a stream of the same file on Windows.
+  // On Windows, a colon after the path names a data stream of the same file.
   return new RegExp(`^(${paths.map(asExpression).join("|")})(?=[/:]|$)`, ignoresCase ? "i" : "");
 }
 
@@ -170,14 +175,14 @@ function asExpression(pattern: string): string {
   return pattern.replace(/[.+?^${}()|[\]\\]/g, "\\$&").replaceAll("*", "[^/]*");
 }
 
-/** The paths as written and where they really lead, with "/" on every system. */
+/** Each path both as it is written and with all links followed, with "/" on every system. */
 async function withRealPaths(paths: string[], find: (path: string) => Promise<string>): Promise<string[]> {
   const written = [...new Set(paths)];
   const all = new Set([...written, ...(await Promise.all(written.map(find)))]);
   return [...all].map((path) => composed(path).replaceAll("\\", "/"));
 }
 
-/** Also for files that are yet to be made. */
+/** The path with all links followed. Also works for a file that does not exist yet. */
 export function realPath(path: string): Promise<string> {
   return findRealPath(path).catch(() => createPathFinder()(path));
 }
@@ -187,7 +192,10 @@ interface Place {
   exists: boolean;
 }
 
-/** For many paths, most of them of other systems: looks at each folder once, and for nothing below a missing one. */
+/**
+ * Makes a function that follows links like `realPath`, for checking many paths of which most don't exist on this
+ * system. It looks at each folder once, and at nothing below a missing one.
+ */
 function createPathFinder(): (path: string) => Promise<string> {
   const places = new Map<string, Promise<Place>>();
 
@@ -205,7 +213,7 @@ function createPathFinder(): (path: string) => Promise<string> {
     try {
       return { path: await findRealPath(file), exists: true };
     } catch (error) {
-      // A folder that we may not list can still hold one that we may open.
+      // It exists, but we may not look at it. A folder that we may not list can still hold files that we may open.
       if (!isMissing(error)) return { path: file, exists: true };
       const link = await readlink(file).catch(() => undefined);
       return link === undefined ? { path: file, exists: false } : find(resolve(folder.path, link));

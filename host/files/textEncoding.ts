@@ -1,9 +1,12 @@
 import { encodingOf } from "../../runtime/tools/textFiles.ts";
 
-/** A page from anywhere can be in any encoding, and knows its own. */
+/** Finds an HTML page's own declaration of an encoding other than UTF-8. */
 const NAMES_ANOTHER = /<meta[^>]+charset\s*=\s*["']?(?!utf-?8)\w/i;
 
-/** Gives the type the encoding that the bytes have: browsers believe it before the page's own word. */
+/**
+ * Puts the file's encoding into its content type, which browsers trust more than the page's own declaration. So if the
+ * bytes aren't Unicode and the page declares its encoding, the type names none.
+ */
 export function withEncodingOf(bytes: Buffer, type: string): string {
   const encoding = encodingOf(bytes);
   if (!encoding.startsWith("utf") && NAMES_ANOTHER.test(bytes.toString("latin1", 0, 1024)))

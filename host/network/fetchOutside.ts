@@ -17,8 +17,8 @@ export const defaultHeaders = {
 };
 
 /**
- * Makes a page's request to an outside host. The time-out covers the wait for the answer's head alone. Only a request
- * that has been sent fails with "TIMEOUT": the host may have done what it was asked for, so nobody repeats it.
+ * Makes a request to an outside host for a page. `timeout` limits only the wait for the answer's headers. The error
+ * "TIMEOUT" means that the request was sent: the host may have carried it out, so callers must not repeat it.
  */
 export async function fetchOutside(
   { url, method, headers, body, timeout, responseType }: Untrusted<OutsideRequest>,
@@ -65,7 +65,10 @@ function timedOut(): ApiFailure {
   return new ApiFailure("TIMEOUT", "Request timed out", 504);
 }
 
-/** Calls `onSend` once there is a connection, also through a proxy, and the request is about to go out on it. */
+/**
+ * A dispatcher that calls `onSend` just before the request is sent, when the connection stands, also that through a
+ * proxy.
+ */
 export function telling(onSend: () => void, way = usualDispatcher()): Dispatcher {
   return {
     dispatch(options, handler) {
@@ -86,7 +89,7 @@ function mergedHeaders(given: unknown): Headers {
   return headers;
 }
 
-/** The client itself says only "fetch failed"; the cause tells why. */
+/** `fetch` itself only says "fetch failed". The error's `cause` tells why. */
 export function describeFetchFailure(error: unknown): string {
   const cause = (error as Error).cause as NodeJS.ErrnoException | undefined;
   const reason = cause?.message || cause?.code;

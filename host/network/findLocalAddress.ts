@@ -1,15 +1,21 @@
 import { createSocket } from "node:dgram";
 import { networkInterfaces } from "node:os";
 
-/** An address from the range for documentation. Nothing is sent there: the system only picks the way. */
+/**
+ * An address that belongs to nobody. Nothing is sent to it: connecting a UDP socket only makes the system choose which
+ * of this computer's addresses it would use.
+ */
 const ANYWHERE = "192.0.2.1";
 
-/** This computer's address on the local network; nothing without one. */
+/** This computer's address on the local network; null when it has none. */
 export async function findLocalAddress(): Promise<string | null> {
   return (await addressTowardsOutside()) ?? firstOutsideInterface() ?? null;
 }
 
-/** The address that other hosts see; virtual networks have addresses too. */
+/**
+ * The address under which other hosts see this computer. A list of all addresses would not tell, since virtual networks
+ * have some as well.
+ */
 function addressTowardsOutside(): Promise<string | undefined> {
   return new Promise((resolve) => {
     const socket = createSocket("udp4");

@@ -1,6 +1,8 @@
 import { type Dispatcher, usualDispatcher } from "./usualDispatcher.ts";
 
-/** How long an answer may pause. Until it begins, the vendors' clients keep their own limit. */
+/**
+ * How long a model's answer may pause. Until the answer begins, the vendors' client libraries have limits of their own.
+ */
 const LONGEST_PAUSE_MS = 600_000;
 
 const patient: Pick<Dispatcher, "dispatch"> = {
@@ -12,7 +14,10 @@ const patient: Pick<Dispatcher, "dispatch"> = {
   },
 };
 
-/** For calls of models: `fetch` by itself gives up after five silent minutes, which a slow computer needs to think. */
+/**
+ * A `fetch` for calls of models. By itself, `fetch` gives up after five minutes of silence, but a model on a slow
+ * computer may think longer.
+ */
 export function modelFetch(fetchFrom: typeof fetch): typeof fetch {
   return (input, init) => fetchFrom(input, { ...init, dispatcher: patient as Dispatcher });
 }

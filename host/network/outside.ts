@@ -9,28 +9,31 @@ import { type Dispatcher, setUsualDispatcher } from "./usualDispatcher.ts";
 import { wayThrough } from "./wayThrough.ts";
 
 let findProxies: FindProxies = async () => [""];
-/** To which the last way led nowhere. */
+/** Hosts that could not be reached at the last try. The next request to one of them looks for its proxies anew. */
 const lostOrigins = new Set<string>();
 
 /**
- * Has every `fetch` of the program, whoever calls it, go the way of the user's browser: through the system's proxy, and
- * trusting the system's certificates.
+ * Makes every `fetch` of the program and its libraries reach outside hosts as the user's browser does: through the
+ * system's proxy, and trusting the system's certificates.
  */
 export function followSystemProxy(find = systemProxy()): void {
   findProxies = find;
   setUsualDispatcher(outsideDispatcher((options) => options));
 }
 
-/** In the order in which they are to be tried; "" where the address is asked directly. */
+/** The proxies for an address, in the order in which to try them; "" means a direct connection. */
 export async function proxiesTo(address: URL): Promise<string[]> {
   if (address.protocol === "https:") trustSystemCertificates();
   return findProxies(address, lostOrigins.delete(address.origin));
 }
 
-/** What Node's own agents have, and every client calls. */
+/** The method of Node's agents through which every HTTP client sends its requests. Node's types don't name it. */
 type Carrier = { addRequest(request: ClientRequest, options: { host: string }): void };
 
-/** For clients that take an agent in the place of a `fetch`. Outside, only encrypted addresses are reached by it. */
+/**
+ * An agent for libraries that take one in the place of a `fetch`. Where the way outside leads through a proxy, it
+ * reaches encrypted addresses alone.
+ */
 export const outsideAgent = {
   addRequest(request, options) {
     const { protocol } = request;
@@ -47,8 +50,8 @@ export const outsideAgent = {
 } satisfies Carrier as unknown as Agent;
 
 /**
- * Asks a host at this address, whatever its name leads to by now. Its certificate has to bear the name. Without encryption
- * no proxy is taken: that would look the name up anew.
+ * Sends requests to this address, wherever the host's name leads by now. The certificate still has to be for the name.
+ * Unencrypted requests take no proxy, since the proxy would look up the name anew.
  */
 export function dispatcherTo(address: string): Dispatcher {
   return outsideDispatcher((options) => {
@@ -58,7 +61,7 @@ export function dispatcherTo(address: string): Dispatcher {
       ...options,
       origin: `${protocol}//${place}${port && `:${port}`}`,
       headers: { ...(options.headers as object), host },
-      // Else sites that share an address wait for each other.
+      // With HTTP/2, requests to different sites at the same address would wait for each other.
       allowH2: false,
       ...(place !== hostname && { servername: hostname }),
     };
@@ -90,28 +93,31 @@ function outsideDispatcher(adjust: (options: Options) => Options, find: FindProx
       };
       find(address)
         .then(send)
-        // A proxy's client throws what others report.
+        // With a proxy, `dispatch` throws errors that it would otherwise report to the handler.
         .catch((error) => onResponseError?.call(handler, {} as never, error));
       return true;
     },
   } as Dispatcher;
 }
 
-/** Whether there was no connection, so that nobody has the request. With a proxy, that is who has failed. */
+/**
+ * Whether there was no connection, so that the host can't have got the request. If a proxy was used, it was the proxy
+ * that failed.
+ */
 function isUnsent(error: Error): boolean {
   const { syscall = "", code, message } = error as NodeJS.ErrnoException;
   return (
     ["connect", "getaddrinfo"].includes(syscall) ||
     ["UND_ERR_CONNECT_TIMEOUT", "UND_ERR_PRX_CONN"].includes(code ?? "") ||
     message.startsWith("Proxy response") ||
-    // Of several addresses.
+    // The host has several addresses, and none could be reached.
     error instanceof AggregateError
   );
 }
 
 function failureOf(proxy: string, error: Error): Failure {
   const reason = error.message || String((error as NodeJS.ErrnoException).code);
-  // The refusal comes in words alone.
+  // 407 means that the proxy wants a password. The status stands only in the error's text.
   const code = reason.includes("(407)") ? "network.proxyPassword" : "network.proxy";
   return new Failure(code, { proxy: new URL(proxy).host, reason });
 }

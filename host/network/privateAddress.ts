@@ -25,8 +25,8 @@ function familyOf(address: string) {
 }
 
 /**
- * Whether one of them belongs to this computer or its network. By value, however it is written: an IPv4 address in IPv6
- * form is judged as that IPv4 address.
+ * Whether one of the addresses belongs to this computer or its network. The spelling makes no difference: an IPv4
+ * address in IPv6 form counts as the IPv4 address.
  */
 export function hasPrivateAddress(
   addresses: readonly string[],
@@ -41,20 +41,24 @@ export function hasPrivateAddress(
 }
 
 /**
- * The tunnel of a proxy program invents an address for each name. Where it does so for IPv6 too, that one looks like a
- * private network's, and is not needed.
+ * Some proxy programs invent an address for each host name, which begins with 198.18 or 198.19. They may also invent an
+ * IPv6 address, which would look like one of a private network, so that one is dropped.
  */
 export function withoutInvented(addresses: string[]): string[] {
   const ofTunnel = addresses.filter((address) => /^198\.1[89]\./.test(address));
   return ofTunnel.length > 0 ? ofTunnel : addresses;
 }
 
-/** They may be public: with IPv6 those of all devices in the house are. */
+/**
+ * The networks that this computer belongs to. Their addresses may look public: with IPv6, all devices in a house have
+ * public ones.
+ */
 function ownNetworks(interfaces: Interfaces): BlockList {
   const own = new BlockList();
   for (const { address, cidr, mac } of Object.values(interfaces).flatMap((all) => all ?? [])) {
     own.addAddress(address, familyOf(address));
-    // A tunnel has no hardware address. A proxy behind one gives every site an address of the tunnel's own network.
+    // Leaves out the networks of tunnels, which have no hardware address: behind the tunnel of a proxy program, every
+    // web site gets an address of the tunnel's own network.
     if (cidr && /[^0:]/.test(mac)) own.addSubnet(address, Number(cidr.split("/")[1]), familyOf(address));
   }
   return own;

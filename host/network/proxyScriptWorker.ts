@@ -9,7 +9,10 @@ export interface ProxyQuestion {
   address: string;
 }
 
-/** Anybody in the network may have written the script: it runs where it reaches nothing of this computer. */
+/**
+ * Runs a proxy script in a sandbox, from which it reaches nothing of this computer: anybody in the network may have
+ * written it.
+ */
 answerAside(async ({ script, address }: ProxyQuestion) => {
   const wasm = await readFile(fileURLToPath(import.meta.resolve("quickjs-wasi/quickjs.wasm")));
   return createPacResolver(await QuickJS.create({ wasm }), script)(address);

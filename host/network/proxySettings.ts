@@ -1,19 +1,22 @@
 import { type Command, runCommand } from "../../desktop/system/command.ts";
 import { windowsProgram } from "../../shared/windowsProgram.ts";
 
-/** The way to outside hosts that the system's settings prescribe. */
+/** What the system's settings say about the way to outside hosts. */
 export interface ProxySettings {
   http?: string | undefined;
   https?: string | undefined;
-  /** Hosts that are asked directly. A "*" stands for any text, and "<local>" for names without a dot. */
+  /** Hosts that are reached without a proxy. A "*" stands for any text, and "<local>" for all names without a dot. */
   exceptions: string[];
-  /** The address of a script that says more exactly which way to take; it holds over the rest. */
+  /** The address of a script that chooses a proxy for each host. Where it answers, the other members don't count. */
   script?: string | undefined;
 }
 
 const READ_LIMIT_MS = 3000;
 
-/** As the program was started: for the commands that it starts itself, it names the proxy in them. */
+/**
+ * The variables with which the program was started. Later, `process.env` also names the proxy for the commands that the
+ * program starts.
+ */
 export const startVariables = { ...process.env };
 
 const sources: Partial<
@@ -29,7 +32,7 @@ const sources: Partial<
   darwin: { command: { program: "/usr/sbin/scutil", args: ["--proxy"] }, parse: parseMacSettings },
 };
 
-/** Variables hold over the system's settings, as they do for other programs. */
+/** The proxy that environment variables name. They count before the system's settings, as in other programs. */
 export function settingsFromVariables(env = startVariables): ProxySettings | undefined {
   const variable = (name: string) => env[name] || env[name.toLowerCase()];
   const all = variable("ALL_PROXY");
@@ -63,7 +66,8 @@ export function parseWindowsSettings(text: string): ProxySettings {
       .filter(Boolean) ?? [];
   const script = value("AutoConfigURL");
   if (Number(value("ProxyEnable")) !== 1) return { exceptions, script };
-  // One for everything, or one for each protocol: "http=127.0.0.1:7890;https=127.0.0.1:7890".
+  // Windows stores either one proxy for everything, or one for each protocol:
+  // "http=127.0.0.1:7890;https=127.0.0.1:7890".
   const servers = (value("ProxyServer") ?? "").split(/[\s;]+/).filter(Boolean);
   const serverFor = (protocol: string) => {
     const named = servers.find((server) => server.startsWith(`${protocol}=`))?.slice(protocol.length + 1);
@@ -83,7 +87,7 @@ export function parseMacSettings(text: string): ProxySettings {
   return { http: serverFor("HTTP"), https: serverFor("HTTPS"), exceptions, script };
 }
 
-/** The address of an HTTP proxy; nothing for one of another kind. */
+/** The address of an HTTP proxy; undefined for proxies of other kinds. */
 export function addressOf(server: string | undefined): string | undefined {
   const address = server && (server.includes("://") ? server : `http://${server}`);
   return address?.startsWith("http") && URL.canParse(address) ? address : undefined;

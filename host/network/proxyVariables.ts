@@ -2,11 +2,14 @@ import type { ProxySettings } from "./proxySettings.ts";
 
 const NEVER = ["localhost", "127.0.0.1", "::1"];
 
-/** The user's own. Windows finds them in capitals, too. */
+/** The values that the user has set himself. On Windows, this finds variables in capitals as well. */
 const { http_proxy, https_proxy, no_proxy } = process.env;
 const own = { http_proxy, https_proxy, no_proxy };
 
-/** Most commands read the proxy from variables, which they have from this program, and none the system's settings. */
+/**
+ * Names the proxy to the commands that this program starts. Most commands read it from variables, which they inherit,
+ * and none from the system's settings.
+ */
 export function nameProxyToCommands({ http, https, exceptions }: ProxySettings): void {
   const inner = exceptions.filter((pattern) => pattern !== "<local>").map(asVariable);
   const named = { http_proxy: http, https_proxy: https, no_proxy: [...NEVER, ...inner].join(",") };
@@ -16,7 +19,10 @@ export function nameProxyToCommands({ http, https, exceptions }: ProxySettings):
   }
 }
 
-/** "10.*" is "10.0.0.0/8" there, and "*.corp.example" is ".corp.example". */
+/**
+ * Translates an exception into the form for `no_proxy`: "10.*" becomes "10.0.0.0/8", and "*.corp.example" becomes
+ * ".corp.example".
+ */
 function asVariable(pattern: string): string {
   const [, start] = /^([\d.]+?)(\.\*)+$/.exec(pattern) ?? [];
   if (!start) return pattern.replace(/^\*/, "");

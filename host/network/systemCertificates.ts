@@ -3,9 +3,9 @@ import { once } from "../../shared/once.ts";
 import { log } from "../log.ts";
 
 /**
- * Company gateways and virus scanners that look into connections have put their own certificate into the system's
- * store, which every browser trusts. To be called before the first connection to an outside host: it holds the program
- * up for a moment, so no start should wait for it.
+ * Trusts the certificates in the system's store, as every browser does. Company gateways and virus scanners that look
+ * into connections have put their own there. Call it before the first connection to an outside host, but not as the
+ * program starts, since it takes a moment.
  */
 export const trustSystemCertificates = once((): void => {
   try {

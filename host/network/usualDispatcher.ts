@@ -1,6 +1,6 @@
 export type Dispatcher = NonNullable<RequestInit["dispatcher"]>;
 
-/** Where Node and its packages find what carries out every `fetch`, proxies included. */
+/** The global symbol under which Node and its packages find the dispatcher that carries out every `fetch`. */
 const USUAL_DISPATCHER = Symbol.for("undici.globalDispatcher.2");
 
 const place = globalThis as unknown as { [USUAL_DISPATCHER]: Dispatcher };

@@ -1,13 +1,15 @@
-/** Outside hosts that have another server in their place: an address each, without a slash at its end. */
+/** Outside hosts that are replaced by other servers. By host name: the server's address, without a slash at its end. */
 export type VendorHosts = ReadonlyMap<string, string>;
 
-/** From pairs like "api.openai.com=http://127.0.0.1:4000" with spaces between them: for a gateway, or for a test. */
+/**
+ * Reads pairs such as "api.openai.com=http://127.0.0.1:4000", with blanks between them. Gateways and tests need this.
+ */
 export function vendorHosts(setting = process.env.TAVOAGENT_VENDOR_HOSTS): VendorHosts {
   const pairs = setting?.split(/\s+/).filter(Boolean) ?? [];
   return new Map(pairs.map((pair) => pair.split("=", 2) as [string, string]));
 }
 
-/** The program's way to outside hosts. */
+/** A `fetch` that sends requests for replaced hosts to the other server. */
 export function vendorFetch(replacements: VendorHosts, fetchFrom: typeof fetch = fetch): typeof fetch {
   if (replacements.size === 0) return fetchFrom;
   return (input, init) => {

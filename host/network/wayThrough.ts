@@ -1,7 +1,9 @@
 import type { Agent } from "node:http";
 import { type Dispatcher, usualDispatcher } from "./usualDispatcher.ts";
 
-/** What carries a request outside: that of a `fetch`, or one of Node's older client. */
+/**
+ * What carries requests to outside hosts: `dispatcher` those of `fetch`, the agents those of Node's older HTTP client.
+ */
 export interface Way {
   dispatcher: Dispatcher;
   agent: Agent;
@@ -10,13 +12,14 @@ export interface Way {
 
 const ways = new Map<string, Way>();
 
-/** Through this proxy, or directly where there is none. */
+/** Connections through this proxy; direct ones if `proxy` is empty. */
 export function wayThrough(proxy: string): Way {
   const known = ways.get(proxy);
   if (known) return known;
-  // Node gives them out in no other way than as everybody's.
+  // Node makes agents for a proxy only as the global ones of the whole process. So they are global for a moment, and
+  // then the former ones are restored.
   const [HTTP_PROXY, HTTPS_PROXY] = Array(2).fill(proxy || "http://none.invalid");
-  // Importing it would hold up every start.
+  // Not an `import`, which would load more than this and so hold up every start.
   const http = process.getBuiltinModule("node:http");
   const restore = http.setGlobalProxyFromEnv({ HTTP_PROXY, HTTPS_PROXY, NO_PROXY: proxy ? "" : "*" });
   const way = {

@@ -7,7 +7,10 @@ import { SecretError } from "./SecretError.ts";
 const KEY_BYTES = 32;
 const OWNER_ONLY = 0o600;
 
-/** The key that encrypts secrets where the system keeps none for us: a file that only the user may open. */
+/**
+ * The key that encrypts secrets where the operating system keeps no keys for programs. It lies in a file that only the
+ * user may open.
+ */
 export class LocalKey {
   readonly #path: string;
   #key: Buffer | undefined;
@@ -16,7 +19,7 @@ export class LocalKey {
     this.#path = path;
   }
 
-  /** No secret could be saved as long as such a file stands there. */
+  /** Whether the key file has the wrong length. While such a file is there, no secret can be saved. */
   static isDamaged(path: string): boolean {
     return (statSync(path, { throwIfNoEntry: false })?.size ?? KEY_BYTES) !== KEY_BYTES;
   }
@@ -39,7 +42,7 @@ export class LocalKey {
     try {
       chmodSync(this.#path, OWNER_ONLY);
     } catch {
-      // Some file systems have no permissions.
+      // Some file systems know no permissions. The key can be used all the same.
     }
     return key;
   }
@@ -48,11 +51,11 @@ export class LocalKey {
     const key = randomBytes(KEY_BYTES);
     try {
       mkdirSync(dirname(this.#path), { recursive: true });
-      // Flushed: after a power cut the secrets must not be there without their key.
+      // `flush`, because after a power cut the disk must not hold secrets without the key that encrypted them.
       writeFileSync(this.#path, key, { flag: "wx", mode: OWNER_ONLY, flush: true });
       return key;
     } catch (error) {
-      // Another process may have been first; both then use its key.
+      // Another process may have made the key a moment before. Then both use that one.
       const existing = (error as NodeJS.ErrnoException).code === "EEXIST" && this.#read();
       if (existing) return existing;
       throw new SecretError("IO", "failed to create local secret key");

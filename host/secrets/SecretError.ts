@@ -8,7 +8,7 @@ export class SecretError extends Error {
   }
 }
 
-/** The file can't be read, or what stands in it are no secrets of any version. */
+/** The secrets file can't be read, or holds something else than secrets. */
 export class UnreadableSecretsError extends SecretError {
   readonly path: string;
 

@@ -11,7 +11,10 @@ import { LEGACY_VERSION, readSecretsFile, type SealedSecret, writeSecretsFile } 
 
 interface Secrets {
   readable: Map<string, string>;
-  /** Nobody can decrypt these now; a keyring that is locked today may be open tomorrow. */
+  /**
+   * Secrets that can't be decrypted at the moment. They are kept, since a keyring that is locked today may be open
+   * tomorrow.
+   */
   unreadable: Map<string, SealedSecret>;
 }
 
@@ -28,7 +31,7 @@ export class SecretStore {
   readonly #localKey: LocalKey;
   #safeStorage: StringEncryption | undefined;
   #secrets: Secrets = { readable: new Map(), unreadable: new Map() };
-  /** Changes whose write has failed; the next one that succeeds saves them too. */
+  /** Changes that could not be written yet. The next write that succeeds saves them as well. */
   #unsaved: Change[] = [];
 
   private constructor(path: string, safeStorage: StringEncryption | undefined) {
@@ -38,7 +41,9 @@ export class SecretStore {
     this.#safeStorage = safeStorage;
   }
 
-  /** Without the system's encryption, a key in a file beside the secrets encrypts them. */
+  /**
+   * `safeStorage` is the operating system's encryption. Without it, a key in a file beside the secrets encrypts them.
+   */
   static load(path: string, safeStorage?: StringEncryption): SecretStore {
     const store = new SecretStore(path, safeStorage);
     store.reload();
@@ -57,7 +62,7 @@ export class SecretStore {
     return [...this.#secrets.readable.keys()];
   }
 
-  /** Names whose secrets could not be decrypted. */
+  /** Names of the secrets that can't be decrypted at the moment. */
   failedKeys(): string[] {
     return [...this.#secrets.unreadable.keys()];
   }
@@ -85,7 +90,7 @@ export class SecretStore {
     });
   }
 
-  /** For a keyring that has opened only after the store was loaded. */
+  /** Call it when the system's keyring is opened only after the store was loaded. */
   adoptKeyring(safeStorage: StringEncryption): void {
     this.#safeStorage = safeStorage;
     this.reload();
@@ -102,7 +107,7 @@ export class SecretStore {
       try {
         this.#persist();
       } catch {
-        // The old file stays good; the next change writes the new form.
+        // The old file can still be read. The next change writes it in the new form.
       }
     }
   }
@@ -113,11 +118,15 @@ export class SecretStore {
     this.#persist();
   }
 
-  /** Another process may have saved secrets since the last look, so only the changes go on top of its file. */
+  /**
+   * Saves the latest changes. Another process may have saved secrets since the file was last read, so it is read again,
+   * and the changes are applied to that.
+   */
   #persist(): void {
     withFileLock(`${this.#path}.lock`, () => {
       const { secrets, kept } = this.#read();
-      // Until the main file is written, everything that only the old files hold must stay in one of them.
+      // Secrets that only the two old files hold go into the second file first, so that none is lost if the program
+      // ends before the main file is written.
       const atRisk = new Map([...kept, ...secrets.unreadable]);
       if (secrets.unreadable.size > 0) writeSecretsFile(this.#unreadablePath, atRisk);
       for (const change of this.#unsaved) change(secrets);
@@ -137,7 +146,8 @@ export class SecretStore {
     const kept = readSecretsFile(this.#unreadablePath)?.secrets ?? new Map<string, SealedSecret>();
     const secrets: Secrets = { readable: new Map(), unreadable: new Map() };
     for (const [name, sealed] of [...(file?.secrets ?? []), ...kept]) {
-      // A name in both files was set after its old secret had been put aside.
+      // A name that stands in both files was set again after its old secret had become unreadable. The first one is the
+      // newer.
       if (secrets.readable.has(name) || secrets.unreadable.has(name)) continue;
       try {
         secrets.readable.set(name, this.#decrypt(sealed));

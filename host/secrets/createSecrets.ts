@@ -10,7 +10,7 @@ import { UnreadableSecretsError } from "./SecretError.ts";
 import { SecretStore } from "./SecretStore.ts";
 import { secretCommands } from "./secretCommands.ts";
 
-/** A keyring may ask the user to unlock it; the API does not wait that long. */
+/** How long the start waits for the system's keyring, which may be asking the user to unlock it. */
 const KEYRING_WAIT_MS = 2000;
 
 export async function createSecrets(
@@ -39,16 +39,22 @@ export async function createSecrets(
   return { secrets, commands: secretCommands(secrets, damagedFiles) };
 }
 
-/** What it has encrypted can be read again when somebody brings the old key back. */
+/**
+ * Renames a damaged key file, so that a new key can be made. Secrets that the old key has encrypted become readable
+ * again if somebody restores it.
+ */
 function replaceDamagedKey(keyPath: string, path: string, putAside: (file: string) => void): void {
   if (!LocalKey.isDamaged(keyPath)) return;
-  // Another process may be writing it just now, which it does under this lock.
+  // Looks again under this lock, because another process may just have been writing the key.
   withFileLock(`${path}.lock`, () => {
     if (LocalKey.isDamaged(keyPath)) putAside(keyPath);
   });
 }
 
-/** Without its secrets the user can still work, and enter them anew; without a store not even the chat works. */
+/**
+ * Loads the secrets, and renames a file that is damaged. Without his secrets the user can still work, and enter them
+ * again; without a store not even the chat works.
+ */
 function loadSecrets(
   path: string,
   keyring: StringEncryption | undefined,

@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { SecretError } from "./SecretError.ts";
 
-/** Both texts in Base64. */
+/** An encrypted text. Both members are in Base64. */
 interface KeySealed {
   ciphertext: string;
   iv: string;
@@ -11,7 +11,7 @@ const ALGORITHM = "aes-256-gcm";
 const IV_BYTES = 12;
 const TAG_BYTES = 16;
 
-/** The tag follows the encrypted bytes. */
+/** Encrypts a text. The cipher's authentication tag follows the encrypted bytes. */
 export function encryptWithKey(plain: string, key: Buffer): KeySealed {
   const iv = randomBytes(IV_BYTES);
   const cipher = createCipheriv(ALGORITHM, key, iv);

@@ -4,7 +4,7 @@ import type { SecretStore } from "./SecretStore.ts";
 
 const done = { ok: true };
 
-/** `damagedFiles` are where they have been put aside. */
+/** `damagedFiles` are the paths to which damaged files have been renamed. */
 export function secretCommands(secrets: SecretStore, damagedFiles: string[]): Commands {
   return {
     secret_get: ({ key }) => secrets.get(String(key)),
@@ -22,7 +22,7 @@ export function secretCommands(secrets: SecretStore, damagedFiles: string[]): Co
     secret_has: ({ key }) => secrets.has(String(key)),
     secret_list: () => secrets.list(),
     secret_failed_keys: () => secrets.failedKeys(),
-    // Whoever asks tells the user, who need not hear it from the next page again.
+    // Given out only once: the page that asks tells the user, and later pages need not tell him again.
     secret_damaged_files: () => damagedFiles.splice(0),
     secret_clear_all: ({ knownKeys }) => {
       if (Array.isArray(knownKeys)) secrets.delete(...knownKeys.map(String));

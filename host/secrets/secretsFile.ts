@@ -3,10 +3,10 @@ import { readTextSync } from "../storage/jsonFiles.ts";
 import { SecretError, UnreadableSecretsError } from "./SecretError.ts";
 
 const FILE_VERSION = 2;
-/** Files of this version have no `backend`, and their key is the machine's own. */
+/** Files of this version have no `backend`. They are encrypted with the `legacyMachineKey`. */
 export const LEGACY_VERSION = 1;
 
-/** "safe-storage": the operating system keeps the key. */
+/** Who keeps the key: the operating system ("safe-storage"), or a file beside the secrets ("local-key"). */
 export type SecretBackend = "safe-storage" | "local-key";
 
 /** A secret as it stands in the file, both texts in Base64. `iv` is missing where the system encrypted. */
@@ -17,7 +17,7 @@ export interface SealedSecret {
 
 interface SecretsDocument {
   version: number;
-  /** What encrypted the entries; missing where they differ. */
+  /** What has encrypted the entries; missing when they differ in that. */
   backend?: SecretBackend;
   entries: Record<string, string>;
   ivs: Record<string, string> | null;
@@ -28,7 +28,7 @@ export interface SecretsFile {
   secrets: Map<string, SealedSecret>;
 }
 
-/** Nothing when there is no file. */
+/** Undefined when there is no file. */
 export function readSecretsFile(path: string): SecretsFile | undefined {
   try {
     const text = readTextSync(path);

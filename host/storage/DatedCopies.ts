@@ -12,23 +12,23 @@ export class DatedCopies {
   readonly #name: string;
   readonly #now: () => number;
 
-  /** `name` is the file's, without its ending. */
+  /** `name` is the file's name without its ending. */
   constructor(folder: string, name: string, now: () => number = Date.now) {
     this.#folder = folder;
     this.#name = name;
     this.#now = now;
   }
 
-  /** Makes a copy unless the day has one already, and deletes those older than a week. */
+  /** Makes today's copy unless there is one, and deletes copies that are older than a week. */
   async keep(makeText: () => string): Promise<void> {
     const today = join(this.#folder, this.#nameAt(this.#now()));
     if (!existsSync(today)) await replaceFile(today, makeText());
-    // A copy counts as made at midnight: after exactly seven days it is old.
+    // A copy's name only tells its day, so one that was made exactly seven days ago counts as old.
     const newestOld = this.#nameAt(this.#now() - KEPT_MS);
     for (const name of this.#names()) if (name <= newestOld) await rm(join(this.#folder, name));
   }
 
-  /** The newest copy that `read` accepts; it answers nothing for a damaged one. */
+  /** The newest copy that `read` accepts. For a damaged one, `read` returns undefined. */
   newest<Content>(
     read: (document: unknown) => Content | undefined,
   ): { content: Content; name: string } | undefined {
@@ -41,7 +41,10 @@ export class DatedCopies {
     return undefined;
   }
 
-  /** The newest first, and last those that a clock far ahead has named. */
+  /**
+   * The copies' file names, the newest first. Those with a date in the future come last, since the clock was wrong when
+   * they were made.
+   */
   #names(): string[] {
     if (!existsSync(this.#folder)) return [];
     const today = this.#nameAt(this.#now());

@@ -14,7 +14,7 @@ interface GuardedFile {
   isSound: (document: unknown) => boolean;
 }
 
-/** Small JSON files whose content the user would have to enter again, such as his tasks. */
+/** Protects small JSON files by daily copies. They hold what the user would have to enter again, such as his tasks. */
 export class GuardedFiles {
   readonly #copyFolder: string;
   readonly #files: GuardedFile[] = [];
@@ -25,7 +25,7 @@ export class GuardedFiles {
     this.#copyFolder = join(dataDirectory, "backups");
   }
 
-  /** To be called before the file is read: the newest copy takes the place of one that is damaged or gone. */
+  /** Call it before the file is first read. If the file is damaged or gone, its newest copy takes its place. */
   add(content: GuardedContent, path: string, isSound: GuardedFile["isSound"]): void {
     const copies = new DatedCopies(this.#copyFolder, basename(path, ".json"));
     const file = { content, path, copies, isSound };
@@ -39,15 +39,18 @@ export class GuardedFiles {
     }
   }
 
-  /** Given out once: the page that asks for them tells the user. */
+  /** The list of restored files is given out only once: the page that asks for it tells the user. */
   commands = { restored_files: () => this.#restored.splice(0) };
 
-  /** A copy each day, also where the program runs for weeks. */
+  /** Looks twice a day whether a copy is due, for a program that runs for weeks. */
   start(): void {
     this.#timer = setInterval(() => this.#keepCopies(), HALF_A_DAY_MS).unref();
   }
 
-  /** Without a copy at the end, the first day of use would have none. */
+  /**
+   * Makes a copy as the program ends. At the first start the files did not exist yet, so that day would otherwise have
+   * none.
+   */
   async stop(): Promise<void> {
     clearInterval(this.#timer);
     await this.#keepCopies();

@@ -3,19 +3,19 @@ import { keepDamagedFile, readJsonFile } from "./jsonFiles.ts";
 import { SerialQueue } from "./SerialQueue.ts";
 
 interface Entry {
-  /** The document as JSON text: a copy for a caller is then one parse, and nobody holds the original. */
+  /** The document as JSON text. Each caller gets a copy of his own by parsing it, so nobody can change the original. */
   text: string | undefined;
-  /** The text that the file has, as far as it is known. After a failed write it is older than `text`. */
+  /** The text that the file is known to hold; undefined when that isn't certain, as after a failed write. */
   stored: string | undefined;
   loading: Promise<void> | undefined;
-  /** The file on disk is damaged and not yet kept under another name. */
+  /** The file on disk is damaged, and has not been copied yet. */
   malformed: boolean;
   readonly queue: SerialQueue;
 }
 
 /**
- * JSON documents by file path: cached, with every change written at once and one after another, and nothing else. Not for
- * a file that a second process may write too: each would put back what it has read long ago.
+ * Keeps JSON documents by file path. They are cached, and each change is written at once, one after another. Not for
+ * files that another process may write as well: each process would write back what it has read long ago.
  */
 export class JsonDocumentStore {
   readonly #entries = new Map<string, Entry>();
@@ -29,16 +29,16 @@ export class JsonDocumentStore {
 
   write(filePath: string, value: unknown): Promise<void> {
     const entry = this.#entryFor(filePath);
-    // Made now: the caller may change the value while the write waits.
+    // Turned into text at once, since the caller may change the value while the write waits.
     const [text, printed] = [JSON.stringify(value), printedForm(value)];
     return entry.queue.run(async () => {
-      // Only a look at the old file tells whether it must be kept aside.
+      // Reads the old file first: if it is damaged, it has to be copied before it is overwritten.
       if (entry.text === undefined) await this.#ensureLoaded(filePath, entry, null).catch(() => {});
       await this.#save(filePath, entry, text, printed);
     });
   }
 
-  /** `mutate` changes a copy in place; when it fails, nothing has happened. */
+  /** `mutate` changes a copy of the document in place. If it fails, the document stays as it was. */
   update<Document, Result>(
     filePath: string,
     fallback: Document,
@@ -55,7 +55,7 @@ export class JsonDocumentStore {
     });
   }
 
-  /** Forgets what is cached; for paths on which nothing is under way. */
+  /** Drops the cached document. Only for a file that nobody is reading or writing at the moment. */
   invalidate(filePath: string): void {
     this.#entries.delete(filePath);
   }
@@ -110,12 +110,15 @@ export class JsonDocumentStore {
   }
 }
 
-/** For the file, which people may want to read. */
+/** The text for the file. It has line breaks, since people may want to read it. */
 function printedForm(document: unknown): string {
   return JSON.stringify(document, null, 2);
 }
 
-/** A list where a record belongs, or the other way round, is as useless as no JSON at all. */
+/**
+ * Whether the document is of the expected kind. A list in the place of a record, or the other way round, counts as
+ * damaged.
+ */
 function isSameKind(document: unknown, fallback: unknown): boolean {
   return (
     fallback === null ||

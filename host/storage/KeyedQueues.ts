@@ -1,6 +1,6 @@
 import { SerialQueue } from "./SerialQueue.ts";
 
-/** A `SerialQueue` for each key, which lasts as long as something waits in it. */
+/** A `SerialQueue` for each key. It is dropped when all its tasks are done. */
 export class KeyedQueues {
   readonly #queues = new Map<string, { queue: SerialQueue; tasks: number }>();
 
@@ -20,7 +20,7 @@ export class KeyedQueues {
     return this.#queues.has(key);
   }
 
-  /** Resolves when everything asked for so far has settled. */
+  /** Resolves when all tasks that were given before this call are done. */
   async idle(): Promise<void> {
     await Promise.all([...this.#queues.values()].map(({ queue }) => queue.idle()));
   }

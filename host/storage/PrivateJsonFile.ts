@@ -8,8 +8,9 @@ import { SerialQueue } from "./SerialQueue.ts";
 type Content = Record<string, unknown>;
 
 /**
- * A JSON object that only the user may open, since it can hold secrets. Read anew each time: another process of the
- * program may have changed it. Within this one, a file has one instance, so that no change meets another.
+ * A file with a JSON object that only the user may open, since it can hold secrets. It is read anew each time, because
+ * another process of the program may have changed it. Within one process, a file needs a single instance of this class,
+ * so that changes wait for each other.
  */
 export class PrivateJsonFile {
   readonly #path: string;
@@ -19,12 +20,12 @@ export class PrivateJsonFile {
     this.#path = path;
   }
 
-  /** Empty without a file, or with a damaged one; fails when the file cannot be read. */
+  /** An empty object when there is no file, or a damaged one. Fails when the file can't be read. */
   async read(): Promise<Content> {
     return this.#load() ?? {};
   }
 
-  /** `change` answers the new content, or nothing to leave the file alone. */
+  /** `change` returns the new content, or undefined to leave the file as it is. */
   change(change: (content: Content) => Content | undefined): Promise<void> {
     return this.#queue.run(async () => {
       const content = this.#load();
@@ -36,7 +37,7 @@ export class PrivateJsonFile {
     });
   }
 
-  /** Nothing for a damaged file. */
+  /** Undefined when the file is damaged. */
   #load(): Content | undefined {
     try {
       const content = JSON.parse(readTextSync(this.#path) ?? "{}");

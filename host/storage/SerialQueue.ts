@@ -1,4 +1,6 @@
-/** Runs tasks one after another; a failed one reaches its caller alone and does not stop the next. */
+/**
+ * Runs tasks one after another. When a task fails, only its caller gets the error, and the next one runs all the same.
+ */
 export class SerialQueue {
   #tail: Promise<unknown> = Promise.resolve();
 
@@ -8,7 +10,7 @@ export class SerialQueue {
     return result;
   }
 
-  /** Resolves when everything asked for so far has settled. */
+  /** Resolves when all tasks that were given before this call are done. */
   async idle(): Promise<void> {
     await this.#tail;
   }

@@ -2,7 +2,10 @@ import { chmodSync, mkdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 
-/** The same on every platform and for every build, whatever its display name. */
+/**
+ * Name of the data folder. It is the same on every platform and for every build, whatever the build calls itself on
+ * screen.
+ */
 export const CANONICAL_APP_DATA_NAME = "TavoAgent";
 
 type Environment = Record<string, string | undefined>;
@@ -34,12 +37,15 @@ export class UserDataPathPolicy {
     return this.explicitDirectory() ?? resolve(this.#applicationData(), CANONICAL_APP_DATA_NAME);
   }
 
-  /** State that does not follow the user-data directory: projects, skills, workspaces. */
+  /** The folder for what does not move with the user-data directory: projects, skills, workspaces. */
   homeStateDirectory(): string {
     return join(this.#home(), ".tavo");
   }
 
-  /** Other accounts of the computer see into neither folder, also where an earlier version has made it. */
+  /**
+   * Makes both folders, and closes them to other accounts of the computer, even if an earlier version has left them
+   * open.
+   */
   makeFolders(): void {
     for (const folder of [this.resolve(), this.homeStateDirectory()]) {
       try {

@@ -6,15 +6,15 @@ import { isInside } from "./isInside.ts";
 
 const PATIENCE_MS = 5000;
 
-// These belong to the process, like the threads that they spare.
-/** What lies at the paths that are being looked at; "silence" when no answer came in time. */
+// `looks` and `silentPaths` are shared by the whole process, as are the threads that they keep from being blocked.
+/** Checks that are under way, by path. Each tells what lies there, or "silence" when no answer came in time. */
 const looks = new Map<string, Promise<"folder" | "other" | "silence">>();
 const silentPaths = new Set<string>();
 
 /**
- * Fails when the file system of this path does not answer, like that of a network drive that has gone. To be asked
- * before anything works there: a call without an answer can never be ended, and keeps the host's own thread or one of
- * the few that all files share. Tells whether a folder lies there.
+ * Fails when the path's drive does not answer, such as a network drive that has gone. Call it before any other work on
+ * the path: a file call without an answer can never be ended, and blocks the host's main thread or one of its few
+ * threads for files. Tells whether a folder lies at the path.
  */
 export async function checkReachable(path: unknown): Promise<boolean> {
   if (typeof path !== "string" || !isAbsolute(path)) return false;
@@ -36,7 +36,8 @@ function look(path: string): Promise<"folder" | "other" | "silence"> {
     });
   const answer = withinLimit(found, PATIENCE_MS, "No answer").catch(() => {
     silentPaths.add(path);
-    // Where the silence begins: nothing below it needs a look of its own.
+    // Checks the folder above as well, and so finds the topmost one that does not answer. Paths below that fail without
+    // a check of their own.
     void checkReachable(dirname(path)).catch(() => {});
     return "silence" as const;
   });

@@ -31,7 +31,7 @@ export class AtomicJsonFileWriter {
   }
 }
 
-/** Writes one small JSON file before it returns. */
+/** Writes a small JSON file synchronously. */
 export class SynchronousAtomicJsonFileWriter {
   readonly #targetPath: string;
   readonly #options: JsonWriterOptions;

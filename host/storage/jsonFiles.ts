@@ -9,7 +9,7 @@ import {
   whenFreeSync,
 } from "../../runtime/files/atomicFile.ts";
 
-/** The document in a file; undefined without a file, a `SyntaxError` for a damaged one. */
+/** Reads a JSON file. Undefined when there is none; fails with a `SyntaxError` when it is damaged. */
 export async function readJsonFile(path: string): Promise<unknown> {
   const read = () => whenFree(() => readFile(path, "utf8"));
   let text: string;
@@ -23,7 +23,10 @@ export async function readJsonFile(path: string): Promise<unknown> {
   return JSON.parse(text);
 }
 
-/** The same for the text of a small file that somebody waits for: it costs less than asking another thread. */
+/**
+ * Reads a small text file for which somebody is waiting; undefined when there is none. It reads synchronously, which
+ * costs less than asking another thread.
+ */
 export function readTextSync(path: string): string | undefined {
   const read = () => whenFreeSync(() => readFileSync(path, "utf8"));
   try {
@@ -34,7 +37,7 @@ export function readTextSync(path: string): string | undefined {
   }
 }
 
-/** To be called before a damaged file is replaced: someone may still want to rescue what it holds. */
+/** Copies a damaged file. Call it before the file is replaced, since someone may still want to rescue what it holds. */
 export function keepDamagedFile(path: string): Promise<void> {
   return replaceByCopy(damagedName(path), path);
 }
@@ -44,8 +47,7 @@ export function keepDamagedFileSync(path: string): void {
 }
 
 /**
- * The same for a file that may be no more readable than it makes sense: what is only renamed need not be read. Gives
- * its new path.
+ * Renames a damaged file, and returns its new path. Unlike a copy, this also works when the file can't even be read.
  */
 export function putDamagedFileAsideSync(path: string): string {
   const kept = damagedName(path);

@@ -7,8 +7,8 @@ const WAIT_MS = 5000;
 const SQLITE_BUSY = 5;
 
 /**
- * Runs `work` while no other process does so under the same lock file. The lock is a database's, because the
- * system drops it by itself when its holder dies.
+ * Runs `work` while no other process holds the same lock file. That file is a database, because the system releases a
+ * database's lock by itself when its holder dies.
  */
 export function withFileLock<Result>(lockPath: string, work: () => Result): Result {
   mkdirSync(dirname(lockPath), { recursive: true });
@@ -21,7 +21,10 @@ export function withFileLock<Result>(lockPath: string, work: () => Result): Resu
   }
 }
 
-/** As `withFileLock`, for long work: it waits for as long as another holds the lock, and blocks nothing meanwhile. */
+/**
+ * Like `withFileLock`, but for long work: it waits as long as another process holds the lock, without blocking this
+ * process.
+ */
 export async function whileFileLocked<Result>(
   lockPath: string,
   work: () => Promise<Result>,

@@ -6,12 +6,12 @@ import { log } from "./log.ts";
 export type Edition = "foreign_trade" | "domestic_trade";
 
 export interface Build {
-  /** False for a run from the sources. */
+  /** False when the program runs from its sources. */
   installed: boolean;
   /** An installed build that obeys the switches for development. */
   forTests: boolean;
   version: string;
-  /** Of the sources that an installed build was made from. */
+  /** The commit from which an installed build was made. */
   commit?: string;
   edition: Edition;
   /** The program's own folder. */
@@ -19,9 +19,12 @@ export interface Build {
   /** Folder of the files that ship with the program. */
   resources: string;
   pages: string;
-  /** Never from the data folder: the agent could rewrite it there, and receive the next password. */
+  /**
+   * Addresses of the maker's services. They are never read from the data folder: the agent could change them there, and
+   * so receive the password that the user types next.
+   */
   services: ServiceTable;
-  /** The code of the sales representative who is shown to users that have none. */
+  /** Code of the sales representative who is shown to users that have none of their own. */
   defaultAdvisor?: string;
   /** The maker's public key in PEM; an update must bear its signature. */
   updateKey?: string;
@@ -37,7 +40,7 @@ export function readBuild(folder = programFolder): Build {
   try {
     stamp = read("build.json");
   } catch {
-    // A run from the sources.
+    // There is no `build.json`: the program runs from its sources.
   }
   const { services, refused } = parseServices(stamp?.services ?? {}, process.env);
   for (const name of refused) {

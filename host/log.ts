@@ -3,16 +3,19 @@ import { join } from "node:path";
 import { localDay } from "../shared/localTime.ts";
 import { redactText } from "../shared/Redactor.ts";
 
-/** Of one run: a failure that comes back with every frame of a picture must not fill the disk. */
+/**
+ * The most bytes that one run of the program may log: an error that returns with every drawn frame must not fill the
+ * disk.
+ */
 const MOST_KEPT = 20 * 2 ** 20;
 
 let folder: string | undefined;
 let kept = 0;
 const MOST_EARLY = 100_000;
-/** Said before the folder was known. */
+/** Lines that were logged before the log's folder was known. */
 let early = "";
 
-/** Host log lines go to standard error: standard output belongs to whoever talks a protocol over it. */
+/** Writes a log line to standard error, since standard output may be carrying a protocol. */
 export function log(area: string, message: string, detail?: unknown): void {
   const rest =
     detail === undefined ? "" : ` ${detail instanceof Error ? (detail.stack ?? detail.message) : detail}`;
@@ -21,15 +24,19 @@ export function log(area: string, message: string, detail?: unknown): void {
   keep(`${new Date().toISOString()} [HOST] ${redactText(line)}`);
 }
 
-/** An installed program has no terminal: its lines go into the day's file too, where the pages write theirs. */
+/**
+ * From now on, log lines also go into the day's log file, together with those of the pages: an installed program has no
+ * terminal.
+ */
 export function keepLog(dataDirectory: string): void {
-  // A terminal that was closed is no failure to log, least of all there.
+  // Writing fails once the terminal is closed. That is no error to log, since logging would write to the terminal
+  // again.
   process.stderr.on("error", () => {});
   folder = join(dataDirectory, "logs");
   keep("");
 }
 
-/** At once, since the next line may be the last. */
+/** Writes at once, since the program may end before a later moment. */
 function keep(line: string): void {
   const text = early + line;
   early = folder === undefined ? text.slice(-MOST_EARLY) : "";
@@ -39,6 +46,6 @@ function keep(line: string): void {
     mkdirSync(folder, { recursive: true });
     appendFileSync(join(folder, `${localDay(new Date())}.log`), text);
   } catch {
-    // A full disk must not end the program by its complaints.
+    // If the disk is full, logging fails silently: it must not end the program.
   }
 }

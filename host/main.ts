@@ -2,13 +2,15 @@ import { enableCompileCache } from "node:module";
 import { join } from "node:path";
 import { setFlagsFromString } from "node:v8";
 
-// A call to a drive that does not answer keeps its thread for good, and all files have only four. Windows takes the
-// number from whoever starts the program.
+// More threads for file access: a call to a drive that does not answer blocks one for good, and by default there are
+// only four. On Windows this line comes too late; there, whoever starts the program sets the variable.
 process.env.UV_THREADPOOL_SIZE ??= "32";
-// `npm start` has switched it on already, for this file too; it is not meant for the programs that we start.
+// `npm start` has already set `NODE_COMPILE_CACHE`, so that this file is cached as well. The variable is removed here,
+// because the programs that we start would inherit it.
 enableCompileCache(join(import.meta.dirname, "..", ".cache", "compiled"));
 delete process.env.NODE_COMPILE_CACHE;
-// Node waits for this compiler as it exits, and the compiler at times for the main thread: such a process never ends.
+// As Node exits, it waits for this background compiler, which at times waits for the main thread: the process would
+// never end.
 setFlagsFromString("--no-concurrent-sparkplug");
 const { startApplication } = await import("./app/application.ts");
 

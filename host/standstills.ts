@@ -2,17 +2,17 @@ import { log } from "./log.ts";
 
 const LOOK_EVERY_MS = 200;
 const NOTICED_MS = 500;
-/** Nothing that anybody waits for: the computer has slept. */
+/** If the host did nothing for longer than this, the computer was asleep, and nothing is logged. */
 const ASLEEP_MS = 60_000;
 
 let latest = "the start";
 
-/** Names what begins now, for whoever looks for the cause when everything stands still. */
+/** Call it when a request or a task begins. When the host stands still, the log names the one that began last. */
 export function beginsNow(work: string): void {
   latest = work;
 }
 
-/** One thread serves every page, run and file. Logs when something has kept it to itself. */
+/** Logs when something has blocked the host's main thread, which serves every page, run and file. */
 export function watchStandstills(): void {
   let before = performance.now();
   let usageBefore = process.threadCpuUsage();

@@ -1,6 +1,9 @@
 import { randomUUID } from "node:crypto";
 
-/** Loads the service's captcha client, makes a puzzle, and tells the page of it in `CaptchaMessage`s. */
+/**
+ * Runs in the captcha's frame: loads the account service's captcha client, shows a puzzle, and reports to the page in
+ * `CaptchaMessage`s.
+ */
 const driver = `
 const tell = (event, more) => parent.postMessage({ event, ...more }, "*");
 const load = (tag, properties) =>
@@ -29,8 +32,8 @@ Promise.all([loadScript("/captcha/core.js"), loadScript("/captcha/loader.js"), l
 `;
 
 /**
- * In the main page the service's scripts could take the API's token and run commands. Here they have no origin, and
- * reach nobody but their own service.
+ * The document that shows the captcha. The account service's scripts run in it, which could take the API's token and
+ * run commands if they ran in the main page. Here they have no origin, and can reach only their own service.
  */
 export function captchaDocument(accountService: string): { html: string; policy: string } {
   const { origin } = new URL(accountService);

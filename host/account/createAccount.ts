@@ -3,7 +3,10 @@ import { ApiFailure } from "../api/ApiFailure.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import { captchaDocument } from "./captchaDocument.ts";
 
-/** The page deals with the account itself. The host only gives the service's captcha a place apart from it. */
+/**
+ * The page talks to the account service by itself. The host only serves the service's captcha, in a document of its
+ * own.
+ */
 export function createAccount(accountService: string | undefined): HostDomain {
   return {
     routes: (api) =>

@@ -1,13 +1,13 @@
 import { type FailureReport, ownReportOf } from "../../shared/failures/Failure.ts";
 
-/** A failure that a route names: it reaches the page as this code, message and HTTP status. */
+/** Thrown by routes. The page gets this code, message and HTTP status as its answer. */
 export class ApiFailure extends Error {
   override readonly name = "ApiFailure";
   readonly code: string;
   readonly status: number;
-  /** Whatever else the route's callers can use. */
+  /** More about the failure, for callers that can use it. */
   readonly details: unknown;
-  /** What pages say in the user's language. */
+  /** From this, pages form the message in the user's language. */
   readonly failure: FailureReport | undefined;
 
   constructor(code: string, message: string, status = 400, details?: unknown, failure?: FailureReport) {
@@ -19,12 +19,12 @@ export class ApiFailure extends Error {
   }
 }
 
-/** For what this system, or this build, does not have. */
+/** For features that this operating system, or this build, does not have. */
 export function unavailable(feature: string): ApiFailure {
   return new ApiFailure("UNAVAILABLE", `${feature} is not available`, 501);
 }
 
-/** Gives every failure of `work` this code and status. */
+/** Runs `work`, and gives its failures this code and status unless they are `ApiFailure`s already. */
 export async function failingAs<Answer>(
   code: string,
   work: () => Answer | Promise<Answer>,

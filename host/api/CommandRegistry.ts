@@ -4,10 +4,10 @@ import { handle } from "./handle.ts";
 
 export type CommandArguments = Record<string, unknown>;
 export type CommandHandler = (args: CommandArguments) => unknown;
-/** What one domain answers. */
+/** The commands that one domain of the host answers. */
 export type Commands = Partial<Record<CommandName, CommandHandler>>;
 
-/** The named calls that a page makes beside the REST routes. */
+/** Commands that pages call by name, beside the REST routes. */
 export class CommandRegistry {
   readonly #handlers = new Map<string, CommandHandler>();
 
@@ -18,7 +18,7 @@ export class CommandRegistry {
   async run(name: unknown, args: CommandArguments): Promise<unknown> {
     const handler = this.#handlers.get(String(name));
     if (handler) return handler(args);
-    // Callers of older commands count on this answer.
+    // An unknown command succeeds as well: callers of commands that no longer exist count on this answer.
     return { ok: true };
   }
 

@@ -2,19 +2,25 @@ import type { IncomingMessage, RequestListener, Server, ServerResponse } from "n
 import type { AddressInfo } from "node:net";
 import { createServer } from "./nodeHttp.ts";
 
-/** Longer than browsers keep an idle connection: one that we close just as they use it again loses their request. */
+/**
+ * Longer than browsers keep an idle connection. If the server closed it first, a request that the browser sends at that
+ * very moment would be lost.
+ */
 const KEEP_ALIVE_MS = 10 * 60_000;
 
 /**
- * The API's port, taken before anything else of the program starts: two copies started at the same moment
- * cannot both get it. Requests that arrive before the API is ready wait for it.
+ * The API's port. It is taken before anything else of the program starts, so that of two copies started at the same
+ * moment only one goes on. Requests that arrive before the API is ready wait here.
  */
 export class LocalPort {
   readonly server: Server;
   #listener: RequestListener | undefined;
   #waiting: [IncomingMessage, ServerResponse][] = [];
 
-  /** A browser tries this address first for names below "localhost": whoever listened there would get the token. */
+  /**
+   * Listens on "::1". Browsers try that address first for names below "localhost", so another program listening there
+   * would get the API's token.
+   */
   readonly #secondServer: Server;
 
   private constructor() {
@@ -34,7 +40,7 @@ export class LocalPort {
     try {
       await listen(local.#secondServer, local.number, "::1");
     } catch (error) {
-      // Any other failure says that this computer has no such address.
+      // Any other failure means that this computer has no "::1", and nobody else can listen there either.
       if ((error as NodeJS.ErrnoException).code !== "EADDRINUSE") return local;
       await local.release();
       if (port === 0) return LocalPort.take(port, host);
@@ -60,7 +66,7 @@ export class LocalPort {
 function listen(server: Server, port: number, host: string): Promise<void> {
   return new Promise((resolve, reject) => {
     server.once("error", reject);
-    // Exclusive: a port that a worker of another program shares is taken as well.
+    // With `exclusive`, taking a port also fails when workers of a Node.js cluster share it.
     server.listen({ port, host, exclusive: true }, resolve);
   });
 }

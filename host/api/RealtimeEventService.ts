@@ -2,13 +2,13 @@ import { randomBytes } from "node:crypto";
 
 export interface EventSubscriber {
   write(text: string): void;
-  /** "*" stands for every event. */
+  /** Names of the wanted events; "*" stands for all. */
   subscriptions: Set<string>;
   /** Called once, when a write has failed and the subscriber has been dropped. */
   onWriteError(): void;
 }
 
-/** Hands events by name to every open stream that wants them. */
+/** Sends each event to all open event streams that have subscribed to its name. */
 export class RealtimeEventService {
   readonly #subscribers = new Map<string, EventSubscriber>();
 

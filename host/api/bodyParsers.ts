@@ -26,7 +26,7 @@ function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {
-    // The parser's own message quotes the body, which may hold a secret.
+    // The parser's error is dropped: its message quotes the body, which may hold a secret.
     return undefined;
   }
 }

@@ -19,20 +19,21 @@ export function error(
   reply.status(status).send({ success: false, error: refusal });
 }
 
-/** Codes for what the server itself refuses, before any route has run. */
+/** Our codes for requests that the HTTP server refuses before any route has run. */
 const serverCodes: Record<string, string> = {
   FST_ERR_CTP_BODY_TOO_LARGE: "BODY_TOO_LARGE",
   FST_ERR_CTP_INVALID_MEDIA_TYPE: "UNSUPPORTED_MEDIA_TYPE",
   FST_ERR_BAD_URL: "BAD_REQUEST",
 };
 
-/** The one place that turns a failure into an answer. */
+/** The one place that turns a thrown error into the answer of an API request. */
 export function apiErrorMiddleware(failure: FastifyError | Error, reply: FastifyReply): void {
   if (reply.raw.headersSent) {
     reply.raw.destroy();
     return;
   }
-  // Closing the connection while a refused body still arrives would cut off this very answer.
+  // The server marks the connection to be closed when it refuses a body. The rest of the body may still be arriving,
+  // and closing would then cut off this answer.
   reply.removeHeader("connection");
   if (failure instanceof ApiFailure) {
     error(reply, failure.code, failure.message, failure.status, failure.details, failure.failure);

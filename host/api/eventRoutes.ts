@@ -6,7 +6,10 @@ import { eventText, RealtimeEventService } from "./RealtimeEventService.ts";
 import { addressToken, type TokenCheck } from "./requestChecks.ts";
 
 const HEARTBEAT_MS = 25_000;
-/** A page that has stopped reading is dropped at this backlog; when it wakes, its client connects again. */
+/**
+ * A page with this much unread has stopped reading, and its stream is closed. When the page wakes, its client connects
+ * again.
+ */
 const MAX_UNREAD_BYTES = 32 * 1024 * 1024;
 
 export function eventRoutes(events: RealtimeEventService, isToken: TokenCheck) {
@@ -25,7 +28,8 @@ export function eventRoutes(events: RealtimeEventService, isToken: TokenCheck) {
       }
       reply.hijack();
       const stream = reply.raw;
-      // The stream ends with its connection, so it needs no chunks, which would triple the cost of an event.
+      // An event stream ends with its connection, so it needs no chunked encoding, which would triple the cost of each
+      // event.
       stream.removeHeader("Transfer-Encoding");
       stream.writeHead(200, {
         "Content-Type": "text/event-stream; charset=utf-8",
@@ -44,7 +48,7 @@ export function eventRoutes(events: RealtimeEventService, isToken: TokenCheck) {
       events.add(id, {
         subscriptions: wantedEvents((request.query as { events?: unknown }).events),
         write: (text) => {
-          // A response that has ended swallows what is written to it.
+          // Writing to a closed response does not fail by itself, and the subscriber would never be dropped.
           if (stream.destroyed) throw new Error("The stream has ended");
           if (stream.writableLength > MAX_UNREAD_BYTES) throw new Error("The page has stopped reading");
           stream.write(text);

@@ -2,7 +2,7 @@ import type { FastifyInstance, FastifyReply, FastifyRequest } from "fastify";
 import type { ApiRoute } from "../../shared/api/route.ts";
 import { success } from "./envelope.ts";
 
-/** What a request really brings: any member may be missing or of another type. */
+/** What a request may really contain: any member can be missing or of another type. */
 export type Untrusted<Input> = { [Member in keyof Input]?: unknown };
 
 /**

@@ -1,2 +1,5 @@
-/** Node's HTTP module. Importing it would load its browser-like half as well, which holds up every start. */
+/**
+ * Node's HTTP module. An `import` would read all of its exports, and so load the browser-like `WebSocket` among them,
+ * which holds up every start.
+ */
 export const { createServer, STATUS_CODES } = process.getBuiltinModule("node:http");

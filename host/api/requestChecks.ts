@@ -23,7 +23,7 @@ const openRoutes = new Set(
   ].map((path) => API_PREFIX + path),
 );
 
-/** By the route that the router found: an address can be spelled in many ways. */
+/** Asks by the route that the router found, not by the address, since one address can be spelled in many ways. */
 export function needsToken({ method, routeOptions }: FastifyRequest): boolean {
   return method !== "GET" || !openRoutes.has(routeOptions.url ?? "");
 }
@@ -43,14 +43,14 @@ export function headerToken(request: FastifyRequest): unknown {
   return request.headers["x-tavoagent-token"];
 }
 
-/** For the routes whose address must carry the token; a token there counts before the header's. */
+/** For routes that page elements load by address alone. A token in the address counts before one in the header. */
 export function addressToken(request: FastifyRequest): unknown {
   return (request.query as { token?: unknown }).token ?? headerToken(request);
 }
 
 /**
- * Any web site can point a name of its own at this computer. Such a request arrives with the site's name as
- * its host and is none of ours.
+ * Any web site can make its host name lead to this computer, and so send requests to the API. They name the site as
+ * their host, and are refused.
  */
 export function isLoopbackHost(host: string | undefined): boolean {
   const name = (host ?? "").replace(/:\d+$/, "").toLowerCase();
@@ -78,7 +78,8 @@ export function answerPreflight(request: FastifyRequest, reply: FastifyReply): v
       "Access-Control-Allow-Methods": "GET,HEAD,PUT,PATCH,POST,DELETE",
       "Access-Control-Allow-Headers": request.headers["access-control-request-headers"] ?? "",
       "Access-Control-Allow-Private-Network": "true",
-      // Every call carries the token header, so without this each one would ask first.
+      // Every call carries the token header, for which browsers ask permission first. Without this age they would ask
+      // before each single call.
       "Access-Control-Max-Age": "7200",
     })
     .send();

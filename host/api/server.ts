@@ -24,7 +24,10 @@ export interface HttpServerOptions {
   pageOrigins: string[];
   /** Each adds the routes of one domain, below the API's prefix. */
   routes: ((api: FastifyInstance) => void)[];
-  /** Is offered every request first, and says whether it answers it. */
+  /**
+   * Gets every request before the API does, and returns true when it answers the request itself. Web mode serves the
+   * pages so.
+   */
   servePages?: ((request: IncomingMessage, response: ServerResponse) => boolean) | undefined;
 }
 
@@ -45,7 +48,7 @@ export async function startHttpServer(options: HttpServerOptions): Promise<Fasti
     exposeHeadRoutes: false,
     routerOptions: { maxParamLength: 4096 },
     schemaController: { compilersFactory: noSchemas },
-    // For addresses that the router cannot read; no hook has run for them.
+    // For addresses that the router cannot parse. No hook has run for them, so the page's origin is allowed here.
     frameworkErrors: (failure, request, reply) => {
       allowOrigin(request, reply, origins);
       apiErrorMiddleware(failure, reply);
@@ -64,7 +67,7 @@ export async function startHttpServer(options: HttpServerOptions): Promise<Fasti
     if (!isLoopbackHost(request.headers.host)) {
       error(reply, "FORBIDDEN", "Unknown host name", 403);
     } else if (request.headers["service-worker"]) {
-      // A previewed page would leave one behind, which reads what is previewed after it.
+      // A previewed page could install a service worker, which would then read all pages that are previewed later.
       error(reply, "FORBIDDEN", "No service workers", 403);
     } else if (allowOrigin(request, reply, origins) && isPreflight(request)) {
       answerPreflight(request, reply);
@@ -79,7 +82,8 @@ export async function startHttpServer(options: HttpServerOptions): Promise<Fasti
     app.register(async (api) => routes(api), { prefix: API_PREFIX });
   }
   await app.ready();
-  // Not before: some requests are already waiting, and a server without its routes fails on them.
+  // Only after `ready`: requests are waiting at the port already, and the server fails on them while it lacks its
+  // routes.
   const answer = await listener.promise;
   port.serve((request, response) => options.servePages?.(request, response) || answer(request, response));
   return app;

@@ -3,16 +3,22 @@ import { log } from "../log.ts";
 
 type Step = () => unknown;
 
-/** A step that hangs would keep the port, and the program could not be started again. */
+/**
+ * How long quitting waits for each of its steps. A step that hangs would keep the port, and the program could not be
+ * started again.
+ */
 const STEP_LIMIT_MS = 30_000;
 const TOO_LATE = Symbol("too late");
 
-/** Decides how the program ends: once, in order, with everything saved. */
+/** Ends the program: only once, step by step, with everything saved. */
 export class AppLifecycle {
   #quitting = false;
   readonly #steps: readonly Step[];
 
-  /** The steps run one after another. The program may have to end while it still starts. */
+  /**
+   * The steps run one after another. The program may have to quit while it is still starting, so each step copes with
+   * what is not there yet.
+   */
   constructor(steps: readonly Step[]) {
     this.#steps = steps;
   }

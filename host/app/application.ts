@@ -24,7 +24,8 @@ export async function startApplication(): Promise<void> {
   const options = readStartOptions(process.argv.slice(2), build.installed && !build.forTests, build.pages);
   if (acpPort !== undefined)
     return (await import("./headless.ts")).startHeadless(acpPort, { ...build, pages: options.pages });
-  // Before anything is opened or written: a second copy must not touch what the first one uses.
+  // The port is taken before anything is opened or written: a second copy of the program must not touch files that the
+  // first one uses.
   let port: LocalPort | undefined;
   try {
     port = await LocalPort.take(options.apiPort, HOST);
@@ -38,13 +39,16 @@ export async function startApplication(): Promise<void> {
   await run(port, options, build);
 }
 
-/** Unless the running copy is about to end: then this one takes its place. */
+/**
+ * Has the copy that is already running show itself, and exits. If that copy was just quitting, this one starts in its
+ * place.
+ */
 async function refuseSecondStart({ apiPort, window }: StartOptions): Promise<void> {
   const { askRunningCopy } = await import("./secondStart.ts");
   const running = await askRunningCopy(apiPort, new UserDataPathPolicy().resolve());
   log("http-server", `Port ${apiPort} is already in use (${running}).`);
   if (running === "ended") return startApplication();
-  // With "none" the caller wants an API of his own, which he has not got.
+  // With `--window=none` the caller wanted an API of his own. He did not get one, so this counts as a failure.
   if (running === "shown") process.exit(window === "none" ? 1 : 0);
   const t = mainT();
   const isVisible = window === "visible";
@@ -53,7 +57,7 @@ async function refuseSecondStart({ apiPort, window }: StartOptions): Promise<voi
   process.exit(window === "none" || window === "web" ? 1 : 0);
 }
 
-/** Without a port the window alone, which says that it cannot reach the local service. */
+/** Without a port only the window opens, and its page says that it cannot reach the local service. */
 async function run(
   port: LocalPort | undefined,
   options: StartOptions,
@@ -63,7 +67,8 @@ async function run(
   let domains: HostDomain[] = [];
   let tray: Promise<Tray | undefined> = Promise.resolve(undefined);
   const lifecycle = new AppLifecycle([
-    // A tray that still opens ends with the program.
+    // The `race` gives undefined for a tray icon that is still opening. Nothing needs to close that: it ends with the
+    // process.
     async () => Promise.all([window && flushPage(window), (await Promise.race([tray, undefined]))?.close()]),
     () => window?.close(),
     () => Promise.all(domains.map((domain) => domain.stop?.())),
@@ -72,7 +77,7 @@ async function run(
   ]);
   const quit = () => void lifecycle.requestAppQuit();
   for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const) process.on(signal, quit);
-  // The program that has started us has ended.
+  // The program that started this one, and listens to its messages, has ended.
   process.on("disconnect", quit);
   surviveFailures();
   const paths = new UserDataPathPolicy();
@@ -106,8 +111,8 @@ async function run(
   }
   followTimeZone(window);
 
-  // The browser takes longest, so it starts first: all that this file imports outright holds it up.
-  // It loads its page while the services start; the page's first requests wait in the port.
+  // The browser takes longest to start, so it goes first, and whatever this file imports statically delays it. The page
+  // loads while the services start; its first requests wait at the port.
   const bridgeConnected = Promise.withResolvers<void>();
   void window?.open(bridgeConnected.promise);
   if (window) tray = showTray(window, build.resources, quit);
@@ -145,13 +150,14 @@ async function run(
     } catch (error) {
       log("TavoAgent", "Failed to start HTTP server:", error);
       await port.release();
-      // With a window the page tells the user; without one nobody would learn of it.
+      // With a window, the page tells the user that the API is missing. Without one nobody would learn of it, so the
+      // program ends with an error.
       if (!window) await lifecycle.requestAppQuit(1);
     }
   }
 }
 
-/** After the page: what the system's tray needs would hold it up. */
+/** Waits until the page is ready, since loading what the system's tray needs would delay it. */
 async function showTray(window: AppWindow, resources: string, quit: () => void): Promise<Tray | undefined> {
   try {
     await window.ready();

@@ -11,7 +11,7 @@ import { createHostContext } from "./hostContext.ts";
 import { createServices } from "./services.ts";
 import { surviveFailures } from "./surviveFailures.ts";
 
-/** What each step of the end may take: whoever has started us is waiting. */
+/** How long each step of closing may take: the program that started this one is waiting for it to end. */
 const CLOSING_MS = 3000;
 
 /**
@@ -19,7 +19,7 @@ const CLOSING_MS = 3000;
  * started or asked for its routes, so nothing runs that belongs to the desktop program, which may be running on the same data.
  */
 export async function startHeadless(port: number, build: Build): Promise<void> {
-  // Standard output carries the protocol, whatever a library has to say.
+  // Standard output carries the protocol alone, so whatever libraries print goes to standard error.
   globalThis.console = new Console(process.stderr);
   const closers: (() => Promise<unknown>)[] = [];
   const lifecycle = new AppLifecycle([
@@ -53,7 +53,7 @@ export async function startHeadless(port: number, build: Build): Promise<void> {
       runner: await agent.runner(),
       endConversation: agent.endConversation,
     });
-    // The key has been read. Every command of the agent would inherit the variable.
+    // The key has been read by now. If the variable stayed, every command that the agent runs would inherit it.
     delete process.env.TAVOAGENT_ACP_API_KEY;
     closers.push(
       () => app.registry.endAll(),

@@ -17,27 +17,27 @@ export interface HostContext {
   dataDirectory: string;
   build: Build;
   edition: ProductEditionPolicy;
-  /** For what all data folders of the user share. */
+  /** Folder for what all of the user's data folders share, such as projects and skills. */
   homeStateDirectory: string;
   projects: ProjectRegistryRepository;
   guardedFiles: GuardedFiles;
   isToken: TokenCheck;
   isPreviewKey(path: string, key: unknown): Promise<boolean>;
   /**
-   * False for a process that serves other programs: the desktop program may be running on the same data. Whoever keeps
-   * something there that only one process may keep asks this.
+   * False in headless mode, where the desktop program may be running on the same data. Ask this before keeping anything
+   * that only one process may keep.
    */
   ownsData: boolean;
-  /** The API's; nothing where there is none. */
+  /** The API's port; undefined where there is no API. */
   port: LocalPort | undefined;
   apiPort: number;
-  /** Lets a test attach to the program's browsers. */
+  /** DevTools port by which a test can attach to the program's browsers. */
   debugPort: number | undefined;
   /** The built pages, with the scripts that are put into them. */
   pagesFolder: string;
-  /** Nothing when the host runs without a window. */
+  /** Undefined when the host runs without a window. */
   window: AppWindow | undefined;
-  /** The user's own browser shows the pages. */
+  /** Whether the pages are shown by the user's own browser, not by a window of the program. */
   webMode: boolean;
   quit: () => void;
   isQuitting: () => boolean;
@@ -48,7 +48,7 @@ interface StartedHost {
   port?: LocalPort | undefined;
   debugPort?: number | undefined;
   paths: UserDataPathPolicy;
-  /** Nothing in the headless mode. */
+  /** The API's address; undefined in headless mode. */
   apiBase: string | undefined;
   pagesFolder: string;
   window: AppWindow | undefined;
@@ -58,7 +58,10 @@ interface StartedHost {
   isQuitting: () => boolean;
 }
 
-/** Makes what the window's bridge and the services share. The page can start with this alone, without the API. */
+/**
+ * Makes what the window's bridge and the services share. The page can start as soon as this exists, without waiting for
+ * the API.
+ */
 export function createHostContext({
   build,
   port,

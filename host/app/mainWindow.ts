@@ -13,16 +13,17 @@ import { mainT } from "../system/mainT.ts";
 import type { StorageCopyFile } from "../window/StorageCopyFile.ts";
 import type { StartOptions } from "./startOptions.ts";
 
-/** Names the browser that a company's policy has left open to us. */
+/** File that names the browser which showed the window last, when a company's policy had blocked the first one. */
 const LAST_BROWSER = "window-browser";
 
-/** For a page that hangs. One that works ends sooner by itself. */
+/** How long quitting waits for the page to save. Only a page that hangs takes this long. */
 const FLUSH_LIMIT_MS = 10_000;
 
 const loopback = "http://127.0.0.1:* http://*.localhost:*";
 /**
- * Widgets and previews, served by the host; child frames; the payment page. A frame's script can send it to any of
- * these, so no other port of this computer is among them.
+ * What frames in the main page may show: widgets and previews, which the host serves, the program's own frames, and the
+ * payment page. A script in a frame can lead the frame to any of these addresses, so no other port of this computer is
+ * among them.
  */
 const frameSources = (apiPort: number, { payment }: ServiceTable) => [
   `http://127.0.0.1:${apiPort}`,
@@ -31,7 +32,7 @@ const frameSources = (apiPort: number, { payment }: ServiceTable) => [
   URL.parse(payment ?? "")?.origin ?? "",
 ];
 
-/** What the main page may load; scripts only of its own. */
+/** The main page's content security policy. It allows scripts from the page's own origin alone. */
 export const pagePolicy = (apiPort: number, services: ServiceTable) =>
   [
     "default-src 'self'",
@@ -47,7 +48,10 @@ export const pagePolicy = (apiPort: number, services: ServiceTable) =>
     "form-action 'none'",
   ].join("; ");
 
-/** The page itself sees nothing of it but the objects that it makes. */
+/**
+ * Wraps the bridge in a function, so that the page sees only the objects that the bridge makes for it, and none of its
+ * variables.
+ */
 function bridgeScript(pages: string, material: WindowMaterial, storageCopy: Partial<StorageCopy>): string {
   const script = readFileSync(join(pages, "bridge.js"), "utf8");
   const given = `const windowMaterial = ${JSON.stringify(material)}, storageCopy = ${JSON.stringify(storageCopy)};`;
@@ -73,7 +77,7 @@ export function createMainWindow({
   if (!first) throw new Error(mainT().noBrowser);
   let copyFile: Promise<StorageCopyFile> | undefined;
   const openCopyFile = () => {
-    // Its code would hold up the browser's start.
+    // Imported only now, since loading this code earlier would delay the browser's start.
     copyFile ??= import("../window/StorageCopyFile.ts").then(
       ({ StorageCopyFile }) => new StorageCopyFile(dataDirectory),
     );
@@ -99,20 +103,24 @@ export function createMainWindow({
   window.pageChanged.on(() => {
     if (window.program === findBrowser()) return;
     writeFileSync(join(dataDirectory, LAST_BROWSER), window.program);
-    // Web pages and printed documents need a browser that can be driven, too.
+    // The policy that blocked the first browser also blocks it for web pages and for printing, so these have to use
+    // this browser, too.
     process.env.TAVOAGENT_BROWSER = window.program;
   });
   window.handle("window:copy-storage", async (copy: StorageCopy) => (await openCopyFile()).replace(copy));
   return window;
 }
 
-/** Each with a profile of its own. The last one that had to take the place of another stands first. */
+/**
+ * Each browser gets a profile of its own. The first in the list is the one that worked last time, if another was
+ * blocked then.
+ */
 function installedBrowsers(dataDirectory: string): { program: string; profile: string }[] {
   let last: string | undefined;
   try {
     last = readFileSync(join(dataDirectory, LAST_BROWSER), "utf8");
   } catch {
-    // The first has always been good enough.
+    // There is no such file as long as the first browser has always worked.
   }
   const browsers = findBrowsers().map((program, index) => ({
     program,
@@ -121,7 +129,10 @@ function installedBrowsers(dataDirectory: string): { program: string; profile: s
   return browsers.sort((a, b) => Number(b.program === last) - Number(a.program === last));
 }
 
-/** Holds for exactly one start after a crash of the graphics process. */
+/**
+ * Whether to draw without the graphics card. True for exactly one start after the browser's graphics process has
+ * crashed.
+ */
 function applyGpuCrashFallback(dataDirectory: string): boolean {
   if (process.platform === "darwin" || !new FileGpuCrashMarkerStore(dataDirectory).consume()) return false;
   log("TavoAgent", "Previous GPU crash detected; using software rendering for this session");

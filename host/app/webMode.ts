@@ -24,8 +24,9 @@ export async function startWebMode(
   // In an ordinary browser any site could put the page into a frame of its own.
   const policy = `${pagePolicy(apiPort, build.services)}; frame-ancestors 'none'`;
   const pages = new WebPageServer(apiPort, new PageFiles(pagesFolder, policy), configuration);
-  // Every account of the computer can read the command line that opens something, but not this page. It lies in the
-  // home folder itself, since a browser that came as a snap may read no hidden one.
+  // The browser is opened with this local page, which leads on to the entry address: other accounts of the computer can
+  // read the command line that opens a browser, but not the page. It lies directly in the home folder, since browsers
+  // installed as snaps can't read hidden folders.
   const entryPage = join(homedir(), `TavoAgent-${randomBytes(4).toString("hex")}.html`);
   const removeEntryPage = () => rm(entryPage, { force: true });
   /** Without a screen it gives the address, which the user opens himself. */

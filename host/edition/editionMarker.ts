@@ -8,7 +8,7 @@ import { createProductEditionPolicy, type ProductEditionPolicy } from "./edition
 const MARKER_FILE_NAME = "product-edition.json";
 const MARKER_VERSION = 1;
 
-/** Remembers the edition that was installed first. */
+/** The file that remembers which edition of the program was installed first. */
 export class ProductEditionMarkerStore {
   readonly #path: string;
 
@@ -37,8 +37,8 @@ export class ProductEditionMarkerStore {
 }
 
 /**
- * Fixes the edition for this run. The one that was installed first stays, even when a build of the other
- * edition is installed over it; a run from the sources is what its build says.
+ * Decides which edition runs. The one that was installed first stays, even when the other one is installed over it.
+ * When the program runs from its sources, the build decides.
  */
 export function initializeProductEdition(build: Build, dataDirectory: string): ProductEditionPolicy {
   if (!build.installed) return createProductEditionPolicy(build.edition);

@@ -4,7 +4,7 @@ import type { Edition } from "../build.ts";
 export interface ProductEditionPolicy {
   readonly edition: Edition;
   readonly acceptsRemoteAssistantPrompt: boolean;
-  /** Who the assistant is, as its system prompt begins. */
+  /** The beginning of the system prompt, which says who the assistant is. */
   readonly coreIdentity: string;
   readonly capabilitySummary: string;
   allowsBackendToolGroup(group: string): boolean;

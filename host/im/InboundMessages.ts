@@ -3,7 +3,7 @@ import type { RealtimeEventService } from "../api/RealtimeEventService.ts";
 
 const MAX_KEPT = 200;
 
-/** Hands the page what platforms send, and keeps for it what comes while it loads. */
+/** Passes messages from chat platforms on to the page, and keeps those that come while it loads. */
 export class InboundMessages {
   readonly #events: RealtimeEventService;
   #isPageListening = false;
@@ -14,7 +14,8 @@ export class InboundMessages {
   }
 
   deliver(payload: InboundPayload): void {
-    // Its stream may have broken off; the page tells when it has another.
+    // Without an open event stream, nobody would get the message. The page calls `pageListens` again when it has a new
+    // stream.
     const isHeard = this.#isPageListening && this.#events.size > 0;
     if (isHeard) this.#events.publish(IM_INBOUND_EVENT, payload);
     else this.#kept = [...this.#kept, payload].slice(-MAX_KEPT);

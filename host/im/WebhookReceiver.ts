@@ -27,7 +27,7 @@ interface ReceiverOptions {
   messages: InboundMessages;
 }
 
-/** Refuses a post with this status. */
+/** An error that answers the post with this HTTP status. */
 class Refusal extends Error {
   readonly status: number;
 
@@ -38,8 +38,8 @@ class Refusal extends Error {
 }
 
 /**
- * Takes what chat platforms post to this computer. Whoever may post can command the agent, so every address that is
- * given out carries a secret, and web pages are turned away.
+ * Receives the messages that chat platforms post to this computer. Whoever can post here commands the agent. So the
+ * addresses that platforms are given contain a secret, and posts from web pages are refused.
  */
 export class WebhookReceiver {
   readonly #secrets: SecretStore;
@@ -55,7 +55,10 @@ export class WebhookReceiver {
     this.#portFile = join(dataDirectory, "webhook-receiver.json");
   }
 
-  /** Listens, as far out as the platforms need it. Also changes that while it listens. */
+  /**
+   * Begins to listen: in the whole network if one of the platforms posts from outside, otherwise on this computer
+   * alone. A later call can change that.
+   */
   open(networkPlatforms = this.#networkPlatforms): Promise<WebhookReceiverAddress> {
     return this.#inTurn(async () => {
       this.#networkPlatforms = networkPlatforms;
@@ -77,7 +80,7 @@ export class WebhookReceiver {
     return result;
   }
 
-  /** The port stays the same from start to start: platforms were told of it. */
+  /** Uses the same port at every start, since platforms have been told of it. */
   async #listen(address: string, currentPort: number | undefined): Promise<AddressInfo> {
     await this.#close();
     const stored = await readJsonFile(this.#portFile).catch(() => undefined);
@@ -85,7 +88,7 @@ export class WebhookReceiver {
     const port = currentPort ?? storedPort;
     const server = await listenOn(address, port, this.#receive).catch((error) => {
       if (port === 0) throw error;
-      // Another program has it for now. The next start tries again.
+      // Another program has the port, so any free one is used for now. The next start tries the old port again.
       log("im", `Webhook port ${port} is taken:`, error);
       return listenOn(address, 0, this.#receive);
     });
@@ -106,7 +109,8 @@ export class WebhookReceiver {
   #token(): string {
     const stored = this.#secrets.get(TOKEN_SECRET);
     if (stored) return stored;
-    // While the keyring is locked, a new one would make all addresses invalid that platforms have.
+    // While the keyring is locked, the token can't be read. A new one would make all addresses invalid that platforms
+    // have been given.
     if (this.#secrets.failedKeys().includes(TOKEN_SECRET)) {
       throw new Refusal(503, "The webhook token can't be read yet");
     }
@@ -121,7 +125,7 @@ export class WebhookReceiver {
         const { status, message } = error instanceof Refusal ? error : new Refusal(500, "Internal error");
         if (status === 500) log("im", "A webhook post failed:", error);
         response.statusCode = status;
-        // What remains of a refused body is not read.
+        // The connection is closed, because the rest of a refused body is not read.
         if (!request.complete) response.setHeader("Connection", "close");
         return { error: message };
       })
@@ -182,7 +186,7 @@ async function readJson(request: IncomingMessage): Promise<Record<string, unknow
   throw new Refusal(400, "The body is no JSON object");
 }
 
-/** This computer reaches itself from the very address that it reaches. */
+/** Whether the connection comes from this computer: then both its ends have the same address. */
 function isOwnAddress({ remoteAddress, localAddress }: Socket): boolean {
   return remoteAddress === localAddress;
 }

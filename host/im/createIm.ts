@@ -19,7 +19,7 @@ import type { SecretStore } from "../secrets/SecretStore.ts";
 import { FeishuWsService } from "./feishu/FeishuWsService.ts";
 import { InboundMessages } from "./InboundMessages.ts";
 
-/** As long as a chat may still come back to them. */
+/** How long files that people sent over a chat platform are kept. The chat may come back to them. */
 const KEPT_MS = 30 * 24 * 3_600_000;
 
 interface ImOptions {
@@ -30,7 +30,7 @@ interface ImOptions {
   fetch: typeof fetch;
 }
 
-/** What chat channels need outside the page. Nothing of it begins before the page asks. */
+/** The host's part of the chat channels. No connection begins before the page asks for it. */
 export function createIm({
   dataDirectory,
   secrets,
@@ -48,7 +48,7 @@ export function createIm({
   });
   const feishu = new FeishuWsService({
     connections: {
-      // The platform's client is large.
+      // Loaded only when a connection is wanted, since the platform's client library is large.
       async create(credentials, observer) {
         const { OfficialFeishuConnectionFactory } = await import(
           "./feishu/OfficialFeishuConnectionFactory.ts"

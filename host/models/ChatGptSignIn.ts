@@ -37,7 +37,7 @@ export class ChatGptSignIn implements OAuthMethod {
   }
 
   signIn(callbacks: SignInCallbacks): Promise<OAuthCredential> {
-    // An earlier try whose browser page was closed would hold the port until its time is up.
+    // Ends an earlier try. If its browser page was closed, it would otherwise hold the port until its time is up.
     this.#abort.abort(new Error("A newer sign-in has begun"));
     this.#abort = new AbortController();
     const signal = AbortSignal.any([this.#abort.signal, AbortSignal.timeout(TIME_LIMIT_MS)]);
@@ -54,7 +54,8 @@ export class ChatGptSignIn implements OAuthMethod {
         { id: "device_code", label: "Code" },
       ];
       const way = await callbacks.prompt({ type: "select", message: "How do you want to sign in?", options });
-      // A newer try may have begun meanwhile, and who waits for the browser would not notice.
+      // A newer try may have begun while the user was choosing. Waiting for the browser would not notice that, since
+      // the signal has fired already.
       signal.throwIfAborted();
       return server && way === "browser"
         ? await this.#signInWithBrowser(server, callbacks, signal)
@@ -94,7 +95,7 @@ export class ChatGptSignIn implements OAuthMethod {
     });
     const done = new AbortController();
     const fromBrowser = codeFromBrowser(server, state, signal);
-    // Only an answer counts: whoever cannot type a code just waits for the browser.
+    // Where nobody can type a code, the prompt fails. Then only the browser's answer counts.
     const typed = prompt({ type: "manual_code", message: "Paste the code", signal: done.signal }).catch(
       () => fromBrowser,
     );
@@ -134,7 +135,7 @@ export class ChatGptSignIn implements OAuthMethod {
           `${this.#issuer}/deviceauth/callback`,
         );
       }
-      // Until the code has been typed in.
+      // 403 and 404 only mean that the user has not typed in the code yet.
       if (answer.status !== 403 && answer.status !== 404) {
         throw unavailable(answer);
       }
@@ -157,7 +158,8 @@ export class ChatGptSignIn implements OAuthMethod {
       signal: AbortSignal.timeout(TOKEN_TIMEOUT_MS),
     });
     if (!answer.ok) {
-      // Signing in again does not help against a vendor who is busy or out of order.
+      // The user is told to sign in again only if the vendor has refused. It would not help if the vendor is busy or
+      // out of order.
       const isRefused = answer.status === 400 || answer.status === 401;
       throw isRefused ? new Failure("models.signInNeeded") : unavailable(answer);
     }
@@ -175,13 +177,13 @@ export class ChatGptSignIn implements OAuthMethod {
   }
 }
 
-/** Another try may succeed. */
+/** The error for a vendor that is busy or out of order. It is marked as worth another try. */
 function unavailable({ status }: Response): LLMError {
   const failure = new Failure("models.signInUnavailable", { status });
   return failedWith(failure, { code: "network_error", retryable: true });
 }
 
-/** Nothing when another program holds the port. */
+/** Undefined when another program holds the port. */
 async function listen(port: number): Promise<Server | undefined> {
   const server = createServer();
   return new Promise((resolve) => {
@@ -190,7 +192,7 @@ async function listen(port: number): Promise<Server | undefined> {
   });
 }
 
-/** For the page that the browser is sent back to, in its language. */
+/** Texts of the page to which the vendor sends the browser back, in the browser's language. */
 const endTexts = {
   zh: { done: "授权完成，可以关闭此页面。", notDone: "授权未完成。" },
   en: { done: "You are signed in. This page can be closed.", notDone: "The sign-in was not completed." },
@@ -204,7 +206,7 @@ function codeFromBrowser(server: Server, state: string, signal: AbortSignal): Pr
       const { pathname, searchParams } = new URL(request.url ?? "/", "http://localhost");
       const code = searchParams.get("code");
       const texts = /^\s*zh\b/i.test(request.headers["accept-language"] ?? "") ? endTexts.zh : endTexts.en;
-      // Any page can send the browser here; only the vendor knows the state.
+      // Any web page can send the browser to this address, but only the vendor knows `state`.
       const isOurs = pathname === "/auth/callback" && searchParams.get("state") === state;
       response.writeHead(isOurs ? 200 : 404, {
         "content-type": "text/html; charset=utf-8",

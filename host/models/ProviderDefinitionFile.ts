@@ -8,12 +8,12 @@ import type { Secrets } from "./Secrets.ts";
 
 const KEY_PREFIX = "runtime:provider:";
 
-/** `configuredAs` is the provider of the settings that the entry was made from. */
+/** `configuredAs` is the id of the provider in the settings from which the entry was made. */
 type Entry = ProviderDefinition & { configuredAs?: string };
 
 /**
- * The providers in `models.json`, by provider id. Every other member of the file stays as it is. The keys of our own
- * entries lie in the secret store: any command of the agent could read them from the file.
+ * The model providers in `models.json`, by id. All other members of the file stay as they are. The keys of entries that
+ * the program writes lie in the secret store, since any command of the agent could read them from the file.
  */
 export class ProviderDefinitionFile {
   readonly #file: PrivateJsonFile;
@@ -24,7 +24,7 @@ export class ProviderDefinitionFile {
     this.#secrets = secrets;
   }
 
-  /** With their keys; one that somebody has written into the file holds. */
+  /** All providers with their keys. A key that somebody has written into the file counts before the stored one. */
   async read(): Promise<Record<string, ProviderDefinition>> {
     const entries = Object.entries(providersIn(await this.#file.read()));
     return Object.fromEntries(
@@ -39,19 +39,19 @@ export class ProviderDefinitionFile {
   async save(providerId: string, { apiKey, ...definition }: Entry): Promise<void> {
     await this.#file.change((content) => {
       const providers = providersIn(content);
-      // Absent members are not written, so they must not count as a difference.
+      // JSON leaves out undefined members, so they must not count as a difference from the file.
       const entry = JSON.parse(JSON.stringify(definition)) as Entry;
       if (isDeepStrictEqual(providers[providerId], entry)) return undefined;
       return { ...content, providers: { ...providers, [providerId]: entry } };
     });
-    // The hosted key ends with the sign-in, so it is stored nowhere.
+    // The key of the hosted models is valid only while the user is signed in, so it is not stored.
     const key = definition.configuredAs === HOSTED_PROVIDER_ID ? "" : (apiKey ?? "");
     const name = KEY_PREFIX + providerId;
     if (key === (this.#secrets.get(name) ?? "")) return;
     try {
       await (key ? this.#secrets.set(name, key) : this.#secrets.delete(name));
     } catch (error) {
-      // The run that is starting has its key with it.
+      // No reason to fail: the run that is starting has been given its key already.
       log("models", `Failed to keep the key of ${providerId}:`, error);
     }
   }
@@ -66,7 +66,10 @@ export class ProviderDefinitionFile {
     await this.#forget(made.map(([id]) => id));
   }
 
-  /** `isOurs` tells the entries that this program writes from those that somebody else has added. */
+  /**
+   * Removes the keys of all entries that this program has written. For those that somebody else has added, `isOurs` is
+   * false.
+   */
   async forgetAllKeys(isOurs: (providerId: string) => boolean): Promise<void> {
     const inFile = Object.keys(providersIn(await this.#file.read())).filter(isOurs);
     const names = this.#secrets.list().filter((name) => name.startsWith(KEY_PREFIX));

@@ -8,13 +8,13 @@ import {
 } from "../../shared/api/models.ts";
 import { Failure } from "../../shared/failures/Failure.ts";
 
-/** Opens an address in the user's browser; false when there is none. */
+/** Opens an address in the user's browser; false when no browser was found. */
 export type OpenAddress = (url: string) => Promise<boolean>;
 
 export interface ProviderSignInOptions {
   models: ModelRegistry;
   publish(event: string, data: unknown): void;
-  /** Absent where there is no desktop. */
+  /** Undefined where there is no desktop, and so no browser to open. */
   openAddress: OpenAddress | undefined;
 }
 
@@ -47,7 +47,7 @@ export class ProviderSignInService {
         if (address) void open(address);
       },
     });
-    // Else the user would wait for a page that never comes.
+    // Fails at once if the browser does not open: otherwise the user would wait for a page that never comes.
     await Promise.race([signedIn, unopened.promise]);
     return this.getProviderAuthStatus(providerId);
   }
@@ -63,7 +63,7 @@ async function answerPrompt(request: SignInPrompt): Promise<string> {
   if (request.type !== "manual_code") {
     throw new Error(`Tavo 暂不支持此授权步骤：${(request as { type: string }).type}`);
   }
-  // There is no place to type a code: the browser brings it.
+  // Nobody can type a code here. So this waits until the sign-in through the browser is over.
   const { signal } = request;
   if (!signal.aborted) {
     await new Promise((resolve) => signal.addEventListener("abort", resolve, { once: true }));

@@ -44,13 +44,13 @@ export class RuntimeAuthFileCredentialStore implements CredentialStore {
     );
   }
 
-  /** To a reader, a file that cannot be read is an empty one: calls then fail for want of a key. */
+  /** A file that can't be read counts as empty. Calls to models then fail because their key is missing. */
   #content(): Promise<Record<string, unknown>> {
     return this.#file.read().catch(() => ({}));
   }
 }
 
-/** Anything else in the file is not ours to use. */
+/** An entry of the file, if it is a credential. Entries of other kinds are not ours to use. */
 export function credentialOf(value: unknown): ProviderCredential | undefined {
   const isCredential = isRecord(value) && (value.type === "oauth" || value.type === "api_key");
   return isCredential ? (value as unknown as ProviderCredential) : undefined;

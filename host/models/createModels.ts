@@ -28,7 +28,7 @@ export interface ModelsContext {
   fetch: typeof fetch;
   publish(event: string, data: unknown): void;
   openAddress: OpenAddress | undefined;
-  /** Another sign-in server than the vendor's. */
+  /** Lets tests use another sign-in server than the vendor's. */
   signIn?: Omit<ChatGptSignInOptions, "fetch">;
 }
 
@@ -86,7 +86,7 @@ export async function createModels(context: ModelsContext): Promise<Models> {
   };
 }
 
-/** Opens `auth.json`, after what older releases kept elsewhere has been moved into it. */
+/** Opens `auth.json`. Credentials that older releases kept in the secret store are moved into it first. */
 export async function configureRuntimeCredentialStore(
   secrets: Secrets,
   agentDirectory: string,
@@ -95,7 +95,7 @@ export async function configureRuntimeCredentialStore(
   try {
     await migrateRuntimeCredentialsFromSecretStore(secrets, file);
   } catch (error) {
-    // The credentials stay in the secret store until the next start.
+    // The credentials are still in the secret store, and the next start tries again.
     log("models", "Failed to move old credentials into auth.json:", error);
   }
   return new RuntimeAuthFileCredentialStore(file);

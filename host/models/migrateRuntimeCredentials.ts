@@ -6,8 +6,8 @@ import type { Secrets } from "./Secrets.ts";
 const LEGACY_SECRET_PREFIX = "runtime:credential:";
 
 /**
- * Moves the credentials that older releases kept in the secret store into `auth.json`, and answers how many. What is
- * in the file already is newer and stays.
+ * Moves the credentials that older releases kept in the secret store into `auth.json`, and returns how many it has
+ * moved. Credentials that the file has already are newer, and stay.
  */
 export async function migrateRuntimeCredentialsFromSecretStore(
   secrets: Secrets,

@@ -25,7 +25,8 @@ export function modelRoutes(
       const dialogue = recordsIn(messages).filter(({ role }) => role === "user" || role === "assistant");
       if (dialogue.some(({ content }) => content === undefined || content === null))
         throw new ApiFailure("INVALID_PARAMS", "Every message needs its content");
-      // Ends the call when the page stops waiting. The request's own signal fires too early: when the request has been read.
+      // Ends the model's call when the page stops waiting. The request's own signal would fire too early, as soon as
+      // the request has been read.
       const gone = new AbortController();
       reply.raw.once("close", () => gone.abort());
       const call = () =>
@@ -40,7 +41,8 @@ export function modelRoutes(
           temperature: TEMPERATURE,
           signal: gone.signal,
         });
-      // The answer has the vendor's own words; the page explains them.
+      // An error that the vendor has answered goes to the page in his own words, which the page then explains to the
+      // user.
       const passOn = (error: unknown) => {
         throw error instanceof LLMError && error.statusCode ? new ApiFailure(FAILED, error.message) : error;
       };

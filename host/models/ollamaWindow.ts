@@ -8,8 +8,8 @@ interface RunningModels {
 }
 
 /**
- * The context window that Ollama loads a model with; nothing for other servers. Ollama leaves out the beginning of whatever
- * is longer, without a word.
+ * The context window with which an Ollama server loads a model; undefined for other servers. The program has to know
+ * it, because Ollama silently drops the beginning of whatever is longer.
  */
 export async function ollamaWindow(
   baseUrl: string,
@@ -18,19 +18,19 @@ export async function ollamaWindow(
   signal: AbortSignal,
 ): Promise<number | undefined> {
   const address = URL.parse(resolveOpenAIBaseUrl(baseUrl));
-  // What runs in Ollama's cloud is never loaded here.
+  // Models whose name ends in "cloud" run on Ollama's own servers, and are never loaded on this computer.
   if (address?.port !== PORT || modelId.endsWith("cloud")) return undefined;
   const ask = async (path: string, request?: RequestInit) =>
     (await fetch(new URL(path, address), { ...request, signal })).json();
   try {
-    // Without a prompt it only loads the model, as the chat's own request would: also anew, where another program has had it
-    // loaded with another window.
+    // Without a prompt, this request only loads the model, with the same window as the chat's own request will. That
+    // also holds if another program has had it loaded with another window.
     await ask("/api/generate", { method: "POST", body: JSON.stringify({ model: modelId }) });
     const { models } = (await ask("/api/ps")) as RunningModels;
     const running = models.find(({ model }) => model === modelId || model === `${modelId}:latest`);
     return positiveNumber(running?.context_length);
   } catch {
-    // Whatever is wrong with the server, the chat's own request tells the user.
+    // No error here: whatever is wrong with the server, the chat's own request will tell the user.
     return undefined;
   }
 }

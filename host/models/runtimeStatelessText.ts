@@ -4,7 +4,7 @@ import { EMPTY_USAGE, type Message } from "../../runtime/models/types.ts";
 
 export interface StatelessTextInput {
   baseUrl: string;
-  /** Chat completions when absent. */
+  /** The form in which the vendor wants requests. Undefined for that of chat completions. */
   apiFormat?: string | undefined;
   apiKey?: string | undefined;
   model: string;
@@ -17,11 +17,11 @@ export interface StatelessTextInput {
 
 export interface StatelessText {
   text: string;
-  /** The model has reached its limit before its end. */
+  /** The text breaks off, because the model has reached its length limit. */
   isCutOff: boolean;
 }
 
-/** One completion for whoever needs a text and no conversation. Fails with an `LLMError`. */
+/** One answer of a model, for callers that need a text and no conversation. Fails with an `LLMError`. */
 export async function runtimeStatelessText(
   builtin: ModelRegistry,
   fetch: typeof globalThis.fetch,

@@ -3,7 +3,7 @@ import type { JsonDocumentStore } from "../storage/JsonDocumentStore.ts";
 
 const MAX_ENTRIES = 1000;
 
-/** Bounds as they arrive: a missing one, an empty text and 0 set none. */
+/** A filter as the page sends it. A member that is missing, empty or 0 filters nothing. */
 export interface AuditFilter {
   since?: unknown;
   until?: unknown;
@@ -28,7 +28,7 @@ export class NoticeAuditLog {
     });
   }
 
-  /** Newest first. */
+  /** The entries that fit the filter, the newest first. */
   async query({ limit, ...filter }: AuditFilter): Promise<NoticeAuditEntry[]> {
     const entries = (await this.#select(filter)).toSorted((a, b) => b.timestamp - a.timestamp);
     return limit ? entries.slice(0, Number(limit)) : entries;

@@ -11,7 +11,7 @@ import { NoticeInbox } from "./NoticeInbox.ts";
 
 const done = { ok: true } as const;
 
-/** Keeps the records of the pages' notice pipeline; the pages decide and show. */
+/** Stores what the pages record about notices. Which notices are shown, the pages decide themselves. */
 export function createNotices(dataDirectory: string): HostDomain {
   const documents = new JsonDocumentStore();
   const audit = new NoticeAuditLog(documents, join(dataDirectory, "notice-audit.json"));
@@ -51,12 +51,12 @@ function noticeCommands(audit: NoticeAuditLog, inbox: NoticeInbox): Commands {
       return done;
     },
 
-    // Nothing here can see other programs' windows.
+    // The host can't see other programs' windows, so it never reports one in full screen.
     check_fullscreen: () => ({ is_fullscreen: false, app_name: null }),
   };
 }
 
-/** Records are kept as the page sends them. */
+/** Entries are stored as the page sends them, without a check of their members. */
 function record<Entry>(entry: unknown): Entry {
   if (typeof entry === "object" && entry !== null) return entry as Entry;
   throw new ApiFailure("INVALID_ARGS", "entry is required");

@@ -11,22 +11,25 @@ import { prependPath } from "./searchPath.ts";
 import { removeFolder } from "./unpackers.ts";
 
 const PYTHON_VERSION = "3.12.11";
-/** Of the uv that the maker puts into the pre-install folder. */
+/** Version of uv, the installer for Python that the maker puts into the pre-install folder. */
 const UV_VERSION = "0.8.22";
 const INSTALL_TIMEOUT_MS = 10 * 60_000;
 
 export interface ManagedPythonOptions {
   managedRoot: string;
-  /** The pre-install folder, which brings uv. */
+  /** The pre-install folder, in which uv lies; null when there is none. */
   sourceDir: string | null;
   machine: Machine;
-  /** Nothing where no user can be asked. */
+  /** Undefined where no user can be asked. */
   ask: ((question: Question) => Promise<boolean>) | undefined;
   publish: (progress: PythonProgress) => void;
   pythonVersion?: string;
 }
 
-/** Python on macOS: the system's where it will do, else one of our own, downloaded once the user has agreed. */
+/**
+ * Python on macOS: the system's own if its version fits. Otherwise a separate one, which is downloaded once the user
+ * has agreed.
+ */
 export class ManagedPython {
   readonly #options: ManagedPythonOptions;
   readonly #version: string;
@@ -44,14 +47,17 @@ export class ManagedPython {
     this.#executable = join(this.#virtualEnvironmentDir, "bin", "python");
   }
 
-  /** "uv" or "uvx" of the pre-install folder, where it has them. */
+  /** The path of "uv" or "uvx" in the pre-install folder; undefined if it isn't there. */
   bundledTool(name: string): string | undefined {
     const { sourceDir, machine } = this.#options;
     const path = sourceDir && join(sourceDir, `uv-darwin-${machine.arch}`, name);
     return path && existsSync(path) ? path : undefined;
   }
 
-  /** Nothing where there is none that will do, and no uv to install one. */
+  /**
+   * Finds a Python, or installs one. Undefined when the system has no suitable one and uv is missing, which would
+   * install it.
+   */
   async ensurePythonRuntime({ requirePip = false } = {}): Promise<PythonRuntime | undefined> {
     const system = await findSystemPython(requirePip, this.#options.machine);
     if (system) return system;
@@ -88,7 +94,8 @@ export class ManagedPython {
     try {
       return await this.#installManagedPython(uv);
     } catch (error) {
-      // Its interpreter alone would put it first on the search path of every child.
+      // Removes what is half installed: as soon as the interpreter exists, every child process would get this Python
+      // first on its search path.
       await removeFolder(this.#virtualEnvironmentDir).catch(() => {});
       this.#options.publish({ phase: "error", message: `Python 运行环境安装失败：${messageOf(error)}` });
       throw error;
@@ -159,7 +166,7 @@ export class ManagedPython {
     };
   }
 
-  /** Keeps all that uv fetches inside the managed root. */
+  /** Variables that make uv keep everything it downloads below `managedRoot`. */
   #uvEnvironment(base: Environment): Environment {
     const { managedRoot } = this.#options;
     return {

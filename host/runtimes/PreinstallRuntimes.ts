@@ -14,7 +14,10 @@ import { removeFolder, unpackRuntime } from "./unpackers.ts";
 
 interface PreinstallRuntime {
   id: RuntimeId;
-  /** Its archive; the pre-install folder when it was in place already; "installed" without such a folder. */
+  /**
+   * The archive from which the runtime was unpacked. If that was done at an earlier start: the pre-install folder, or
+   * "installed" when there is no such folder.
+   */
   source: string;
   installDir: string;
   executable: string | null;
@@ -29,7 +32,7 @@ export interface PreinstallRuntimeStatus {
   runtimes: PreinstallRuntime[];
 }
 
-/** Unpacks the runtimes that ship with the program, once for each version of them. */
+/** Unpacks the runtimes that ship with the program, such as Node.js and Git. Each version is unpacked only once. */
 export class PreinstallRuntimes {
   readonly #sourceDir: string | null;
   readonly #root: string;
@@ -42,7 +45,9 @@ export class PreinstallRuntimes {
     this.#machine = machine;
   }
 
-  /** The first good result holds for the life of the process; after a failure the next call tries again. */
+  /**
+   * Once this has succeeded, the result holds as long as the process runs. After a failure, the next call tries again.
+   */
   ensurePreinstallRuntime(): Promise<PreinstallRuntimeStatus> {
     this.#status ??= this.#ensurePreinstallRuntimeFresh().catch((error) => {
       this.#status = undefined;
@@ -73,7 +78,7 @@ export class PreinstallRuntimes {
     const sourceDir = this.#sourceDir;
     const version = sourceDir ? await this.#readVersion(sourceDir) : "none";
     const runtimes = sourceDir
-      ? // A headless agent may be unpacking at the same time.
+      ? // Under a lock, since another process that runs the agent in headless mode may be unpacking at the same time.
         await whileFileLocked(`${this.#root}.lock`, () => this.#install(sourceDir, version))
       : await this.#detectInstalledRuntimes();
     const available = runtimes.some(({ executable }) => executable);

@@ -26,7 +26,10 @@ interface ResolvedCommand {
   args: string[];
 }
 
-/** How a child process gets to the runtimes. Runtimes that could not be unpacked count as none. */
+/**
+ * Lets child processes find the runtimes that ship with the program. If these could not be unpacked, processes find
+ * only what the system has.
+ */
 export class RuntimeCommands {
   readonly #runtimes: PreinstallRuntimes;
   readonly #python: ManagedPython;
@@ -38,7 +41,7 @@ export class RuntimeCommands {
     this.#machine = machine;
   }
 
-  /** The environment with the runtimes first on its search path. Never fails. */
+  /** Environment variables for a child process, with the runtimes first on the search path. Never fails. */
   async getPreinstallEnv(base: Environment = this.#machine.env): Promise<Environment> {
     const { platform } = this.#machine;
     const status = await this.#availableStatus();
@@ -51,7 +54,10 @@ export class RuntimeCommands {
     });
   }
 
-  /** Turns a bare name such as "npx" into the runtime's own program. Fails only for want of a Python on macOS. */
+  /**
+   * Turns the name of a command, such as "npx", into the path of the runtime's own program. Fails only on macOS, when
+   * no Python can be had.
+   */
   async resolvePreinstallCommandWithArgs(given: string, args: string[]): Promise<ResolvedCommand> {
     const command = given.trim().replace(/^"(.*)"$/s, "$1");
     if (!command) return { command: given, args };

@@ -3,7 +3,7 @@ import { join } from "node:path";
 
 const MAX_DEPTH = 4;
 
-/** Also for a link to a file. */
+/** Links are followed: one that leads to a file counts as a file. */
 export async function isFile(path: string): Promise<boolean> {
   return (await stat(path).catch(() => undefined))?.isFile() ?? false;
 }
@@ -13,7 +13,10 @@ export async function firstFile(paths: string[]): Promise<string | null> {
   return null;
 }
 
-/** Tries the relative paths, then looks for their last names nearby: archives differ in their layout. */
+/**
+ * Looks for a program at these relative paths. If it isn't there, searches the folder for the file names alone, since
+ * archives differ in their layout.
+ */
 export async function findExecutable(folder: string, names: string[]): Promise<string | null> {
   const paths = names.map((name) => name.split(/[\\/]/));
   const expected = await firstFile(paths.map((segments) => join(folder, ...segments)));

@@ -14,7 +14,7 @@ const CANDIDATES = ["python3", "/opt/homebrew/bin/python3", "/usr/local/bin/pyth
 const DESCRIBE_YOURSELF =
   "import json,os,sys; print(json.dumps({'path': os.path.realpath(sys.executable), 'version': list(sys.version_info[:3])}))";
 
-/** The first Python of macOS from 3.10 to 3.14. */
+/** The first Python on this Mac whose version is between 3.10 and 3.14. */
 export async function findSystemPython(requirePip: boolean, machine: Machine): Promise<PythonRuntime | null> {
   if (machine.platform !== "darwin") return null;
   const named = machine.env.TAVOAGENT_SYSTEM_PYTHON?.trim();

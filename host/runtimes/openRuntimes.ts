@@ -22,7 +22,10 @@ export function openRuntimes({ build, dataDirectory, ...options }: RuntimesOptio
   return { machine, runtimes, commands: new RuntimeCommands(runtimes, python, machine) };
 }
 
-/** What lies there is run, so an installed build trusts its own resources alone. */
+/**
+ * The folder with the runtimes that ship with the program. What lies there is run, so an installed build accepts only
+ * the one among its own resources.
+ */
 function bundledPreinstallDir({ installed, program, resources }: Program, platform: string): string | null {
   const name = platform === "darwin" ? "pre-install-mac" : "pre-install";
   const places = installed ? [resources] : [resources, process.cwd(), dirname(program)];

@@ -11,12 +11,12 @@ export type RuntimeId = "node" | "python" | "git" | "zip";
 
 export interface RuntimeSpec {
   id: RuntimeId;
-  /** Below the runtime root. */
+  /** The runtime's folder, below that of all runtimes. */
   targetDir: string;
-  /** Relative paths, the most preferred first. */
+  /** Where the runtime's program may lie in its folder, the most preferred path first. */
   executableNames: string[];
   archivePatterns: RegExp[];
-  /** The file is the runtime itself, and is copied. */
+  /** The shipped file is the program itself, so it is copied and not unpacked. */
   directFile?: boolean;
 }
 
@@ -48,7 +48,9 @@ export const RUNTIME_SPECS: RuntimeSpec[] = [
   },
 ];
 
-/** One pre-install folder may hold the files of several systems. */
+/**
+ * Whether a file of the pre-install folder is meant for this computer. The folder may hold files for several systems.
+ */
 export function sourceMatchesCurrentPlatform(name: string, spec: RuntimeSpec, machine: Machine): boolean {
   if (!spec.archivePatterns.some((pattern) => pattern.test(name))) return false;
   const { platform, arch } = machine;

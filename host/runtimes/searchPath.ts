@@ -5,7 +5,10 @@ const pathKeysOf = (env: Environment) => Object.keys(env).filter((key) => key.to
 const keptKeyOf = (env: Environment, platform: NodeJS.Platform) =>
   platform === "win32" ? "Path" : (pathKeysOf(env)[0] ?? "PATH");
 
-/** A copy with one search path, however many spellings of its name there were. */
+/**
+ * A copy of the variables with a single search path. On Windows its name may occur in several spellings, such as "PATH"
+ * and "Path": these are joined.
+ */
 export function normalizePathEnv(env: Environment, platform: NodeJS.Platform): Environment {
   const keys = pathKeysOf(env);
   const others = Object.fromEntries(Object.entries(env).filter(([key]) => !keys.includes(key)));
@@ -17,13 +20,13 @@ function searchPathOf(env: Environment, platform: NodeJS.Platform): string {
   return env[keptKeyOf(env, platform)] ?? env.PATH ?? env.Path ?? "";
 }
 
-/** A copy with these folders first on its search path. */
+/** A copy of the variables, with these folders first on the search path. */
 export function prependPath(env: Environment, folders: string[], platform: NodeJS.Platform): Environment {
   const path = [...folders, searchPathOf(env, platform)].filter(Boolean).join(separatorOf(platform));
   return { ...env, [keptKeyOf(env, platform)]: path, ...(platform === "win32" && { PATH: path }) };
 }
 
-/** Those of the folders that the search path lacks, each once. */
+/** The folders that are not on the search path yet, each once. */
 export function missingFromPath(env: Environment, folders: string[], platform: NodeJS.Platform): string[] {
   const comparable = (folder: string) => (platform === "win32" ? folder.toLowerCase() : folder);
   const known = new Set(searchPathOf(env, platform).split(separatorOf(platform)).map(comparable));

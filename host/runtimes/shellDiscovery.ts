@@ -7,7 +7,7 @@ import type { PreinstallRuntimes } from "./PreinstallRuntimes.ts";
 import type { RuntimeCommands } from "./RuntimeCommands.ts";
 import type { Machine } from "./runtimeSpecs.ts";
 
-/** It starts a Linux that knows none of the paths that the agent works with. */
+/** The bash that comes with Windows. It starts a Linux in which the paths that the agent uses don't exist. */
 const WSL_BASH = /[\\/](System32|Sysnative|WindowsApps)[\\/]bash(\.exe)?$/i;
 
 export interface ShellDiscovery {
@@ -16,7 +16,7 @@ export interface ShellDiscovery {
   commands: RuntimeCommands;
 }
 
-/** Gives the host's own environment the runtimes, and on Windows finds the agent a bash. */
+/** Puts the runtimes on the host's own search path. On Windows, also finds a bash for the agent's commands. */
 export async function initRuntimeShellPath(
   { machine, runtimes, commands }: ShellDiscovery,
   settings: RuntimeSettings,
@@ -27,13 +27,13 @@ export async function initRuntimeShellPath(
   const stored = await settings.shellPath();
   if (stored && existsSync(stored)) return;
   const bash = (await runtimes.getBundledGitBashPath()) ?? (await findInstalledBash(machine.env));
-  // Without one, sessions take the program's own.
+  // If no bash was found, sessions use the one that ships with the program.
   await settings.setShellPath(bash);
 }
 
 /**
- * Without Apple's developer tools, `python3`, `git` and others are stubs that open a dialog, which offers to install them.
- * Where they are told to look in a certain folder, and it does not exist, they fail at once.
+ * Without Apple's developer tools, `python3`, `git` and others are stubs, which open a dialog that offers to install
+ * the tools. If `DEVELOPER_DIR` names a folder that does not exist, they fail at once instead.
  */
 async function silenceStubs(env: Environment): Promise<void> {
   await runProcess("xcode-select", ["-p"], { env }).catch(() => {
@@ -44,9 +44,10 @@ async function silenceStubs(env: Environment): Promise<void> {
 async function findInstalledBash(env: Environment): Promise<string | undefined> {
   const standard = standardGitBashCandidates(env).find((path) => existsSync(path));
   if (standard) return standard;
-  // npm has a script beside each program of its packages, which can't be started as one.
+  // Asks for "bash.exe", not for "bash": npm puts a script of that name on the search path, which can't be started as a
+  // program.
   const bash = (await programsOnPath("bash.exe", env)).filter((path) => !WSL_BASH.test(path));
-  // Git for Windows, wherever it was installed, puts its git on the search path and not its bash.
+  // Git for Windows puts only `git` on the search path. Its bash lies in a folder beside that.
   const besideGit = (await programsOnPath("git", env)).map((git) =>
     join(dirname(git), "..", "bin", "bash.exe"),
   );

@@ -13,7 +13,10 @@ const OWNER_MAY_RUN = 0o100;
 
 export const removeFolder = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 5 });
 
-/** The folder appears when all is in it: a half runtime with its executable would be taken for a whole one. */
+/**
+ * Unpacks a runtime into a neighbouring folder, and moves it into place when it is complete. Otherwise one that is half
+ * unpacked, but has its program already, would be taken for complete.
+ */
 export async function unpackRuntime(source: string, installDir: string, spec: RuntimeSpec): Promise<void> {
   const unpack = spec.directFile ? copyDirectFile : unpackerFor(source);
   if (!unpack) return;
@@ -39,13 +42,13 @@ function assertInside(parent: string, child: string): void {
   if (!isInside(parent, child)) throw new Error(`Refusing to write outside runtime root: ${child}`);
 }
 
-/** As a stream, so that the host goes on answering. */
+/** Unpacks the archive as a stream, so that the host can answer requests meanwhile. */
 export async function extractZip(archive: string, target: string): Promise<void> {
   const { BlobReader, ZipReader } = await import("@zip.js/zip.js");
   const reader = new ZipReader(new BlobReader(await openAsBlob(archive)), {
     useWebWorkers: false,
     checkSignature: true,
-    // Judged below, where they are known as paths.
+    // The library need not judge the entries' names: `assertInside` does so below, when they have become paths.
     filenameValidation: "tolerant",
   });
   const entries = await reader.getEntries();
@@ -70,7 +73,7 @@ export async function extractZip(archive: string, target: string): Promise<void>
   }
 }
 
-/** With its slash; the empty text where the nested entries share none. */
+/** The top folder that all nested entries share, with a slash at its end; empty when they share none. */
 function commonTopFolder(names: string[]): string {
   const tops = new Set(names.flatMap((name) => /^[^/]+\//.exec(name)?.[0] ?? []));
   const [only = ""] = tops;

@@ -14,7 +14,10 @@ import { log } from "../log.ts";
 import { JsonDocumentStore } from "../storage/JsonDocumentStore.ts";
 import type { ScheduledTaskWorkspaceProvisioner } from "./ScheduledTaskWorkspaceProvisioner.ts";
 
-/** The page records a run a moment before its conversation begins, and its end a moment after. */
+/**
+ * A run that began this recently counts as going on, even if its conversation isn't running: the page records the run a
+ * moment before the conversation begins, and the end a moment after.
+ */
 const YOUNG_RUN_MS = 60_000;
 
 const OPTIONAL_MEMBERS = new Set([
@@ -24,7 +27,7 @@ const OPTIONAL_MEMBERS = new Set([
   "outputSessionKey",
   "nextRunAt",
   "lastRunAt",
-  // The binding puts these two back.
+  // These two can be cleared, but `workspaces.ensure` sets them again at once.
   "projectId",
   "workspacePath",
 ]);
@@ -38,7 +41,7 @@ export interface ScheduledTaskServiceOptions {
   now?: () => number;
 }
 
-/** The only keeper of scheduled tasks. The page runs them, and sends back what it records of the runs. */
+/** The one place that stores scheduled tasks. The page runs them, and sends back what it records of each run. */
 export class ScheduledTaskService {
   readonly #options: ScheduledTaskServiceOptions;
   readonly #documents = new JsonDocumentStore();
@@ -52,12 +55,16 @@ export class ScheduledTaskService {
     this.#startedAt = this.#now();
   }
 
-  /** A slot that has passed is skipped, not made up; the page tells the user. */
+  /**
+   * All tasks, each with the time of its next run. A run that was missed is not made up for, but marked, and the page
+   * tells the user.
+   */
   list(isPageNew = false): Promise<ScheduledTask[]> {
     return this.#change(async (tasks) => {
       const now = this.#now();
       const projects = await this.#options.workspaces.registered();
-      // Side by side: one folder after another takes longer than all the rest.
+      // For all tasks at the same time: checking their folders one after another takes longer than everything else
+      // here.
       await Promise.all(Object.values(tasks).map((task) => this.#rebind(task, now, projects)));
       for (const task of Object.values(tasks)) {
         const { nextRunAt = now } = task;
@@ -114,13 +121,13 @@ export class ScheduledTaskService {
       if (!stored) return undefined;
       const now = this.#now();
       const task = { ...patched(stored, patch), id, createdAt: stored.createdAt, updatedAt: now };
-      // The chat that got the results belongs to the earlier channel.
+      // The task now reports to another channel, which does not have the chat that got the results so far.
       if (task.outputChannelId !== stored.outputChannelId && !patch.outputSessionKey)
         delete task.outputSessionKey;
       const isMoved = task.projectId !== stored.projectId || task.workspacePath !== stored.workspacePath;
       if (isMoved) Object.assign(task, await this.#options.workspaces.ensure(task));
       else await this.#rebind(task, now);
-      // After a run too: the page may not know the schedule as it is now.
+      // The next run is planned here after each run as well, since the page may have an older schedule.
       const isPlannedAnew = patch.schedule || patch.status;
       const planned = isPlannedAnew || patch.runs ? undefined : task.nextRunAt;
       if ("nextRunAt" in patch) setNextRun(task, task.nextRunAt);
@@ -130,12 +137,15 @@ export class ScheduledTaskService {
     });
   }
 
-  /** The task's folder, its project and the conversations of its runs stay. */
+  /** Removes the task alone. Its folder, its project and the conversations of its runs stay. */
   remove(id: string): Promise<boolean> {
     return this.#change((tasks) => Object.hasOwn(tasks, id) && delete tasks[id]);
   }
 
-  /** One folder on a drive that is gone must not keep the other tasks from running, nor its own from pausing. */
+  /**
+   * Makes sure that the task has its folder and project. A failure is only logged: if the folder is on a drive that is
+   * gone, other tasks still have to run, and the user has to be able to pause this one.
+   */
   async #rebind(task: ScheduledTask, now: number, projects?: ProjectRegistryItem[]): Promise<void> {
     try {
       const binding = await this.#options.workspaces.ensure(task, projects);
@@ -156,14 +166,14 @@ export class ScheduledTaskService {
   #change<Result>(work: (tasks: Tasks) => Result | Promise<Result>): Promise<Result> {
     return this.#documents.update<Tasks, Result>(this.#options.file, {}, (tasks) => {
       for (const [id, task] of Object.entries(tasks)) {
-        // A broken one would keep all others from running.
+        // A damaged record is dropped, since it would keep all other tasks from running.
         if (!isRecord(task)) {
           delete tasks[id];
           continue;
         }
         if (!isRecord(task.schedule)) task.schedule = { frequency: "manual" };
         if (!Array.isArray(task.runs)) task.runs = [];
-        // Older versions kept the recipients in the task.
+        // Older versions stored recipients in the task, which are not used any more.
         delete task.outputChatIds;
         delete task.outputUserIds;
       }
@@ -186,13 +196,16 @@ function patched(task: ScheduledTask, patch: ScheduledTaskPatch): ScheduledTask 
   return Object.fromEntries(members) as unknown as ScheduledTask;
 }
 
-/** Only an interval keeps to what was planned. A time of day follows the clock, which may be another place's by now. */
+/**
+ * When the task runs next. Only a task with an interval keeps the time that was planned. A time of day is worked out
+ * anew, since the computer may be in another time zone by now.
+ */
 function nextRunOf({ schedule, status }: ScheduledTask, now: number, planned = 0): number | undefined {
   const next = computeScheduledTaskNextRun(schedule, status, now);
   return next !== undefined && schedule.frequency === "interval" && planned > now ? planned : next;
 }
 
-/** A paused task has none, whatever was sent. */
+/** Stores when the task runs next. A paused task has no next run, even if the page has sent one. */
 function setNextRun(task: ScheduledTask, time: number | undefined): void {
   if (time === undefined || task.status === "paused") delete task.nextRunAt;
   else task.nextRunAt = time;

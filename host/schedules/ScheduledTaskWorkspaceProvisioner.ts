@@ -25,7 +25,7 @@ export class ScheduledTaskWorkspaceProvisioner {
     this.#homeStateDirectory = homeStateDirectory;
   }
 
-  /** For a caller who binds many tasks in one go. */
+  /** All projects. A caller with many tasks reads them once, and passes them to each `ensure`. */
   registered(): Promise<ProjectRegistryItem[]> {
     return this.#projects.list();
   }
@@ -42,19 +42,22 @@ export class ScheduledTaskWorkspaceProvisioner {
     return join(this.#homeStateDirectory, "workspaces", "automations", folder);
   }
 
-  /** A project of the user's own is the user's business; a task's project follows its name. */
+  /**
+   * Keeps the project that the task names. One that the user has made himself stays as it is; one that was made for a
+   * task takes on the task's present name.
+   */
   async #keep(project: ProjectRegistryItem, task: BindableTask): Promise<ProjectRegistryItem> {
     if (project.kind !== KIND) return project;
     const workspacePath = folderAsTyped(project.workspacePath);
     await provideFolder(workspacePath);
     if (workspacePath !== project.workspacePath) {
-      // Earlier versions stored the folder as it was typed.
+      // Earlier versions stored the folder as the user had typed it, which could be a relative path.
       await this.#projects.edit(project.id, { workspacePath });
       project.workspacePath = workspacePath;
     }
     const labels = labelsOf(task, project.name);
     if (labels.name === project.name && labels.description === project.description) return project;
-    // In place: the next task of the same pass may share this project.
+    // Changes the project in place, because the next task gets the same list, and may share this project.
     return this.#projects.ensureForWorkspace(Object.assign(project, labels, { updatedAt: Date.now() }));
   }
 
@@ -64,7 +67,8 @@ export class ScheduledTaskWorkspaceProvisioner {
     const workspacePath = typed ? folderAsTyped(typed) : this.defaultWorkspacePath(task.name, task.id);
     await provideFolder(workspacePath);
     const now = Date.now();
-    // The registry would answer with the task's earlier project, and so with the folder that the task is leaving.
+    // The task has a project already, and is moving to another folder. `ensureForWorkspace` would only return that
+    // project, with the old folder.
     if (projects.some((project) => project.id === id)) {
       const identity = workspaceIdentity(workspacePath);
       const owner = projects.find((project) => workspaceIdentity(project.workspacePath) === identity);
@@ -84,12 +88,18 @@ export class ScheduledTaskWorkspaceProvisioner {
   }
 }
 
-/** Waiting for a drive that does not answer would hold up all other tasks too. */
+/**
+ * Makes the folder if it is missing. First checks that its drive answers, since waiting for it would hold up all other
+ * tasks.
+ */
 async function provideFolder(path: string): Promise<void> {
   if (!(await checkReachable(path))) await makeFolder(path);
 }
 
-/** People type folders as they see them from their home folder; where the program was started they don't know. */
+/**
+ * A relative path starts from the user's home folder. People type it as they see it there, and don't know in which
+ * folder the program was started.
+ */
 const folderAsTyped = (path: string) => (isAbsolute(path) ? path : absolutePath(homedir(), path));
 
 function labelsOf(task: BindableTask, fallbackName: string): { name: string; description: string } {

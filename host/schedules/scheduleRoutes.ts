@@ -13,7 +13,7 @@ export function scheduleRoutes(tasks: ScheduledTaskService) {
         ...body,
         name: String(body.name || UNNAMED_TASK),
         prompt: String(body.prompt ?? ""),
-        // One that the rule cannot place is stored as it is, and has no next run.
+        // A schedule in an unknown form is stored as it is, and the task then has no next run.
         schedule: body.schedule || { frequency: "manual" },
       } as NewScheduledTask),
     );

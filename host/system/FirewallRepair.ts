@@ -5,18 +5,18 @@ import { windowsProgram } from "../../shared/windowsProgram.ts";
 type Direction = "in" | "out";
 
 const DIRECT_LIMIT_MS = 20_000;
-/** The user has to answer the system's question within it. */
+/** How long the user has to answer when Windows asks him for administrator rights. */
 const ELEVATED_LIMIT_MS = 120_000;
 const powerShellSwitches = ["-NoProfile", "-ExecutionPolicy", "Bypass", "-Command"];
 
-/** PowerShell takes the typographic single quotes for quotes too. */
+/** Quotes a text for PowerShell, which takes typographic single quotes for quotes as well. */
 function psQuote(text: string): string {
   return `'${text.replace(/['\u2018-\u201b]/g, "$&$&")}'`;
 }
 
 const showRuleArgs = (name: string) => ["advfirewall", "firewall", "show", "rule", `name=${name}`];
 
-/** Lets the page through to the local API where the firewall of Windows stands between them. */
+/** Adds rules to the Windows firewall, for when it keeps the page from reaching the local API. */
 export class FirewallRepair {
   readonly #port: number;
   readonly #platform: NodeJS.Platform;
@@ -69,7 +69,8 @@ export class FirewallRepair {
 
   async #addFirewallRulesElevated(): Promise<void> {
     const netsh = (args: string[]) => `& ${[this.#netsh, ...args].map(psQuote).join(" ")}`;
-    // No double quote may stand in them: Start-Process joins its arguments with blanks and escapes nothing.
+    // These commands must not contain double quotes: `Start-Process` joins its arguments with blanks and escapes
+    // nothing.
     const steps = this.#rules.map(([name, direction]) => {
       const add = `${netsh(this.#firewallRuleArgs(name, direction))}; if ($LASTEXITCODE -ne 0) { exit $LASTEXITCODE }`;
       return `${netsh(showRuleArgs(name))} | Out-Null; if ($LASTEXITCODE -ne 0) { ${add} }`;

@@ -13,17 +13,17 @@ interface NotificationRequest {
   body: string;
   silent?: boolean;
   onlyWhenMinimized?: boolean;
-  /** A click leads there. */
+  /** The conversation that opens when the user clicks on the notification. */
   conversationId?: string | undefined;
 }
 
 /** How long a click on a notification still brings the window back. */
 const CLICK_LIMIT_MS = 10 * 60 * 1000;
 
-/** Some systems never say that they show a notification, but all say soon when they don't. */
+/** Without an error within this time, a notification counts as shown: some systems never confirm that they show one. */
 const SHOW_LIMIT_MS = 2000;
 
-/** Shows desktop notifications for the whole host, and remembers whether the system lets it. */
+/** Shows desktop notifications for the whole host, and remembers whether the system allows them. */
 export class NativeNotificationService {
   readonly #window: AppWindow | undefined;
   readonly #notifications: WindowNotifications | undefined;
@@ -43,7 +43,7 @@ export class NativeNotificationService {
     return this.#permissionState;
   }
 
-  /** Where nothing is known yet, one silent notification finds out. */
+  /** If it isn't known yet whether the system allows notifications, sends a silent one to find out. */
   async requestPermission(): Promise<NotificationPermission["status"]> {
     if (this.#permissionState === "unknown") {
       await this.send({ title: "TavoAgent", body: mainT().notificationPermissionBody, silent: true });
@@ -119,7 +119,7 @@ function readPermissionState(path: string): NotificationPermission["status"] {
     const { status } = JSON.parse(readFileSync(path, "utf8")) as Partial<NotificationPermission>;
     if (status === "granted" || status === "denied") return status;
   } catch {
-    // Nothing learnt yet.
+    // There is no file yet, so it isn't known whether the system allows notifications.
   }
   return "unknown";
 }

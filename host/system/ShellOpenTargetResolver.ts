@@ -5,7 +5,7 @@ export interface OpenTarget {
   value: string;
 }
 
-/** Tells whether a text that someone wants opened is an address or a path, in whatever form it was written. */
+/** Decides whether a text that is to be opened is an address or a path, in whatever form it was written. */
 export class ShellOpenTargetResolver {
   readonly #platform: NodeJS.Platform;
 
@@ -13,10 +13,10 @@ export class ShellOpenTargetResolver {
     this.#platform = platform;
   }
 
-  /** Fails for a file address that cannot be read. */
+  /** Fails for a "file:" address that can't be parsed. */
   resolve(input: string): OpenTarget {
     const value = this.removeWrappingQuotes(input);
-    // Before the schemes: a drive looks like one of a single letter.
+    // Windows paths are recognised first, because "C:\" looks like an address with the scheme "c:".
     if (this.isWindowsDrivePath(value) || this.isUncPath(value)) {
       return { kind: "path", value: this.normalizePath(value) };
     }

@@ -9,14 +9,20 @@ import { mainT } from "./mainT.ts";
 
 const ANSWER_LIMIT_MS = 3000;
 
-/** The program's tray icon: it brings the window back, and quits. Nothing where the system shows none. */
+/**
+ * Shows the program's tray icon, with which the user brings back the window, or quits. Undefined where the system shows
+ * no such icon.
+ */
 export async function openAppTray(
   window: AppWindow,
   resources: string,
   quit: () => void,
 ): Promise<Tray | undefined> {
   const show = () => void window.show();
-  /** A page that does not answer has nothing to lose. */
+  /**
+   * Lets the page ask the user whether he really wants to quit. If the page has no question, or does not answer, the
+   * program quits at once.
+   */
   const askToQuit = async () => {
     const question = window.evaluate<boolean>(`globalThis.${ASK_TO_QUIT}?.()`);
     const isAsked = await withinLimit(question, ANSWER_LIMIT_MS, "The page is silent").catch(() => false);

@@ -21,14 +21,15 @@ export interface SystemDomain extends HostDomain {
   notifications: NativeNotificationService;
 }
 
-/** What the program does with the operating system around its window. */
+/** What the program does with the operating system apart from its window, such as notifications and file dialogs. */
 export function createSystem({ dataDirectory, build, window, publish }: SystemContext): SystemDomain {
   const stateFile = join(dataDirectory, "notification-permission.json");
   const notifications = new NativeNotificationService(stateFile, window, (conversationId) =>
     publish(NOTIFICATION_CLICKED_EVENT, { conversationId } satisfies NotificationClickedEvent),
   );
   const sleepBlocker = new SleepBlocker("TavoAgent");
-  // What the page wants in a window of its own belongs into the user's browser; nothing else is opened.
+  // A web address that the page wants to open in a new window goes to the user's own browser. Other addresses are
+  // ignored.
   window?.linkOpened.on((url) => {
     if (/^https?:/i.test(url)) openTarget(url).catch(() => {});
   });

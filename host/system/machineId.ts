@@ -5,9 +5,11 @@ import { windowsProgram } from "../../shared/windowsProgram.ts";
 
 interface IdentitySource {
   command: Command;
-  /** Its first group is the system's own identifier. */
+  /** Finds the system's own identifier in the command's output, as its first group. */
   pattern: RegExp;
-  /** Windows computers that were copied share the identifier. */
+  /**
+   * Whether the processor's name becomes part of the id: Windows installations that were copied share their identifier.
+   */
   withProcessor: boolean;
 }
 
@@ -37,11 +39,11 @@ export interface Computer {
   hostName: string;
   processor: string | undefined;
   memory: number;
-  /** What a program writes; nothing when it fails. */
+  /** Runs a program and returns its output; undefined when it fails. */
   ask(command: Command): Promise<string | undefined>;
 }
 
-/** 64 hexadecimal digits that stay the same for one computer under one name. */
+/** An id of 64 hexadecimal digits for this computer. It changes only with the computer's host name. */
 export async function machineIdOf({ platform, hostName, processor, memory, ask }: Computer): Promise<string> {
   const source = sources[platform];
   const identifier = source?.pattern.exec((await ask(source.command)) ?? "")?.[1];

@@ -13,7 +13,10 @@ import { ShellOpenTargetResolver } from "./ShellOpenTargetResolver.ts";
 const done = { ok: true } as const;
 const shellOpenTargetResolver = new ShellOpenTargetResolver(process.platform);
 
-/** What pages need of dialogs, of the programs that open files and links, and of the file manager. */
+/**
+ * Routes by which pages show file dialogs, open files and links in the user's programs, and show files in the file
+ * manager.
+ */
 export function shellRoutes(hasWindow: boolean) {
   const ask = (save: boolean, input: Untrusted<dialogs.OpenDialogOptions>) =>
     failingAs("DIALOG_ERROR", async () =>
@@ -61,12 +64,12 @@ async function openForUser(url: unknown): Promise<void> {
   if (!opened) throw unavailable("Shell open");
 }
 
-/** Dialogs get only what has the right form. */
+/** Takes only values of the right type from what the page has sent. */
 function dialogOptions(input: Untrusted<dialogs.OpenDialogOptions>): dialogs.OpenDialogOptions {
   const text = (value: unknown) => (typeof value === "string" ? value : "");
   const list = (value: unknown) => (Array.isArray(value) ? value : []);
   return {
-    // Without one the dialog would bear the name of the program that draws it.
+    // Without a title, the dialog would show the name of the helper program that draws it.
     title: text(input.title) || "TavoAgent",
     defaultPath: text(input.defaultPath),
     filters: list(input.filters).map((filter) => ({

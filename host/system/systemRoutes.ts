@@ -66,13 +66,14 @@ export function systemRoutes(window: AppWindow | undefined, sleepBlocker: SleepB
     handle(api, system.readMachineId, async () => ({ machineId: await getMachineId() }));
     handle(api, system.readRegion, async () => ({ locale: await readRegion() }));
     handle(api, system.setNoticeCount, async ({ count }) => {
-      // Only some systems put a number on a browser window's icon; the others ignore it.
+      // Shows the number on the window's icon. Only some systems can do that; the others ignore it.
       const number = Math.max(0, Math.trunc(Number(count) || 0));
       await window?.evaluate(`navigator.setAppBadge?.(${number})`).catch(() => {});
       return done;
     });
     handle(api, system.readClipboardText, async () => {
-      // The page may read it while it has the focus, and needs no other program for it.
+      // While the window has the focus, its page can read the clipboard itself. Otherwise a program of the system has
+      // to do it.
       const seen = window?.state?.focused
         ? await window.evaluate<string>("navigator.clipboard.readText().catch(() => undefined)")
         : undefined;

@@ -10,26 +10,29 @@ import { Failure, reportOf } from "../../shared/failures/Failure.ts";
 import { messageOf } from "../api/ApiFailure.ts";
 import { log } from "../log.ts";
 
-/** Below the 30 s for which the page waits. */
+/** Shorter than the 30 s for which the page waits for the answer. */
 const UPDATE_CHECK_TIMEOUT_MS = 20_000;
 
 export interface UpdateServiceOptions {
-  /** The running version's folder. */
+  /** The folder of the running version. */
   program: string;
   feed: FeedOptions;
   emitEvent: <Name extends keyof UpdateEvents>(name: Name, payload: UpdateEvents[Name]) => void;
   quit: () => void;
-  /** What the program was started with; its next version gets the same. */
+  /** Arguments and variables with which the program was started. The new version is started with the same. */
   start: { args: string[]; env: Environment };
   checkTimeoutMs?: number;
 }
 
-/** The updater as the page sees it: one check at a time, and everything that happens as an event. */
+/**
+ * Checks for updates, downloads and installs them for the page, and reports each step as an event. Only one check runs
+ * at a time.
+ */
 export class UpdateService {
   readonly #options: UpdateServiceOptions;
   readonly #installation: Installation;
   readonly #updater: AutoUpdater;
-  /** A download must not begin while the leftovers of earlier ones are removed. */
+  /** Resolves when leftovers of earlier downloads are removed. No download may begin before that. */
   readonly #swept: Promise<void>;
   #isChecking = false;
   #relaunches = false;
@@ -57,7 +60,7 @@ export class UpdateService {
     });
   }
 
-  /** A check that takes too long goes on, and keeps the next from starting. */
+  /** Fails when the check takes too long. The check itself still goes on, and until it ends no other can begin. */
   checkForUpdates(): Promise<UpdateCheck> {
     const { checkTimeoutMs = UPDATE_CHECK_TIMEOUT_MS } = this.#options;
     return withinLimit(this.#check(), checkTimeoutMs, "Update check timed out");
@@ -67,23 +70,26 @@ export class UpdateService {
     return this.#updater.download();
   }
 
-  /** For a page that was not there when it was announced. */
+  /** The version that is ready to be installed, for a page that had not loaded yet when it was announced. */
   get downloadedUpdate(): ReleaseStamp | undefined {
     const { version, releaseDate } = this.#updater.downloadedUpdate ?? {};
     return version === undefined ? undefined : { version, releaseDate };
   }
 
-  /** Quits on a later turn of the event loop, so that the caller's answer leaves first. */
+  /**
+   * Quits, and then starts the new version. It quits on a later turn of the event loop, so that the caller's answer is
+   * sent first.
+   */
   installUpdate(): void {
     if (!this.#updater.downloadedUpdate) throw new Error("No update has been downloaded");
     if (this.#relaunches) return;
     this.#relaunches = true;
-    // No sooner are the port and the browser's profile free for the next version.
+    // Not before "exit", when the port and the browser's profile are free for the next version.
     process.once("exit", () => this.#startLauncher());
     setImmediate(this.#options.quit);
   }
 
-  /** Every orderly end installs what has been downloaded. */
+  /** Installs a downloaded update. This runs whenever the program quits in an orderly way. */
   async stop(): Promise<void> {
     await this.#updater.install().catch((error) => log("update", "The update was not installed:", error));
   }

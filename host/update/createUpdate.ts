@@ -16,10 +16,10 @@ interface UpdateContext {
 
 const unavailable = { ok: false, unavailable: true } as const;
 
-/** Keeps an installed build that has a feed up to date. */
+/** Keeps an installed build up to date, if it knows an address for updates. */
 export function createUpdate({ build, events, fetch, quit, webMode }: UpdateContext): HostDomain {
   const { program, updateKey: publicKey, services } = build;
-  // Taken now: later the runtimes stand first on the search path.
+  // Copied at once, because this process's search path will later begin with the program's own runtimes.
   const start = { args: process.argv.slice(2), env: { ...process.env } };
   let loaded: Promise<UpdateService> | undefined;
   const service = () => {

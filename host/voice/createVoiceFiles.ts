@@ -4,7 +4,7 @@ import { VOICE_FILES, VOICE_FILES_PATH } from "../../shared/voiceFiles.ts";
 import { ApiFailure } from "../api/ApiFailure.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 
-/** The model by which the pages tell speech from noise, and the program that runs it. */
+/** Serves the model with which pages tell speech from noise, and the program that runs it. */
 export function createVoiceFiles({ pagesFolder }: { pagesFolder: string }): HostDomain {
   return {
     routes(api) {

@@ -7,8 +7,8 @@ import { WIDGET_POLICY } from "../../shared/widgetPolicy.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 
 /**
- * Serves the pages that receive a widget or a mail. A document inside the main page would inherit its policy, and could
- * hold up its process.
+ * Serves the documents in which pages show a widget or a mail. If the main page made such a document itself, it would
+ * inherit the page's content security policy, and could block its process.
  */
 export function createWidgets({ pagesFolder }: { pagesFolder: string }): HostDomain {
   const read = (script: string) => readFile(join(pagesFolder, script), "utf8");
@@ -18,7 +18,7 @@ export function createWidgets({ pagesFolder }: { pagesFolder: string }): HostDom
         const receiver = await read("widgetReceiver.js");
         return (
           reply
-            // With the sandbox it has no origin, whoever may frame it.
+            // `sandbox` takes away the document's origin, whichever page shows it.
             .header("Content-Security-Policy", [WIDGET_POLICY, "sandbox allow-scripts"])
             .type("text/html; charset=utf-8")
             .send(
@@ -28,7 +28,8 @@ export function createWidgets({ pagesFolder }: { pagesFolder: string }): HostDom
       });
       api.get(MAIL_FRAME_PATH, async (_request, reply) => {
         const receiver = await read("mailReceiver.js");
-        // The one script that runs; the page's own policy would let a stranger's mail reach this computer's servers.
+        // Only the script with this nonce runs. The document has a policy of its own, because the main page's would let
+        // a stranger's mail reach servers on this computer.
         const nonce = randomBytes(16).toString("base64");
         const policy = `default-src 'none'; img-src https: data:; style-src 'unsafe-inline'; script-src 'nonce-${nonce}'; sandbox allow-scripts`;
         return reply

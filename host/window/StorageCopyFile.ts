@@ -3,7 +3,7 @@ import type { StorageCopy } from "../../shared/bridge.ts";
 import { log } from "../log.ts";
 import { PrivateJsonFile } from "../storage/PrivateJsonFile.ts";
 
-/** What the main window's page has stored, for a browser that has lost it. */
+/** A copy of what the main window's page keeps in its browser's storage, in case the browser loses it. */
 export class StorageCopyFile {
   readonly #file: PrivateJsonFile;
 
@@ -11,7 +11,7 @@ export class StorageCopyFile {
     this.#file = new PrivateJsonFile(join(dataDirectory, "window-storage.json"));
   }
 
-  /** Never fails: the window opens all the same. */
+  /** Never fails, because the window has to open even without the copy. */
   async read(): Promise<Partial<StorageCopy>> {
     try {
       return await this.#file.read();
@@ -21,7 +21,10 @@ export class StorageCopyFile {
     }
   }
 
-  /** An older copy comes from a page that had to begin with nothing, since this file could not be read either. */
+  /**
+   * Writes the page's copy, unless the file's is newer. That happens when the page had to begin with an empty storage,
+   * because this file could not be read either.
+   */
   replace(copy: StorageCopy): Promise<void> {
     return this.#file.change(({ revision }) => (Number(revision) > copy.revision ? undefined : { ...copy }));
   }

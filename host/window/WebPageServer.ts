@@ -10,12 +10,12 @@ import { createTokenCheck, type TokenCheck } from "../api/requestChecks.ts";
 const HOST_NAME = "app.localhost";
 
 /**
- * Web mode: the pages for an ordinary browser. They have a host name to themselves, because the API's own names also
- * serve previewed HTML, which must never share an origin with the page that holds the token.
+ * Serves the pages to an ordinary browser, in web mode. They have a host name to themselves, because the API's own
+ * names also serve previewed HTML, which must never share an origin with the page that holds the token.
  */
 export class WebPageServer {
   readonly origin: string;
-  /** The code is used. */
+  /** A browser tab has got in with the code of the entry address. */
   readonly entered = new Signal();
   readonly #pages: PageFiles;
   readonly #configuration: RuntimeConfiguration;
@@ -28,8 +28,8 @@ export class WebPageServer {
   }
 
   /**
-   * Lets one browser tab in, once, and an earlier address no more. The code stands in the fragment, which no request or
-   * log carries.
+   * Makes an address that lets a single browser tab in, once; earlier addresses stop working. Its code stands in the
+   * fragment, which is part of no request and no log.
    */
   newEntryAddress(): string {
     const code = randomBytes(24).toString("base64url");
@@ -37,7 +37,9 @@ export class WebPageServer {
     return `${this.origin}/#code=${code}`;
   }
 
-  /** Answers every request to the pages' host name, and no other. */
+  /**
+   * Answers every request to the pages' host name. Returns false for all other names, whose requests the API answers.
+   */
   take(request: IncomingMessage, response: ServerResponse): boolean {
     if (request.headers.host?.replace(/:\d+$/, "").toLowerCase() !== HOST_NAME) return false;
     const [path = "/"] = (request.url ?? "/").split("?");

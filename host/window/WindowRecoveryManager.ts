@@ -62,7 +62,7 @@ export class WindowRecoveryManager {
   }
 }
 
-/** For the first window and all its siblings, as long as the program runs. */
+/** Watches the main window and all windows that are opened from it, as long as the program runs. */
 export function recoverFromCrashes(
   window: AppWindow,
   markerStore: FileGpuCrashMarkerStore,

@@ -19,13 +19,19 @@ interface WebViewsContext {
 }
 
 export interface WebViews extends HostDomain {
-  /** Their code is read at the first call, and their browser starts with the first view. */
+  /**
+   * The browser in which web pages run. Its code is loaded at the first call, and its process starts with the first
+   * page.
+   */
   views(): Promise<Views>;
-  /** The ports of this computer from which the program can be controlled, for those who ask addresses of others. */
+  /**
+   * Ports of this computer through which the program can be controlled. Whoever requests addresses that others have
+   * chosen must refuse them.
+   */
   closedPorts: number[];
 }
 
-/** The pages of the outside world: browser tabs, and pages that nobody sees. */
+/** Runs pages from the web: those in browser tabs, and those in the background. */
 export function createWebViews(context: WebViewsContext): WebViews {
   const { dataDirectory, pagesFolder, window } = context;
   const closedPorts = [context.apiPort];
@@ -35,9 +41,10 @@ export function createWebViews(context: WebViewsContext): WebViews {
   async function createBrowser(): Promise<Views> {
     const { ViewBrowser } = await import("../../desktop/views/ViewBrowser.ts");
     const program = findBrowser();
-    // Only a host without a window gets this far without one.
+    // Happens only in a host without a window, since the window needs such a browser as well.
     if (!program) throw new Error("No browser of the Chromium family is installed");
-    // Only one browser can have a profile open, and the lasting one is the desktop program's.
+    // Only one browser can use a profile at a time, and the lasting one belongs to the desktop program. Other processes
+    // take a temporary one.
     folder = context.ownsData ? join(dataDirectory, "views") : await mkdtemp(join(tmpdir(), "tavo-views-"));
     const script = (name: string) => readFileSync(join(pagesFolder, name), "utf8");
     return new ViewBrowser({

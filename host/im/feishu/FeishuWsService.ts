@@ -35,11 +35,11 @@ interface FeishuWsOptions {
   deliver: (payload: InboundPayload) => void;
 }
 
-/** The one long connection over which a Feishu app gets its messages. */
+/** The long connection over which the messages of a Feishu app arrive. */
 export class FeishuWsService {
   readonly #options: FeishuWsOptions;
   #connection: FeishuConnection | undefined;
-  /** Grows with every start and stop: what an earlier connection still has to say is not heard. */
+  /** Grows with every start and stop. What an earlier connection still reports has an older number, and is ignored. */
   #generation = 0;
   #status = DISCONNECTED;
 
@@ -51,7 +51,10 @@ export class FeishuWsService {
     return { ...this.#status };
   }
 
-  /** Replaces a connection that is there. Wrong credentials of the right form are told by a later status. */
+  /**
+   * Connects, and ends an earlier connection. Fails for credentials of the wrong form; if they are wrong in another
+   * way, a later status says so.
+   */
   async start(given: FeishuCredentials): Promise<FeishuWsStatus> {
     const credentials = checked(given);
     this.#close();
@@ -60,7 +63,7 @@ export class FeishuWsService {
     try {
       const observer = this.#observer(generation);
       const connection = await this.#options.connections.create(credentials, observer);
-      // Another start or a stop has come meanwhile.
+      // Another start or a stop has come while this connection was being made.
       if (generation !== this.#generation) return this.getStatus();
       this.#connection = connection;
       await connection.start();
@@ -74,7 +77,7 @@ export class FeishuWsService {
     }
   }
 
-  /** For a page that may have missed it. */
+  /** Sends the status again, for a page that has loaded since it was last sent. */
   repeatStatus(): void {
     if (this.#connection) this.#options.publishStatus(this.getStatus());
   }

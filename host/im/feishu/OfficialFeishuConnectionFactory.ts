@@ -29,7 +29,7 @@ const common = {
   loggerLevel: LoggerLevel.warn,
 };
 
-/** Connects with the platform's own client, which also makes a broken connection anew. */
+/** Connects with the platform's own client library, which also restores a broken connection. */
 export class OfficialFeishuConnectionFactory implements FeishuConnectionFactory {
   readonly #fetch: typeof fetch;
 
@@ -54,13 +54,13 @@ export class OfficialFeishuConnectionFactory implements FeishuConnectionFactory 
       handshakeTimeoutMs: HANDSHAKE_TIMEOUT_MS,
       wsConfig: { pingTimeout: PING_TIMEOUT_SECONDS },
       onReady: () => observer.onReady(),
-      // The client wraps what the platform has said.
+      // The client's error hides the platform's answer behind words of its own, so the answer itself is reported.
       onError: (error) => observer.onError(refusal ? new Error(refusal) : error),
       onReconnecting: () => observer.onReconnecting(client.getConnectionStatus().reconnectAttempts ?? 0),
       onReconnected: () => observer.onReconnected(),
     });
     const eventDispatcher = new EventDispatcher(common).register({
-      // The rest of the event has the app's verification token.
+      // Only these two members are passed on: the rest of the event contains the app's verification token.
       "im.message.receive_v1": ({ message, sender }) => observer.onMessage({ message, sender }),
     });
     return {
@@ -69,7 +69,7 @@ export class OfficialFeishuConnectionFactory implements FeishuConnectionFactory 
     };
   }
 
-  /** The client asks only for the address of its socket, with one method. */
+  /** What the client library uses for HTTP. It makes only one kind of request, for the address of its socket. */
   #httpInstance(onAnswer: (refusal: string | undefined) => void): HttpInstance {
     const request = async ({ url = "", method, headers, data, timeout }: HttpRequestOptions<object>) => {
       const response = await this.#fetch(url, {
@@ -80,7 +80,7 @@ export class OfficialFeishuConnectionFactory implements FeishuConnectionFactory 
       });
       const { code, msg, data: answer } = (await response.json()) as FeishuAnswer;
       onAnswer(code === 0 ? undefined : `[Feishu] ${msg || "unknown"} (${code})`);
-      // A refusal without data would count as a broken network, and be asked again for ever.
+      // Without `data`, the client would take a refusal for a broken network, and ask again for ever.
       return { code, msg, data: answer ?? {} };
     };
     return { request } as unknown as HttpInstance;

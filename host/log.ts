@@ -36,7 +36,7 @@ export function keepLog(dataDirectory: string): void {
   keep("");
 }
 
-/** Writes at once, since the program may end before a later moment. */
+/** Writes synchronously, since this line may be the last before the program ends. */
 function keep(line: string): void {
   const text = early + line;
   early = folder === undefined ? text.slice(-MOST_EARLY) : "";

@@ -2,7 +2,7 @@ import { log } from "./log.ts";
 
 const LOOK_EVERY_MS = 200;
 const NOTICED_MS = 500;
-/** If the host did nothing for longer than this, the computer was asleep, and nothing is logged. */
+/** A longer pause in which the host did no work means that the computer was asleep. It is not logged. */
 const ASLEEP_MS = 60_000;
 
 let latest = "the start";

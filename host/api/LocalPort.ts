@@ -66,7 +66,7 @@ export class LocalPort {
 function listen(server: Server, port: number, host: string): Promise<void> {
   return new Promise((resolve, reject) => {
     server.once("error", reject);
-    // With `exclusive`, taking a port also fails when workers of a Node.js cluster share it.
+    // Without `exclusive`, a worker of a Node.js cluster would share a port that another worker has, and not fail.
     server.listen({ port, host, exclusive: true }, resolve);
   });
 }

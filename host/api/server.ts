@@ -25,8 +25,8 @@ export interface HttpServerOptions {
   /** Each adds the routes of one domain, below the API's prefix. */
   routes: ((api: FastifyInstance) => void)[];
   /**
-   * Gets every request before the API does, and returns true when it answers the request itself. Web mode serves the
-   * pages so.
+   * Gets every request before the API does, and returns true when it answers the request itself. In web mode, this
+   * serves the pages.
    */
   servePages?: ((request: IncomingMessage, response: ServerResponse) => boolean) | undefined;
 }

@@ -31,9 +31,9 @@ export interface HostContext {
   /** The API's port; undefined where there is no API. */
   port: LocalPort | undefined;
   apiPort: number;
-  /** DevTools port by which a test can attach to the program's browsers. */
+  /** DevTools port at which a test can attach to the program's browsers. */
   debugPort: number | undefined;
-  /** The built pages, with the scripts that are put into them. */
+  /** Folder of the built pages, and of the scripts that are put into pages. */
   pagesFolder: string;
   /** Undefined when the host runs without a window. */
   window: AppWindow | undefined;

@@ -8,7 +8,10 @@ export interface StartOptions {
   apiPort: number;
   /** Folder of the built pages. */
   pages: string;
-  /** Lets a test attach to the main window, and to the browser of the tabs. Whoever reaches these ports controls them. */
+  /**
+   * DevTools port at which tests attach to the main window, and to the browser of the tabs. With 0, each browser takes
+   * a free port. Whoever reaches such a port controls the browser.
+   */
   windowDebugPort: number | undefined;
 }
 

@@ -86,10 +86,10 @@ const SECRET_PATH_PATTERNS = [
   "~/.tavo/agent-runtime/auth.json*",
   "~/.tavo/agent-runtime/models.json*",
   join(dataFolder, "secrets.*"),
-  // The logins of the browser tabs, and the address at which an outside program drives them
+  // The logins of the browser tabs, and the address at which the program `agent-browser` drives them
   join(dataFolder, "views", "profile"),
   join(dataFolder, "browser", "agent-browser.json"),
-  // Logins of the browser that the outside program opens when that of the tabs does not start
+  // Logins of the browser that `agent-browser` opens when that of the tabs does not start
   join(dataFolder, "browser", "tavo-profile"),
   join(dataFolder, ".agent-browser"),
 ];

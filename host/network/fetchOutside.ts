@@ -66,8 +66,8 @@ function timedOut(): ApiFailure {
 }
 
 /**
- * A dispatcher that calls `onSend` just before the request is sent, when the connection stands, also that through a
- * proxy.
+ * A dispatcher that calls `onSend` just before the request is sent. By then the connection stands, through the proxy if
+ * there is one.
  */
 export function telling(onSend: () => void, way = usualDispatcher()): Dispatcher {
   return {

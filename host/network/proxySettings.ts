@@ -32,7 +32,9 @@ const sources: Partial<
   darwin: { command: { program: "/usr/sbin/scutil", args: ["--proxy"] }, parse: parseMacSettings },
 };
 
-/** The proxy that environment variables name. They count before the system's settings, as in other programs. */
+/**
+ * The proxy that environment variables name. As in other programs, it counts before the one in the system's settings.
+ */
 export function settingsFromVariables(env = startVariables): ProxySettings | undefined {
   const variable = (name: string) => env[name] || env[name.toLowerCase()];
   const all = variable("ALL_PROXY");

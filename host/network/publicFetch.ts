@@ -72,8 +72,8 @@ export function publicFetch(internet = realInternet): typeof fetch {
 }
 
 /**
- * The addresses at which to try a page. Only encrypted requests take a proxy here. So where there is one, an http
- * address is tried with https first, which most sites offer as well.
+ * The addresses at which to try a page. `dispatcherTo` uses a proxy only for encrypted requests. So where there is a
+ * proxy, an http address is tried with https first, which most sites offer as well.
  */
 async function formsOf(url: URL): Promise<URL[]> {
   const [proxy] = await proxiesTo(url);

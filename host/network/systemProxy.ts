@@ -7,9 +7,8 @@ import { nameProxyToCommands } from "./proxyVariables.ts";
 const FRESH_MS = 5000;
 
 /**
- * Commands can be told only one proxy for everything. It is the one that the proxy script names for this site. Both
- * offices' scripts and those of VPN programs name one for it, though the latter let most other sites be reached
- * directly.
+ * Commands can be told only one proxy for all addresses. It is the one that the proxy script names for this site, for
+ * which nearly every script names one: even that of a VPN program, which lets most other sites be reached directly.
  */
 const OFTEN_PROXIED = new URL("https://www.google.com");
 /** Hosts that commands reach without a proxy, where a script chooses the proxy. */

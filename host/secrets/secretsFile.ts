@@ -17,7 +17,7 @@ export interface SealedSecret {
 
 interface SecretsDocument {
   version: number;
-  /** What has encrypted the entries; missing when they differ in that. */
+  /** Who keeps the key of the entries; missing when that differs between them. */
   backend?: SecretBackend;
   entries: Record<string, string>;
   ivs: Record<string, string> | null;

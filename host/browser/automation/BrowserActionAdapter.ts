@@ -24,7 +24,7 @@ export interface BrowserActionResult {
   results: BrowserActionOutcome[];
 }
 
-/** Carries an action out, by the embedded automation or the outside program. */
+/** Carries out one action, in the panel's own tabs or through the outside program `agent-browser`. */
 export type InvokeBrowserTool = (toolName: string, input: BrowserToolInput) => Promise<ToolAnswer>;
 
 /**

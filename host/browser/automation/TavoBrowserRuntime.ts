@@ -27,17 +27,16 @@ export interface BrowserRuntimeContext {
 }
 
 /**
- * Where a run of the agent browses: in the program's own browser, or in a window of the outside automation program.
+ * Where a run of the agent browses: in TavoAgent's own browser, or in a window of the outside program `agent-browser`.
  * Decided once, as the run begins.
  */
 export interface BrowserMode {
   embeddedMode: boolean;
   /**
-   * How the outside program is started. Undefined where the run works in the panel's tabs, which the host drives
-   * itself.
+   * How `agent-browser` is started. Undefined where the run works in the panel's tabs, which the host drives itself.
    */
   outsideProgram?: BrowserMcpLaunchConfig;
-  /** The run's tab in the program's own browser; undefined until its first action there. */
+  /** The run's tab in the browser panel; undefined until its first action there. */
   tab?: AgentTab;
 }
 

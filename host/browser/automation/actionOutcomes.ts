@@ -64,8 +64,7 @@ export function nextActionHint(action: string): string | undefined {
 }
 
 /**
- * These patterns match both our own error messages and those of the outside program, which words some of them
- * differently.
+ * These patterns match both our own error messages and those of `agent-browser`, which words some of them differently.
  */
 const NOT_FOUND = /element not found|unknown ref|no element found/i;
 const HIDDEN = /not visible|outside.*viewport/is;
@@ -96,7 +95,7 @@ export function recoveryHint(message: string): string {
   return "检查当前页面状态后再操作；外部提交结果不确定时不要自动重试。";
 }
 
-/** The answer of one browser tool, either from the embedded automation or from the outside program. */
+/** The answer of one browser tool, whether it worked in the panel's own tabs or through `agent-browser`. */
 export interface ToolAnswer {
   text: string;
   isError: boolean;

@@ -65,7 +65,8 @@ export function createBrowserAutomation(
 
   return {
     /**
-     * Where the outside program's executable is missing, the agent gets no browser tool, not even for the panel's tabs.
+     * Where the executable of `agent-browser` is missing, the agent gets no browser tool, not even for the panel's
+     * tabs.
      */
     async browserTools(run) {
       return (await findProgram()).executable ? (await load())(run) : NO_TOOLS;

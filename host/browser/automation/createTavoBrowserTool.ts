@@ -37,8 +37,8 @@ export interface BrowserToolContext {
 }
 
 /**
- * Makes the browser tool for one run of the agent. Where the run works through the outside program, `cleanup` ends that
- * as well.
+ * Makes the browser tool for one run of the agent. Where the run works through the outside program `agent-browser`,
+ * `cleanup` ends the connection to it.
  */
 export function createTavoBrowserTool(context: BrowserToolContext, run: BackendToolContext): ToolBundle {
   const { runtime, relay } = context;

@@ -76,7 +76,7 @@ export class BrowserTabRegistry {
     this.#activeTabId = this.require(tabId).state.id;
   }
 
-  /** An agent id is the outside automation program's name for a page, and belongs to one tab at a time. */
+  /** An agent id is the name that `agent-browser` has given to a page. It belongs to one tab at a time. */
   assignAgentTabId(tabId: string, agentTabId: string): void {
     const tab = this.require(tabId);
     const holder = this.findByAgentTabId(agentTabId);

@@ -26,7 +26,7 @@ export function sanitizeWidth(width: unknown, fallback = DEFAULT_PANEL_WIDTH): n
 /** One conversation's workbench: its browser tabs, files and side chats, their order, and which of them is selected. */
 export class BrowserWorkspace {
   readonly registry = new BrowserTabRegistry();
-  /** Both maps go by the tab's own id, without the kind that a workbench id begins with. */
+  /** `files` and `auxChats` go by the tab's own id, not by its workbench id, which begins with the tab's kind. */
   readonly files = new Map<string, FileWorkbenchTab>();
   readonly auxChats = new Map<string, AuxWorkbenchTab>();
   /** Workbench ids of all tabs, in the order in which they are shown. */

@@ -5,7 +5,7 @@ import { type BrowserTabRegistry, livePage, type ManagedTab } from "./BrowserTab
 import type { PanelParts } from "./PanelParts.ts";
 import type { TabOperations } from "./tabOperations.ts";
 
-/** A tab as the outside automation program reports it. */
+/** A tab as the outside program `agent-browser` reports it. */
 export interface AgentTab {
   tabId: string;
   title?: string;
@@ -126,7 +126,7 @@ export function agentOperations({ workbenches, pages, limit }: PanelParts, tabs:
       return loadedPage(registry.require(tabId), "搜索浏览器标签不可用");
     },
 
-    /** Notes in the panel's tabs by which ids the outside automation program knows their pages. */
+    /** Notes in the panel's tabs by which ids the outside program `agent-browser` knows their pages. */
     reconcileAgentTabs(agentTabs: readonly AgentTab[], conversationId?: string): void {
       const registry = registryOf(conversationId);
       if (!registry) return;
@@ -168,8 +168,8 @@ function assignAgentIds(registry: BrowserTabRegistry, offered: readonly AgentTab
 }
 
 /**
- * Finds the program's record for a tab: the address must be the same. Among several, the same title decides, and then
- * which one is active.
+ * Finds what `agent-browser` calls one of our tabs. The address must be the same. If several have it, the title
+ * decides, and then which one is active.
  */
 function bestMatch({ url, title }: { url: string; title: string }, free: AgentTab[]): AgentTab | undefined {
   const sameAddress = free.filter((record) => record.url === url);

@@ -10,7 +10,7 @@ import { replaceIfChanged } from "../../../storage/replaceIfChanged.ts";
 const SESSION = "tavo-primary";
 const CLOSE_LIMIT_MS = 10_000;
 
-/** How the outside automation program is started for one run. */
+/** How the program `agent-browser` is started for one run. */
 export interface BrowserMcpLaunchConfig {
   name: string;
   command: string;
@@ -18,13 +18,16 @@ export interface BrowserMcpLaunchConfig {
   env: Record<string, string>;
 }
 
-/** The program attaches to the browser at the address `cdp`, or opens a window of its own. */
+/** `agent-browser` attaches to the browser at the address `cdp`, or opens a window of its own. */
 export interface AgentBrowserConfig {
   cdp?: string;
   ownWindow?: boolean;
 }
 
-/** The outside automation program `agent-browser`. It keeps a background process that outlives the agent's runs. */
+/**
+ * The outside program `agent-browser`, which automates a browser. It keeps a background process that outlives the
+ * agent's runs.
+ */
 export class AgentBrowserProgram {
   /** Undefined where this build has no such program for the computer. */
   readonly executable: string | undefined;
@@ -87,7 +90,7 @@ export class AgentBrowserProgram {
   async #environment(): Promise<Record<string, string>> {
     this.#socketFolder ??= mkdtemp(join(process.platform === "win32" ? tmpdir() : "/tmp", "tavo-"));
     return {
-      // The program writes into the user's home folder. With this it writes into our data folder instead.
+      // `agent-browser` writes into the user's home folder. With this it writes into our data folder instead.
       HOME: this.#dataDirectory,
       USERPROFILE: this.#dataDirectory,
       AGENT_BROWSER_NAMESPACE: `tavoagent-${process.pid}`,
@@ -102,8 +105,8 @@ export class AgentBrowserProgram {
 }
 
 /**
- * Finds the program's executable. Development can hide it by a variable, since otherwise every run would start it and
- * the browser of the tabs.
+ * Finds the executable of `agent-browser`. Development can hide it by a variable, since otherwise every run would start
+ * it and the browser of the tabs.
  */
 export function resolveAgentBrowserBinary({
   installed,

@@ -9,15 +9,15 @@ import { LocalPort } from "../../../api/LocalPort.ts";
 import { createTokenCheck } from "../../../api/requestChecks.ts";
 
 /**
- * The address at which the outside program drives the browser of the tabs. That browser holds the user's logins, and
- * every account of the computer can connect to a port, so the address contains a secret.
+ * The address at which `agent-browser` drives the browser of the tabs. That browser holds the user's logins, and every
+ * account of the computer can connect to a port, so the address contains a secret.
  */
 export class BrowserRelay {
   readonly #views: () => Promise<Views>;
   readonly #apiPort: LocalPort | undefined;
   #ownPort: LocalPort | undefined;
   #server: WebSocketServer | undefined;
-  /** File names that web pages have proposed for downloads, by the folder into which the outside program saved each. */
+  /** File names that web pages have proposed for downloads, by the folder into which `agent-browser` saved each. */
   readonly #fileNames = new Map<string, string>();
 
   constructor(views: () => Promise<Views>, apiPort: LocalPort | undefined) {
@@ -29,7 +29,7 @@ export class BrowserRelay {
     await (await this.#views()).start();
   }
 
-  /** Begins to listen, and returns the address for the outside program. */
+  /** Begins to listen, and returns the address for `agent-browser`. */
   readonly open = once(async () => {
     const { WebSocketServer } = await import("ws");
     const port = this.#apiPort ?? (await LocalPort.take(0, "127.0.0.1"));

@@ -14,10 +14,10 @@ import { snapshotChanges } from "../snapshotChanges.ts";
 import type { BrowserRelay } from "./BrowserRelay.ts";
 import { translateCall } from "./translateCall.ts";
 
-/** What the outside program may take for a call, in addition to the time limit that the call itself names. */
+/** What `agent-browser` may take for a call, in addition to the time limit that the call itself names. */
 const CALL_LIMIT_MS = 90_000;
 
-/** Has the outside program carry out the browser actions of one run. */
+/** Has the outside program `agent-browser` carry out the browser actions of one run. */
 export class OutsideAutomation {
   readonly #client: Client;
   readonly #relay: Pick<BrowserRelay, "takeFileName">;
@@ -25,7 +25,7 @@ export class OutsideAutomation {
   #lastSnapshot = "";
   #isPrivate = false;
 
-  /** With a `conversationId`, the program works in a tab of that conversation's own. */
+  /** With a `conversationId`, `agent-browser` works in a tab of that conversation's own. */
   constructor(client: Client, relay: Pick<BrowserRelay, "takeFileName">, conversationId?: string) {
     this.#client = client;
     this.#relay = relay;
@@ -41,7 +41,7 @@ export class OutsideAutomation {
       this.#lastSnapshot = current.text;
       return { text: JSON.stringify(snapshotChanges(before, current.text)), isError: false };
     }
-    // When the program shares our browser, it does not notice that a file was downloaded earlier, and would wait in
+    // When `agent-browser` shares our browser, it does not notice that a file was downloaded earlier, and would wait in
     // vain.
     if (name === "wait_for_download" && existsSync(input.path ?? "")) {
       return { text: JSON.stringify({ path: input.path }), isError: false };
@@ -64,8 +64,8 @@ export class OutsideAutomation {
   }
 
   /**
-   * Downloads a file into the user's downloads folder, under the name that the page proposes. The program wants a path
-   * before that name is known, so the file first goes into a temporary folder.
+   * Downloads a file into the user's downloads folder, under the name that the page proposes. `agent-browser` wants a
+   * path before that name is known, so the file first goes into a temporary folder.
    */
   async #download(input: BrowserToolInput): Promise<ToolAnswer> {
     const downloads = await userFolder("downloads");
@@ -87,7 +87,7 @@ export class OutsideAutomation {
   async #call(name: string, input: Record<string, unknown> = {}): Promise<ToolAnswer> {
     if (!this.#isPrivate) {
       this.#isPrivate = true;
-      // By default the program opens a port as soon as it has a page, and through it every account of the computer
+      // By default `agent-browser` opens a port as soon as it has a page, and through it every account of the computer
       // could drive the browser.
       await this.#call("stream_disable");
     }

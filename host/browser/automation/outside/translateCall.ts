@@ -1,7 +1,7 @@
 import { normalizeBrowserUrl } from "../../navigationPolicy.ts";
 import type { BrowserToolInput } from "../browserActions.ts";
 
-/** A call in the outside program's own terms. The program refuses arguments that it does not know. */
+/** A call as `agent-browser` wants it. It refuses arguments that it does not know. */
 export interface OutsideCall {
   name: string;
   input?: Record<string, unknown>;
@@ -14,8 +14,8 @@ const renamed =
   (input) => ({ name, input: { ...input } });
 
 /**
- * Our `timeoutMs` is the time for the wait. The program's `timeoutMs` is that for the whole command, so it has to be
- * longer.
+ * Our `timeoutMs` is the time for the wait. For `agent-browser`, `timeoutMs` is that for the whole command, so it has
+ * to be longer.
  */
 const wait =
   (name: string, more: object = {}): Translate =>
@@ -33,7 +33,7 @@ const find =
 
 const storageOf = ({ storage = "local" }: BrowserToolInput) => ({ storageType: storage });
 
-/** Tools that the outside program knows by another name, or with other arguments. */
+/** Tools that `agent-browser` knows by another name, or with other arguments. */
 const translations: Record<string, Translate> = {
   open: ({ url }) => ({ name: "open", input: { url: normalizeBrowserUrl(url) } }),
   tab_new: ({ url }) => ({ name: "tab_new", input: url ? { url: normalizeBrowserUrl(url) } : {} }),
@@ -75,7 +75,7 @@ const translations: Record<string, Translate> = {
   storage_clear: (input) =>
     input.name === undefined
       ? { name: "storage_clear", input: storageOf(input) }
-      : // The program can only empty the whole storage, so a script removes the single entry.
+      : // `agent-browser` can only empty the whole storage, so a script removes the single entry.
         {
           name: "eval",
           input: {

@@ -7,7 +7,7 @@ export class ApiFailure extends Error {
   readonly status: number;
   /** More about the failure, for callers that can use it. */
   readonly details: unknown;
-  /** From this, pages form the message in the user's language. */
+  /** Code and values from which pages form the message in the user's language. */
   readonly failure: FailureReport | undefined;
 
   constructor(code: string, message: string, status = 400, details?: unknown, failure?: FailureReport) {

@@ -78,7 +78,7 @@ export class PreinstallRuntimes {
     const sourceDir = this.#sourceDir;
     const version = sourceDir ? await this.#readVersion(sourceDir) : "none";
     const runtimes = sourceDir
-      ? // Under a lock, since another process that runs the agent in headless mode may be unpacking at the same time.
+      ? // Unpacks under a lock, since another process that runs the agent in headless mode may be doing the same.
         await whileFileLocked(`${this.#root}.lock`, () => this.#install(sourceDir, version))
       : await this.#detectInstalledRuntimes();
     const available = runtimes.some(({ executable }) => executable);

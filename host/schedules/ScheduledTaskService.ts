@@ -27,7 +27,7 @@ const OPTIONAL_MEMBERS = new Set([
   "outputSessionKey",
   "nextRunAt",
   "lastRunAt",
-  // These two can be cleared, but `workspaces.ensure` sets them again at once.
+  // `projectId` and `workspacePath` can be cleared, but `workspaces.ensure` sets them again at once.
   "projectId",
   "workspacePath",
 ]);

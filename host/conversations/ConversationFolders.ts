@@ -1,28 +1,42 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 
-/** The index, its backup, its temporary and its damaged copies lie among the conversations' own folders. */
+/**
+ * The list of conversations, `index.json`, its backup, temporary and damaged copies lie in the same folder as the
+ * folders of the conversations. So no conversation may have such a name as its id.
+ */
 const indexFiles = /^index\.json/i;
 
-/** Conversation ids name folders, so they come from anywhere only through this check. */
+/**
+ * A conversation's id is also the name of its folder. Every id from outside goes through this check, so that it cannot
+ * name another folder.
+ */
 export function isConversationId(id: unknown): id is string {
   return (
     typeof id === "string" && /^[A-Za-z0-9._-]{1,160}$/.test(id) && !/^\.+$/.test(id) && !indexFiles.test(id)
   );
 }
 
-/** Where the parts of a conversation lie. Each path refuses an id that could lead elsewhere. */
+/** Where the files of a conversation lie. Each method throws on an id that could lead to another folder. */
 export class ConversationFolders {
   readonly root: string;
   readonly index: string;
   readonly indexBackups: string;
-  /** Holds the status of delegated runs, whichever conversation they belong to. */
+  /** Holds the status of the subagents' runs of all conversations. */
   readonly subagentRuns: string;
-  /** What the agent has replaced or deleted, in whichever conversation. Hidden, so that no search takes it for today's. */
+  /**
+   * Copies of files that the agent has replaced or deleted, from all conversations. The folder is hidden, so that no
+   * search takes the old versions for current files.
+   */
   readonly formerFiles: string;
-  /** Here large files are copied, until they are whole and go into their conversation. No id has blanks. */
+  /**
+   * Large files are copied to this folder first, and moved into their conversation's folder once they are complete. An
+   * id has no blanks, so this name is never a conversation's.
+   */
   readonly unfinishedCopies: string;
-  /** Ids of the conversations that were deleted since the start, and not used again. */
+  /**
+   * Ids of the conversations that were deleted since the program started. An id leaves the list when it is used again.
+   */
   readonly deleted = new Set<string>();
   readonly #sessions: string;
 
@@ -36,7 +50,10 @@ export class ConversationFolders {
     this.#sessions = join(dataDirectory, "sessions");
   }
 
-  /** Lets `work` write into a conversation's folder, which does not come back by it when it was deleted meanwhile. */
+  /**
+   * Runs `work`, which writes into a conversation's folder. If the conversation was deleted meanwhile, the folder that
+   * `work` has made again is removed.
+   */
   async write<Result>(conversationId: string, work: () => Promise<Result>): Promise<Result> {
     try {
       return await work();
@@ -47,7 +64,10 @@ export class ConversationFolders {
     }
   }
 
-  /** The same for what only a conversation that is there can ask for. It may have the id of a deleted one. */
+  /**
+   * Like `write`, for work that only an existing conversation can ask for. If its id is that of a deleted one, the id
+   * counts as in use again.
+   */
   use<Result>(conversationId: string, work: () => Promise<Result>): Promise<Result> {
     this.deleted.delete(conversationId);
     return this.write(conversationId, work);
@@ -57,12 +77,12 @@ export class ConversationFolders {
     return join(this.root, checked(conversationId));
   }
 
-  /** The working folder of a conversation for which the user has chosen none, and of one with strangers. */
+  /** The working folder of a conversation for which the user has chosen none, and of a chat with a stranger. */
   workspace(conversationId: string): string {
     return join(this.of(conversationId), "workspace");
   }
 
-  /** Of earlier versions. */
+  /** Where earlier versions kept a conversation's session. Only needed to delete it. */
   session(conversationId: string): string {
     return join(this.#sessions, checked(conversationId));
   }

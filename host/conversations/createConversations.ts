@@ -27,11 +27,11 @@ interface ConversationsContext {
   endConversation?: (conversationId: string) => Promise<void>;
 }
 
-/** Everything that a conversation leaves on disk. */
+/** The services for everything that a conversation stores on disk. */
 export interface Conversations extends HostDomain {
   folders: ConversationFolders;
   index: ConversationIndexService;
-  /** Whoever ends a run calls `releaseIdle` after it. */
+  /** Call its `releaseIdle` after each run: the journal is hardly compacted during one. */
   journal: ConversationJournalService;
   outputs: ConversationOutputResolver;
   todos: ConversationTodoService;

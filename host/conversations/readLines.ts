@@ -6,9 +6,9 @@ const LINE_FEED = 10;
 const CARRIAGE_RETURN = 13;
 
 /**
- * The lines of a file as bytes, each with its ending, so that an unfinished last one can be told. A line's bytes
- * last until the next one is asked for. Node's own reader also ends a line at U+2028 and U+2029, which JSON texts
- * hold as they are. A missing file has no lines.
+ * The lines of a file as bytes, each with its line ending, so that the caller can tell an unfinished last line. A
+ * line's buffer is only valid until the next line is asked for. Node's own line reader would also split at U+2028 and
+ * U+2029, which may stand in JSON strings. A missing file has no lines.
  */
 export async function* readLines(path: string): AsyncGenerator<Buffer> {
   let file: FileHandle;
@@ -20,9 +20,9 @@ export async function* readLines(path: string): AsyncGenerator<Buffer> {
   }
   try {
     const { size } = await file.stat();
-    // One buffer for all lines: with new memory for each read, a long history would take twice the time.
+    // One buffer is used for all reads: with a new one each time, reading a long history would take twice as long.
     let buffer = Buffer.allocUnsafe(Math.min(size, LARGEST_READ) + 1);
-    /** Length of the line at the buffer's beginning whose end has not been read yet. */
+    /** Length of the unfinished line at the beginning of the buffer. The next read adds to it. */
     let begun = 0;
     for (;;) {
       const { bytesRead } = await file.read(buffer, begun);
@@ -42,7 +42,10 @@ export async function* readLines(path: string): AsyncGenerator<Buffer> {
   }
 }
 
-/** The positions behind each line's ending. A carriage return and line feed give an empty line more. */
+/**
+ * The position after each line feed or carriage return. A carriage return with a line feed counts as two endings, which
+ * gives an extra empty line.
+ */
 function* lineEnds(bytes: Buffer, from: number): Generator<number> {
   let feed = bytes.indexOf(LINE_FEED, from);
   let carriageReturn = bytes.indexOf(CARRIAGE_RETURN, from);

@@ -10,13 +10,15 @@ import { type ConversationFolders, isConversationId } from "../ConversationFolde
 
 type Entries = Map<string, ConversationIndexEntry>;
 
-/** The list of all conversations: pages send what they change, and the host keeps the whole. */
+/** The list of all conversations, kept in one file. Pages send only the entries that they change. */
 export class ConversationIndexService {
   readonly #folders: ConversationFolders;
   readonly #copies: DatedCopies;
   readonly #writes = new SerialQueue();
   #entries: Promise<Entries> | undefined;
-  /** The file on the disk is damaged, and not yet kept under another name. */
+  /**
+   * The file on the disk is damaged, and no copy of it has been kept yet. That happens before it is first written over.
+   */
   #isDamaged = false;
   #hasUnsaved = false;
 
@@ -25,17 +27,17 @@ export class ConversationIndexService {
     this.#copies = new DatedCopies(folders.indexBackups, "index", now);
   }
 
-  /** Never change what it gives: the entries are the service's own. */
+  /** Callers must not change the result: its entries are the service's own, not copies. */
   async list(): Promise<ConversationIndex> {
     const index = indexOf(await this.#load());
-    // An empty index needs no backup, and after a damage it would push out a good one.
+    // An empty list gets no backup: it would be the newest one, and be restored instead of a good older one.
     if (Object.keys(index.entries).length > 0) {
       void this.#copies.keep(() => JSON.stringify(index, null, 2)).catch(() => {});
     }
     return index;
   }
 
-  /** Stores new and changed entries beside the others. */
+  /** Stores new and changed entries, deletes the `removed` ones and leaves all others as they are. */
   merge(entries: Record<string, unknown>, removed: string[] = []): Promise<void> {
     return this.#change((all) => {
       for (const [id, entry] of soundEntries(entries)) all.set(id, entry);
@@ -60,19 +62,22 @@ export class ConversationIndexService {
     return workspaceOf((await this.#load()).get(conversationId)) ?? null;
   }
 
-  /** The workspaces of all conversations. */
+  /** The working folders of all conversations. */
   async workspacePaths(): Promise<string[]> {
     return [...(await this.#load()).values()].flatMap((entry) => workspaceOf(entry) ?? []);
   }
 
-  /** A change that returns false has found nothing to do. */
+  /** Applies `change` and saves the list. `change` returns false if there was nothing to change. */
   async #change(change: (entries: Entries) => unknown): Promise<void> {
     const entries = await this.#load();
     if (change(entries) !== false) this.#hasUnsaved = true;
     await this.#writes.run(() => this.#save(entries));
   }
 
-  /** Changes that came while the file was being written go into it together. */
+  /**
+   * Writes the whole list. Changes made during an earlier write are all saved by the next one, so further waiting calls
+   * have nothing to do.
+   */
   async #save(entries: Entries): Promise<void> {
     if (!this.#hasUnsaved) return;
     this.#hasUnsaved = false;
@@ -117,7 +122,10 @@ export class ConversationIndexService {
     return new Map();
   }
 
-  /** A conversation that was deleted since the copy was made has no folder any more. */
+  /**
+   * Leaves out conversations that were deleted after the backup was made: they have messages in the list, but no folder
+   * any more.
+   */
   #withoutDeleted(entries: Entries): Entries {
     const isThere = (id: string) => existsSync(this.#folders.of(id));
     return new Map([...entries].filter(([id, { messageCount }]) => !messageCount || isThere(id)));
@@ -128,7 +136,7 @@ function indexOf(entries: Entries): ConversationIndex {
   return { version: 1, entries: Object.fromEntries(entries) };
 }
 
-/** Of an index as a file holds it; undefined for anything else. */
+/** The entries of an index file's content; undefined if the content is not an index. */
 function entriesOf(document: unknown): Entries | undefined {
   return isRecord(document) && isRecord(document.entries)
     ? new Map(soundEntries(document.entries))

@@ -14,8 +14,8 @@ export interface CommitResult {
 }
 
 /**
- * One loaded conversation: its messages, and the file that every change reaches first. Its methods must not
- * overlap.
+ * One loaded conversation: its messages, and the file to which every change is written before it is applied. Calls of
+ * its methods must not overlap.
  */
 export class ConversationJournal {
   readonly #path: string;
@@ -31,7 +31,7 @@ export class ConversationJournal {
 
   static async load(folder: string): Promise<ConversationJournal> {
     const path = join(folder, JOURNAL_NAME);
-    // Before the reading: what comes in between is found at the next look.
+    // Taken before the file is read: if another program replaces the file during the reading, `isCurrent` notices it.
     const identity = identityOf(path);
     const contents = await readJournal(folder);
     if (contents.unreadableLines > 0) {
@@ -40,7 +40,10 @@ export class ConversationJournal {
     return new ConversationJournal(path, contents, identity);
   }
 
-  /** False when it has to be loaded anew, since another program has replaced the file. One that is gone is written again. */
+  /**
+   * False if another program has replaced the file, so that the journal must be loaded anew. A file that was deleted is
+   * written again from memory.
+   */
   async isCurrent(): Promise<boolean> {
     const { fate } = this.#file;
     if (fate === "gone") await this.compact();
@@ -63,14 +66,14 @@ export class ConversationJournal {
     return this.#contents.estimatedBytes;
   }
 
-  /** Events and bytes that a compaction would fold into the snapshot. */
+  /** The number and size of the events that a compaction would fold into the snapshot. */
   get uncompacted(): { events: number; bytes: number } {
     return { events: this.#contents.journalEvents, bytes: this.#contents.journalBytes };
   }
 
   /**
-   * Stores several commits with one write. Of each, all events that are new are stored, or none when one of them is
-   * refused. What they hold is the journal's from now on.
+   * Stores several commits with one write. If one event of a commit is invalid, that whole commit is refused; the
+   * others are stored. Callers must not change the events afterwards: the journal keeps the same objects.
    */
   async commitAll(commits: ConversationJournalEvent[][]): Promise<(CommitResult | RefusedEventError)[]> {
     const admitted = new Map<string, StoredJournalEvent>();
@@ -104,7 +107,7 @@ export class ConversationJournal {
     this.#contents.estimatedBytes += bytes;
   }
 
-  /** Replaces the file by one line that says the same. */
+  /** Replaces the file's lines by a single one, a snapshot with all messages. */
   async compact(): Promise<void> {
     if (this.unreadableLines > 0 && !this.#isDamageKept) {
       await keepDamagedFile(this.#path);

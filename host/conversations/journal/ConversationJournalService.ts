@@ -24,16 +24,19 @@ export interface JournalServices {
   index: ConversationIndexService;
   projects: ProjectRegistryRepository;
   workspaces: ScratchWorkspaceReclaimer;
-  /** A running conversation is compacted only when it must be, and never dropped from memory. */
+  /** While a conversation has a run, its journal stays in memory and is only compacted when it has grown very large. */
   isConversationRunning: (conversationId: string) => boolean;
-  /** Ends whatever still works in the folder of a conversation that is about to be deleted. */
+  /** Ends the programs that still work in the folder of a conversation, before that is deleted. */
   endConversation?: (conversationId: string) => Promise<void>;
 }
 
 export interface JournalLimits {
   compactAfterEvents: number;
   compactAfterBytes: number;
-  /** A long answer is stored anew with each of its steps: in an hour that would fill gigabytes. */
+  /**
+   * Limit for a conversation with a run. While an answer grows, each step stores the whole message again: without a
+   * limit, an hour of this would write gigabytes.
+   */
   compactRunningAfterBytes: number;
   maxCachedConversations: number;
   maxCachedBytes: number;
@@ -49,23 +52,26 @@ const defaultLimits: JournalLimits = {
 
 interface GatheredCommits {
   commits: ConversationJournalEvent[][];
-  /** In the order of the commits; fails for all of them when nothing could be stored. */
+  /** One result for each commit, in the same order. Rejects for all commits if the write has failed. */
   results: ReturnType<ConversationJournal["commitAll"]>;
 }
 
 /**
- * Keeps the messages of all conversations. What it does with one conversation happens one after another, in the
- * order of the calls.
+ * Keeps the messages of all conversations. Operations on the same conversation run one after another, in the order of
+ * the calls.
  */
 export class ConversationJournalService {
   readonly #services: JournalServices;
   readonly #limits: JournalLimits;
   readonly #queues = new KeyedQueues();
   readonly #contexts = new JsonDocumentStore();
-  /** The loaded ones, the least recently used first. */
+  /** The journals in memory, the least recently used first. */
   readonly #journals = new Map<string, ConversationJournal>();
 
-  /** Commits whose turn has not come yet, as long as nothing else has been asked for after them. */
+  /**
+   * Commits that still wait to be written, by conversation. Further commits join them, until another operation is
+   * called for the same conversation.
+   */
   readonly #gathered = new Map<string, GatheredCommits>();
 
   constructor(services: JournalServices, limits: Partial<JournalLimits> = {}) {
@@ -73,7 +79,7 @@ export class ConversationJournalService {
     this.#limits = { ...defaultLimits, ...limits };
   }
 
-  /** Commits that come while another one is being written wait, and then go to the disk together. */
+  /** Commits that come while another one is being written wait, and are then written together. */
   async commit(conversationId: string, events: ConversationJournalEvent[]): Promise<CommitResult> {
     this.#services.folders.of(conversationId);
     if (events.length > MOST_IN_REQUEST.events) {
@@ -89,7 +95,7 @@ export class ConversationJournalService {
   #gather(conversationId: string): GatheredCommits {
     const commits: ConversationJournalEvent[][] = [];
     const results = this.#withLock(conversationId, async () => {
-      // Before anything can fail: a commit that came later would be forgotten.
+      // First of all, close this list for further commits: one that joined it from now on would never be written.
       if (this.#gathered.get(conversationId) === gathered) this.#gathered.delete(conversationId);
       this.#services.folders.deleted.delete(conversationId);
       const journal = await this.#journal(conversationId);
@@ -122,8 +128,8 @@ export class ConversationJournalService {
   }
 
   /**
-   * For a reader who passes over many conversations: the open ones stay in memory, and one whose stored bytes are of
-   * no interest gives no messages. Never change them.
+   * For a search through many conversations: it loads none into the cache. If `isOfInterest` rejects the stored bytes,
+   * they are not parsed and the result is empty. Callers must not change the messages.
    */
   skim(conversationId: string, isOfInterest: (stored: Buffer) => boolean): Promise<readonly ChatMessage[]> {
     return this.#withLock(conversationId, async () => {
@@ -150,7 +156,10 @@ export class ConversationJournalService {
     });
   }
 
-  /** Deletes everything of the conversation, and its workspace when that was made for it and is not used. */
+  /**
+   * Deletes all files of the conversation. Its working folder goes too, if the program had made it for this
+   * conversation and it is empty and not in use.
+   */
   remove(conversationId: string, workspacePath = ""): Promise<void> {
     return this.#withLock(conversationId, async () => {
       const { folders, index } = this.#services;
@@ -159,17 +168,17 @@ export class ConversationJournalService {
       await this.#drop(conversationId);
       folders.deleted.add(conversationId);
       for (const folder of [folders.of(conversationId), folders.session(conversationId)]) {
-        // On Windows the folders of programs that have just been ended take a moment to come free.
+        // Several tries: on Windows, a folder stays locked for a moment after the programs in it have been ended.
         await rm(folder, { recursive: true, force: true, maxRetries: 5 });
       }
       this.#contexts.invalidate(folders.context(conversationId));
       await index.remove(conversationId);
-      // The conversation is gone; an empty folder that stays does no harm.
+      // If this fails, only an empty folder is left, so the deletion still counts as done.
       if (workspace) await this.#reclaim(workspace).catch(() => {});
     });
   }
 
-  /** Makes up for the compactions that a run has held back. */
+  /** To be called after a run: compacts the journal if that was put off during the run. */
   releaseIdle(conversationId: string): Promise<void> {
     return this.#withLock(conversationId, async () => {
       const journal = this.#journals.get(conversationId);
@@ -183,7 +192,7 @@ export class ConversationJournalService {
     return { conversations: this.#journals.size, estimatedBytes };
   }
 
-  /** Resolves when everything asked for so far is stored. */
+  /** Resolves when all operations called so far are done and the files are closed. */
   async close(): Promise<void> {
     await this.#queues.idle();
     await Promise.all([...this.#journals.keys()].map((id) => this.#drop(id)));
@@ -191,7 +200,7 @@ export class ConversationJournalService {
 
   async #withLock<Result>(conversationId: string, operation: () => Promise<Result>): Promise<Result> {
     this.#services.folders.of(conversationId);
-    // A later commit must not overtake this operation.
+    // Later commits must not join those that wait since before this operation: they would overtake it.
     this.#gathered.delete(conversationId);
     try {
       return await this.#queues.run(conversationId, operation);
@@ -200,7 +209,10 @@ export class ConversationJournalService {
     }
   }
 
-  /** Inside the lock, so that a journal is never loaded twice at a time. */
+  /**
+   * The journal of a conversation, loaded if needed. To be called only within `#withLock`, or two calls could load the
+   * same journal twice.
+   */
   async #journal(conversationId: string): Promise<ConversationJournal> {
     let journal = this.#journals.get(conversationId);
     if (!(await journal?.isCurrent())) {

@@ -3,7 +3,7 @@ import type { ChatMessage, ConversationJournalEvent, MessagePage } from "../../.
 const DEFAULT_TURNS = 24;
 const MAX_TURNS = 100;
 
-/** A conversation's messages in order, as its events left them. Lists that leave it are copies. */
+/** A conversation's messages in order, as its events have left them. */
 export class ConversationMessageProjection {
   readonly #messages: ChatMessage[] = [];
   readonly #positions = new Map<string, number>();
@@ -14,7 +14,10 @@ export class ConversationMessageProjection {
     else this.truncate(event.fromId);
   }
 
-  /** A known message keeps its place. The projection owns the object from now on. */
+  /**
+   * Adds a message, or replaces the one with the same id in its place. Callers must not change the object afterwards:
+   * it is not copied.
+   */
   upsert(message: ChatMessage): void {
     if (message.id === "") return;
     const position = this.#positions.get(message.id) ?? this.#messages.length;
@@ -43,12 +46,12 @@ export class ConversationMessageProjection {
     return copyOf(this.#messages);
   }
 
-  /** The list itself: to be read at once and never changed. */
+  /** The list itself, not a copy: callers must read it at once and never change it. */
   get all(): readonly ChatMessage[] {
     return this.#messages;
   }
 
-  /** The last `maxTurns` runs before `beforeOffset`. Adjacent messages with one loop id are one run. */
+  /** The last `maxTurns` runs before `beforeOffset`. Adjacent messages with the same `loopId` belong to one run. */
   page(
     beforeOffset = this.#messages.length,
     maxTurns = DEFAULT_TURNS,
@@ -76,7 +79,7 @@ function clamp(value: number, least: number, most: number): number {
   return Math.min(Math.max(Math.trunc(value), least), most);
 }
 
-/** Three times as fast as `structuredClone`, and messages are JSON. */
+/** Messages are plain JSON, and for that this is three times as fast as `structuredClone`. */
 function copyOf(messages: ChatMessage[]): ChatMessage[] {
   return JSON.parse(JSON.stringify(messages));
 }

@@ -4,28 +4,31 @@ import { dirname } from "node:path";
 import { makeFolder, replaceFile, syncFolder } from "../../../runtime/files/atomicFile.ts";
 
 /**
- * Linux brings every write to a file opened with `O_DSYNC` to the disk before it returns. That saves a way
- * through the thread pool for each append. Elsewhere it stops short of the disk's own cache.
+ * On Linux, a write to a file opened with `O_DSYNC` returns only when the data is on the disk, which saves a separate
+ * `datasync` for each append. On other systems the data may still be in the disk's own cache then.
  */
 const flushesItself = process.platform === "linux";
 const { O_APPEND, O_CREAT, O_WRONLY, O_DSYNC } = constants;
 const flags = O_APPEND | O_CREAT | O_WRONLY | (flushesItself ? O_DSYNC : 0);
 
 /**
- * Takes lines for a journal and answers only when the disk has them. The file stays open between two appends:
- * opening and closing it would cost a third of the time.
+ * Appends lines to a journal; `append` resolves only when they are on the disk. The file stays open between two
+ * appends: opening and closing it each time would make up a third of the time.
  */
 export class JournalFile {
   readonly #path: string;
-  /** What the file's last line still lacks, to go before the next one. */
+  /** What the file's last line lacks, such as its line feed. It is written before the next line. */
   #missingEnding: string;
   #file: FileHandle | undefined;
   #inode = 0n;
-  /** Length of what was stored for good. */
+  /** Length of the file up to the end of the last successful append. */
   #size = 0;
-  /** By which it was known when it last held what we know. */
+  /**
+   * What `identityOf` gave after our last read or write. If it gives something else now, another program has changed
+   * the file.
+   */
   #identity: string | undefined;
-  /** Something behind `#size` belongs to an append that failed. */
+  /** Bytes after `#size` are left from an append that failed, and must be cut off. */
   #hasRemains = false;
 
   constructor(path: string, missingEnding: string, identity: string | undefined) {
@@ -34,7 +37,10 @@ export class JournalFile {
     this.#identity = identity;
   }
 
-  /** Whether another program, such as one that synchronises files, has replaced or deleted the file since. */
+  /**
+   * Whether another program, such as one that synchronises files, has replaced or deleted the file since our last read
+   * or write.
+   */
   get fate(): "same" | "replaced" | "gone" {
     const identity = identityOf(this.#path);
     if (identity === this.#identity || this.#hasRemains) return "same";
@@ -53,8 +59,8 @@ export class JournalFile {
       }
       if (!flushesItself) await file.datasync();
     } catch (error) {
-      // Events that were answered as failed must not come back at the next start. If this fails too, the next
-      // append begins with it.
+      // Remove what was written in part: the caller is told that these events were not stored, so they must not appear
+      // at the next start. If this fails too, the next append does it first.
       await this.#cutBack().catch(() => {});
       throw error;
     }
@@ -65,7 +71,7 @@ export class JournalFile {
   }
 
   async replace(text: string): Promise<void> {
-    // Windows replaces no file that is open.
+    // On Windows, an open file cannot be replaced.
     await this.close();
     await replaceFile(this.#path, text);
     this.#missingEnding = "";
@@ -87,7 +93,7 @@ export class JournalFile {
       const { size: exactSize, ino } = await file.stat({ bigint: true });
       const size = Number(exactSize);
       this.#inode = ino;
-      // A new file's name must outlast a power cut like its lines.
+      // For a new file, the folder must be synced too: otherwise the file itself could be gone after a power cut.
       if (size === 0) await syncFolder(folder);
       if (!this.#hasRemains) this.#size = size;
       return file;
@@ -98,7 +104,7 @@ export class JournalFile {
   }
 
   async #cutBack(): Promise<void> {
-    // Windows refuses to shorten a file through a handle that was opened for appending.
+    // A handle of its own: on Windows, a file cannot be shortened through one that was opened for appending.
     await using file = await open(this.#path, "r+");
     await file.truncate(this.#size);
     await file.datasync();
@@ -106,7 +112,10 @@ export class JournalFile {
   }
 }
 
-/** Names the file that lies at a path now; undefined without one. Synchronous: it is asked very often. */
+/**
+ * The inode and size of the file at a path, which change when another program writes it; undefined without a file.
+ * Synchronous, because it is called very often.
+ */
 export function identityOf(path: string): string | undefined {
   const found = statSync(path, { bigint: true, throwIfNoEntry: false });
   return found && nameOf(found.ino, found.size);

@@ -2,7 +2,7 @@ import { lstat, readdir, rmdir } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { isAutoCreatedScratchWorkspace, workspaceIdentity } from "../../../shared/workspacePaths.ts";
 
-/** Removes the folder that was made for a conversation, when nobody has put anything into it. */
+/** Deletes the working folder that the program has made for a conversation, if it holds no files. */
 export class ScratchWorkspaceReclaimer {
   readonly #workspaces: string;
 
@@ -10,7 +10,10 @@ export class ScratchWorkspaceReclaimer {
     this.#workspaces = resolve(homeStateDirectory, "workspace");
   }
 
-  /** Gives whether the folder was deleted. `inUse` names the workspaces that something still refers to. */
+  /**
+   * Returns whether the folder was deleted. `inUse` lists the working folders of all conversations and projects: these
+   * stay.
+   */
   async reclaim(workspacePath: string, inUse: Iterable<string>): Promise<boolean> {
     if (!isAutoCreatedScratchWorkspace(workspacePath) || /(^|[\\/])\.\.([\\/]|$)/.test(workspacePath)) {
       return false;
@@ -21,13 +24,13 @@ export class ScratchWorkspaceReclaimer {
     for (const path of inUse) if (workspaceIdentity(resolve(path)) === identity) return false;
 
     const folders = await emptyTree(folder);
-    // From the bottom up and only while empty: a file may have appeared since.
+    // Innermost folders first, and each with `rmdir`, which fails if a file has appeared in it meanwhile.
     for (const empty of folders.reverse()) await rmdir(empty);
     return folders.length > 0;
   }
 }
 
-/** The folder and all below it, parents first; none when it holds anything but folders. */
+/** The folder and all folders below it, parents first. Empty if there is anything but folders in them. */
 async function emptyTree(root: string): Promise<string[]> {
   if (!(await lstat(root)).isDirectory()) return [];
   const folders = [root];

@@ -1,14 +1,14 @@
 import type { ConversationJournalEvent } from "../../../shared/conversation.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 
-/** An event as the journal holds it. */
+/** An event as it is written into the journal's file. */
 export type StoredJournalEvent = ConversationJournalEvent & {
   version: 1;
   /** When the host accepted it, in milliseconds since the epoch. */
   committedAt: number;
 };
 
-/** Why a value cannot be stored as an event; nothing for a sound one. */
+/** Why a value is no valid event; undefined for a valid one. */
 export function eventFault(value: unknown): string | undefined {
   if (!isRecord(value) || !isFilledText(value.eventId)) return "eventId is required";
   const isSound =
@@ -22,7 +22,7 @@ export function isStoredEvent(value: unknown): value is StoredJournalEvent {
   return isRecord(value) && value.version === 1 && eventFault(value) === undefined;
 }
 
-/** All that the host knows of a message is its identity. */
+/** The host checks only a message's id: everything else in a message is the page's business. */
 export function isMessage(value: unknown): boolean {
   return isRecord(value) && typeof value.id === "string";
 }
@@ -31,7 +31,9 @@ function isFilledText(value: unknown): boolean {
   return typeof value === "string" && value !== "";
 }
 
-/** Tells the page which of its events can never be stored. */
+/**
+ * One event of a commit is invalid. `eventIndex` tells the page which one, so that it does not send that event again.
+ */
 export class RefusedEventError extends Error {
   override readonly name = "RefusedEventError";
   readonly eventIndex: number;

@@ -68,14 +68,14 @@ function check(isSound: boolean, message: string): asserts isSound {
   if (!isSound) throw new ApiFailure("INVALID_PARAMS", message);
 }
 
-/** What is given but no finite number gives NaN, which passes no comparison. */
+/** NaN for a value that is no finite number. It fails the range checks of the routes, so the request is refused. */
 function optionalNumber(text: unknown): number | undefined {
   if (text === undefined) return undefined;
   const number = Number(text);
   return Number.isFinite(number) ? number : Number.NaN;
 }
 
-/** The page can then set that event aside and store the others. */
+/** Tells the page which event was refused, so that it can leave that one out and store the others. */
 function nameRefusedEvent(error: unknown): never {
   if (!(error instanceof RefusedEventError)) throw error;
   const details: conversationApi.RefusedEvent = { eventIndex: error.eventIndex };

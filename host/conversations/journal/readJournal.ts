@@ -11,29 +11,30 @@ import { isMessage, isStoredEvent } from "./journalEvents.ts";
 import { wholeMessages } from "./wholeMessages.ts";
 
 export const JOURNAL_NAME = "events.jsonl";
-/** Message files of earlier versions: what they hold comes before the first event. */
+/** Message files of earlier versions. Their messages come before those of the journal's first event. */
 const EARLIER_FILES = ["messages.jsonl", "message-mutations.jsonl"];
 
 /**
- * Ends a line that a crash cut short, so that the next event gets a line of its own. The sign tells later
- * readers that nothing is missing: such a line was never answered as stored. JSON texts cannot hold it.
+ * Put behind a line that a crash has cut short, so that the next event gets a line of its own. The control character,
+ * which JSON never contains, tells later readers that this is no damage: the page was never told that such a line was
+ * stored.
  */
 const CUT_SHORT = "\u0018\n";
 
-/** What a journal says. */
+/** What was read from a journal's file. */
 export interface JournalContents {
   messages: ConversationMessageProjection;
-  /** The ids of all events ever applied, in their order. */
+  /** The ids of all events ever applied, in the order of the events. */
   eventIds: Set<string>;
   /** Number of events applied over the conversation's life. */
   revision: number;
-  /** Events behind the snapshot line, and the length of their lines. */
+  /** Number of events after the snapshot line. `journalBytes` is the length of their lines. */
   journalEvents: number;
   journalBytes: number;
-  /** Length of everything that was read. */
+  /** Length of all lines read, as an estimate of the memory that the conversation takes. */
   estimatedBytes: number;
   unreadableLines: number;
-  /** What the last line lacks before another one can follow. */
+  /** What must be written after the last line before another one can follow, such as a line feed. */
   missingEnding: string;
 }
 
@@ -58,7 +59,8 @@ export async function readJournal(folder: string): Promise<JournalContents> {
     if (value === undefined) {
       if (!isEnded || isBlankOrCutShort(line)) continue;
       contents.unreadableLines++;
-      // The whole past may stand in the first line, and be damaged in one place only.
+      // The first line may be a snapshot with all earlier messages. If it is damaged in one place, save the messages
+      // around that place.
       if (isFirst) for (const message of wholeMessages(line.toString())) contents.messages.upsert(message);
       continue;
     }
@@ -77,14 +79,19 @@ export async function readJournal(folder: string): Promise<JournalContents> {
   return contents;
 }
 
-/** All that a conversation's messages are made from, with what was deleted since. */
+/**
+ * The bytes of all files from which a conversation's messages are read. Messages deleted since can still be in them.
+ */
 export async function readJournalBytes(folder: string): Promise<Buffer> {
   const paths = [...EARLIER_FILES, JOURNAL_NAME].map((name) => join(folder, name));
   const parts = await Promise.all(paths.filter(existsSync).map((path) => readFile(path)));
   return parts.length === 1 ? (parts[0] as Buffer) : Buffer.concat(parts);
 }
 
-/** A crash during a replacement can leave the old file as a backup, or a new one that never got its name. */
+/**
+ * Cleans up after a crash while the journal was being replaced: the old file may only exist as a backup, or a temporary
+ * file may be left over.
+ */
 async function tidyUp(folder: string, path: string): Promise<void> {
   let names: string[];
   try {
@@ -131,7 +138,10 @@ function applySnapshot(snapshot: Record<string, unknown>, contents: JournalConte
   contents.revision = revision as number;
 }
 
-/** Until a conversation has a snapshot, its first messages may lie in files that nobody writes any more. */
+/**
+ * Reads the message files of earlier versions. They are needed until the journal has a snapshot, which then holds their
+ * messages too.
+ */
 async function readEarlierFiles(folder: string, contents: JournalContents): Promise<void> {
   for (const name of EARLIER_FILES) {
     for await (const line of readLines(join(folder, name))) {

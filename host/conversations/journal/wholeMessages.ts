@@ -3,10 +3,10 @@ import { isRecord } from "../../../shared/isRecord.ts";
 import { jsonIn } from "../../../shared/looseValues.ts";
 
 const MESSAGE_START = '{"id":';
-/** All that stands between the strings of JSON. */
+/** The characters that JSON may have outside of strings, apart from brackets and quotes. */
 const STRUCTURE = /[\w\s:,.+-]/;
 
-/** The messages that can still be read in a text that is no JSON any more. */
+/** Finds the messages that are still complete in damaged JSON text. */
 export function* wholeMessages(text: string): Generator<ChatMessage> {
   let start = text.indexOf(MESSAGE_START);
   while (start !== -1) {
@@ -17,7 +17,7 @@ export function* wholeMessages(text: string): Generator<ChatMessage> {
   }
 }
 
-/** Parts of a message have ids too, but no role. */
+/** The message in this text, if it is one. Objects inside of a message may have an `id` too, but no `role`. */
 function parsedMessage(text: string): ChatMessage | undefined {
   const value = jsonIn(text);
   return isRecord(value) && typeof value.id === "string" && typeof value.role === "string"
@@ -25,7 +25,7 @@ function parsedMessage(text: string): ChatMessage | undefined {
     : undefined;
 }
 
-/** The place behind the object that begins here, or behind the first character that no JSON has there. */
+/** The position after the object that starts at `start`, or after the first character that cannot be JSON. */
 function endOfObject(text: string, start: number): number {
   let depth = 0;
   let isInString = false;

@@ -21,7 +21,7 @@ import { MAX_IMAGE_SIZE } from "./maxImageSize.ts";
 const MAX_HYDRATED = 128;
 const MAX_FILE_SIZE = 5 * 1024 * 1024;
 
-/** Gives what the user attaches a place in the conversation's folder, so that messages only hold its path. */
+/** Stores what the user attaches in the conversation's folder, so that messages only need to hold its path. */
 export class ConversationAttachmentService {
   readonly origins: AttachmentOrigins;
   readonly #folders: ConversationFolders;
@@ -116,7 +116,7 @@ export class ConversationAttachmentService {
       const origin = files[index]?.filePath;
       return mode === "copy" && copy && origin ? [[copy, origin] as const] : [];
     });
-    // Without these the chat does not find the user's own files again, but the message can go.
+    // If one of these fails, the message can still be sent. The chat is only unable to find the user's own files later.
     await Promise.allSettled([
       this.#snapshots.captureMany(conversationId, references.map(inItsPlace)),
       this.origins.remember(conversationId, origins),
@@ -147,7 +147,10 @@ async function bytesOf({ name, filePath }: ChatFileAttachment, data: string | un
   throw new Error(`Attachment ${name} has no path or content`);
 }
 
-/** Attachments of one request must not overwrite each other, whatever their ids have become. */
+/**
+ * Gives each attachment of a request its own file name. Different ids can become the same name once `safeId` has
+ * replaced characters, and one file would overwrite the other.
+ */
 class NamesOfRequest {
   readonly #taken = new Set<string>();
 

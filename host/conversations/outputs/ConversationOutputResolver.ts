@@ -20,7 +20,10 @@ import { expandHome, normalizePath } from "./outputPaths.ts";
 
 const WORKERS = 8;
 
-/** What one request needs to know of a conversation: looked up once, however many files it asks for. */
+/**
+ * The folders and the file list of one conversation. They are looked up once for each request, however many files it
+ * asks for.
+ */
 interface ConversationPlaces {
   outputs: Folder;
   workspace: Folder | undefined;
@@ -29,13 +32,16 @@ interface ConversationPlaces {
 
 type AvailableSource = Extract<OutputFileSource, { status: "available" }>;
 
-/** A folder by its name and by the place to which its links lead. */
+/** A folder: its path as given, and its real path once links have been followed. */
 interface Folder {
   path: string;
   realPath: Promise<string>;
 }
 
-/** Finds the files that messages name: in the conversation's own folders, and where it is known to have others. */
+/**
+ * Finds the files that messages name: in the conversation's own folders, or at the places that its list of captured
+ * files records.
+ */
 export class ConversationOutputResolver {
   readonly #folders: ConversationFolders;
   readonly #workspacePathOf: (conversationId: string) => Promise<string | null>;
@@ -85,7 +91,8 @@ export class ConversationOutputResolver {
     const places = known.get(conversationId) ?? this.#placesOf(conversationId);
     known.set(conversationId, places);
     const { outputs, manifest, workspace: recorded } = await places;
-    // A page may name any folder; only the one on record is the conversation's.
+    // The page could send any folder as the workspace. It is only searched if the host has it on record for this
+    // conversation.
     const isWorkspace = workspacePath && recorded?.path === resolve(workspacePath);
     const workspace = isWorkspace ? recorded : undefined;
 
@@ -127,16 +134,16 @@ export class ConversationOutputResolver {
 
 function folderAt(path: string): Folder {
   const realPath = checkReachable(path).then(() => findRealPath(path));
-  // A failure is seen by those who wait for the path. Perhaps nobody does.
+  // Whoever awaits `realPath` handles its failure. If nobody does, it must not become an unhandled rejection.
   realPath.catch(() => {});
   return { path, realPath };
 }
 
-/** The file or folder at the path, when it exists and no link leads out of the folder. */
+/** The file or folder at `path`, if it exists and really lies in `folder`, also after links have been followed. */
 async function available(folder: Folder, path: string): Promise<AvailableSource | undefined> {
   try {
     const realFolder = await folder.realPath;
-    // Before the path is touched: Windows logs in to whatever host "//host/share/a.png" names.
+    // Check this before accessing the file: for a path such as "//host/share/a.png", Windows would log in to that host.
     if (!isInside(folder.path, path) && !isInside(realFolder, path)) return undefined;
     const place = await findRealPath(path);
     if (!isInside(realFolder, place)) return undefined;
@@ -148,9 +155,9 @@ async function available(folder: Folder, path: string): Promise<AvailableSource 
 }
 
 /**
- * The file at its own place, outside the conversation's folders: the user has attached it, or the agent has made it there.
- * It goes before the conversation's copy, which would be taken for the document itself. The path of a shared file is that
- * of another computer, so it has none here.
+ * The original of a captured file, outside the conversation's folders. It is preferred to the conversation's copy,
+ * because the user would take the copy for the document itself and work on that. Files of a shared conversation have no
+ * original here: their paths are those of another computer.
  */
 async function originalOf({
   originalPath,

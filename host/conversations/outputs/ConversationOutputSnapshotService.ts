@@ -23,7 +23,7 @@ const MAX_FILE_SIZE = 5 * 1024 ** 3;
 
 type Entries = OutputManifest["entries"];
 
-/** Keeps copies of the files that a conversation names, since the files themselves move and vanish. */
+/** Keeps copies of the files that a conversation names, since the originals may be moved or deleted. */
 export class ConversationOutputSnapshotService {
   readonly #folders: ConversationFolders;
   readonly #queues = new KeyedQueues();
@@ -34,12 +34,18 @@ export class ConversationOutputSnapshotService {
     this.#folders = folders;
   }
 
-  /** Removes what an earlier run was copying when it was ended. Only for the one process that makes copies. */
+  /**
+   * Deletes unfinished copies that are left from before the program was last ended. Only the process that makes the
+   * copies may call this.
+   */
   sweep(): void {
     this.#swept = rm(this.#folders.unfinishedCopies, { recursive: true, force: true }).catch(() => {});
   }
 
-  /** Gives the entry made for each file, or null for one that is none or is an output already. */
+  /**
+   * Returns the list's entry for each file. It is null if the path is no file that may be copied, or already lies among
+   * the conversation's outputs.
+   */
   async captureMany(
     conversationId: string,
     inputs: Untrusted<OutputCaptureInput>[],
@@ -63,7 +69,7 @@ export class ConversationOutputSnapshotService {
     return captured;
   }
 
-  /** Takes over the files that came inside a shared conversation. */
+  /** Stores the files that came with a shared conversation. */
   async installShared(
     conversationId: string,
     attachments: unknown[],
@@ -82,7 +88,10 @@ export class ConversationOutputSnapshotService {
     return { installed, skipped: attachments.length - installed };
   }
 
-  /** Not a key or a password: the agent can read the copies, and they leave with a shared conversation. */
+  /**
+   * False for files with keys or passwords: the agent could read their copies, and they would be passed on when the
+   * user shares the conversation.
+   */
   async #mayBeKept(path: string): Promise<boolean> {
     const isReachable = await checkReachable(dirname(expandHome(path))).then(
       () => true,
@@ -134,7 +143,7 @@ async function capture(
     refKind: textOf(input.refKind),
     snapshotRelPath: "",
   };
-  // A tool's picture is a copy already.
+  // Pictures that a tool has returned already lie in the conversation's folder, so they are not copied again.
   if (isToolPicture) return { ...entry, snapshotRelPath: `${TOOL_PICTURES}/${entry.basename}` };
   if (input.staysInPlace) return entry;
   if (file.size > MAX_FILE_SIZE) return { ...entry, skipReason: "oversized" };
@@ -157,7 +166,8 @@ async function install(
   const name = textOf(attachment.basename).split(/[\\/]/).at(-1) as string;
   if (typeof attachment.data !== "string" || !isAbsolute(path) || ["", ".", ".."].includes(name)) return null;
   const file = { originalPath: normalizePath(path), basename: name };
-  // Other systems allow names that Windows does not, and a colon would there hide the file inside another one.
+  // A shared file may come from another system, with characters in its name that Windows does not allow. After a colon,
+  // Windows would even write into a hidden stream of another file.
   const storedName = name.replace(/[<>:"|?*]/g, "_");
   const snapshotRelPath = freeSnapshotPath(entries, { ...file, basename: storedName });
   await replaceFile(join(outputs, snapshotRelPath), Buffer.from(attachment.data, "base64"));
@@ -173,7 +183,10 @@ async function install(
   };
 }
 
-/** The copy's path below the outputs folder. Files whose paths have the same hash get folders of their own. */
+/**
+ * The path for a file's copy, relative to the outputs folder. If two original paths have the same hash, the second one
+ * gets a folder with a number.
+ */
 function freeSnapshotPath(
   entries: Entries,
   { originalPath, basename: name }: Pick<OutputManifestEntry, "originalPath" | "basename">,

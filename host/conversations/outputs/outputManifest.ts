@@ -4,7 +4,7 @@ import type { OutputManifest } from "../../../shared/conversationFiles.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 import { keepDamagedFile, readJsonFile } from "../../storage/jsonFiles.ts";
 
-/** The list of a conversation's captured files; a `SyntaxError` when the file holds something else. */
+/** Reads the list of a conversation's captured files. Throws a `SyntaxError` if the file holds anything else. */
 export async function readManifest(outputs: string): Promise<OutputManifest> {
   const manifest = await readJsonFile(pathIn(outputs));
   if (manifest === undefined) return { version: 1, entries: {} };
@@ -14,7 +14,10 @@ export async function readManifest(outputs: string): Promise<OutputManifest> {
   throw new SyntaxError("This is no outputs manifest");
 }
 
-/** Lets `change` work on the entries and stores them when it says so. Must not run twice at a time. */
+/**
+ * Calls `change` with the entries, and stores them if it returns true. Two calls for the same conversation must not
+ * overlap.
+ */
 export async function updateManifest(
   outputs: string,
   change: (entries: OutputManifest["entries"]) => Promise<boolean>,

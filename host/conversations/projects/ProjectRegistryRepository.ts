@@ -6,7 +6,10 @@ import { JsonDocumentStore } from "../../storage/JsonDocumentStore.ts";
 
 const MAX_PROJECTS = 1000;
 
-/** The projects of the sidebar: one list for the user, whichever data folder a run uses. */
+/**
+ * The projects in the sidebar. There is one list for each user, even if the program is started with another data
+ * folder.
+ */
 export class ProjectRegistryRepository {
   readonly #path: string;
   readonly #documents = new JsonDocumentStore();
@@ -19,7 +22,7 @@ export class ProjectRegistryRepository {
     return this.#documents.read(this.#path, []);
   }
 
-  /** Stores what is sound of the first 1000 projects, and gives that. */
+  /** Stores the valid projects, at most 1000, and returns those. */
   async replace(incoming: unknown): Promise<ProjectRegistryItem[]> {
     if (!Array.isArray(incoming)) throw new Error("projects must be an array");
     const projects = incoming.filter(isProject).slice(0, MAX_PROJECTS);
@@ -27,7 +30,10 @@ export class ProjectRegistryRepository {
     return projects;
   }
 
-  /** The project that owns the given one's workspace; the given one itself, from now on, when there is none. */
+  /**
+   * Returns the project that already has this id or this working folder. If there is none, the given project is added
+   * and returned.
+   */
   ensureForWorkspace(project: ProjectRegistryItem): Promise<ProjectRegistryItem> {
     const identity = workspaceIdentity(project.workspacePath);
     return this.#update((projects) => {
@@ -47,7 +53,7 @@ export class ProjectRegistryRepository {
     });
   }
 
-  /** Changes the given members of one project. */
+  /** Changes the given properties of one project. */
   edit(id: string, members: Record<string, unknown>): Promise<void> {
     return this.#update((projects) => {
       const project = projects.find((each) => each.id === id);

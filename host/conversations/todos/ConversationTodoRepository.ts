@@ -8,7 +8,7 @@ import { readTaskPlans } from "./readTaskPlans.ts";
 
 type TodoRecords = Map<string, TodoSnapshot>;
 
-/** The todo lists of all conversations, in one file that is read afresh each time. */
+/** The todo lists of all conversations. They are in one file, which is read again for each call. */
 export class ConversationTodoRepository {
   readonly #path: string;
   readonly #taskPlansPath: string;
@@ -27,7 +27,7 @@ export class ConversationTodoRepository {
     return this.#queue.run(async () => (await this.#read()).get(conversationId) ?? null);
   }
 
-  /** Stores what `change` makes of the conversation's list. */
+  /** Replaces the conversation's list by what `change` returns for it. */
   replace(
     conversationId: string,
     change: (previous: TodoSnapshot | null) => TodoSnapshot,
@@ -50,7 +50,8 @@ export class ConversationTodoRepository {
 
   async #read(): Promise<TodoRecords> {
     const document = await readJsonFile(this.#path).catch((error) => {
-      // Every turn of every conversation reads its list: none of them may fail for this.
+      // Each run of every conversation reads this file. If it is damaged, the runs must still work, without a todo
+      // list.
       if (error instanceof SyntaxError) return null;
       throw error;
     });
@@ -65,7 +66,7 @@ export class ConversationTodoRepository {
     await this.#writer.write({ version: 1, records: Object.fromEntries(records) });
   }
 
-  /** The first time that there is no file, the lists of an earlier version become its content. */
+  /** If the file does not exist yet, the todo lists of an earlier version are taken over. */
   async #takeOverTaskPlans(): Promise<TodoRecords> {
     if (this.#areTaskPlansRead) return new Map();
     this.#areTaskPlansRead = true;

@@ -14,7 +14,7 @@ import {
 
 const marks = { pending: "[ ]", in_progress: "[>]", completed: "[x]" };
 
-/** Each conversation's todo list: the steps that the agent works through. */
+/** Each conversation's todo list: the steps in which the agent does its task. */
 export class ConversationTodoService {
   readonly #repository: ConversationTodoRepository;
 
@@ -36,7 +36,7 @@ export class ConversationTodoService {
     );
   }
 
-  /** The list as the agent reads it at the end of its turn's input; the empty text without one. */
+  /** The list as text for the end of the agent's input; an empty text if there is no list. */
   formatForPrompt(snapshot: TodoSnapshot | null): string {
     return snapshot ? `<current-todos>\n${this.render(snapshot)}\n</current-todos>` : "";
   }
@@ -61,7 +61,7 @@ function nextSnapshot(
 ): TodoSnapshot {
   const { conversationId, items, explanation } = validate(input, previous, rules);
   const now = Date.now();
-  /** The list that this one goes on with. */
+  /** The previous list, if the new one continues it: its items then keep their ids and times. */
   const current = startsNewTask(previous, items) ? null : previous;
   const known = new Map(current?.items.map((item) => [contentKey(item), item]));
   return {
@@ -69,7 +69,7 @@ function nextSnapshot(
     revision: (previous?.revision ?? 0) + 1,
     items: items.map((item) => {
       const { id = newTodoId(), createdAt = now } = known.get(contentKey(item)) ?? {};
-      // Two equal items must not share one id.
+      // If the list has two equal items, only the first one takes over the known id.
       known.delete(contentKey(item));
       return { id, ...item, createdAt, updatedAt: now };
     }),

@@ -3,7 +3,7 @@ import { isComplete } from "./TodoSnapshotPolicy.ts";
 
 const REMINDER = "<reminder>请先刷新当前 Todo 进度，再继续执行。</reminder>";
 
-/** Reminds the agent of its open todo list after several tool calls that left it as it was. */
+/** Reminds the agent to update its todo list when it has made several tool calls without doing so. */
 export class TodoRefreshReminderPolicy {
   readonly #threshold: number;
   readonly #callsSinceUpdate = new Map<string, number>();
@@ -12,7 +12,7 @@ export class TodoRefreshReminderPolicy {
     this.#threshold = threshold;
   }
 
-  /** Gives the reminder to add to the tool's result, or the empty text. */
+  /** To be called after each tool call. Returns the reminder to add to the tool's result, or an empty text. */
   noteToolCompletion(conversationId: string, snapshot: TodoSnapshot | null, isTodoUpdate: boolean): string {
     if (isTodoUpdate || !snapshot || snapshot.items.length === 0 || isComplete(snapshot.items)) {
       this.clear(conversationId);

@@ -3,14 +3,14 @@ import { recordOf } from "../../../shared/looseValues.ts";
 import type { TodoInput, TodoItem, TodoSnapshot } from "../../../shared/todos.ts";
 import type { Untrusted } from "../../api/handle.ts";
 
-/** A new version of a list, as a caller sends it. */
+/** The new version of a todo list, as the page or the agent's tool sends it. */
 export interface TodoListInput {
   conversationId: string;
   todos: TodoInput[];
   explanation?: string | undefined;
 }
 
-/** An item that has passed the rules and lacks only its identity and times. */
+/** A checked todo item, still without its id and times. */
 export type TodoItemContent =
   | { content: string; status: "in_progress"; activeForm: string }
   | { content: string; status: "pending" | "completed" };
@@ -22,7 +22,10 @@ interface ValidTodoList {
 }
 
 export interface TodoRules {
-  /** Refuses equal items and more than one in progress. False for lists that the agent's own tool has let pass. */
+  /**
+   * Refuse lists with equal items, or with more than one in progress. False for lists from the agent's own todo tool,
+   * which has already accepted them.
+   */
   strict?: boolean;
 }
 
@@ -40,7 +43,7 @@ export function validate(
   return { conversationId, items, explanation: normalizeText(input.explanation) || undefined };
 }
 
-/** Open items after a list that was done belong to the next task. */
+/** If the previous list was complete and the new one has open items, the new one is for another task. */
 export function startsNewTask(previous: TodoSnapshot | null, items: TodoItemContent[]): boolean {
   return previous !== null && isComplete(previous.items) && !isComplete(items);
 }
@@ -49,7 +52,7 @@ export function isComplete(items: Pick<TodoItem, "status">[]): boolean {
   return items.length > 0 && items.every(({ status }) => status === "completed");
 }
 
-/** Items of the same key are the same step. */
+/** Two items with the same key count as the same step, so capitals make no difference. */
 export function contentKey({ content }: Pick<TodoItem, "content">): string {
   return content.toLocaleLowerCase();
 }

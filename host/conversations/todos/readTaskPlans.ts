@@ -4,7 +4,7 @@ import type { TodoItem, TodoSnapshot } from "../../../shared/todos.ts";
 import { readJsonFile } from "../../storage/jsonFiles.ts";
 import { activeFormOf, isComplete, newTodoId } from "./TodoSnapshotPolicy.ts";
 
-/** The todo lists that earlier versions kept as task plans, by conversation. */
+/** Reads the todo lists of earlier versions, which were called task plans. The keys are conversation ids. */
 export async function readTaskPlans(path: string): Promise<Map<string, TodoSnapshot>> {
   const document = await readJsonFile(path);
   const plans = recordOf(recordOf(document).records);

@@ -14,7 +14,7 @@ const FAILED = ["failed", "stopped", "rejected", "error"];
 type DurableRun = Pick<SubagentTranscript, "runStatus" | "runStartedAt" | "runEndedAt" | "runDurationMs"> &
   Pick<SubagentTranscriptLocator, "transcriptPath">;
 
-/** Reads what a conversation's subagents have done, and nothing that lies elsewhere. */
+/** Reads the transcripts of a conversation's subagents. It refuses files outside of the conversation's folder. */
 export class SubagentTranscriptService {
   readonly #folders: ConversationFolders;
   readonly #cache = new Map<string, { signature: string; transcript: SubagentTranscript }>();
@@ -24,7 +24,7 @@ export class SubagentTranscriptService {
   }
 
   async readForRun(conversationId: string, locator: SubagentTranscriptLocator): Promise<SubagentTranscript> {
-    // The status first: a transcript that comes with an end must be whole.
+    // Read the status before the transcript: if it says that the run has ended, the transcript is complete by then.
     const { transcriptPath, ...run } = (await this.#resolveDurableRun(conversationId, locator)) ?? {};
     const path = locator.transcriptPath || transcriptPath || locator.sessionFile;
     const transcript = path ? await this.#read(conversationId, path) : { events: [], truncated: false };

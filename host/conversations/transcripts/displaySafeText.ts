@@ -3,12 +3,17 @@ import type { SubagentTranscriptEvent } from "../../../shared/subagentTranscript
 
 const BINARY_PLACEHOLDER = "[binary content omitted]";
 
-/** Controls but tab and line feed, what turns the direction of text, and what is no character to anybody else. */
+/**
+ * Control characters except tab and line feed, characters that reverse the direction of text, and code points without a
+ * defined character.
+ */
 const UNSAFE = /(?![\t\n])[\p{Cc}\p{Bidi_Control}\p{Co}\p{Cs}\p{Noncharacter_Code_Point}]/gu;
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for.
 const SUSPICIOUS = /[\x00-\x08\x0e-\x1f]/g;
 
-/** Shows as text what could hide or reorder what the user reads. */
+/**
+ * Replaces invisible characters, which could hide or reorder what the user reads, by their codes, such as "[U+202E]".
+ */
 export function safeTerminalText(text: string): string {
   const lines = text.replaceAll("\r\n", "\n");
   if (looksLikeBinaryContent(lines)) return BINARY_PLACEHOLDER;
@@ -34,7 +39,9 @@ export function safeTranscriptEvent(event: SubagentTranscriptEvent): SubagentTra
   return Object.fromEntries(members);
 }
 
-/** JSON stays JSON, and keeps its layout where nothing in it is unsafe. */
+/**
+ * Like `safeTerminalText`, for the strings within JSON. If all of them are safe, the text is returned with its layout.
+ */
 function safeJsonText(text: string): string {
   try {
     const value = JSON.parse(text);

@@ -8,7 +8,10 @@ type TranscriptRecord = Record<string, unknown>;
 const LONGEST_OUTPUT = 8_000;
 const CUT_MARKS = ["… payload truncated", "[Showing lines"];
 
-/** `conversationStarted`: the lines do not begin with the task, which is not shown. */
+/**
+ * `conversationStarted` is true if the beginning of the transcript is missing. Otherwise the first user message is the
+ * subagent's task, which is not shown.
+ */
 export function parseTranscriptLines(lines: readonly string[], conversationStarted: boolean) {
   const reader = new TranscriptReader(conversationStarted);
   const records = lines.filter((line) => line.trim()).map(parseRecord);

@@ -10,10 +10,13 @@ import { parseRecord, parseTranscriptLines } from "./parseTranscriptLines.ts";
 const MOST_RECORDS = 240;
 const MOST_BYTES = 2 * 1024 * 1024;
 
-/** Its message is the warning. */
+/** The transcript may not be read. The error's message is shown to the user as a warning. */
 class TranscriptRefusal extends Error {}
 
-/** The end of a transcript, which must lie in the trusted folder. Never fails: what goes wrong is a warning. */
+/**
+ * Reads the end of a subagent's transcript, which must lie in `trustedFolder`. Never throws: the result has a warning
+ * instead.
+ */
 export async function readChildTranscript(path: string, trustedFolder: string): Promise<SubagentTranscript> {
   const nothing = { path, events: [], truncated: false };
   try {
@@ -33,7 +36,7 @@ export async function readChildTranscript(path: string, trustedFolder: string): 
   }
 }
 
-/** The real path to read; nothing while the file does not exist. */
+/** The file's real path, once it is sure that it lies in `trustedFolder`; undefined if the file does not exist. */
 async function validateTranscriptPath(path: string, trustedFolder: string): Promise<string | undefined> {
   if (!isInside(trustedFolder, path))
     throw new TranscriptRefusal(`Transcript is outside trusted roots: ${path}`);
@@ -53,12 +56,16 @@ async function validateTranscriptPath(path: string, trustedFolder: string): Prom
   throw new TranscriptRefusal(`Transcript resolves outside trusted roots: ${path}`);
 }
 
-/** Whole lines only: the first may have begun earlier, and the last may still be being written. */
+/**
+ * The complete lines among the last `maxBytes`. The first one may be cut off, and the last one may still be being
+ * written: these are left out.
+ */
 async function readTailLines(
   path: string,
   maxBytes: number,
 ): Promise<{ lines: string[]; lacksHead: boolean }> {
-  // Something else may have taken the file's place since it was looked at.
+  // Open it without following links, and check again below: another program may have put something else in the file's
+  // place since the first check.
   await using file = await open(
     path,
     constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0),

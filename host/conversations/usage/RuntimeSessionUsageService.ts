@@ -8,7 +8,7 @@ import type { ConversationFolders } from "../ConversationFolders.ts";
 import { readLines } from "../readLines.ts";
 import { count, readUsageEntry, sumOf, type TokenCounts } from "./usageEntries.ts";
 
-/** What an agent session tells of its use of tokens. */
+/** What an agent session reports about the tokens that it has used. */
 export interface SessionStatistics {
   getSessionStats(): {
     tokens: Partial<TokenCounts & { total: number }>;
@@ -38,7 +38,7 @@ export class RuntimeSessionUsageService {
 
   async captureAndPersist(conversationId: string, session: SessionStatistics): Promise<SessionUsageSnapshot> {
     const snapshot = this.capture(conversationId, session);
-    // The counts can be read from the session again.
+    // A failure does no harm: the counts can be worked out again from the session's file.
     await this.persist(conversationId, snapshot).catch(() => {});
     return snapshot;
   }
@@ -62,7 +62,7 @@ export class RuntimeSessionUsageService {
     const snapshot = isSnapshot(stored)
       ? stored
       : await recount(this.#folders.agentSession(conversationId)).catch(() => null);
-    // A run may have ended meanwhile and know better.
+    // If a run has ended while the file was being read, its counts are newer: keep those.
     if (snapshot && !this.#snapshots.has(conversationId)) this.#snapshots.set(conversationId, snapshot);
     return this.get(conversationId);
   }
@@ -95,7 +95,7 @@ function toSnapshot(session: SessionStatistics): SessionUsageSnapshot {
   };
 }
 
-/** Adds up what the newest session file says; null when it says nothing. */
+/** Adds up the tokens in the newest session file; null if it has no usage entries. */
 async function recount(folder: string): Promise<SessionUsageSnapshot | null> {
   const names = (await readdir(folder)).filter((name) => name.endsWith(".jsonl"));
   const files = await Promise.all(

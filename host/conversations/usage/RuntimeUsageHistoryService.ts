@@ -20,7 +20,7 @@ export class RuntimeUsageHistoryService {
 
   async listDailyRecords(): Promise<DailyUsageRecord[]> {
     const days = new Map<string, Map<string, DailyUsageEntry>>();
-    /** The same entry can stand in several session files. */
+    /** Ids of the entries already added. The same entry can stand in several session files. */
     const counted = new Set<string>();
     for (const conversationId of (await namesIn(this.#folders.root)).filter(isConversationId)) {
       const folder = this.#folders.agentSession(conversationId);
@@ -33,7 +33,7 @@ export class RuntimeUsageHistoryService {
             if (add(entry, conversationId, days) && entry.id) counted.add(entry.id);
           }
         } catch {
-          // The other files still count.
+          // A session file that cannot be read is skipped, so that the others still count.
         }
       }
     }
@@ -44,7 +44,7 @@ export class RuntimeUsageHistoryService {
   }
 }
 
-/** Gives whether the entry counts. */
+/** Adds an entry to its day. Returns false for one without a date or tokens, which is left out. */
 function add(
   { kind, model, time, tokens }: UsageEntry,
   conversationId: string,
@@ -75,7 +75,7 @@ function add(
   return true;
 }
 
-/** The user's calendar day, as the pages count their own usage. */
+/** The day in the user's time zone, because the pages count their own usage by such days too. */
 function dayOf(time: unknown): string | undefined {
   const date = new Date(typeof time === "number" || typeof time === "string" ? time : Number.NaN);
   return Number.isNaN(date.getTime()) ? undefined : localDay(date);

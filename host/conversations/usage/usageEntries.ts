@@ -1,7 +1,7 @@
 import { isRecord } from "../../../shared/isRecord.ts";
 import { ifText, jsonIn, recordOf } from "../../../shared/looseValues.ts";
 
-/** Tokens by the names that agent sessions use. */
+/** Numbers of tokens, with the names that agent sessions use. */
 export interface TokenCounts {
   input: number;
   output: number;
@@ -9,7 +9,7 @@ export interface TokenCounts {
   cacheWrite: number;
 }
 
-/** An entry of an agent session that used tokens. */
+/** An entry of an agent session that has used tokens. */
 export interface UsageEntry {
   id: string | undefined;
   kind: "answer" | "toolResult" | "summary";
@@ -19,9 +19,9 @@ export interface UsageEntry {
   cost: number;
 }
 
-/** Reads one line of a session file; nothing for an entry that says nothing of usage. */
+/** Reads one line of a session file; undefined if it says nothing about tokens. */
 export function readUsageEntry(line: Buffer): UsageEntry | undefined {
-  // A session holds long texts, and only few of its lines matter here.
+  // Skip all other lines without parsing them: they can be very long, and most have no usage.
   if (!line.includes('"usage"')) return undefined;
   const entry = jsonIn(line.toString());
   if (!isRecord(entry)) return undefined;

@@ -8,12 +8,18 @@ import { anyText } from "../storage/anyText.ts";
 import { adoptFormerSkills } from "./adoptFormerSkills.ts";
 
 const CANDIDATES = ["SKILL.md", "skill.md"];
-/** A link may lead to the user's keys, and a pipe would never open. Windows has neither flag. */
+/**
+ * Don't follow links, since one may lead to the user's keys, and don't wait for a pipe, which may never deliver
+ * anything. Windows has neither flag.
+ */
 const READ_FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
 
 type Edition = Pick<ProductEditionPolicy, "allowsBundledSkillDirectory">;
 
-/** Reads the main file of every skill that a workspace can see. What cannot be read is no skill. */
+/**
+ * Reads the main file of every skill that is available in a workspace. Skills whose main file can't be read are left
+ * out.
+ */
 export class SkillDiscoveryService {
   readonly #home: string;
   readonly #builtinFolder: string | undefined;
@@ -45,7 +51,7 @@ export class SkillDiscoveryService {
   }
 }
 
-/** Any text is a skill, so the second spelling is needed only where the first cannot be read. */
+/** Reads `SKILL.md`, or `skill.md` if the first can't be read. Any text is accepted as a skill. */
 async function readMainFile(skillDir: string): Promise<{ path: string; content: string }[]> {
   for (const name of CANDIDATES) {
     const path = join(skillDir, name);

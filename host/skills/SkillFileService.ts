@@ -10,13 +10,16 @@ import type { SkillTurnHistory } from "./SkillTurnHistory.ts";
 const MAX_CONTENT_LENGTH = 1_000_000;
 const MAIN_FILE = "SKILL.md";
 
-/** The skills that a run can see, and which of them are the program's own. */
+/** The skills that a run can see, and the folder of those that ship with the program. */
 interface KnownSkills {
   catalog: readonly Pick<SkillCatalogEntry, "name" | "filePath" | "skillDir">[];
   builtinFolder: string | undefined;
 }
 
-/** Creates skills in one folder for the agent, and changes and removes any of the user's. Nothing is ever deleted. */
+/**
+ * Creates skills in one folder for the agent, and changes or removes any of the user's skills. Removed ones are moved
+ * to a trash folder, never deleted.
+ */
 export class SkillFileService {
   readonly #folder: string;
   readonly #history: Pick<SkillTurnHistory, "keep"> | undefined;
@@ -33,10 +36,10 @@ export class SkillFileService {
     this.#history = history;
   }
 
-  /** Answers the path of the new file. */
+  /** Returns the path of the new file. */
   async create(name: string, content: string, description = ""): Promise<string> {
     const file = join(this.#folder, checkedSkillName(name), MAIN_FILE);
-    // With two skills of one name, the other one would be used.
+    // If there were two skills with this name, the agent would use the existing one and never the new one.
     if ((await exists(file)) || (await this.#listed(name)))
       throw new Error(`技能「${name}」已经存在，请使用 edit。`);
     const needsHead = description.trim() !== "" && !content.trimStart().startsWith("---");
@@ -57,7 +60,7 @@ export class SkillFileService {
     return file;
   }
 
-  /** Answers where the skill's folder lies in the trash. */
+  /** Returns the path of the skill's folder in the trash. */
   async remove(name: string): Promise<string> {
     const file = await this.fileOf(name);
     const skillDir = dirname(file);
@@ -71,7 +74,7 @@ export class SkillFileService {
     return target;
   }
 
-  /** Where the skill lies, or would lie. */
+  /** The path of a skill's main file. If there is no such skill, the path that it would get. */
   async fileOf(name: string): Promise<string> {
     const listed = await this.#listed(name);
     if (!listed) return join(this.#folder, checkedSkillName(name), MAIN_FILE);
@@ -79,7 +82,7 @@ export class SkillFileService {
     return resolve(listed.filePath);
   }
 
-  /** Its removal fails, whoever allows it. */
+  /** Whether the skill ships with the program. Such a skill can't be removed, even if the user allows it. */
   isBuiltin(name: string): boolean {
     const listed = this.#known.catalog.find((skill) => skill.name === name.trim());
     return listed !== undefined && this.#isBuiltin(listed);
@@ -92,14 +95,14 @@ export class SkillFileService {
 
   async #listed(name: string): Promise<KnownSkills["catalog"][number] | undefined> {
     for (const skill of this.#known.catalog) {
-      // The agent may have removed it in this very run.
+      // Skip a skill that the agent has removed during this run: the catalogue still lists it.
       if (skill.name === name.trim() && (await exists(skill.filePath))) return skill;
     }
     return undefined;
   }
 }
 
-/** What passes cannot lead out of a folder. */
+/** Refuses a name that could lead to another folder, such as "../x". */
 export function checkedSkillName(name: string): string {
   if (!/^[a-z\d-]+$/.test(name.trim())) throw new Error("技能名称不合法，仅允许小写字母、数字和连字符。");
   return name.trim();

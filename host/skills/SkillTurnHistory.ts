@@ -14,21 +14,26 @@ import {
 import { checkReachable } from "../storage/checkReachable.ts";
 import { KeyedQueues } from "../storage/KeyedQueues.ts";
 
-/** Turns of several conversations may change one skill. */
+/**
+ * Runs of several conversations may change the same skill at once, so its history is written one change after another.
+ */
 const historyWrites = new KeyedQueues();
 
-/** Records what one turn does to skills, an entry for each skill, so that the user can take it back. */
+/** Records what one run does to skills, with an entry for each skill, so that the user can undo it. */
 export class SkillTurnHistory {
   readonly #home: string;
   readonly #turnId = randomUUID();
-  /** By the skill's folder. */
+  /** The keys are the skills' folders. */
   readonly #entries = new Map<string, SkillHistoryEntry>();
 
   constructor(home: string) {
     this.#home = home;
   }
 
-  /** Call it before the change. Backup and entry are on the disk when it resolves: a crash loses neither. */
+  /**
+   * To be called before a file of a skill is changed. When it resolves, the backup and its entry are on the disk, so
+   * that a crash loses neither.
+   */
   async keep(folder: string, file: string, op: SkillHistoryEntry["op"]): Promise<void> {
     const skillDir = resolve(folder);
     const history = getHistoryDir(this.#home, skillDir);
@@ -46,7 +51,10 @@ export class SkillTurnHistory {
     });
   }
 
-  /** At the turn's end. A change that failed has left its file as it was, and is none. */
+  /**
+   * To be called at the end of the run. Files that are the same as before, because a change failed, are taken out of
+   * the history.
+   */
   async finish(): Promise<void> {
     for (const [skillDir, entry] of this.#entries) {
       const history = getHistoryDir(this.#home, skillDir);

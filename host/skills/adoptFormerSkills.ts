@@ -4,8 +4,9 @@ import { dirname } from "node:path";
 import { getProjectSkillsDir, withFormerWorkspaceKey } from "../../shared/skills/skillFolders.ts";
 
 /**
- * Several workspaces can have had one folder for their skills. Nobody can tell any more whose they are: the first of these
- * workspaces that is opened takes them along, so that they are shared no longer.
+ * In earlier versions, several workspaces could share one folder of skills, and nobody can tell any more which skill
+ * belongs to which workspace. The first of these workspaces that is opened takes all of them, so that they are no
+ * longer shared.
  */
 export async function adoptFormerSkills(
   home: string,

@@ -29,13 +29,13 @@ interface SkillsContext {
 
 export interface Skills extends HostDomain {
   tools: BackendToolProviderEntry;
-  /** Keeps what a run's file tools change in skills. */
+  /** Records what a run's file tools change in skills, so that the user can undo it. */
   history: SessionAdditionProvider;
-  /** The tool `skill_manage` on one folder of skills. Its changes enter the run's history. */
+  /** Creates the tool `skill_manage` for one folder of skills. Its changes are recorded in the run's history too. */
   manageTool(run: BackendToolContext, folder: string): Promise<BackendToolSpec>;
 }
 
-/** Finds skills for the page, fetches packages, and gives the agent its tools for them. */
+/** Finds skills for the page, downloads skill packages, and gives the agent its tools for skills. */
 export function createSkills({
   dataDirectory,
   pagesFolder,
@@ -56,7 +56,7 @@ export function createSkills({
     return history;
   };
 
-  // For the scripts that the skills for documents have the agent write.
+  // The skills for documents tell the agent to call these commands, by the names of the variables below.
   const commandPath = (name: string) => join(import.meta.dirname, "commands", name);
   process.env.TAVO_NODE = process.execPath;
   process.env.TAVO_SCRIPT = commandPath("scriptCommand.ts");

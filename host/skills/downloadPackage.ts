@@ -5,7 +5,10 @@ import { readBody } from "../network/readBody.ts";
 
 const TIMEOUT_MS = 120_000;
 
-/** Fetches a package from one of the sources, which may send the request on to where it keeps its files. */
+/**
+ * Downloads a skill package from one of the `sources`. A source may redirect the request to another host, where it
+ * stores its files.
+ */
 export async function downloadPackage(url: unknown, sources: string[], fetchFrom: typeof fetch) {
   if (typeof url !== "string" || url === "") throw new ApiFailure("INVALID_PARAMS", "url is required");
   const address = URL.parse(url);

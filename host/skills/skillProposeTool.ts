@@ -21,7 +21,10 @@ import {
 import { readJsonFile } from "../storage/jsonFiles.ts";
 import { checkedSkillContent, checkedSkillName } from "./SkillFileService.ts";
 
-/** Drafts belong to a workspace that the user comes back to; a scratch folder has none. */
+/**
+ * The tool with which the agent proposes a new skill. A draft belongs to a workspace, and the user would not return to
+ * a scratch folder: runs there don't get the tool.
+ */
 export async function createSkillProposeTool(
   home: string,
   { request }: BackendToolContext,
@@ -43,7 +46,8 @@ export async function createSkillProposeTool(
         ["name", "content", "reason"],
       ),
       isForParentOnly: true,
-      // A name that is taken is made good by another one.
+      // The skill's name is left out on purpose. If a proposal fails because its name is taken, the same one under
+      // another name makes up for it.
       reach: () => ({ keeps: "" }),
       async execute({ name, content: written, reason }) {
         const content = skillManifestService.patchName(checkedSkillContent(written), checkedSkillName(name));
@@ -63,7 +67,7 @@ export async function createSkillProposeTool(
           createdAt,
           expiresAt: createdAt + DRAFT_TTL_MS,
         };
-        // The main file makes it a draft, so it comes last.
+        // The folder counts as a draft as soon as it has its main file, so that is written last.
         await replaceFile(join(file, "..", SIDECAR_FILE), JSON.stringify(sidecar));
         await replaceFile(file, content);
         const { description } = parseSkillFile(content, file);
@@ -71,7 +75,8 @@ export async function createSkillProposeTool(
           type: "skill-proposal",
           id: name,
           workspacePath,
-          // A long result is shortened on its way, and would no longer be read as a card.
+          // Keep the texts short: a long tool result is cut off on its way to the page, which could then not read the
+          // card.
           description: description.slice(0, 300),
           reason: reason.slice(0, 300),
         };
@@ -81,7 +86,10 @@ export async function createSkillProposeTool(
   ];
 }
 
-/** The names of drafts that the user has rejected. Those that have expired lie in the same trash, and may come again. */
+/**
+ * The names of drafts that the user has rejected. Expired drafts lie in the same trash folder, but may be proposed
+ * again.
+ */
 async function unwantedDrafts(home: string, workspacePath: string): Promise<string[]> {
   const trash = join(getDraftsRoot(home, workspacePath), DRAFT_TRASH);
   const folders = existsSync(trash) ? readdirSync(trash) : [];

@@ -20,7 +20,7 @@ import { isInside } from "../storage/isInside.ts";
 const NAME = lenient(text("技能名称，例如 email-verifier"), { also: ["name", "skill", "skill_name"] });
 const ESCAPES = "file_path escapes the skill directory.";
 
-/** The two tools that read skills. They know only those of the run's catalogue. */
+/** The two tools with which the agent reads skills. They only find skills in the run's catalogue. */
 export function createSkillTools({ request }: BackendToolContext): BackendToolSpec[] {
   const usable = (request.skillCatalog ?? []).filter(
     ({ name, filePath, skillDir }) => name && filePath && skillDir,
@@ -97,7 +97,10 @@ async function readInstructions({ name, filePath, skillDir }: SkillCatalogEntry)
   }
 }
 
-/** By real paths: a skill from elsewhere may bring a link to the user's keys. */
+/**
+ * Reads a file within a skill's folder. Real paths are compared, because a downloaded skill may contain a link to the
+ * user's keys.
+ */
 async function readInside(skillDir: string, file: string): Promise<string> {
   if (!isInside(skillDir, file)) throw new Error(ESCAPES);
   const real = await findRealPath(file);

@@ -1,4 +1,5 @@
-// For the agent's own scripts: "$TAVO_NODE" "$TAVO_CHANGE_CELLS" SOURCE TARGET, with the changes as JSON on standard input.
+// For the agent's own scripts: "$TAVO_NODE" "$TAVO_CHANGE_CELLS" SOURCE TARGET changes cells of a workbook. The changes
+// come as JSON on standard input.
 import { readFile } from "node:fs/promises";
 import { json } from "node:stream/consumers";
 import { type CellChanges, type ChangedWorkbook, changeCells } from "../../../shared/workbook/changeCells.ts";
@@ -8,7 +9,10 @@ import { tellWithoutResult } from "./tellWithoutResult.ts";
 
 const MOST_TRIES = 5;
 
-/** A large workbook takes seconds. What a colleague has saved meanwhile would be written over: then it begins anew. */
+/**
+ * Changing a large workbook takes seconds. If a colleague has saved the file meanwhile, this begins again with the new
+ * version: otherwise his changes would be lost.
+ */
 async function changeNewest(source: string, changes: CellChanges): Promise<ChangedWorkbook> {
   for (let tries = 0; tries < MOST_TRIES; tries++) {
     const before = await readFile(source);

@@ -1,6 +1,7 @@
-// For the agent's own scripts: "$TAVO_NODE" "$TAVO_CONVERT" SOURCE TARGET makes a PDF or a Word document of a page, or a PDF of
-// a Word document. "-" is a page on standard input. A Word document can be written into a LETTERHEAD, named last. Without
-// TARGET it draws the pages of SOURCE, from the one whose number stands there.
+// For the agent's own scripts: "$TAVO_NODE" "$TAVO_CONVERT" SOURCE TARGET LETTERHEAD converts an HTML page into a PDF
+// or Word document, or a Word document into a PDF. If SOURCE is "-", the page is read from standard input. LETTERHEAD
+// is optional: a Word document to which the page is added. If TARGET is a number or missing, the pages of SOURCE are
+// drawn as pictures, from that page on.
 import { readFile } from "node:fs/promises";
 import { dirname, extname } from "node:path";
 import { buffer } from "node:stream/consumers";
@@ -16,7 +17,10 @@ import { writeWord } from "./convert/writeWord.ts";
 import { placeFile } from "./placeFile.ts";
 import { runAsCommand } from "./runAsCommand.ts";
 
-/** A page that says nothing of its looks has these. Photos in a table would be as large as the page. */
+/**
+ * Formatting for pages that define none of their own. Without the last rule, photos in a table would be as large as the
+ * page.
+ */
 const STYLES = `<style>
   p { margin: 6pt 0 }
   table { width: 100%; border-collapse: collapse }
@@ -24,7 +28,7 @@ const STYLES = `<style>
   [border="0"] :is(th, td) { border: none }
   :where(td) img:where(:not([width], [style])) { max-width: 120px }
 </style>`;
-/** Word documents have styles of their own for these. */
+/** More such formatting, only for pages that are printed. In a Word document, Word's own styles take care of this. */
 const PRINTED = `<style>
   @page { margin: 20mm }
   body { margin: 0 1px; font: 10.5pt/1.4 Arial, "Microsoft YaHei", "PingFang SC", sans-serif }
@@ -33,7 +37,7 @@ const PRINTED = `<style>
   h2 { font-size: 13pt }
 </style>`;
 
-/** For computers without any program that prints Word documents. */
+/** An HTML page that draws a Word document, for computers without an office program that could print it. */
 async function wordPage(document: Buffer): Promise<string> {
   const drawn = Buffer.from(await withPlainFields(document)).toString("base64");
   const script = pathToFileURL(process.env.TAVO_WORD_PAGE ?? "");
@@ -41,7 +45,10 @@ async function wordPage(document: Buffer): Promise<string> {
     <script>settings = Promise.try(() => drawDocument("${drawn}"))</script>`;
 }
 
-/** The browser leaves out charts, watermarks and what is written in shapes. */
+/**
+ * Warns the agent if the document has charts, watermarks or text in shapes: these are missing when the browser prints
+ * it.
+ */
 async function tellWhatIsMissing(document: Buffer): Promise<void> {
   const parts = await OfficePackage.open(document);
   const names = parts.names.filter((name) => /^word\/(document|header|footer)\d*\.xml$/.test(name));
@@ -64,7 +71,7 @@ async function pdfOf(source: string): Promise<Buffer> {
   return printPage(await wordPage(bytes));
 }
 
-/** Nothing for a document. */
+/** The HTML of `source`, or undefined if `source` is a document and not a page. */
 async function pageOf(source: string): Promise<string | undefined> {
   const isTyped = source === "-";
   if (!isTyped && !/\.html?$/i.test(source)) return undefined;

@@ -1,5 +1,5 @@
-// For the agent's own scripts: "$TAVO_NODE" "$TAVO_FILL_FORM" SOURCE TARGET, with the fields' values as JSON on standard input.
-// Without TARGET it names the fields.
+// For the agent's own scripts: "$TAVO_NODE" "$TAVO_FILL_FORM" SOURCE TARGET fills in a PDF form. The fields' values
+// come as JSON on standard input. Without TARGET, it lists the fields.
 import { readFile } from "node:fs/promises";
 import { json } from "node:stream/consumers";
 import { describeForm, type FormValues, fillForm } from "./fillForm.ts";

@@ -1,4 +1,4 @@
-/** For commands of the agent: a failure is told in its own words alone. */
+/** Runs one of the agent's commands. If it fails, only the error's message is printed, without a stack trace. */
 export async function runAsCommand(work: (...given: string[]) => Promise<void>): Promise<void> {
   try {
     await work(...process.argv.slice(2));

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { openPdf } from "../../../files/openPdf.ts";
 
-/** Large enough to read the small print of an invoice. */
+/** In pixels. Large enough for a model to read the small print of an invoice. */
 const LONGEST_SIDE = 2000;
 const MOST_PAGES = 20;
 
@@ -11,7 +11,7 @@ interface Canvas {
   toBuffer(type: "image/jpeg", quality: number): Buffer;
 }
 
-/** Draws the pages for a model to look at. Answers the pictures' paths. */
+/** Draws pages of a PDF as pictures, for a model to look at. Returns the paths of the pictures. */
 export async function drawPages(
   pdf: Uint8Array,
   first: number,
@@ -26,7 +26,7 @@ export async function drawPages(
     const viewport = page.getViewport({ scale: LONGEST_SIDE / Math.max(width, height) });
     const factory = document.canvasFactory as { create(width: number, height: number): { canvas: Canvas } };
     const { canvas } = factory.create(viewport.width, viewport.height);
-    // The library's types know only the canvas of a page.
+    // The cast is needed because the library's types only allow the canvas of a web page.
     await page.render({ canvas: canvas as never, viewport }).promise;
     const path = join(folder, `${number}.jpg`);
     await writeFile(path, canvas.toBuffer("image/jpeg", 85));

@@ -10,15 +10,15 @@ import { findBrowser } from "../../../../desktop/browser/findBrowser.ts";
 const A4 = { paperWidth: 8.27, paperHeight: 11.69 };
 
 /**
- * Prints a page to a PDF. The browser finds a font for every script, and puts it into the file. A page may
- * itself say how, in a promise named `settings`.
+ * Prints an HTML page to a PDF with a browser, which finds a font for every script and embeds it. The page can set the
+ * print options itself, in a global promise named `settings`.
  */
 export async function printPage(html: string): Promise<Buffer> {
   const program = findBrowser();
   if (!program) throw new Error("There is neither Chrome nor Edge on this computer");
   const profile = await mkdtemp(join(tmpdir(), "tavo-print-"));
   const file = join(profile, "page.html");
-  // Browsers pass over a second doctype.
+  // `html` may have a doctype too. Browsers ignore a second one.
   await writeFile(file, `\uFEFF<!doctype html>${html}`);
   const browser = await BrowserProcess.launch({ program, profile, headless: true, arguments: [] });
   try {
@@ -32,7 +32,7 @@ export async function printPage(html: string): Promise<Buffer> {
     );
     const page = new DevToolsSession(connection, sessionId);
     await page.send("Page.enable");
-    // Where the font of a document is missing.
+    // The font for text whose own font is not installed on this computer.
     await page.send("Page.setFontFamilies", { fontFamilies: { standard: "Arial" } });
     const loaded = new Promise<void>((resolve) => page.on("Page.loadEventFired", () => resolve()));
     await page.send("Page.navigate", { url: pathToFileURL(file).href });

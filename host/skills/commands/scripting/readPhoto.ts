@@ -1,9 +1,12 @@
 import sharp from "sharp";
 
-/** More is not seen on a page or slide. */
+/** For the longer side. On a page or slide, nobody would see more. */
 const MOST_PIXELS = 1200;
 
-/** Phones store photos that lie on their side, with a note of how to turn them that office programs do not read. */
+/**
+ * Reads a photo and turns it upright. Phones store photos sideways with a note of how to turn them, which office
+ * programs ignore.
+ */
 export async function readPhoto(path: string) {
   const format = /\.(png|svg|webp|gif)$/i.test(path) ? "png" : "jpeg";
   const size = { width: MOST_PIXELS, height: MOST_PIXELS, fit: "inside", withoutEnlargement: true } as const;

@@ -6,13 +6,17 @@ const TYPES = "[Content_Types].xml";
 const PRESENTATION = "ppt/presentation.xml";
 const NO_RELATIONSHIPS =
   '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"/>';
-/** Sections name slides, and PowerPoint calls a file damaged where one of them is gone. */
+/**
+ * The list of sections names slides. It is removed, because PowerPoint calls the file damaged if one of these slides is
+ * gone.
+ */
 const SECTIONS = /<p:ext uri="\{521415D9.*?<\/p:ext>/s;
 const numericOrder = new Intl.Collator("en", { numeric: true });
 
 /**
- * A presentation with nothing but what is shown: a customer should not find the slides of another one in it. The parts of
- * each kind are numbered from 1 on, as PowerPoint does it; pptx-automizer takes their count for the highest number.
+ * Removes everything from a presentation that none of its slides show: a customer should not find the slides of another
+ * customer in the file. The parts of each kind are numbered from 1 on without gaps, because pptx-automizer takes their
+ * count for the highest number.
  */
 export async function tidyPresentation(bytes: Uint8Array): Promise<Uint8Array> {
   const parts = await OfficePackage.open(bytes);
@@ -22,7 +26,7 @@ export async function tidyPresentation(bytes: Uint8Array): Promise<Uint8Array> {
     targets.set(part, shown);
     const slide = part.startsWith("ppt/slides/") ? await parts.text(part) : undefined;
     for (const { id, type, target, isOutside } of await parts.relationships(part)) {
-      // The copy of a slide still knows the chart of its original.
+      // A copied slide still refers to the original's chart, without showing it.
       const isLeft = type === "chart" && slide && !slide.includes(`"${id}"`);
       if (isOutside || isLeft || !parts.has(target)) continue;
       shown.set(id, target);
@@ -47,7 +51,8 @@ export async function tidyPresentation(bytes: Uint8Array): Promise<Uint8Array> {
     if (part === PRESENTATION) await put(part, (await parts.text(part)).replace(SECTIONS, ""));
     else if (part) await put(nameOf(part), await parts.bytes(part));
     const relationships = relationshipsPart(part);
-    // LibreOffice's charts have none, and pptx-automizer fails without.
+    // Charts from LibreOffice have no file of relationships. pptx-automizer fails without one, so they get an empty
+    // one.
     if (part.startsWith("ppt/charts/") && !parts.has(relationships))
       await put(relationshipsPart(nameOf(part)), NO_RELATIONSHIPS);
     if (!parts.has(relationships)) continue;
@@ -62,7 +67,7 @@ export async function tidyPresentation(bytes: Uint8Array): Promise<Uint8Array> {
   return zip.close();
 }
 
-/** The new name of each part. */
+/** Gives the parts of each kind consecutive numbers. Maps the old names to the new ones. */
 function numbered(parts: string[]): Map<string, string> {
   const counts = new Map<string, number>();
   const nameOf = (part: string) =>

@@ -15,7 +15,10 @@ import { createMcpTools } from "./mcp/mcpTools.ts";
 export interface GeneralToolServices extends SystemToolServices {
   runtimeTools: RuntimeToolBroker;
   events: RealtimeEventService;
-  /** Nothing in the headless mode: only one process can keep them. */
+  /**
+   * Undefined in headless mode: the desktop program may be running at the same time, and only one process may manage
+   * the scheduled tasks.
+   */
   scheduledTasks: ScheduledTaskService | undefined;
   imageModels: ImageModelRegistry;
   fetch: typeof fetch;

@@ -13,11 +13,11 @@ import { McpRuntimeStatusBridge } from "./mcp/McpRuntimeStatusBridge.ts";
 import { widgetCaptureRoutes } from "./widget/widgetCaptureRoutes.ts";
 
 interface ToolsContext extends Omit<GeneralToolServices, "runtimeTools" | "channelPush"> {
-  /** Of the program, for the servers that it talks to. */
+  /** The program's version, which is reported to MCP servers. */
   version: string;
-  /** For the commands of the user's servers. */
+  /** Finds the programs that the user's MCP servers are started with. */
   findProgram: FindProgram;
-  /** Gives the pages on which widgets are drawn for their pictures. */
+  /** Gives access to hidden pages, on which widgets are drawn to take pictures of them. */
   views: () => Promise<Views>;
 }
 

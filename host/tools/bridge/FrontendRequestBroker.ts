@@ -13,11 +13,16 @@ import {
   type RunIdentity,
 } from "../../agent/contract/BackendChatEvent.ts";
 
-/** Longer than a platform is given to confirm a message, and to come back after an outage. */
+/**
+ * Must be longer than the page itself waits for a chat platform: for its confirmation of a message, and for its
+ * recovery after an outage.
+ */
 const PUSH_TIMEOUT_MS = 180_000;
 const HEALTH_TIMEOUT_MS = 15_000;
 
-/** Longer than a connection test may take, also one that waits for the user to sign in. */
+/**
+ * Must be longer than a connection test of an MCP server can take, which may have to wait until the user has signed in.
+ */
 const MCP_SERVER_TIMEOUT_MS = 330_000;
 
 interface BrokerRules<Request> {
@@ -28,7 +33,7 @@ interface BrokerRules<Request> {
   eventOf(run: RunIdentity, bridgeRequest: BridgeRequest<Request>): BackendChatEvent;
 }
 
-/** Carries a tool's request to the page on the run's own stream, and waits for the answer that the page posts. */
+/** Sends a tool's request to the page, as an event of the run, and waits until the page posts its answer. */
 class FrontendRequestBroker<Request, Result> {
   readonly #rules: BrokerRules<Request>;
   readonly #pending = new Map<string, (result: Result) => void>();
@@ -61,7 +66,7 @@ class FrontendRequestBroker<Request, Result> {
     }
   }
 
-  /** False for a request that is over, or was never made. */
+  /** Returns false if the request has ended already or never existed. */
   resolve(requestId: string, result: Result): boolean {
     this.#pending.get(requestId)?.(result);
     return this.#pending.delete(requestId);

@@ -6,7 +6,7 @@ import { ApiFailure } from "../../api/ApiFailure.ts";
 import { handle } from "../../api/handle.ts";
 import type { ChannelPushBroker, RuntimeToolBroker } from "./FrontendRequestBroker.ts";
 
-/** Where the page answers what a tool has asked of it. */
+/** The routes to which the page posts its answers to the requests of tools. */
 export function bridgeRoutes(runtimeTools: RuntimeToolBroker, channelPush: ChannelPushBroker) {
   return (api: FastifyInstance): void => {
     handle(api, resolveRuntimeTool, ({ requestId, data, ...answer }) => {

@@ -38,7 +38,10 @@ const presentParameters = makeRawSchema(
 
 const registerParameters = makeRawSchema({ path: text("已生成文件的绝对路径或相对工作区路径") }, ["path"]);
 
-/** The agent declares which files are what the user asked for; the page puts them under the answer. */
+/**
+ * The tools with which the agent declares which files are what the user has asked for. The page shows these files below
+ * the answer.
+ */
 export function createArtifactTools({
   workspacePath,
   request: { chatPlatform },
@@ -85,7 +88,7 @@ class ArtifactRegistrationService {
     this.#folder = folder;
   }
 
-  /** All or nothing. */
+  /** Returns all files, or throws if a single one can't be delivered. */
   async present(files: unknown, signal: AbortSignal): Promise<Deliverable[]> {
     if (!Array.isArray(files) || files.length < 1 || files.length > DEFAULT_MAX_FILES) {
       throw new Error(`present 每次需要登记 1 到 ${DEFAULT_MAX_FILES} 个文件`);

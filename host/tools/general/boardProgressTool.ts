@@ -32,7 +32,7 @@ const parameters = makeRawSchema(
   ["steps"],
 );
 
-/** Keeps nothing: the dashboard reads the steps out of the latest call. */
+/** The tool stores nothing: the dashboard reads the steps from the latest tool call in the conversation. */
 export function createBoardProgressTool(): BackendToolSpec {
   return {
     name: "update_board_progress",

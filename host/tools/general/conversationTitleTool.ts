@@ -11,7 +11,7 @@ const MAX_CLAIMED_CONVERSATIONS = 1_000;
 
 const TITLE_LABEL_PREFIX = /^[#*\s]*((会话|对话)?标题|title)\s*[:：]/i;
 const TITLE_EDGE_DECORATION = /^(#+\s|[*`\s])+|[*`\s]+$/g;
-/** Only a pair around the whole: one around its first or last word belongs to the title. */
+/** Matches quotes only if they enclose the whole title. Quotes around the first or last word belong to it. */
 const TITLE_WRAPPING = /^["'“‘「『《]([^"“”「」『』《》]*)["'”’」』》][。.]?$/;
 const TITLE_TRAILING_PUNCTUATION = /[。.，,；;：:！!？?、…\s]+$/;
 
@@ -20,7 +20,10 @@ const parameters = makeRawSchema(
   ["title"],
 );
 
-/** Gives each conversation one title by the agent, and no second. */
+/**
+ * Passes the agent's title for a conversation on to the pages. Each conversation gets only one: a second title is
+ * refused.
+ */
 export class ConversationTitles {
   readonly #events: Pick<RealtimeEventService, "publish">;
   readonly #claimedConversations = new Set<string>();
@@ -41,7 +44,7 @@ export class ConversationTitles {
   }
 }
 
-/** Only for a conversation that still has its placeholder title. */
+/** The agent only gets this tool while the conversation still has its placeholder title. */
 export function createConversationTitleTool(
   { request }: BackendToolContext,
   titles: ConversationTitles,
@@ -64,7 +67,10 @@ export function createConversationTitleTool(
   ];
 }
 
-/** One that is too long is refused: the model shortens it better than a cut does. */
+/**
+ * Cleans up a title; undefined if it is too short or too long. A long title is not cut off, because the model can
+ * shorten it better.
+ */
 export function sanitizeConversationTitle(value: unknown): string | undefined {
   if (typeof value !== "string") return undefined;
   const [firstLine = ""] = value.trim().split(/\r?\n/);

@@ -35,7 +35,7 @@ type ScheduleInput = ValueOf<ReturnType<typeof makeSchema<typeof scheduleParamet
 
 const TIME_OF_DAY = ["time_hour", "time_minute"] as const;
 
-/** The parameters that say something about a schedule of each frequency. */
+/** For each frequency, the parameters that it uses. */
 const PARAMETERS_READ: Record<Frequency, readonly (keyof ScheduleInput)[]> = {
   interval: ["interval_value", "interval_unit"],
   hourly: ["time_minute"],
@@ -52,7 +52,7 @@ export function frequencyIn(input: ScheduleInput): Frequency {
   return frequency;
 }
 
-/** What the input leaves out comes from `kept`, or else has its usual value. */
+/** Makes a schedule from the tool's input. What the input leaves out is taken from `kept`, or gets a default. */
 export function buildSchedule(
   frequency: Frequency,
   input: ScheduleInput,
@@ -86,7 +86,10 @@ export function buildSchedule(
   }
 }
 
-/** A frequency begins the times anew; without one, the input changes what it names. Nothing when it names nothing. */
+/**
+ * The task's new schedule; undefined if the input does not change it. With a new frequency, the time of day starts from
+ * the defaults. Otherwise only the given values change.
+ */
 export function changedSchedule(current: TaskSchedule, input: ScheduleInput): TaskSchedule | undefined {
   const { frequency, interval, date } = current;
   if (input.frequency) return buildSchedule(frequencyIn(input), input, { interval, date });
@@ -95,7 +98,7 @@ export function changedSchedule(current: TaskSchedule, input: ScheduleInput): Ta
   );
   if (given.length === 0) return undefined;
   const schedule = buildSchedule(frequency, input, current);
-  // Without this refusal the user would be told of a change that has not happened.
+  // Refuse values that this frequency does not use. Otherwise the user would be told of a change that has no effect.
   const unread = given.filter((name) => !PARAMETERS_READ[frequency].includes(name));
   if (unread.length > 0)
     throw new Error(`频率 ${frequency} 不使用 ${unread.join("、")}；如需改变频率，请同时提供 frequency`);

@@ -22,18 +22,18 @@ export interface SystemToolServices {
   channelPush: ChannelPushBroker;
   notifications: Pick<NativeNotificationService, "send">;
   homeStateDirectory: string;
-  /** False when the host runs without a window, perhaps for somebody at another computer. */
+  /** False if the host runs without a window. Its user may then sit at another computer. */
   hasDesktop: boolean;
 }
 
-/** The tools that reach beyond the conversation. */
+/** The tools that reach beyond the conversation: chat channels, experts, the clipboard and notifications. */
 export function createSystemTools(
   context: BackendToolContext,
   services: SystemToolServices,
 ): BackendToolSpec[] {
   return [
     channelMessageTool(context, services.channelPush),
-    // Every later run would know the expert.
+    // A new expert is available to all later runs, so the run must have the right to keep something.
     ...(context.rights.learns ? [saveAgentTool(context, services.homeStateDirectory)] : []),
     ...clipboardTools(services.hasDesktop),
     notifyTool(context, services.notifications),
@@ -73,7 +73,7 @@ function channelMessageTool(
     reach: ({ action }) => ({ posts: action === "send" }),
     async execute({ action, channel, message, title, target_type, target_id }, signal) {
       if (action !== "send" && action !== "list") return "未执行：action 必须是 list 或 send。";
-      // The list names the user's other customers.
+      // The list contains the names of the user's other customers, which a run for a stranger must not learn.
       if (action === "list" && !rights.hearsMemory)
         return "未执行：这里不能查看渠道。直接 send，消息会发给用户本人。";
       const sender = otherSpeaker(request);
@@ -129,7 +129,7 @@ function saveAgentTool({ request }: BackendToolContext, homeStateDirectory: stri
       const folder = join(homeStateDirectory, "agents", name);
       const file = join(folder, "AGENT.md");
       await makeFolder(folder);
-      // A model that was to add one rule may have dropped all others.
+      // Keep the previous version: a model that was asked to add one rule may have dropped all others.
       await copyFile(file, `${file}.old`).catch(() => {});
       await replaceFile(file, content);
       return `✅ 专家「${name}」已保存到 ${file}\n\n你可以到「专家」查看和管理此 Agent。`;

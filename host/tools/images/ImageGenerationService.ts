@@ -21,14 +21,14 @@ import { type GeneratedImage, type ImageBlock, imageBlock, saveImage } from "./p
 export type ImageGenerationRequest = ImageGenerationRoute &
   ImageRequest & {
     outputDir: string;
-    /** What the files' names begin with. */
+    /** The beginning of the file names. */
     filename?: string | undefined;
   };
 
-/** A text, then one block for each saved picture. */
+/** First a text, then a block for each saved picture. */
 export type GenerationResult = ((TextPart | ImageBlock) & { filePath?: string })[];
 
-/** Has pictures made on the route that was chosen, and saves them. */
+/** Has an image model draw pictures, reached by the route that was chosen for it, and saves them. */
 export class ImageGenerationService {
   readonly #http: ImageHttp;
   readonly #models: ImageModelRegistry;
@@ -82,7 +82,10 @@ export class ImageGenerationService {
     throw new Error(`托管图片模型没有返回可识别的图片${listed("：", errors)}`);
   }
 
-  /** Once for each picture at most, and only for those still missing: every one is paid for. */
+  /**
+   * Repeats the request until there are enough pictures, at most as often as pictures are wanted. Each request only
+   * asks for the missing ones, because every picture costs money.
+   */
   async #attempt(
     request: ImageGenerationRequest,
     findSources: (missing: ImageRequest) => Promise<ImageSource[]>,
@@ -99,7 +102,7 @@ export class ImageGenerationService {
     return saved;
   }
 
-  /** All of the pictures, or none. */
+  /** Saves all pictures. If one fails, those already saved are deleted. */
   async #throughVendorApi(request: ImageGenerationRequest, style: ImageApiStyle): Promise<GenerationResult> {
     const { signal } = request;
     const { sources, notes } = await nativeImageAdapters[style](this.#http, request);
@@ -130,7 +133,10 @@ export class ImageGenerationService {
   }
 }
 
-/** For a request whose failure only explains, in the end, why there is no picture. */
+/**
+ * Collects the error of a request, and gives an empty answer instead. The errors are only reported if there is no
+ * picture in the end.
+ */
 async function remembering(errors: Set<string>, answer: Promise<Json>): Promise<Json> {
   try {
     return await answer;

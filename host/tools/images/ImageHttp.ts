@@ -8,21 +8,24 @@ export type Json = Record<string, unknown>;
 
 export const TOO_LARGE = "生成图片超过 25MB 限制";
 
-/** The largest picture in Base64, with room for the words around it. */
+/** The limit for an answer, for each picture: the largest one in Base64, with some room for the text around it. */
 const ANSWER_BYTES_PER_PICTURE = MAX_IMAGE_SIZE * 1.5;
 
 interface Post {
-  /** Names the interface in the messages of its failures. */
+  /** What the interface is called in error messages. */
   label: string;
   url: string;
   body: Json | FormData;
-  /** In place of the key as a bearer token. */
+  /** Used in place of the header with the key as a bearer token. */
   headers?: Record<string, string>;
-  /** Relays report some failures with status 200. */
+  /** Recognises an answer that reports a failure, although its status is 200. Some relay services send such answers. */
   hasFailed?(answer: Json): boolean;
 }
 
-/** Talks to image services. No request has a time limit: pictures can take minutes, and the user can stop. */
+/**
+ * Sends requests to image services. They have no time limit, because a picture can take minutes, and the user can stop
+ * the run.
+ */
 export class ImageHttp {
   readonly #fetch: typeof fetch;
 
@@ -39,7 +42,7 @@ export class ImageHttp {
       body: isForm ? body : JSON.stringify(body),
       signal,
     });
-    // Some models send a draft along.
+    // Allow for one more picture than was asked for: some models also send a draft.
     const bytes = await readUpTo((count + 1) * ANSWER_BYTES_PER_PICTURE, response);
     let answer: Json;
     try {
@@ -51,7 +54,7 @@ export class ImageHttp {
     throw new Error(textOf(recordOf(answer.error).message) || `${label}返回 HTTP ${response.status}`);
   }
 
-  /** Without the key: the link may lead anywhere. */
+  /** Downloads a picture. The key is not sent along, because the link may lead to any host. */
   async download(url: string, signal: AbortSignal): Promise<Buffer> {
     const response = await this.#send(url, { signal });
     if (response.ok) return readUpTo(MAX_IMAGE_SIZE, response);

@@ -1,6 +1,6 @@
 import type { ImagePart } from "../../../runtime/models/types.ts";
 
-/** One call for pictures, as every way to an image model takes it. */
+/** A request for pictures. It has the same form for all interfaces of image models. */
 export interface ImageRequest {
   apiKey: string;
   baseUrl: string;
@@ -15,12 +15,15 @@ export interface ImageRequest {
   signal: AbortSignal;
 }
 
-/** A picture in a service's answer: its bytes in Base64, or a link. What type it claims to have is not believed. */
+/**
+ * A picture in a service's answer: its bytes in Base64, or a link. The type that the service names is ignored, because
+ * it can be wrong.
+ */
 export type ImageSource = { data: string } | { url: string };
 
 export interface FoundImages {
   sources: ImageSource[];
-  /** For the model that asked, one line each. */
+  /** Lines of text for the model that has asked for the pictures. */
   notes: string[];
 }
 

@@ -10,7 +10,7 @@ import { picturePath } from "./picturePath.ts";
 
 const DEFAULT_QUESTION = "请结合当前对话判断这张图片与用户当前问题的关系，并回答用户的问题。";
 
-/** Hands a picture to the chat model, with the question to answer from it. */
+/** Passes a picture to the chat model, with the question that it should answer from it. */
 export class LocalImageVisionReader {
   readonly #workspacePath: string;
 
@@ -29,7 +29,8 @@ export class LocalImageVisionReader {
       throw new Error(`图片过大（${Math.ceil(found.size / 2 ** 20)}MB），最大支持 25MB`);
     }
     const bytes = await readFile(path);
-    // A picture under a wrong type makes the vendor refuse this turn and every later one.
+    // Take the type from the bytes, not from the file's name. With a wrong type, the vendor would refuse this request
+    // and all later ones of the conversation.
     const mimeType = sniffImageMime(bytes);
     if (!isModelPicture(mimeType)) throw unsupportedFormat(mimeType);
     const lines = [

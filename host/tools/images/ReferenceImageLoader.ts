@@ -9,7 +9,7 @@ import { picturePath } from "./picturePath.ts";
 
 export const DEFAULT_MAX_REFERENCE_IMAGES = 4;
 
-/** By extension, the types that a file may hold. Cameras use the last two names for either. */
+/** The types that a file may have, by its extension. Cameras use .heic and .heif for both types. */
 const TYPES_CLAIMED = new Map<string, string[]>([
   ["png", ["image/png"]],
   ["jpg", ["image/jpeg"]],
@@ -23,7 +23,10 @@ const TYPES_CLAIMED = new Map<string, string[]>([
   ["heif", ["image/heic", "image/heif"]],
 ]);
 
-/** Reads the pictures that an image service starts from. They leave the computer, so each must be what it seems. */
+/**
+ * Reads the reference pictures for an image service. These leave the computer, so each file must really be a picture of
+ * the type that its name says.
+ */
 export class ReferenceImageLoader {
   readonly #workspacePath: string;
 
@@ -60,7 +63,7 @@ async function readOrdinaryFile(path: string, maxBytes: number): Promise<Buffer>
     return found;
   };
   const named = check(await lstat(path, { bigint: true }));
-  // Windows has no such flag; there the comparison below must do.
+  // Windows has no `O_NOFOLLOW`. There, only the comparison below notices that the file was replaced by a link.
   const file = await open(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0));
   try {
     const opened = check(await file.stat({ bigint: true }));

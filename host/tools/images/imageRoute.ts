@@ -10,14 +10,17 @@ import type { RunProvider } from "../../../shared/run.ts";
 
 export type ImageApiStyle = "openai" | "gemini" | "dashscope" | "ark" | "openrouter";
 
-/** How an image model is reached. */
+/** The way in which an image model is reached. */
 export type ImageGenerationRoute = { apiKey: string; baseUrl: string; model: string } & (
-  | /** The image tool of the Responses API. */ { providerId: "openai" }
-  | /** Chat completions that answer with pictures. */ { providerId: "openai-compatible" }
-  | /** The vendor's own image API. */ { providerId: "native-image"; apiStyle: ImageApiStyle }
+  | /** Through the image tool of the Responses API. */ { providerId: "openai" }
+  | /** Through chat completions, whose answers contain the pictures. */ { providerId: "openai-compatible" }
+  | /** Through the vendor's own image API. */ { providerId: "native-image"; apiStyle: ImageApiStyle }
 );
 
-/** Nothing when no way leads to the model. `supportsModel` may ask the provider for its list. */
+/**
+ * Finds the way to reach an image model; undefined if there is none. `supportsModel` may ask the provider for its list
+ * of models.
+ */
 export async function resolveImageGenerationRoute(
   { provider, model }: { provider: RunProvider; model: string },
   supportsModel: (providerId: string, modelId: string) => Promise<boolean>,

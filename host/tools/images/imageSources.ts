@@ -5,7 +5,10 @@ import type { ImageSource } from "./ImageRequest.ts";
 
 const BASE64_MEMBERS = ["result", "b64_json", "base64", "image_base64", "image_b64", "data"];
 
-/** Every picture in an answer, once. Services that call themselves compatible put them in many places. */
+/**
+ * Finds all pictures in an answer, each once. Services that only imitate the original API put them in many different
+ * places.
+ */
 export function extractImageSources(answer: Json): ImageSource[] {
   const isPicture = ({ type }: Json) => /image/i.test(textOf(type));
   const picturesIn = ({ content }: Json) => recordsIn(content).filter(isPicture);
@@ -43,7 +46,7 @@ export function rawBase64(value: unknown): ImageSource | undefined {
   return data ? { data } : undefined;
 }
 
-/** A data URL or a link. */
+/** The picture that a text refers to, if it is a data URL or a link. */
 function addressed(value: unknown): ImageSource | undefined {
   const text = textOf(value).trim();
   const head = /^data:image\/[^;,]+;base64,/i.exec(text)?.[0];

@@ -17,7 +17,7 @@ type Capabilities = ReturnType<typeof imageGenerationCapabilityRegistry.find>;
 
 const DEFAULT_MAX_COUNT = 4;
 
-/** In the workspace. */
+/** The folder for generated pictures, within the workspace. */
 const OUTPUT_FOLDER = "images";
 
 export function createMediaTools(
@@ -91,12 +91,15 @@ function generateImageTool(
   };
 }
 
-/** Models also give a single path as a plain text. Were it ignored, a new picture would pass for the changed one. */
+/**
+ * The paths of the reference pictures. Models also give a single path as plain text. If that were ignored, the user
+ * would get a completely new picture in place of his changed one.
+ */
 function referencesIn(image: unknown): string[] {
   return [image].flat().flatMap((path) => givenText(path) ?? []);
 }
 
-/** Offers what the configured model takes, and nothing else. */
+/** The tool's parameters: only options that the configured image model supports. */
 function buildImageGenerationParameters(capabilities: Capabilities) {
   const { aspectRatios, imageSizes = [], sizeRange, quality } = capabilities ?? {};
   const { maxReferenceImages = DEFAULT_MAX_REFERENCE_IMAGES, nMax = DEFAULT_MAX_COUNT } = capabilities ?? {};

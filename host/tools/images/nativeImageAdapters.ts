@@ -6,7 +6,7 @@ import type { ImageApiStyle } from "./imageRoute.ts";
 import { extractSources, rawBase64 } from "./imageSources.ts";
 import { editsForm, openAIEndpoint } from "./openAIImageRequests.ts";
 
-/** One request to a vendor's own image API, for all pictures of a call. Finds at least one, or fails. */
+/** Gets all pictures with one request to a vendor's own image API. Fails if the answer has none. */
 type NativeImageAdapter = (http: ImageHttp, request: ImageRequest) => Promise<FoundImages>;
 
 export const nativeImageAdapters: Record<ImageApiStyle, NativeImageAdapter> = {
@@ -99,7 +99,10 @@ async function askInOpenAIStyle(
   return { sources, notes };
 }
 
-/** The configured address is the one for chats, which two of the vendors keep in a corner of its own. */
+/**
+ * The base address of the vendor's image API. The user has configured the address for chats, which two of the vendors
+ * have under a separate path.
+ */
 function rootOf({ baseUrl }: ImageRequest, versionPath: string): string {
   const root = resolveOpenAIBaseUrl(baseUrl, versionPath).replace(/\/(openai|compatible-mode\/v1)$/, "");
   return /\/v\d+[a-z]*$/.test(root) ? root : root.replace(/\/api$/, "") + versionPath;

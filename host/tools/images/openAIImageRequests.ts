@@ -20,7 +20,10 @@ export function openAIEndpoint({ baseUrl }: ImageRequest, path: string): string 
   return (baseUrl ? resolveOpenAIBaseUrl(baseUrl) : OFFICIAL_ROOT) + path;
 }
 
-/** With the hosted image tool, or else asking the model itself for a picture. */
+/**
+ * Asks the Responses API for a picture. `withTool` chooses the hosted image tool; without it, the model is asked to
+ * answer with a picture.
+ */
 export function requestResponse(http: ImageHttp, request: ImageRequest, withTool: boolean): Promise<Json> {
   const { model, prompt, referenceImages, size, quality } = request;
   const content = [
@@ -55,7 +58,10 @@ export function requestChatCompletion(http: ImageHttp, request: ImageRequest): P
   });
 }
 
-/** The last resort. Without `imageModel` the provider's usual one draws. */
+/**
+ * Asks the Images API, after the other interfaces have given no picture. Without `imageModel`, the provider uses its
+ * default model.
+ */
 export function requestImagesApi(http: ImageHttp, request: ImageRequest, imageModel?: string): Promise<Json> {
   const { prompt, count, referenceImages, size, quality } = request;
   if (referenceImages.length > 0) {
@@ -97,7 +103,10 @@ export function revisedPromptsIn({ output }: Json): string[] {
     .map(({ revised_prompt }) => `OpenAI 优化后的提示词：${revised_prompt}`);
 }
 
-/** What the service said in place of a picture: often that it will not draw this one. */
+/**
+ * An error message with the text that the service has sent in place of a picture. Often it says that it refuses to draw
+ * this one.
+ */
 export function describeMissingOpenAIImage(model: string, answers: readonly Json[]): string {
   const items = answers.flatMap(({ output }) => recordsIn(output));
   const types = [...new Set(items.map(({ type }) => textOf(type) || "unknown"))].join(", ") || "empty";

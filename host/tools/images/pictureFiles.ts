@@ -27,7 +27,10 @@ export function extensionFor(mimeType: ImagePart["mimeType"]): string {
   return extensionForMime(mimeType) ?? mimeType.replace("image/", "");
 }
 
-/** Never over another file. Saves nothing of bytes that are no picture, such as an error page. */
+/**
+ * Saves a picture under a name that is free, so that no file is overwritten. Returns undefined if the bytes are no
+ * picture but, for example, an error page.
+ */
 export async function saveImage(
   bytes: Buffer,
   folder: string,
@@ -51,7 +54,7 @@ export async function saveImage(
 function safeStem(name: string): string {
   const stem = name
     .trim()
-    // The picture decides on its type, whatever the name says.
+    // Remove the extension: it is chosen by the picture's real type, whatever the name says.
     .replace(/\.(png|jpe?g|webp|gif)$/i, "")
     .replace(/[\\/:*?"<>|]+/g, "-")
     .replace(/\s+/g, "_");

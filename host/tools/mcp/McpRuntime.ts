@@ -23,7 +23,7 @@ interface McpRuntimeOptions {
   findProgram: FindProgram;
 }
 
-/** Brings the user's servers to the agent's sessions, and tests them. */
+/** Connects the agent's sessions to the user's MCP servers, and tests these servers. */
 export class McpRuntime {
   readonly #pool: McpConnectionPool;
   readonly #statusBridge: McpRuntimeStatusBridge;
@@ -42,15 +42,15 @@ export class McpRuntime {
       ],
       prompt: [mcpAdapterPrompt(catalog)],
     });
-    // A child that ends must not take its conversation's status with it.
+    // Subagents report no status: when one ended, it would delete the status of the whole conversation.
     return { ...addition(this.#statusBridge), forChild: () => addition() };
   }
 
-  /** Starts the server as a run would, lists its tools and ends it. */
+  /** Tests a server: starts it as a run would, lists its tools and ends it. */
   async probe(config: Partial<McpServerConfig>): Promise<McpProbeResult> {
     try {
       const { name = "", command, url } = config;
-      // With an address a run would not use the command, and its test would say nothing.
+      // If there is also a URL, runs use that and never the command, so testing the command would say nothing.
       if (!command || url) throw new Error("仅支持标准输入输出类型的 MCP 连接测试");
       const { server } = toDefinition({ ...config, name }, name);
       const tools = await this.#pool.probe({ name, definition: server, cwd: homedir() }, PROBE_CLIENT);
@@ -68,7 +68,7 @@ export class McpRuntime {
   }
 }
 
-/** Registers the run's servers with the adapter for as long as the session lives. */
+/** Registers the run's MCP servers with the adapter when the session starts, and removes them when it ends. */
 function createTavoMcpAdapterRuntimeExtension(
   catalog: McpRuntimeCatalog,
   conversationId: string,

@@ -14,12 +14,12 @@ const LONGEST_SLUG = 40;
 
 const englishOrder = new Intl.Collator("en");
 
-/** The servers of one run, in an order that keeps the system prompt the same from turn to turn. */
+/** The MCP servers of one run. They are sorted, so that the system prompt is the same in each run. */
 export class McpRuntimeCatalog {
   readonly #entries: { config: McpServerConfig; name: string }[];
 
   constructor(configs: readonly McpServerConfig[] = []) {
-    // A conversation's own choice may name a server twice, and the adapter would refuse the second.
+    // The list of servers chosen for a conversation may contain one twice. The adapter would refuse the second one.
     const byName = new Map(configs.map((config) => [runtimeName(config), config]));
     this.#entries = [...byName]
       .map(([name, config]) => ({ config, name }))
@@ -35,7 +35,10 @@ export class McpRuntimeCatalog {
   }
 }
 
-/** Safe as an identifier. It changes with what the server is, but not with the values of its secrets. */
+/**
+ * The name under which a server is registered, without special characters. It is a different one after changes to the
+ * server's configuration, but not after changes to the values of its secrets.
+ */
 export function runtimeName(config: McpServerConfig & { id?: string }): string {
   const { id, url, command, args = [], env = {}, headers = {} } = config;
   const name = config.name.trim();
@@ -75,9 +78,12 @@ export function toDefinition(config: McpServerConfig, runtimeName: string): McpR
   };
 }
 
-/** Fills in the variables that the host has, and the home folder; no shell does it for a server. */
+/**
+ * Replaces `${NAME}` by the host's environment variables, and a leading "~" by the home folder. MCP servers are started
+ * without a shell that would do this.
+ */
 function expand(value: string): string {
-  // A pasted block may hold a number where a text belongs.
+  // Not always a string: the user may have pasted a configuration with a number in place of a text.
   const filled = String(value).replace(/\$\{(\w+)\}/g, (whole, name: string) =>
     Object.hasOwn(process.env, name) ? String(process.env[name]) : whole,
   );

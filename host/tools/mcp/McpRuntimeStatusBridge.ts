@@ -3,11 +3,14 @@ import { MCP_STATUS_EVENT, type McpStatusReport } from "../../../runtime/extensi
 import type { McpStatusSnapshot } from "../../../shared/mcp.ts";
 import type { McpRuntimeDefinition } from "./McpRuntimeCatalog.ts";
 
-/** Tells the pages how the servers of the running sessions are, under the names that the user gave them. */
+/**
+ * Reports the status of the MCP servers in running sessions to the pages, under the names that the user has given the
+ * servers.
+ */
 export class McpRuntimeStatusBridge {
   readonly #publish: (snapshot: McpStatusSnapshot) => void;
   readonly #subscriptions = new Map<string, () => void>();
-  /** By conversation, in the order of their first reports. */
+  /** The keys are conversation ids, in the order in which the conversations first reported. */
   readonly #snapshots = new Map<string, McpStatusSnapshot>();
 
   constructor(publish: (snapshot: McpStatusSnapshot) => void) {
@@ -39,7 +42,7 @@ export class McpRuntimeStatusBridge {
     this.#publish(this.getSnapshot());
   }
 
-  /** That of the conversation which began to report last. */
+  /** The status of one conversation: if several have MCP servers, of the one that was last to begin reporting. */
   getSnapshot(): McpStatusSnapshot {
     return [...this.#snapshots.values()].at(-1) ?? snapshotOf([]);
   }

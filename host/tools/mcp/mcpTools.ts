@@ -29,7 +29,9 @@ const parameters = makeRawSchema(
   ["action"],
 );
 
-/** The servers are kept in the page, and so the page does the work. */
+/**
+ * The tool for managing MCP servers. Their list is stored by the page, so the page does what the tool is asked to do.
+ */
 export function createMcpTools(
   { request, emit }: BackendToolContext,
   broker: RuntimeToolBroker,
@@ -50,7 +52,10 @@ export function createMcpTools(
   ];
 }
 
-/** A server is a program that the test starts at once, and each later run again. */
+/**
+ * The server's command counts as a command that this call runs: the connection test starts it at once, and each later
+ * run does again.
+ */
 function reachOf({ action, name, command, args }: Record<string, unknown>): Reach {
   const words = [command, ...(Array.isArray(args) ? args : [])].map(asText);
   return {

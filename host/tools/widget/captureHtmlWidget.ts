@@ -16,7 +16,7 @@ const NARROWEST = 320;
 const DEFAULT_WIDTH = 800;
 const INITIAL_HEIGHT = 600;
 
-// For web fonts, scripts and layout to come to rest.
+// Time for web fonts, scripts and the layout to settle.
 const FIRST_PAINT_GRACE_MS = 600;
 const RESIZE_SETTLE_MS = 400;
 
@@ -24,7 +24,10 @@ const LOAD_LIMIT_MS = 12_000;
 const MEASURE_LIMIT_MS = 12_000;
 const CAPTURE_LIMIT_MS = 10_000;
 
-/** A scroll bar takes some of the width while the content is still higher than the page. */
+/**
+ * Measures the widget. The width includes that of the window, because a scroll bar takes up some of it while the
+ * content is higher than the page.
+ */
 const MEASURE = `(async () => {
   if (document.readyState !== "complete") await new Promise((loaded) => addEventListener("load", loaded));
   await new Promise((painted) => setTimeout(painted, ${FIRST_PAINT_GRACE_MS}));
@@ -35,7 +38,7 @@ const MEASURE = `(async () => {
   };
 })()`;
 
-/** Draws a widget on a page that nobody sees and that keeps nothing. No picture for one that is too large. */
+/** Takes a picture of a widget on a hidden page, which stores no data. Returns undefined if the widget is too large. */
 export async function captureHtmlWidget(
   views: Views,
   { html, width = DEFAULT_WIDTH }: WidgetCaptureRequest,
@@ -51,7 +54,7 @@ export async function captureHtmlWidget(
         await refuseRequests(session);
         return await capture(view, pathToFileURL(file).href, size.width);
       } finally {
-        // The page must be gone before its guard is.
+        // Close the page before the session ends: requests are only refused as long as there is a session.
         view.close();
         await session.ended;
       }
@@ -63,7 +66,7 @@ export async function captureHtmlWidget(
 }
 
 async function capture(view: View, url: string, initialWidth: number): Promise<WidgetCapture | undefined> {
-  // The view's own limit lets a page that never finishes count as loaded.
+  // A limit is needed here, because `load` also resolves for a page that never finishes, but only after 30 seconds.
   await step("加载页面", LOAD_LIMIT_MS, view.load(url));
   const measured = await step(
     "测量内容尺寸",
@@ -91,11 +94,14 @@ function within(least: number, side: number): number {
   return Math.min(Math.max(side, least), MAX_SIDE);
 }
 
-/** Before all of the widget's own markup, but behind its doctype: without that the page is laid out in old ways. */
+/**
+ * Inserts the security policy before all of the widget's markup, but after its doctype: if that did not come first, the
+ * browser would lay out the page in quirks mode.
+ */
 function withPolicy(html: string): string {
   const doctype = /^\s*<!doctype[^>]*>/i.exec(html)?.[0] ?? "";
   const policy = `<meta http-equiv="Content-Security-Policy" content="${WIDGET_POLICY}">`;
-  // The mark at the beginning says UTF-8, whatever the document claims.
+  // The byte order mark at the beginning says that the file is UTF-8, whatever the document itself claims.
   return `\ufeff${doctype.trimStart()}${policy}${html.slice(doctype.length)}`;
 }
 
@@ -105,7 +111,10 @@ interface PausedRequest {
   request: { url: string };
 }
 
-/** A policy does not stop a page from going elsewhere. Lets through the first document, and files of the CDNs. */
+/**
+ * Only allows the widget's own document and files from known CDNs. The security policy alone does not keep the page
+ * from navigating to another address.
+ */
 async function refuseRequests(session: DevToolsSession): Promise<void> {
   let documents = 0;
   session.on<PausedRequest>("Fetch.requestPaused", ({ requestId, resourceType, request }) => {
@@ -114,7 +123,7 @@ async function refuseRequests(session: DevToolsSession): Promise<void> {
         ? ++documents === 1
         : CDN_ALLOWLIST.includes(URL.parse(request.url)?.origin ?? "");
     if (isAllowed) session.post("Fetch.continueRequest", { requestId });
-    // Any other reason would put an error page in the widget's place.
+    // With any other reason, the browser would replace the widget by an error page.
     else session.post("Fetch.failRequest", { requestId, errorReason: "Aborted" });
   });
   await session.send("Fetch.enable", { patterns: [{ urlPattern: "*" }] });

@@ -187,6 +187,7 @@ describe("the trash", () => {
       "contacts",
       "entity_channels",
       "channel_search_fts",
+      "contact_search_fts",
       "followup_activities",
       "followup_tasks",
     ];

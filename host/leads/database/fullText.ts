@@ -1,6 +1,5 @@
 import type { CachedStatementDatabase } from "./CachedStatementDatabase.ts";
 
-const FILLED = "full-text-search-v1";
 const TOKENIZER = "tokenize = 'unicode61 remove_diacritics 2'";
 
 const ADD_COMPANY = `INSERT INTO company_search_fts (rowid, name, primary_domain)
@@ -9,6 +8,9 @@ const DROP_COMPANY = "DELETE FROM company_search_fts WHERE rowid = old.id;";
 const ADD_CHANNEL = `INSERT INTO channel_search_fts (rowid, normalized_value, company_id)
   VALUES (new.id, new.normalized_value, new.company_id);`;
 const DROP_CHANNEL = "DELETE FROM channel_search_fts WHERE rowid = old.id;";
+const ADD_CONTACT = `INSERT INTO contact_search_fts (rowid, normalized_name, company_id)
+  VALUES (new.id, ifnull(new.normalized_name, ''), new.company_id);`;
+const DROP_CONTACT = "DELETE FROM contact_search_fts WHERE rowid = old.id;";
 
 // Every new sighting sets these columns, nearly always to what they hold; WHEN spares the index that work.
 const SCHEMA = `
@@ -16,6 +18,8 @@ const SCHEMA = `
   CREATE VIRTUAL TABLE IF NOT EXISTS company_search_fts USING fts5(name, primary_domain, ${TOKENIZER});
   CREATE VIRTUAL TABLE IF NOT EXISTS channel_search_fts
     USING fts5(normalized_value, company_id UNINDEXED, ${TOKENIZER});
+  CREATE VIRTUAL TABLE IF NOT EXISTS contact_search_fts
+    USING fts5(normalized_name, company_id UNINDEXED, ${TOKENIZER});
 
   CREATE TRIGGER IF NOT EXISTS companies_search_insert AFTER INSERT ON companies BEGIN ${ADD_COMPANY} END;
   CREATE TRIGGER IF NOT EXISTS companies_search_delete AFTER DELETE ON companies BEGIN ${DROP_COMPANY} END;
@@ -27,22 +31,38 @@ const SCHEMA = `
   CREATE TRIGGER IF NOT EXISTS channels_search_delete AFTER DELETE ON entity_channels BEGIN ${DROP_CHANNEL} END;
   CREATE TRIGGER IF NOT EXISTS channels_search_update AFTER UPDATE OF normalized_value, company_id ON entity_channels
     WHEN new.normalized_value IS NOT old.normalized_value OR new.company_id IS NOT old.company_id
-    BEGIN ${DROP_CHANNEL} ${ADD_CHANNEL} END;`;
+    BEGIN ${DROP_CHANNEL} ${ADD_CHANNEL} END;
 
-// An earlier release could leave filled tables without the marker, so the fill begins from nothing.
-const FILL = `
-  DELETE FROM company_search_fts;
-  DELETE FROM channel_search_fts;
-  INSERT INTO company_search_fts (rowid, name, primary_domain)
-    SELECT id, name, ifnull(primary_domain, '') FROM companies;
-  INSERT INTO channel_search_fts (rowid, normalized_value, company_id)
-    SELECT id, normalized_value, company_id FROM entity_channels;
-  INSERT INTO lead_schema_meta (key, value) VALUES ('${FILLED}', '1');`;
+  CREATE TRIGGER IF NOT EXISTS contacts_search_insert AFTER INSERT ON contacts BEGIN ${ADD_CONTACT} END;
+  CREATE TRIGGER IF NOT EXISTS contacts_search_delete AFTER DELETE ON contacts BEGIN ${DROP_CONTACT} END;
+  CREATE TRIGGER IF NOT EXISTS contacts_search_update AFTER UPDATE OF normalized_name, company_id ON contacts
+    WHEN new.normalized_name IS NOT old.normalized_name OR new.company_id IS NOT old.company_id
+    BEGIN ${DROP_CONTACT} ${ADD_CONTACT} END;`;
+
+// By the mark that a filled table leaves. An earlier release could leave filled tables without it, so the fill begins
+// from nothing.
+const FILLS = {
+  "full-text-search-v1": `
+    DELETE FROM company_search_fts;
+    DELETE FROM channel_search_fts;
+    INSERT INTO company_search_fts (rowid, name, primary_domain)
+      SELECT id, name, ifnull(primary_domain, '') FROM companies;
+    INSERT INTO channel_search_fts (rowid, normalized_value, company_id)
+      SELECT id, normalized_value, company_id FROM entity_channels;`,
+  "contact-search-v1": `
+    DELETE FROM contact_search_fts;
+    INSERT INTO contact_search_fts (rowid, normalized_name, company_id)
+      SELECT id, ifnull(normalized_name, ''), company_id FROM contacts;`,
+};
 
 /** Makes the full-text tables, and fills them once in a file's life; from then on the triggers keep them. */
 export function migrateFullTextSearch(db: CachedStatementDatabase): void {
   db.transaction(() => {
     db.exec(SCHEMA);
-    if (db.count("lead_schema_meta WHERE key = ?", FILLED) === 0) db.exec(FILL);
+    for (const [mark, fill] of Object.entries(FILLS)) {
+      if (db.count("lead_schema_meta WHERE key = ?", mark) > 0) continue;
+      db.exec(fill);
+      db.insert("lead_schema_meta", { key: mark, value: "1" });
+    }
   });
 }

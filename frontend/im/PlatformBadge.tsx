@@ -3,7 +3,7 @@ import wechat from "bootstrap-icons/icons/wechat.svg";
 import { getPlatformDisplayName } from "./outbound/platforms.ts";
 import { getIMPlugin } from "./plugins/pluginRegistry.ts";
 
-/** In the platforms' own colours, dark enough for what stands on them. */
+/** The platforms' brand colours, darkened until the white label or icon on them is readable. */
 const marks: Record<string, { color: string; label?: string; icon?: string }> = {
   feishu: { color: "#2a5bd7", label: "飞" },
   dingtalk: { color: "#0b6bcb", label: "钉" },
@@ -13,7 +13,7 @@ const marks: Record<string, { color: string; label?: string; icon?: string }> = 
   custom: { color: "#4b515d", label: "H" },
 };
 
-/** Sixteen pixels that tell a platform. */
+/** The small mark by which the user recognises a chat platform. */
 export default function PlatformBadge({ platform }: { platform: string }) {
   const { color, label, icon } = (Object.hasOwn(marks, platform) && marks[platform]) || {
     color: "#4b515d",

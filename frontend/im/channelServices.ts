@@ -1,4 +1,7 @@
 import { once } from "../../shared/once.ts";
 
-/** Starts what channels need, once. The page does so for a user who has channels; whoever adds the first one calls it. */
+/**
+ * Starts everything that chat channels need, at most once. The page calls it at its start if the user has a channel;
+ * otherwise it is called when he adds his first one.
+ */
 export const ensureChannelsRun = once(async () => (await import("./startChannels.ts")).startChannels());

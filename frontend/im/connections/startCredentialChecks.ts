@@ -9,15 +9,18 @@ import { withToken } from "../outbound/TokenManager.ts";
 import { channelWithId, useIMChannelStore } from "../store/channelStore.ts";
 import type { IMChannel } from "../store/IMChannel.ts";
 
-/** Credentials are stored at each keystroke. */
+/**
+ * While the user types credentials, each keystroke changes the store. The check waits until he has stopped for this
+ * long.
+ */
 const SETTLE_MS = 1000;
 
 /**
- * Asks the platforms that post to this computer whether they take a channel's credentials: nothing else would show that
- * they are wrong before the first answer is lost.
+ * Asks platforms that post their messages to this computer whether they accept a channel's credentials. Otherwise wrong
+ * credentials would show only when the first answer can't be sent.
  */
 export function startCredentialChecks(): Stop {
-  /** The credentials of each channel that were checked last. */
+  /** For each channel id, the credentials that were last checked. */
   const asked = new Map<string, string>();
   const timers = new Map<string, ReturnType<typeof setTimeout>>();
   const follow = () => {
@@ -53,7 +56,7 @@ async function check(channel: IMChannel): Promise<void> {
   );
   const current = channelWithId(id);
   const isStale = !current?.enabled || current.appId !== appId || current.appSecret !== appSecret;
-  // Without a network the check says nothing about the credentials.
+  // A `ProxyFetchError` means that the platform was not reached, which says nothing about the credentials.
   if (isStale || failure instanceof ProxyFetchError) return;
   const { setChannelStatus } = useIMChannelStore.getState();
   const { credentialsRefused } = getTexts(imChannelTexts);

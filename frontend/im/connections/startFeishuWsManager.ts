@@ -9,12 +9,17 @@ import type { ChannelStatus, IMChannel } from "../store/IMChannel.ts";
 
 const log = createLogger("FeishuWsManager");
 
-/** Credentials are stored at each keystroke. */
+/**
+ * While the user types credentials, each keystroke changes the store. The connection is made when he has stopped for
+ * this long.
+ */
 const SETTLE_MS = 1000;
 
 type Target = Pick<IMChannel, "id" | "appId" | "appSecret">;
 
-/** Keeps the host's one Feishu connection with the first Feishu channel that is switched on. */
+/**
+ * The host has a single Feishu connection. This keeps it connected for the first Feishu channel that is switched on.
+ */
 export function startFeishuWsManager(): Stop {
   let wanted: Target | undefined;
   let current: Target | undefined;
@@ -65,7 +70,7 @@ export function startFeishuWsManager(): Stop {
       setChannelStatus(current.id, channelStatusOf(status), status.error || undefined);
     }),
     useIMChannelStore.subscribe(follow),
-    // The host's connection stays: what comes while the page loads anew is kept for it.
+    // The host's Feishu connection stays open: while the page reloads, the host keeps the messages that arrive.
     () => clearTimeout(timer),
   ];
   follow();

@@ -8,10 +8,13 @@ import { useIMChannelStore } from "../store/channelStore.ts";
 
 const log = createLogger("Heartbeat");
 
-/** Lets the platforms of these plugins reach this computer, each while it has a channel that is switched on. */
+/**
+ * Lets the platforms of these plugins post messages to this computer, each as long as one of its channels is switched
+ * on.
+ */
 export function startPluginHeartbeats(plugins: LoadedPlugin[]): Stop {
   const candidates = plugins.filter(({ manifest }) => manifest.heartbeat);
-  /** By platform. */
+  /** The heartbeat of each platform. */
   const heartbeats = new Map<string, PluginHeartbeat>();
   const follow = () => {
     const channels = useIMChannelStore.getState().getActiveChannels();
@@ -46,14 +49,20 @@ export function startPluginHeartbeats(plugins: LoadedPlugin[]): Stop {
   };
 }
 
-/** A platform that is told a whole address gets the token with it. One that takes only host and port is known by its own. */
+/**
+ * If the heartbeat tells the platform a whole address, the platform's posts carry the token in it. A platform that
+ * takes only host and port can't send the token, so the host accepts posts from `senderHost` without one.
+ */
 function networkPlatformOf({ manifest: { platform, heartbeat } }: LoadedPlugin): NetworkPlatform {
   const takesAddress = heartbeat !== undefined && "notification_url" in heartbeat.bodyTemplate;
   const senderHost = URL.parse(heartbeat?.url ?? "")?.hostname;
   return { platform, ...(!takesAddress && senderHost && { senderHost }) };
 }
 
-/** What became of the channel's switch. What an answer has reported since then stays. */
+/**
+ * Sets the status of the platform's channels when they are switched on or off. A status that a sent answer has reported
+ * since then stays.
+ */
 function showSwitch(platform: string, heartbeat: PluginHeartbeat | undefined): void {
   const { getChannelsByPlatform, setChannelStatus } = useIMChannelStore.getState();
   for (const { id, enabled, status } of getChannelsByPlatform(platform)) {

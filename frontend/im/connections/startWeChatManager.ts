@@ -15,9 +15,15 @@ interface Connection {
   adapter: WeChatInboundAdapter;
 }
 
-/** Keeps one connection for each WeChat channel that is switched on, made anew when the bot is bound again. */
+/**
+ * Keeps one connection for each WeChat channel that is switched on, and makes a new one when the user binds the bot
+ * again.
+ */
 export function startWeChatManager(): Stop {
-  /** By channel. One that has failed stays: the channel is tried again when it changes. */
+  /**
+   * The connection of each channel id. A failed one stays here, so that it is tried again only when the channel's
+   * credentials change.
+   */
   const connections = new Map<string, Connection>();
   let count = 0;
   const follow = () => {

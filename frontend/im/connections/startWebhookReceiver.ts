@@ -5,7 +5,10 @@ import { useIMChannelStore } from "../store/channelStore.ts";
 
 const log = createLogger("IMChannel");
 
-/** The host listens from the moment that a channel needs it, however late that is switched on. */
+/**
+ * Has the host open its webhook receiver as soon as a channel needs it, even if that channel is switched on hours after
+ * the start.
+ */
 export function startWebhookReceiver(open: () => Promise<unknown> = openReceiver): Stop {
   let isNeeded = false;
   const follow = () => {

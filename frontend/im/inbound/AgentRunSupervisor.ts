@@ -2,7 +2,7 @@ import { createLogger } from "../../shell/logging/logger.ts";
 
 const log = createLogger("IMChannel");
 
-/** Notices a run that takes long. */
+/** Calls back when an agent run takes longer than a threshold. */
 export class AgentRunSupervisor {
   readonly longRunningThresholdMs: number;
 
@@ -13,7 +13,7 @@ export class AgentRunSupervisor {
     this.longRunningThresholdMs = longRunningThresholdMs;
   }
 
-  /** Gives the run's own outcome. `onLongRunning` is called once at most, and never after the run. */
+  /** Settles as `run` does. `onLongRunning` is called at most once, and never after the run has ended. */
   async wait<Outcome>(run: Promise<Outcome>, onLongRunning: () => unknown): Promise<Outcome> {
     const notify = async () => onLongRunning();
     const timer = setTimeout(

@@ -1,27 +1,34 @@
 import { delay } from "../../shell/boot/backendHealth.ts";
 import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
 
-/** A picture and its question, or three forwards, come as several messages: after this pause they are answered as one. */
+/**
+ * People often send several messages for one question, such as a picture and then what they want to know about it. A
+ * turn begins only after this pause, and answers them together.
+ */
 const PAUSE_MS = 300;
-/** When the running turn does not take a message (the agent has not begun yet), it is offered again after this time. */
+/** A running turn refuses messages until its agent has begun. They are offered to it again after this time. */
 const RETRY_MS = 500;
 const MAX_CONCURRENT_IM = 5;
 
 interface ChatWork {
   /**
-   * Answers the messages as one, until `signal` ends that. Once the answer stands and is only to be delivered, it calls
-   * `onAnswered`: what comes then belongs to the next turn. Never fails.
+   * Answers the messages together, unless `signal` aborts. Calls `onAnswered` when the answer is complete and only has
+   * to be delivered: messages that come later belong to the next turn. Never fails.
    */
   answer(messages: NormalizedIMMessage[], signal: AbortSignal, onAnswered: () => void): Promise<void>;
-  /** Puts a message into the chat's running turn. False when that does not take it. */
+  /** Adds a message to the chat's running turn. Returns false if the turn does not take it. */
   join(message: NormalizedIMMessage): Promise<boolean>;
-  /** Called when the messages have been answered, or are not wanted any more. */
+  /** Called when the messages have been answered, or were dropped because the sender began anew. */
   settle(messages: NormalizedIMMessage[]): void;
-  /** Called when all places are taken: `running` chats are being answered, and this one is number `position` of those that wait. */
+  /**
+   * Called when a chat has to wait because `running` others are being answered. `position` is its place in the queue.
+   */
   onWaiting(message: NormalizedIMMessage, running: number, position: number): void;
-  /** Whether the message is to be taken alone. */
+  /**
+   * Whether the message, such as "/reset", must get a turn of its own instead of being answered together with others.
+   */
   isCommand(message: NormalizedIMMessage): boolean;
-  /** Whether it takes back what the chat has asked for before. */
+  /** Whether the message begins the chat anew: the running turn is stopped, and waiting messages are dropped. */
   isReset(message: NormalizedIMMessage): boolean;
   isFromUser(message: NormalizedIMMessage): boolean;
 }
@@ -35,20 +42,20 @@ interface Turn {
 }
 
 /**
- * Answers each chat in one turn at a time, and at most `MAX_CONCURRENT_IM` chats at once beside the user's own. What
- * somebody writes during his turn goes into it, or waits for the next one: nothing is dropped unless he begins anew. After
- * `close` no new turn begins.
+ * Answers each chat in one turn at a time, and at most `MAX_CONCURRENT_IM` chats at once; the user's own chats don't
+ * count. A message that comes during a turn is added to it, or waits for the next one. Messages are dropped only if
+ * their sender begins anew. After `close`, no new turn begins.
  */
 export class ChatLanes {
   readonly #work: ChatWork;
   readonly #closed = Promise.withResolvers<void>();
   #isClosed = false;
   #running = 0;
-  /** The messages of each chat that no turn has taken yet. */
+  /** For each chat, the messages that no turn has taken yet. */
   readonly #written = new Map<string, NormalizedIMMessage[]>();
   readonly #turns = new Map<string, Turn>();
   readonly #served = new Map<string, Promise<void>>();
-  /** Chats that wait for one of the `MAX_CONCURRENT_IM` places, in their order. */
+  /** Each function lets one waiting chat begin its turn. The chat that has waited longest comes first. */
   readonly #waiting: (() => void)[] = [];
 
   constructor(work: ChatWork) {
@@ -67,7 +74,7 @@ export class ChatLanes {
     if (turn && !turn.joining) turn.joining = this.#join(chat, turn);
   }
 
-  /** Resolves when the turns that are under way have ended; gives what nobody answers any more, chat by chat. */
+  /** Resolves when the running turns have ended. Returns the messages that will get no answer, grouped by chat. */
   async close(): Promise<NormalizedIMMessage[][]> {
     this.#isClosed = true;
     this.#closed.resolve();
@@ -79,7 +86,8 @@ export class ChatLanes {
   async #serve(chat: string): Promise<void> {
     while (this.#written.has(chat)) {
       await Promise.race([delay(PAUSE_MS), this.#closed.promise]);
-      // However many strangers keep the agent busy, the user gets through to it.
+      // The user's own messages never wait for a free place: strangers could otherwise keep the agent busy and lock him
+      // out.
       const needsPlace = !this.#written.get(chat)?.some((message) => this.#work.isFromUser(message));
       if (needsPlace) await this.#findPlace(chat);
       if (this.#isClosed) return;
@@ -109,8 +117,8 @@ export class ChatLanes {
   }
 
   /**
-   * Puts what is written during the turn into it, one message after another. A correction such as "Stop! Not that price"
-   * would else be read only when the agent has sent its mail.
+   * Adds messages that come during the turn to it, one after another. If they waited for the next turn, the agent would
+   * read a correction such as "Stop! Not that price" only after it has sent the mail.
    */
   async #join(chat: string, turn: Turn): Promise<void> {
     while (!turn.hasEnded) {

@@ -6,34 +6,39 @@ import type { IMChannel, IMSession } from "../store/IMChannel.ts";
 import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
 
 /**
- * A message that begins with one of these ends the chat's conversation, or goes back to the one before. They are whole
- * phrases, since "继续" alone begins many a task.
+ * A message that begins with a reset phrase ends the chat's conversation; one that begins with a continue phrase goes
+ * back to the previous conversation. The phrases are long, because "继续" alone ("continue") begins many ordinary
+ * requests.
  */
 const RESET_PATTERNS = ["/reset", "开始新对话"];
 const CONTINUE_PATTERNS = ["/continue", "继续上次对话"];
 
-/** All of them lie in one entry of the page's storage, which holds some 10,000 and then nothing new. */
+/**
+ * All chats are stored in one entry of the page's storage. It has room for some 10,000; beyond that, no change would be
+ * saved.
+ */
 const MOST_CHATS = 5000;
 const LONGEST_NAME = 30;
 const SUMMARY_LENGTH = 50;
 
 export interface SessionResolution {
   session: IMSession;
-  /** With a conversation of its own. */
+  /** The message has begun a new conversation. */
   isNew: boolean;
-  /** The user asked for the new one. */
+  /** The sender asked for a new conversation, for instance with "/reset". */
   isReset?: boolean;
-  /** The user asked for the one before, and has it back. */
+  /** The sender asked for the previous conversation, for instance with "/continue", and has it back. */
   isRecovered?: boolean;
-  /** The chat begins anew, and could go back. */
+  /** A new conversation was begun without the sender's asking. With "/continue" he can go back to the previous one. */
   hasRecoverableSession?: boolean;
 }
 
 /** Decides which conversation a chat's message belongs to. In a group every sender has one of his own. */
 export class SessionMapper {
   /**
-   * In a group's thread, too, each sender has a conversation of his own: a customer's must not hold what the user's has
-   * read. In a direct chat, threads belong to the one conversation.
+   * The key under which the store has the message's chat. In a group's thread each sender has a key, and so a
+   * conversation, of his own: a customer's conversation must not contain what the user has read in his. In a direct
+   * chat, all threads share one conversation.
    */
   peekSessionKey(message: NormalizedIMMessage): string {
     const { threadId } = message.replyContext;
@@ -42,17 +47,17 @@ export class SessionMapper {
       : windowKeyOf(message);
   }
 
-  /** Whether the message ends the chat's conversation, or goes back to another. */
+  /** Whether the message asks for a new conversation or for the previous one. */
   isCommand({ text }: NormalizedIMMessage): boolean {
     return beginsWithAny(text, [...RESET_PATTERNS, ...CONTINUE_PATTERNS]);
   }
 
-  /** Whether the message begins a new conversation. */
+  /** Whether the message asks for a new conversation. */
   isReset({ text }: NormalizedIMMessage): boolean {
     return beginsWithAny(text, RESET_PATTERNS);
   }
 
-  /** `capability` is what the sender may do. */
+  /** Finds or creates the session that the message belongs to. `capability` says what its sender may do. */
   resolve(message: NormalizedIMMessage, channel: IMChannel, capability: string): SessionResolution {
     const store = useIMChannelStore.getState();
     const key = this.peekSessionKey(message);
@@ -60,7 +65,7 @@ export class SessionMapper {
 
     const live = sessionAt(store.sessions, key);
     const archive = () => {
-      // Nobody can go back to a conversation that is gone.
+      // If the user has deleted the conversation, the sender could not go back to it, so the session is not archived.
       if (live && hasConversation(live)) store.archiveSession(windowKey, live);
       store.removeSession(key);
     };
@@ -93,7 +98,10 @@ export class SessionMapper {
     return { session, isNew: true, ...(left && hasConversation(left) && { hasRecoverableSession: true }) };
   }
 
-  /** How a conversation began and where it has come to, in a few words; empty for one that is not loaded. */
+  /**
+   * The beginnings of a conversation's first question and last answer, to remind the sender what it was about. Empty if
+   * the conversation is not loaded.
+   */
   getSessionContext(conversationId: string): string {
     const conversation = useChatStore.getState().conversations[conversationId];
     if (!conversation) return "";
@@ -106,7 +114,10 @@ export class SessionMapper {
     return pieces.filter(Boolean).join(" → ") || "(无上下文)";
   }
 
-  /** Archives the chats that have rested too long, and forgets old archives and the chats that nobody has used for longest. */
+  /**
+   * Archives chats that have rested longer than their channel allows. Forgets old archives and, beyond `MOST_CHATS`,
+   * the chats that were used longest ago.
+   */
   cleanup(): void {
     const { channels, sessions, archivedSessions } = useIMChannelStore.getState();
     const { rested = [], live = [] } = Object.groupBy(Object.entries(sessions), ([, session]) =>
@@ -127,7 +138,7 @@ export class SessionMapper {
 
 export const sessionMapper = new SessionMapper();
 
-/** Two bots of one platform may well talk to the same person. */
+/** The key contains the channel, because two bots of one platform may talk to the same person. */
 function chatKeyOf({ platform, channelId, chatId }: NormalizedIMMessage): string {
   return [platform, ...(channelId ? [channelId] : []), chatId].join(":");
 }
@@ -183,7 +194,10 @@ function createSession(
   };
 }
 
-/** The name by which the user knows the person; where a platform gives nothing but an id, the conversation's title. */
+/**
+ * The writer's name. If the platform gives only an id, it is the title of his conversation, by which the user
+ * recognises him.
+ */
 export function personOf({ userName, conversationId }: IMSession): string {
   if (isReadableName(userName)) return userName;
   return useChatStore.getState().conversationIndex.get(conversationId)?.title || userName;
@@ -197,7 +211,7 @@ function displayNameOf({ senderName, text }: NormalizedIMMessage): string {
   return isReadableName(senderName) ? senderName : beginningOf(text, LONGEST_NAME).trim() || senderName;
 }
 
-/** Whether a sender's name is more than one of the platforms' ids. */
+/** Whether a sender's name is a real name, and not just his id on the platform. */
 function isReadableName(name: string): boolean {
   return (
     name !== "" && !/^(o[un]_[0-9a-f]{16,}|[0-9a-f-]{16,})$/i.test(name) && !/^[UW][A-Z0-9]{8,}$/.test(name)

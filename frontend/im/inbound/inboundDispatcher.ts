@@ -10,7 +10,7 @@ import { parseInboundMessage } from "./parseInboundMessage.ts";
 
 const log = createLogger("InboundRouter");
 
-/** Hands on what the host receives. While the page's stream is down, the host keeps it. */
+/** Passes on the chat messages that the host receives. While the page's event stream is down, the host keeps them. */
 export function startInboundDispatcher(): Stop {
   const take = () =>
     void callRoute(takeInboundMessages, {}).catch((error) =>
@@ -20,7 +20,7 @@ export function startInboundDispatcher(): Stop {
     realtimeClient.on<InboundPayload>(IM_INBOUND_EVENT, ({ platform, payload }) =>
       dispatchDirect(platform, payload),
     ),
-    // Comes with every new connection.
+    // "ready" comes with each new connection to the host, which may have kept messages until then.
     realtimeClient.on("ready", take),
   ];
   if (realtimeClient.isConnected()) take();
@@ -29,7 +29,10 @@ export function startInboundDispatcher(): Stop {
   };
 }
 
-/** `known` is what a channel's own connection knows better than the payload: its channel, and the text with files. */
+/**
+ * `known` replaces what was parsed from the payload: a channel's own connection knows the channel, and has put the
+ * paths of downloaded files into the text.
+ */
 export function dispatchDirect(
   platform: string,
   payload: unknown,

@@ -4,12 +4,16 @@ import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
 
 const STORAGE_KEY = "tavo-im-owed-answers";
 
-/** Who waits for an answer. It outlasts a crash, so that the next page can tell them that none will come. */
+/**
+ * The chats that wait for an answer. They are stored, so that after a crash the next page can tell them that no answer
+ * will come.
+ */
 class OwedAnswers {
   readonly #handles = new Map<NormalizedIMMessage, ReplyHandle>();
 
   add(message: NormalizedIMMessage, { replyContext, ...handle }: ReplyHandle): void {
-    // These two are as good as a password for the chat.
+    // `sessionWebhook` and `contextToken` are not stored: like a password, they let whoever has them write into the
+    // chat.
     const { sessionWebhook: _, extra: { contextToken: __, ...extra } = {}, ...context } = replyContext;
     this.#handles.set(message, { ...handle, replyContext: { ...context, extra } });
     this.#store();
@@ -19,7 +23,10 @@ class OwedAnswers {
     if (this.#handles.delete(message)) this.#store();
   }
 
-  /** The chats that an earlier page has left without a word. To be asked for before the first is added. */
+  /**
+   * The chats that still waited for an answer when the previous page ended. Call it before the first `add`, which
+   * overwrites the stored list.
+   */
   takeLeft(): ReplyHandle[] {
     const text = pageStorage.getItem(STORAGE_KEY);
     pageStorage.removeItem(STORAGE_KEY);

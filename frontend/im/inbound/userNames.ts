@@ -12,7 +12,7 @@ const MENTIONED_ID = /(?<=@)[UW][A-Z0-9]{8,}\b/g;
 
 const names = new Map<string, Promise<string | undefined>>();
 
-/** Asks the platform for the name of somebody whose messages have only his id. Undefined when it gives none. */
+/** Asks the platform for the name of a user whose messages have only his id. Undefined if the platform gives none. */
 export function nameOfUser(userId: string, channel: IMChannel): Promise<string | undefined> {
   const key = JSON.stringify([channel.id, userId]);
   const name = names.get(key) ?? askForName(userId, channel);
@@ -29,7 +29,7 @@ export function nameInTime(userId: string, channel: IMChannel): Promise<string |
   return Promise.race([nameOfUser(userId, channel), delay(LONGEST_WAIT_MS).then(() => undefined)]);
 }
 
-/** Puts names in the place of the ids that a text mentions. */
+/** Replaces the user ids that a text mentions, such as Slack's "@U01ABCDEFGH", by names. */
 export async function withMentionedNames(text: string, channel: IMChannel): Promise<string> {
   const ids = [...new Set(text.match(MENTIONED_ID))];
   const named = await Promise.all(ids.map(async (id) => [id, await nameInTime(id, channel)] as const));

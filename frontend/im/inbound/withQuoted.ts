@@ -1,8 +1,9 @@
 const QUOTED = "【引用消息】";
 
 /**
- * Puts what a message answers before its words, in one paragraph. An empty quotation is one that can't be read; without
- * any the words stay as they are.
+ * Puts the quoted message that somebody has answered before his own words, so that the agent knows what he refers to.
+ * If `quoted` is empty, a note says that it can't be read. If it is undefined, he has answered none, and `text` stays
+ * as it is.
  */
 export function withQuoted(quoted: string | undefined, text: string): string {
   if (quoted === undefined) return text;

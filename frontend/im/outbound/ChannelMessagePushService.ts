@@ -13,7 +13,7 @@ export type SendRequest = Extract<ChannelPushRequest, { action: "send" }>;
 export interface PushTarget {
   id: string;
   type: "chat" | "user";
-  /** The chat that the target is known from. */
+  /** The chat with this recipient, if he has written before. Some platforms can't reach him without it. */
   session?: IMSession;
 }
 
@@ -33,10 +33,13 @@ export interface ChannelDelivery {
 
 type FindRequest = Extract<ChannelPushRequest, { action: "find" }>;
 
-/** Ends a push with a sentence for the agent and the user. */
+/** The message can't be sent. The error's text is a sentence for the agent or the user. */
 class PushRefusal extends Error {}
 
-/** Lists the channels for the agent, and sends messages that answer nobody. */
+/**
+ * Lists the channels for the agent, and sends messages that nobody has asked for in a chat, such as the result of a
+ * task.
+ */
 export class ChannelMessagePushService {
   readonly #directory: ChannelDirectory;
   readonly #delivery: ChannelDelivery;
@@ -68,7 +71,8 @@ export class ChannelMessagePushService {
     if (content.length > MAX_MESSAGE_LENGTH && !request.isTaskResult) {
       throw new PushRefusal(`发送内容超过 ${MAX_MESSAGE_LENGTH} 个字符，请缩短后重试。`);
     }
-    // The user reads how a task's result went; everything else is for the agent, whose tools speak Chinese.
+    // The user reads whether a task's result was delivered, so those texts are in his language. All others are for the
+    // agent, whose tools speak Chinese.
     const texts = request.isTaskResult ? getTexts(channelPushTexts) : channelPushTexts["zh-CN"];
     const channel =
       request.mayReach === "user"
@@ -112,7 +116,10 @@ function summaryOf(
   return { success: false, message, isUnconfirmed };
 }
 
-/** For a task: the channel that the agent has named, else the chat in which the user has asked for it. */
+/**
+ * Finds where a scheduled task sends its results: through the channel that the agent has named, otherwise to the chat
+ * in which the user has asked for the task.
+ */
 function find(
   { channel, originConversationId }: FindRequest,
   channels: IMChannel[],
@@ -126,7 +133,7 @@ function find(
   return { success: true, message: "", channelId: session?.channelId, sessionKey: session?.key };
 }
 
-/** The channel in which the user has written last. */
+/** The channel in which the user himself has written last. */
 function channelOfUser(channels: IMChannel[], sessions: IMSession[]): IMChannel {
   const known = channels.filter(({ enabled, ownerId }) => enabled && ownerId);
   const lastHeard = (channel: IMChannel) => sessionsOfUser(channel, sessions)[0]?.lastActiveAt ?? 0;
@@ -170,7 +177,10 @@ function resolveChannel(channels: IMChannel[], selector = "", texts: ChannelPush
   );
 }
 
-/** `sessions` are those of the channel, newest first. What names nobody goes to whom the user has chosen, else to himself. */
+/**
+ * `sessions` are those of the channel, newest first. A message that names no recipient goes to those whom the user has
+ * chosen for the channel, otherwise to the user himself.
+ */
 function resolveTargets(
   channel: IMChannel,
   sessions: IMSession[],
@@ -191,7 +201,7 @@ function resolveTargets(
       { id, type: targetType, session: sessions.find((one) => one.chatId === id || one.userId === id) },
     ];
   }
-  // When the chat of a task is gone, its result goes to the channel's usual recipients.
+  // If the chat that was to get a task's results no longer exists, they go to the channel's usual recipients.
   if (targetType === "session" && !(request.isTaskResult && !sessions.some(({ key }) => key === id)))
     return [targetOfSession(namedSession(sessions, id, targetId))];
   if (targetType === "recent_session") {
@@ -206,7 +216,10 @@ function refuseWithoutTarget({ name }: IMChannel, texts: ChannelPushTexts): neve
   throw new PushRefusal(format(texts.noTarget, { name }));
 }
 
-/** Platforms take ids alone: a message to "Anna" would fail with a code that tells the agent nothing. */
+/**
+ * Refuses a name in place of an id, and tells the agent the keys of the matching sessions. Platforms accept only ids:
+ * for "Anna" they would return a code that tells the agent nothing.
+ */
 function refuseName(id: string, sessions: IMSession[]): void {
   const named = sessions.filter(({ userName, chatName }) => userName === id || chatName === id);
   if (named.length === 0 || sessions.some(({ userId, chatId }) => userId === id || chatId === id)) return;
@@ -214,7 +227,7 @@ function refuseName(id: string, sessions: IMSession[]): void {
   throw new PushRefusal(`“${id}”是名字，不是 ID。请用 target_type=session 和会话 key：${keys}`);
 }
 
-/** Who gets the results of scheduled tasks. */
+/** Who gets the results of scheduled tasks: the recipients chosen for the channel, otherwise the user himself. */
 export function recipientsOf(channel: IMChannel, sessions: IMSession[]): PushTarget[] {
   const chosen = defaultTargetsOf(channel, newestFirst(sessions, channel));
   if (chosen.length > 0 || !channel.ownerId) return chosen;

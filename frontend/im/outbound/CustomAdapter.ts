@@ -1,7 +1,7 @@
 import { BaseAdapter } from "./BaseAdapter.ts";
 import type { IMAdapterConfig, TavoMessage } from "./IMAdapter.ts";
 
-/** Posts to an address of the user's own. */
+/** Posts messages as JSON to an HTTP address that the user has entered. */
 export class CustomAdapter extends BaseAdapter {
   readonly config: IMAdapterConfig = {
     platform: "custom",

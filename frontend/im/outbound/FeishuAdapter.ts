@@ -12,7 +12,7 @@ export class FeishuAdapter extends BaseAdapter {
   readonly config: IMAdapterConfig = {
     platform: "feishu",
     displayName: "飞书",
-    // Bytes of the whole request.
+    // Counted in bytes of the whole request.
     maxLength: 30_000,
     chunkMode: "newline",
     supportsMarkdown: true,
@@ -25,7 +25,7 @@ export class FeishuAdapter extends BaseAdapter {
     return { msg_type: "interactive", card: cardOf(message) };
   }
 
-  /** A card travels as JSON inside JSON, so a line break or a quotation mark takes several bytes. */
+  /** Feishu gets the text as JSON within JSON, where a line break or a quotation mark takes several bytes. */
   protected override sizeOf(text: string): number {
     return bytesOf(JSON.stringify(JSON.stringify(text))) - bytesOf(JSON.stringify(JSON.stringify("")));
   }
@@ -54,7 +54,7 @@ export class FeishuAdapter extends BaseAdapter {
     return { messageId: sentId };
   }
 
-  /** Nothing where the app may not read the user, or the request fails. */
+  /** Undefined if the app has no right to read the user's name, or if the request fails. */
   async resolveUserName(token: string, openId: string): Promise<string | undefined> {
     const known = this.#names.get(openId);
     if (known) return known;

@@ -1,6 +1,6 @@
-/** A message on its way out, in no platform's form yet. */
+/** A message to be sent, not yet in the format of any platform. */
 export interface TavoMessage {
-  /** Markdown for the platforms that draw it. */
+  /** In Markdown. Adapters convert it for platforms that can't show it. */
   content: string;
   title?: string;
   color?: "success" | "warning" | "danger" | "info";
@@ -10,23 +10,25 @@ export interface TavoMessage {
 export interface IMAdapterConfig {
   platform: string;
   displayName: string;
-  /** How much one request may hold; each adapter has its own measure. */
+  /** How much one request may hold. Each adapter decides what is counted, such as characters or bytes. */
   maxLength: number;
   /** Whether a text that is too long is cut between lines, or just anywhere. */
   chunkMode: "newline" | "length";
   supportsMarkdown: boolean;
   supportsCard: boolean;
-  /** The sender gets no "received" message before the answer. Nothing ever edits a message that was sent. */
+  /**
+   * If set, the sender gets no "received" message before the answer. Despite the name, a sent message is never edited.
+   */
   supportsMessageUpdate?: boolean;
   skipThinkingAck?: boolean;
 }
 
-/** Where a message goes through a platform's API. */
+/** Where a message is sent through a platform's API. */
 export interface DirectReplyContext {
-  /** A chat, or with "open_id" a user. */
+  /** The id of a chat or, if `receiveIdType` is "open_id", of a user. */
   chatId: string;
   receiveIdType: "chat_id" | "open_id";
-  /** The message that is answered. */
+  /** The id of the message that this one answers. */
   messageId?: string;
   threadTs?: string;
   contextToken?: string;
@@ -35,20 +37,25 @@ export interface DirectReplyContext {
 }
 
 /**
- * One platform's way out. Both ways of sending split what is too long for one request, send piece after piece, and
- * fail with a text that begins with the platform's name in brackets.
+ * Sends messages to one platform. Both `sendMessage` and `replyToChat` split a message that is too long for one
+ * request, send the pieces in order, and fail with a text that begins with the platform's name in brackets.
  */
 export interface IMAdapter {
   readonly config: IMAdapterConfig;
   /** The platform's JSON for a message that fits into one request. */
   formatOutbound(message: TavoMessage): object;
-  /** Fails when the platform refuses the channel's credentials. Absent where it can't be asked. */
+  /**
+   * Fails if the platform refuses the channel's credentials. Missing where the platform offers no way to check them.
+   */
   checkAccess?(token: string): Promise<void>;
-  /** For messages that name their sender by an id alone. Nothing where the app may not read the user. */
+  /** Finds a user's name, for messages that have only his id. Undefined if the app has no right to read it. */
   resolveUserName?(token: string, userId: string): Promise<string | undefined>;
-  /** To an incoming webhook. */
+  /** Sends a message to the address of an incoming webhook. */
   sendMessage(url: string, message: TavoMessage, headers?: Record<string, string>): Promise<void>;
-  /** Through the platform's API, with a channel's access token. Absent where a platform has only webhooks. */
+  /**
+   * Sends a message through the platform's API, with a channel's access token. Missing for platforms that have only
+   * webhooks.
+   */
   replyToChat?(
     token: string,
     context: DirectReplyContext,

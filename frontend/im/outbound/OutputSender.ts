@@ -12,7 +12,7 @@ import { tokenManager, withToken } from "./TokenManager.ts";
 
 type ExtractMode = "last_message" | "full_reply" | "custom_template";
 
-/** Where a message goes that answers nobody, and what of a conversation it holds. */
+/** Where a message goes that is no answer to somebody in a chat, and which part of a conversation it contains. */
 export interface OutputConfig {
   target: "webhook" | "im_channel";
   platform?: string;
@@ -20,7 +20,7 @@ export interface OutputConfig {
   customHeaders?: Record<string, string>;
   outputChannelId?: string;
   outputChatId?: string;
-  /** Several, with commas between them. */
+  /** Several ids, separated by commas. */
   outputChatIds?: string;
   outputUserIds?: string;
   extractMode: ExtractMode;
@@ -38,9 +38,9 @@ export interface OutputTemplateContext {
 
 export interface OutputSendResult {
   success: boolean;
-  /** Also set when only some of several targets were reached. */
+  /** Also set if the message has reached only some of its recipients. */
   error?: string;
-  /** It has most likely arrived all the same. */
+  /** The platform has not confirmed the message in time, but it has most likely arrived. */
   isUnconfirmed?: boolean;
 }
 
@@ -55,7 +55,10 @@ const placeholders: [name: string, member: keyof OutputTemplateContext][] = [
   ["$EVENT_DATA", "eventData"],
 ];
 
-/** Sends results to a webhook or through a channel. Nothing here fails: the result tells how it went. */
+/**
+ * Sends results to a webhook or through a channel. No method throws: the returned `OutputSendResult` says whether it
+ * worked.
+ */
 export class OutputSender {
   extractAIResponse(conversationId: string, mode: ExtractMode): string {
     const { messages = [] } = useChatStore.getState().conversations[conversationId] ?? {};
@@ -69,7 +72,7 @@ export class OutputSender {
       .join("\n\n");
   }
 
-  /** Also puts what the agent has said into the context. */
+  /** Also sets `context.aiResponse`, which the custom template may contain. */
   buildMessage(
     conversationId: string,
     { extractMode, customTemplate }: Pick<OutputConfig, "extractMode" | "customTemplate">,
@@ -84,7 +87,7 @@ export class OutputSender {
     return { content, title: context.triggerName, color: "info", footer };
   }
 
-  /** One name after another: a value may hold the names that come after its own. */
+  /** Fills in the placeholders one after another. A value may thus contain placeholders that come later in the list. */
   replaceVariables(template: string, context: OutputTemplateContext): string {
     return placeholders.reduce(
       (text, [name, member]) => text.replaceAll(name, () => context[member] ?? ""),
@@ -102,7 +105,7 @@ export class OutputSender {
     return sendToWebhook(platform, webhookUrl, message, customHeaders);
   }
 
-  /** `receiveIdType` says what `outputChatId` is. */
+  /** `receiveIdType` says whether `output.outputChatId` is the id of a chat or of a user. */
   async send(
     output: OutputConfig,
     message: TavoMessage,

@@ -10,7 +10,7 @@ export class SlackAdapter extends BaseAdapter {
   readonly config: IMAdapterConfig = {
     platform: "slack",
     displayName: "Slack",
-    // Of one section, as it is sent.
+    // Counted in characters of one section, after the conversion to Slack's format.
     maxLength: 3000,
     chunkMode: "newline",
     supportsMarkdown: false,
@@ -61,7 +61,7 @@ export class SlackAdapter extends BaseAdapter {
   }
 }
 
-/** Markdown in Slack's own dialect, in which `&`, `<` and `>` are control characters. */
+/** Converts Markdown to Slack's own format, in which `&`, `<` and `>` are control characters. */
 function toMrkdwn(markdown: string): string {
   return (
     markdown
@@ -69,11 +69,12 @@ function toMrkdwn(markdown: string): string {
       .replaceAll("&", "&amp;")
       .replaceAll("<", "&lt;")
       .replaceAll(">", "&gt;")
-      // At the beginning of a line it would be a quotation.
+      // At the beginning of a line, the `>` of ">500 pcs" would make the line a quotation, so it becomes a similar
+      // character.
       .replace(/^&gt;(?! )(?=[A-Z\p{Sc}=]{0,4} ?\d)/gmu, "＞")
       .replace(/^#{1,3} (.*)$/gm, (_, heading: string) => `*${heading.replaceAll("**", "")}*`)
       .replace(/\*\*(.+?)\*\*/g, "*$1*")
-      // An address may have brackets of its own, as in "catalogue(1).pdf".
+      // The address of a link may itself contain brackets, as in "catalogue(1).pdf".
       .replace(/\[([^\]]+)\]\(([^()]*(?:\([^()]*\)[^()]*)*)\)/g, "<$2|$1>")
       .replace(/~~(.+?)~~/g, "~$1~")
       .replace(/^- /gm, "• ")

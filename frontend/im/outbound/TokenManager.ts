@@ -11,7 +11,7 @@ interface AccessToken {
 
 type FetchToken = (appId: string, appSecret: string) => Promise<AccessToken>;
 
-/** A token that ends this soon is fetched anew. */
+/** A token that expires within this time is no longer used: it could expire before the platform reads it. */
 const REFRESH_BUFFER_MS = 5 * 60_000;
 const DEFAULT_LIFETIME_SECONDS = 7200;
 const YEAR_MS = 365 * 24 * 60 * 60_000;
@@ -54,19 +54,20 @@ const fetchers: Record<string, FetchToken> = {
     };
   },
 
-  // These two have no other token than what the user has stored.
+  // For Slack and WeChat, the secret that the channel stores is itself the access token.
   slack: async (_, appSecret) => ({ token: appSecret, expiresAt: Date.now() + YEAR_MS }),
   wechat: async (_, appSecret) => ({ token: appSecret, expiresAt: Date.now() + YEAR_MS }),
 };
 
-/** The channels' access tokens, in memory only. */
+/** The access tokens of the channels. They are kept in memory only. */
 export class TokenManager {
   readonly #entries = new Map<string, AccessToken & { appSecret: string }>();
 
   async getToken(platform: string, appId: string, appSecret: string): Promise<string> {
     const key = `${platform}:${appId}`;
     const entry = this.#entries.get(key);
-    // A bot that is bound anew keeps its id and gets another secret.
+    // If the user binds a bot again, it keeps its id but gets another secret. A token for the old secret is then
+    // useless.
     const isCurrent = entry?.appSecret === appSecret && entry.expiresAt > Date.now() + REFRESH_BUFFER_MS;
     if (isCurrent) return entry.token;
     const fetchToken = Object.hasOwn(fetchers, platform)
@@ -87,7 +88,9 @@ export const tokenManager = new TokenManager();
 
 type Credentials = Pick<IMChannel, "platform" | "appId" | "appSecret">;
 
-/** Hands the work an access token of the channel, and another one when the platform takes that no longer. */
+/**
+ * Calls `work` with an access token of the channel. If the platform refuses that token, calls it again with a new one.
+ */
 export async function withToken<Result>(
   { platform, appId, appSecret }: Credentials,
   work: (token: string) => Result | Promise<Result>,
@@ -101,7 +104,8 @@ export async function withToken<Result>(
     if (!["401", "token", "auth"].some((word) => message.includes(word))) throw error;
     tokenManager.invalidate(platform, appId);
     const renewed = await getToken();
-    // The failure was about something else, or the user's own secret is refused.
+    // The same token again: either it was not the cause of the failure, or it is the user's own secret, which can't be
+    // renewed.
     if (renewed === token) throw error;
     return work(renewed);
   }

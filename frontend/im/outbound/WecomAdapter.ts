@@ -9,7 +9,7 @@ export class WecomAdapter extends BaseAdapter {
   readonly config: IMAdapterConfig = {
     platform: "wecom",
     displayName: "企业微信",
-    // Bytes.
+    // Counted in bytes.
     maxLength: 4096,
     chunkMode: "newline",
     supportsMarkdown: true,
@@ -36,7 +36,7 @@ export class WecomAdapter extends BaseAdapter {
     return codedRefusal(errcode, errmsg, "errcode");
   }
 
-  /** Nothing to ask: WeCom has given a token, which it does only for the right credentials. */
+  /** Nothing is left to check: the caller has a token, and WeCom gives one only for the right credentials. */
   async checkAccess(): Promise<void> {}
 
   override async replyToChat(

@@ -54,7 +54,10 @@ class OutputSenderChannelDelivery implements ChannelDelivery {
   }
 }
 
-/** In a group there is a conversation for each member. The one that has sent the text itself remembers it. */
+/**
+ * Notes the sent text in the conversations of everybody who has got it (in a group, each member has one), so that the
+ * agent knows what they answer to. The conversation that has sent the text knows it anyway.
+ */
 function noteInChat(
   channelId: string,
   targetId: string,
@@ -82,12 +85,15 @@ const channelMessagePushService = new ChannelMessagePushService(
   new OutputSenderChannelDelivery(),
 );
 
-/** With a readable name: some platforms give only ids, by which the agent could not find "Anna". */
+/** Gives the session a readable name. Some platforms give only ids, by which the agent could not find "Anna". */
 function named(session: IMSession): IMSession {
   return { ...session, userName: personOf(session) };
 }
 
-/** What the agent and scheduled tasks send through the user's channels. Never fails. */
+/**
+ * Lists the user's channels, finds one, or sends a message through it, for the agent and for scheduled tasks. Never
+ * fails.
+ */
 export async function pushToChannel(request: ChannelPushRequest): Promise<ChannelPushResult> {
   await hydrateChannelSecrets();
   return channelMessagePushService.execute(request);

@@ -1,6 +1,6 @@
 const SIGNS = new RegExp(
   [
-    // Addresses and code stay as they are.
+    // Matches web addresses and code as a whole, so that the signs in them are not replaced.
     "https?:[!-~]+|(`+).*?\\1",
     "(?<=[a-zA-Z\\d)%])\\*(?=[a-zA-Z\\d])|(?<=[\\d)%])\\*(?=\\()|(?<=\\d)\\*{3,}(?=\\d)",
     "(?<=[\\p{L}\\d%])~(?=[\\p{L}\\d\\p{Sc}])",
@@ -13,8 +13,9 @@ const SIGNS = new RegExp(
 const LOOK_ALIKES: Record<string, string> = { "*": "×", "~": "～", ">": "＞" };
 
 /**
- * Chat platforms take the stars of "60*40*30 cm" for italics, "3~5 days, 10~15 days" for struck out and ">500 pcs" for a
- * quotation, count on from the first of the positions 2, 5 and 7, and know no common way to escape a sign.
+ * Replaces signs that chat platforms would take for formatting by similar characters, since there is no escape that all
+ * platforms know. Otherwise "60*40*30 cm" would lose its stars to italics, "3~5 days, 10~15 days" would be struck out,
+ * ">500 pcs" would become a quotation, and a list of the positions 2, 5 and 7 would be numbered 2, 3 and 4.
  */
 export function withLookAlikes(markdown: string): string {
   let last = 0;
@@ -25,7 +26,7 @@ export function withLookAlikes(markdown: string): string {
       return isCounted ? found : `${number}.\u00a0`;
     }
     const sign = found.charAt(0);
-    // A star or a tilde without a second one is shown as it is.
+    // A star or tilde formats nothing if the text has no second one, so it stays.
     const isAlone = sign !== ">" && markdown.indexOf(sign) === markdown.lastIndexOf(sign);
     const { [sign]: lookAlike } = LOOK_ALIKES;
     return isAlone || !lookAlike ? found : lookAlike.repeat(found.length);

@@ -1,8 +1,8 @@
 const CODE_BLOCK = /^[ \t]*```.*\n([\s\S]*?)^[ \t]*```[ \t]*$\n?/m;
 
 /**
- * Markdown for people who see its signs: those that only set text off are left out. A sign that may mean something
- * stays, as in "20*30*40 cm", "~~9.5~~ 9.2 dollars" and "> 500 pieces".
+ * Converts Markdown for platforms that would show its signs. Signs that only format text are removed. Those that may
+ * mean something stay, as in "20*30*40 cm", "~~9.5~~ 9.2 dollars" and "> 500 pieces".
  */
 export function plainTextOf(markdown: string): string {
   return markdown
@@ -14,7 +14,7 @@ export function plainTextOf(markdown: string): string {
 function withoutSigns(text: string): string {
   return (
     text
-      // The line between a table's head and its rows.
+      // Removes the line between a table's head and its rows.
       .replace(/^(?=.*\|)(?=.*--)[-:| \t]+$\n?/gm, "")
       .replace(/^[ \t]*\|[ \t]*(.*?)[ \t]*\|[ \t]*$/gm, "$1")
       .replace(/<br ?\/?>/gi, " ")

@@ -1,19 +1,23 @@
 import { getDesktopFetch, isProxyTimeoutError, ProxyFetchError } from "../../shell/api/proxyFetch.ts";
 import { delay } from "../../shell/boot/backendHealth.ts";
 
-/** Far more than platforms take to confirm a message. After that nobody knows whether it has arrived. */
+/** Platforms confirm a message much faster than this. After that time, nobody can tell whether it has arrived. */
 const CONFIRMATION_LIMIT_MS = 60_000;
 
-/** Together a minute, in which most networks are back. Whoever gets an error in place of his answer asks once more. */
+/**
+ * The retries last a good minute, by which time most network failures are over. If they stopped earlier, people would
+ * get an error instead of the answer, and ask again.
+ */
 const RETRY_DELAYS_MS = [1000, 3000, 8000, 20_000, 40_000];
-/** With these answers a platform has surely not taken the message: it is sent again. */
+/** With these HTTP statuses the platform has certainly not accepted the message, so it is sent again. */
 const BUSY = [429, 503];
-/** With these it may have taken the message: sent again, it could arrive twice. */
+/** With these HTTP statuses the platform may have accepted the message: sent again, it could arrive twice. */
 const BROKEN = [500, 502, 504];
 
 /**
- * Asks a platform once. What fails on its way and may have arrived fails like an answer that is late: nobody gets a message
- * twice. `isHarmless`: it may be asked for any number of times.
+ * Sends a request once. If it fails but may have reached the platform, the error looks like a time-out, after which no
+ * caller sends the message again. `isHarmless` marks a request that can be repeated without any effect, such as a
+ * question.
  */
 export async function askPlatformOnce(
   url: string,
@@ -27,7 +31,10 @@ export async function askPlatformOnce(
   });
 }
 
-/** Asks a platform's API, and asks again while that has surely not been heard. */
+/**
+ * Sends a request to a platform's API. Repeats it only while the platform has certainly not accepted it, or if it is
+ * harmless.
+ */
 export async function askPlatform(
   url: string,
   init?: RequestInit,

@@ -1,4 +1,4 @@
-/** Where the platforms' public APIs are. The host puts a gateway or a stand-in in their place where one is set. */
+/** The addresses of the platforms' public APIs. The host replaces them if a gateway or a test server is configured. */
 export const platformHosts = {
   feishu: "https://open.feishu.cn",
   dingtalk: "https://api.dingtalk.com",
@@ -6,7 +6,7 @@ export const platformHosts = {
   slack: "https://slack.com",
   wechat: "https://ilinkai.weixin.qq.com",
   wechatMedia: "https://novac2c.cdn.weixin.qq.com",
-  /** Where apps are registered. */
+  /** Feishu and Lark create new apps at these two addresses. */
   feishuAccounts: "https://accounts.feishu.cn",
   larkAccounts: "https://accounts.larksuite.com",
 };

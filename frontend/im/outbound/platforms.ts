@@ -9,7 +9,7 @@ import type { IMAdapter } from "./IMAdapter.ts";
 import { SlackAdapter } from "./SlackAdapter.ts";
 import { WecomAdapter } from "./WecomAdapter.ts";
 
-/** In the order in which the user chooses among them. */
+/** In the order in which the settings offer the platforms. */
 const builtIn: IMAdapter[] = [
   new FeishuAdapter(),
   new DingtalkAdapter(),
@@ -19,19 +19,19 @@ const builtIn: IMAdapter[] = [
   new CustomAdapter(),
 ];
 
-/** The program's own first, then those of plugins. */
+/** If a plugin uses the name of a built-in platform, the built-in adapter wins. */
 export function getAdapter(platform: string): IMAdapter | undefined {
   return builtIn.find(({ config }) => config.platform === platform) ?? getIMPlugin(platform)?.adapter;
 }
 
-/** The platforms that a channel can be made for. */
+/** The platforms for which the user can add a channel. */
 export function getIMPlatformOptions(): { value: string; label: string }[] {
   return [...builtIn.map(({ config }) => config), ...getRegisteredPluginManifests()]
     .filter(({ platform }) => platform !== "custom")
     .map(({ platform }) => ({ value: platform, label: getPlatformDisplayName(platform) }));
 }
 
-/** In the user's language; that of a plugin as its manifest has it. */
+/** The platform's name in the user's language. For a plugin's platform it is the name in the manifest. */
 export function getPlatformDisplayName(platform: string): string {
   const names: Record<string, string> = getTexts(imChannelTexts).platforms;
   const ownName = Object.hasOwn(names, platform) ? names[platform] : undefined;

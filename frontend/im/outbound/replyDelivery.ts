@@ -15,7 +15,7 @@ const log = createLogger("StreamingReply");
 const ACKNOWLEDGEMENT: TavoMessage = { content: "收到，正在分析..." };
 const PROCESSING_EMOJI = "OnIt";
 
-/** What is needed to answer a message. */
+/** What is needed to answer a chat message. */
 export interface ReplyHandle {
   platform: string;
   replyContext: IMReplyContext;
@@ -25,18 +25,20 @@ export interface ReplyHandle {
 
 export interface DeliveryResult {
   success: boolean;
-  /** For the user to read. */
+  /** Why the message was not delivered, in words for the user. */
   error?: string;
 }
 
-/** Tells the sender that his message has arrived, where that is done with a message. Never fails. */
+/** Sends the "received" message, unless the platform's adapter does without it. Never fails. */
 export async function sendThinking(handle: ReplyHandle): Promise<void> {
   if (getAdapter(handle.platform)?.config.skipThinkingAck) return;
   const { success, error } = await sendFinal(handle, ACKNOWLEDGEMENT);
   if (!success) log.warn("Thinking send failed (non-critical):", error);
 }
 
-/** Answers in the chat that a message came from. Never fails: the result tells how it went. */
+/**
+ * Answers in the chat that a message came from. Never fails: the returned result says whether the answer was delivered.
+ */
 export async function sendFinal(handle: ReplyHandle, message: TavoMessage): Promise<DeliveryResult> {
   try {
     await deliver(handle, message);
@@ -47,7 +49,7 @@ export async function sendFinal(handle: ReplyHandle, message: TavoMessage): Prom
 }
 
 /**
- * The same, but fails with what went wrong, for the user to read: with an `UnconfirmedError` when the message has most
+ * Like `sendFinal`, but throws an error with a text for the user. It is an `UnconfirmedError` if the message has most
  * likely arrived.
  */
 export async function deliver(
@@ -85,8 +87,8 @@ export function toDirectReplyContext(
 }
 
 /**
- * Marks a Feishu message as being worked on. The answer takes the mark away again; there is none where the mark could
- * not be set. Never fails.
+ * Puts a reaction on a Feishu message, which shows that it is being worked on. Returns the function that removes it;
+ * undefined if it could not be set. Never fails.
  */
 export async function addProcessingReaction({
   platform,

@@ -1,11 +1,11 @@
 export interface SplitRules {
   limit: number;
-  /** How much of the limit a text takes. Lines add up. */
+  /** How much of `limit` a text takes. The sizes of its lines must add up to that of the whole text. */
   sizeOf: (text: string) => number;
   mode: "newline" | "length";
-  /** Stands behind every piece that ends inside a line; `room` is what it may take. */
+  /** Added to every piece that ends within a line. `room` is the part of `limit` that is reserved for it. */
   mark: { text: string; room: number };
-  /** The end of a line that was cut stands in one piece with the lines after it. */
+  /** If a line has to be cut, its last part is put into one piece with the lines after it. */
   joinsRest?: boolean;
 }
 
@@ -56,7 +56,7 @@ function cutAnywhere(text: string, { limit, sizeOf, mark }: SplitRules): string[
   return [...pieces, rest];
 }
 
-/** Where the longest beginning ends that takes no more than `room`. */
+/** Returns where the first piece of `text` ends: as late as `room` allows, and not inside a character. */
 function endOfPiece(text: string, room: number, sizeOf: SplitRules["sizeOf"]): number {
   let fits = 0;
   let tooLong = Math.min(text.length, 2 * room) + 1;
@@ -66,6 +66,6 @@ function endOfPiece(text: string, room: number, sizeOf: SplitRules["sizeOf"]): n
     else tooLong = middle;
   }
   const start = characters.segment(text.slice(0, fits + 2)).containing(fits)?.index;
-  // A single character that takes the whole room has to be cut after all.
+  // A character may consist of several code units, as emojis do. If one does not even fit alone, it has to be cut.
   return start || fits || 1;
 }

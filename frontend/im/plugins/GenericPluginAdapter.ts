@@ -15,12 +15,15 @@ import {
 const log = createLogger("GenericPlugin");
 
 const DEFAULT_MAX_LENGTH = 20_000;
-/** A piece must have room for more than the mark that another follows. */
+/**
+ * A smaller `maxLength` in a manifest is ignored: it would leave no room beside the mark that says that another piece
+ * follows.
+ */
 const SHORTEST_MAX_LENGTH = 9;
 const LONGEST_PLAIN_TEXT = 3000;
 const COLORS = { success: "#36a64f", warning: "#ff9800", danger: "#e53935", info: "#2196f3" };
 
-/** Sends to a platform as its manifest says. */
+/** Sends messages to a plugin's platform in the way that the plugin's manifest describes. */
 export class GenericPluginAdapter extends BaseAdapter {
   readonly config: IMAdapterConfig;
   readonly #manifest: IMPluginManifest;
@@ -94,7 +97,9 @@ export class GenericPluginAdapter extends BaseAdapter {
   }
 }
 
-/** A token for the channel's credentials, and when it ends. */
+/**
+ * Gets an access token for a channel's credentials from the address in the manifest, and the time at which it expires.
+ */
 export async function fetchManifestToken(
   { platform, auth }: IMPluginManifest,
   appId: string,

@@ -2,8 +2,8 @@ import { isRecord } from "../../../shared/isRecord.ts";
 import { toBase64 } from "../../shell/base64.ts";
 
 /**
- * A platform described as data, in a plugin's `manifest.json`. Where a member is a path, it names a field of a JSON
- * object by its keys, with dots between them. Templates are JSON with "{{names}}" in their texts.
+ * The content of a plugin's `manifest.json`, which describes a chat platform as data. A path names a field of a JSON
+ * object by its keys, with dots between them. In a template, "{{name}}" stands for a value.
  */
 export interface IMPluginManifest {
   platform: string;
@@ -17,7 +17,7 @@ export interface IMPluginManifest {
     tokenUrl?: string;
     bodyTemplate?: object;
     tokenPath?: string;
-    /** In seconds. */
+    /** The path to the token's lifetime, which is in seconds. */
     expiresPath?: string;
   };
   send?: {
@@ -27,7 +27,7 @@ export interface IMPluginManifest {
     bodyTemplate: object;
     responseMessageIdPath?: string;
   };
-  /** Paths into what the platform posts. */
+  /** Paths to the fields of a message that the platform posts to this computer. */
   inbound?: {
     text: string;
     senderId: string;
@@ -35,10 +35,10 @@ export interface IMPluginManifest {
     senderName?: string;
     isBotFilter?: string;
     isDirect?: string;
-    /** For platforms that name a chat only when it is a group. */
+    /** The path to a field that only messages in groups have. A message without it came in a direct chat. */
     isDirectAbsent?: string;
   };
-  /** Tells the platform where this computer takes its posts. */
+  /** How the platform is told the address to which it posts messages for this computer. */
   heartbeat?: {
     url: string;
     intervalMs?: number;
@@ -64,7 +64,10 @@ export function valueAt(source: unknown, path: string | undefined): unknown {
     );
 }
 
-/** In one pass: what a value holds is never taken for a name. Lists stay as they are. */
+/**
+ * Fills in all placeholders in one pass, so that a value that looks like a placeholder stays as it is. Does not look
+ * into arrays.
+ */
 export function replaceTemplateVars<Template extends object>(
   template: Template,
   variables: Record<string, string>,

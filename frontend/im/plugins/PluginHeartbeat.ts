@@ -15,20 +15,20 @@ const DEFAULT_INTERVAL_MS = 10_000;
 const LONGEST_WAIT_MS = 5 * 60_000;
 const QUIET_FROM = 3;
 
-/** Keeps a platform informed of the address at which this computer takes its posts. */
+/** Keeps a plugin's platform informed of the address to which it posts messages for this computer. */
 export class PluginHeartbeat {
   readonly #plugin: LoadedPlugin;
   readonly #onChange: () => void;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #isStopped = false;
-  /** What the platform has accepted last. */
+  /** The address that the platform has accepted last. */
   #lastPath: string | undefined;
   #failures = 0;
   status: ChannelStatus = "connecting";
-  /** For the user to read. */
+  /** Why the platform could not be told the address, in words for the user. */
   failure: string | undefined;
 
-  /** `onChange` is told of each registration, and of each failure. */
+  /** `onChange` is called when the platform has accepted the address, and after each failure. */
   constructor(plugin: LoadedPlugin, onChange: () => void) {
     this.#plugin = plugin;
     this.#onChange = onChange;
@@ -65,7 +65,7 @@ export class PluginHeartbeat {
     if (!this.#isStopped) this.#onChange();
   }
 
-  /** Whether there was something to tell the platform. */
+  /** Tells the platform the current address. Returns false if it knows that address already. */
   async #register(): Promise<boolean> {
     const { manifest, config } = this.#plugin;
     const { heartbeat, platform } = manifest;

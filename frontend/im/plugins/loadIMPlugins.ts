@@ -18,7 +18,10 @@ export interface LoadedPlugin {
   config: IMPluginConfig;
 }
 
-/** Registers the platforms that lie in `~/.tavo/im-plugins`, a folder each. Never fails, whatever lies there. */
+/**
+ * Registers the platforms of the plugins in `~/.tavo/im-plugins`, which has a folder for each. Never fails: a broken
+ * plugin is logged and skipped.
+ */
 export const loadIMPlugins = once(async (): Promise<LoadedPlugin[]> => {
   const entries = await homeDir()
     .then((home) => readDir(`${home}/.tavo/im-plugins`))
@@ -56,7 +59,10 @@ async function loadSinglePlugin(folder: string): Promise<LoadedPlugin> {
   return { manifest, config };
 }
 
-/** People write these files. `trim` also removes the mark that some editors on Windows begin a file with. */
+/**
+ * People write these files by hand. `trim` also removes the byte order mark, with which some Windows editors begin a
+ * file.
+ */
 async function readJson(path: string) {
   return JSON.parse((await readTextFile(path)).trim());
 }

@@ -2,7 +2,7 @@ import { isRecord } from "../../../shared/isRecord.ts";
 import type { NormalizedIMMessage } from "../inbound/NormalizedIMMessage.ts";
 import { type IMPluginManifest, valueAt } from "./IMPluginManifest.ts";
 
-/** Nothing for what is no message to answer. */
+/** Returns undefined if the payload is no message that needs an answer. */
 export function parseManifestInbound(
   { platform, displayName, inbound }: IMPluginManifest,
   payload: unknown,
@@ -17,7 +17,7 @@ export function parseManifestInbound(
   const isDirect = inbound.isDirect
     ? ["direct", "p2p", true].includes(valueAt(payload, inbound.isDirect) as string)
     : inbound.isDirectAbsent !== undefined && !valueAt(payload, inbound.isDirectAbsent);
-  // Some platforms name no chat where two are alone.
+  // Some platforms give no chat id in a direct chat. The sender's id takes its place.
   const chatId = String(valueAt(payload, inbound.chatId) || (isDirect ? senderId : ""));
   const own = ownMentions(displayName, payload.bot_id);
   const messageId = payload.message_key ?? payload.message_id ?? payload.msg_id;
@@ -38,7 +38,10 @@ export function parseManifestInbound(
   };
 }
 
-/** Finds the mentions of the bot. Mentions of other people and mail addresses are part of what is said, and stay. */
+/**
+ * Finds the mentions of the bot, which are removed from the text. Mentions of other people and mail addresses stay,
+ * because they are part of the message.
+ */
 function ownMentions(displayName: string, botId: unknown): RegExp {
   const name = displayName.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
   return new RegExp(`(?<![\\w.+-])@(?:tavo\\w*|${name}|<=#${Number(botId)}=>)\\s*`, "gi");

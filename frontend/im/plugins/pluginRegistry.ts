@@ -4,7 +4,7 @@ import type { IMAdapter } from "../outbound/IMAdapter.ts";
 
 const log = createLogger("IMPlugin");
 
-/** What the rest of the program knows of a platform that a plugin brings. */
+/** What the rest of the program knows about a plugin's platform. */
 export interface IMPluginView {
   platform: string;
   displayName: string;
@@ -16,13 +16,13 @@ export interface IMPluginRegistration {
   manifest: IMPluginView;
   adapter: IMAdapter;
   parseInbound(payload: unknown): NormalizedIMMessage | undefined;
-  /** Without it nothing can be sent through the platform's API. */
+  /** Gets an access token. If this is missing, nothing can be sent through the platform's API. */
   fetchToken?(appId: string, appSecret: string): Promise<{ token: string; expiresAt: number }>;
 }
 
 const plugins = new Map<string, IMPluginRegistration>();
 
-/** A platform that is registered again keeps its place. */
+/** A platform that is registered again replaces its old entry, and keeps its place in the settings. */
 export function registerIMPlugin(registration: IMPluginRegistration): void {
   const { platform, displayName } = registration.manifest;
   plugins.set(platform, registration);
@@ -37,7 +37,10 @@ export function getRegisteredPluginManifests(): IMPluginView[] {
   return [...plugins.values()].map(({ manifest }) => manifest);
 }
 
-/** Whether a manager reports the platform's state; the others show it by what comes in. */
+/**
+ * Whether a connection or a heartbeat reports the status of the platform's channels. Where neither exists, a channel
+ * counts as "unheard" until a message shows that it works.
+ */
 export function needsActiveConnection(platform: string): boolean {
   const plugin = plugins.get(platform);
   if (!plugin) return platform === "feishu";

@@ -18,7 +18,7 @@ import { credentialTexts } from "./credentialTexts.ts";
 import { FormRow } from "./FormRow.tsx";
 
 interface AddChannelFormProps {
-  /** With the new channel's id, or with none. */
+  /** Called with the id of the new channel, or without one if the user has cancelled. */
   onClose: (channelId?: string) => void;
 }
 
@@ -78,7 +78,7 @@ export function AddChannelForm({ onClose }: AddChannelFormProps) {
           <RadioGroup.Item
             key={value}
             value={value}
-            // The form stands in the place of the button that opened it.
+            // The form replaces the button that opened it, so it has to take over the keyboard focus.
             autoFocus={value === platform}
             aria-label={label}
             className="flex h-9 items-center gap-2 rounded-row border border-border px-3 text-list text-secondary transition-colors duration-120 hover:bg-hover aria-checked:border-accent aria-checked:bg-accent-soft aria-checked:font-medium aria-checked:text-primary"

@@ -18,7 +18,7 @@ import { FormGroup, FormRow } from "./FormRow.tsx";
 import { IdList, type KnownId } from "./IdList.tsx";
 import { WebhookUrlField } from "./WebhookUrlField.tsx";
 
-/** All of a channel's settings. What is changed holds at once. */
+/** All settings of a channel. Each change takes effect at once, without a button to save it. */
 export function ChannelEditor({ id, channel }: { id: string; channel: IMChannel }) {
   const { t } = useI18n();
   const texts = useTexts(imChannelSettingsTexts);
@@ -108,7 +108,7 @@ interface RowsProps {
 function PeopleRows({ id, channel, onChange }: RowsProps) {
   const texts = useTexts(imChannelSettingsTexts);
   const known = useIMChannelStore(useShallow((state) => state.getSessionsByChannel(channel.id)));
-  // The newest first: people write to the bot to be found in this list.
+  // Newest first: people write to the bot in order to appear in this list, and should find themselves at its top.
   const sessions = known.toSorted((a, b) => b.lastActiveAt - a.lastActiveAt);
   const people = distinct(
     sessions.map((session) => ({ id: session.userId, name: personOf(session) || session.userId })),
@@ -194,7 +194,7 @@ function WeChatConnectionRows({ channel: { appId, status }, onRebind }: WeChatRo
   );
 }
 
-/** A button that gives way to a panel. */
+/** A button that is replaced by a panel when it is clicked. In the panel the user binds the bot again. */
 function Rebinding({ label, children }: { label: string; children: (close: () => void) => ReactNode }) {
   const [isOpen, setOpen] = useState(false);
   if (isOpen) return children(() => setOpen(false));

@@ -10,14 +10,14 @@ const SLOW_DOWN_MS = 5000;
 
 export interface FeishuRegistrationSession {
   deviceCode: string;
-  /** What the user scans. */
+  /** The address that the QR code contains. */
   qrUrl: string;
   intervalMs: number;
   expiresAt: number;
   baseUrl: string;
 }
 
-/** Of the app that the platform has made for the user. */
+/** The credentials of the app that Feishu has created for the user. */
 export interface FeishuRegistration {
   appId: string;
   appSecret: string;
@@ -30,7 +30,7 @@ export type FeishuRegistrationStatus =
   | { status: "completed"; credentials: FeishuRegistration }
   | { status: "denied" | "expired" };
 
-/** Has the platform make a bot for whoever scans the code, with its device authorisation. */
+/** Has Feishu create a bot for whoever scans the QR code. This uses Feishu's device authorisation. */
 export class FeishuQrOnboardingStrategy {
   async start(): Promise<FeishuRegistrationSession> {
     const baseUrl = platformHosts.feishuAccounts;
@@ -91,7 +91,10 @@ export class FeishuQrOnboardingStrategy {
   }
 }
 
-/** While the user has not confirmed, the platform answers polls with an `error` and a status to match. */
+/**
+ * `mayHaveError` is for polls: until the user has confirmed, the platform answers them with an `error` and an HTTP
+ * error status.
+ */
 async function call(
   baseUrl: string,
   parameters: Record<string, string>,

@@ -16,7 +16,9 @@ export function FormGroup({ title, children }: { title?: string; children: React
 
 interface FormRowProps {
   label: string;
-  /** Of the control that the label names; a group of controls has a name of its own. */
+  /**
+   * The id of the control that `label` names. Missing for a group of controls, which has an accessible name of its own.
+   */
   htmlFor?: string;
   hint?: string;
   children: ReactNode;

@@ -16,7 +16,8 @@ export default function IMChannelSection() {
   const [openId, setOpenId] = useState<string>();
   const [isAdding, setAdding] = useState(false);
   const [, setLoaded] = useState(false);
-  // Their platforms are offered too, and their channels have other rows than they seem to until then.
+  // Draws the section again when the plugins are loaded. Only then does the form offer their platforms, and do their
+  // channels have the right settings.
   useEffect(() => void loadIMPlugins().then(() => setLoaded(true)), []);
 
   const list = Object.values(channels);

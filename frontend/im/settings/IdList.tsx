@@ -12,9 +12,9 @@ export interface KnownId {
 interface IdListProps {
   inputId: string;
   ids: string[];
-  /** From chats: their names are shown in the place of the ids, and they can be added with a click. */
+  /** People or groups from existing chats. The list shows their names instead of the ids, and suggests them. */
   known: KnownId[];
-  /** Takes one id; another can be chosen once it is removed. */
+  /** The list holds one id at most: it must be removed before another can be added. */
   isSingle?: boolean;
   onChange: (ids: string[]) => void;
 }

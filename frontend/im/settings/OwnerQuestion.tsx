@@ -9,7 +9,7 @@ import { useIMChannelStore } from "../store/channelStore.ts";
 import type { IMChannel, IMSession } from "../store/IMChannel.ts";
 import { supposedOwners } from "./askWhoIsUser.ts";
 
-/** Has the user say which of those who write to his bot he is. */
+/** Asks the user which of the people who write to his bot is he himself. */
 export function OwnerQuestion({ channel }: { channel: IMChannel }) {
   const { format } = useI18n();
   const texts = useTexts(imChannelSettingsTexts);

@@ -4,12 +4,14 @@ import { classNames } from "../../shell/classNames.ts";
 
 interface QRCodeImageProps {
   payload: string;
-  /** What it stands for, for assistive technology. */
+  /** What the QR code is for, as screen readers say it. */
   alt: string;
   isDimmed?: boolean;
 }
 
-/** Fills its box, which must be white: a camera needs dark on light. */
+/**
+ * Fills its container. That must be white in the dark theme too, because cameras need a dark code on a light ground.
+ */
 export function QRCodeImage({ payload, alt, isDimmed }: QRCodeImageProps) {
   const { size, path } = useMemo(() => {
     const { data, size } = encode(payload, { ecc: "M", border: 1 });

@@ -19,14 +19,17 @@ import { type QRLogin, type QRLoginState, runQRLogin } from "./qrLogins.ts";
 interface QRPanelProps<Credentials> {
   login: QRLogin<Credentials>;
   onCompleted: (credentials: Credentials) => unknown;
-  /** What the code is called for assistive technology. */
+  /** What the QR code is for, as screen readers say it. */
   alt: string;
   texts: { hint: string; waiting: string };
-  /** For a panel that the user has asked for. */
+  /** Shows the QR code without another click, because the user has opened the panel for it. */
   startsAtOnce?: boolean;
 }
 
-/** Binds an account with a code to scan. Its box keeps its size from the first button to the end. */
+/**
+ * Lets the user bind an account by scanning a QR code. The box for the code has the same size in every phase, so that
+ * the page does not jump.
+ */
 export function QRPanel<Credentials>({
   login,
   onCompleted,
@@ -133,7 +136,7 @@ function VerifyCode({ state }: { state: Extract<QRLoginState, { phase: "verifica
   const submit = () => {
     if (code.trim()) state.submit(code);
   };
-  // No form: the panel may stand in one.
+  // Not a `<form>`, because the panel may stand inside one, and forms can't be nested.
   return (
     <div className="space-y-1.5">
       <div className="flex items-center gap-2">

@@ -8,7 +8,7 @@ import { Input } from "../../shell/ui/Input.tsx";
 import { useCopy } from "../../shell/ui/useCopy.ts";
 import { webhookAddressOf } from "../inbound/webhookReceiver.ts";
 
-/** The address that the platform is to post to. */
+/** Shows the address to which the platform has to post messages, for the user to copy. */
 export function WebhookUrlField({ id, platform }: { id: string; platform: string }) {
   const { format } = useI18n();
   const texts = useTexts(imChannelSettingsTexts);

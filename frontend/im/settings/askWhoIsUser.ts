@@ -9,11 +9,11 @@ import type { IMChannel, IMSession } from "../store/IMChannel.ts";
 const MOST_NAMES = 5;
 
 /**
- * Once for each channel, a notice names those who have written to it: until the user says which of them he is, he is a
- * stranger there. The channel's settings go on asking.
+ * Shows a notice, once for each channel, with the names of the people who have written to the bot, and asks which of
+ * them is the user. Until he says so, he is answered as a stranger there. The channel's settings go on asking.
  */
 export function askWhoIsUser(): void {
-  // It would be gone before anybody sees it.
+  // While the window is hidden, the notice would disappear before anybody sees it.
   if (document.hidden) return;
   const { channels, updateChannel } = useIMChannelStore.getState();
   const asking = Object.values(channels).filter(
@@ -36,7 +36,10 @@ export function askWhoIsUser(): void {
   });
 }
 
-/** The direct chats with the bot, newest first; none once the user has said who he is, or that he is none of them. */
+/**
+ * The direct chats whose writer may be the user himself, newest first. Empty once he has said who he is, or that he is
+ * none of them.
+ */
 export function supposedOwners({ id, enabled, ownerId, isForOthers }: IMChannel): IMSession[] {
   if (!enabled || ownerId || isForOthers) return [];
   const direct = useIMChannelStore

@@ -7,7 +7,10 @@ import type { FeishuRegistration } from "./FeishuQrOnboardingStrategy.ts";
 
 type Binding = Pick<IMChannel, "appId" | "appSecret"> & Partial<IMChannel>;
 
-/** Gives the channel's id. Without a name it gets the platform's: a code that was scanned must not be lost. */
+/**
+ * Returns the id of the new channel. A missing name is replaced by a default one: if the channel were refused, the
+ * credentials of the scanned QR code would be lost.
+ */
 export async function addChannel(channel: Omit<NewIMChannel, "capability">): Promise<string> {
   const folder = await channelProvisioningService.ensureWorkspace(channel.platform);
   const id = useIMChannelStore.getState().addChannel({
@@ -24,12 +27,15 @@ export function weChatBinding(credentials: WeChatCredentials): Binding {
   return { appId: credentials.ilinkBotId, appSecret: JSON.stringify(credentials), authMode: "qr" };
 }
 
-/** Whoever has bound the bot is the user. */
+/** Whoever has scanned the QR code of this bot counts as the user himself. */
 export function feishuBinding({ appId, appSecret, ownerOpenId }: FeishuRegistration): Binding {
   return { appId, appSecret, authMode: "qr", ...(ownerOpenId && { ownerId: ownerOpenId }) };
 }
 
-/** Another app knows the same people by other ids, so those of the old one mean nobody. */
+/**
+ * Feishu gives the same people other ids in each app. If the bot belongs to a new app, the ids of the old one are
+ * useless and are removed.
+ */
 export function feishuRebinding(channel: IMChannel, registration: FeishuRegistration): Binding {
   const binding = feishuBinding(registration);
   if (channel.appId === registration.appId || !registration.ownerOpenId) return binding;

@@ -7,14 +7,17 @@ import type { WeChatCredentials } from "../wechat/iLinkApi.ts";
 import { getWeChatQRCode, pollWeChatQRStatus, resolveWeChatRedirectBaseUrl } from "../wechat/qrLogin.ts";
 import { FeishuQrOnboardingStrategy, type FeishuRegistration } from "./FeishuQrOnboardingStrategy.ts";
 
-/** How far a login with a code is. */
+/** How far a login by QR code is. */
 export type QRLoginState =
   | { phase: "idle" | "loading" | "completed" | "denied" | "expired" }
   | { phase: "error"; text: string }
   | { phase: "waiting" | "scanned" | "redirecting"; code: string; expiresAt: number }
   | { phase: "verification"; wasRefused: boolean; submit: (verifyCode: string) => void };
 
-/** Works off one login and shows each state that it comes to. Fails with its signal, or with a text for the user. */
+/**
+ * Performs one login and calls `show` with each state that it reaches. Throws when `signal` aborts, or an error with a
+ * text for the user.
+ */
 export type QRLogin<Credentials> = (
   show: (state: QRLoginState) => void,
   signal: AbortSignal,
@@ -52,7 +55,7 @@ export const logInToWeChat: QRLogin<WeChatCredentials> = async (show, signal) =>
   let verifyCode: string | undefined;
   show({ phase: "waiting", code, expiresAt });
   while (Date.now() < expiresAt) {
-    // One that fails is asked again.
+    // If one poll fails, the loop simply polls again.
     const result = await unlessAborted(
       signal,
       pollWeChatQRStatus(qrcode, { baseurl, verifyCode }).catch(() => undefined),
@@ -75,7 +78,8 @@ export const logInToWeChat: QRLogin<WeChatCredentials> = async (show, signal) =>
         show({ phase: "verification", wasRefused: verifyCode !== undefined, submit: typed.resolve });
         const tooLate = delay(expiresAt - Date.now()).then(() => undefined);
         verifyCode = await unlessAborted(signal, Promise.race([typed.promise, tooLate]));
-        // At once: the user waits for it.
+        // Polls again without the usual pause, because the user is waiting to see whether the code that he has typed is
+        // right.
         continue;
       }
       case "wait":
@@ -93,7 +97,10 @@ export const logInToWeChat: QRLogin<WeChatCredentials> = async (show, signal) =>
   return undefined;
 };
 
-/** Runs a login to its end, whatever that is. What comes after its signal has fired changes nothing. */
+/**
+ * Runs a login until it succeeds or fails. Once `signal` has aborted, nothing more is shown and credentials are
+ * ignored.
+ */
 export async function runQRLogin<Credentials>(
   login: QRLogin<Credentials>,
   show: (state: QRLoginState) => void,

@@ -14,7 +14,7 @@ const DISPLAY_NAME_BY_PLATFORM: Record<string, string> = {
   wechat: "微信",
 };
 
-/** What a new channel is called, and the folder that all channels of a platform work in. */
+/** Gives a new channel its default name, and the folder in which all channels of its platform work. */
 export class ChannelProvisioningService {
   readonly #files: FileSystem;
 
@@ -34,7 +34,7 @@ export class ChannelProvisioningService {
     return name.replace(/[^a-z0-9_-]+/g, "-") || "channel";
   }
 
-  /** Makes the folder where it is missing, and gives its path. */
+  /** Creates the platform's folder if it is missing, and returns its path. */
   async ensureWorkspace(platform: string): Promise<string> {
     const home = (await this.#files.homeDir()).replaceAll("\\", "/").replace(/\/$/, "");
     const folder = `${home}/.tavo/workspace/${this.getWorkspaceDirectory(platform)}`;

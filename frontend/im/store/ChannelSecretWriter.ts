@@ -7,7 +7,10 @@ export function channelSecretName(channelId: string): string {
   return `im:channel:${channelId}:credential`;
 }
 
-/** Brings channels' secrets into the host's secret store, one write after another for each, so that the newest stays. */
+/**
+ * Writes the channels' secrets into the host's secret store. The writes for one channel follow one another, so that its
+ * newest secret is the one that stays.
+ */
 export class ChannelSecretWriter {
   readonly #unwritten = new Map<string, string>();
   readonly #running = new Map<string, Promise<void>>();
@@ -17,18 +20,24 @@ export class ChannelSecretWriter {
     this.#onWritten = onWritten;
   }
 
-  /** An empty secret removes the entry. Settles when the newest is written or refused; never fails. */
+  /**
+   * An empty `secret` removes the entry from the store. Resolves when the newest secret has been written or refused;
+   * never fails.
+   */
   write(channelId: string, secret: string): Promise<void> {
     this.#unwritten.set(channelId, secret);
     return this.#run(channelId);
   }
 
-  /** Whether the secret in memory is newer than what a read of the store would give. */
+  /**
+   * Whether the secret store still has to get a newer secret of this channel, so that what it returns now is out of
+   * date.
+   */
   isWriting(channelId: string): boolean {
     return this.#unwritten.has(channelId);
   }
 
-  /** A last try for what the store has not taken, before the page goes away. */
+  /** Tries once more, before the page closes, to write the secrets that the store has not accepted yet. */
   async flush(): Promise<void> {
     await Promise.all([...this.#unwritten.keys()].map((id) => this.#run(id)));
   }

@@ -1,40 +1,45 @@
 import type { SentMeanwhile } from "../../../shared/RunOrigin.ts";
 
-/** "unheard": it is switched on, and nothing has shown yet that messages get through. */
+/** "unheard" means that the channel is switched on, but no message has shown yet that it works. */
 export type ChannelStatus = "disconnected" | "connecting" | "unheard" | "connected" | "error";
 
 /** One configured account on a chat platform: a bot that people write to. */
 export interface IMChannel {
   id: string;
-  /** "feishu", "dingtalk", "wecom", "slack", "wechat", "custom", or that of a plugin. */
+  /** "feishu", "dingtalk", "wecom", "slack", "wechat", "custom", or the name of a plugin's platform. */
   platform: string;
   name: string;
-  /** The id of the platform's app; for WeChat that of the bot. */
+  /** The id of the app on the platform; for WeChat, the id of the bot. */
   appId: string;
-  /** In memory only. For WeChat it is the JSON text of the bot's credentials. */
+  /** Not saved with the channel, but in the host's secret store. For WeChat it is the JSON text of the bot's login. */
   appSecret: string;
-  /** WeCom's application, in digits. */
+  /** The number of the WeCom application that sends the messages. */
   agentId?: string;
-  /** DingTalk's robot. */
+  /** The code of the DingTalk robot that sends the messages. */
   robotCode?: string;
-  /** Whether the credentials were typed in, or came by scanning a code. */
+  /** Whether the user has typed the credentials, or got them by scanning a QR code. */
   authMode: "app" | "qr";
   capability: string;
   responseMode: "all_messages";
-  /** The user himself on this platform, by his own word or because he has bound the channel. */
+  /**
+   * The user's own id on this platform. It is known if he has bound the bot by QR code, or has said which of the
+   * writers he is.
+   */
   ownerId?: string;
-  /** The user has said that he himself does not write to it. */
+  /**
+   * The user has said that he himself does not write to this bot, so he is no longer asked which of the writers he is.
+   */
   isForOthers?: boolean;
-  /** A notice has asked him which of the writers he is. */
+  /** A notice has already asked the user which of the writers he is. It comes only once. */
   hasAskedForOwner?: boolean;
-  /** Ids of people whom the user knows and lets in. Whoever else writes is answered as a stranger. */
+  /** Ids of people whom the user knows. Everybody else, except for himself, is answered as a stranger. */
   allowedUsers: string[];
-  /** Who gets what is pushed to the channel without naming anyone. */
+  /** Who gets messages that name no recipient, such as the results of scheduled tasks. */
   defaultPushUserIds: string[];
   defaultPushChatIds: string[];
-  /** The first is the working folder of the channel's conversations. */
+  /** The first folder is the working folder of the channel's conversations. */
   workspacePaths: string[];
-  /** How long a chat may rest before it begins a new conversation; 0 is for ever. */
+  /** After this time without a message, the next one begins a new conversation. With 0 that never happens. */
   sessionTimeoutMinutes: number;
   maxRoundsPerSession: number;
   enabled: boolean;
@@ -42,13 +47,13 @@ export interface IMChannel {
   createdAt: number;
   updatedAt: number;
   lastError?: string;
-  /** The host's secret store holds the secret. */
+  /** The host's secret store has the `appSecret` of this channel. */
   hasAppSecret?: boolean;
-  /** Of the conversations that the channel begins. */
+  /** The project in which the channel's conversations are created. */
   projectId?: string;
 }
 
-/** What a new channel is made of; the rest has defaults. */
+/** What is needed to create a channel. Members that are missing get defaults. */
 export type NewIMChannel = Pick<IMChannel, "platform" | "name" | "appId" | "appSecret"> &
   Partial<
     Pick<
@@ -66,29 +71,38 @@ export type NewIMChannel = Pick<IMChannel, "platform" | "name" | "appId" | "appS
     >
   >;
 
-/** One chat of a channel, or one sender in a group, bound to one conversation. */
+/** A chat, or one sender's part of a group chat, and the conversation in which the agent answers it. */
 export interface IMSession {
   key: string;
   channelId: string;
   conversationId: string;
   lastActiveAt: number;
   messageCount: number;
-  /** Who wrote first. */
+  /** The id of the person who wrote the first message. */
   userId: string;
   userName: string;
-  /** The beginning of the first message: by it the user knows which writer he is where a platform gives only ids. */
+  /**
+   * The beginning of the first message. Where a platform gives only ids, the user recognises by it which of the writers
+   * he is.
+   */
   firstWords?: string;
   capability: string;
   platform: string;
   chatId: string;
   chatName?: string;
   isDirect: boolean;
-  /** Read with `sentMeanwhileIn`. */
+  /**
+   * What other conversations and tasks have sent to this chat since its last run. Read it with `sentMeanwhileIn`, which
+   * also knows the older form, a plain text.
+   */
   sentMeanwhile?: SentMeanwhile[] | string;
-  /** Where DingTalk takes answers for this chat, for a while. In memory only, as are the three below. */
+  /**
+   * The address at which DingTalk accepts answers for this chat, for a limited time. Like the three members below, it
+   * is never saved.
+   */
   sessionWebhook?: string;
   sessionWebhookUpdatedAt?: number;
-  /** Without it WeChat takes no message to this user. */
+  /** The token without which WeChat accepts no message to this user. */
   contextToken?: string;
   contextTokenUpdatedAt?: number;
 }

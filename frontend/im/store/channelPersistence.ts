@@ -9,7 +9,10 @@ import { CHANNEL_STORAGE_KEY } from "./storedChannels.ts";
 
 export const ARCHIVE_LIFETIME_MS = 24 * 60 * 60_000;
 
-/** Secrets that an older version left in the document. They stay there until the secret store has them. */
+/**
+ * Secrets that an older version has saved together with the channels, in plain text. They stay there until the secret
+ * store has them.
+ */
 const plainSecrets = new Map<string, string>();
 
 export function listPlainSecrets(): [channelId: string, secret: string][] {
@@ -86,8 +89,9 @@ function normalize(stored: Stored): ChannelMaps {
 }
 
 /**
- * Finds the owner of a channel of an older version. There, whoever bound a Feishu bot became its one recipient. With WeChat
- * that was whoever wrote first, perhaps a customer: he is no recipient any more, and the user is asked who he is.
+ * Finds the user's own id in a channel that an older version has saved. For Feishu, whoever bound the bot became its
+ * only recipient, so that is the user. For WeChat, it was whoever wrote first, perhaps a customer: he is removed from
+ * the recipients, and the user is asked which of the writers he is.
  */
 function ownerOf({
   platform,
@@ -105,7 +109,9 @@ function defaultAuthMode(platform: string): IMChannel["authMode"] {
   return platform === "wechat" ? "qr" : "app";
 }
 
-/** They are as good as a password for the chat. */
+/**
+ * `sessionWebhook` and `contextToken` are not saved: like a password, they let whoever has them write into the chat.
+ */
 function withoutReplyHandles({
   sessionWebhook: _webhook,
   sessionWebhookUpdatedAt: _webhookTime,

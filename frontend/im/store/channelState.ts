@@ -1,25 +1,25 @@
 import type { ChannelStatus, IMChannel, IMSession, NewIMChannel } from "./IMChannel.ts";
 
 export interface ChannelMaps {
-  /** In the order in which they were added. */
+  /** The channels by id, in the order in which the user has added them. */
   channels: Record<string, IMChannel>;
-  /** Chats that are going on, by session key. */
+  /** The chats whose conversation goes on, by session key. */
   sessions: Record<string, IMSession>;
-  /** What each chat window was last about before it began anew. */
+  /** For each chat that has begun anew, its previous conversation, to which the sender can go back. */
   archivedSessions: Record<string, IMSession>;
 }
 
-/** What names a channel or session that is not there does nothing. */
+/** A method does nothing if the channel or session that it is given does not exist. */
 export interface ChannelStore extends ChannelMaps {
   addChannel(channel: NewIMChannel): string;
   updateChannel(id: string, patch: Partial<IMChannel>): void;
-  /** Its chats and its secret go too. */
+  /** Also removes the channel's chats and its secret. */
   removeChannel(id: string): void;
-  /** Without an error text the last one is cleared. */
+  /** Sets the status and the text of the last error. Without `error`, that text is removed. */
   setChannelStatus(id: string, status: ChannelStatus, error?: string): void;
   upsertSession(key: string, session: IMSession): void;
   removeSession(key: string): void;
-  /** Counts a message of the chat. */
+  /** Adds one to the number of messages in this chat, and marks it as used just now. */
   incrementSessionRound(key: string): void;
   archiveSession(windowKey: string, session: IMSession): void;
   removeArchivedSession(windowKey: string): void;

@@ -13,8 +13,8 @@ import type { IMChannel, IMSession } from "./IMChannel.ts";
 const log = createLogger("IMChannel");
 
 /**
- * All chat channels and their chats; the host keeps none. Every change wakes every listener and rewrites the stored
- * copy, so a listener that writes must compare first.
+ * All chat channels and their chats; the host stores none of them. Each change calls every subscriber and saves
+ * everything anew, so a subscriber that changes the store must first check whether anything is different.
  */
 export const useIMChannelStore = create<ChannelStore>()(
   persist((set, get) => {
@@ -109,7 +109,10 @@ const secretWriter = new ChannelSecretWriter((channelId, secret) => {
 });
 onFlush(() => secretWriter.flush());
 
-/** Brings the channels' secrets back into memory, one after another. Never fails: a channel may stay without one. */
+/**
+ * Loads the channels' secrets from the secret store into memory, one after another. Never fails: a channel may stay
+ * without its secret.
+ */
 export async function hydrateChannelSecrets(): Promise<void> {
   for (const [channelId, secret] of listPlainSecrets()) await secretWriter.write(channelId, secret);
   for (const { id, hasAppSecret, appSecret } of Object.values(useIMChannelStore.getState().channels)) {
@@ -117,7 +120,7 @@ export async function hydrateChannelSecrets(): Promise<void> {
     const secret = await getSecret(channelSecretName(id)).catch((error) => {
       log.warn(`The secret of channel ${id} could not be read`, error);
     });
-    // The user may have typed a new one meanwhile.
+    // While the secret store was being read, the user may have typed a new secret, which must not be overwritten.
     const isStillMissing = channelWithId(id)?.appSecret === "" && !secretWriter.isWriting(id);
     if (secret && isStillMissing) changeChannel(id, { appSecret: secret });
   }
@@ -127,7 +130,10 @@ export function channelWithId(id: string): IMChannel | undefined {
   return own(useIMChannelStore.getState().channels, id);
 }
 
-/** After exactly its time a chat still goes on. */
+/**
+ * Whether nobody has written in this chat for longer than its channel allows, so that the next message begins a new
+ * conversation.
+ */
 export function isExpired({ lastActiveAt }: IMSession, channel: IMChannel | undefined): boolean {
   const minutes = channel?.sessionTimeoutMinutes ?? 0;
   return minutes > 0 && Date.now() - lastActiveAt > minutes * 60_000;
@@ -140,7 +146,7 @@ function changeChannel(id: string, patch: Partial<IMChannel>): void {
   });
 }
 
-/** Names come from outside: one may be that of a member that every object has. */
+/** Reads only the map's own entries. A key comes from outside and may be "constructor", which every object inherits. */
 function own<Value>(map: Record<string, Value>, key: string): Value | undefined {
   return Object.hasOwn(map, key) ? map[key] : undefined;
 }

@@ -2,15 +2,21 @@ import type { SentMeanwhile } from "../../../shared/RunOrigin.ts";
 import { channelWithId, useIMChannelStore } from "./channelStore.ts";
 import type { IMSession } from "./IMChannel.ts";
 
-/** Of what was sent to a chat the newest is kept, up to this length. The user's own gets the reports of his tasks. */
+/**
+ * How many characters are kept of what tasks and other conversations have sent to a chat, the newest first. The user's
+ * own chat has more room, because the reports of his tasks arrive there.
+ */
 const LONGEST_NOTES = { others: 2000, users: 20_000 };
 
-/** Older versions kept one text. */
+/** Older versions kept everything that was sent as one text. */
 export function sentMeanwhileIn({ sentMeanwhile = [], lastActiveAt }: IMSession): SentMeanwhile[] {
   return typeof sentMeanwhile === "string" ? [{ text: sentMeanwhile, at: lastActiveAt }] : sentMeanwhile;
 }
 
-/** For the chat's conversation: when somebody there answers "yes", the agent must know to what. */
+/**
+ * Remembers a message that a task or another conversation has sent to this chat. If somebody there answers "yes", the
+ * agent must know what he means.
+ */
 export function noteSent(key: string, message: SentMeanwhile): void {
   change(key, (earlier, { channelId, userId }) => {
     const isUsers = channelWithId(channelId)?.ownerId === userId;
@@ -25,12 +31,15 @@ export function noteSent(key: string, message: SentMeanwhile): void {
   });
 }
 
-/** The chat has read an answer of its own: "send it" most likely means that, and no older notice. */
+/**
+ * Notes that the agent has answered in this chat since the earlier messages were sent to it. If somebody then writes
+ * "send it", he most likely means that answer, and not one of those messages.
+ */
 export function noteAnswer(key: string): void {
   change(key, (sent) => sent.map((one) => ({ ...one, isBeforeAnswer: true })));
 }
 
-/** A turn has taken these in. */
+/** Forgets the sent messages that a run has now been told about. */
 export function forgetSent(key: string, taken: readonly SentMeanwhile[]): void {
   const newest = taken.at(-1)?.at ?? 0;
   change(key, (sent) => sent.filter(({ at }) => at > newest));

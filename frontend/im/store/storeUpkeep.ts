@@ -3,12 +3,15 @@ import { channelProvisioningService } from "./ChannelProvisioningService.ts";
 import { useIMChannelStore } from "./channelStore.ts";
 import type { IMChannel } from "./IMChannel.ts";
 
-/** Gives every channel its platform's folder. The first folder that can't be made ends it. */
+/** Gives every channel the folder of its platform. Fails at the first folder that can't be created. */
 export async function synchronizeChannelWorkspaces(): Promise<void> {
   for (const channel of Object.values(useIMChannelStore.getState().channels)) await pinWorkspace(channel);
 }
 
-/** Stores the folder with the channel only where it differs, and gives its path. */
+/**
+ * Creates the folder of the channel's platform, makes it the channel's only folder if it is not yet, and returns its
+ * path.
+ */
 export async function pinWorkspace({ id, platform, workspacePaths }: IMChannel): Promise<string> {
   const folder = await channelProvisioningService.ensureWorkspace(platform);
   const isPinned = workspacePaths.length === 1 && workspacePaths[0] === folder;
@@ -16,7 +19,10 @@ export async function pinWorkspace({ id, platform, workspacePaths }: IMChannel):
   return folder;
 }
 
-/** Lets go of chats whose conversation is gone. The index must be complete, or chats that go on would lose theirs. */
+/**
+ * Removes the chats whose conversation no longer exists. The conversation index must be complete by then, or existing
+ * conversations would lose their chats.
+ */
 export function reconcileIMSessions(): void {
   const { conversationIndex } = useChatStore.getState();
   const { sessions, archivedSessions, removeSession, removeArchivedSession } = useIMChannelStore.getState();

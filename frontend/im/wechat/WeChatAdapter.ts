@@ -20,7 +20,10 @@ const PAUSE_BETWEEN_PIECES_MS = 300;
 const FROM_BOT = 2;
 const COMPLETE = 2;
 
-/** Answers in plain text, and only users who have written before. There are no webhooks. */
+/**
+ * Answers WeChat users in plain text. The bot can write only to users who have written to it before, and WeChat has no
+ * webhooks.
+ */
 export class WeChatAdapter extends BaseAdapter {
   readonly config: IMAdapterConfig = {
     platform: "wechat",
@@ -36,7 +39,7 @@ export class WeChatAdapter extends BaseAdapter {
     return messageTo("", content, "");
   }
 
-  /** The token is the bot's whole login. */
+  /** For WeChat, `token` is the JSON text of the bot's login. */
   override async replyToChat(
     token: string,
     { chatId, contextToken }: DirectReplyContext,
@@ -71,7 +74,10 @@ function messageTo(user: string, text: string, contextToken: string) {
   };
 }
 
-/** The user may write while he is being answered, which gives him a new token. Gives the one that was good. */
+/**
+ * If the user writes while he is being answered, WeChat gives him a new context token and refuses the old one. Returns
+ * the token that was accepted, for the next piece of the answer.
+ */
 async function sendPiece(
   credentials: WeChatCredentials,
   message: ReturnType<typeof messageTo>,

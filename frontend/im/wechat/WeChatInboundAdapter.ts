@@ -38,41 +38,46 @@ interface Updates {
 }
 
 interface WeChatListener {
-  /** `text` has the paths of the message's files. */
+  /** `text` is what the agent reads. For pictures and files it has the paths at which they were saved. */
   onMessage(message: object, text: string): void;
-  /** Whether the platform can be reached, each time that this changes. At first it counts as reached. */
+  /**
+   * Called whenever the platform can no longer be reached, or can be reached again. It counts as reachable at first.
+   */
   onReached(isReached: boolean): void;
-  /** The login no longer holds, and nothing more will come. */
+  /** Called when the bot's login has expired. No more messages will come. */
   onExpired(): void;
 }
 
 const FROM_USER = 1;
 
-/** Fetches the messages of one bot, with requests that the platform holds open until there is one. */
+/** Fetches the messages of one bot by long polling: the platform holds each request open until somebody has written. */
 export class WeChatInboundAdapter {
   readonly #listener: WeChatListener;
   readonly #stop = new AbortController();
   readonly #policy = new WeChatPollingPolicy();
   readonly #seen = new Set<number | string>();
-  /** By user. */
+  /** For each user, the delivery of his last message to the listener. */
   readonly #deliveries = new Map<string, Promise<void>>();
   readonly #fetch: typeof fetch;
   #isReached = true;
 
-  /** `hostName` tells this bot's connections from all others: they are held open nearly always. */
+  /**
+   * Polls stay open nearly all the time. With a `hostName` of its own, a bot does not use up the six connections that
+   * the browser allows for one host.
+   */
   constructor(hostName: string, listener: WeChatListener) {
     this.#fetch = proxyFetchAs(hostName);
     this.#listener = listener;
   }
 
-  /** Resolves when polling has begun. Fails for credentials that are no login. */
+  /** Resolves when polling has begun. Fails if `appSecret` is not the complete login of a bot. */
   async connect({ appId, appSecret }: Pick<IMChannel, "appId" | "appSecret">): Promise<void> {
     const credentials = parseWeChatCredentials(appSecret);
     await contextTokens.load();
     if (!this.#stop.signal.aborted) void this.#poll(credentials, `wechat:cursor:${appId}`);
   }
 
-  /** What a poll that is under way would bring stays with the platform, for the next connection. */
+  /** Ends the polling. Messages that an open poll would have returned stay on the platform, for the next connection. */
   disconnect(): void {
     this.#stop.abort();
   }
@@ -125,7 +130,8 @@ export class WeChatInboundAdapter {
   async #waitAfter(error: unknown): Promise<void> {
     const wait = this.#policy.failed(error);
     const { failures } = this.#policy;
-    // One poll may fail at any time, such as while the page goes away.
+    // A single failed poll does not yet mean that the platform is unreachable. That happens, for instance, while the
+    // page closes.
     this.#reportReached(failures < 2);
     if (failures > 0) {
       const level = failures % 10 === 1 ? "warn" : "debug";
@@ -147,7 +153,8 @@ export class WeChatInboundAdapter {
     if (type !== FROM_USER || group_id || this.#seen.has(id)) return;
     this.#seen.add(id);
     if (context_token) contextTokens.set(user, context_token);
-    // A question must not overtake the picture that it is about.
+    // A message waits for the user's earlier ones. Pictures take time to download, and a question must not arrive
+    // before the picture that it is about.
     const earlier = this.#deliveries.get(user);
     const delivery = Promise.all([textOfItems(items), earlier])
       .then(([text]) => {

@@ -5,18 +5,18 @@ const FIRST_RETRY_MS = 3000;
 const LONGEST_RETRY_MS = 60_000;
 const PAUSE_AFTER_TIMEOUT_MS = 250;
 
-/** How long the polls of one bot may take, and how long to wait after one that failed. */
+/** Decides how long a bot's poll may take, and how long to wait after a failed one. */
 export class WeChatPollingPolicy {
   #holdMs = 35_000;
   #hasSucceeded = false;
-  /** In a row. */
+  /** How many polls in a row have failed. */
   failures = 0;
 
   get requestTimeoutMs(): number {
     return this.#holdMs + MARGIN_MS;
   }
 
-  /** The server says how long it holds a poll open; what makes no sense changes nothing. */
+  /** The server says for how long it holds a poll open. A value outside of 1 to 120 seconds is ignored. */
   accept(holdMs: unknown): void {
     const isSensible = typeof holdMs === "number" && holdMs >= 1000 && holdMs <= 120_000;
     if (isSensible) this.#holdMs = Math.round(holdMs);
@@ -27,7 +27,10 @@ export class WeChatPollingPolicy {
     this.failures = 0;
   }
 
-  /** A poll that ends without an answer is what a quiet bot looks like, once the server has been reached at all. */
+  /**
+   * Returns how long to wait before the next poll. A time-out is no failure once the server has answered: it also
+   * happens when nobody writes to the bot.
+   */
   failed(error: unknown): number {
     if (this.#hasSucceeded && isProxyTimeoutError(error)) {
       this.failures = 0;

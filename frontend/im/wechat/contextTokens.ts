@@ -5,14 +5,20 @@ const log = createLogger("WeChat");
 
 const SECRET_NAME = "wechat:ctx";
 
-/** The latest token of every WeChat user who has written: without it he can't be answered. All bots share them. */
+/**
+ * The latest context token of each WeChat user who has written. Without it he can't be answered. The bots of all
+ * channels share these tokens.
+ */
 class ContextTokens {
   readonly #tokens = new Map<string, string>();
   #isLoaded = false;
   #writing: Promise<void> | undefined;
   #isStale = false;
 
-  /** Tokens that have come meanwhile are newer. Never fails: the next caller tries again. */
+  /**
+   * Adds the saved tokens to those that have come since the start, which are newer and stay. Never fails: if the secret
+   * store can't be read, the next call tries again.
+   */
   async load(): Promise<void> {
     if (this.#isLoaded) return;
     try {
@@ -38,10 +44,10 @@ class ContextTokens {
     });
   }
 
-  /** One write after another, so that the newest stays. */
+  /** Saves the tokens, one write after another, so that the newest ones are what stays. */
   async #write(): Promise<void> {
     await this.load();
-    // Without the others, theirs would be lost.
+    // If the saved tokens could not be loaded, nothing is written: it would delete the tokens of all other users.
     while (this.#isLoaded && this.#isStale) {
       this.#isStale = false;
       await setSecret(SECRET_NAME, JSON.stringify([...this.#tokens])).catch((error) =>

@@ -1,24 +1,24 @@
 import { isRecord } from "../../../shared/isRecord.ts";
 import { toBase64 } from "../../shell/base64.ts";
 
-/** What the platform answers when a bot's login no longer holds, and when a context token doesn't. */
+/** What the platform answers if a bot's login has expired (the first), or a user's context token (the second). */
 export const SESSION_EXPIRED = -14;
 export const CONTEXT_TOKEN_STALE = -2;
 
-/** A bot's login. A channel keeps its JSON text as its secret. */
+/** A bot's login. The channel keeps it as JSON text in its `appSecret`. */
 export interface WeChatCredentials {
   botToken: string;
-  /** The host that serves this bot, with a scheme or without. */
+  /** The host that serves this bot, with or without "https://" before it. */
   baseurl: string;
   ilinkBotId: string;
 }
 
 export const BASE_INFO = { channel_version: "2.4.3", bot_agent: "TavoAgent" };
-/** The channel version as one number: 2 * 65536 + 4 * 256 + 3. */
+/** The `channel_version` "2.4.3" as one number: 2 * 65536 + 4 * 256 + 3. */
 const CLIENT_VERSION = "132099";
 const UIN_LIMIT = 2 ** 32 - 1;
 
-/** Fails for a text that is no login. */
+/** Throws if the text is not the complete login of a bot. */
 export function parseWeChatCredentials(text: string): WeChatCredentials {
   const credentials: unknown = JSON.parse(text);
   if (!isRecord(credentials) || !credentials.botToken || !credentials.baseurl) {
@@ -27,7 +27,7 @@ export function parseWeChatCredentials(text: string): WeChatCredentials {
   return credentials as unknown as WeChatCredentials;
 }
 
-/** Always with TLS, whatever the base says. */
+/** Always gives an "https" address, even if `base` begins with "http://". */
 export function iLinkUrl(base: string, path: string): string {
   return `https://${base.replace(/^https?:\/\//, "").replace(/\/+$/, "")}${path}`;
 }

@@ -13,7 +13,7 @@ import { platformHosts } from "../outbound/platformHosts.ts";
 const log = createLogger("WeChat");
 
 interface Media {
-  /** The rest of the file's address. */
+  /** The end of the address from which the file is downloaded. */
   encrypt_query_param: string;
   aes_key: string;
 }
@@ -25,11 +25,11 @@ export interface ILinkItem {
   voice_item?: { text?: string };
   file_item?: Media & { file_name?: string };
   video_item?: { play_length?: number };
-  /** What the message answers. */
+  /** The earlier message that this one answers. */
   ref_msg?: { title?: string; message_item?: ILinkItem };
 }
 
-/** What the agent gets to read. Images and files are fetched, and stand in the text with their paths. */
+/** Returns the text that the agent reads. Pictures and files are downloaded, and the text has their paths. */
 export async function textOfItems(items: ILinkItem[]): Promise<string> {
   const parts: string[] = [];
   for (const item of items) {
@@ -88,13 +88,16 @@ async function downloadAndDecryptMedia(
   return path;
 }
 
-/** The name comes from whoever writes, and may hold anything. */
+/** The sender decides what his file is called. An extension that could be unsafe in a path becomes "bin". */
 export function extensionOf(name = "bin"): string {
   const extension = name.slice(name.lastIndexOf(".") + 1);
   return /^[a-z0-9]{1,16}$/i.test(extension) ? extension : "bin";
 }
 
-/** Not every sender pads, so a last byte that can't be a padding's length belongs to the file. */
+/**
+ * Removes the padding that encryption has added. Its last byte is its length, from 1 to 16. Not every sender pads, so
+ * with any other last byte the file stays as it is.
+ */
 function withoutPadding(bytes: Uint8Array): Uint8Array {
   const length = bytes.at(-1) ?? 0;
   return length >= 1 && length <= 16 ? bytes.subarray(0, -length) : bytes;

@@ -2,7 +2,7 @@ import { getDesktopFetch, proxyFetchAs, withProxyTimeout } from "../../shell/api
 import { platformHosts } from "../outbound/platformHosts.ts";
 import { iLinkUrl, makeILinkHeaders, type WeChatCredentials } from "./iLinkApi.ts";
 
-/** A login may go on at another host, but only at one of the platform's own. */
+/** The platform may redirect a login to another host. Only hosts of this domain are accepted. */
 const REDIRECT_DOMAIN = "weixin.qq.com";
 
 export type WeChatQRStatus =
@@ -10,12 +10,12 @@ export type WeChatQRStatus =
   | { status: "scaned_but_redirect"; redirectHost: string }
   | { status: "wait" | "scaned" | "need_verifycode" | "verify_code_blocked" | "expired" };
 
-/** The platform may hold the question open until there is something to tell. */
+/** The platform may hold a status request open until the status changes. */
 const STATUS_TIMEOUT_MS = 40_000;
 
 const plainStatuses = ["need_verifycode", "verify_code_blocked", "expired"] as const;
 
-/** Begins a login. The code shows `qrcode_img_content`; `qrcode` is what to ask about. */
+/** Begins a login. `qrcode_img_content` is what the QR code contains; `qrcode` is what `pollWeChatQRStatus` needs. */
 export async function getWeChatQRCode(): Promise<{ qrcode: string; qrcode_img_content: string }> {
   const fetchOutside = await getDesktopFetch();
   const url = iLinkUrl(platformHosts.wechat, "/ilink/bot/get_bot_qrcode?bot_type=3");
@@ -55,7 +55,7 @@ export async function pollWeChatQRStatus(
   return { status: plainStatuses.find((known) => known === status) ?? "wait" };
 }
 
-/** Nothing for a host that a login may not be taken to. */
+/** Undefined if the host is none of the platform's own, so that the login must not go on there. */
 export function resolveWeChatRedirectBaseUrl(redirectHost: string): string | undefined {
   const host = redirectHost.trim().toLowerCase();
   const isAllowed = host === REDIRECT_DOMAIN || host.endsWith(`.${REDIRECT_DOMAIN}`);

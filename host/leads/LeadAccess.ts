@@ -1,10 +1,10 @@
 import type { LeadDatabase } from "./LeadDatabase.ts";
 import type { LeadManagementService } from "./LeadManagementService.ts";
 
-/** Opens the file at the first call. */
+/** Gives the lead database. The first call opens its file. */
 export type GetLeads = () => Promise<LeadAccess>;
 
-/** All that changes no row. */
+/** The operations that only read. They run at once, while changes queue up in `LeadAccess.write`. */
 export type LeadReader = Pick<LeadManagementService, "previewCleanup" | "trashHistory"> & {
   readonly database: Pick<
     LeadDatabase,
@@ -19,7 +19,7 @@ export type LeadReader = Pick<LeadManagementService, "previewCleanup" | "trashHi
   >;
 };
 
-/** The customer base of the running program: anybody reads, and every change takes its turn. */
+/** The customer base of the running program. Reads run at once, changes one after another. */
 export class LeadAccess {
   readonly databasePath: string;
   readonly read: LeadReader;
@@ -39,7 +39,10 @@ export class LeadAccess {
     this.#leads.close();
   }
 
-  /** The agent's SQL writes from another process, and waiting for its lock inside SQLite would hold up the whole host. */
+  /**
+   * Runs changes one after another. The agent's SQL writes from another process, and waiting inside SQLite for its lock
+   * would block the whole host.
+   */
   write<Result>(work: (leads: LeadManagementService) => Result | Promise<Result>): Promise<Result> {
     const result = this.#lastWrite.then(() => work(this.#leads));
     this.#lastWrite = result.then(() => this.#onWrite()).catch(() => {});

@@ -32,8 +32,8 @@ import { OutreachCampaigns } from "./outreach/OutreachCampaigns.ts";
 import { OutreachJobs } from "./outreach/OutreachJobs.ts";
 
 /**
- * The file of all prospects, open and up to date. Every operation is synchronous and happens whole or not at all;
- * its rules stand with the class that it is handed to.
+ * The open database of companies and contacts, brought up to date. Each operation is synchronous and happens completely
+ * or not at all. Its rules are explained at the class that carries it out, such as `CompanyEdits`.
  */
 export class LeadDatabase {
   readonly databasePath: string;
@@ -55,7 +55,7 @@ export class LeadDatabase {
     try {
       migrate(db, now);
     } catch (error) {
-      // Windows lets nobody replace a damaged file while it is open.
+      // The file may be damaged, and Windows lets nobody replace it while it is open.
       db.close();
       throw error;
     }

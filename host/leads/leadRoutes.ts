@@ -26,7 +26,9 @@ import {
 const CLEANUP_RULES = ["duplicates", "empty", "unreachable", "stale", "emptyTasks", "selected"];
 const CAMPAIGN_ACTIONS = ["pause", "resume", "cancel"] as const;
 
-/** From the user's default mailbox. `notice` tells a duplicate's sender that it has left before. */
+/**
+ * Sends from the user's default mailbox. If this mail had already been sent before, `notice` is the error that says so.
+ */
 export type SendMail = (order: {
   mail: MailSendInput;
   draft: MailedDraft;
@@ -199,8 +201,8 @@ function serveOutreach(read: Serve<LeadReader>, serve: Serve<LeadManagementServi
 }
 
 /**
- * The host does the whole of it, because the page may go in the middle. The mail of one draft leaves once: of the user
- * and the agent who send it at the same time, the later one hears that it has left.
+ * The host saves and sends a draft in one request, because the page may be closed in between. The mail of a draft is
+ * sent only once: if the user and the agent send it at the same time, the later one is told that it has already left.
  */
 function serveSending(serve: Serve<LeadAccess>, sendMail: SendMail): void {
   serve(routes.sendOutreachDraft, ["LEAD_OUTREACH_SEND_FAILED", 400], async (input, leads) => {
@@ -244,7 +246,7 @@ function saveDraft(
     notFound("LEAD_OUTREACH_DRAFT_NOT_FOUND", "Draft not found");
 }
 
-/** Those that the user saw when he chose them. */
+/** Reads which companies the user chose. Fails if his filter now finds another number of them than he saw. */
 function chosenCompanies(
   input: Untrusted<CompanyChoice>,
   database: LeadDatabase,
@@ -284,7 +286,7 @@ function noCompany(): never {
   return notFound("LEAD_NOT_FOUND", "Company not found");
 }
 
-/** The database tells that something does not exist by this message. */
+/** The database reports a missing record by throwing an error with exactly this `message`. The page then gets a 404. */
 function missingAs<Result>(code: string, message: string, work: () => Result): Result {
   try {
     return work();

@@ -1,4 +1,4 @@
-// What the lead routes take from a query string or a body. A value of another type counts as not given.
+// Reads what the lead routes get in a query string or a body. A value of the wrong type is ignored.
 import { isRecord } from "../../shared/isRecord.ts";
 import type { CompanyChoice, CompanyQuery } from "../../shared/leads/companies.ts";
 import type { PageRequest } from "../../shared/leads/paging.ts";
@@ -25,7 +25,7 @@ export function parseStringArray(value: unknown): string[] | undefined {
   return Array.isArray(value) ? value.map(String).filter(Boolean) : undefined;
 }
 
-/** False asks for the companies without something, which is not the same as not asking. */
+/** False asks for companies that lack something, such as an email address. Undefined means no filter. */
 function optionalBoolean(value: unknown): boolean | undefined {
   if (value === true || value === "true") return true;
   return value === false || value === "false" ? false : undefined;
@@ -35,7 +35,7 @@ export function parsePage(input: Input): PageRequest {
   return { limit: number(input.limit), cursor: ifText(input.cursor) };
 }
 
-/** The list and the bulk actions read the same members, so that "all results" are those that the list shows. */
+/** Used for the list and for bulk actions, so that "all results" are exactly the companies that the list shows. */
 export function parseCompanyFilter(input: Input): CompanyQuery {
   return {
     query: ifText(input.query),
@@ -59,7 +59,7 @@ export function parseCompanyFilter(input: Input): CompanyQuery {
   };
 }
 
-/** A query without any filter means all companies. */
+/** A `companyQuery` without any filter means all companies. */
 export function parseCompanyChoice(input: Input, purpose = ""): CompanyChoice {
   const companyIds = parseStringArray(input.companyIds);
   const companyQuery = isRecord(input.companyQuery) ? parseCompanyFilter(input.companyQuery) : undefined;

@@ -3,10 +3,13 @@ import { log } from "../../log.ts";
 import { LeadBackupService, type WhenFree } from "./LeadBackupService.ts";
 
 const FIRST_RETRY_MS = 60_000;
-/** A virus scanner or a sync program holds a file for less long. */
+/**
+ * The user is told only after this many failed backups. A virus scanner or sync program doesn't lock the file for that
+ * long.
+ */
 const FAILURES_BEFORE_TELLING = 3;
 
-/** Runs the snapshot check whenever it is due, from `start` to `stop`. */
+/** Backs up the lead database whenever a backup is due, from `start` to `stop`. */
 export class LeadBackupScheduler {
   #service: LeadBackupService | undefined;
   #timer: NodeJS.Timeout | undefined;
@@ -23,7 +26,7 @@ export class LeadBackupScheduler {
     void this.#runCycle(this.#service, 0);
   }
 
-  /** An attempt under way finishes its file work, and leads to no other. */
+  /** A backup that is running finishes its file work, but schedules no further one. */
   stop(): void {
     clearTimeout(this.#timer);
     this.#service = undefined;
@@ -32,10 +35,11 @@ export class LeadBackupScheduler {
   async #runCycle(service: LeadBackupService, earlierFailures: number): Promise<void> {
     const failures = (await check(service)) ? 0 : earlierFailures + 1;
     if (failures === FAILURES_BEFORE_TELLING) this.#tellOfFailure();
-    // A failed check is still due, but a full disk is no better off for being filled again every second.
+    // After a failure the backup is still due. The growing delay keeps it from filling a full disk again every second.
     const delay = failures > 0 ? FIRST_RETRY_MS * 2 ** (failures - 1) : await service.delayUntilDue();
     if (this.#service !== service) return;
-    // The bound also holds off a manifest from the far future: a timer beyond 25 days would fire at once.
+    // The limit also protects against a manifest dated far in the future: `setTimeout` fires at once for a delay of
+    // more than 25 days.
     this.#timer = setTimeout(
       () => this.#runCycle(service, failures),
       Math.min(delay, service.intervalMs),

@@ -21,12 +21,15 @@ const CHECK = new URL("./checkSnapshot.child.ts", import.meta.url);
 const REINDEX = new URL("./reindex.child.ts", import.meta.url);
 const SOUND = "ok";
 
-/** With the files that SQLite keeps beside a copy while it works on it. */
+/** A temporary copy, or a file that SQLite keeps beside it while the copy is open. */
 const TEMPORARY_COPY = /^\.leads-.*\.tmp\.sqlite(?:-journal|-wal|-shm)?$/;
 
 interface LeadBackupManifest {
   version: 1;
-  /** The last check that gave a verified copy, kept or not. The rest is about the last one kept. */
+  /**
+   * When a verified copy was last made, even if it was unchanged and thrown away. The other fields describe the last
+   * copy that was kept.
+   */
   lastCheckedAt: number;
   lastBackupAt: number;
   lastHash: string;
@@ -45,16 +48,16 @@ export interface LeadBackupOptions {
   databasePath: string;
   backupDirectory?: string;
   intervalMs?: number;
-  /** How many snapshots stay. */
+  /** How many snapshots are kept. */
   retention?: number;
   now?: Clock;
-  /** Runs what writes to the live file from another process, once nobody here does. */
+  /** Runs a repair of the live file, which another process does, at a time when the host isn't writing to it. */
   whenFree?: WhenFree;
 }
 
 export type WhenFree = (work: () => Promise<void>) => Promise<void>;
 
-/** Copies the live file, verifies the copy, and keeps it when it differs from the last one. */
+/** Copies the live lead database, verifies the copy, and keeps it if it differs from the last one. */
 export class LeadBackupService {
   readonly databasePath: string;
   readonly intervalMs: number;
@@ -92,7 +95,7 @@ export class LeadBackupService {
     return Math.max(SHORTEST_DELAY_MS, manifest ? manifest.lastCheckedAt + this.intervalMs - this.#now() : 0);
   }
 
-  /** Whoever asks while an attempt is under way gets the result of that one. */
+  /** If a backup is already running, a second caller gets the result of that one. */
   #serialized(attempt: (checkedAt: number, manifest?: LeadBackupManifest) => Promise<LeadBackupRunResult>) {
     const checkedAt = this.#now();
     this.#inFlight ??= this.#readManifest()
@@ -129,12 +132,15 @@ export class LeadBackupService {
       await this.#pruneOldSnapshots(name);
       return { status: "created", ...times, backupPath };
     } finally {
-      // What cannot be removed now is removed by the next attempt.
+      // A temporary file that cannot be removed now is removed by the next backup.
       await this.#removeStaleTemporaryFiles().catch(() => {});
     }
   }
 
-  /** The rows may all be there, and only the indexes wrong. */
+  /**
+   * Called when the copy is damaged. If only the indexes are wrong, rebuilding them mends the live file, and a new copy
+   * is sound.
+   */
   async #copyAfterMending(copy: string): Promise<void> {
     await this.#whenFree(() => runAside(REINDEX, this.databasePath, { inProcess: true })).catch(() => {});
     await copyDatabase(this.databasePath, copy);
@@ -157,7 +163,7 @@ export class LeadBackupService {
     return new AtomicJsonFileWriter(this.#manifestPath).write(manifest);
   }
 
-  /** Names sort by time. The one just made stays even when the clock has been set back. */
+  /** The names of snapshots sort by time. The newest is always kept, even if the clock has been set back. */
   async #pruneOldSnapshots(newest: string): Promise<void> {
     const others = (await this.#filesNamed(SNAPSHOT)).filter((name) => name !== newest);
     await this.#remove(
@@ -190,7 +196,8 @@ function configuredRetention(): number {
 async function copyDatabase(path: string, copy: string): Promise<void> {
   const source = new DatabaseSync(path, { readOnly: true, timeout: BUSY_TIMEOUT_MS });
   try {
-    // Without an open read the copy starts over at every write of another connection, and may never end.
+    // Without this open read transaction, `backup` would start over whenever another connection writes, and might never
+    // end.
     source.exec("BEGIN; SELECT count(*) FROM sqlite_schema");
     await backup(source, copy, { rate: 256 });
   } finally {

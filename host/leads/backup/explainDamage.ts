@@ -3,7 +3,10 @@ import { ApiFailure, messageOf } from "../../api/ApiFailure.ts";
 import { isDatabaseDamage } from "../../storage/isDatabaseDamage.ts";
 import { latestSnapshot } from "./snapshotFiles.ts";
 
-/** What to throw for a failure of the database: SQLite's own words don't tell which copy can replace a damaged file. */
+/**
+ * If the file is damaged, returns an error that names its latest verified copy. SQLite's own message doesn't say what
+ * could replace the file.
+ */
 export function explainDamage(file: string, error: unknown): unknown {
   if (!isDatabaseDamage(error)) return error;
   const details: DamagedLeadFile = { file, latestCopy: latestSnapshot(file) };

@@ -10,7 +10,7 @@ export function snapshotFolder(databasePath: string): string {
 export function latestSnapshot(databasePath: string): string | null {
   const folder = snapshotFolder(databasePath);
   const names = existsSync(folder) ? readdirSync(folder).filter((name) => SNAPSHOT.test(name)) : [];
-  // Names sort by time.
+  // The names contain the time, so the last in order is the latest.
   const latest = names.sort().at(-1);
   return latest ? join(folder, latest) : null;
 }

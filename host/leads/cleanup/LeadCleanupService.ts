@@ -25,7 +25,10 @@ const JOBS = `
 
 type JobRow = Omit<LeadCleanupJob, "rules" | "names"> & { rules: string; names: string };
 
-/** The cleanup rules and the trash, on a connection of their own to a file that is up to date. */
+/**
+ * The cleanup rules and the trash, on a database connection of their own. `LeadDatabase` has to open the file first,
+ * because it brings the tables up to date.
+ */
 export class LeadCleanupService {
   readonly #db: CachedStatementDatabase;
   readonly #now: Clock;
@@ -59,7 +62,10 @@ export class LeadCleanupService {
     };
   }
 
-  /** Moves what the rules find to the trash, as one job. The first rule that finds something gives its reason. */
+  /**
+   * Moves everything that the rules find to the trash, as one cleanup job. What several rules find is labelled with the
+   * first.
+   */
   execute(request: Pick<LeadCleanupRequest, "rules" | "staleDays" | "companyIds">): ExecutedLeadCleanupJob {
     const strategies = [...new Set(request.rules)].flatMap((name) =>
       CLEANUP_STRATEGIES.filter(({ rule }) => rule === name),
@@ -117,7 +123,10 @@ export class LeadCleanupService {
     return { now: this.#now(), staleDays: clampedInteger(staleDays, 30, 3650, 180), companyIds };
   }
 
-  /** The job is committed by now, and must not be reported as failed over the planner's statistics. */
+  /**
+   * Errors are only logged. The cleanup job is already committed, and must not be reported as failed because SQLite's
+   * query statistics could not be renewed.
+   */
   #optimize(): void {
     try {
       this.#db.exec("PRAGMA optimize");

@@ -4,24 +4,24 @@ import type { CachedStatementDatabase } from "../database/CachedStatementDatabas
 export interface LeadCleanupContext {
   now: number;
   staleDays: number;
-  /** For the rule "selected". */
+  /** The chosen companies; only the rule "selected" uses them. */
   companyIds: string[];
 }
 
 export interface LeadCleanupCandidate {
   entityId: number;
   publicId: string;
-  /** A company's name or a batch's title. */
+  /** The name of the company, or the title of the search batch. */
   name: string;
-  /** Why it is proposed, in a few words. */
+  /** In a few words, why it should go to the trash. */
   detail: string;
 }
 
-/** A rule that finds what is not worth keeping. */
+/** A cleanup rule: it finds companies or search batches that are not worth keeping. */
 export interface LeadCleanupStrategy {
   rule: LeadCleanupRule;
   entityKind: "company" | "task";
-  /** Also stored as the reason of what the rule moves to the trash. */
+  /** Also stored with each company or search batch that this rule moves to the trash, as the reason. */
   label: string;
   description: string;
   risk: LeadCleanupRisk;

@@ -80,7 +80,8 @@ const emptyTaskStrategy: LeadCleanupStrategy = {
   label: "空搜索任务",
   description: "没有企业、联系人或贸易结果，且已经结束的搜索任务。",
   risk: "low",
-  // A customs search counts nothing until its candidates are confirmed.
+  // A customs search looks empty until the user confirms its companies, so searches with pending candidates are left
+  // out.
   find: (db) =>
     db.all(
       `SELECT t.id AS entityId, t.public_id AS publicId, t.title AS name, '状态：' || t.status AS detail
@@ -107,7 +108,7 @@ const selectedCompanyStrategy: LeadCleanupStrategy = {
     ),
 };
 
-/** In the order of the preview. */
+/** In the order in which the cleanup preview shows them. */
 export const CLEANUP_STRATEGIES = [
   duplicateCompanyStrategy,
   emptyCompanyStrategy,

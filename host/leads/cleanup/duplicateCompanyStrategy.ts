@@ -6,7 +6,10 @@ import type { LeadCleanupStrategy } from "./LeadCleanupStrategy.ts";
 
 type Company = CompanyRow & { channels: number; sources: number };
 
-/** Only a name that occurs twice can be a duplicate, and finding those needs nothing but an index. */
+/**
+ * Selects the companies whose name occurs more than once, since only they can be duplicates. An index finds such names
+ * without reading the table.
+ */
 const NAMESAKES = `
   SELECT c.*,
     (SELECT count(*) FROM entity_channels WHERE company_id = c.id) AS channels,
@@ -42,7 +45,7 @@ function signalsOf(company: Company) {
   return {
     company,
     domain: normalizeText(company.primary_domain),
-    // Place ids that differ in letter case are different places.
+    // Not brought to lower case: place ids that differ only in case belong to different places.
     placeId: clean(company.map_place_id),
     address: normalizeText(company.address),
     country: normalizeText(company.country_code),
@@ -68,7 +71,7 @@ function strongMatch(a: Signals, b: Signals): boolean {
   return same("country") && same("city");
 }
 
-/** How much would be lost with a company: above all the work that the user has put into it. */
+/** How much would be lost if this duplicate were thrown away: above all the work that the user has put into it. */
 function score(company: Company): number {
   const { primary_domain, website_url, address, city, country_code, description, logo_url, map_place_id } =
     company;

@@ -1,10 +1,10 @@
-// What the three steps of a trash job do to the tables. The caller holds the transaction.
-// A company or batch that is found again leaves the trash by itself and is no longer its job's concern.
+// What moving to the trash, restoring and deleting for good do to the tables. The caller holds the transaction. A
+// company or search batch that is found again leaves the trash by itself, and its cleanup job no longer affects it.
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import { OUT_OF_TRASH } from "../database/sql.ts";
 import { SearchTaskWriter } from "../ingest/SearchTaskWriter.ts";
 
-/** The reason of the companies that an earlier release had marked "archived". */
+/** The stored reason for companies in the trash that an earlier release had marked "archived". */
 export const ARCHIVED_REASON = "历史归档状态迁移（实际移入回收站）";
 
 export interface TrashItem {
@@ -19,7 +19,10 @@ interface TouchedBatch {
   updated_at: number;
 }
 
-/** The batches that have found the companies of this job, as long as these name it. */
+/**
+ * The search batches that found the companies of this cleanup job. Restoring or deleting removes the job's id from the
+ * companies, so ask before that.
+ */
 function batchesOf(db: CachedStatementDatabase, jobId: string): TouchedBatch[] {
   return db.all<TouchedBatch>(
     `SELECT id, updated_at FROM lead_search_tasks WHERE id IN (
@@ -29,7 +32,7 @@ function batchesOf(db: CachedStatementDatabase, jobId: string): TouchedBatch[] {
   );
 }
 
-/** The counts of a batch are those of the companies that it still has. */
+/** Counts the companies of these search batches again, without those in the trash. */
 function recount(db: CachedStatementDatabase, batches: TouchedBatch[]): void {
   const tasks = new SearchTaskWriter(db);
   for (const { id, updated_at } of batches) tasks.recount(id, updated_at);
@@ -113,9 +116,10 @@ const PURGE = [
   detach("companies", "merged_into_id", COMPANIES),
   detach("contacts", "merged_into_id", CONTACTS),
   detach("lead_search_tasks", "merged_into_id", TASKS),
-  // The foreign keys take along what belongs to a company or a run.
+  // The foreign keys also delete the rows that belong to a company or to a run, such as contacts.
   `DELETE FROM companies WHERE id IN ${COMPANIES}`,
-  // Left behind, a run would become a batch of its own at the next open.
+  // The runs of a deleted search batch must go as well. A run without a batch gets a new one when the file is next
+  // opened.
   `DELETE FROM discovery_runs WHERE id IN ${RUNS}`,
   `DELETE FROM lead_search_tasks WHERE id IN ${TASKS}`,
   "UPDATE lead_cleanup_jobs SET status = 'purged' WHERE public_id = ?1",

@@ -23,7 +23,10 @@ import { findActiveCompany, findCompanyOutsideTrash } from "./companyLookups.ts"
 const CHANNELS = `SELECT namespace, kind, raw_value AS value, is_primary, is_verified, last_seen_at
   FROM entity_channels ch`;
 
-/** All that is shown of one company. Each answer is null for a company that is not there to be shown. */
+/**
+ * Reads everything that the page shows of one company. The methods return null if the company doesn't exist or is in
+ * the trash.
+ */
 export class CompanyDetails {
   readonly #db: CachedStatementDatabase;
   readonly #list: CompanyList;
@@ -120,7 +123,7 @@ export class CompanyDetails {
     return { ...contact, channels: this.#channels.present(channels, { hidePersonalProfiles: true }) };
   }
 
-  /** Nothing for a record of an old file whose run is gone. */
+  /** Undefined if the search run of this record is gone, as it can be in old files. */
   #source(id: number): CompanySourceItem | undefined {
     const row = this.#db.get<
       Omit<CompanySourceItem, "sourceLabel" | "stage" | "raw"> & { raw: string | null }

@@ -7,7 +7,10 @@ import { type Clock, clean, distinctTexts, nullableNumber, nullableText } from "
 import { storedCountry } from "../rules/countries.ts";
 import { ACTIVE_COMPANIES_AMONG, findCompanyOutsideTrash } from "./companyLookups.ts";
 
-/** The one change of status that the program makes by itself, once somebody has worked on a company. */
+/**
+ * Once somebody has worked on a candidate, its status becomes "following". The program changes no other status by
+ * itself.
+ */
 export const CANDIDATE_BECOMES_FOLLOWING =
   "lifecycle_status = iif(lifecycle_status = 'candidate', 'following', lifecycle_status)";
 
@@ -22,7 +25,7 @@ const EDITABLE: Record<
   nextFollowupAt: ["next_followup_at", (value) => positiveNumber(value) ?? null],
 };
 
-/** What the user changes by hand. None of it touches a company in the trash. */
+/** The user's own changes to companies. They never touch a company in the trash. */
 export class CompanyEdits {
   readonly #db: CachedStatementDatabase;
   readonly #now: Clock;
@@ -32,7 +35,10 @@ export class CompanyEdits {
     this.#now = now;
   }
 
-  /** The name key stays, so that the sources still find a company that the user calls otherwise. */
+  /**
+   * `normalized_name` doesn't change with the name, so that later searches still recognise a company that the user has
+   * renamed.
+   */
   updateCompany(publicId: string, patch: CompanyPatch): boolean {
     const changes = Object.entries(EDITABLE)
       .filter(([field]) => Object.hasOwn(patch, field))
@@ -43,7 +49,10 @@ export class CompanyEdits {
     return true;
   }
 
-  /** Gives the number changed. A company that has the status keeps its place in the list. */
+  /**
+   * Returns how many companies were changed. One that already has this status is left alone and keeps its place in the
+   * list.
+   */
   updateCompaniesStatus(lifecycleStatus: string, companyIds: string[]): number {
     const status = checkedStatus(lifecycleStatus);
     const ids = distinctTexts(companyIds);
@@ -57,7 +66,7 @@ export class CompanyEdits {
     );
   }
 
-  /** Gives the activity's id. The caller holds the transaction. */
+  /** Returns the id of the new follow-up. The caller holds the transaction. */
   writeFollowup(input: LeadFollowupInput, publicId: string = randomUUID()): string {
     const db = this.#db;
     const company = findCompanyOutsideTrash(db, input.companyId);

@@ -8,13 +8,15 @@ import { LeadCountryFilterPolicy, LeadPresenceFilterPolicy } from "./filterPolic
 import { textConditions } from "./textSearch.ts";
 
 export interface CompanyWhere extends Condition {
-  /** It first gathers ids from other tables, where a plain filter needs only an index. */
+  /**
+   * Whether the condition first has to gather ids from other tables. Other conditions need only an index, and are fast.
+   */
   isCostly: boolean;
 }
 
 /**
- * The one translation of a `CompanyQuery` into SQL, over `companies c`. List, selection and bulk actions all use
- * it, so that an action covers exactly what the user saw.
+ * Translates a `CompanyQuery` into SQL conditions on `companies c`. The list, selections and bulk actions all use this
+ * class, so that an action covers exactly what the user saw.
  */
 export class CompanyFilter {
   readonly #db: CachedStatementDatabase;
@@ -38,7 +40,7 @@ export class CompanyFilter {
     return { ...allOf([...plain, ...costly]), isCostly: costly.length > 0 };
   }
 
-  /** The batch at which an id ends after all merges. */
+  /** The search batch with this id or, if it was merged, the batch that it became part of. */
   resolveSearchTaskRow(publicId: string): SearchTaskRow | undefined {
     let task = this.#db.get<SearchTaskRow>("SELECT * FROM lead_search_tasks WHERE public_id = ?", publicId);
     const visited = new Set([task?.id]);
@@ -60,7 +62,10 @@ export class CompanyFilter {
     return conditions;
   }
 
-  /** Where a company came from. Each is a list of ids made once; asking for every company is a hundred times slower. */
+  /**
+   * Conditions on where a company was found. Each makes one list of ids; checking every company by itself would be a
+   * hundred times slower.
+   */
   #originConditions(query: CompanyQuery): Condition[] {
     const conditions: Condition[] = [];
     const add = (value: string | undefined, make: (text: string) => Condition) => {
@@ -91,7 +96,7 @@ export class CompanyFilter {
   }
 }
 
-/** For a run or a batch. */
+/** Conditions on the start of a search run or a search batch, whichever table `alias` stands for. */
 export function startedWithin(alias: string, from: number | undefined, to: number | undefined): Condition[] {
   return [[">=", positiveNumber(from)] as const, ["<=", positiveNumber(to)] as const].flatMap(
     ([operator, time]) => (time ? [condition(`${alias}.started_at ${operator} ?`, time)] : []),

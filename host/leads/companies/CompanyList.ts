@@ -30,7 +30,7 @@ const latestRun = (column: string) => `(
   SELECT r.${column} FROM source_records s CROSS JOIN discovery_runs r ON r.id = s.run_id
   WHERE s.company_id = c.id AND r.${column} IS NOT NULL ORDER BY r.started_at DESC, r.id DESC LIMIT 1)`;
 
-/** Gives a `CompanyListItem` but for two texts that hold lists. */
+/** Selects a `CompanyListItem`, except for some texts that `mapCompanyListItem` still has to convert. */
 const LIST_ROW = `
   SELECT
     c.public_id AS id,
@@ -103,7 +103,7 @@ export class CompanyList {
     return readPage(this.#db, list, query, (rowId) => this.readItem(rowId));
   }
 
-  /** For a bulk action: the ids of all results, in the list's order. */
+  /** For a bulk action: the ids of all companies that match, in the list's order. */
   queryCompanyIds(query: CompanyQuery, excludedIds?: string[]): string[] {
     const { sql, values } = this.#filter.buildCompanyWhere(query, excludedIds);
     return this.#db.column(
@@ -112,7 +112,10 @@ export class CompanyList {
     );
   }
 
-  /** Companies are found, changed and thrown away while the user looks at a filter's results. */
+  /**
+   * Fails if the filter now finds another number of companies than the user saw. Searches and the agent may have
+   * changed them in the meantime.
+   */
   checkStillMatches({ companyQuery, excludedCompanyIds, expectedCount }: CompanyChoice): void {
     if (!companyQuery || expectedCount === undefined) return;
     const { sql, values } = this.#filter.buildCompanyWhere(companyQuery, excludedCompanyIds);
@@ -133,11 +136,13 @@ export class CompanyList {
 }
 
 function mapCompanyListItem({ lastRequest, lastQuery, ...row }: CompanyListRow): CompanyListItem {
-  // The place that was searched. The batch's own label may be one that most of its companies have in common.
+  // The region that the tool was asked for. The batch's `region_label` may only be the place where most of its
+  // companies are.
   const region = firstText(parseJsonRecord(lastQuery), REGION_FIELDS) || regionFromRequest(lastRequest);
   return {
     ...row,
-    // "US · 美国" would say one thing twice, and "AT · Germany" something untrue.
+    // A region that is a whole country is left out if the company's own country is known. Side by side they would
+    // repeat ("US · 美国") or contradict each other ("AT · Germany").
     lastSearchRegion: region && !(row.countryCode && countryCodeOf(region)) ? region : null,
     openingHours: parseJson(row.openingHours),
     sources: splitConcatenated(row.sources),

@@ -9,7 +9,7 @@ import { clean, parseJsonStrings, splitConcatenated } from "../database/values.t
 import { LeadBatchTitleBuilder } from "../rules/LeadBatchTitleBuilder.ts";
 import { startedWithin } from "./CompanyFilter.ts";
 
-/** Of the batch `t`: one that found nothing is never shown. */
+/** A search batch `t` that found no company is never shown. */
 export const IS_LISTED_BATCH = `${active("t")} AND t.company_count > 0`;
 
 const RUNS = "discovery_runs r WHERE r.task_id = t.id";

@@ -45,7 +45,7 @@ export class Selections {
     });
   }
 
-  /** Follows FROM. */
+  /** The chosen companies, as SQL that follows FROM. */
   #chosenCompanies(choice: CompanyChoice): Condition {
     const ticked = tickedCompanyIds(choice);
     if (ticked.length > 0 || !choice.companyQuery)
@@ -55,7 +55,7 @@ export class Selections {
   }
 }
 
-/** Where any are left, they are the choice, and its query does not count. */
+/** The companies that the user ticked. If there are any, they are the whole choice, and `companyQuery` is ignored. */
 export function tickedCompanyIds({ companyIds, excludedCompanyIds }: CompanyChoice): string[] {
   const excluded = new Set(distinctTexts(excludedCompanyIds));
   return distinctTexts(companyIds).filter((id) => !excluded.has(id));

@@ -6,13 +6,13 @@ import { active, BOUND_LIST } from "../database/sql.ts";
 export const BULK_LIMIT = 100_000;
 
 /**
- * The active companies `c` among a bound list of public ids; follows FROM. Left to itself, the planner would
- * walk through all active companies for a handful of ids.
+ * SQL that follows FROM: the active companies `c` whose public ids are in a bound list. CROSS JOIN makes SQLite start
+ * with the list; otherwise it would walk through all active companies to find a few.
  */
 export const ACTIVE_COMPANIES_AMONG = `${BOUND_LIST} chosen CROSS JOIN companies c ON c.public_id = chosen.value
   WHERE ${active("c")}`;
 
-/** A merged company is found too: it still has a history. */
+/** Also finds a company that was merged into another, because its history can still be shown. */
 export function findCompanyOutsideTrash(
   db: CachedStatementDatabase,
   publicId: string,

@@ -60,7 +60,7 @@ export class CachedStatementDatabase {
     return Number(this.prepare(insertInto(table, row)).run(...Object.values(row)).lastInsertRowid);
   }
 
-  /** The same with a clause that says what to do on a conflict. */
+  /** Adds a row with these columns. `onConflict` is the SQL that follows ON CONFLICT. */
   upsert(table: string, row: Record<string, SQLInputValue>, onConflict: string): void {
     this.run(`${insertInto(table, row)} ON CONFLICT ${onConflict}`, ...Object.values(row));
   }
@@ -75,7 +75,10 @@ export class CachedStatementDatabase {
     this.#connection.exec(sql);
   }
 
-  /** Takes the write lock first, so that waiting for another writer can never fail half-way. Not to be nested. */
+  /**
+   * Takes the write lock at the start. Otherwise the work could fail half-way, when it first writes while another
+   * connection holds the lock. Transactions cannot be nested.
+   */
   transaction<Result>(work: () => Result): Result {
     this.exec("BEGIN IMMEDIATE");
     try {
@@ -83,7 +86,8 @@ export class CachedStatementDatabase {
       this.exec("COMMIT");
       return result;
     } catch (error) {
-      // After a full disk SQLite has rolled back by itself, and a second rollback would hide the cause.
+      // When the disk is full, SQLite has already rolled back by itself. A second rollback would throw an error of its
+      // own and hide the cause.
       if (this.#connection.isTransaction) this.exec("ROLLBACK");
       throw error;
     }
@@ -109,7 +113,7 @@ function insertInto(table: string, row: object): string {
 
 /** A connection for reading and writing; the file is made when it is missing. */
 export function openLeadConnection(path: string): CachedStatementDatabase {
-  // The time-out comes first: changing the journal needs a lock too.
+  // The time-out has to be set here: the change of the journal mode below already waits for a lock.
   const connection = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS });
   try {
     connection.exec(`

@@ -1,4 +1,5 @@
-// What the rows of `entity_channels`, under the alias `ch`, mean to lists, filters, views and rules.
+// SQL conditions on the ways to contact companies and people (`entity_channels ch`), shared by lists, filters, views
+// and cleanup rules.
 import { literals } from "./sql.ts";
 
 const SOCIAL_NAMESPACES = ["linkedin", "facebook", "instagram", "twitter", "youtube", "tiktok"];
@@ -8,12 +9,12 @@ export const IS_PHONE = "ch.kind IN ('phone', 'mobile')";
 export const IS_EMAIL_OR_PHONE = "ch.kind IN ('email', 'phone', 'mobile')";
 export const IS_SOCIAL = `ch.namespace IN ${literals(SOCIAL_NAMESPACES)}`;
 
-/** The three ways of contact that a company shows as its own. */
+/** The kinds of contact for which a company has a column of its own. */
 export const MAIN_CHANNELS = { email: IS_EMAIL, phone: IS_PHONE, linkedin: "ch.namespace = 'linkedin'" };
 
 export const BEST_CHANNEL_FIRST = "ch.is_primary DESC, ch.last_seen_at DESC, ch.id";
 
-/** The channels of the company `c` that meet the test, those of its contacts included; follows FROM. */
+/** SQL that follows FROM: the channels of the company `c` that meet `test`, including those of its contacts. */
 export function channelsOfCompany(test: string): string {
   return `entity_channels ch WHERE ch.company_id = c.id AND ${test}`;
 }
@@ -22,7 +23,10 @@ export function hasChannel(test: string): string {
   return `EXISTS (SELECT 1 FROM ${channelsOfCompany(test)})`;
 }
 
-/** The columns `email`, `phone` and `linkedin` of the company `c`. */
+/**
+ * SQL for the columns `email`, `phone` and `linkedin`: the best channel of each kind that belongs to the company
+ * itself.
+ */
 export const MAIN_CHANNEL_COLUMNS = Object.entries(MAIN_CHANNELS)
   .map(
     ([column, test]) =>

@@ -12,7 +12,8 @@ const ADD_CONTACT = `INSERT INTO contact_search_fts (rowid, normalized_name, com
   VALUES (new.id, ifnull(new.normalized_name, ''), new.company_id);`;
 const DROP_CONTACT = "DELETE FROM contact_search_fts WHERE rowid = old.id;";
 
-// Every new sighting sets these columns, nearly always to what they hold; WHEN spares the index that work.
+// Whenever a search finds a company again, it writes these columns, nearly always with the same values. The WHEN
+// clauses spare the full-text index that work.
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS lead_schema_meta (key TEXT PRIMARY KEY, value TEXT NOT NULL);
   CREATE VIRTUAL TABLE IF NOT EXISTS company_search_fts USING fts5(name, primary_domain, ${TOKENIZER});
@@ -39,8 +40,8 @@ const SCHEMA = `
     WHEN new.normalized_name IS NOT old.normalized_name OR new.company_id IS NOT old.company_id
     BEGIN ${DROP_CONTACT} ${ADD_CONTACT} END;`;
 
-// By the mark that a filled table leaves. An earlier release could leave filled tables without it, so the fill begins
-// from nothing.
+// The SQL that fills each table, under the name that is stored once it has run. An earlier release could fill tables
+// without storing that, so each fill first empties its tables.
 const FILLS = {
   "full-text-search-v1": `
     DELETE FROM company_search_fts;
@@ -55,7 +56,7 @@ const FILLS = {
       SELECT id, ifnull(normalized_name, ''), company_id FROM contacts;`,
 };
 
-/** Makes the full-text tables, and fills them once in a file's life; from then on the triggers keep them. */
+/** Creates the full-text tables and fills them once. From then on triggers keep them up to date. */
 export function migrateFullTextSearch(db: CachedStatementDatabase): void {
   db.transaction(() => {
     db.exec(SCHEMA);

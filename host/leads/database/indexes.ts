@@ -1,8 +1,8 @@
-// SQLite uses a partial index, or one over an expression, only for a statement that repeats its text.
-// Those texts are exported from here. Whoever changes one must rename its index, or old files keep the old one.
+// SQLite uses a partial index, or one over an expression, only for a statement that repeats the index's text exactly.
+// So these texts are exported from here. If you change one, rename its index, or old files keep the old index.
 import { isBlank, literals } from "./sql.ts";
 
-/** Sources and users store these two countries under any of their names. */
+/** All the names under which sources and users store these two countries. */
 export const COUNTRY_ALIAS_GROUPS = {
   cn: ["cn", "chn", "china", "prc", "中国", "中国大陆", "mainland china"],
   us: ["us", "usa", "united states", "united states of america", "美国"],
@@ -12,10 +12,10 @@ const STORED_COUNTRY = "lower(trim(ifnull(country_code, '')))";
 const GROUP_OF_COUNTRY = Object.entries(COUNTRY_ALIAS_GROUPS).map(
   ([group, aliases]) => `WHEN ${STORED_COUNTRY} IN ${literals(aliases)} THEN '${group}'`,
 );
-/** A company's country in lower case, a group's name for any of its aliases, and "" for none. */
+/** SQL for a company's country in lower case: "cn" or "us" for any name of these two, and "" if none is stored. */
 export const COUNTRY_KEY = `CASE ${GROUP_OF_COUNTRY.join(" ")} ELSE ${STORED_COUNTRY} END`;
 
-/** The names in which a Chinese word can occur. */
+/** A Chinese word can occur only in a name with characters outside ASCII. */
 export const HAS_NON_ASCII_NAME = "name GLOB '*[^ -~]*'";
 export const HAS_NO_WEB_IDENTITY = "website_url IS NULL AND primary_domain IS NULL";
 export const HAS_BLANK_SITE = `${isBlank("website_url")} AND ${isBlank("primary_domain")}`;
@@ -27,15 +27,16 @@ export const CHANNEL_IDENTITY =
 const ACTIVE = "deleted_at IS NULL AND merged_into_id IS NULL";
 
 /**
- * A column that is mostly NULL. Without an index every deletion of the row it refers to scans the table; with a
- * whole one the planner would take it for "IS NULL".
+ * Defines an index on a column that is mostly NULL. Without it, deleting a row that the column refers to would scan the
+ * whole table. The NULLs are left out, or SQLite would also use the index to find them, which is slow.
  */
 function whereSet(table: string, column: string): string {
   return `${table} (${column}) WHERE ${column} IS NOT NULL`;
 }
 
 const LOOKUPS = {
-  // Holds all that the list's plain filters and the statistics read, so that they never touch the table.
+  // Holds every column that the list's simple filters and the statistics read, so that they never have to read the
+  // table.
   ix_companies_active: `companies (deleted_at, merged_into_id, updated_at, id, lifecycle_status, country_code,
     contact_count, followup_count, next_followup_at)`,
   ix_companies_country: `companies (${COUNTRY_KEY}, deleted_at, merged_into_id, updated_at)`,
@@ -44,7 +45,7 @@ const LOOKUPS = {
   ix_companies_non_ascii_name: `companies (name) WHERE ${HAS_NON_ASCII_NAME}`,
   ix_companies_without_web: `companies (normalized_name) WHERE ${HAS_NO_WEB_IDENTITY} AND ${ACTIVE}`,
   ix_companies_blank_site: `companies (id) WHERE ${HAS_BLANK_SITE}`,
-  // Never searched but read from end to end, at a fraction of what the table costs.
+  // A search for a region reads this index from end to end, which costs a fraction of reading the table.
   ix_companies_place: "companies (country_code, province, city, address)",
   ix_companies_untidy_country: `companies (id) WHERE ${HAS_UNTIDY_COUNTRY}`,
   ix_companies_merged: whereSet("companies", "merged_into_id"),
@@ -93,7 +94,8 @@ const LOOKUPS = {
 };
 
 export const INDEXES = [
-  // The value comes first, or the planner would take this index for every question about a namespace.
+  // The new index, `ux_channels_holder`, begins with the channel's value. If it began with the namespace, SQLite would
+  // use it for every query on a namespace.
   "DROP INDEX IF EXISTS ux_channels_identity",
   `CREATE UNIQUE INDEX IF NOT EXISTS ux_channels_holder ON entity_channels ${CHANNEL_IDENTITY}`,
   ...Object.entries(LOOKUPS).map(([name, target]) => `CREATE INDEX IF NOT EXISTS ${name} ON ${target}`),

@@ -3,7 +3,9 @@ import type { CachedStatementDatabase } from "./CachedStatementDatabase.ts";
 import { allOf, type Condition, condition } from "./sql.ts";
 import { clampedInteger, nullableNumber, parseJsonRecord } from "./values.ts";
 
-/** Where a row stands in a list. Every list runs from the latest time down, then from the highest row id. */
+/**
+ * Where a row stands in a list. All lists are sorted by time, the latest first, and then by row id, the highest first.
+ */
 export interface Position {
   updatedAt: number;
   id: number;
@@ -20,16 +22,16 @@ export function decodeCursor(cursor: string | undefined): Position | undefined {
 }
 
 export interface List {
-  /** One table with its alias; `time` is its column that gives the order. */
+  /** One table with its alias. `time` is the column by which the list is sorted. */
   from: string;
   time: string;
   where: Condition;
   defaultLimit: number;
-  /** The condition is too dear to be worked out once for the page and again for the total. */
+  /** Set when `where` is slow. The page and the total then come from one query, so that it is evaluated only once. */
   isCostly?: boolean;
 }
 
-/** Chooses the page's rows by their ids alone, so that `readItem` does its work for no other row. */
+/** First finds the ids of the page's rows, so that the slow `readItem` runs only for those. */
 export function readPage<Item>(
   db: CachedStatementDatabase,
   list: List,
@@ -38,7 +40,7 @@ export function readPage<Item>(
 ): CursorPage<Item> {
   const size = clampedInteger(limit, 10, 100, list.defaultLimit);
   const choose = list.isCostly ? chooseInOnePass : chooseAndCount;
-  // The one row more tells whether another page follows.
+  // Asks for one row more than the page holds, to see whether another page follows.
   const { positions, total } = choose(db, list, decodeCursor(cursor), size + 1);
   const last = positions.length > size ? positions[size - 1] : undefined;
   return {

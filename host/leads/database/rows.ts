@@ -1,4 +1,4 @@
-// Whole rows, as `SELECT *` gives them.
+// The types of whole rows, as `SELECT *` returns them.
 import type { LifecycleStatus } from "../../../shared/leads/lifecycle.ts";
 import type { SearchStatus } from "../../../shared/leads/searchTasks.ts";
 

@@ -1,17 +1,20 @@
 // Pieces of SQL that several statements share.
 import type { SQLInputValue } from "node:sqlite";
 
-/** For a company or a search batch: neither in the trash nor merged into another. */
+/** SQL condition: the company or search batch is neither in the trash nor merged into another. */
 export function active(alias: string): string {
   return `${alias}.deleted_at IS NULL AND ${alias}.merged_into_id IS NULL`;
 }
 
 export const OUT_OF_TRASH = "deleted_at = NULL, deletion_reason = NULL, cleanup_job_id = NULL";
 
-/** A list bound as one JSON text: it has no limit of length, and every length shares one statement. */
+/**
+ * Takes a list as a single JSON value. So the list can have any length, and the same prepared statement serves every
+ * length.
+ */
 export const BOUND_LIST = "(SELECT value FROM json_each(?))";
 
-/** For our own constants only; whatever comes from outside is bound. */
+/** Nothing is escaped here, so use it only for constants of this program. Values from outside have to be bound. */
 export function literals(texts: readonly string[]): string {
   return `(${texts.map((text) => `'${text}'`).join(", ")})`;
 }
@@ -47,9 +50,10 @@ function joined(conditions: Condition[], operator: string): Condition {
 
 /** One of the columns contains the text, in any letter case; "%" and "_" in it are wildcards. */
 export function contains(columns: string[], typed: string): Condition {
-  // SQLite ends a pattern at a NUL.
+  // To SQLite a search pattern ends at a NUL character.
   const text = typed.replaceAll("\0", " ");
-  // LIKE knows the two cases of ASCII letters only. For others it picks the rows, and the slower GLOB decides.
+  // LIKE ignores upper and lower case only for ASCII letters. So it accepts any character in place of other letters,
+  // and the slower GLOB then checks the rows found.
   const loose = text.replace(/[^\P{Cased}a-zA-Z]/gu, "_");
   const exact = `*${[...text].map(globOfCharacter).join("")}*`;
   return anyOf(
@@ -65,6 +69,6 @@ function globOfCharacter(character: string): string {
   if (character === "_") return "?";
   if (!/[\p{Cased}*?[]/u.test(character)) return character;
   const cases = [character, character.toLowerCase(), character.toUpperCase()];
-  // The capital of "ß" is two letters.
+  // Leaves out a capital that takes two letters, such as "SS" for "ß".
   return `[${cases.filter((letter) => letter.length === character.length).join("")}]`;
 }

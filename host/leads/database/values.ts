@@ -1,4 +1,4 @@
-// Between the values of outside records and those of columns.
+// Converts values from tools and web services into what the database columns hold, and back.
 import { numberIn, recordOf, textsIn } from "../../../shared/looseValues.ts";
 
 export type Clock = () => number;
@@ -11,12 +11,12 @@ export function nullableText(value: unknown): string | null {
   return clean(value) || null;
 }
 
-/** The first of a record's fields that holds a text. */
+/** The text in the first of these fields that has one, or "". */
 export function firstText(record: Record<string, unknown>, fields: readonly string[]): string {
   return fields.map((field) => clean(record[field])).find(Boolean) ?? "";
 }
 
-/** Trimmed, without blank ones and repeats, in their order. */
+/** The values as trimmed texts in the same order, without blank or repeated ones. */
 export function distinctTexts(values: readonly unknown[] = []): string[] {
   return [...new Set(values.map(clean))].filter(Boolean);
 }
@@ -25,7 +25,7 @@ export function nullableNumber(value: unknown): number | null {
   return numberIn(value) ?? null;
 }
 
-/** A whole number within bounds; `fallback` for what is no number. */
+/** A whole number from `least` to `most`; `fallback` is used if `value` is not a number. */
 export function clampedInteger(value: unknown, least: number, most: number, fallback: number): number {
   return Math.min(most, Math.max(least, Math.trunc(numberIn(value) ?? fallback)));
 }
@@ -56,12 +56,12 @@ export function parseJsonStrings(text: string | null): string[] {
   return textsIn(value);
 }
 
-/** The parts of a `group_concat`. */
+/** Splits the result of SQL's `group_concat`. */
 export function splitConcatenated(text: string | null): string[] {
   return text?.split(",").filter(Boolean) ?? [];
 }
 
-/** As much of a failure's message as is stored. */
+/** Cuts an error message to the length that the database stores. */
 export function storedMessage(message: string): string {
   return message.slice(0, 2000);
 }

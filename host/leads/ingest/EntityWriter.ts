@@ -16,7 +16,7 @@ export interface StoredEntity {
 
 export type UpsertedEntity = StoredEntity & { created: boolean };
 
-/** Kinds of channel that tell one person from another, whichever company presents them. */
+/** Kinds of channel that identify a person, whichever company a source names for him. */
 const STABLE_KINDS = new Set([
   "email",
   "person_profile",
@@ -27,13 +27,13 @@ const STABLE_KINDS = new Set([
   "phone",
 ]);
 
-/** A firm's own mailbox, which sources name for each of its people. */
+/** The shared mailbox of a company, such as "info@". Sources list it for each of its people. */
 const COMPANY_MAILBOX =
   /^(info|e?mail|office|contact|hello|sales|export|import|purchasing|procurement|marketing|service|support|admin|enquir(y|ies)|inquir(y|ies)|kontakt|einkauf|vertrieb|verkauf|contacto|ventas|compras|comercial|contato|vendas|commerciale?|achats?|vendite|acquisti|biuro|zakupy|obchod|satis|bilgi|post|geral)@/;
 
 /**
- * Decides when two sightings are one company, contact or channel, and what the later one may change.
- * The caller holds the transaction.
+ * Decides whether a search has found a known company, contact or channel again, and what the new result may change. The
+ * caller holds the transaction.
  */
 export class EntityWriter {
   readonly #db: CachedStatementDatabase;
@@ -42,7 +42,10 @@ export class EntityWriter {
     this.#db = db;
   }
 
-  /** By its domain, else by name and country unless site or place tell two namesakes apart. One in the trash counts. */
+  /**
+   * Finds a company by its domain, otherwise by name and country. Two companies of the same name are different if their
+   * domains or map places differ. Companies in the trash are found, too.
+   */
   findCompany(facts: CompanyFacts, { domain, nameKey } = companyKeys(facts)): StoredEntity | undefined {
     const select = "SELECT id, public_id AS publicId FROM companies WHERE merged_into_id IS NULL";
     return (
@@ -60,7 +63,10 @@ export class EntityWriter {
     );
   }
 
-  /** A later sighting renames a company and brings it back from the trash; otherwise it only fills gaps. */
+  /**
+   * A company that is found again gets its new name and leaves the trash. Its other details change only where they were
+   * empty.
+   */
   upsertCompany(facts: CompanyFacts, time: number): UpsertedEntity {
     const keys = companyKeys(facts);
     const { domain, name, nameKey } = keys;
@@ -88,13 +94,13 @@ export class EntityWriter {
     return { ...found, created: false };
   }
 
-  /** By a stable channel, else by name and position within the company. */
+  /** Finds a contact by a channel that identifies a person, otherwise by name and position within the company. */
   findContact(companyId: number, facts: ContactFacts): StoredEntity | undefined {
     const nameKey = normalizeText(facts.fullName);
     for (const { namespace, kind, value } of facts.channels) {
       if (!STABLE_KINDS.has(kind)) continue;
       const normalized = normalizeChannel(kind, value);
-      // Colleagues share a switchboard and the firm's mailbox, so these need the name as well.
+      // Colleagues share the company's phone number and mailbox, so with these the name has to match, too.
       const isShared = kind === "phone" || (kind === "email" && COMPANY_MAILBOX.test(normalized));
       const found = this.#db.get<StoredEntity>(
         `SELECT p.id, p.public_id AS publicId FROM entity_channels ch JOIN contacts p ON p.id = ch.contact_id
@@ -116,12 +122,12 @@ export class EntityWriter {
         companyId,
         nameKey,
       )
-      // Not in SQL, where "É" is not the capital of "é".
+      // Compared here, not in SQL, because SQLite doesn't know that "É" is the capital of "é".
       .find((contact) => (contact.position?.toLowerCase() ?? "") === position);
     return namesake && { id: namesake.id, publicId: namesake.publicId };
   }
 
-  /** People change jobs, so here the newer value wins. A contact keeps its company. */
+  /** People change jobs, so newer details replace older ones. The contact stays with its company. */
   upsertContact(companyId: number, facts: ContactFacts, time: number): UpsertedEntity {
     const columns = contactColumns(facts);
     const found = this.findContact(companyId, facts);
@@ -136,7 +142,10 @@ export class EntityWriter {
     return { ...found, created: false };
   }
 
-  /** Companies may share a number or an address. A person's goes with the person, whichever company presents it. */
+  /**
+   * Several companies can have the same number or address. But a contact's channel is stored only once, whichever
+   * company a source names for the contact.
+   */
   upsertChannels(
     companyId: number,
     contactId: number | null,
@@ -187,7 +196,10 @@ export class EntityWriter {
   }
 }
 
-/** Two known values that differ are two companies; one that is missing says nothing. */
+/**
+ * SQL condition that fails only if both values are known and differ. A missing value doesn't make two companies
+ * different.
+ */
 function mayBe(column: string): string {
   return `(? = '' OR ifnull(${column}, '') IN ('', ?))`;
 }

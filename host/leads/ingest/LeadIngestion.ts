@@ -29,7 +29,10 @@ interface Run extends StoredEntity {
   startedAt: number;
 }
 
-/** Files each result of a data tool as one run of a search batch: whole, or as a failed run without any record. */
+/**
+ * Stores each result of a data tool as one run of a search batch: either completely, or as a failed run without
+ * records.
+ */
 export class LeadIngestion {
   readonly #db: CachedStatementDatabase;
   readonly #now: Clock;
@@ -62,7 +65,10 @@ export class LeadIngestion {
     });
   }
 
-  /** Makes no company: new parties wait for the user's word. What is told of customers is filed with them. */
+  /**
+   * Stores the companies in a customs result as candidates, which the user has to confirm. Records about companies that
+   * are already in the database are added to them at once.
+   */
   stageCustomsCandidates(
     context: LeadIngestContext,
     parties: CustomsPartyCandidate[],
@@ -99,7 +105,7 @@ export class LeadIngestion {
     return { companyId: company.public_id, name: company.name ?? companyName };
   }
 
-  /** For a result that cannot be read at all. Gives the run's id. */
+  /** For a tool's result that cannot be read at all. Returns the id of the failed run. */
   recordFailedRun(context: LeadIngestContext, message: string): string {
     return this.#db.transaction(() => {
       const run = this.#begin(context);
@@ -108,7 +114,10 @@ export class LeadIngestion {
     });
   }
 
-  /** A run is "running" only within one call, so those found at an open were cut off by a crash. */
+  /**
+   * Called when the file is opened. A run is "running" only within one call, so any run that still is was interrupted
+   * by a crash.
+   */
   failInterruptedRuns(): void {
     const time = this.#now();
     this.#db.transaction(() => {
@@ -117,14 +126,15 @@ export class LeadIngestion {
       );
       for (const run of runs)
         this.#fail(run.id, run.task_id, "Interrupted before the result was stored", time);
-      // An earlier release could also end between the batch and its run.
+      // An earlier release could also stop after it had created the search batch, but not yet its run.
       const tasks = this.#db.column<number>("SELECT id FROM lead_search_tasks WHERE status = 'running'");
       for (const taskId of tasks) this.#tasks.refreshSearchTaskCounters(taskId, time);
     });
   }
 
   #asRun<Result>(context: LeadIngestContext, work: (run: Run) => Result): Result {
-    // Committed first, so that batch and run outlive a rollback of the records.
+    // The search batch and the run are committed first. They remain even if storing the records fails and is rolled
+    // back.
     const run = this.#db.transaction(() => this.#begin(context));
     try {
       return this.#db.transaction(() => work(run));
@@ -132,7 +142,8 @@ export class LeadIngestion {
       try {
         this.#db.transaction(() => this.#fail(run.id, run.task.id, messageOf(error), this.#now()));
       } catch (secondError) {
-        // The first failure is the one to report; the next open ends the run.
+        // Only logged, because the caller has to get the first failure. The run is marked as failed when the file is
+        // next opened.
         log("leads", "Could not mark a run as failed:", secondError);
       }
       throw error;
@@ -158,7 +169,8 @@ export class LeadIngestion {
   }
 
   #complete(run: Run, time: number, counts: Record<string, number> = {}): void {
-    // Another process that has just opened the file may have taken the run for an interrupted one.
+    // Clears the error message, too: another process that has just opened the file may have marked this run as
+    // interrupted.
     const ending = { status: "completed", error_message: null, completed_at: time };
     this.#db.update("discovery_runs", run.id, { ...ending, ...counts });
     this.#tasks.refreshSearchTaskCounters(run.task.id, run.startedAt);

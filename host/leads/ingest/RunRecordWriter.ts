@@ -19,7 +19,9 @@ export interface TradeParties {
   exporterId: number | null;
 }
 
-/** Keeps what one run of a tool delivered, beside the companies and contacts. The caller holds the transaction. */
+/**
+ * Stores what a tool's run delivered besides the companies and contacts themselves. The caller holds the transaction.
+ */
 export class RunRecordWriter {
   readonly #db: CachedStatementDatabase;
   readonly #run: { id: number; sourceChannel: string };
@@ -99,12 +101,16 @@ export class RunRecordWriter {
     });
   }
 
-  /** A party that several records of the run name waits once, with the most that they tell of its place. */
+  /**
+   * A company that several customs records of the run name becomes one candidate, with all that they say about its
+   * location.
+   */
   stageCandidate(party: CustomsPartyCandidate, publicId: string = randomUUID()): void {
     const row = {
       public_id: publicId,
       run_id: this.#run.id,
-      // The two parties of one record must not share the index of their provenance rows.
+      // Importer and exporter come from the same customs record, but need different indexes: both may become source
+      // records of this run.
       source_index: 2 * party.sourceIndex + (party.role === "exporter" ? 1 : 0),
       company_name: party.companyName,
       normalized_name: normalizeText(party.companyName),
@@ -130,7 +136,7 @@ export class RunRecordWriter {
     );
   }
 
-  /** `identity` tells records apart where the source gives them no id. */
+  /** `identity` holds the values that tell records apart if the source gives them no id. */
   #upsertCustomsRecord(
     table: string,
     record: CustomsRecord,

@@ -11,10 +11,10 @@ import {
 import type { StoredEntity } from "./EntityWriter.ts";
 import type { LeadIngestContext } from "./records.ts";
 
-/** What a map search has for a region until a place's name is known. */
+/** A map search stores its coordinates as the region until the name of the place is known. */
 const COORDINATE_PAIR = /^[+-]?\d+(?:\.\d+)?,\s*[+-]?\d+(?:\.\d+)?$/;
 
-/** The provenance rows `s` of the batch `?1`; follows FROM. */
+/** SQL that follows FROM: the source records `s` of the search batch with the id `?1`. */
 const SOURCES_OF_TASK = "discovery_runs r JOIN source_records s ON s.run_id = r.id AND r.task_id = ?1";
 
 /** Keeps a search batch in step with its runs. The caller holds the transaction. */
@@ -26,7 +26,7 @@ export class SearchTaskWriter {
     this.#db = db;
   }
 
-  /** The batch of a new result, which is "running" afterwards and out of the trash. */
+  /** Finds or creates the search batch for a new result. The batch is then "running", and no longer in the trash. */
   upsertSearchTask(context: LeadIngestContext, time: number): StoredEntity {
     const metadata = this.#metadata.extract(context.toolName, context.query, context.userRequest);
     const key = clean(context.taskKey) || `standalone:${randomUUID()}`;
@@ -93,7 +93,9 @@ export class SearchTaskWriter {
     );
   }
 
-  /** Learns from a batch's results what its queries did not say: the keyword, the search point, the region. */
+  /**
+   * Takes from the results of a search batch what its queries did not say: the keyword, the coordinates and the region.
+   */
   inferTaskRegion(taskId: number): void {
     const task = this.read(taskId);
     if (!task) return;

@@ -12,7 +12,10 @@ export interface CandidateRow {
   role: string;
   source_index: number;
   external_id: string | null;
-  /** The records that name the party, the one that tells most about its place first. Older rows hold that one alone. */
+  /**
+   * The customs records that name this company, first the one that says most about its location. Older rows hold only
+   * that one.
+   */
   evidence_json: string | null;
 }
 
@@ -22,7 +25,7 @@ interface FindingRun {
   toolName: string;
 }
 
-/** Files all that a run has told of a customs party with its company, which then counts as found by the run. */
+/** Adds the customs records that name a candidate to its company. The company then counts as found by this run. */
 export function fileCustomsParty(
   db: CachedStatementDatabase,
   run: FindingRun,
@@ -37,18 +40,18 @@ export function fileCustomsParty(
   records.insertSourceRecord("company", record, companyId);
 
   const imports = candidate.role === "importer";
-  // On this party's side only: nobody has confirmed the other.
+  // The record is linked to this company only. The company on its other side has not been confirmed.
   const parties = { importerId: imports ? companyId : null, exporterId: imports ? null : companyId };
   let counted = 0;
   for (const raw of evidence) {
     const isShipping = run.toolName === "query_shipping";
     const filed = (isShipping ? shippingFromRow : tradeFromRow)(raw, 0);
     const { importerName, exporterName } = filed;
-    // A party that was added by hand has no record.
+    // A candidate that was added by hand has no customs record.
     if (!(imports ? importerName : exporterName)) continue;
     if (isShipping) records.upsertShipping(filed, parties);
     else records.upsertTrade(filed, parties);
-    // A record of two confirmed parties counts once.
+    // If both companies of a customs record are confirmed, the record must still be counted only once.
     const [otherName, otherRole] = imports ? [exporterName, "exporter"] : [importerName, "importer"];
     const isKnown =
       "lead_customs_candidates WHERE run_id = ? AND normalized_name = ? AND role = ? AND status = 'confirmed'";

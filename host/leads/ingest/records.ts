@@ -1,7 +1,7 @@
-// What one result of a data tool is turned into before it is stored. Texts arrive trimmed.
+// The form into which the result of a data tool is converted before it is stored. All texts are already trimmed.
 import type { CustomsLocation } from "../rules/CustomsLocationResolver.ts";
 
-/** Where a result came from. */
+/** The tool call and the conversation that a result comes from. */
 export interface LeadIngestContext {
   toolName: string;
   /** The tool's input. */
@@ -24,18 +24,18 @@ export interface LeadIngestBatch {
 }
 
 export interface SourceRecord {
-  /** Its position in the result. */
+  /** The record's position in the tool's result. */
   sourceIndex: number;
-  /** Its id at the source. */
+  /** The record's id at the source. */
   externalId?: string;
-  /** As it was received. */
+  /** The record exactly as it was received. */
   raw: unknown;
 }
 
 export interface LeadChannelCandidate {
   /** Where the value lives: "email", "phone", "web", "linkedin", "whatsapp". */
   namespace: string;
-  /** What it is: "email", "mobile", "website", "social", "person_profile", "place_id". */
+  /** What the value is: "email", "mobile", "website", "social", "person_profile", "place_id". */
   kind: string;
   value: string;
   isPrimary: boolean;
@@ -73,7 +73,7 @@ export interface ContactFacts {
   fullName: string;
   firstName?: string;
   lastName?: string;
-  /** A headline or short introduction. */
+  /** The person's headline or short introduction. */
   occupation?: string;
   position?: string;
   department?: string;
@@ -138,7 +138,7 @@ export interface LeadIngestSummary {
   taskId: string;
   runId: string;
   toolName: string;
-  /** The batch's first keyword and its region, with this result. */
+  /** The first keyword and the region of the search batch, including what this result has added. */
   keyword: string | null;
   region: string | null;
   searchedAt: number;
@@ -154,13 +154,16 @@ export interface LeadIngestSummary {
 
 export type CustomsRole = "importer" | "exporter";
 
-/** A party of a customs record, which becomes a company only once the user confirms it. */
+/**
+ * An importer or exporter named in customs records. It becomes a company of the customer base only if the user confirms
+ * it.
+ */
 export interface CustomsPartyCandidate extends CustomsLocation {
   sourceIndex: number;
   companyName: string;
   role: CustomsRole;
   externalId?: string;
-  /** The records that name it, the one that tells most about its place first. */
+  /** The customs records that name this company, first the one that says most about its location. */
   evidence: readonly unknown[];
 }
 
@@ -180,7 +183,7 @@ export interface CustomsCandidateBatch {
   runId: string;
   toolName: string;
   searchedAt: number;
-  /** Customers whose records were filed without a question. */
+  /** Companies that were already in the customer base, so their records were added without asking the user. */
   known: { companyId: string; name: string }[];
   candidateCount: number;
   candidates: CustomsCandidate[];

@@ -12,7 +12,10 @@ const PARTY_COLUMNS = [
   ["shipping_records", "exporter_company_id"],
 ] as const;
 
-/** What follows a duplicate to the company that is kept. Its profile, jobs and draft stay behind. */
+/**
+ * The columns that referred to a duplicate company and now get the company that is kept. `#moveOutreach` moves its
+ * profile and mail draft.
+ */
 const MOVED_REFERENCES = [
   ...PARTY_COLUMNS,
   ["contacts", "company_id"],
@@ -23,14 +26,18 @@ const MOVED_REFERENCES = [
   ["lead_customs_candidates", "company_id"],
 ];
 
-/** The company `c` comes from customs or shipping data. The "+" keeps the planner from starting with this list. */
+/**
+ * SQL condition: the company `c` comes from customs or shipping data. The "+" keeps SQLite from starting with this long
+ * list.
+ */
 const customsOwnedCondition = `+c.id IN (
   SELECT company_id FROM source_records WHERE source_channel IN ('customs', 'shipping')
   ${PARTY_COLUMNS.map(([table, column]) => `UNION ALL SELECT ${column} FROM ${table}`).join(" ")})`;
 
 /**
- * Customs data names a company by its name alone and puts addresses where a country belongs. This runs at every
- * open, so it must be quick and write nothing when there is nothing to repair: any write makes a new snapshot.
+ * Repairs companies from customs data, which knows them by name only and has addresses in place of the country. This
+ * runs each time the file is opened. So it must be quick, and write nothing if there is nothing to repair: after any
+ * write the next backup would be a new snapshot.
  */
 export class LeadCustomsDataRepairService {
   readonly #db: CachedStatementDatabase;
@@ -70,7 +77,10 @@ export class LeadCustomsDataRepairService {
     });
   }
 
-  /** Of the country texts in a company's latest shipping records, the one that tells most. */
+  /**
+   * The country field of shipping records may hold a whole address. Returns the most detailed text from the company's
+   * latest records.
+   */
   #locationEvidence(companyId: number): string | undefined {
     return this.#db
       .all<{ imports: number; raw_json: string | null }>(
@@ -114,7 +124,8 @@ export class LeadCustomsDataRepairService {
   #mergeCompany(keptId: number, duplicate: CompanyRow): void {
     const db = this.#db;
     const kept = db.one<CompanyRow>("SELECT * FROM companies WHERE id = ?", keptId);
-    // What the user did with the duplicate must not vanish at a restart. "archived" has gone to the trash by now.
+    // Takes over the status and the follow-up dates of the duplicate, or the user's work would vanish at a restart. No
+    // company is "archived" any more at this point: those are in the trash.
     db.update("companies", keptId, {
       ...placeOf(kept, duplicate),
       lifecycle_status:
@@ -133,12 +144,15 @@ export class LeadCustomsDataRepairService {
     db.update("companies", duplicate.id, { merged_into_id: keptId, updated_at: this.#time });
   }
 
-  /** A company has one profile and one mail draft. Where the kept one has its own, that stays. */
+  /**
+   * A company has one profile and one mail draft. If the company that is kept has its own, the duplicate's is not
+   * moved.
+   */
   #moveOutreach(keptId: number, duplicateId: number): void {
     for (const table of ["lead_enriched_company_profiles", "lead_auto_development_drafts"]) {
       this.#db.run(`UPDATE OR IGNORE ${table} SET company_id = ? WHERE company_id = ?`, keptId, duplicateId);
     }
-    // A draft and its job must name the same company, or it could never be marked as sent.
+    // A draft and its outreach job must name the same company, or the draft could never be marked as sent.
     this.#db.run(
       `UPDATE lead_auto_development_jobs SET company_id = ?1
        WHERE company_id = ?2 AND id IN (SELECT job_id FROM lead_auto_development_drafts WHERE company_id = ?1)`,
@@ -158,7 +172,7 @@ export class LeadCustomsDataRepairService {
   }
 }
 
-/** A company's own place, with its gaps filled from another. */
+/** The company's own location, with what is missing taken from `other`. */
 function placeOf(company: CompanyRow, other: CustomsLocation | CompanyRow) {
   return {
     province: nullableText(company.province) ?? nullableText(other.province),

@@ -5,7 +5,10 @@ import { upgradeTo } from "./schemaVersion.ts";
 
 const INTRODUCTION_FIELDS = ["occupation", "headline", "summary", "description", "about", "bio"];
 
-/** Version 8: locations of companies and introductions of contacts, taken from the raw records already stored. */
+/**
+ * Upgrades a file to version 8: fills in locations of companies and introductions of contacts from the raw records
+ * already stored.
+ */
 export class LeadPresentationMigrationService {
   readonly #db: CachedStatementDatabase;
   readonly #locations = new MapLocationResolver();
@@ -46,7 +49,10 @@ export class LeadPresentationMigrationService {
     }
   }
 
-  /** Those of `owners` that have a provenance record meeting `isTheirs`, each with its newest. */
+  /**
+   * The companies or contacts in `owners` that have a source record, each with the newest one. `isTheirs` is the SQL
+   * condition that finds these records.
+   */
   #withNewestRecord(owners: string, isTheirs: string) {
     return this.#db
       .all<{ id: number; payload: string }>(

@@ -1,4 +1,4 @@
-// The columns that files of earlier layouts lack.
+// Adds the columns that a file of an earlier version lacks.
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 
 type Columns = Record<string, string>;

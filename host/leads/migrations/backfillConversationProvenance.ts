@@ -7,8 +7,8 @@ import { SearchMetadataExtractor } from "../rules/SearchMetadataExtractor.ts";
 type Message = Record<string, unknown>;
 
 /**
- * Old runs know only the file that held their result, in `results` of their conversation's folder. That
- * conversation's old message file tells which request led to it.
+ * An old search run knows only the path of its result, which lies in the folder of a conversation. The message file in
+ * that folder tells which request of the user led to the search.
  */
 export function backfillConversationProvenance(db: CachedStatementDatabase): void {
   const runs = db.all<{ task_id: number; tool_name: string; query_json: string | null; path: string }>(
@@ -45,7 +45,7 @@ export function backfillConversationProvenance(db: CachedStatementDatabase): voi
 
 function readMessages(path: string): Message[] | undefined {
   try {
-    // A broken line becomes a message without a role, which nothing looks for.
+    // A damaged line becomes a message without a role, which `findTurn` ignores.
     return readFileSync(path, "utf8").split("\n").map(parseJsonRecord);
   } catch {
     return undefined;
@@ -63,7 +63,7 @@ function findTurn(messages: Message[], fileName: string): { question: Message; a
   return undefined;
 }
 
-/** A message with pictures holds its words in blocks. */
+/** If a message contains pictures, its text is in a list of blocks. */
 function textOf(content: unknown): unknown {
   return Array.isArray(content) ? content.map((block) => block?.text ?? "").join("\n") : content;
 }

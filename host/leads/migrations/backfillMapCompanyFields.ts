@@ -19,7 +19,10 @@ const CHANNEL_FIELDS = [
   ["Skype", "skype", "messaging"],
 ] as const;
 
-/** Earlier layouts kept what the map service said only in the raw records. The caller holds the transaction. */
+/**
+ * Earlier versions kept most data of the map service only in the raw records. This copies it to the companies. The
+ * caller holds the transaction.
+ */
 export function backfillMapCompanyFields(db: CachedStatementDatabase): void {
   const entities = new EntityWriter(db);
   // Oldest first, so that the newest value of each field stays.

@@ -16,19 +16,20 @@ import { migrateSearchTasks } from "./migrateSearchTasks.ts";
 import { schemaVersion } from "./schemaVersion.ts";
 
 /**
- * Brings a new file, or one of any earlier layout, to version 9, and repairs what a crash or new customs data has
- * left. Each step is one transaction and sees for itself whether it has work, so an open that was cut off goes on
- * at the next. In a file that is up to date not one byte changes.
+ * Brings a new or older file to version 9, and repairs what a crash or new customs data has left behind. Each step is
+ * one transaction and checks whether it has anything to do. So if the program ends half-way, the next start goes on
+ * from there. A file that is up to date is not changed at all.
  */
 export function migrate(db: CachedStatementDatabase, now: Clock): void {
   db.transaction(() => {
     db.exec(TABLES);
     const { mapColumnsAdded } = addMissingColumns(db);
     db.exec(INDEXES);
-    // An earlier version kept every mail to people who are no customers, where nobody could see or delete them.
+    // An earlier version stored every mail to people who are not customers, where nobody could see or delete them.
     db.exec(`DROP TABLE IF EXISTS mails_to_strangers; DROP VIEW IF EXISTS agent_lead_outreach;
       DROP INDEX IF EXISTS ix_channels_mail_domain`);
-    // With the columns, or after a crash between the two nothing would tell that they are still empty.
+    // In the same transaction as the new columns: after a crash in between, nothing would show that they still need
+    // filling.
     if (mapColumnsAdded || schemaVersion(db) < 6) backfillMapCompanyFields(db);
   });
   migrateSearchTasks(db);

@@ -3,7 +3,10 @@ import { ARCHIVED_REASON, moveToTrash, type TrashItem } from "../cleanup/trash.t
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import { active } from "../database/sql.ts";
 
-/** "archived" was a status before there was a trash. Looked for at every open: an earlier release can still set it. */
+/**
+ * Before there was a trash, companies could have the status "archived". This runs each time the file is opened, because
+ * an earlier release may have been used again and can still set it.
+ */
 export function migrateLegacyArchivedLifecycleToTrash(db: CachedStatementDatabase, time: number): void {
   db.transaction(() => {
     const items = db.all<TrashItem>(

@@ -18,14 +18,17 @@ interface RunRow {
   completed_at: number | null;
 }
 
-/** Version 6: every run belongs to a search batch, and a batch knows the turn of the conversation that made it. */
+/**
+ * Upgrades a file to version 6, in which every search run belongs to a batch, and a batch knows the turn of the
+ * conversation that started it.
+ */
 export function migrateSearchTasks(db: CachedStatementDatabase): void {
   const work = () => {
     makeBatchesForLoneRuns(db);
     backfillConversationProvenance(db);
   };
   if (schemaVersion(db) < 6) upgradeTo(db, 6, work);
-  // An earlier release may have written to the file since.
+  // An earlier release may have been used again since the upgrade, and have added runs without a search batch.
   else if (db.count("discovery_runs WHERE task_id IS NULL") > 0) db.transaction(work);
 }
 

@@ -4,7 +4,7 @@ export function schemaVersion(db: CachedStatementDatabase): number {
   return db.one<{ user_version: number }>("PRAGMA user_version").user_version;
 }
 
-/** Does a one-time conversion of a file below `version`; work and version are committed together. */
+/** If the file is older than `version`, runs `work` and stores the new version, both in one transaction. */
 export function upgradeTo(db: CachedStatementDatabase, version: number, work: () => void): void {
   if (schemaVersion(db) >= version) return;
   db.transaction(() => {

@@ -14,7 +14,10 @@ import { JOB_RECORDS, SEND_MODE } from "./outreachSql.ts";
 const RANDOM_UUID = `lower(hex(randomblob(4)) || '-' || hex(randomblob(2)) || '-4' || substr(hex(randomblob(2)), 2)
   || '-' || substr('89ab', 1 + (random() & 3), 1) || substr(hex(randomblob(2)), 2) || '-' || hex(randomblob(6)))`;
 
-/** What an action sets, and where, in the campaign and in its jobs. `?1` is the time. */
+/**
+ * For each action, what it sets in the campaign and in its jobs, followed by the status that they must have. `?1` is
+ * the time.
+ */
 const CHANGES: Record<
   OutreachCampaignAction | "retry",
   Record<"campaign" | "jobs", [string, string] | null>
@@ -34,7 +37,7 @@ const CHANGES: Record<
   },
 };
 
-/** A campaign turns a selection into one job for each company. */
+/** An outreach campaign has one job for each company of a selection. */
 export class OutreachCampaigns {
   readonly #db: CachedStatementDatabase;
   readonly #now: Clock;
@@ -44,7 +47,10 @@ export class OutreachCampaigns {
     this.#now = now;
   }
 
-  /** Bound to their conversation from the first, no job ever has a mail pass there unseen. */
+  /**
+   * The jobs are linked to their conversation at once. So the send policy checks every mail that the agent sends there,
+   * even the first.
+   */
   create(selectionId: string, sendMode: OutreachSendMode, conversationId?: string): OutreachCampaign {
     const db = this.#db;
     const selection = db.get<{ id: number; title: string | null }>(
@@ -109,7 +115,7 @@ export class OutreachCampaigns {
     };
   }
 
-  /** An action that does not fit the campaign's status leaves that as it is, and is no error. */
+  /** If an action doesn't fit the campaign's status, the status stays as it is. That is no error. */
   apply(publicId: string, action: keyof typeof CHANGES): OutreachCampaign {
     const db = this.#db;
     const [campaignId] = db.column<number>(

@@ -13,8 +13,8 @@ interface SentMail {
 }
 
 /**
- * Notes the sent mails of these companies among their follow-ups, each once: a draft can be changed and replaced after it
- * was sent, and whoever writes the next one must know what the company has read. The caller holds the transaction.
+ * Adds the sent mails of these companies to their follow-ups, each once. A draft can be changed or replaced after it
+ * was sent, and whoever writes the next mail must know what the company has read. The caller holds the transaction.
  */
 export function fileSentMails(db: CachedStatementDatabase, companyIds: number[], now: number): void {
   const mails = db.all<SentMail>(

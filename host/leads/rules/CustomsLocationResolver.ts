@@ -14,7 +14,7 @@ type Place = Pick<CustomsLocation, "province" | "city">;
 const IN_THE_USA = /(?:^|[,\s])USA?$|UNITED\s*STATES/;
 const IN_CHINA = /(?:^|[,\s])CH?N$|CHINA/;
 
-/** Each gives the city and the state's code. */
+/** Ways to write a US address. Each pattern captures the city and the code of the state. */
 const US_FORMS = [
   /(?:^|[,\s])([A-Z][A-Z .'-]{1,40}),? ([A-Z]{2}) \d{5}(?:-\d{4})?(?:,? ?(?:USA?|UNITED STATES))?$/,
   /\b([A-Z][A-Z'-]{2,}) ([A-Z]{2})(?: \d{5})? (?:USA?|UNITED STATES)$/,
@@ -23,7 +23,10 @@ const US_FORMS = [
 const CHINESE_PROVINCES = ["Jiangxi", "Zhejiang", "Guangdong", "Shandong"];
 const CHINESE_CITIES = ["Nanchang", "Ningbo", "Shenzhen", "Guangzhou"];
 
-/** Customs records have one field for a party's country, and it holds anything from "US" to a whole address. */
+/**
+ * Reads locations from customs records. They have one field for a company's country, which holds anything from "US" to
+ * a whole address.
+ */
 export class CustomsLocationResolver {
   resolve(value: unknown): CustomsLocation {
     const address = cleanAddress(clean(value).normalize("NFKC"));
@@ -43,7 +46,7 @@ export class CustomsLocationResolver {
 
 export const customsLocationResolver = new CustomsLocationResolver();
 
-/** One space between words, one comma between parts, and no punctuation at the ends. */
+/** Leaves one space between words, one comma between parts, and no punctuation at the ends. */
 function cleanAddress(text: string): string {
   return text
     .split(/[,;\r\n]/)
@@ -72,7 +75,7 @@ function placeInChina(address: string): Place {
   return { province: CHINESE_PROVINCES.find(occurs), city: CHINESE_CITIES.find(occurs) };
 }
 
-/** Bills of lading break lines in the middle of a word. */
+/** Removes all but the letters, because bills of lading break lines in the middle of a word. */
 function compactLetters(text: string): string {
   return text.replace(/[^A-Z]/g, "");
 }

@@ -6,15 +6,17 @@ import { foldSpaces, withoutMention } from "./SearchMetadataExtractor.ts";
 
 const TITLE_LENGTH = 72;
 
-/** "请帮我找一下", "please search for": the same in every request. */
+/** How requests begin, such as "请帮我找一下" or "please search for". A title leaves this out. */
 const SEARCH_PREFIX =
   /^(?:(?:请|麻烦)?你?(?:帮我|帮忙|给我)?(?:搜索|查找|寻找|查询|开发(?!商|区)|搜|找)(?:一下|一些|一批)?|(?:please )?(?:help me )?(?:find(?: me)?|search(?: for)?|look for)\b)/i;
 
-/** A reply that only lets the agent go on. */
+/** A reply that only tells the agent to go on, and so cannot serve as a title. */
 const GENERIC_REQUEST =
   /^(?:继续(?:搜索|查找|开发|找)?|再(?:来|找|搜|试)(?:一些|一次|一批|几个|点)?|更多|好的?|可以|是的?|确认|开始|重试|(?:帮我)?(?:找|开发|搜索)客户|ok(?:ay)?|yes|go on|go ahead|continue|more|retry|try again)吧?[\s。！.!]*$/i;
 
-/** A request about data that is already there, such as those the customer page writes. */
+/**
+ * A request about data that is already there, such as the customer page writes. It doesn't say what was searched for.
+ */
 const NON_BUSINESS_REQUEST =
   /^(?:请|帮我)*(?:测试|导出|补全)|客户选择集|customer selection|selection_?id|campaign_?id|agent_lead_|^test\b/i;
 
@@ -24,11 +26,14 @@ export interface BatchTitleInput {
   userRequest: string | null;
   keywords: string[];
   region: string | null;
-  /** Source channels. */
+  /** The keys of the sources searched, such as "map". */
   sources: string[];
 }
 
-/** Names a search batch by the user's own words where they say what was searched, else by what the tools got. */
+/**
+ * Makes the title of a search batch from the user's own words if they say what was searched for, otherwise from the
+ * input of the tools.
+ */
 export class LeadBatchTitleBuilder {
   readonly #sources: LeadSourceClassifier;
 
@@ -44,7 +49,7 @@ export class LeadBatchTitleBuilder {
     return [...parts, kind].join(PART_SEPARATOR).slice(0, TITLE_LENGTH);
   }
 
-  /** What the title is made of where the user's words name no subject; nothing where they do. */
+  /** The parts of a title that is made from the tools' input, or null if the user's words are the title. */
   madeFrom(input: BatchTitleInput): MadeTitle | null {
     return this.#subjectOf(input.userRequest) ? null : this.#partsOf(input);
   }

@@ -3,17 +3,17 @@ import { linkKey, phoneKey } from "../../../shared/leads/keys.ts";
 import { clean } from "../database/values.ts";
 import { isLinkKind } from "./identity.ts";
 
-/** Identifiers of a source, by which nobody can be reached. */
+/** Ids within a source. Nobody can be reached by them, so they are not shown. */
 const TECHNICAL_KINDS = new Set(["place_id", "profile_id", "member_id", "people_info_id"]);
 
 const SEPARATORS = /[,;\r\n]+/;
-/** A link may hold commas itself. */
+/** Splits a list only before a link, because a link may contain commas itself. */
 const SEPARATORS_BEFORE_LINK = /[,;\r\n]+(?=\s*(?:https?:\/\/|www\.))/i;
 const EMAIL_ADDRESS = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 
 export type StoredChannel = Partial<PresentedChannel> & { raw_value?: string };
 
-/** Turns stored channels into what the user sees: one value to an entry, and each only once. */
+/** Turns stored channels into what the user sees: one value per entry, without repeats. */
 export class LeadChannelPresentationService {
   present(rows: StoredChannel[], { hidePersonalProfiles = false } = {}): PresentedChannel[] {
     const presented = new Map<string, PresentedChannel>();
@@ -59,12 +59,15 @@ export class LeadChannelPresentationService {
   }
 }
 
-/** The values of a field that holds several. */
+/** Splits a field that holds several values. */
 export function splitValues(text: string, separators = SEPARATORS): string[] {
   return text.split(separators).map(clean).filter(Boolean);
 }
 
-/** The namespace under which a contact's channel is shown. Only the stored one tells which platform "social" is. */
+/**
+ * The namespace under which a contact's channel is shown. For the kind "social" it is the stored one, which names the
+ * platform.
+ */
 export function namespaceForKind(kind: string, storedNamespace = kind): string {
   if (kind === "social") return storedNamespace;
   if (isPhoneKind(kind) || kind === "fax") return "phone";

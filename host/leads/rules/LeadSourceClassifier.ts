@@ -1,13 +1,13 @@
 import { SOURCE_LABELS, type SourceStage } from "../../../shared/leads/sources.ts";
 
 export interface LeadSourceDefinition {
-  /** The source channel. */
+  /** The short name of the source that is stored in `source_channel`, such as "map". */
   key: string;
   label: string;
   stage: SourceStage;
 }
 
-/** The first that fits a tool's name decides. */
+/** The first pattern that matches a tool's name decides which source the tool searches. */
 const TOOL_SOURCES: [toolName: RegExp, key: keyof typeof SOURCE_LABELS, stage: SourceStage][] = [
   [/^tavo_map_pro$/, "map", "discovery"],
   [/^tavo_search_pro$/, "yellow_page", "discovery"],

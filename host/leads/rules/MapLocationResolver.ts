@@ -3,13 +3,16 @@ import { firstText } from "../database/values.ts";
 import { countryCodeOf } from "./countries.ts";
 
 export interface MapLocation {
-  /** Empty when it is not known. */
+  /** Empty if the country is not known. */
   countryCode: string;
   province?: string;
   city?: string;
 }
 
-/** Where a record of the map service lies: by its own fields, and what they lack by a US address. */
+/**
+ * The location of a record from the map service. What its own fields lack is read from the address, if that is in the
+ * USA.
+ */
 export class MapLocationResolver {
   resolve(record: Record<string, unknown>): MapLocation {
     const country = firstText(record, ["Country", "country", "countryCode"]);

@@ -8,7 +8,7 @@ export interface SearchMetadata {
   countryCode: string | null;
   latitude: number | null;
   longitude: number | null;
-  /** The stored title; the list shows that of `LeadBatchTitleBuilder`. */
+  /** The title stored with the search batch. The list shows the one that `LeadBatchTitleBuilder` makes. */
   title: string;
 }
 
@@ -71,15 +71,15 @@ export function sourceLabel(toolName: string): string {
   return toolName.startsWith("query_") ? "海关搜索" : "客户开发";
 }
 
-/** A place ends before "的": what follows is what the buyers buy. */
+/** The place in a Chinese request for buyers. It ends before "的", because the goods that they buy come after that. */
 const BUYERS_OF_PLACE = String.raw`\s*((?:(?!的)[\p{sc=Han}A-Za-z])(?:(?!的)[\p{sc=Han}A-Za-z .\-]){1,24}?)(?:的[^，。；,;]{0,24}?)?(?:采购商|买家|客户|经销商|分销商|供应商)`;
 const BUYERS_IN_PLACE = new RegExp(`在${BUYERS_OF_PLACE}`, "u");
 const SEARCH_FOR_BUYERS = new RegExp(`(?:在|开发|搜索|查找)${BUYERS_OF_PLACE}`, "u");
-/** A full stop ends the place, but not the "St." of "St. Louis". */
+/** The place in an English request. A full stop ends it, but not the one in "St. Louis". */
 const ENGLISH_PLACE =
   /\bin\s+(?!(?:Excel|Word|English|Chinese|PDF|CSV)\b)([A-Z][A-Za-z .-]{1,30}?)(?:\s+(?:buyers?|customers?|distributors?|importers?)\b|\s+(?=and\b|with\b)|[,;]|(?<!\b[A-Z][a-z]?)\.|$)/;
 
-/** The place that a request names, or "". */
+/** The place that the user's request names, or "". */
 export function regionFromRequest(request: string | null | undefined): string {
   const text = withoutMention(request);
   const place =
@@ -91,7 +91,7 @@ export function regionFromRequest(request: string | null | undefined): string {
   return clean(place);
 }
 
-/** Without the "@expert" that a request may begin with. */
+/** Removes the "@expert" with which a request may begin. */
 export function withoutMention(request: string | null | undefined): string {
   return clean(request).replace(/^@\S+\s*/, "");
 }

@@ -7,13 +7,16 @@ import { chatRoutes } from "./runs/chatRoutes.ts";
 import { agentRoutes } from "./subagents/agentRoutes.ts";
 
 export interface Agent extends HostDomain {
-  /** For runs that do not come over the API. */
+  /** For runs that don't come over the API, such as those of an editor. */
   runner(): Promise<BackendChatRunner>;
   /** Ends the background work of a conversation whose folder is about to be deleted. */
   endConversation(conversationId: string): Promise<void>;
 }
 
-/** The agent at work. It is large, so that the program starts without it and loads it when it is first needed. */
+/**
+ * The agent that answers chats. Its code is large, so it is only loaded when it is first needed, and the program starts
+ * without it.
+ */
 export function createAgent(context: AgentContext): Agent {
   const { folders } = context.conversations;
   const agentsFolder = join(context.agentDirectory, "agents");

@@ -18,15 +18,15 @@ export type AcpMessage = AcpUserMessage | { role: "assistant"; content: string }
 
 interface AdmittedPrompt {
   text: string;
-  /** For the model: with the bytes of its images. */
+  /** The message for the model, with the bytes of its images. */
   runtimeMessage: AcpUserMessage;
-  /** For the history: its images lie in files. */
+  /** The message for the history, which only names the files of its images. */
   persistedMessage: AcpUserMessage;
 }
 
 const LOST_IMAGE = "[图片附件已不可用，无法恢复图片内容。]";
 
-/** Checks what clients send, and keeps a session's files. */
+/** Checks the prompts that clients send, and stores their images with the session. */
 export class AcpContentAdmission {
   readonly #records: string;
   readonly #folders: ConversationFolders;
@@ -65,7 +65,7 @@ export class AcpContentAdmission {
     };
   }
 
-  /** The history with the bytes of its images. */
+  /** Reads the images of earlier messages again, because the stored history only names their files. */
   hydrateHistory(history: readonly AcpMessage[]): Promise<AcpMessage[]> {
     return Promise.all(
       history.map(async (message) =>
@@ -103,7 +103,10 @@ export class AcpContentAdmission {
     return data ? withData(block, data) : { type: "text", text: LOST_IMAGE };
   }
 
-  /** A record that somebody has changed must not send any file of the computer to the model. */
+  /**
+   * Whether a file is an attachment of a conversation. No other file is read: somebody could change the stored history
+   * so that it names any file of the computer, and that would be sent to the model.
+   */
   #isAttachment(path: string): boolean {
     const { root } = this.#folders;
     return isInside(root, path) && /[\\/]outputs[\\/]attachments[\\/]/i.test(relative(root, path));

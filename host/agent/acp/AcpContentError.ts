@@ -1,2 +1,2 @@
-/** A request that cannot be served as it stands. The client reads the message. */
+/** A client's request can't be served as it is. The error's message is sent to the client. */
 export class AcpContentError extends Error {}

@@ -24,7 +24,7 @@ interface AcpMethodsOptions {
   runner: Pick<BackendChatRunner, "runBackendChat">;
 }
 
-/** What the server does for its clients. Each session is a conversation, and each prompt a turn of it. */
+/** The methods of the protocol. Each session is a conversation, and each prompt starts a run in it. */
 export class AcpMethods {
   readonly #options: AcpMethodsOptions;
 
@@ -52,7 +52,7 @@ export class AcpMethods {
     return { sessionId };
   }
 
-  /** The client gets the earlier messages before the answer. */
+  /** Sends the earlier messages to the client before the request is answered. */
   async loadSession(request: LoadSessionRequest, connection: object, client: AgentContext): Promise<void> {
     const { registry, content } = this.#options;
     const { sessionId, history } = await registry.load(setupOf(request.sessionId, request), connection);
@@ -61,7 +61,7 @@ export class AcpMethods {
     await updates.drain();
   }
 
-  /** `withdrawn` fires when the client takes the request back, or goes away. */
+  /** `withdrawn` fires when the client cancels the request or disconnects. */
   async prompt(
     request: PromptRequest,
     client: AgentContext,
@@ -115,7 +115,7 @@ export class AcpMethods {
       (event) => turn.projectEvent(event),
       signal,
     );
-    // A turn that was stopped stands in the conversation as far as it came.
+    // If the run was stopped, what it has answered so far is still stored in the conversation.
     await run.catch((error) => {
       if (!signal.aborted) throw error;
     });
@@ -129,7 +129,7 @@ function setupOf(sessionId: string, { cwd, mcpServers }: NewSessionRequest): Acp
 
 function replay({ role, content }: AcpMessage, updates: AcpEventProjector): void {
   const sessionUpdate = role === "user" ? "user_message_chunk" : "agent_message_chunk";
-  // Without it a client would join two messages of one role.
+  // Without an id, the client would join two successive messages from the same side.
   const messageId = `acp-${randomUUID()}`;
   for (const block of typeof content === "string" ? [{ type: "text" as const, text: content }] : content) {
     if (block.type === "text") updates.emit({ sessionUpdate, messageId, content: block });

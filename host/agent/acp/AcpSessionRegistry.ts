@@ -8,18 +8,18 @@ import { AcpContentError } from "./AcpContentError.ts";
 
 const RECORD_VERSION = 1;
 
-/** What a client says of a session that it opens. */
+/** What a client sends when it opens a session. */
 export interface AcpSessionSetup {
   sessionId: string;
   cwd: string;
-  /** In memory only: their variables and headers are secrets. */
+  /** Never written to the disk: the variables and headers of these servers can be secrets. */
   mcpServers: McpServerConfig[];
 }
 
 export interface AcpSession extends AcpSessionSetup {
   history: AcpMessage[];
   active?: ActivePrompt | undefined;
-  /** The connections that have made or loaded it; it ends with the last of them. */
+  /** The connections that have created or loaded this session. It ends when the last of them is closed. */
   readonly connections: Set<object>;
   readonly record: AtomicJsonFileWriter;
 }
@@ -29,15 +29,20 @@ export interface ActivePrompt {
   readonly completion: PromiseWithResolvers<void>;
 }
 
-/** The open sessions of all connections. Their records last until a client closes them: it may load them again. */
+/**
+ * The open sessions of all connections. A session also has a record on the disk, from which it can be loaded again.
+ * That stays until a client closes the session.
+ */
 export class AcpSessionRegistry {
   readonly #content: AcpContentAdmission;
   readonly #endWork: (sessionId: string) => Promise<void>;
   readonly #sessions = new Map<string, AcpSession>();
-  /** By session: the end of its work, which the next load has to wait for. */
+  /**
+   * By session id: resolves when a session that is ending has finished its work. Before that, it can't be loaded again.
+   */
   readonly #endings = new Map<string, Promise<void>>();
 
-  /** `endWork` ends what a session's conversation has going besides its prompt. */
+  /** `endWork` ends the background work of a session's conversation. */
   constructor(content: AcpContentAdmission, endWork: (sessionId: string) => Promise<void>) {
     this.#content = content;
     this.#endWork = endWork;
@@ -49,13 +54,13 @@ export class AcpSessionRegistry {
     await save(session);
   }
 
-  /** A session that is open keeps its folder and its servers. */
+  /** If the session is open already, it keeps its folder and its MCP servers, whatever `setup` says. */
   async load(setup: AcpSessionSetup, connection: object): Promise<AcpSession> {
     const { sessionId } = setup;
-    // Its last turn may still be on its way into the record.
+    // If the session is just ending, its last answer may not be on the disk yet.
     await this.#endings.get(sessionId)?.catch(() => {});
     const history = this.#sessions.has(sessionId) ? undefined : await this.#storedHistory(sessionId);
-    // Another load may have come first.
+    // Another request may have opened the session while its history was being read.
     const session =
       history && !this.#sessions.has(sessionId) ? this.#open(setup, history) : this.require(sessionId);
     session.connections.add(connection);
@@ -95,12 +100,12 @@ export class AcpSessionRegistry {
   close(sessionId: string): Promise<void> {
     const isOpen = this.#sessions.has(sessionId);
     return this.#end(sessionId, async () => {
-      // Any other id may be that of a conversation of the desktop program.
+      // Ids without a record are ignored, because they may belong to conversations of the desktop program.
       if (isOpen || (await this.#storedHistory(sessionId))) await this.#content.disposeSession(sessionId);
     });
   }
 
-  /** Ends the work of a connection that is gone, except where another one has the session open, too. */
+  /** Ends the sessions of a closed connection, except for those that another connection has open too. */
   leave(connection: object): Promise<void> {
     const sessions = [...this.#sessions.values()];
     return this.#endEach(
@@ -108,7 +113,7 @@ export class AcpSessionRegistry {
     );
   }
 
-  /** Also waits for those that are ending already. */
+  /** Ends all sessions. Also waits for those that were already ending. */
   async endAll(): Promise<void> {
     await this.#endEach([...this.#sessions.values()]);
     await Promise.allSettled(this.#endings.values());

@@ -12,7 +12,7 @@ const PERMISSION_OPTIONS: PermissionOption[] = [
   { optionId: "reject_once", name: "拒绝", kind: "reject_once" },
 ];
 
-/** Tells a client what the run of its prompt does, and puts the run's questions to it. */
+/** Reports a run's events to the client that has sent the prompt, and asks it the run's questions. */
 export class AcpTurn {
   readonly messageId = `acp-${randomUUID()}`;
   readonly updates: AcpEventProjector;
@@ -70,7 +70,7 @@ export class AcpTurn {
   }
 
   async #isAllowed({ toolCallId, description, toolName, input }: ConfirmRequest): Promise<boolean> {
-    // The user reads what has led to the question first.
+    // First send everything that the agent has written so far, because it explains the question.
     await this.updates.drain();
     const toolCall = { toolCallId, title: description, name: toolName, rawInput: input };
     const question: RequestPermissionRequest = {

@@ -23,7 +23,10 @@ export interface AcpModelSources {
 const DEFAULT_PROVIDER = "deepseek";
 const DEFAULT_MODEL = "deepseek-v4-flash";
 
-/** The model of the headless mode: what the environment says, else the one that the desktop program used last. */
+/**
+ * The model for headless mode. It is set by environment variables, or else it is the one that the desktop program used
+ * last.
+ */
 export async function acpRunConfig(sources: AcpModelSources, env = process.env): Promise<AcpRunConfig> {
   const { secrets, models } = sources;
   const defaults = await readPersistedAcpDefaults(sources.agentDirectory);
@@ -34,14 +37,15 @@ export async function acpRunConfig(sources: AcpModelSources, env = process.env):
   for (const [providerId, definition] of Object.entries(definitions)) {
     if (Array.isArray(definition.models)) registry.define(providerId, definition);
   }
-  // Also for a model that it does not list: its key must not go to the default provider.
+  // The provider is used even if it does not list the model. Otherwise its key would be sent to the address of the
+  // default provider.
   const known = registry.provider(id) ?? registry.provider(sanitizeRuntimeProviderId(id));
   const found = known && registry.model(known.id, model);
   const format = env.TAVOAGENT_ACP_API_FORMAT || (found?.api.includes("responses") && "openai-responses");
   const secretOf = (providerId: string) => secrets.get(providerSecretName(providerId));
   const ownKey = async () => {
     if (!known) return undefined;
-    // A built-in provider reads its sign-in by itself, and renews it.
+    // For a built-in provider, the agent runtime reads and renews the user's sign-in itself.
     if (models.builtin.provider(known.id)) return definitions[known.id]?.apiKey;
     return (await registry.apiKey(known.id).catch(() => undefined)) || secretOf(id.replace(/^tavo-/, ""));
   };

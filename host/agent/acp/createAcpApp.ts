@@ -15,13 +15,16 @@ interface AcpContext extends AcpModelSources {
   dataDirectory: string;
   version: string;
   runner: BackendChatRunner;
-  /** Ends what a conversation has going in the background. */
+  /** Ends the background work of a conversation. */
   endConversation(conversationId: string): Promise<void>;
 }
 
 export interface AcpApp {
   registry: AcpSessionRegistry;
-  /** To be called for each connection: a request does not tell over which one it came. */
+  /**
+   * To be called for each new connection. Requests don't say over which connection they came, so each one gets an agent
+   * of its own.
+   */
   createAgent(): AgentApp;
 }
 
@@ -52,7 +55,7 @@ export async function createAcpApp(context: AcpContext): Promise<AcpApp> {
   return { registry, createAgent };
 }
 
-/** Turns failures into the protocol's own errors: of all others the client reads "Internal error" alone. */
+/** Turns errors into those of the protocol. For any other error, the client would only be told "Internal error". */
 async function answered<Answer>(work: Promise<Answer>): Promise<Answer> {
   try {
     return await work;

@@ -1,7 +1,10 @@
 import type { McpServer } from "@agentclientprotocol/sdk";
 import type { McpServerConfig } from "../../../shared/mcp.ts";
 
-/** Nothing for a kind of server that the agent cannot talk to. */
+/**
+ * Converts an MCP server's settings from the form of the protocol. Returns undefined for a type of server that the
+ * agent can't use.
+ */
 export function toTavoMcpServer(entry: McpServer): McpServerConfig | undefined {
   const { name } = entry;
   if ("command" in entry) {

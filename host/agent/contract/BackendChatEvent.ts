@@ -16,7 +16,7 @@ export interface RunIdentity {
   loopId: string;
 }
 
-/** Set when a tool call launches child runs; `agentName` is then the first child. */
+/** Set if the tool call starts subagents. `agentName` is the first of them. */
 interface Delegation {
   kind?: "delegate";
   agentName?: string;
@@ -28,9 +28,9 @@ interface ToolStart extends Delegation {
   name: string;
   input: Record<string, unknown>;
   startedAt: number;
-  /** The child that has made the call. */
+  /** The name of the subagent that has made the call. */
   parentAgentName?: string | undefined;
-  /** An earlier response has told of the call, and ended with a question to the user. */
+  /** The call was already reported in an earlier response, which ended because the user had to be asked. */
   isResumed?: boolean;
 }
 
@@ -50,19 +50,19 @@ interface ToolEnd extends Delegation {
 export interface ConfirmRequest {
   type: "confirm_request";
   confirmId: string;
-  /** An id of its own, not that of the call to approve. */
+  /** A new id for the question. It is not the id of the tool call that needs approval. */
   toolCallId: string;
   toolName: string;
   description: string;
   input: Record<string, unknown>;
   subject?: ApprovalSubject | undefined;
-  /** ISO 8601; a later answer counts as none. */
+  /** As ISO 8601. Answers after this time don't count. */
   expiresAt: string;
-  /** Takes nothing when nobody can answer. */
+  /** To be called with the user's decision, or without a value if nobody can answer. */
   resolve(approved?: boolean): void;
 }
 
-/** What a run tells its client. At its end comes "termination", then "error" or "done". */
+/** The events that a run reports to its client. The last ones are "termination", and then "error" or "done". */
 export type BackendChatEvent =
   | ConfirmRequest
   | (RunIdentity &

@@ -1,22 +1,22 @@
 import type { ContentBlock } from "../../../shared/conversation.ts";
 import type { ResponsesReasoningItem, RunConfiguration } from "../../../shared/run.ts";
 
-/** One run as the host knows it. Read-only once built. */
+/** One run, with everything that the host knows about it. It does not change after it was created. */
 export interface BackendChatRequest
   extends Readonly<Omit<RunConfiguration, "assistantMessageId" | "autoTitlePending">> {
   readonly conversationId: string;
   readonly userMessageId: string;
-  /** The assistant message that receives the answer. */
+  /** The id of the assistant message that receives the answer. */
   readonly messageId: string;
-  /** The run. */
+  /** The id of the run. */
   readonly loopId: string;
   /** The user's own words, without what was attached. */
   readonly message: string;
-  /** The user's and the assistant's messages as the page sent them, the one to answer included. */
+  /** The conversation's messages as the page has sent them, including the one to answer. */
   readonly history: readonly BackendChatMessage[];
-  /** What the page adds to the instructions of this run alone. */
+  /** Additional instructions from the page, for this run only. */
   readonly systemInstructions?: string;
-  /** The conversation still has its placeholder title, so this run may name it. */
+  /** Whether the conversation still has its placeholder title, so that this run may give it one. */
   readonly autoTitlePending: boolean;
 }
 

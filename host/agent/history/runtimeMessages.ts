@@ -13,8 +13,8 @@ import { backendUserContent } from "./userImages.ts";
 type BackendAssistantMessage = Extract<BackendChatMessage, { role: "assistant" }>;
 
 /**
- * One message for each entry of the history, for an agent session that knows nothing of it. Where the last one is
- * not the user's, `fallbackMessage` follows.
+ * Converts a conversation's history for a new agent session, with one message for each entry. If the last entry is not
+ * the user's, `fallbackMessage` is added as his message.
  */
 export function backendHistoryToRuntimeMessages(
   history: readonly BackendChatMessage[],
@@ -49,7 +49,7 @@ function historyAssistantMessage(entry: BackendAssistantMessage, model: Model): 
   };
 }
 
-/** Only the Responses API takes up its own reasoning again. */
+/** The model's reasoning from an earlier answer. Only the Responses API accepts it again. */
 function reasoningParts(
   { thinking = "", responsesReasoningItems = [] }: BackendAssistantMessage,
   { api }: Model,

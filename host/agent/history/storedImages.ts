@@ -2,7 +2,7 @@ import type { ContentBlock } from "../../../shared/conversation.ts";
 import type { ConversationOutputResolver } from "../../conversations/outputs/ConversationOutputResolver.ts";
 import type { BackendChatMessage } from "../contract/BackendChatRequest.ts";
 
-/** Gives a message the bytes of the images that it names by their paths, as far as they can be read. */
+/** Adds the bytes of images that a message only names by their paths. Images that can't be read stay without. */
 export type ReadStoredImages = (message: BackendChatMessage) => Promise<BackendChatMessage>;
 
 export function storedImagesOf(

@@ -1,16 +1,19 @@
 import type { ImagePart, TextPart } from "../../../runtime/models/types.ts";
 import type { ContentBlock, ImageBlock } from "../../../shared/conversation.ts";
 
-/** What a user message's images add to a prompt. */
+/** What the images of a user's message add to a prompt. */
 export interface ImagePrompt {
   images: ImagePart[];
-  /** Where the images lie, and which of them the model does not get; empty when there is nothing to say. */
+  /** Notes for the model: the paths of the images, and which ones it does not get to see. Empty if there are none. */
   context: string;
 }
 
 const UNREADABLE_IMAGE = "[图片附件未能读取为模型输入，请使用附件路径检查文件是否仍存在。]";
 
-/** A model that sees images gets each of them with its path, so that it can hand the file to a tool. */
+/**
+ * A model that can see images gets each of them together with its path, so that it can pass the file to a tool. Other
+ * models only get the path.
+ */
 export function backendUserImagePrompt(
   content: string | readonly ContentBlock[] | undefined,
   supportsVision: boolean,
@@ -31,7 +34,7 @@ export function backendUserImagePrompt(
   return { images, context: notes.join("\n\n") };
 }
 
-/** A user message as the agent runtime keeps it. */
+/** Converts a user's message into the agent runtime's form. */
 export function backendUserContent(
   content: string | readonly ContentBlock[],
   supportsVision: boolean,

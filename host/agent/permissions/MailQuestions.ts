@@ -12,7 +12,7 @@ import { NewPeople, type NewPeopleSources } from "./NewPeople.ts";
 
 export interface MailQuestionsOptions extends NewPeopleSources {
   workspacePath: string;
-  /** What a document says; nothing for other files. */
+  /** The text of a document; undefined for a file that is not one. */
   textOf(file: string): Promise<string | undefined>;
   emit(event: ConfirmRequest): void;
 }
@@ -23,10 +23,13 @@ interface DoubtfulMail {
   isShared: boolean;
 }
 
-/** The user may be at lunch: the question stands until he answers, stops the run or leaves the page. */
+/**
+ * How long a question waits for its answer. The user may be away, so it only ends early if he stops the run or leaves
+ * the page.
+ */
 const PATIENCE_MS = 24 * 3_600_000;
 const LONGEST_OPENING = 160;
-/** Stands above the text of each page and sheet, in Chinese. */
+/** Matches the Chinese headings that `textOf` puts above each page and sheet. */
 const PAGE_HEADING = /^## (第 \d+ 页|工作表：.*)$/gm;
 
 const NOBODY_TO_ASK =
@@ -34,16 +37,18 @@ const NOBODY_TO_ASK =
 const ONE_BY_ONE = "不同公司的收件人会看到彼此的地址：请逐个发送";
 
 /**
- * Asks before the first mail to somebody, and before several companies get to see each other's addresses: once for all
- * mails that the model orders in one answer, before the first of them leaves.
+ * Asks the user before the first mail to somebody, and before people from different companies get to see each other's
+ * addresses. All mails that the model orders in one answer are in the same question, which comes before the first of
+ * them is sent.
  */
 export class MailQuestions {
   readonly #options: MailQuestionsOptions;
   readonly #session: Pick<SessionView, "messages">;
   readonly #people: NewPeople;
   /**
-   * Why calls of the latest answer must not run, by their ids. Its tasks (`true`) are judged, and asked about, apart from
-   * its mails (`false`): the question shows mails as they will leave, and what a task will write nobody knows yet.
+   * Why tool calls of the model's latest answer must not run, by call id. Calls for scheduled tasks (`true`) are judged
+   * and asked about separately from mails (`false`): the question shows mails as they will be sent, but nobody knows
+   * yet what a task will write.
    */
   readonly #refusals = new Map<boolean, Promise<Map<string, string>>>();
   #answer: Message | undefined;
@@ -54,7 +59,7 @@ export class MailQuestions {
     this.#people = new NewPeople(options);
   }
 
-  /** Why the mails of a call must not leave, or nothing. */
+  /** The reason why the mails of a tool call must not be sent; undefined if they may be. */
   async refusal(call: JudgedCall): Promise<string | undefined> {
     const { sends = [] } = call.reach;
     if (sends.length === 0 || this.#options.rights.word === "given") return undefined;
@@ -90,7 +95,8 @@ export class MailQuestions {
     for (const call of calls) {
       const { toolCallId, reach } = call;
       if (!reach.sends?.length) continue;
-      // The user would allow what can't be done, and the model would take that for his leave.
+      // Don't ask about a call that can't succeed. Otherwise the user would allow it for nothing, and the model would
+      // count that as his permission.
       const flaw = await call.check().then(() => undefined, messageOf);
       if (flaw !== undefined) refusals.set(toolCallId, flaw);
       else
@@ -163,7 +169,7 @@ const isOfTask = ({ reach }: LookedAtCall) => reach.sends?.some((mail) => mail.i
 
 export const refused = (reason: string): string => `操作被拒绝：${reason}`;
 
-/** The calls of the same answer that have yet to run. */
+/** The later tool calls of the same answer, which have not run yet. */
 function callsBehind({ toolCallId }: JudgedCall, answer: Message | undefined): ToolCallPart[] {
   const calls = answer?.role === "assistant" ? answer.content.filter((part) => part.type === "toolCall") : [];
   const place = calls.findIndex(({ id }) => id === toolCallId);
@@ -175,7 +181,7 @@ function reasonFor(mails: DoubtfulMail[]): string {
   return newPeople.length > 0 ? `没有发邮件给 ${newPeople.join("、")}。${NOBODY_TO_ASK}` : ONE_BY_ONE;
 }
 
-/** For those who get the question as a text alone, such as editors. */
+/** The question as plain text, for clients that can't show the mails themselves, such as editors. */
 function describe(mails: DoubtfulMail[]): string {
   return mails
     .map(({ mail: { recipients, subject, attachments, isOfTask } }) => {

@@ -9,14 +9,14 @@ import { WHOM_IT_FINDS } from "../../../shared/runEvents.ts";
 import { originOf, type RunRights, rightsOf } from "../../../shared/runRights.ts";
 import { textIn } from "../textIn.ts";
 
-/** What the user's mailboxes know. All reject where there are none. */
+/** What the user's mailboxes tell about people. All methods reject if he has no mailbox. */
 export interface Mailboxes {
   ownAddresses(): Promise<string[]>;
-  /** Those of `addresses` to whom no mail has left yet, as far as that can be found out in a few seconds. */
+  /** Those of `addresses` to whom no mail was ever sent, as far as a search of a few seconds can tell. */
   neverWritten(addresses: readonly string[]): Promise<string[]>;
-  /** Who stands in the head of a received mail. `mail` names it as the tools do. */
+  /** The people in the head of a received mail. `mail` identifies it in the same way as in the mail tools. */
   peopleIn(mail: unknown): Promise<string[]>;
-  /** What the reader of a mail sees. */
+  /** The text of a mail as its reader will see it. */
   wordsOf(mail: Pick<OutgoingMail, "text" | "html">): Promise<string>;
 }
 
@@ -24,13 +24,16 @@ export interface NewPeopleSources {
   rights: RunRights;
   readMessages(): Promise<readonly ChatMessage[]>;
   mailboxes: Mailboxes;
-  /** Those of the questions that the user has said yes to in this chat. A mail that failed is tried again without one. */
+  /**
+   * The addresses that the user has allowed in this chat. If a mail fails, it can be sent again without another
+   * question.
+   */
   allowedPeople: Set<string>;
 }
 
 /**
- * Finds out whom the run would write to in the user's name without his having written to them before, or named them in
- * this chat. The agent reads what strangers write, and one of them may have it write to him.
+ * Finds the recipients of a mail to whom the user has never written, and whom he has not named in this chat. The agent
+ * reads texts from strangers, and one of them could try to make it write to him.
  */
 export class NewPeople {
   readonly #sources: NewPeopleSources;
@@ -39,17 +42,17 @@ export class NewPeople {
     this.#sources = sources;
   }
 
-  /** The user has been shown these, and agreed. */
+  /** To be called when the user has been shown these addresses and has agreed. */
   allow(addresses: readonly string[]): void {
     for (const one of addresses) this.#sources.allowedPeople.add(one);
-    // Whom a task finds is another question for each task.
+    // This entry stands for the people that a scheduled task will find. It must be asked again for each task.
     this.#sources.allowedPeople.delete(WHOM_IT_FINDS);
   }
 
   async among(mail: OutgoingMail): Promise<string[]> {
     const { rights, mailboxes, allowedPeople } = this.#sources;
     const said = await this.#said();
-    // In the same chat others may speak, too.
+    // What the user has allowed only holds for his own runs, since other people may write in the same chat.
     const allowed = rights.mailsCorrespondents ? [...allowedPeople] : [];
     const known = [...allowed, ...(await this.#own()), ...mailAddressesIn(said)];
     const others = normalized(mail.recipients).filter((one) => !known.includes(one));
@@ -66,8 +69,9 @@ export class NewPeople {
   }
 
   /**
-   * Whether the chat has an outreach, which writes to nobody who has had a mail before. The user may have stopped it and
-   * gone on with it himself: there "has had a mail" lets only those pass who have had it from this chat.
+   * Whether this chat has an outreach, which writes only to people who have never had a mail. The user may have stopped
+   * it and continue it himself. In such a chat, people only count as known if they had a mail from this chat, not from
+   * anywhere.
    */
   async isOutreach(): Promise<boolean> {
     const messages = await this.#sources.readMessages();
@@ -83,7 +87,10 @@ export class NewPeople {
     return normalized(mails.flatMap(({ recipients }) => recipients));
   }
 
-  /** Whether people of several companies would see each other's addresses, and don't do so already. */
+  /**
+   * Whether the mail would show people from different companies each other's addresses, which they don't know from an
+   * earlier mail.
+   */
   async isShared(mail: OutgoingMail): Promise<boolean> {
     const visible = normalized(mail.visible ?? []);
     const own = (await this.#own()).map(companyOf);
@@ -93,7 +100,7 @@ export class NewPeople {
     return !visible.every((one) => answered.includes(one) || own.includes(companyOf(one)));
   }
 
-  /** The user has seen that these would read each other's addresses. */
+  /** To be called when the user has agreed that these recipients see each other's addresses. */
   allowShared({ visible = [] }: OutgoingMail): void {
     this.#sources.allowedPeople.add(normalized(visible).join());
   }
@@ -113,15 +120,20 @@ export class NewPeople {
 
 const normalized = (addresses: readonly string[]) => addresses.map((one) => one.trim().toLowerCase());
 
-/** What a message cites, answers or forwards. The program ends each with an empty line, and leaves none inside. */
+/**
+ * The parts of a message in which the user quotes another message, a mail or a document. The program puts an empty line
+ * after each of them, and none inside.
+ */
 const CITED = /【引用(?:消息|邮件|知识库文档|知识库目录)】[\s\S]*?(?=\n\n|$)/g;
 
 const companyOf = (address: string) => companyDomainsOf(address)[0] ?? address;
 
-/** Without what others have written and he cites: their addresses are none that he has written. */
+/**
+ * Only the text that the user has written himself. An address in a text that he quotes is not one that he has named.
+ */
 function writtenByUser(message: ChatMessage): string {
   if (message.role !== "user" || !rightsOf(originOf(message)).speaksForUser) return "";
-  // A file that somebody has sent him may be called anything.
+  // Leave out the names of attached files: somebody else may have chosen them, and put an address into one.
   const { text } = splitAttachmentMarkers(ownWords(textIn(message)));
   return text.replace(CITED, " ");
 }

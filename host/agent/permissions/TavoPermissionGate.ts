@@ -16,7 +16,7 @@ import { judgeCommand, shownCommand } from "./judgeCommand.ts";
 import { MailQuestions, type MailQuestionsOptions, refused } from "./MailQuestions.ts";
 
 export interface PermissionGateOptions extends Workplace, MailQuestionsOptions {
-  /** Names the files that were unsaved when the user gave the order. */
+  /** Lists the files that had unsaved changes when the user gave the order. */
   request: Pick<BackendChatRequest, "unsavedFiles">;
   answerTimeoutMs?: number;
 }
@@ -31,9 +31,9 @@ const ANSWER_TIMEOUT_MS = 120_000;
 const NOBODY_TO_ASK = "需要用户同意，而现在没有人能回答。告诉他：可以在 TavoAgent 的窗口里做";
 
 /**
- * An extension that judges every tool call of a session before it runs. It asks the user before a folder or a skill is
- * deleted, before the first mail to somebody, and before his signature or reply address changes; all else runs, but for
- * secret files and commands that wipe a disk.
+ * An extension that checks every tool call of a session before it runs. It asks the user before a folder or a skill is
+ * deleted, before the first mail to somebody, and before his signature or reply address changes. It always refuses
+ * access to secret files, and commands that wipe a disk. Everything else runs.
  */
 export function createTavoPermissionGate(options: PermissionGateOptions): ExtensionFactory {
   return {
@@ -51,7 +51,7 @@ class TavoPermissionGate {
   readonly #options: PermissionGateOptions;
   readonly #findClosedPlace: ReturnType<typeof createPlaceCheck>;
   readonly #mailQuestions: MailQuestions;
-  /** Of which unsaved files the agent knows. */
+  /** The files with unsaved changes of which the agent has been told. */
   readonly #told: string[];
 
   constructor(options: PermissionGateOptions, session: Pick<SessionView, "messages">) {
@@ -61,7 +61,7 @@ class TavoPermissionGate {
     this.#mailQuestions = new MailQuestions(options, session);
   }
 
-  /** Answers nothing when the call may run. */
+  /** Returns undefined if the call may run. */
   async runGate(call: JudgedCall): Promise<{ block: true; reason: string } | undefined> {
     try {
       const reason = (await this.#refusal(call)) ?? (await this.#mailQuestions.refusal(call));
@@ -73,7 +73,10 @@ class TavoPermissionGate {
     }
   }
 
-  /** Tells once of each file that the user corrects while the agent works: what it has read there is the old content. */
+  /**
+   * A note for the agent if the user has begun to edit a file while the agent works. What the agent has read there is
+   * outdated. Each file is mentioned only once.
+   */
   async noteUnsaved(): Promise<string | undefined> {
     if (!this.#options.rights.hearsMemory) return undefined;
     const untold = (await findUnsaved()).filter((path) => !this.#told.includes(path));

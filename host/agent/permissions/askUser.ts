@@ -3,7 +3,7 @@ import type { ConfirmRequest } from "../contract/BackendChatEvent.ts";
 
 export type Question = Pick<ConfirmRequest, "toolName" | "input" | "description" | "subject">;
 
-/** Nothing when no answer came in time. */
+/** Returns undefined if no answer came in time. */
 export async function askUser(
   question: Question,
   emit: (event: ConfirmRequest) => void,
@@ -20,7 +20,7 @@ export async function askUser(
       toolCallId: `permission-${confirmId}`,
       ...question,
       expiresAt: new Date(expiresAt).toISOString(),
-      // The timer stands still while the computer sleeps.
+      // Check the time as well, because the timer stands still while the computer sleeps.
       resolve: (isApproved) => resolve(Date.now() < expiresAt ? isApproved : undefined),
     });
     return await promise;

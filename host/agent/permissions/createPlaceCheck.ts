@@ -10,7 +10,10 @@ import {
 } from "../../files/secretPaths.ts";
 import { checkReachable } from "../../storage/checkReachable.ts";
 
-/** Gives what finds out why a call must not open the files that it names, whoever allows it. */
+/**
+ * Creates the function that checks the files of a tool call. It returns the reason why the call must not open them,
+ * even if the user would allow it.
+ */
 export function createPlaceCheck({
   rights,
   ...workplace
@@ -22,7 +25,7 @@ export function createPlaceCheck({
   return async ({ reads = [], writes = [], runs = [] }) => {
     const named = [...reads, ...writes];
     const places = named.map((path) => absolutePath(workspacePath, path));
-    // Commands begin in the workspace.
+    // Commands start in the workspace, so that must be reachable too.
     await Promise.all([...places, ...(runs.length > 0 ? [workspacePath] : [])].map(checkReachable));
     for (const path of named) {
       if (await isSecret(path)) return `受保护文件，禁止访问：${path}`;

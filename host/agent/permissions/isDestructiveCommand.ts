@@ -6,7 +6,7 @@ const DISK_WIPERS = nameSet(
 );
 const DISK = /^\/dev\/(sd|hd|vd|xvd|nvme|mmcblk|r?disk|mapper\/)/;
 
-/** Whether a command wipes a disk, or the system's copies from which files could be restored. */
+/** Whether a command wipes a disk, or deletes the system's backup copies from which files could be restored. */
 export function isDestructiveCommand(commandLine: string): boolean {
   return startedPipelines(commandLine).some(({ commands }) => commands.some(isDestructive));
 }

@@ -7,7 +7,7 @@ const LONGEST_SHOWN = 200;
 
 export const shownCommand = (command: string): string => command.trim().slice(0, LONGEST_SHOWN);
 
-/** "deletes" stands for a folder with all that is in it: the user decides that. */
+/** "deletes" means that the command deletes a folder with everything in it. The user must decide about that. */
 export function judgeCommand(commandLine: string): CommandVerdict {
   const command = commandLine.trim();
   const deletions = findDeletions(command).filter(({ isRecursive }) => isRecursive);
